@@ -1,0 +1,63 @@
+# What every folder's CMakeLists.txt uses: one library or program a folder, sources found by themselves.
+
+set(CMAKE_CXX_STANDARD 23)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+
+option(TAMREK_TESTS "Build the tests, the simulated servers and tamrek-probe" ON)
+option(TAMREK_BENCH "Build the benchmarks" OFF)
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+
+find_program(TAMREK_CCACHE ccache)
+if(TAMREK_CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${TAMREK_CCACHE})
+  set(CMAKE_C_COMPILER_LAUNCHER ${TAMREK_CCACHE})
+endif()
+find_program(TAMREK_MOLD mold)
+if(TAMREK_MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
+add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wall> $<$<COMPILE_LANGUAGE:CXX>:-Wextra>)
+
+# tamrek_library(NAME [DEPENDS targets…] [PKG pkg-config modules…])
+# Makes the library from all *.cpp of the folder. Headers are included as "folder/name.h".
+function(tamrek_library name)
+  cmake_parse_arguments(arg "" "" "DEPENDS;PKG" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  add_library(${name} STATIC ${sources})
+  target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
+  target_link_libraries(${name} PUBLIC ${arg_DEPENDS} Threads::Threads)
+  tamrek_use_pkg(${name} ${arg_PKG})
+endfunction()
+
+# tamrek_use_pkg(TARGET modules…) links pkg-config modules; their headers count as system headers.
+function(tamrek_use_pkg target)
+  foreach(module IN LISTS ARGN)
+    string(MAKE_C_IDENTIFIER "pkg_${module}" id)
+    if(NOT TARGET PkgConfig::${id})
+      pkg_check_modules(${id} REQUIRED IMPORTED_TARGET GLOBAL ${module})
+    endif()
+    target_link_libraries(${target} PUBLIC PkgConfig::${id})
+  endforeach()
+endfunction()
+
+# tamrek_test(NAME DEPENDS targets… [KEYCHAIN]) makes test_NAME from the folder's *.cpp and
+# registers it with CTest. KEYCHAIN runs it with a session bus and an unlocked keychain of its own.
+function(tamrek_test name)
+  cmake_parse_arguments(arg "KEYCHAIN" "" "DEPENDS" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  add_executable(test_${name} ${sources})
+  target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+  target_link_libraries(test_${name} PRIVATE ${arg_DEPENDS} GTest::gmock_main)
+  set(command $<TARGET_FILE:test_${name}>)
+  if(arg_KEYCHAIN)
+    set(command ${PROJECT_SOURCE_DIR}/scripts/mit-schluesselbund ${command})
+  endif()
+  add_test(NAME ${name} COMMAND ${command})
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600)
+endfunction()

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <expected>
+#include <utility>
+
+// TRY(expression) gives the value of a std::expected, or returns its error from the function around it.
+// The error converts to the caller's error type when that has a constructor for it.
+#define TRY(...)                                              \
+  __extension__({                                             \
+    auto&& try_result_ = (__VA_ARGS__);                       \
+    if (!try_result_.has_value()) [[unlikely]]                \
+      return std::unexpected(std::move(try_result_).error()); \
+    *std::move(try_result_);                                  \
+  })
