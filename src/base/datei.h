@@ -1,0 +1,17 @@
+#pragma once
+
+#include <expected>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace base {
+
+// The error is the operating system's own text.
+std::expected<std::string, std::string> datei_lesen(const std::filesystem::path& pfad);
+
+// Writes beside the target with the extension ".neu", syncs, and moves it over the target: readers see the
+// old content or the new one, never a part, also after a crash. The new file is readable by the user only.
+std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt);
+
+}  // namespace base

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <expected>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+// The program's HTTP client. Calls block; another thread can end them through the stop token at any time.
+namespace base::http {
+
+using Headers = std::vector<std::pair<std::string, std::string>>;
+
+struct Limits {
+  std::chrono::milliseconds connect{10'000};
+  std::chrono::milliseconds total{0};  // whole exchange; 0 = none
+  std::chrono::milliseconds idle{0};   // between two pieces of the answer, and until its first; 0 = none
+  uint64_t max_body = 256ull << 20;    // more ends the exchange with too_large
+};
+
+struct Request {
+  std::string method = "GET";
+  std::string url;  // http or https
+  Headers headers;
+  std::string body;
+  Limits limits;
+  int max_redirects = 0;  // followed without credentials, cookies and body when the origin changes
+  std::optional<std::pair<std::string, std::string>> basic_auth;  // user, password
+
+  // When set, gets the pieces of a successful (2xx) body as they arrive instead of Response::body.
+  // Answering false ends the exchange, which then succeeds with what came so far.
+  std::function<bool(std::string_view piece)> on_data;
+  // Called once before the first piece.
+  std::function<void(int status, const Headers&)> on_headers;
+};
+
+struct Response {
+  int status = 0;
+  Headers headers;
+  std::string body;
+  std::string url;  // the last address after redirects
+
+  bool ok() const { return status >= 200 && status < 300; }
+  std::optional<std::string_view> header(std::string_view name) const;  // first one, whatever the case
+};
+
+struct Error {
+  enum class Kind { url, resolve, connect, tls, timeout, cancelled, too_large, redirects, network } kind;
+  std::string text;                      // English, never holds credentials or the query
+  std::chrono::milliseconds elapsed{0};  // for timeout: the limit that was reached
+};
+
+struct Options {
+  std::string user_agent = "QXV Vemra/0.3.40";
+  std::vector<std::string> ca_files;  // trusted besides the system's
+};
+
+// Keeps connections open between calls. Any number of threads may call at the same time.
+class Client {
+public:
+  explicit Client(Options options = {});
+  ~Client();
+  Client(const Client&) = delete;
+  Client& operator=(const Client&) = delete;
+
+  std::expected<Response, Error> send(const Request& request, std::stop_token stop = {}) const;
+
+private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+struct Url {
+  std::string scheme, user, password, host, path, query, fragment;  // scheme and host in lower case
+  uint16_t port = 0;                                                // the scheme's own when none is given
+  std::string origin() const;
+};
+std::optional<Url> parse_url(std::string_view text);
+
+}  // namespace base::http

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+namespace tamrek {
+
+// Milliseconds since the Unix epoch, 0 before it. The clock of the whole program.
+uint64_t now_ms();
+
+}  // namespace tamrek
+
+namespace base {
+
+// Components that act on the time take it as an argument, so that tests can set it.
+using Clock = std::function<int64_t()>;
+inline Clock system_clock() {
+  return [] { return static_cast<int64_t>(tamrek::now_ms()); };
+}
+
+}  // namespace base
