@@ -1,0 +1,94 @@
+#pragma once
+
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "core/fehler.h"
+#include "core/modell.h"
+
+// What travels between sync engine, outbox and provider.
+namespace tamrek_core {
+
+// Changes that the user made and that the provider has yet to carry out.
+struct MarkRead {
+  ItemId id;
+  bool read = false;
+  FIELDS(id, read)
+};
+struct Flag {
+  ItemId id;
+  bool flagged = false;
+  FIELDS(id, flagged)
+};
+struct MarkAnswered {
+  ItemId id;
+  Antwort antwort = Antwort::keine;
+  FIELDS(id, antwort)
+};
+struct SetCategories {
+  ItemId id;
+  std::vector<std::string> kategorien;  // the complete new list
+  FIELDS(id, kategorien)
+};
+struct Move {
+  ItemId id;
+  FolderId to;
+  FIELDS(id, to)
+};
+struct Delete {
+  ItemId id;
+  FIELDS(id)
+};
+struct SaveDraft {
+  std::string client_token, raw_mime;
+  FIELDS(client_token, raw_mime)
+};
+struct Send {
+  std::string client_token, raw_mime;
+  FIELDS(client_token, raw_mime)
+};
+using Mutation = std::variant<MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send>;
+
+// The text kept in the outbox: {"MarkRead":{"id":"…","read":true}}.
+std::string mutation_json(const Mutation& mutation);
+// The error is the JSON reader's text. `antwort` is read whatever its case and underscores.
+std::expected<Mutation, std::string> mutation_from_json(std::string_view text);
+
+struct MutationResult {
+  bool ok = false;
+  std::optional<ItemId> new_id;  // when ok
+  std::string text;              // when not ok: a German sentence
+  bool retry = false;            // when not ok: another try is worthwhile
+
+  static MutationResult from(const Error& error) {
+    return {false, std::nullopt, error.text(), error.retry()};
+  }
+};
+
+using Item = std::variant<Message, CalendarEvent, Contact, Task>;
+std::optional<ItemId> item_id(const Item& item);  // of messages and events only
+
+struct Change {
+  enum class Art { upsert, remove } art = Art::upsert;
+  ItemId id;
+  std::optional<Item> item;  // an upsert without item: changed, fetch it by id
+};
+struct ChangeBatch {
+  std::vector<Change> changes;  // in feed order
+  std::string state;            // opaque token for the next call
+  bool more = false;            // further pages follow
+  bool reset = false;           // the feed starts from scratch
+};
+struct SyncRequest {
+  std::optional<int64_t> since;      // the provider may leave out what was received earlier
+  std::optional<std::string> state;  // token of the previous page, none on the first sync
+};
+struct Notification {
+  std::optional<CollectionId> collection;  // the changed folder, or none named
+};
+
+}  // namespace tamrek_core

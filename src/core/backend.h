@@ -1,0 +1,92 @@
+#pragma once
+
+#include <stop_token>
+#include <utility>
+#include <vector>
+
+#include "core/auftrag.h"
+#include "core/fehler.h"
+#include "core/modell.h"
+
+namespace tamrek_core {
+
+enum class Einladungsantwort : uint8_t { zusagen, vorlaeufig, absagen };
+
+struct Terminliste {
+  std::vector<CalendarEvent> termine;
+  std::vector<std::string> klagen;  // one German sentence for each item that could not be read
+};
+
+struct AnhangInhalt {
+  std::string content_type;
+  std::string bytes;
+};
+
+// A mailbox provider. Operations block, may run at the same time on one object, never throw, retry nothing
+// and never wait for ever. What a provider does not offer answers as the bodies in backend.cpp do.
+class Backend {
+public:
+  virtual ~Backend() = default;
+
+  virtual Capabilities capabilities() const = 0;
+
+  // The first request to a server, and so the connection probe. Stopped: Other "Der Vorgang wurde
+  // abgebrochen.".
+  virtual Result<std::vector<Folder>> folders(std::stop_token stop = {}) = 0;
+
+  // One page of changes of a mail folder. A token that the server no longer accepts starts afresh with
+  // `reset`.
+  virtual Result<ChangeBatch> sync(const CollectionId& collection, const SyncRequest& request) = 0;
+  virtual std::optional<uint64_t> estimate(const CollectionId& collection, const SyncRequest& request);
+  // Any number of ids, in free order; those the provider no longer has are missing without error.
+  virtual Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) = 0;
+  // One result for each mutation, in order. A SaveDraft or Send happens at most once per client_token.
+  virtual Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) = 0;
+  virtual Result<void> folder_empty(const FolderId& folder);  // messages and sub-folders, for good
+  virtual Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent);
+  // Listens for one period. Empty only after a real period (LongPoll), or at once (Poll), or when stopped.
+  virtual Result<std::vector<Notification>> watch(const CollectionId& collection, std::stop_token stop) = 0;
+  virtual Result<AnhangInhalt> attachment(const ItemId& message, const std::string& attachment);
+
+  virtual Result<std::vector<Regel>> rules();
+  virtual Result<void> rule_create(const NeueRegel& regel);
+  virtual Result<void> rule_delete(const std::string& id);
+  virtual Result<Abwesenheit> abwesenheit();
+  virtual Result<void> abwesenheit_setzen(const Abwesenheit& abwesenheit);
+
+  virtual Result<std::vector<Contact>> contacts();
+  virtual Result<std::vector<Contact>> contacts_in(
+      const CollectionId& folder);  // "" is the default address book
+  virtual Result<Terminliste> events(int64_t from_ms, int64_t to_ms);
+  virtual Result<void> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
+                                             const std::optional<std::string>& kommentar, bool senden);
+
+  virtual Result<std::vector<Task>> tasks();
+  virtual Result<TaskId> task_save(
+      const Task& task);  // an empty id creates; the result is the id from now on
+  virtual Result<void> task_delete(const Task& task);
+  virtual Result<std::vector<Sammelordner>> task_folders();
+  virtual Result<Sammelordner> task_folder_create(const std::string& name);
+  virtual Result<void> task_folder_delete(const CollectionId& folder);
+  virtual Result<TaskId> task_move(const Task& task, const CollectionId& target);
+
+  virtual Result<std::vector<Note>> notes();
+  virtual Result<ItemId> note_save(const Note& note);
+  virtual Result<void> note_delete(const ItemId& note);
+  virtual Result<std::vector<Sammelordner>> note_folders();
+  virtual Result<Sammelordner> note_folder_create(const std::string& name);
+  virtual Result<void> note_folder_delete(const CollectionId& folder);
+  virtual Result<ItemId> note_move(const Note& note, const CollectionId& target);
+
+  virtual Result<ItemId> event_save(const CalendarEvent& event);
+  virtual Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event);
+  virtual Result<void> event_delete(const ItemId& event);
+
+  virtual Result<std::vector<Sammelordner>> contact_folders();
+  virtual Result<ItemId> contact_save(const Contact& contact);
+  virtual Result<void> contact_delete(const ItemId& contact, const CollectionId& folder);
+  virtual Result<ItemId> contact_move(const ItemId& contact, const CollectionId& from,
+                                      const CollectionId& to);
+};
+
+}  // namespace tamrek_core

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <string>
+#include <string_view>
+
+namespace tamrek_core {
+
+enum class ErrorKind { Network, Timeout, Server, RateLimited, Auth, NotFound, Protocol, Unsupported, Other };
+
+// What every operation of a mailbox provider fails with.
+class Error {
+public:
+  static Error network(std::string text) { return {ErrorKind::Network, std::move(text)}; }
+  static Error timeout(uint64_t milliseconds) { return {ErrorKind::Timeout, "", milliseconds}; }
+  static Error server(uint16_t status, std::string message) {
+    return {ErrorKind::Server, std::move(message), status};
+  }
+  static Error rate_limited(uint64_t seconds) { return {ErrorKind::RateLimited, "", seconds}; }
+  static Error auth(std::string text) { return {ErrorKind::Auth, std::move(text)}; }
+  static Error not_found(std::string text) { return {ErrorKind::NotFound, std::move(text)}; }
+  static Error protocol(std::string text) { return {ErrorKind::Protocol, std::move(text)}; }
+  static Error unsupported(std::string text) { return {ErrorKind::Unsupported, std::move(text)}; }
+  static Error other(std::string text) { return {ErrorKind::Other, std::move(text)}; }
+
+  ErrorKind kind() const { return kind_; }
+  const std::string& message() const { return message_; }  // payload text, "" if none
+  uint16_t status() const { return kind_ == ErrorKind::Server ? static_cast<uint16_t>(number_) : 0; }
+  std::string text() const;  // the German sentence shown to the user
+  bool retry() const;        // another try may succeed
+
+  bool operator==(const Error&) const = default;
+
+private:
+  Error(ErrorKind kind, std::string message, uint64_t number = 0)
+      : kind_(kind), message_(std::move(message)), number_(number) {}
+
+  ErrorKind kind_;
+  std::string message_;
+  uint64_t number_;  // milliseconds, status or seconds
+};
+
+template <class T>
+using Result = std::expected<T, Error>;
+
+}  // namespace tamrek_core

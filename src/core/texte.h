@@ -1,0 +1,30 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace tamrek_core {
+
+// The key of a message in the embedding queue, the full-text index and the vector key map.
+inline std::string doc_key(std::string_view account, std::string_view id) {
+  return std::string(account) + "/" + std::string(id);
+}
+
+// Readable plain text of received HTML. Never fails; linear in time and flat in stack for hostile input.
+std::string text_aus_html(std::string_view html);
+
+// The part before the first quoted earlier message; the unchanged text when there is none or nothing would
+// remain.
+std::string ohne_zitat(std::string_view text);
+
+// Subject line and the user's own words, at most `limit` characters: what a message is found by in meaning.
+std::string text_zum_einbetten(std::string_view subject, const std::optional<std::string>& body,
+                               size_t limit);
+
+// The marker in lower case that shows a subject to be automatic, or none.
+std::optional<std::string> automatische_antwort(std::string_view subject);    // replies and delivery failures
+std::optional<std::string> empfangsbestaetigung(std::string_view subject);    // read and delivery receipts
+std::optional<std::string> automatische_nachricht(std::string_view subject);  // either
+
+}  // namespace tamrek_core

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+namespace tamrek_core {
+
+enum class Takt { taeglich, woechentlich, monatlich, jaehrlich };
+enum class Wochentag { so, mo, di, mi, don, fr, sa };
+struct BisMs {
+  int64_t ms = 0;
+  bool operator==(const BisMs&) const = default;
+};
+
+// How an appointment repeats. Day and month of monthly and yearly ones come from the appointment's start.
+struct Wiederholung {
+  Takt takt = Takt::taeglich;
+  uint32_t intervall = 1;
+  std::vector<Wochentag> tage;
+  std::variant<std::monostate, uint32_t, BisMs> ende;  // none, count, until
+
+  std::string rrule() const;
+  // None for a rule that this record cannot hold exactly, so that it is never saved as another one.
+  static std::optional<Wiederholung> aus_rrule(std::string_view text);
+  bool operator==(const Wiederholung&) const = default;
+};
+
+}  // namespace tamrek_core
