@@ -1,1 +1,131 @@
 #include "core/backend.h"
+
+// The answers of a provider that does not offer something: reading finds nothing, writing says why it fails.
+namespace tamrek_core {
+
+namespace {
+
+std::unexpected<Error> unsupported(const char* text) {
+  return std::unexpected(Error::unsupported(text));
+}
+std::unexpected<Error> keine_regeln() {
+  return std::unexpected(Error::protocol("Regeln führt dieser Anbieter nicht."));
+}
+std::unexpected<Error> keine_notizen() {
+  return unsupported("Dieses Postfach fuehrt keine Notizen.");
+}
+
+}  // namespace
+
+std::optional<uint64_t> Backend::estimate(const CollectionId&, const SyncRequest&) {
+  return std::nullopt;
+}
+Result<void> Backend::folder_empty(const FolderId&) {
+  return unsupported("Dieser Anbieter kann keinen Ordner leeren.");
+}
+Result<Folder> Backend::folder_create(const std::string&, const std::optional<FolderId>&) {
+  return unsupported("Dieser Anbieter kann keinen Ordner anlegen.");
+}
+Result<AnhangInhalt> Backend::attachment(const ItemId&, const std::string&) {
+  return std::unexpected(Error::protocol("Anhänge kann dieser Anbieter nicht nachliefern."));
+}
+
+Result<std::vector<Regel>> Backend::rules() {
+  return keine_regeln();
+}
+Result<void> Backend::rule_create(const NeueRegel&) {
+  return keine_regeln();
+}
+Result<void> Backend::rule_delete(const std::string&) {
+  return keine_regeln();
+}
+Result<Abwesenheit> Backend::abwesenheit() {
+  return unsupported("Dieses Postfach fuehrt keinen Abwesenheits-Assistenten.");
+}
+Result<void> Backend::abwesenheit_setzen(const Abwesenheit&) {
+  return unsupported("Dieses Postfach kann den Abwesenheits-Assistenten nicht einstellen.");
+}
+
+Result<std::vector<Contact>> Backend::contacts() {
+  return {};
+}
+Result<std::vector<Contact>> Backend::contacts_in(const CollectionId& folder) {
+  if (folder.empty()) return contacts();
+  return {};
+}
+Result<Terminliste> Backend::events(int64_t, int64_t) {
+  return {};
+}
+Result<void> Backend::einladung_beantworten(const ItemId&, Einladungsantwort,
+                                            const std::optional<std::string>&, bool) {
+  return unsupported("Dieses Postfach kann Besprechungsanfragen nicht beantworten.");
+}
+
+Result<std::vector<Task>> Backend::tasks() {
+  return {};
+}
+Result<TaskId> Backend::task_save(const Task&) {
+  return unsupported("Dieses Postfach kann keine Aufgaben schreiben.");
+}
+Result<void> Backend::task_delete(const Task&) {
+  return unsupported("Dieses Postfach kann keine Aufgaben loeschen.");
+}
+Result<std::vector<Sammelordner>> Backend::task_folders() {
+  return {};
+}
+Result<Sammelordner> Backend::task_folder_create(const std::string&) {
+  return unsupported("Dieses Postfach kann keine Aufgabenordner anlegen.");
+}
+Result<void> Backend::task_folder_delete(const CollectionId&) {
+  return unsupported("Dieses Postfach kann keine Aufgabenordner loeschen.");
+}
+Result<TaskId> Backend::task_move(const Task&, const CollectionId&) {
+  return unsupported("Dieses Postfach kann Aufgaben nicht verschieben.");
+}
+
+Result<std::vector<Note>> Backend::notes() {
+  return {};
+}
+Result<ItemId> Backend::note_save(const Note&) {
+  return keine_notizen();
+}
+Result<void> Backend::note_delete(const ItemId&) {
+  return keine_notizen();
+}
+Result<std::vector<Sammelordner>> Backend::note_folders() {
+  return {};
+}
+Result<Sammelordner> Backend::note_folder_create(const std::string&) {
+  return unsupported("Dieses Postfach kann keine Notizordner anlegen.");
+}
+Result<void> Backend::note_folder_delete(const CollectionId&) {
+  return unsupported("Dieses Postfach kann keine Notizordner loeschen.");
+}
+Result<ItemId> Backend::note_move(const Note&, const CollectionId&) {
+  return unsupported("Dieses Postfach kann Notizen nicht verschieben.");
+}
+
+Result<ItemId> Backend::event_save(const CalendarEvent&) {
+  return unsupported("Dieses Postfach kann keine Termine schreiben.");
+}
+Result<std::optional<CalendarEvent>> Backend::event_by_id(const ItemId&) {
+  return unsupported("Dieses Postfach kann keinen einzelnen Termin nachschlagen.");
+}
+Result<void> Backend::event_delete(const ItemId&) {
+  return unsupported("Dieses Postfach kann keine Termine loeschen.");
+}
+
+Result<std::vector<Sammelordner>> Backend::contact_folders() {
+  return {};
+}
+Result<ItemId> Backend::contact_save(const Contact&) {
+  return unsupported("Dieses Postfach kann keine Kontakte schreiben.");
+}
+Result<void> Backend::contact_delete(const ItemId&, const CollectionId&) {
+  return unsupported("Dieses Postfach kann keine Kontakte loeschen.");
+}
+Result<ItemId> Backend::contact_move(const ItemId&, const CollectionId&, const CollectionId&) {
+  return unsupported("Dieses Postfach kann keine Kontakte verschieben.");
+}
+
+}  // namespace tamrek_core

@@ -1,0 +1,72 @@
+#include "core/auftrag.h"
+
+#include <algorithm>
+
+#include "base/unicode.h"
+
+namespace tamrek_core {
+
+namespace {
+
+// In the order of the variant's alternatives.
+constexpr std::string_view namen[] = {"MarkRead", "Flag",   "MarkAnswered", "SetCategories",
+                                      "Move",     "Delete", "SaveDraft",    "Send"};
+static_assert(std::size(namen) == std::variant_size_v<Mutation>);
+
+// Payloads written with another spelling ("AllenGeantwortet") still have to load.
+base::Json mit_heutiger_antwort(base::Json felder) {
+  const auto einfach = [](std::string_view text) {
+    std::string ergebnis = base::lower_ascii(text);
+    std::erase(ergebnis, '_');
+    return ergebnis;
+  };
+  if (const std::string* antwort = felder["antwort"].text())
+    for (const auto& [wert, text] : enum_texts(Antwort{}))
+      if (einfach(*antwort) == einfach(text)) {
+        felder.set("antwort", text);
+        break;
+      }
+  return felder;
+}
+
+template <size_t I = 0>
+std::expected<Mutation, std::string> lesen(std::string_view name, const base::Json& felder) {
+  if constexpr (I == std::size(namen)) {
+    return std::unexpected("unknown variant `" + std::string(name) + "`");
+  } else if (name != namen[I]) {
+    return lesen<I + 1>(name, felder);
+  } else {
+    using Art = std::variant_alternative_t<I, Mutation>;
+    constexpr bool antwort = std::same_as<Art, MarkAnswered>;
+    auto gelesen = base::read_json<Art>(antwort ? mit_heutiger_antwort(felder) : felder);
+    if (!gelesen) return std::unexpected(gelesen.error().text());
+    return std::move(*gelesen);
+  }
+}
+
+}  // namespace
+
+std::string mutation_json(const Mutation& mutation) {
+  std::string text = "{";
+  base::write_json_text(text, namen[mutation.index()]);
+  text += ':';
+  std::visit([&](const auto& felder) { base::write_json(text, felder); }, mutation);
+  text += '}';
+  return text;
+}
+
+std::expected<Mutation, std::string> mutation_from_json(std::string_view text) {
+  const base::Json json = TRY(base::Json::parse(text));
+  if (!json.is_object() || json.size() != 1)
+    return std::unexpected("expected an object with one member, the kind of the job");
+  const auto& [name, felder] = json.members().front();
+  return lesen(name, felder);
+}
+
+std::optional<ItemId> item_id(const Item& item) {
+  if (auto* message = std::get_if<Message>(&item)) return message->id;
+  if (auto* event = std::get_if<CalendarEvent>(&item)) return event->id;
+  return std::nullopt;
+}
+
+}  // namespace tamrek_core
