@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <string>
+#include <utility>
+
+namespace tamrek_auth {
+
+enum class AuthErrorKind { Netz, Abgelehnt, Unlesbar, FremderRueckruf, Zeit, Speicher, Mandant, EinAusgabe };
+
+// Why a sign-in, a refresh or the credential store failed. Never holds a token, code or password.
+class AuthError {
+public:
+  static AuthError netz(std::string cause) { return {AuthErrorKind::Netz, std::move(cause)}; }
+  static AuthError abgelehnt(std::string code, std::string description) {
+    return {AuthErrorKind::Abgelehnt, std::move(description), std::move(code)};
+  }
+  static AuthError unlesbar(std::string cause) { return {AuthErrorKind::Unlesbar, std::move(cause)}; }
+  static AuthError fremder_rueckruf() { return {AuthErrorKind::FremderRueckruf, ""}; }
+  static AuthError zeit(uint32_t seconds) { return {AuthErrorKind::Zeit, std::to_string(seconds)}; }
+  static AuthError speicher(std::string cause) { return {AuthErrorKind::Speicher, std::move(cause)}; }
+  static AuthError mandant(std::string address) { return {AuthErrorKind::Mandant, std::move(address)}; }
+  static AuthError ein_ausgabe(std::string cause) { return {AuthErrorKind::EinAusgabe, std::move(cause)}; }
+
+  AuthErrorKind kind() const { return kind_; }
+  const std::string& cause() const { return cause_; }  // of Abgelehnt the description
+  const std::string& code() const { return code_; }    // of Abgelehnt only
+  std::string text() const;                            // the German sentence shown to the user
+
+  bool operator==(const AuthError&) const = default;
+
+private:
+  AuthError(AuthErrorKind kind, std::string cause, std::string code = "")
+      : kind_(kind), cause_(std::move(cause)), code_(std::move(code)) {}
+
+  AuthErrorKind kind_;
+  std::string cause_, code_;
+};
+
+template <class T>
+using AuthResult = std::expected<T, AuthError>;
+
+}  // namespace tamrek_auth

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <expected>
+#include <memory>
+#include <optional>
+#include <string>
+
+// The operating system's keychain (Secret Service). Calls block, may come from any thread, and may make the
+// system ask the user to unlock it. Errors are the system's own text. Values are UTF-8 without U+0000.
+namespace tamrek_auth::schluesselbund {
+
+class Eintrag {
+public:
+  std::expected<void, std::string> setzen(const std::string& text) const;  // replaces what was there
+  std::expected<std::optional<std::string>, std::string> lesen() const;    // none: no such entry
+  std::expected<bool, std::string> loeschen() const;                       // whether there was an entry
+
+private:
+  friend std::expected<Eintrag, std::string> eintrag(std::string service, std::string account);
+  Eintrag(std::string service, std::string account)
+      : service_(std::move(service)), account_(std::move(account)) {}
+  std::string service_, account_;
+};
+
+// Fails when there is no keychain.
+std::expected<Eintrag, std::string> eintrag(std::string service, std::string account);
+
+}  // namespace tamrek_auth::schluesselbund

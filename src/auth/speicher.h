@@ -1,0 +1,40 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "auth/anmelder.h"
+#include "auth/fehler.h"
+
+namespace tamrek_auth {
+
+inline constexpr const char* schluesselbund_dienst = "QXV Vemra";
+inline constexpr const char* eintrag_modell = "tamrek:modell";  // language-model key
+inline constexpr const char* eintrag_mcp = "tamrek:mcp:local-token";
+
+// The credential store: refresh tokens, passwords and keys by name, in the keychain and nowhere else. A value
+// is spread over several entries, since keychains limit their length. Any thread may call; all errors are of
+// the kind Speicher.
+class Anmeldespeicher {
+public:
+  explicit Anmeldespeicher(std::string service = schluesselbund_dienst) : service_(std::move(service)) {}
+
+  AuthResult<std::optional<Anmeldung>> lesen(const std::string& name);
+  AuthResult<void> schreiben(const Anmeldung& anmeldung);  // under anmeldung.konto
+  AuthResult<void> loeschen(const std::string& name);      // a missing entry is no error
+  // Writes only while the entry still holds this refresh token, and tells whether it did: a refresh under way
+  // must not bring back an account that the user has removed, nor overwrite a new password.
+  AuthResult<bool> austauschen(const Anmeldung& anmeldung, const std::string& alte_erneuerung);
+
+private:
+  AuthResult<std::optional<Anmeldung>> gelesen(const std::string& name) const;
+  AuthResult<void> geschrieben(const Anmeldung& anmeldung) const;
+
+  std::string service_;
+  std::mutex mutex_;
+};
+
+using TokenSpeicher = Anmeldespeicher;
+
+}  // namespace tamrek_auth
