@@ -1,0 +1,36 @@
+#pragma once
+
+#include <expected>
+#include <string>
+#include <utility>
+
+namespace tamrek_store {
+
+// What every operation of the store fails with.
+class StoreError {
+public:
+  enum class Art {
+    datenbank,  // SQLite refused: full disk, no permission, locked for too long, damaged or newer file
+    datensatz,  // a stored row that cannot be read, or a record that the store does not take
+  };
+  static StoreError datenbank(std::string meldung) { return {Art::datenbank, std::move(meldung)}; }
+  static StoreError datensatz(std::string meldung) { return {Art::datensatz, std::move(meldung)}; }
+
+  Art art() const { return art_; }
+  const std::string& meldung() const { return meldung_; }
+  std::string text() const {  // the German sentence shown to the user
+    return (art_ == Art::datenbank ? "Datenbankfehler: " : "Beschädigter Datensatz: ") + meldung_;
+  }
+  bool operator==(const StoreError&) const = default;
+
+private:
+  StoreError(Art art, std::string meldung) : art_(art), meldung_(std::move(meldung)) {}
+
+  Art art_;
+  std::string meldung_;
+};
+
+template <class T>
+using Result = std::expected<T, StoreError>;
+
+}  // namespace tamrek_store

@@ -1,0 +1,251 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <string_view>
+
+#include "base/zeit.h"
+#include "store/fehler.h"
+#include "store/saetze.h"
+
+namespace tamrek_store {
+
+class Datenbank;
+
+// One connection to tamrek.db, the local mirror of everything the user sees.
+//
+// Any number of connections to one file work side by side; each is used by one thread at a time. Every
+// operation blocks only briefly. Rows that are not there are no failure: reading answers none or an empty
+// list, changing and deleting does nothing. Account ids are used exactly as given, the empty one too.
+class Store {
+public:
+  // Opens or creates the file; its folder must exist. The clock dates what is noted in passing.
+  static Result<Store> open(const std::filesystem::path& pfad, base::Clock uhr = base::system_clock());
+  static Result<Store> open_in_memory(base::Clock uhr = base::system_clock());
+  Store(Store&&) noexcept;
+  Store& operator=(Store&&) noexcept;
+  ~Store();
+
+  bool auf_platte() const;
+  bool verschluesselt() const { return false; }
+
+  // ---- settings
+  Result<std::optional<std::string>> meta(std::string_view key);
+  Result<void> set_meta(std::string_view key, std::string_view value);
+  Result<std::optional<std::string>> konto_wert(std::string_view account, std::string_view key);
+  Result<void> set_konto_wert(std::string_view account, std::string_view key, std::string_view value);
+
+  // ---- accounts
+  Result<std::vector<AccountId>> accounts();
+  Result<void> ensure_account(std::string_view id, std::string_view display_name, std::string_view email,
+                              std::string_view backend);  // an existing account stays unchanged
+  Result<std::vector<KontoUebersicht>> account_uebersicht();
+  // Both answer the ids of the messages that were stored. Large mailboxes go in steps, so that other
+  // connections can write meanwhile.
+  Result<std::vector<ItemId>> delete_account(std::string_view account);
+  Result<std::vector<ItemId>> konto_leeren(std::string_view account);  // keeps the account and its settings
+  Result<NotizenUndAufgaben> notizen_und_aufgaben(std::string_view account);
+  Result<Bestand> bestand(std::string_view account, int64_t now_ms);
+
+  // ---- mail folders
+  Result<std::vector<tamrek_core::Folder>> folders(std::string_view account);
+  Result<void> set_folders(std::string_view account, const std::vector<tamrek_core::Folder>& folders);
+  // Deletes the messages of `leeren` and the folders `entfernen`; answers the ids of the deleted messages.
+  Result<std::vector<ItemId>> ordner_leeren(std::string_view account, const std::vector<FolderId>& leeren,
+                                            const std::vector<FolderId>& entfernen);
+  Result<std::map<FolderId, OrdnerZaehler>> ordner_zaehler(std::string_view account);
+  Result<std::map<FolderId, OrdnerEinstellung>> folder_settings(std::string_view account);
+  Result<void> set_folder_favorit(std::string_view account, std::string_view folder, bool favorit);
+  Result<void> set_folder_rang(std::string_view account, std::string_view folder,
+                               std::optional<int64_t> rang);
+
+  // ---- sync state, and the inventory taken while a folder is read from scratch
+  Result<std::optional<std::string>> sync_state(std::string_view account, std::string_view collection);
+  Result<void> set_sync_state(std::string_view account, std::string_view collection, std::string_view token,
+                              int64_t time);
+  Result<void> baseline_beginnen(std::string_view account, std::string_view collection);
+  Result<bool> baseline_offen(std::string_view account, std::string_view collection);
+  Result<void> baseline_merken(std::string_view account, std::string_view collection,
+                               const std::vector<ItemId>& ids);
+  Result<std::vector<ItemId>> baseline_stand(std::string_view account, std::string_view collection);
+  Result<std::vector<ItemId>> nicht_genannte(std::string_view account, std::string_view collection,
+                                             const std::vector<ItemId>& ids);  // stored, but not in `ids`
+  Result<void> baseline_abschliessen(std::string_view account, std::string_view collection);
+
+  // ---- messages
+  Result<void> upsert_message(const tamrek_core::Message& message);
+  Result<std::optional<MessageRow>> message_row(std::string_view account, std::string_view id);
+  Result<Empfaenger> empfaenger_von(std::string_view account, std::string_view id);
+  Result<void> delete_message(std::string_view account, std::string_view id);
+  Result<void> set_read(std::string_view account, std::string_view id, bool read);
+  Result<void> set_flagged(std::string_view account, std::string_view id, bool flagged);
+  Result<void> set_antwort(std::string_view account, std::string_view id, tamrek_core::Antwort antwort);
+  Result<void> set_kategorien(std::string_view account, std::string_view id,
+                              const std::vector<std::string>& namen);
+  Result<void> set_zusage(std::string_view account, std::string_view id, tamrek_core::Zusage zusage);
+
+  // Newest first, at most n, with the beginning of the text only.
+  Result<std::vector<MessageRow>> liste_in_folder(std::string_view account, std::string_view folder,
+                                                  uint32_t n);
+  Result<std::vector<MessageRow>> liste_in_account(std::string_view account, uint32_t n);
+  Result<std::vector<Gelesen>> messages_in_account(std::string_view account, uint32_t n);
+  // The newest n of a conversation, oldest first; with the whole text, or like a list.
+  Result<std::vector<MessageRow>> faden(std::string_view account, std::string_view thread, uint32_t n);
+  Result<std::vector<MessageRow>> faden_leicht(std::string_view account, std::string_view thread, uint32_t n);
+  Result<uint64_t> message_count(std::string_view account);
+  Result<std::vector<ItemId>> unvollstaendige_nachrichten(std::string_view account, std::string_view folder,
+                                                          uint32_t n);
+  Result<std::vector<ItemId>> delete_messages_older_than(std::string_view account, int64_t cutoff);
+  Result<std::vector<Indexzeile>> indexzeilen(std::string_view account, const std::vector<ItemId>& ids);
+  Result<std::vector<Indexzeile>> indexzeilen_in_account(std::string_view account, uint32_t n);
+
+  // ---- full-text search; the empty account or folder means all
+  Result<std::vector<Suchtreffer>> volltext_suchen(std::string_view query, std::string_view account,
+                                                   std::string_view folder, const Suchfilter& filter,
+                                                   uint32_t grenze, bool newest_first);
+  Result<uint64_t> volltext_zaehlen(std::string_view query, std::string_view account, std::string_view folder,
+                                    const Suchfilter& filter);
+  Result<uint64_t> volltext_offen();
+  Result<uint64_t> volltext_aufbau_schritt(uint32_t batch);  // the number of messages still missing
+
+  // ---- addresses and categories
+  // The identity of a mail address, or none: "Eva <Eva@Firma.de>" gives "eva@firma.de".
+  static std::optional<std::string> adresse_schluessel(std::string_view text);
+  Result<void> adressen_nachtragen();
+  Result<void> gesendet_vermerken(const std::vector<tamrek_core::Address>& adressen, int64_t time);
+  Result<std::vector<tamrek_core::Address>> bekannte_adressen(uint32_t n);  // most used first
+  Result<std::vector<std::string>> eigene_adressen();
+  Result<void> eigene_adresse_setzen(std::string_view address, int64_t time);
+  Result<void> eigene_adresse_vergessen(std::string_view address);
+  Result<void> kategorien_nachtragen();
+  Result<std::vector<std::string>> kategorien_in_gebrauch();
+
+  // ---- salutations; writing answers false when nothing was written
+  Result<std::optional<AnredeEintrag>> anrede_lesen(std::string_view account, std::string_view address);
+  Result<std::vector<AnredeEintrag>> anreden(std::string_view account);
+  Result<bool> anrede_setzen(std::string_view account, std::string_view address, Anrede anrede, int64_t time);
+  Result<bool> anrede_vormerken(std::string_view account, std::string_view address, Anrede anrede,
+                                int64_t time);
+  Result<bool> anrede_vergessen(std::string_view account, std::string_view address);
+
+  // ---- outbox
+  static constexpr uint32_t haengt_ab = 5;  // attempts after which a job or text is given up
+  Result<bool> enqueue(std::string_view client_token, std::string_view account, std::string_view payload,
+                       int64_t created_at);
+  Result<std::vector<Auftrag>> pending(std::string_view account, uint32_t n);
+  Result<void> mark_done_mit_kennung(std::string_view client_token, int64_t time,
+                                     const std::optional<ItemId>& new_id);
+  Result<uint32_t> mark_failed(std::string_view client_token, std::string_view text);  // attempts, 0 = gone
+  Result<void> mark_dead(std::string_view client_token, std::string_view text, uint32_t attempts);
+  Result<std::vector<OffenerAuftrag>> outbox_offen(std::string_view account);
+  Result<OutboxStand> outbox_stand(uint32_t schwelle);  // haengend: with at least that many attempts
+  Result<std::optional<AuftragStand>> outbox_stand_von(std::string_view client_token);
+  Result<void> outbox_verwerfen(std::string_view client_token);
+  Result<bool> outbox_verwerfen_falls_offen(std::string_view client_token);
+  Result<void> outbox_zuruecksetzen(std::string_view client_token);
+
+  // ---- embedding queue; the key is core's doc_key
+  Result<void> enqueue_embedding(std::string_view key, std::string_view account, std::string_view text,
+                                 int64_t time);
+  Result<std::vector<EinbettAuftrag>> embed_pending(uint32_t n, uint32_t max_attempts);
+  Result<void> embed_done(std::string_view key);
+  Result<void> embed_cancel(std::string_view key);
+  Result<uint32_t> embed_failed(std::string_view key, std::string_view text);  // attempts
+  Result<bool> embed_queued(std::string_view key);                             // and not given up
+  Result<uint64_t> embed_backlog();                                            // with the given-up ones
+  Result<uint64_t> embed_offen();                                              // without them
+  Result<std::vector<EinbettKopf>> embed_koepfe(std::string_view after, uint32_t n);
+
+  // ---- contacts; those without a folder belong to the account's default folder
+  Result<uint64_t> kontakt_merken(const tamrek_core::Contact& contact);  // the number of addresses noted
+  Result<std::optional<tamrek_core::Contact>> kontakt(std::string_view account, std::string_view id);
+  Result<void> kontakt_loeschen(std::string_view account, std::string_view id);
+  Result<std::vector<tamrek_core::Contact>> kontakte_in(std::string_view account,
+                                                        const std::optional<CollectionId>& ordner);
+  Result<std::vector<tamrek_core::Contact>> kontakte_suchen(std::string_view account, std::string_view text,
+                                                            const std::optional<CollectionId>& ordner,
+                                                            uint32_t n);
+  Result<std::optional<tamrek_core::Contact>> kontakt_zu_adresse(std::string_view account,
+                                                                 std::string_view address);
+  Result<std::vector<ItemId>> kontaktbestand(std::string_view account, std::string_view ordner);
+  // Deletes the contacts of `frueher` that `jetzt` does not name any more; answers how many.
+  Result<uint64_t> kontaktbestand_abgleichen(std::string_view account, std::string_view ordner,
+                                             const std::vector<ItemId>& frueher,
+                                             const std::vector<ItemId>& jetzt);
+
+  // ---- folders of contacts, tasks and notes
+  enum class Ablage { kontaktordner, aufgabenordner, notizordner };
+  Result<std::vector<tamrek_core::Sammelordner>> ablage_lesen(Ablage ablage, std::string_view account);
+  Result<std::vector<tamrek_core::Sammelordner>> kontaktordner(std::string_view account);
+  Result<std::vector<tamrek_core::Sammelordner>> aufgabenordner(std::string_view account);
+  Result<std::vector<tamrek_core::Sammelordner>> notizordner(std::string_view account);
+  Result<void> kontaktordner_merken(const tamrek_core::Sammelordner& ordner);
+  Result<void> aufgabenordner_merken(const tamrek_core::Sammelordner& ordner);
+  Result<void> notizordner_merken(const tamrek_core::Sammelordner& ordner);
+  // Delete all folders but those named; an empty list changes nothing. Contacts go with their folder.
+  Result<uint64_t> kontaktordner_ausser(std::string_view account, const std::vector<CollectionId>& behalten);
+  Result<void> aufgabenordner_ausser(std::string_view account, const std::vector<CollectionId>& behalten);
+  Result<void> notizordner_ausser(std::string_view account, const std::vector<CollectionId>& behalten);
+  Result<void> aufgabenordner_entfernen(std::string_view account, std::string_view id);
+  Result<void> notizordner_entfernen(std::string_view account, std::string_view id);
+  Result<void> kontaktordner_rang(std::string_view account, const std::vector<CollectionId>& ids);
+  Result<void> aufgabenordner_rang(std::string_view account, const std::vector<CollectionId>& ids);
+  Result<void> notizordner_rang(std::string_view account, const std::vector<CollectionId>& ids);
+  Result<std::vector<OrdnerAnzahl>> aufgaben_je_ordner(std::string_view account);
+  Result<std::vector<OrdnerAnzahl>> notizen_je_ordner(std::string_view account);
+
+  // ---- appointments
+  Result<void> termin_merken(const tamrek_core::CalendarEvent& event);
+  Result<std::optional<tamrek_core::CalendarEvent>> termin(std::string_view account, std::string_view id);
+  Result<void> termin_loeschen(std::string_view account, std::string_view id);
+  Result<std::vector<tamrek_core::CalendarEvent>> termine_zwischen(std::string_view account, int64_t von,
+                                                                   int64_t bis);  // all that overlap
+
+  // ---- tasks
+  Result<void> aufgabe_merken(const tamrek_core::Task& task);  // without source_message: keeps the stored one
+  Result<std::optional<tamrek_core::Task>> aufgabe(std::string_view account, std::string_view id);
+  Result<bool> aufgabe_loeschen(std::string_view account, std::string_view id);
+  Result<void> aufgabe_ablegen(std::string_view account, std::string_view id, std::string_view ordner);
+  Result<std::vector<tamrek_core::Task>> aufgaben(std::string_view account, uint32_t n);
+  Result<std::vector<tamrek_core::Task>> aufgaben_offen(std::string_view account, uint32_t n);
+  Result<std::vector<tamrek_core::Task>> aufgaben_zu_nachricht(std::string_view account, std::string_view id);
+
+  // ---- notes
+  Result<void> notiz_merken(const tamrek_core::Note& note);  // keeps the stored time of creation
+  Result<std::optional<tamrek_core::Note>> notiz(std::string_view account, std::string_view id);
+  Result<bool> notiz_loeschen(std::string_view account, std::string_view id);
+  Result<void> notiz_ablegen(std::string_view account, std::string_view id, std::string_view ordner);
+  Result<std::vector<tamrek_core::Note>> notizen(std::string_view account, uint32_t n);
+  Result<std::vector<tamrek_core::Note>> notizen_suchen(std::string_view account, std::string_view text,
+                                                        uint32_t n);
+
+  // ---- assistant results; `stand` is the fingerprint of the text that a result was made from
+  static std::string text_stand(std::string_view text);
+  Result<void> assist_merken(std::string_view account, std::string_view id, std::string_view art,
+                             std::string_view stand, std::string_view inhalt, std::string_view modell,
+                             int64_t wann_ms);
+  Result<std::optional<AssistAblage>> assist_lesen(std::string_view account, std::string_view id,
+                                                   std::string_view art, std::string_view stand);
+  Result<std::vector<AssistAblage>> assist_alles(std::string_view account, std::string_view id);
+  Result<std::vector<ItemId>> assist_vorhanden(std::string_view account, std::string_view folder,
+                                               std::string_view art);
+  Result<std::vector<ItemId>> assist_offen(std::string_view account, std::string_view folder,
+                                           std::string_view art, uint32_t n);
+  Result<uint64_t> assist_verwaiste_ausmisten();
+
+  // ---- use of language models
+  Result<void> verbrauch_buchen(std::string_view konto, std::string_view anlass, std::string_view modell,
+                                uint32_t eingabe_token, uint32_t ausgabe_token, int64_t wann_ms);
+  Result<VerbrauchSumme> verbrauch_summe(int64_t since);
+  Result<std::vector<VerbrauchZeile>> verbrauch_seit(int64_t since);
+
+private:
+  explicit Store(std::unique_ptr<Datenbank> db, base::Clock uhr);
+  static Result<Store> einrichten(std::unique_ptr<Datenbank> db, base::Clock uhr);
+
+  std::unique_ptr<Datenbank> db_;
+  base::Clock uhr_;
+};
+
+}  // namespace tamrek_store

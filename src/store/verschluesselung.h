@@ -1,0 +1,18 @@
+#pragma once
+
+#include <expected>
+#include <filesystem>
+#include <string>
+#include <system_error>
+
+namespace tamrek_store::verschluesselung {
+
+struct EaFehler {
+  std::errc art;  // not_supported where the system has no such encryption
+  std::string text;
+};
+
+// Asks the operating system to encrypt a file or folder with its file-system encryption.
+std::expected<void, EaFehler> verschluesseln(const std::filesystem::path& pfad);
+
+}  // namespace tamrek_store::verschluesselung
