@@ -33,7 +33,7 @@ public:
 
 private:
   struct State;
-  std::shared_ptr<State> state_;
+  std::unique_ptr<State> state_;
 };
 
 // One task after the other, in order, on threads of a pool.

@@ -1,0 +1,97 @@
+#include "base/datei.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <mutex>
+#include <system_error>
+#include <utility>
+
+#include "base/try.h"
+
+namespace base {
+namespace {
+
+std::unexpected<std::string> system_error() {
+  return std::unexpected(std::error_code(errno, std::generic_category()).message());
+}
+
+class Descriptor {
+public:
+  explicit Descriptor(int fd) : fd_(fd) {}
+  Descriptor(Descriptor&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
+  Descriptor& operator=(Descriptor&&) = delete;
+  ~Descriptor() {
+    if (fd_ >= 0) ::close(fd_);
+  }
+  int get() const { return fd_; }
+
+private:
+  int fd_;
+};
+
+std::expected<Descriptor, std::string> open_file(const std::filesystem::path& path, int flags) {
+  Descriptor file(::open(path.c_str(), flags | O_CLOEXEC, 0600));
+  if (file.get() < 0) return system_error();
+  return file;
+}
+
+std::expected<void, std::string> write_synced(const std::filesystem::path& path, std::string_view content) {
+  // A leftover of a crash may have other rights or be a link: start afresh.
+  if (::unlink(path.c_str()) != 0 && errno != ENOENT) return system_error();
+  const Descriptor file = TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL));
+  while (!content.empty()) {
+    const ssize_t written = ::write(file.get(), content.data(), content.size());
+    if (written >= 0)
+      content.remove_prefix(static_cast<size_t>(written));
+    else if (errno != EINTR)
+      return system_error();
+  }
+  if (::fsync(file.get()) != 0) return system_error();
+  return {};
+}
+
+}  // namespace
+
+std::expected<std::string, std::string> datei_lesen(const std::filesystem::path& pfad) {
+  const Descriptor file = TRY(open_file(pfad, O_RDONLY));
+  std::string content;
+  struct stat info {};
+  if (::fstat(file.get(), &info) == 0 && info.st_size > 0) content.reserve(static_cast<size_t>(info.st_size));
+  char block[64 * 1024];
+  for (;;) {
+    const ssize_t got = ::read(file.get(), block, sizeof block);
+    if (got == 0) return content;
+    if (got > 0)
+      content.append(block, static_cast<size_t>(got));
+    else if (errno != EINTR)
+      return system_error();
+  }
+}
+
+std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt) {
+  // Two threads replacing one file would share the file beside it.
+  static std::mutex one_at_a_time;
+  const std::lock_guard lock(one_at_a_time);
+
+  std::filesystem::path neu = pfad;
+  neu += ".neu";
+  if (auto written = write_synced(neu, inhalt); !written) {
+    ::unlink(neu.c_str());
+    return written;
+  }
+  if (::rename(neu.c_str(), pfad.c_str()) != 0) {
+    auto error = system_error();
+    ::unlink(neu.c_str());
+    return error;
+  }
+  // Makes the move itself last. Some file systems cannot sync a folder; the content is safe there all the
+  // same.
+  const auto folder = pfad.has_parent_path() ? pfad.parent_path() : std::filesystem::path(".");
+  if (const auto opened = open_file(folder, O_RDONLY | O_DIRECTORY)) ::fsync(opened->get());
+  return {};
+}
+
+}  // namespace base

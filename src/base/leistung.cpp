@@ -1,0 +1,132 @@
+#include "base/leistung.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <memory>
+#include <mutex>
+#include <system_error>
+#include <thread>
+
+#include "base/datei.h"
+#include "base/sperre.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+
+namespace tamrek::leistung {
+namespace {
+
+constexpr uintmax_t kVoll = 4 << 20;
+constexpr int64_t kBlockadeAbMs = 250;
+constexpr int64_t kAufgebenNachMs = 60'000;
+constexpr std::chrono::milliseconds kWarteschwelle{20};
+
+struct Protokoll {
+  std::mutex mutex;  // guards datei and pfad
+  int datei = -1;
+  std::optional<std::filesystem::path> pfad;
+  std::atomic<uint64_t> zeilen = 0;
+  std::atomic<int64_t> laengste_blockade = 0;
+};
+
+// Never destroyed: other threads may write until the process is gone.
+Protokoll& protokoll() {
+  static auto* const p = new Protokoll;
+  return *p;
+}
+
+void warten_melden(std::string_view name, std::chrono::nanoseconds gewartet) {
+  if (gewartet >= kWarteschwelle)
+    schreiben("warten", static_cast<uint64_t>(gewartet / std::chrono::milliseconds(1)), name);
+}
+
+void blockade_melden(int64_t dauer) {
+  std::atomic<int64_t>& laengste = protokoll().laengste_blockade;
+  for (int64_t bisher = laengste; dauer > bisher && !laengste.compare_exchange_weak(bisher, dauer);) {
+  }
+  schreiben("hauptthread-blockiert", static_cast<uint64_t>(dauer), "das Fenster stand");
+}
+
+// How long the window's thread left the probe unanswered; 0 when it answered before the first look.
+int64_t antwort_abwarten(std::atomic<bool>& geantwortet) {
+  const auto beginn = std::chrono::steady_clock::now();
+  int64_t dauer = 0;
+  while (!geantwortet.exchange(false) && dauer <= kAufgebenNachMs) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    dauer = (std::chrono::steady_clock::now() - beginn) / std::chrono::milliseconds(1);
+  }
+  return dauer;
+}
+
+}  // namespace
+
+void oeffnen(const std::filesystem::path& datenverzeichnis) {
+  const std::filesystem::path pfad = datenverzeichnis / "leistung.log";
+  std::error_code egal;
+  if (const uintmax_t groesse = std::filesystem::file_size(pfad, egal); !egal && groesse >= kVoll) {
+    std::filesystem::path alt = pfad;
+    std::filesystem::rename(pfad, alt += ".alt", egal);
+  }
+  Protokoll& p = protokoll();
+  {
+    const std::lock_guard lock(p.mutex);
+    if (p.datei >= 0) ::close(p.datei);
+    p.datei = ::open(pfad.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+    p.pfad = pfad;
+  }
+  base::wartemelder = warten_melden;
+}
+
+void schreiben(std::string_view art, uint64_t millisekunden, std::string_view text) {
+  const uint64_t jetzt = now_ms();
+  char uhrzeit[16];
+  std::snprintf(uhrzeit, sizeof uhrzeit, "%02u:%02u:%02u.%03u", static_cast<unsigned>(jetzt / 3'600'000 % 24),
+                static_cast<unsigned>(jetzt / 60'000 % 60), static_cast<unsigned>(jetzt / 1'000 % 60),
+                static_cast<unsigned>(jetzt % 1'000));
+  std::string zeile = uhrzeit;
+  zeile.append("\t").append(art).append("\t").append(std::to_string(millisekunden));
+  zeile.append("\t").append(text).append("\n");
+
+  Protokoll& p = protokoll();
+  ++p.zeilen;
+  const std::lock_guard lock(p.mutex);
+  if (p.datei >= 0 && ::write(p.datei, zeile.data(), zeile.size()) < 0) return;  // a lost record is no matter
+}
+
+std::optional<std::filesystem::path> pfad() {
+  Protokoll& p = protokoll();
+  const std::lock_guard lock(p.mutex);
+  return p.pfad;
+}
+
+std::optional<std::string> auszug() {
+  const auto datei = pfad();
+  if (!datei) return std::nullopt;
+  auto inhalt = base::datei_lesen(*datei);
+  if (!inhalt || !base::is_valid_utf8(*inhalt)) return std::nullopt;
+  return std::move(*inhalt);
+}
+
+uint64_t zeilen() {
+  return protokoll().zeilen;
+}
+int64_t laengste_blockade_ms() {
+  return protokoll().laengste_blockade;
+}
+
+void waechter_starten(std::function<bool(std::function<void()>)> post) {
+  std::thread([post = std::move(post)] {
+    // Shared with the posted tasks, which may run long after the watch has given one up.
+    const auto geantwortet = std::make_shared<std::atomic<bool>>(false);
+    for (;;) {
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+      if (!post([geantwortet] { *geantwortet = true; })) return;
+      if (const int64_t dauer = antwort_abwarten(*geantwortet); dauer >= kBlockadeAbMs)
+        blockade_melden(dauer);
+    }
+  }).detach();
+}
+
+}  // namespace tamrek::leistung

@@ -1,0 +1,140 @@
+#include "base/pool.h"
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <deque>
+#include <exception>
+#include <list>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <utility>
+
+namespace base {
+namespace {
+
+constexpr std::chrono::seconds kIdle{10};
+
+void run_guarded(std::move_only_function<void()>& task) {
+  try {
+    task();
+  } catch (const std::exception& defect) {
+    std::fprintf(stderr, "A task of the pool ended with an exception: %s\n", defect.what());
+  } catch (...) {
+    std::fputs("A task of the pool ended with an unknown exception\n", stderr);
+  }
+}
+
+}  // namespace
+
+struct Pool::State {
+  explicit State(size_t max) : max_threads(max) {}
+
+  void work(std::list<std::thread>::iterator self) {
+    std::unique_lock lock(mutex);
+    for (;;) {
+      ++idle;
+      const bool woken = wake.wait_for(lock, kIdle, [&] { return ending || !tasks.empty(); });
+      --idle;
+      if (ending) return;
+      if (!woken) break;
+      auto task = std::move(tasks.front());
+      tasks.pop_front();
+      lock.unlock();
+      run_guarded(task);
+      task = nullptr;  // what it holds may take time to go, too
+      lock.lock();
+    }
+    // Nobody can join himself: leave that to the next one who goes, or to the end of the pool.
+    std::list<std::thread> before = std::move(finished);
+    finished.clear();
+    finished.splice(finished.end(), threads, self);
+    lock.unlock();
+    for (std::thread& thread : before) thread.join();
+  }
+
+  const size_t max_threads;
+  mutable std::mutex mutex;
+  std::condition_variable wake;
+  std::deque<std::move_only_function<void()>> tasks;
+  std::list<std::thread> threads, finished;
+  size_t idle = 0;
+  bool ending = false;
+};
+
+Pool::Pool(size_t max_threads) : state_(std::make_unique<State>(std::max<size_t>(max_threads, 1))) {}
+
+Pool::~Pool() {
+  std::deque<std::move_only_function<void()>> dropped;
+  std::list<std::thread> threads;
+  {
+    const std::lock_guard lock(state_->mutex);
+    state_->ending = true;
+    dropped.swap(state_->tasks);
+    threads.splice(threads.end(), state_->threads);
+    threads.splice(threads.end(), state_->finished);
+  }
+  state_->wake.notify_all();
+  for (std::thread& thread : threads) thread.join();
+}
+
+void Pool::post(std::move_only_function<void()> task) {
+  State& state = *state_;
+  const std::lock_guard lock(state.mutex);
+  if (state.ending) return;
+  state.tasks.push_back(std::move(task));
+  // Woken threads count as idle until they take their task, so every waiting task has one of its own.
+  if (state.tasks.size() > state.idle && state.threads.size() < state.max_threads) {
+    const auto self = state.threads.emplace(state.threads.end());
+    try {
+      *self = std::thread([&state, self] { state.work(self); });
+    } catch (const std::system_error&) {
+      state.threads.erase(self);
+      if (state.threads.empty()) {
+        state.tasks.pop_back();
+        throw;
+      }
+    }
+  }
+  state.wake.notify_one();
+}
+
+size_t Pool::threads() const {
+  const std::lock_guard lock(state_->mutex);
+  return state_->threads.size();
+}
+
+struct Strand::State {
+  explicit State(Pool& pool) : pool(pool) {}
+
+  // Runs the first task and posts itself for the next: other work of the pool gets its turn between them.
+  static void run_next(const std::shared_ptr<State>& state) {
+    std::unique_lock lock(state->mutex);
+    auto task = std::move(state->tasks.front());
+    state->tasks.pop_front();
+    lock.unlock();
+    run_guarded(task);
+    task = nullptr;
+    lock.lock();
+    state->running = !state->tasks.empty();
+    if (state->running) state->pool.post([state] { run_next(state); });
+  }
+
+  Pool& pool;
+  std::mutex mutex;
+  std::deque<std::move_only_function<void()>> tasks;
+  bool running = false;
+};
+
+Strand::Strand(Pool& pool) : state_(std::make_shared<State>(pool)) {}
+
+void Strand::post(std::move_only_function<void()> task) {
+  const std::lock_guard lock(state_->mutex);
+  state_->tasks.push_back(std::move(task));
+  if (std::exchange(state_->running, true)) return;
+  state_->pool.post([state = state_] { State::run_next(state); });
+}
+
+}  // namespace base
