@@ -35,6 +35,7 @@ public:
 
 private:
   friend class Leser;
+  friend class Baum;
   struct Attribut {
     std::string_view name, wert;
     const Attribut* weiter = nullptr;
