@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+// What the program needs of the desktop around it: windows that show pages, schemes that serve them, and a
+// main thread to post to. One implementation draws real windows, the other works without a display.
+namespace fenster {
+
+inline constexpr std::string_view hauptfenster = "main";
+inline constexpr std::string_view eigener_ursprung = "tamrek://localhost";
+
+using Kopfzeilen = std::vector<std::pair<std::string, std::string>>;
+
+// A request that a page made to one of the program's schemes.
+struct Anfrage {
+  std::string methode = "GET";
+  std::string pfad = "/";  // as sent, percent-encoded
+  std::string query;       // without "?", "" when there is none
+  Kopfzeilen kopf;
+  std::string koerper;
+  std::string fenster;  // label of the window whose page asks
+
+  std::string_view kopfzeile(std::string_view name) const;  // first one, whatever the case; "" when absent
+};
+
+struct Antwort {
+  int status = 200;
+  Kopfzeilen kopf;
+  std::string koerper;
+};
+
+// Takes the one answer of a request, from any thread and at any time. When the last copy goes without having
+// been used, the request is answered with status 500; a second answer is ignored.
+class Antworter {
+public:
+  explicit Antworter(std::function<void(Antwort)> senden);
+  void operator()(Antwort antwort) const;
+
+private:
+  struct Stand;
+  std::shared_ptr<Stand> stand_;
+};
+
+// Called on the main thread: it must hand longer work to another one.
+using Schema = std::function<void(Anfrage, Antworter)>;
+
+struct Fenster {
+  std::string label;
+  std::string seite = "index.html";  // page of the program with its query
+  std::string titel;
+  int breite = 800, hoehe = 600;
+  int min_breite = 0, min_hoehe = 0;
+};
+
+// All operations may be called from any thread.
+class Plattform {
+public:
+  virtual ~Plattform() = default;
+
+  // Serves {name}://… from now on. Must be called before the first window opens.
+  virtual void schema(std::string name, Schema bedienen) = 0;
+
+  // The errors are texts of the window system.
+  virtual std::expected<void, std::string> oeffnen(const Fenster& fenster) = 0;
+  virtual std::expected<void, std::string> schliessen(const std::string& label) = 0;
+
+  // Starts to drag a file out of the window into another program; the pointer must be pressed in it.
+  virtual std::expected<void, std::string> datei_ziehen(const std::string& label,
+                                                        const std::filesystem::path& datei) = 0;
+
+  // Shows a notification of the desktop. Plain text; does not wait for the desktop.
+  virtual void melden(const std::string& titel, const std::string& text) = 0;
+
+  // Runs the task on the main thread soon. False when the event loop has ended.
+  virtual bool posten(std::function<void()> aufgabe) = 0;
+
+  // Serves windows until the main window is closed.
+  virtual std::expected<void, std::string> laufen() = 0;
+};
+
+}  // namespace fenster

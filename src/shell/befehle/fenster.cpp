@@ -1,0 +1,75 @@
+// Further windows, the program's version and its log.
+#include <unistd.h>
+
+#include "base/leistung.h"
+#include "base/unicode.h"
+#include "shell/fassung.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+std::expected<void, std::string> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad,
+                                                 std::string titel, std::string art) {
+  if (art != "mail" && art != "notizen" && art != "verfassen" && art != "bearbeiten")
+    return std::unexpected("Unbekannte Fensterart „" + art + "“.");
+  if (!pfad.starts_with("index.html")) return std::unexpected("Ein eigenes Fenster zeigt nur eigene Seiten.");
+
+  static std::atomic<uint64_t> nummer = 0;
+  fenster::Fenster fenster{.label = art + "-" + std::to_string(getpid()) + "-" + std::to_string(nummer++),
+                           .seite = std::move(pfad),
+                           .titel = std::string(base::trim(titel)),
+                           .breite = 1080,
+                           .hoehe = 780,
+                           .min_breite = 560,
+                           .min_hoehe = 420};
+  if (fenster.titel.empty()) fenster.titel = anzeigename;
+  if (art == "bearbeiten") {
+    fenster.breite = 1280;
+    fenster.hoehe = 860;
+  }
+  if (auto offen = plattform.oeffnen(fenster); !offen)
+    return std::unexpected("Das Fenster liess sich nicht öffnen: " + offen.error());
+  return {};
+}
+
+std::expected<void, std::string> fenster_schliessen(fenster::Plattform& plattform, const Rufer& rufer) {
+  if (rufer.ist_hauptfenster()) return {};
+  if (auto zu = plattform.schliessen(rufer.fenster); !zu)
+    return std::unexpected("Das Fenster liess sich nicht schliessen: " + zu.error());
+  return {};
+}
+
+struct ProtokollDto {
+  std::string pfad;
+  uint64_t zeilen = 0;
+  int64_t laengsteBlockadeMs = 0;
+  FIELDS(pfad, zeilen, laengsteBlockadeMs)
+};
+
+ProtokollDto protokoll_stand() {
+  return {base::valid_utf8(leistung::pfad().value_or("").string()), leistung::zeilen(),
+          leistung::laengste_blockade_ms()};
+}
+
+void protokoll_marke(std::string text) {
+  std::string marke;
+  for (char32_t c : base::chars(base::first_chars(text, 200)))
+    base::append_char(marke, c < 0x20 || (c >= 0x7f && c <= 0x9f) ? U' ' : c);
+  leistung::schreiben("marke", 0, marke);
+}
+
+}  // namespace
+
+BEFEHLE(fenster) {
+  return {
+      befehl("fassung", [] { return fassung; }),
+      befehl("fenster_oeffnen", fenster_oeffnen, "pfad", "titel", "art"),
+      befehl("fenster_schliessen", fenster_schliessen),
+      befehl("protokoll_marke", protokoll_marke, "text"),
+      befehl("protokoll_stand", protokoll_stand),
+      befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
+  };
+}
+
+}  // namespace tamrek

@@ -1,0 +1,313 @@
+#pragma once
+
+#include <algorithm>
+#include <expected>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <vector>
+
+#include "base/record.h"
+#include "shell/rahmen/sperren.h"
+#include "shell/zustand.h"
+
+// How to add commands
+// ===================
+//
+// The commands of a subject stand in one file, src/shell/befehle/SUBJECT.cpp. It is found by itself:
+//
+//   #include "shell/rahmen/befehl.h"
+//
+//   namespace tamrek {
+//   namespace {
+//
+//   std::expected<void, std::string> anrede_setzen(AppState& state, std::string adresse, std::string anrede,
+//                                                  std::optional<std::string> konto) {
+//     if (…) return std::unexpected("Unbekannte Anrede: " + anrede);
+//     auto leser = TRY(sperren(*state.leser, "leser"));
+//     …
+//   }
+//
+//   }  // namespace
+//
+//   BEFEHLE(SUBJECT) {
+//     return {
+//         befehl("anrede_setzen", anrede_setzen, "adresse", "anrede", "konto"),
+//         befehl("anreden", &tamrek_app::Leser::anreden, "konto"),
+//         befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
+//         befehl("ordner_leeren", ordner_leeren, "folder").abriss("Das Leeren brach ab: "),
+//     };
+//   }
+//
+//   }  // namespace tamrek
+//
+// A row is the name, the body (function, lambda or member function) and the keys of its JSON arguments, in
+// the order of the parameters. Whether the command is synchronous is said in tabelle.cpp, once for all.
+//
+// Parameters with these types don't come from the arguments:
+//   AppState&             the shared state
+//   fenster::Plattform&   windows, notifications, the main thread
+//   const Rufer&          the window that calls
+//   tamrek_app::Leser&    the read view, locked for the call, the wait timed as "leser" (also the object of a
+//                         member function)
+//   tamrek_app::Api&      the core, locked for the call, the wait not timed
+// Other ways to lock: shell/rahmen/sperren.h. The header of a locked type must be included in the file.
+//
+// All other parameters are read from the arguments as base/record.h reads their type, std::string_view and
+// std::span included. std::optional may be missing or null. An argument that doesn't fit is answered before
+// the body runs and before anything is locked.
+//
+// The body returns T, void, or std::expected<T, E>. T is written by base/record.h; nothing is null. E is the
+// German sentence, an error with text(), or a record that is written as it is (VerbindenFehler).
+//
+// Asynchronous commands run on the pool, any number at the same time, and may block. Synchronous ones run one
+// after the other in the order of the calls, so a slow one makes the others wait. Neither runs on the
+// window's thread. A body that throws is answered with the text of abriss() and the cause.
+
+namespace tamrek {
+
+struct Rufer {
+  std::string fenster;  // label of the window
+  bool ist_hauptfenster() const { return fenster == fenster::hauptfenster; }
+};
+
+struct Befehlsantwort {
+  bool gelungen = false;
+  std::string json;  // the result, or the reason of the refusal
+
+  static Befehlsantwort ablehnung(std::string_view text) { return {false, base::to_json(text)}; }
+};
+
+// One call on its way to a body.
+struct Befehlslauf {
+  std::string_view name;
+  const base::Json& argumente;
+  const Rufer& rufer;
+  fenster::Plattform& plattform;
+  AppState* state = nullptr;
+  std::span<const std::string_view> schluessel{};  // of the arguments still to read
+  std::string fehler{};                            // why the body cannot run
+
+  AppState* gib_state();                                   // sets fehler when there is none
+  const base::Json* gib_argument(bool darf_fehlen);        // the next one; null pointer when missing
+  void falsches_argument(const base::ReadError& ursache);  // for the one read last
+};
+
+struct Befehl {
+  std::string_view name;
+  std::function<Befehlsantwort(Befehlslauf&)> rumpf;
+  std::string (*fehlerform)(std::string text);  // the command's kind of refusal made of a sentence
+  std::string_view abriss_text = "Das ist unerwartet abgebrochen: ";
+
+  // What is answered when the body throws. The cause is put behind a text that ends with a blank.
+  Befehl abriss(std::string_view text) && {
+    abriss_text = text;
+    return std::move(*this);
+  }
+};
+
+#define BEFEHLE(subject) std::vector<Befehl> befehle_##subject()
+
+std::vector<Befehl> alle_befehle();
+
+namespace rahmen {
+
+// The type that keeps an argument while the body runs.
+template <class T>
+struct Besitz {
+  using Typ = T;
+};
+template <>
+struct Besitz<std::string_view> {
+  using Typ = std::string;
+};
+template <class T>
+struct Besitz<std::span<const T>> {
+  using Typ = std::vector<T>;
+};
+template <class T>
+struct Besitz<std::optional<T>> {
+  using Typ = std::optional<typename Besitz<T>::Typ>;
+};
+
+// Gets one parameter ready: lesen() for all of them, then sperren() for all of them, then geben().
+template <class P>
+struct Parameter {
+  using T = typename Besitz<std::remove_cvref_t<P>>::Typ;
+  static constexpr bool ist_argument = true;
+  std::optional<T> wert;
+
+  bool lesen(Befehlslauf& lauf) {
+    const base::Json* json = lauf.gib_argument(base::detail::is_optional<T>);
+    if (!lauf.fehler.empty()) return false;
+    if (!json) {
+      wert.emplace();
+      return true;
+    }
+    auto gelesen = base::read_json<T>(*json);
+    if (!gelesen) {
+      lauf.falsches_argument(gelesen.error());
+      return false;
+    }
+    wert.emplace(std::move(*gelesen));
+    return true;
+  }
+  bool sperren(Befehlslauf&) { return true; }
+  T&& geben() { return std::move(*wert); }
+};
+
+template <class T>
+struct Umgebung {
+  static constexpr bool ist_argument = false;
+  T* wert = nullptr;
+  bool sperren(Befehlslauf&) { return true; }
+  T& geben() { return *wert; }
+};
+template <>
+struct Parameter<AppState&> : Umgebung<AppState> {
+  bool lesen(Befehlslauf& lauf) { return (wert = lauf.gib_state()); }
+};
+template <>
+struct Parameter<fenster::Plattform&> : Umgebung<fenster::Plattform> {
+  bool lesen(Befehlslauf& lauf) { return (wert = &lauf.plattform); }
+};
+template <>
+struct Parameter<const Rufer&> : Umgebung<const Rufer> {
+  bool lesen(Befehlslauf& lauf) { return (wert = &lauf.rufer); }
+};
+
+template <class T>
+const Geteilt<T>& geteilt(const AppState& state) {
+  if constexpr (std::same_as<T, tamrek_app::Leser>)
+    return state.leser;
+  else
+    return state.kern;
+}
+
+// A partial specialisation, so that files which lock neither type need not know them.
+template <class T>
+requires std::same_as<const T, const tamrek_app::Leser> || std::same_as<const T, const tamrek_app::Api>
+struct Parameter<T&> {
+  using Inhalt = std::remove_const_t<T>;
+  static constexpr bool ist_argument = false;
+  AppState* state = nullptr;
+  std::optional<typename base::Sperre<Inhalt>::Griff> griff;
+
+  bool lesen(Befehlslauf& lauf) { return (state = lauf.gib_state()); }
+  bool sperren(Befehlslauf& lauf) {
+    constexpr bool gemessen = std::same_as<Inhalt, tamrek_app::Leser>;
+    auto genommen = tamrek::sperren(*geteilt<Inhalt>(*state), gemessen ? "leser" : "");
+    if (!genommen) {
+      lauf.fehler = std::move(genommen).error();
+      return false;
+    }
+    griff.emplace(std::move(*genommen));
+    return true;
+  }
+  T& geben() { return **griff; }
+};
+
+template <class T>
+inline constexpr bool ist_expected = false;
+template <class T, class E>
+inline constexpr bool ist_expected<std::expected<T, E>> = true;
+
+template <class E>
+std::string fehler_json(const E& fehler) {
+  if constexpr (requires { std::string(fehler.text()); })
+    return base::to_json(std::string(fehler.text()));
+  else
+    return base::to_json(fehler);
+}
+
+template <class R>
+std::string fehler_aus_text(std::string text) {
+  if constexpr (ist_expected<R>) {
+    using E = typename R::error_type;
+    if constexpr (requires { E::schlicht(std::move(text)); })
+      return base::to_json(E::schlicht(std::move(text)));
+  }
+  return base::to_json(text);
+}
+
+template <class R, class F>
+Befehlsantwort antwort_aus(F&& rufen) {
+  if constexpr (std::is_void_v<R>) {
+    rufen();
+    return {true, "null"};
+  } else if constexpr (ist_expected<R>) {
+    R ergebnis = rufen();
+    if (!ergebnis) return {false, fehler_json(ergebnis.error())};
+    if constexpr (std::is_void_v<typename R::value_type>)
+      return {true, "null"};
+    else
+      return {true, base::to_json(*ergebnis)};
+  } else {
+    return {true, base::to_json(rufen())};
+  }
+}
+
+template <class R, class F, class... P>
+Befehl zeile(std::string_view name, F rumpf, std::vector<std::string_view> schluessel) {
+  return {
+      name,
+      [rumpf = std::move(rumpf), schluessel = std::move(schluessel)](Befehlslauf& lauf) -> Befehlsantwort {
+        lauf.schluessel = schluessel;
+        std::tuple<Parameter<P>...> parameter;
+        return std::apply(
+            [&](auto&... p) -> Befehlsantwort {
+              if (!(p.lesen(lauf) && ...)) return Befehlsantwort::ablehnung(lauf.fehler);
+              if (!(p.sperren(lauf) && ...)) return {false, fehler_aus_text<R>(std::move(lauf.fehler))};
+              return antwort_aus<R>([&]() -> R { return std::invoke(rumpf, p.geben()...); });
+            },
+            parameter);
+      },
+      fehler_aus_text<R>};
+}
+
+template <class... P>
+inline constexpr size_t argumente = (size_t{Parameter<P>::ist_argument} + ... + 0);
+
+template <class F, class R, class... P, class... K>
+Befehl zerlegt(std::string_view name, F rumpf, std::type_identity<R(P...)>, K... schluessel) {
+  static_assert(argumente<P...> == sizeof...(K), "one key for each parameter that is an argument");
+  return zeile<R, F, P...>(name, std::move(rumpf), {std::string_view(schluessel)...});
+}
+
+// The parameters of a function, a lambda or a member function; the last has its object as the first of them.
+template <class F>
+struct Gestalt {
+  using Typ = typename Gestalt<decltype(&F::operator())>::OhneObjekt;
+};
+#define TAMREK_GESTALT(suffix)            \
+  template <class R, class C, class... P> \
+  struct Gestalt<R (C::*)(P...) suffix> { \
+    using Typ = R(C&, P...);              \
+    using OhneObjekt = R(P...);           \
+  };
+TAMREK_GESTALT()
+TAMREK_GESTALT(const)
+TAMREK_GESTALT(noexcept)
+TAMREK_GESTALT(const noexcept)
+#undef TAMREK_GESTALT
+template <class R, class... P>
+struct Gestalt<R (*)(P...)> {
+  using Typ = R(P...);
+};
+template <class R, class... P>
+struct Gestalt<R (*)(P...) noexcept> {
+  using Typ = R(P...);
+};
+
+}  // namespace rahmen
+
+template <class F, class... K>
+Befehl befehl(std::string_view name, F rumpf, K... schluessel) {
+  return rahmen::zerlegt(name, std::move(rumpf), std::type_identity<typename rahmen::Gestalt<F>::Typ>{},
+                         schluessel...);
+}
+
+}  // namespace tamrek

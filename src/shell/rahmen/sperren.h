@@ -1,0 +1,35 @@
+#pragma once
+
+#include <expected>
+#include <string>
+#include <string_view>
+
+#include "base/sperre.h"
+
+namespace tamrek {
+
+inline constexpr std::string_view unklarer_zustand =
+    "Der Kern befindet sich in einem unklaren Zustand. Bitte neu starten.";
+
+// Waits for the lock. With a name the wait is timed and a long one gets into the performance log.
+//
+//   auto kern = TRY(sperren(*state.kern, "kern"));
+//   kern->…
+template <class T>
+std::expected<typename base::Sperre<T>::Griff, std::string> sperren(base::Sperre<T>& sperre,
+                                                                    std::string_view name = "") {
+  auto griff = name.empty() ? sperre.lock() : sperre.lock(name);
+  if (!griff) return std::unexpected(std::string(unklarer_zustand));
+  return std::move(*griff);
+}
+
+// Doesn't wait: answers `belegt` when somebody else holds the lock.
+template <class T>
+std::expected<typename base::Sperre<T>::Griff, std::string> sofort_sperren(
+    base::Sperre<T>& sperre, std::string_view belegt, std::string_view beschaedigt = unklarer_zustand) {
+  auto griff = sperre.try_lock();
+  if (griff) return std::move(*griff);
+  return std::unexpected(std::string(griff.error() == base::SperreFehler::belegt ? belegt : beschaedigt));
+}
+
+}  // namespace tamrek

@@ -1,0 +1,66 @@
+#include "shell/rahmen/verteiler.h"
+
+#include <stdexcept>
+
+#include "base/leistung.h"
+
+namespace tamrek {
+
+Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool& pool,
+                     std::vector<Befehl> befehle)
+    : state_(state), plattform_(plattform), befehle_(std::move(befehle)), pool_(pool), der_reihe_nach_(pool) {
+  for (const auto& [name, art] : befehlstabelle) nach_name_[name] = {art};
+  for (const Befehl& befehl : befehle_) {
+    auto eintrag = nach_name_.find(befehl.name);
+    if (eintrag == nach_name_.end() || eintrag->second.befehl)
+      throw std::logic_error("command not in the table, or built twice: " + std::string(befehl.name));
+    eintrag->second.befehl = &befehl;
+  }
+}
+
+void Verteiler::rufen(std::string_view name, std::string argumente, std::string fenster,
+                      Antworten antworten) {
+  const auto gefunden = nach_name_.find(name);
+  if (gefunden == nach_name_.end())
+    return antworten(Befehlsantwort::ablehnung("Command " + std::string(name) + " not found"));
+  const auto& [art, befehl] = gefunden->second;
+  if (!befehl)
+    return antworten(Befehlsantwort::ablehnung("Command " + std::string(name) + " is not built yet"));
+
+  auto lauf = [this, befehl, argumente = std::move(argumente), rufer = Rufer{std::move(fenster)},
+               antworten = std::move(antworten)] { antworten(ausfuehren(*befehl, argumente, rufer)); };
+  if (art == Befehlsart::asynchron) return pool_.post(std::move(lauf));
+  der_reihe_nach_.post([name = befehl->name, lauf = std::move(lauf)] {
+    const leistung::Messung messung("kommando", 50);
+    lauf();
+    messung.ende(name);
+  });
+}
+
+Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& argumente,
+                                     const Rufer& rufer) const {
+  const auto json = base::Json::parse(argumente);
+  if (!json)
+    return Befehlsantwort::ablehnung("invalid args for command `" + std::string(befehl.name) +
+                                     "`: " + json.error());
+  Befehlslauf lauf{befehl.name, *json, rufer, plattform_, state_};
+  std::string ursache = "unbekannte Ursache";
+  try {
+    return befehl.rumpf(lauf);
+  } catch (const std::exception& ausnahme) {
+    ursache = ausnahme.what();
+  } catch (...) {
+  }
+  std::string text(befehl.abriss_text);
+  if (text.ends_with(' ')) text += ursache;
+  return {false, befehl.fehlerform(std::move(text))};
+}
+
+std::vector<std::string_view> Verteiler::ohne_rumpf() const {
+  std::vector<std::string_view> namen;
+  for (const auto& [name, art] : befehlstabelle)
+    if (!nach_name_.at(name).befehl) namen.push_back(name);
+  return namen;
+}
+
+}  // namespace tamrek

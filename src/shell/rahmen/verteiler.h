@@ -1,0 +1,44 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "base/pool.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/rahmen/tabelle.h"
+
+namespace tamrek {
+
+// Takes the calls of the pages to the bodies of the commands. Every call gets exactly one answer.
+class Verteiler {
+public:
+  using Antworten = std::function<void(Befehlsantwort)>;
+
+  // Without a state only the commands that don't need one work.
+  Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool& pool,
+            std::vector<Befehl> befehle = alle_befehle());
+
+  // Returns at once; the answer comes from another thread. `argumente` is the text of a JSON object.
+  void rufen(std::string_view name, std::string argumente, std::string fenster, Antworten antworten);
+
+  std::vector<std::string_view> ohne_rumpf() const;  // commands that are listed but not built
+
+private:
+  struct Eintrag {
+    Befehlsart art;
+    const Befehl* befehl = nullptr;
+  };
+  Befehlsantwort ausfuehren(const Befehl& befehl, const std::string& argumente, const Rufer& rufer) const;
+
+  AppState* state_;
+  fenster::Plattform& plattform_;
+  std::vector<Befehl> befehle_;
+  std::unordered_map<std::string_view, Eintrag> nach_name_;
+  base::Pool& pool_;
+  base::Strand der_reihe_nach_;
+};
+
+}  // namespace tamrek

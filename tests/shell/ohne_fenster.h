@@ -1,0 +1,34 @@
+#pragma once
+
+#include <mutex>
+#include <vector>
+
+#include "fenster/plattform.h"
+
+// A desktop that only remembers what it was asked for.
+struct OhneFenster : fenster::Plattform {
+  std::mutex mutex;
+  std::vector<fenster::Fenster> geoeffnet;
+  std::vector<std::string> geschlossen;
+  std::string klage;  // when set, no window opens or closes
+
+  void schema(std::string, fenster::Schema) override {}
+  std::expected<void, std::string> oeffnen(const fenster::Fenster& fenster) override {
+    const std::lock_guard sperre(mutex);
+    if (!klage.empty()) return std::unexpected(klage);
+    geoeffnet.push_back(fenster);
+    return {};
+  }
+  std::expected<void, std::string> schliessen(const std::string& label) override {
+    const std::lock_guard sperre(mutex);
+    if (!klage.empty()) return std::unexpected(klage);
+    geschlossen.push_back(label);
+    return {};
+  }
+  std::expected<void, std::string> datei_ziehen(const std::string&, const std::filesystem::path&) override {
+    return {};
+  }
+  void melden(const std::string&, const std::string&) override {}
+  bool posten(std::function<void()>) override { return false; }
+  std::expected<void, std::string> laufen() override { return {}; }
+};

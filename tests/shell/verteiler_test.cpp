@@ -1,0 +1,172 @@
+#include "shell/rahmen/verteiler.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <iostream>
+#include <latch>
+#include <numeric>
+#include <stdexcept>
+
+#include "ohne_fenster.h"
+#include "shell/verbindenfehler.h"
+
+namespace tamrek {
+namespace {
+
+struct Verteilung : testing::Test {
+  OhneFenster plattform;
+  base::Pool pool;
+  AppState state;
+
+  static std::string text(const Befehlsantwort& antwort) {
+    return (antwort.gelungen ? "ok " : "err ") + antwort.json;
+  }
+  std::string rufen(Verteiler& verteiler, std::string_view name, std::string argumente = "{}",
+                    std::string fenster = "main") {
+    std::promise<std::string> antwort;
+    verteiler.rufen(name, std::move(argumente), std::move(fenster),
+                    [&](Befehlsantwort a) { antwort.set_value(text(a)); });
+    return antwort.get_future().get();
+  }
+};
+
+std::string suche(AppState&, std::string query, std::optional<std::string_view> konto, uint32_t tage,
+                  std::optional<int64_t> vonMs, bool an, const std::vector<std::string>& liste) {
+  return query + "|" + std::string(konto.value_or("-")) + "|" + std::to_string(tage) + "|" +
+         std::to_string(vonMs.value_or(-1)) + "|" + (an ? "ja" : "nein") + "|" + std::to_string(liste.size());
+}
+
+TEST_F(Verteilung, reads_the_arguments_strictly_and_in_their_order) {
+  Verteiler verteiler(&state, plattform, pool,
+                      {befehl("suche", suche, "query", "konto", "tage", "vonMs", "an", "liste")});
+  const auto falsch = [](std::string key, std::string ursache) {
+    return "err \"invalid args `" + key + "` for command `suche`: " + ursache + "\"";
+  };
+  const std::string gut = R"({"query":"a","tage":0,"an":true,"liste":[])";
+  const std::pair<std::string, std::string> faelle[] = {
+      {gut + "}", "ok \"a|-|0|-1|ja|0\""},
+      {gut + R"(,"konto":null,"vonMs":null,"fremd":{}})", "ok \"a|-|0|-1|ja|0\""},
+      {gut + R"(,"konto":"","vonMs":9223372036854775807})", "ok \"a||0|9223372036854775807|ja|0\""},
+      {"{}", falsch("query", "command suche missing required key query")},
+      {"[1]", falsch("query", "command suche missing required key query")},
+      {R"({"Query":"a"})", falsch("query", "command suche missing required key query")},
+      {R"({"query":null})", falsch("query", "invalid type: null, expected a string")},
+      {R"({"query":"a","konto":5,"tage":"x"})",
+       falsch("konto", "invalid type: an integer, expected a string")},
+      {R"({"query":"a","tage":4294967295,"an":1})",
+       falsch("an", "invalid type: an integer, expected a boolean")},
+      {R"({"query":"a","tage":4294967296})",
+       falsch("tage", "invalid value: integer `4294967296`, out of range")},
+      {R"({"query":"a","tage":-1})", falsch("tage", "invalid value: integer `-1`, out of range")},
+      {R"({"query":"a","tage":7.5})",
+       falsch("tage", "invalid type: a floating point number, expected an integer")},
+      {R"({"query":"a","tage":0,"an":true,"liste":["a",1]})",
+       falsch("liste", "invalid type: an integer, expected a string at 1")},
+  };
+  for (const auto& [argumente, erwartet] : faelle)
+    EXPECT_EQ(rufen(verteiler, "suche", argumente), erwartet) << argumente;
+
+  for (std::string kaputt : {"", "{", "{\"query\":\"\xff\"}", R"({"query":"\ud800"})", "{}{}"})
+    EXPECT_TRUE(rufen(verteiler, "suche", kaputt).starts_with("err \"invalid args for command `suche`: "))
+        << kaputt;
+  EXPECT_TRUE(rufen(verteiler, "suche", std::string(100'000, '[')).starts_with("err "));
+  EXPECT_EQ(rufen(verteiler, "suche",
+                  R"({"tage":1,"an":false,"liste":[],"query":")" + std::string(12'000'000, 'x') + "\"}")
+                .size(),
+            12'000'000 + std::string_view("ok \"|-|1|-1|nein|0\"").size());
+}
+
+TEST_F(Verteilung, finds_commands_by_their_exact_name) {
+  Verteiler verteiler(&state, plattform, pool, {befehl("suche", [] { return 1; })});
+  for (std::string name : {"Suche", "suche ", "such", "diktat", "", "agent_aufbewahrung_einstellen_"})
+    EXPECT_EQ(rufen(verteiler, name), "err \"Command " + name + " not found\"");
+  EXPECT_EQ(rufen(verteiler, "suche"), "ok 1");
+  EXPECT_EQ(rufen(verteiler, "senden"), "err \"Command senden is not built yet\"");
+}
+
+TEST_F(Verteilung, answers_what_a_body_returns_or_throws) {
+  struct EigenerFehler {
+    std::string text() const { return "Ablage: „x“"; }
+  };
+  const auto werfen = [] -> int { throw std::runtime_error("Platte voll"); };
+  Verteiler verteiler(
+      &state, plattform, pool,
+      {
+          befehl("klick_liest", [] {}),
+          befehl("hinweis", [] { return std::optional<std::string>(); }),
+          befehl("konten", [] { return std::expected<void, std::string>(); }),
+          befehl("status", [] { return std::expected<int, std::string>(std::unexpected("Nein.")); }),
+          befehl("senden",
+                 [] { return std::expected<int, EigenerFehler>(std::unexpected(EigenerFehler())); }),
+          befehl("konto_verbinden",
+                 [] -> std::expected<int, VerbindenFehler> {
+                   return std::unexpected(VerbindenFehler{"Freigabe fehlt.", "https://x"});
+                 }),
+          befehl("regeln", werfen).abriss("Die Regelabfrage ist abgerissen."),
+          befehl("abwesenheit", werfen).abriss("Das Nachsehen brach ab: "),
+          befehl("suche", [] { throw 5; }),
+          befehl("freigabe_starten",
+                 [] -> std::expected<int, VerbindenFehler> { throw std::runtime_error("Platte voll"); })
+              .abriss("Die Freigabe brach ab: "),
+      });
+  const std::pair<const char*, const char*> faelle[] = {
+      {"klick_liest", "ok null"},
+      {"hinweis", "ok null"},
+      {"konten", "ok null"},
+      {"status", "err \"Nein.\""},
+      {"senden", "err \"Ablage: „x“\""},
+      {"konto_verbinden", R"(err {"text":"Freigabe fehlt.","freigabe":"https://x"})"},
+      {"regeln", "err \"Die Regelabfrage ist abgerissen.\""},
+      {"abwesenheit", "err \"Das Nachsehen brach ab: Platte voll\""},
+      {"suche", "err \"Das ist unerwartet abgebrochen: unbekannte Ursache\""},
+      {"freigabe_starten", R"(err {"text":"Die Freigabe brach ab: Platte voll","freigabe":null})"},
+  };
+  for (const auto& [name, erwartet] : faelle) EXPECT_EQ(rufen(verteiler, name), erwartet);
+}
+
+TEST_F(Verteilung, keeps_synchronous_commands_in_order_and_lets_the_others_overtake) {
+  std::vector<int> reihe;
+  std::promise<void> weiter;
+  Verteiler verteiler(&state, plattform, pool,
+                      {befehl(
+                           "klick_liest_setzen", [&](int i) { reihe.push_back(i); }, "an"),
+                       befehl("sync_now", [&] { weiter.get_future().wait(); }),
+                       befehl("senden", [&] { weiter.set_value(); })});
+  constexpr int anzahl = 10'000;
+  std::latch fertig(anzahl + 2);
+  const auto antworten = [&](const Befehlsantwort& antwort) {
+    EXPECT_TRUE(antwort.gelungen);
+    fertig.count_down();
+  };
+  verteiler.rufen("sync_now", "{}", "main", antworten);  // waits for a later call
+  for (int i = 0; i < anzahl; ++i)
+    verteiler.rufen("klick_liest_setzen", "{\"an\":" + std::to_string(i) + "}", "main", antworten);
+  verteiler.rufen("senden", "{}", "main", antworten);
+  fertig.wait();
+
+  std::vector<int> erwartet(anzahl);
+  std::iota(erwartet.begin(), erwartet.end(), 0);
+  EXPECT_EQ(reihe, erwartet);
+}
+
+TEST_F(Verteilung, answers_without_a_state_only_what_needs_none) {
+  Verteiler verteiler(nullptr, plattform, pool);
+  EXPECT_EQ(rufen(verteiler, "fassung"), "ok \"0.3.40\"");
+  EXPECT_EQ(rufen(verteiler, "sync_stand"),
+            "err \"state not managed for field `state` on command `sync_stand`\"");
+}
+
+TEST(Befehle, are_all_in_the_table_and_built) {
+  OhneFenster plattform;
+  base::Pool pool;
+  const Verteiler verteiler(nullptr, plattform, pool);  // throws for unknown names and double rows
+  EXPECT_EQ(befehlstabelle.size(), 230u);
+  const auto offen = verteiler.ohne_rumpf();
+  std::cout << offen.size() << " commands are not built yet:";
+  for (std::string_view name : offen) std::cout << " " << name;
+  std::cout << "\n";
+}
+
+}  // namespace
+}  // namespace tamrek
