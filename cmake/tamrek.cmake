@@ -22,7 +22,8 @@ if(TAMREK_MOLD)
   add_link_options(-fuse-ld=mold)
 endif()
 
-add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wall> $<$<COMPILE_LANGUAGE:CXX>:-Wextra>)
+# Fields left out of `{.url = …}` have their defaults; that is what the form is for.
+add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:-Wall;-Wextra;-Wno-missing-field-initializers>")
 
 # tamrek_library(NAME [DEPENDS targets…] [PKG pkg-config modules…])
 # Makes the library from all *.cpp of the folder. Headers are included as "folder/name.h".

@@ -30,13 +30,19 @@ struct Request {
   Headers headers;
   std::string body;
   Limits limits;
-  int max_redirects = 0;  // followed without credentials, cookies and body when the origin changes
+  // Redirects to follow; with 0 they are answers like any other. Another origin gets neither credentials nor
+  // cookies nor a body, and https never leads to http.
+  int max_redirects = 0;
+  // For POST and PATCH that change nothing: they may be sent again when a kept connection turns out to be
+  // dead, as GET, HEAD, OPTIONS, PUT and DELETE are. Others then fail, because the server may have acted.
+  bool repeatable = false;
   std::optional<std::pair<std::string, std::string>> basic_auth;  // user, password
 
   // When set, gets the pieces of a successful (2xx) body as they arrive instead of Response::body.
   // Answering false ends the exchange, which then succeeds with what came so far.
   std::function<bool(std::string_view piece)> on_data;
-  // Called once before the first piece.
+  // Called once when the answer's headers are there, before the first piece; not for redirects that are
+  // followed.
   std::function<void(int status, const Headers&)> on_headers;
 };
 

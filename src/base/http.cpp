@@ -1,0 +1,448 @@
+#include "base/http.h"
+
+#include <curl/curl.h>
+#include <openssl/ssl.h>
+
+#include <algorithm>
+#include <array>
+#include <exception>
+#include <mutex>
+
+#include "base/bytes.h"
+#include "base/unicode.h"
+
+namespace base::http {
+namespace {
+
+using std::chrono::milliseconds;
+using Instant = std::chrono::steady_clock::time_point;
+
+// As many connections stay open for later calls; what goes beyond is closed after use.
+constexpr size_t kKept = 64;
+
+// One exchange at a time runs on a line. It keeps its connections between exchanges.
+struct Line {
+  CURLM* multi = curl_multi_init();
+  CURL* easy = curl_easy_init();
+  std::string origin;  // where it was last
+
+  Line() {
+    if (!multi || !easy) throw std::bad_alloc();
+  }
+  Line(const Line&) = delete;
+  Line& operator=(const Line&) = delete;
+  ~Line() {
+    curl_easy_cleanup(easy);
+    curl_multi_cleanup(multi);
+  }
+};
+
+bool is_one_of(std::string_view text, std::initializer_list<std::string_view> names) {
+  return std::ranges::any_of(names, [&](auto name) { return equal_ignoring_ascii_case(text, name); });
+}
+
+bool is_redirect(int status) {
+  return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+}
+
+std::optional<std::string_view> find_header(const Headers& headers, std::string_view name) {
+  for (const auto& [each, value] : headers)
+    if (equal_ignoring_ascii_case(each, name)) return value;
+  return std::nullopt;
+}
+
+bool is_token(std::string_view text) {
+  return !text.empty() && std::ranges::all_of(text, [](char c) { return c > ' ' && c < 0x7f && c != ':'; });
+}
+
+// A line break in a value would start a header of its own.
+bool is_sendable(const Request& request) {
+  return is_token(request.method) && std::ranges::all_of(request.headers, [](const auto& header) {
+           return is_token(header.first) &&
+                  header.second.find_first_of(std::string_view("\r\n\0", 3)) == std::string::npos;
+         });
+}
+
+Error::Kind kind_of(CURLcode code) {
+  switch (code) {
+    case CURLE_URL_MALFORMAT:
+      return Error::Kind::url;
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_RESOLVE_PROXY:
+      return Error::Kind::resolve;
+    case CURLE_COULDNT_CONNECT:
+      return Error::Kind::connect;
+    case CURLE_SSL_CONNECT_ERROR:
+    case CURLE_PEER_FAILED_VERIFICATION:
+    case CURLE_SSL_CERTPROBLEM:
+    case CURLE_SSL_CIPHER:
+    case CURLE_SSL_CACERT_BADFILE:
+    case CURLE_SSL_ISSUER_ERROR:
+    case CURLE_SSL_INVALIDCERTSTATUS:
+      return Error::Kind::tls;
+    case CURLE_OPERATION_TIMEDOUT:
+      return Error::Kind::timeout;
+    case CURLE_FILESIZE_EXCEEDED:
+      return Error::Kind::too_large;
+    default:
+      return Error::Kind::network;
+  }
+}
+
+// Trusts the extra files besides the system's certificates.
+CURLcode add_ca_files(CURL*, void* ssl_context, void* files) {
+  X509_STORE* store = SSL_CTX_get_cert_store(static_cast<SSL_CTX*>(ssl_context));
+  for (const std::string& file : *static_cast<const std::vector<std::string>*>(files))
+    if (X509_STORE_load_file(store, file.c_str()) != 1) return CURLE_SSL_CACERT_BADFILE;
+  return CURLE_OK;
+}
+
+// One request and its answer, without following a redirect.
+class Exchange {
+public:
+  Exchange(const Options& options, Line& line, const Request& request, Instant begin)
+      : options_(options), line_(line), request_(request), begin_(begin), active_(begin) {}
+  Exchange(const Exchange&) = delete;
+  Exchange& operator=(const Exchange&) = delete;
+  ~Exchange() {
+    curl_multi_remove_handle(line_.multi, line_.easy);
+    curl_slist_free_all(headers_);
+  }
+
+  std::expected<Response, Error> run(CURLU* url, bool loopback, bool may_redirect,
+                                     const std::stop_token& stop) {
+    may_redirect_ = may_redirect;
+    prepare(url, loopback);
+    // The callback outlives nothing it uses: it is gone before the line serves anybody else.
+    const std::stop_callback wake(stop, [multi = line_.multi] { curl_multi_wakeup(multi); });
+    curl_multi_add_handle(line_.multi, line_.easy);
+    for (;;) {
+      if (stop.stop_requested()) return std::unexpected(Error{Error::Kind::cancelled, "cancelled"});
+      int running = 0;
+      const CURLMcode code = curl_multi_perform(line_.multi, &running);
+      if (thrown_) std::rethrow_exception(thrown_);
+      if (code != CURLM_OK) return std::unexpected(Error{Error::Kind::network, curl_multi_strerror(code)});
+      int left = 0;
+      while (const CURLMsg* message = curl_multi_info_read(line_.multi, &left))
+        if (message->msg == CURLMSG_DONE) return result(message->data.result);
+      const auto wait = time_left();
+      if (!wait) return std::unexpected(wait.error());
+      curl_multi_poll(line_.multi, nullptr, 0, static_cast<int>(wait->count()), nullptr);
+    }
+  }
+
+private:
+  template <class T>
+  void set(CURLoption option, T value) {
+    curl_easy_setopt(line_.easy, option, value);
+  }
+
+  void prepare(CURLU* url, bool loopback) {
+    curl_easy_reset(line_.easy);
+    set(CURLOPT_CURLU, url);
+    set(CURLOPT_PROTOCOLS_STR, "http,https");
+    // One exchange a connection: nothing to gain from HTTP/2.
+    set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L);  // a cancelled call does not wait for the name server
+    set(CURLOPT_ERRORBUFFER, error_text_.data());
+    set(CURLOPT_USERAGENT, options_.user_agent.c_str());
+    set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request_.limits.connect.count()));
+    set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    if (loopback) set(CURLOPT_PROXY, "");  // whatever the environment says
+    if (!options_.ca_files.empty()) {
+      set(CURLOPT_SSL_CTX_FUNCTION, add_ca_files);
+      set(CURLOPT_SSL_CTX_DATA, &options_.ca_files);
+    }
+    set(CURLOPT_WRITEFUNCTION, &Exchange::on_body);
+    set(CURLOPT_WRITEDATA, this);
+    set(CURLOPT_HEADERFUNCTION, &Exchange::on_header);
+    set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_PREREQFUNCTION, &Exchange::before_sending);
+    set(CURLOPT_PREREQDATA, this);
+    prepare_method();
+    prepare_headers();
+  }
+
+  void prepare_method() {
+    if (request_.method == "HEAD") {
+      set(CURLOPT_NOBODY, 1L);
+      return;
+    }
+    if (!request_.body.empty() || is_one_of(request_.method, {"POST", "PUT", "PATCH"})) {
+      set(CURLOPT_POST, 1L);
+      set(CURLOPT_POSTFIELDS, request_.body.data());
+      set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request_.body.size()));
+    }
+    set(CURLOPT_CUSTOMREQUEST, request_.method.c_str());
+  }
+
+  void prepare_headers() {
+    const auto add = [this](const std::string& line) {
+      headers_ = curl_slist_append(headers_, line.c_str());
+    };
+    for (const auto& [name, value] : request_.headers) add(value.empty() ? name + ";" : name + ": " + value);
+    // "Name:" keeps the library from adding its own.
+    add("Expect:");
+    if (!find_header(request_.headers, "Content-Type")) add("Content-Type:");
+    if (request_.basic_auth) {
+      const auto& [user, password] = *request_.basic_auth;
+      add("Authorization: Basic " + base64_encode(user + ":" + password));
+    }
+    set(CURLOPT_HTTPHEADER, headers_);
+    if (!find_header(request_.headers, "Accept-Encoding") && !find_header(request_.headers, "Range")) {
+      set(CURLOPT_ACCEPT_ENCODING, "");  // all that the library can undo
+      decoded_ = true;
+    }
+  }
+
+  // The library sends a request again when a kept connection dies before the answer. The server may have
+  // read the first one, though, and nothing may be sent or booked twice.
+  static int before_sending(void* self, char*, char*, int, int) {
+    auto& exchange = *static_cast<Exchange*>(self);
+    const bool repeatable = exchange.request_.repeatable ||
+                            is_one_of(exchange.request_.method, {"GET", "HEAD", "OPTIONS", "PUT", "DELETE"});
+    if (std::exchange(exchange.sent_, true) && !repeatable) {
+      exchange.dead_connection_ = true;
+      return CURL_PREREQFUNC_ABORT;
+    }
+    return CURL_PREREQFUNC_OK;
+  }
+
+  static size_t on_header(char* data, size_t, size_t size, void* self) {
+    return static_cast<Exchange*>(self)->guarded(size, [&](Exchange& exchange) {
+      exchange.take_header(std::string_view(data, size));
+      return true;
+    });
+  }
+
+  static size_t on_body(char* data, size_t, size_t size, void* self) {
+    return static_cast<Exchange*>(self)->guarded(
+        size, [&](Exchange& exchange) { return exchange.take_body(std::string_view(data, size)); });
+  }
+
+  // Exceptions must not pass through the C library.
+  template <class F>
+  size_t guarded(size_t size, F function) {
+    bool go_on = false;
+    try {
+      go_on = function(*this);
+    } catch (...) {
+      thrown_ = std::current_exception();
+    }
+    active_ = std::chrono::steady_clock::now();
+    return go_on ? size : CURL_WRITEFUNC_ERROR;
+  }
+
+  void take_header(std::string_view line) {
+    if (line.starts_with("HTTP/")) {  // also after an interim answer
+      response_.headers.clear();
+      headers_done_ = false;
+      return;
+    }
+    if (headers_done_) return;  // trailers of the body
+    line = trim(line);
+    if (line.empty()) {
+      long status = 0;
+      curl_easy_getinfo(line_.easy, CURLINFO_RESPONSE_CODE, &status);
+      response_.status = static_cast<int>(status);
+      if (status < 200) return;
+      headers_done_ = true;
+      finish_headers();
+      return;
+    }
+    const size_t colon = line.find(':');
+    if (colon != line.npos)
+      response_.headers.emplace_back(trim(line.substr(0, colon)), trim(line.substr(colon + 1)));
+  }
+
+  void finish_headers() {
+    // The body arrives decoded, so these would describe something else.
+    if (decoded_ && find_header(response_.headers, "Content-Encoding"))
+      std::erase_if(response_.headers, [](const auto& header) {
+        return is_one_of(header.first, {"Content-Encoding", "Content-Length"});
+      });
+    const bool followed = may_redirect_ && is_redirect(response_.status) && response_.header("Location");
+    if (request_.on_headers && !followed) request_.on_headers(response_.status, response_.headers);
+  }
+
+  bool take_body(std::string_view piece) {
+    received_ += piece.size();
+    if (received_ > request_.limits.max_body) {
+      too_large_ = true;
+      return false;
+    }
+    if (!request_.on_data || !response_.ok()) {
+      response_.body += piece;
+      return true;
+    }
+    enough_ = !request_.on_data(piece);
+    return !enough_;
+  }
+
+  std::expected<Response, Error> result(CURLcode code) {
+    if (code == CURLE_OK || enough_) return std::move(response_);
+    if (too_large_)
+      return std::unexpected(Error{Error::Kind::too_large, "the answer is larger than allowed"});
+    if (dead_connection_)
+      return std::unexpected(
+          Error{Error::Kind::network, "the server closed the connection without an answer"});
+    Error error{kind_of(code), error_text_[0] ? error_text_.data() : curl_easy_strerror(code)};
+    if (error.kind == Error::Kind::timeout) error.elapsed = request_.limits.connect;
+    return std::unexpected(std::move(error));
+  }
+
+  // Until the next limit is reached.
+  std::expected<milliseconds, Error> time_left() {
+    curl_off_t uploaded = 0;
+    curl_easy_getinfo(line_.easy, CURLINFO_SIZE_UPLOAD_T, &uploaded);
+    const Instant now = std::chrono::steady_clock::now();
+    if (std::exchange(uploaded_, uploaded) != uploaded) active_ = now;
+
+    auto left = milliseconds(60'000);
+    for (const auto& [limit, since] :
+         {std::pair{request_.limits.total, begin_}, std::pair{request_.limits.idle, active_}}) {
+      if (limit.count() == 0) continue;
+      if (now - since >= limit)
+        return std::unexpected(Error{Error::Kind::timeout, "no answer in time", limit});
+      left = std::min(left, std::chrono::ceil<milliseconds>(since + limit - now));
+    }
+    return left;
+  }
+
+  const Options& options_;
+  Line& line_;
+  const Request& request_;
+  Instant begin_, active_;
+  curl_slist* headers_ = nullptr;
+  Response response_;
+  uint64_t received_ = 0;
+  curl_off_t uploaded_ = 0;
+  std::exception_ptr thrown_;
+  bool may_redirect_ = false, decoded_ = false, headers_done_ = false, sent_ = false;
+  bool too_large_ = false, enough_ = false, dead_connection_ = false;
+  std::array<char, CURL_ERROR_SIZE> error_text_{};
+};
+
+using UrlHandle = std::unique_ptr<CURLU, decltype(&curl_url_cleanup)>;
+
+std::string text_of(CURLU* url) {
+  char* text = nullptr;
+  if (curl_url_get(url, CURLUPART_URL, &text, 0) != CURLUE_OK) return {};
+  const std::unique_ptr<char, decltype(&curl_free)> owner(text, curl_free);
+  return text;
+}
+
+// What the next request of a redirect may carry.
+void adapt_to_redirect(Request& request, int status, bool same_origin) {
+  const bool becomes_get =
+      (status == 303 && request.method != "HEAD") || (status <= 302 && request.method == "POST");
+  if (becomes_get) request.method = "GET";
+  if (becomes_get || !same_origin) {
+    request.body.clear();
+    std::erase_if(request.headers, [](const auto& header) {
+      return is_one_of(header.first, {"Content-Type", "Content-Length", "Content-Encoding"});
+    });
+  }
+  if (same_origin) return;
+  request.basic_auth.reset();
+  // Keys travel in headers of many names, so only known harmless ones go to strangers.
+  std::erase_if(request.headers, [](const auto& header) {
+    return !is_one_of(header.first, {"Accept", "Accept-Encoding", "Accept-Language", "Range", "User-Agent"});
+  });
+}
+
+}  // namespace
+
+std::optional<std::string_view> Response::header(std::string_view name) const {
+  return find_header(headers, name);
+}
+
+struct Client::State {
+  Options options;
+  std::mutex mutex;
+  std::vector<std::unique_ptr<Line>> idle;  // the one used last is at the end
+
+  // A line that was at this origin before has a connection ready.
+  std::unique_ptr<Line> take(const std::string& origin) {
+    const std::lock_guard lock(mutex);
+    const auto known = std::ranges::find(idle.rbegin(), idle.rend(), origin, &Line::origin);
+    if (known == idle.rend()) return nullptr;
+    auto line = std::move(*known);
+    idle.erase(std::next(known).base());
+    return line;
+  }
+
+  void give_back(std::unique_ptr<Line> line) {
+    std::unique_ptr<Line> oldest;  // closes its connections after the lock is free
+    const std::lock_guard lock(mutex);
+    idle.push_back(std::move(line));
+    if (idle.size() > kKept) {
+      oldest = std::move(idle.front());
+      idle.erase(idle.begin());
+    }
+  }
+
+  std::expected<Response, Error> exchange(CURLU* url, const Request& request, const Url& target,
+                                          bool may_redirect, Instant begin, const std::stop_token& stop) {
+    const std::string origin = target.origin();
+    const bool loopback = is_one_of(target.host, {"localhost", "127.0.0.1", "[::1]"});
+    auto line = take(origin);
+    if (!line) line = std::make_unique<Line>();
+    line->origin = origin;
+    auto response = Exchange(options, *line, request, begin).run(url, loopback, may_redirect, stop);
+    give_back(std::move(line));
+    return response;
+  }
+};
+
+Client::Client(Options options) : state_(std::make_unique<State>()) {
+  static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+  if (ready != CURLE_OK) throw std::runtime_error("the HTTP library cannot be started");
+  state_->options = std::move(options);
+}
+Client::~Client() = default;
+
+std::expected<Response, Error> Client::send(const Request& first, std::stop_token stop) const {
+  const auto fail = [](Error::Kind kind, const char* text) { return std::unexpected(Error{kind, text}); };
+  const Instant begin = std::chrono::steady_clock::now();
+  if (!is_sendable(first)) return fail(Error::Kind::url, "the method or a header holds forbidden characters");
+
+  const UrlHandle address(curl_url(), curl_url_cleanup);
+  if (!address || first.url.contains('\0') ||
+      curl_url_set(address.get(), CURLUPART_URL, first.url.c_str(), CURLU_URLENCODE) != CURLUE_OK)
+    return fail(Error::Kind::url, "no valid address");
+
+  std::optional<Request> redirected;  // a copy only when one is needed
+  for (int redirects = 0;; ++redirects) {
+    const Request& request = redirected ? *redirected : first;
+    const auto here = parse_url(text_of(address.get()));
+    if (!here || (here->scheme != "http" && here->scheme != "https"))
+      return fail(Error::Kind::url, "only http and https addresses can be fetched");
+
+    auto response = state_->exchange(address.get(), request, *here, first.max_redirects > 0, begin, stop);
+    if (!response) return response;
+    response->url = text_of(address.get());
+    const auto location = response->header("Location");
+    if (first.max_redirects == 0 || !is_redirect(response->status) || !location) return response;
+
+    if (redirects == first.max_redirects) return fail(Error::Kind::redirects, "too many redirects");
+    if (curl_url_set(address.get(), CURLUPART_URL, std::string(*location).c_str(), CURLU_URLENCODE) !=
+        CURLUE_OK)
+      return fail(Error::Kind::redirects, "redirected to an invalid address");
+    const auto next = parse_url(text_of(address.get()));
+    if (!next || (next->scheme != "https" && (next->scheme != "http" || here->scheme == "https")))
+      return fail(Error::Kind::redirects, "redirected to an unprotected address");
+    const bool same_origin = next->origin() == here->origin();
+    if (!same_origin) {
+      curl_url_set(address.get(), CURLUPART_USER, nullptr, 0);
+      curl_url_set(address.get(), CURLUPART_PASSWORD, nullptr, 0);
+    }
+    if (!redirected) redirected = first;
+    adapt_to_redirect(*redirected, response->status, same_origin);
+    if (!same_origin && redirected->method != "GET" && redirected->method != "HEAD")
+      return fail(Error::Kind::redirects, "redirected to another server, which may not get this request");
+  }
+}
+
+}  // namespace base::http

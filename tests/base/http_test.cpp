@@ -1,0 +1,298 @@
+#include "base/http.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
+
+#include "base/pool.h"
+#include "base/raw_server.h"
+
+namespace {
+
+using namespace base::http;
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using Kind = Error::Kind;
+using Clock = std::chrono::steady_clock;
+
+Request get(std::string url) {
+  return {.url = std::move(url)};
+}
+
+TEST(Http, SendsRequestsAsGivenAndKeepsTheConnection) {
+  RawServer server([](const std::string& request, const RawServer::Connection& connection) {
+    connection.send("HTTP/1.1 100 Continue\r\nX-Interim: 1\r\n\r\n");
+    connection.answer("201 Created", "X-Eins: a\r\nx-zwei:  b \r\n", request);
+    return true;
+  });
+  const Client client;
+  auto posted = client.send({.method = "POST",
+                             .url = server.url("/a b?q=ä"),
+                             .headers = {{"Content-Type", "text/xml"}, {"X-Leer", ""}},
+                             .body = std::string("x\0y", 3),
+                             .basic_auth = {{"Aladdin", "open sesame"}}});
+  ASSERT_TRUE(posted) << posted.error().text;
+  EXPECT_EQ(posted->status, 201);
+  EXPECT_EQ(posted->header("X-ZWEI"), "b");
+  EXPECT_FALSE(posted->header("X-Interim"));
+  EXPECT_THAT(posted->body, AllOf(StartsWith("POST /a%20b?q=%c3%a4 HTTP/1.1\r\n"), HasSubstr("X-Leer:\r\n"),
+                                  HasSubstr("Authorization: Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==\r\n"),
+                                  HasSubstr("User-Agent: QXV Vemra/0.3.40\r\n"), Not(HasSubstr("Expect")),
+                                  testing::EndsWith(std::string("\r\n\r\nx\0y", 7))));
+
+  auto empty = client.send({.method = "POST", .url = server.url()});
+  EXPECT_THAT(empty->body, AllOf(HasSubstr("Content-Length: 0\r\n"), Not(HasSubstr("Content-Type"))));
+  EXPECT_THAT(client.send({.method = "DELETE", .url = server.url()})->body, StartsWith("DELETE / "));
+  EXPECT_EQ(server.connections(), 1);
+}
+
+TEST(Http, RefusesAddressesAndHeadersThatAreNoneOfOurs) {
+  const Client client;
+  for (const char* url :
+       {"", "file:///etc/passwd", "ftp://127.0.0.1/", "127.0.0.1", "http://", "http://a b/"})
+    EXPECT_EQ(client.send(get(url)).error().kind, Kind::url) << url;
+  Request split = get("http://127.0.0.1:1/");
+  split.headers = {{"X", "a\r\nY: b"}};
+  EXPECT_EQ(client.send(split).error().kind, Kind::url);
+}
+
+TEST(Http, TellsFailuresApartWithoutTellingSecrets) {
+  uint16_t closed_port = 0;
+  {
+    RawServer gone([](auto&, auto&) { return false; });
+    closed_port = gone.port();
+  }
+  RawServer server([](const std::string& request, const RawServer::Connection& connection) {
+    if (request.starts_with("GET /cut"))
+      connection.send("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf");
+    if (request.starts_with("GET /chunk"))
+      connection.send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n4\r\nhalf\r\n");
+    if (request.starts_with("GET /large")) connection.answer("200 OK", "", std::string(5000, 'x'));
+    if (request.starts_with("GET /endless"))
+      connection.send("HTTP/1.1 200 OK\r\n\r\n" + std::string(5000, 'x'));
+    if (request.starts_with("GET /noise")) connection.send("\x16\x03\x01 nonsense\r\n\r\n");
+    return false;
+  });
+  const std::string there = "http://geheim:geheim@127.0.0.1:" + std::to_string(server.port());
+  const std::pair<std::string, Kind> cases[] = {
+      {there + "/cut?geheim", Kind::network},
+      {there + "/chunk?geheim", Kind::network},
+      {there + "/large?geheim", Kind::too_large},
+      {there + "/endless?geheim", Kind::too_large},
+      {there + "/noise?geheim", Kind::network},
+      {there + "/nothing?geheim", Kind::network},
+      {"https://geheim:geheim@127.0.0.1:" + std::to_string(server.port()) + "/?geheim", Kind::tls},
+      {"http://geheim@127.0.0.1:" + std::to_string(closed_port) + "/?geheim", Kind::connect},
+      {"http://geheim@nirgends.invalid/?geheim", Kind::resolve},
+  };
+  const Client client;
+  for (const auto& [url, kind] : cases) {
+    Request request = get(url);
+    request.limits.max_body = 4999;
+    const auto response = client.send(request);
+    ASSERT_FALSE(response) << url;
+    EXPECT_EQ(response.error().kind, kind) << url << ": " << response.error().text;
+    EXPECT_THAT(response.error().text, AllOf(Not(testing::IsEmpty()), Not(HasSubstr("geheim"))));
+  }
+}
+
+TEST(Http, LimitsCountWhatTheyAreFor) {
+  RawServer server([](const std::string& request, const RawServer::Connection& connection) {
+    if (request.starts_with("GET /silent")) return !connection.wait_closed();
+    connection.send("HTTP/1.1 200 OK\r\nContent-Length: 12\r\n\r\n");
+    for (int i = 0; i < 12; ++i) {
+      std::this_thread::sleep_for(30ms);
+      connection.send("x");
+    }
+    return true;
+  });
+  const Client client;
+  Request slow = get(server.url("/slow"));
+  slow.limits.idle = 250ms;  // shorter than the whole answer, longer than each pause
+  EXPECT_EQ(client.send(slow)->body.size(), 12u);
+
+  slow.limits.total = 100ms;
+  auto late = client.send(slow);
+  ASSERT_FALSE(late);
+  EXPECT_EQ(late.error().kind, Kind::timeout);
+  EXPECT_EQ(late.error().elapsed, 100ms);
+
+  Request silent = get(server.url("/silent"));
+  silent.limits.idle = 50ms;
+  EXPECT_EQ(client.send(silent).error().elapsed, 50ms);
+}
+
+TEST(Http, AnotherThreadEndsACallAtOnce) {
+  std::atomic<bool> arrived = false;
+  RawServer server([&](const std::string&, const RawServer::Connection& connection) {
+    arrived = true;
+    return !connection.wait_closed();
+  });
+  const Client client;
+  std::stop_source stop;
+  Clock::time_point asked;
+  std::jthread other([&] {
+    while (!arrived) std::this_thread::yield();
+    asked = Clock::now();
+    stop.request_stop();
+  });
+  const auto response = client.send(get(server.url()), stop.get_token());
+  const auto ended = Clock::now();
+  other.join();
+  ASSERT_FALSE(response);
+  EXPECT_EQ(response.error().kind, Kind::cancelled);
+  EXPECT_LT(ended - asked, 500ms);  // generous for a busy machine; the rule is a few milliseconds
+  EXPECT_EQ(client.send(get(server.url()), stop.get_token()).error().kind, Kind::cancelled);
+}
+
+TEST(Http, RedirectsGiveStrangersNothing) {
+  std::string seen;
+  RawServer stranger([&](const std::string& request, const RawServer::Connection& connection) {
+    seen = request;
+    connection.answer("200 OK", "", "fremd");
+    return true;
+  });
+  RawServer server([&](const std::string& request, const RawServer::Connection& connection) {
+    if (request.contains(" /away"))
+      connection.answer("302 Found", "Location: " + stranger.url("/x") + "\r\n", "");
+    else if (request.contains(" /keep"))
+      connection.answer("307 Moved", "Location: " + stranger.url("/x") + "\r\n", "");
+    else if (request.contains(" /loop"))
+      connection.answer("301 Moved", "Location: loop\r\n", "");
+    else if (request.contains(" /near"))
+      connection.answer("307 Moved", "Location: ../here?z#f\r\n", "weg");
+    else if (request.contains(" /file"))
+      connection.answer("302 Found", "Location: file:///etc/passwd\r\n", "");
+    else
+      connection.answer("200 OK", "", request);
+    return true;
+  });
+  const Client client;
+  const auto send = [&](std::string path) {
+    return client.send({.method = "POST",
+                        .url = server.url(path),
+                        .headers = {{"Authorization", "geheim"},
+                                    {"Cookie", "geheim"},
+                                    {"X-Api-Key", "geheim"},
+                                    {"Accept", "a/b"}},
+                        .body = "geheim",
+                        .max_redirects = 5});
+  };
+  EXPECT_EQ(send("/away")->body, "fremd");
+  EXPECT_THAT(seen, AllOf(StartsWith("GET /x "), HasSubstr("Accept: a/b"), Not(HasSubstr("geheim"))));
+  seen.clear();
+  EXPECT_EQ(send("/keep").error().kind, Kind::redirects);
+  EXPECT_EQ(seen, "");
+
+  auto near = send("/near/far");
+  EXPECT_THAT(near->body, AllOf(StartsWith("POST /here?z "), HasSubstr("Cookie: geheim"),
+                                testing::EndsWith("\r\n\r\ngeheim")));
+  EXPECT_EQ(near->url, server.url("/here?z#f"));
+  EXPECT_EQ(send("/loop").error().kind, Kind::redirects);
+  EXPECT_EQ(send("/file").error().kind, Kind::redirects);
+  EXPECT_EQ(client.send(get(server.url("/away")))->status, 302);  // none asked for
+}
+
+TEST(Http, ADeadConnectionNeverSendsTwice) {
+  std::atomic<int> requests = 0;
+  RawServer server([&](const std::string&, const RawServer::Connection& connection) {
+    if (++requests % 2 == 0) return false;  // read, perhaps acted on, not answered
+    connection.answer("200 OK", "", "");
+    return true;
+  });
+  const Client client;
+  const auto send = [&](std::string method, bool repeatable) {
+    requests = 0;
+    EXPECT_TRUE(client.send({.method = method, .url = server.url(), .repeatable = repeatable}));
+    return client.send({.method = method, .url = server.url(), .repeatable = repeatable}).has_value();
+  };
+  EXPECT_FALSE(send("POST", false));
+  EXPECT_EQ(requests, 2);
+  EXPECT_TRUE(send("POST", true));
+  EXPECT_EQ(requests, 3);
+  EXPECT_TRUE(send("GET", false));
+  EXPECT_EQ(requests, 3);
+}
+
+TEST(Http, StreamsGoodAnswersAndKeepsBadOnes) {
+  RawServer server([](const std::string& request, const RawServer::Connection& connection) {
+    if (request.contains("/bad")) {
+      connection.answer("429 Too Many", "", "warum");
+      return true;
+    }
+    connection.send("HTTP/1.1 200 OK\r\n\r\nerste");
+    return !connection.wait_closed();  // endless: only the client can end it
+  });
+  const Client client;
+  std::string log;
+  Request request = get(server.url());
+  request.on_headers = [&](int status, const Headers&) { log += std::to_string(status) + " "; };
+  request.on_data = [&](std::string_view piece) {
+    log += piece;
+    return false;
+  };
+  EXPECT_TRUE(client.send(request));
+  EXPECT_EQ(log, "200 erste");
+  request.url = server.url("/bad");
+  EXPECT_EQ(client.send(request)->body, "warum");
+  EXPECT_EQ(log, "200 erste429 ");
+  request.on_headers = [](int, const Headers&) { throw std::runtime_error("defect"); };
+  EXPECT_THROW((void)client.send(request), std::runtime_error);
+}
+
+TEST(Http, UnpacksCompressedAnswers) {
+  RawServer server([](const std::string& request, const RawServer::Connection& connection) {
+    static constexpr char packed[] =
+        "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\xff\x4b\x4c\x4a\x06\x00\xc2\x41\x24\x35\x03\x00\x00\x00";
+    const bool asked = request.contains("Accept-Encoding: ") && request.contains("gzip");
+    connection.answer("200 OK", asked ? "Content-Encoding: gzip\r\n" : "", std::string_view(packed, 23));
+    return true;
+  });
+  const auto response = Client().send(get(server.url()));
+  ASSERT_TRUE(response) << response.error().text;
+  EXPECT_EQ(response->body, "abc");
+  EXPECT_FALSE(response->header("Content-Length"));
+}
+
+TEST(Http, AThousandCallsAtOnce) {
+  constexpr int kCalls = 1000;
+  std::atomic<int> waiting = 0;
+  RawServer server([&](const std::string& request, const RawServer::Connection& connection) {
+    // Answers only when all have arrived: nobody may wait for another one's answer.
+    for (++waiting; waiting < kCalls;) std::this_thread::sleep_for(1ms);
+    connection.answer("200 OK", "", request.substr(0, request.find(" HTTP")));
+    return true;
+  });
+  const Client client;
+  std::vector<std::future<std::string>> answers;
+  base::Pool pool(kCalls);
+  for (int i = 0; i < kCalls; ++i)
+    answers.push_back(pool.run([&, i] {
+      auto response = client.send(get(server.url("/" + std::to_string(i))));
+      return response ? response->body : response.error().text;
+    }));
+  for (int i = 0; i < kCalls; ++i) ASSERT_EQ(answers[i].get(), "GET /" + std::to_string(i));
+}
+
+TEST(Url, TakesAddressesApart) {
+  const auto url = parse_url("HTTPS://Us%40er:p%3Aw@Mail.Example.ORG/EWS/a%20b?x=1&y#frag");
+  ASSERT_TRUE(url);
+  EXPECT_EQ(url->scheme, "https");
+  EXPECT_EQ(url->user, "Us@er");
+  EXPECT_EQ(url->password, "p:w");
+  EXPECT_EQ(url->host, "mail.example.org");
+  EXPECT_EQ(url->port, 443);
+  EXPECT_EQ(url->path, "/EWS/a%20b");
+  EXPECT_EQ(url->query, "x=1&y");
+  EXPECT_EQ(url->fragment, "frag");
+  EXPECT_EQ(url->origin(), "https://mail.example.org");
+  EXPECT_EQ(parse_url("http://[::1]:443")->origin(), "http://[::1]:443");
+  for (const char* bad : {"", "mail.example.org", "/path", "http://a:99999/", "http://a b/"})
+    EXPECT_FALSE(parse_url(bad)) << bad;
+}
+
+}  // namespace
