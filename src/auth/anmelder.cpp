@@ -1,0 +1,124 @@
+#include "auth/anmelder.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "auth/adressen.h"
+#include "base/bytes.h"
+#include "base/http.h"
+#include "base/json.h"
+#include "base/try.h"
+#include "base/unicode.h"
+
+namespace tamrek_auth {
+namespace {
+
+using base::Json;
+
+// The token comes straight from the platform over TLS, so its signature tells nothing new.
+std::optional<std::string> konto_aus_id_token(std::string_view token) {
+  const auto teile = base::split(token, '.');
+  if (teile.size() < 2) return std::nullopt;
+  const auto nutzlast = base::base64_decode(teile[1], base::Base64::url);
+  const auto json = nutzlast ? Json::parse(*nutzlast) : std::unexpected(std::string());
+  if (!json) return std::nullopt;
+  for (const char* name : {"preferred_username", "upn", "email"})
+    if (const std::string* konto = (*json)[name].text(); konto && !base::blank(*konto))
+      return std::string(base::trim(*konto));
+  return std::nullopt;
+}
+
+int64_t dauer_s(const Json& wert) {
+  double sekunden = wert.real().value_or(3600);
+  if (const std::string* text = wert.text()) {
+    int64_t zahl = 0;
+    const auto [ende, fehler] = std::from_chars(text->data(), text->data() + text->size(), zahl);
+    if (fehler == std::errc() && ende == text->data() + text->size()) sekunden = static_cast<double>(zahl);
+  }
+  return static_cast<int64_t>(std::clamp(sekunden, 0.0, 1e9));
+}
+
+AuthError ablehnung(int status, std::string_view body) {
+  const auto json = Json::parse(body);
+  if (!json || !json->is_object()) return AuthError::abgelehnt(std::to_string(status), kurz(body, 200));
+  const std::string* text = (*json)["error_description"].text();
+  return AuthError::abgelehnt((*json)["error"].text_or("unbekannt"),
+                              text ? erste_zeile(*text) : kurz(body, 200));
+}
+
+}  // namespace
+
+AuthResult<Anmeldung> anmeldung_aus_json(std::string_view body, int64_t now_ms, const Anmeldung* previous) {
+  const auto json = Json::parse(body);
+  // The reader quotes what it read last, which may be a token.
+  if (!json)
+    return std::unexpected(AuthError::unlesbar(json.error().substr(0, json.error().find("; last read"))));
+  if (!json->is_object()) return std::unexpected(AuthError::unlesbar("Die Antwort ist kein Objekt."));
+  Anmeldung anmeldung;
+  anmeldung.zugriff = (*json)["access_token"].text_or();
+  if (anmeldung.zugriff.empty()) return std::unexpected(AuthError::unlesbar("Es fehlt das Zugriffszeichen."));
+
+  auto konto = konto_aus_id_token((*json)["id_token"].text_or());
+  if (!konto && previous) konto = previous->konto;
+  if (!konto || konto->empty())
+    return std::unexpected(AuthError::unlesbar("Im Anmeldezeichen steht kein Kontoname."));
+  anmeldung.konto = std::move(*konto);
+
+  // Without one the sign-in would fail an hour after it was reported as successful.
+  if (const std::string* neue = (*json)["refresh_token"].text(); neue && !neue->empty())
+    anmeldung.erneuerung = *neue;
+  else if (previous)
+    anmeldung.erneuerung = previous->erneuerung;
+  if (!anmeldung.erneuerung)
+    return std::unexpected(AuthError::unlesbar("Der Anmeldedienst hat keine dauerhafte Anmeldung erteilt."));
+
+  anmeldung.ablauf_ms = now_ms + dauer_s((*json)["expires_in"]) * 1000;
+  anmeldung.oauth = true;
+  return anmeldung;
+}
+
+Anmelder::Anmelder(Registrierung registrierung) : Anmelder(std::move(registrierung), {}) {}
+Anmelder::Anmelder(Registrierung registrierung, const base::http::Options& options)
+    : registrierung_(std::move(registrierung)), client_(std::make_unique<base::http::Client>(options)) {}
+Anmelder::Anmelder(Anmelder&&) noexcept = default;
+Anmelder::~Anmelder() = default;
+
+AuthResult<Anmeldung> Anmelder::code_einloesen(const std::string& code, const std::string& redirect_uri,
+                                               const std::string& verifier, int64_t now_ms) const {
+  return anfragen({{"client_id", registrierung_.client_id},
+                   {"grant_type", "authorization_code"},
+                   {"code", code},
+                   {"redirect_uri", redirect_uri},
+                   {"code_verifier", verifier},
+                   {"scope", bereiche_text(registrierung_)}},
+                  now_ms, nullptr);
+}
+
+AuthResult<Anmeldung> Anmelder::erneuern(const Anmeldung& previous, int64_t now_ms) const {
+  return anfragen({{"client_id", registrierung_.client_id},
+                   {"grant_type", "refresh_token"},
+                   {"refresh_token", previous.erneuerung.value_or("")},
+                   {"scope", bereiche_text(registrierung_)}},
+                  now_ms, &previous);
+}
+
+AuthResult<Anmeldung> Anmelder::anfragen(const Form& form, int64_t now_ms, const Anmeldung* previous) const {
+  base::http::Request anfrage;
+  anfrage.method = "POST";
+  anfrage.url =
+      registrierung_.plattform + "/" + base::url_encode(registrierung_.mandant) + "/oauth2/v2.0/token";
+  anfrage.headers = {{"Content-Type", "application/x-www-form-urlencoded"}, {"Accept", "application/json"}};
+  anfrage.body = formular(form);
+  anfrage.limits.total = std::chrono::seconds(30);
+  anfrage.limits.max_body = 1 << 20;
+  auto antwort = client_->send(anfrage);
+  if (!antwort) {
+    const bool zeit = antwort.error().kind == base::http::Error::Kind::timeout;
+    return std::unexpected(AuthError::netz(zeit ? zeitlimit_text : std::move(antwort.error().text)));
+  }
+  const std::string body = base::valid_utf8(std::move(antwort->body));
+  if (!antwort->ok()) return std::unexpected(ablehnung(antwort->status, body));
+  return anmeldung_aus_json(body, now_ms, previous);
+}
+
+}  // namespace tamrek_auth

@@ -1,0 +1,106 @@
+#include "auth/schluesselbund.h"
+
+#include <libsecret/secret.h>
+
+namespace tamrek_auth::schluesselbund {
+namespace {
+
+// Entries are found by their attributes alone, also those that other tools wrote under another schema.
+const SecretSchema schema = {
+    "de.tamrek.Schluessel",
+    SECRET_SCHEMA_DONT_MATCH_NAME,
+    {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}},
+    0,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr};
+
+using Attribute = std::unique_ptr<GHashTable, decltype(&g_hash_table_unref)>;
+Attribute attribute(const std::string& service, const std::string& account) {
+  return {secret_attributes_build(&schema, "service", service.c_str(), "account", account.c_str(), nullptr),
+          &g_hash_table_unref};
+}
+
+std::unexpected<std::string> gescheitert(GError* fehler) {
+  std::string text = fehler && fehler->message ? fehler->message : "unbekannter Fehler";
+  g_clear_error(&fehler);
+  return std::unexpected(std::move(text));
+}
+
+struct Fund {
+  bool vorhanden = false, gesperrt = false;
+  std::optional<std::string> text;
+};
+
+// libsecret's own lookup answers "no such entry" when the user leaves the keychain locked; that would make us
+// forget a sign-in that is still there.
+std::expected<Fund, std::string> suchen(const std::string& service, const std::string& account, int flags) {
+  GError* fehler = nullptr;
+  GList* liste = secret_password_searchv_sync(&schema, attribute(service, account).get(),
+                                              static_cast<SecretSearchFlags>(flags), nullptr, &fehler);
+  if (fehler) return gescheitert(fehler);
+  Fund fund;
+  if (liste) {
+    fund.vorhanden = true;
+    fund.gesperrt = SECRET_IS_ITEM(liste->data) && secret_item_get_locked(SECRET_ITEM(liste->data));
+    if (!fund.gesperrt && (flags & SECRET_SEARCH_LOAD_SECRETS)) {
+      if (SecretValue* wert =
+              secret_retrievable_retrieve_secret_sync(SECRET_RETRIEVABLE(liste->data), nullptr, &fehler)) {
+        gsize laenge = 0;
+        const gchar* bytes = secret_value_get(wert, &laenge);
+        fund.text = std::string(bytes, laenge);
+        secret_value_unref(wert);
+      }
+    }
+  }
+  g_list_free_full(liste, g_object_unref);
+  if (fehler) return gescheitert(fehler);
+  return fund;
+}
+
+constexpr const char* gesperrt_text = "Der Schlüsselbund ist gesperrt.";
+
+}  // namespace
+
+std::expected<Eintrag, std::string> eintrag(std::string service, std::string account) {
+  GError* fehler = nullptr;
+  SecretService* dienst = secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, &fehler);
+  if (!dienst) return gescheitert(fehler);
+  g_object_unref(dienst);
+  return Eintrag(std::move(service), std::move(account));
+}
+
+std::expected<void, std::string> Eintrag::setzen(const std::string& text) const {
+  if (text.contains('\0')) return std::unexpected("Der Text enthält ein Nullzeichen.");
+  GError* fehler = nullptr;
+  const std::string name = service_ + ": " + account_;
+  if (!secret_password_storev_sync(&schema, attribute(service_, account_).get(), SECRET_COLLECTION_DEFAULT,
+                                   name.c_str(), text.c_str(), nullptr, &fehler))
+    return fehler ? gescheitert(fehler) : std::unexpected<std::string>(gesperrt_text);
+  return {};
+}
+
+std::expected<std::optional<std::string>, std::string> Eintrag::lesen() const {
+  auto fund = suchen(service_, account_, SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
+  if (!fund) return std::unexpected(std::move(fund).error());
+  if (fund->gesperrt) return std::unexpected(gesperrt_text);
+  return std::move(fund->text);
+}
+
+std::expected<bool, std::string> Eintrag::loeschen() const {
+  GError* fehler = nullptr;
+  const bool geloescht =
+      secret_password_clearv_sync(&schema, attribute(service_, account_).get(), nullptr, &fehler);
+  if (fehler) return gescheitert(fehler);
+  if (geloescht) return true;
+  auto fund = suchen(service_, account_, SECRET_SEARCH_NONE);
+  if (!fund) return std::unexpected(std::move(fund).error());
+  if (fund->vorhanden) return std::unexpected(gesperrt_text);
+  return false;
+}
+
+}  // namespace tamrek_auth::schluesselbund

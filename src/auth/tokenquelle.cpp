@@ -1,0 +1,39 @@
+#include "auth/tokenquelle.h"
+
+#include <cstdio>
+
+#include "auth/adressen.h"
+
+namespace tamrek_auth {
+
+std::expected<std::string, std::string> Tokenquelle::token() {
+  constexpr int64_t reserve_ms = 60'000;
+  std::lock_guard sperre(mutex_);
+  if (dienst_->uhr() + reserve_ms < ablauf_ms_) return zugriff_;
+
+  const auto unangemeldet = [&] {
+    return std::unexpected("Für " + konto_ + " liegt keine Anmeldung vor. Bitte das Postfach neu verbinden.");
+  };
+  std::lock_guard erneuerung(dienst_->erneuerung);
+  const auto alt = dienst_->speicher.lesen(konto_);
+  if (!alt) return std::unexpected(alt.error().text());
+  if (!*alt || !(*alt)->oauth || (*alt)->erneuerung.value_or("").empty()) return unangemeldet();
+
+  auto neu = dienst_->anmelder.erneuern(**alt, dienst_->uhr());
+  if (!neu) {
+    const AuthError& fehler = neu.error();
+    const bool zeit = fehler.kind() == AuthErrorKind::Netz && fehler.cause() == zeitlimit_text;
+    return std::unexpected(zeit ? fehler.cause() : fehler.text());
+  }
+  neu->konto = konto_;  // the claims may name a user who was renamed meanwhile
+  const auto getauscht = dienst_->speicher.austauschen(*neu, *(*alt)->erneuerung);
+  if (!getauscht)  // the old refresh token stays valid
+    std::fprintf(stderr, "Erneuerte Anmeldung nicht abgelegt. %s\n", getauscht.error().text().c_str());
+  else if (!*getauscht)
+    return unangemeldet();
+  zugriff_ = std::move(neu->zugriff);
+  ablauf_ms_ = neu->ablauf_ms;
+  return zugriff_;
+}
+
+}  // namespace tamrek_auth

@@ -1,0 +1,111 @@
+#include "auth/speicher.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "auth/schluesselbund.h"
+
+namespace tamrek_auth {
+namespace {
+
+constexpr const char* dienst = "QXV Vemra Probe";
+
+std::optional<std::string> roh(const std::string& konto) {
+  auto eintrag = schluesselbund::eintrag(dienst, konto);
+  EXPECT_TRUE(eintrag) << eintrag.error();
+  return *eintrag->lesen();
+}
+
+// The entries of the account that exist, whichever set they belong to.
+std::string vorhanden(const std::string& konto) {
+  std::string namen;
+  if (roh(konto)) namen += "0 ";
+  for (const char* satz : {"a", "b"})
+    for (int i = 1; i < 70; ++i)
+      if (roh(konto + "#" + satz + std::to_string(i))) namen += satz + std::to_string(i) + " ";
+  return namen;
+}
+
+TEST(Anmeldespeicher, LongSecretsComeBackWholeAndLeaveNothingBehind) {
+  Anmeldespeicher speicher(dienst);
+  std::string lang;  // characters of one and two UTF-16 units, so that a cut would fall into one
+  while (lang.size() < 5000) lang += "a😀\"ß\n";
+  const std::string konto = "lang@example.org";
+  for (const std::string& geheim : {lang, std::string("kurz"), lang + lang, std::string(), lang}) {
+    ASSERT_TRUE(speicher.schreiben({konto, "zugriff", geheim, 5, true}));
+    auto gelesen = speicher.lesen(konto);
+    ASSERT_TRUE(gelesen && *gelesen);
+    EXPECT_EQ((*gelesen)->erneuerung, geheim);
+    EXPECT_EQ((*gelesen)->zugriff, "");
+    EXPECT_TRUE((*gelesen)->oauth);
+  }
+  EXPECT_NE(vorhanden(konto), "");
+  ASSERT_TRUE(speicher.schreiben({konto, "", "kurz", 0, false}));
+  EXPECT_EQ(vorhanden(konto), "0 ");
+
+  auto zu_lang = speicher.schreiben({konto, "", std::string(60'000, 'x'), 0, false});
+  EXPECT_EQ(zu_lang.error().text(), "Anmeldespeicher: Der Eintrag ist zu lang.");
+  EXPECT_EQ((*speicher.lesen(konto))->erneuerung, "kurz");
+
+  ASSERT_TRUE(speicher.schreiben({konto, "", lang, 0, false}));
+  ASSERT_TRUE(speicher.loeschen(konto));
+  EXPECT_EQ(vorhanden(konto), "");
+  EXPECT_TRUE(speicher.loeschen(konto));
+  EXPECT_FALSE(*speicher.lesen(konto));
+}
+
+TEST(Anmeldespeicher, InterruptedWriteKeepsTheOldSecret) {
+  Anmeldespeicher speicher(dienst);
+  const std::string konto = "bruch@example.org", alt(2000, 'x');
+  ASSERT_TRUE(speicher.schreiben({konto, "", alt, 0, true}));  // set a
+  // What a write leaves that broke off before its last step.
+  for (int i = 1; i < 9; ++i)
+    ASSERT_TRUE(schluesselbund::eintrag(dienst, konto + "#b" + std::to_string(i))->setzen("halb"));
+  EXPECT_EQ((*speicher.lesen(konto))->erneuerung, alt);
+  ASSERT_TRUE(speicher.schreiben({konto, "", std::string(1500, 'y'), 0, true}));
+  EXPECT_EQ(vorhanden(konto), "0 b1 ");
+  ASSERT_TRUE(schluesselbund::eintrag(dienst, konto + "#b1")->loeschen());
+  EXPECT_EQ(speicher.lesen(konto).error().text(),
+            "Anmeldespeicher: Der Eintrag ist beschädigt. Bitte neu anmelden.");
+  ASSERT_TRUE(speicher.schreiben({konto, "", "neu", 0, true}));
+  EXPECT_EQ((*speicher.lesen(konto))->erneuerung, "neu");
+}
+
+TEST(Anmeldespeicher, RefreshDoesNotReplaceWhatTheUserChanged) {
+  Anmeldespeicher speicher(dienst);
+  const Anmeldung neu{"tausch@example.org", "", "neu", 0, true};
+  EXPECT_EQ(speicher.austauschen(neu, "alt"), false);
+  EXPECT_FALSE(*speicher.lesen(neu.konto));
+  ASSERT_TRUE(speicher.schreiben({neu.konto, "", "alt", 0, false}));  // a password of the same text
+  EXPECT_EQ(speicher.austauschen(neu, "alt"), false);
+  ASSERT_TRUE(speicher.schreiben({neu.konto, "", "alt", 0, true}));
+  EXPECT_EQ(speicher.austauschen(neu, "alt"), true);
+  EXPECT_EQ((*speicher.lesen(neu.konto))->erneuerung, "neu");
+}
+
+// These need a process and a keychain of their own; CMakeLists.txt starts them.
+
+// A keychain that the user leaves locked must not look like one without the entry: the program would ask
+// for a new sign-in, or think it had deleted a secret.
+TEST(Schluesselbund, DISABLED_LockedIsNotEmpty) {
+  auto eintrag = schluesselbund::eintrag(dienst, "gesperrt");
+  ASSERT_TRUE(eintrag && eintrag->setzen("wert"));
+  ASSERT_EQ(std::system("gdbus call --session --dest org.freedesktop.secrets --object-path "
+                        "/org/freedesktop/secrets --method org.freedesktop.Secret.Service.Lock "
+                        "\"['/org/freedesktop/secrets/collection/login']\""),
+            0);
+  EXPECT_FALSE(eintrag->lesen());
+  EXPECT_FALSE(eintrag->setzen("anders"));
+  EXPECT_FALSE(eintrag->loeschen());
+  EXPECT_EQ(Anmeldespeicher(dienst).lesen("gesperrt").error().kind(), AuthErrorKind::Speicher);
+}
+
+TEST(Schluesselbund, DISABLED_MissingIsAnError) {
+  EXPECT_FALSE(schluesselbund::eintrag(dienst, "x"));
+  EXPECT_FALSE(Anmeldespeicher(dienst).lesen("x"));
+  EXPECT_FALSE(Anmeldespeicher(dienst).schreiben({"x", "", "geheim", 0, true}));
+}
+
+}  // namespace
+}  // namespace tamrek_auth
