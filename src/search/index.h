@@ -1,0 +1,102 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace tamrek_search {
+
+enum class VectorScalar { F32, F16, I8 };
+
+struct IndexSettings {
+  uint64_t dimensions = 64;           // components of a vector
+  uint64_t writer_heap = 50'000'000;  // bytes that pending changes may take
+  VectorScalar scalar = VectorScalar::F32;
+};
+
+// One mail as the index takes it.
+struct Document {
+  std::string key;  // core's doc_key: "{account}/{id}"
+  std::string account, subject, body;
+  std::string sender;  // the name, else the address
+  int64_t received_at = 0;
+  std::optional<std::vector<float>> embedding;
+};
+
+struct Hit {
+  std::string key;
+  float score = 0;  // cosine similarity of query and stored vector
+};
+
+// What was found in the vector files at opening, or the last change of width.
+struct Vektorstand {
+  enum class Art { Neu, Geladen, Verworfen } art = Art::Neu;
+  std::string grund;  // of Verworfen: a German text
+};
+
+class SearchError {
+public:
+  enum class Art { Text, Query, Vector, Dimension, Io, Dir };
+  static SearchError text_index(std::string cause) { return {Art::Text, std::move(cause)}; }
+  static SearchError vector(std::string cause) { return {Art::Vector, std::move(cause)}; }
+  static SearchError dimension(uint64_t erwartet, uint64_t bekommen);
+  static SearchError io(std::string cause) { return {Art::Io, std::move(cause)}; }
+  static SearchError dir(std::string cause) { return {Art::Dir, std::move(cause)}; }
+
+  Art art() const { return art_; }
+  std::string text() const;  // the German sentence shown to the user
+
+private:
+  SearchError(Art art, std::string cause) : art_(art), cause_(std::move(cause)) {}
+  Art art_;
+  std::string cause_;
+};
+
+template <class T>
+using SearchResult = std::expected<T, SearchError>;
+
+// The search index of all mail of one kernel: full text and, under the same keys, one vector a mail.
+//
+// Changes of the text are buffered until commit(), those of the vectors until sichern(); what was not written
+// when the object goes is lost and gets queued again. Not for use by two threads at once, and only one index
+// may be open on a folder.
+class SearchIndex {
+public:
+  static SearchResult<SearchIndex> open(const std::filesystem::path& dir, const IndexSettings& settings);
+  static SearchResult<SearchIndex> in_memory(const IndexSettings& settings);
+  SearchIndex(SearchIndex&&) noexcept;
+  SearchIndex& operator=(SearchIndex&&) noexcept;
+  ~SearchIndex();
+
+  SearchResult<void> upsert(const Document& document);  // replaces the one with the same key
+  SearchResult<void> remove(std::string_view key);      // with its vector
+  SearchResult<void> commit();
+  SearchResult<uint64_t> doc_count() const;  // as of the last commit
+
+  SearchResult<void> put_vector(std::string_view key, const std::vector<float>& vector);
+  SearchResult<void> attach_embedding(std::string_view key, const std::vector<float>& vector);
+  bool hat_vektor(std::string_view key) const;
+  uint64_t vector_count() const;
+  uint64_t vector_width() const;
+  const Vektorstand& vektorstand() const;
+  SearchResult<std::vector<Hit>> vector_search(const std::vector<float>& query,
+                                               uint64_t k) const;  // nearest first
+  SearchResult<void> vektoren_sichern();
+  // Writes the vector files when enough has changed, or anything at all with `force`; answers whether it did.
+  SearchResult<bool> sichern(bool force);
+  // Starts over without vectors when the width is another one; answers whether it did.
+  SearchResult<bool> vektorbreite_setzen(uint64_t width);
+
+private:
+  struct Inneres;
+  explicit SearchIndex(std::unique_ptr<Inneres> inneres);
+  std::unique_ptr<Inneres> inneres_;
+};
+
+}  // namespace tamrek_search

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <set>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "search/index.h"
+#include "store/store.h"
+
+namespace tamrek_search {
+
+class EmbedError {
+public:
+  enum class Art {
+    Unreachable,  // another try may succeed
+    Model,        // the model answered with an error
+  };
+  static EmbedError unreachable(std::string cause) { return {Art::Unreachable, std::move(cause)}; }
+  static EmbedError model(std::string cause) { return {Art::Model, std::move(cause)}; }
+
+  Art art() const { return art_; }
+  std::string text() const {
+    return (art_ == Art::Unreachable ? "Modell nicht erreichbar: " : "Modell meldet einen Fehler: ") + cause_;
+  }
+
+private:
+  EmbedError(Art art, std::string cause) : art_(art), cause_(std::move(cause)) {}
+  Art art_;
+  std::string cause_;
+};
+
+// Turns texts into vectors: one for each text, in the same order.
+class Embedder {
+public:
+  using Vektoren = std::vector<std::vector<float>>;
+  virtual ~Embedder() = default;
+  virtual std::expected<Vektoren, EmbedError> embed(const std::vector<std::string>& texte) = 0;
+};
+
+// Works without a model: a hashed bag of words, 64 wide, the same on every machine.
+inline constexpr uint64_t demo_breite = 64;
+std::vector<float> embed_text(std::string_view text);
+class DemoEmbedder : public Embedder {
+public:
+  std::expected<Vektoren, EmbedError> embed(const std::vector<std::string>& texte) override;
+};
+
+// The store's or the index's error.
+class QueueError {
+public:
+  QueueError(const tamrek_store::StoreError& error) : text_("Speicher: " + error.text()) {}
+  QueueError(const SearchError& error) : text_("Index: " + error.text()) {}
+  const std::string& text() const { return text_; }
+
+private:
+  std::string text_;
+};
+template <class T>
+using QueueResult = std::expected<T, QueueError>;
+
+struct QueueReport {
+  uint64_t embedded = 0;  // got their vector
+  uint64_t deferred = 0;  // failed, and will be tried again
+  uint64_t given_up = 0;  // failed for the last time, or by an error of the model or the index
+  uint64_t backlog = 0;   // left in the queue, given up or not
+};
+
+// The store's queue of mail texts that wait for their vector.
+namespace queue {
+
+// Has at most `limit` texts embedded.
+QueueResult<QueueReport> run_once(tamrek_store::Store& store, SearchIndex& index, Embedder& embedder,
+                                  uint32_t limit);
+// Queues those of the account's newest `limit` mails that have neither a vector nor a try left in the queue;
+// answers how many.
+QueueResult<uint64_t> nachtragen(tamrek_store::Store& store, const SearchIndex& index,
+                                 std::string_view account, uint32_t limit, int64_t now,
+                                 const std::set<std::string>& ordner_auslassen);
+// Takes automatic messages out of the queue, once for each store; answers how many.
+QueueResult<uint64_t> autoantworten_austragen(tamrek_store::Store& store);
+
+}  // namespace queue
+
+}  // namespace tamrek_search

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "core/backend.h"
+#include "store/store.h"
+
+namespace tamrek_sync {
+
+class SyncError {
+public:
+  SyncError(tamrek_core::Error error) : error_(std::move(error)) {}
+  SyncError(tamrek_store::StoreError error) : error_(std::move(error)) {}
+
+  const tamrek_core::Error* backend() const { return std::get_if<tamrek_core::Error>(&error_); }
+  const tamrek_store::StoreError* store() const { return std::get_if<tamrek_store::StoreError>(&error_); }
+  std::string text() const {  // "Adapter: …" or "Speicher: …"
+    return backend() ? "Adapter: " + backend()->text() : "Speicher: " + store()->text();
+  }
+
+private:
+  std::variant<tamrek_core::Error, tamrek_store::StoreError> error_;
+};
+
+template <class T>
+using SyncResult = std::expected<T, SyncError>;
+
+struct SyncReport {
+  std::vector<std::string> deleted_ids;  // what a full listing no longer named; not what the provider deleted
+  std::vector<std::string> upserted_ids;  // in the order they were stored
+  uint64_t upserted = 0;
+  uint64_t deleted = 0;  // both kinds
+  uint64_t fetched = 0;
+  uint32_t pages = 0;
+};
+
+struct FlushReport {
+  uint64_t sent = 0;      // carried out by the provider
+  uint64_t retrying = 0;  // failed, and another try is worthwhile
+  uint64_t given_up = 0;  // unreadable, refused, or out of attempts
+};
+
+// Keeps the store and one mailbox alike. All progress lies in the store, so that a call may end anywhere,
+// also with the process, and the next one goes on from there. One thread at a time.
+struct SyncEngine {
+  std::unique_ptr<tamrek_core::Backend> backend;
+  tamrek_store::Store store;
+  tamrek_core::AccountId account;
+
+  // Brings one mail folder up to date. `embed` queues the stored messages for their vector; messages received
+  // before `since` are left out.
+  SyncResult<SyncReport> sync_collection(const tamrek_core::CollectionId& collection,
+                                         std::optional<int64_t> since, int64_t now, bool embed);
+  // Hands the oldest open jobs of the outbox to the provider, one after the other.
+  SyncResult<FlushReport> flush_outbox(uint32_t limit, int64_t now);
+};
+
+}  // namespace tamrek_sync
