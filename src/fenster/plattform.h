@@ -76,13 +76,16 @@ public:
   virtual std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                         const std::filesystem::path& datei) = 0;
 
+  // Hands an address, a file or a folder to the system's program for it and doesn't wait for that program.
+  virtual std::expected<void, std::string> im_system_oeffnen(const std::string& ziel) = 0;
+
   // Shows a notification of the desktop. Plain text; does not wait for the desktop.
   virtual void melden(const std::string& titel, const std::string& text) = 0;
 
   // Runs the task on the main thread soon. False when the event loop has ended.
   virtual bool posten(std::function<void()> aufgabe) = 0;
 
-  // Serves windows until the main window is closed.
+  // Serves the windows until the last one is closed.
   virtual std::expected<void, std::string> laufen() = 0;
 };
 

@@ -28,6 +28,7 @@ struct OhneFenster : fenster::Plattform {
   std::expected<void, std::string> datei_ziehen(const std::string&, const std::filesystem::path&) override {
     return {};
   }
+  std::expected<void, std::string> im_system_oeffnen(const std::string&) override { return {}; }
   void melden(const std::string&, const std::string&) override {}
   bool posten(std::function<void()>) override { return false; }
   std::expected<void, std::string> laufen() override { return {}; }

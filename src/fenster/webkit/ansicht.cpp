@@ -1,0 +1,135 @@
+#include "fenster/webkit/ansicht.h"
+
+#include <string_view>
+
+#include "base/json.h"
+
+namespace fenster {
+namespace {
+
+constexpr const char* label_schluessel = "tamrek-label";
+
+bool ist_eigene_seite(const char* adresse) {
+  return adresse && std::string_view(adresse).starts_with(std::string(eigener_ursprung) + "/");
+}
+
+void link_melden(WebKitWebView* ansicht, const char* adresse) {
+  std::string skript = "document.dispatchEvent(new CustomEvent('qd-link', {detail: ";
+  base::write_json_text(skript, adresse);
+  skript += "}))";
+  webkit_web_view_evaluate_javascript(ansicht, skript.c_str(), static_cast<gssize>(skript.size()), nullptr,
+                                      nullptr, nullptr, nullptr, nullptr);
+}
+
+// Frames and the page itself ask here alike; only the response tells them apart. Which frames there can be is
+// said by the page's content-security policy.
+gboolean entscheiden(WebKitWebView* ansicht, WebKitPolicyDecision* entscheidung, WebKitPolicyDecisionType art,
+                     gpointer) {
+  if (art == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) {
+    auto* antwort = WEBKIT_RESPONSE_POLICY_DECISION(entscheidung);
+    const char* adresse = webkit_uri_request_get_uri(webkit_response_policy_decision_get_request(antwort));
+    if (webkit_response_policy_decision_is_main_frame_main_resource(antwort) && !ist_eigene_seite(adresse))
+      webkit_policy_decision_ignore(entscheidung);
+    else if (!webkit_response_policy_decision_is_mime_type_supported(antwort))
+      webkit_policy_decision_ignore(entscheidung);  // it would become a download
+    else
+      webkit_policy_decision_use(entscheidung);
+    return TRUE;
+  }
+
+  auto* navigation = WEBKIT_NAVIGATION_POLICY_DECISION(entscheidung);
+  auto* aktion = webkit_navigation_policy_decision_get_navigation_action(navigation);
+  const char* adresse = webkit_uri_request_get_uri(webkit_navigation_action_get_request(aktion));
+  const std::string_view schema = std::string_view(adresse).substr(0, std::string_view(adresse).find(':'));
+  const bool nach_draussen =
+      schema == "http" || schema == "https" || schema == "mailto" || schema == "tel" || schema == "file";
+  if (art == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION) {
+    if (webkit_navigation_action_is_user_gesture(aktion)) link_melden(ansicht, adresse);
+    webkit_policy_decision_ignore(entscheidung);
+  } else if (nach_draussen) {
+    webkit_policy_decision_ignore(entscheidung);
+  } else {
+    webkit_policy_decision_use(entscheidung);
+  }
+  return TRUE;
+}
+
+// Dictation needs the microphone. Frames get it only when the page hands it on to them, which it never does.
+gboolean erlaubnis(WebKitWebView* ansicht, WebKitPermissionRequest* bitte, gpointer) {
+  bool erlaubt = false;
+  if (ist_eigene_seite(webkit_web_view_get_uri(ansicht))) {
+    if (WEBKIT_IS_USER_MEDIA_PERMISSION_REQUEST(bitte)) {
+      auto* medien = WEBKIT_USER_MEDIA_PERMISSION_REQUEST(bitte);
+      erlaubt = webkit_user_media_permission_is_for_audio_device(medien) &&
+                !webkit_user_media_permission_is_for_video_device(medien) &&
+                !webkit_user_media_permission_is_for_display_device(medien);
+    } else {
+      erlaubt = WEBKIT_IS_DEVICE_INFO_PERMISSION_REQUEST(bitte);
+    }
+  }
+  if (erlaubt)
+    webkit_permission_request_allow(bitte);
+  else
+    webkit_permission_request_deny(bitte);
+  return TRUE;
+}
+
+// Only what edits text: the others would leave the page, or load it anew and lose what the user wrote.
+gboolean kontextmenue(WebKitWebView*, WebKitContextMenu* menue, WebKitHitTestResult*, gpointer) {
+  GList* eintraege = g_list_copy(webkit_context_menu_get_items(menue));
+  for (GList* zeiger = eintraege; zeiger; zeiger = zeiger->next) {
+    auto* eintrag = WEBKIT_CONTEXT_MENU_ITEM(zeiger->data);
+    switch (webkit_context_menu_item_get_stock_action(eintrag)) {
+      case WEBKIT_CONTEXT_MENU_ACTION_OPEN_LINK:
+      case WEBKIT_CONTEXT_MENU_ACTION_OPEN_LINK_IN_NEW_WINDOW:
+      case WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_LINK_TO_DISK:
+      case WEBKIT_CONTEXT_MENU_ACTION_OPEN_IMAGE_IN_NEW_WINDOW:
+      case WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_IMAGE_TO_DISK:
+      case WEBKIT_CONTEXT_MENU_ACTION_OPEN_FRAME_IN_NEW_WINDOW:
+      case WEBKIT_CONTEXT_MENU_ACTION_GO_BACK:
+      case WEBKIT_CONTEXT_MENU_ACTION_GO_FORWARD:
+      case WEBKIT_CONTEXT_MENU_ACTION_STOP:
+      case WEBKIT_CONTEXT_MENU_ACTION_RELOAD:
+      case WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_VIDEO_TO_DISK:
+      case WEBKIT_CONTEXT_MENU_ACTION_DOWNLOAD_AUDIO_TO_DISK:
+      case WEBKIT_CONTEXT_MENU_ACTION_OPEN_VIDEO_IN_NEW_WINDOW:
+      case WEBKIT_CONTEXT_MENU_ACTION_OPEN_AUDIO_IN_NEW_WINDOW:
+        webkit_context_menu_remove(menue, eintrag);
+        break;
+      default:
+        break;
+    }
+  }
+  g_list_free(eintraege);
+  return webkit_context_menu_get_n_items(menue) == 0;
+}
+
+void abgestuerzt(WebKitWebView* ansicht, WebKitWebProcessTerminationReason grund, gpointer) {
+  if (grund != WEBKIT_WEB_PROCESS_TERMINATED_BY_API) webkit_web_view_reload(ansicht);
+}
+
+}  // namespace
+
+WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung, const std::string& label) {
+  auto* ansicht = WEBKIT_WEB_VIEW(
+      g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", kontext, "network-session", sitzung, nullptr));
+  g_object_set_data_full(G_OBJECT(ansicht), label_schluessel, new std::string(label),
+                         [](gpointer text) { delete static_cast<std::string*>(text); });
+  WebKitSettings* einstellungen = webkit_web_view_get_settings(ansicht);
+  webkit_settings_set_enable_media_stream(einstellungen, TRUE);
+  webkit_settings_set_enable_back_forward_navigation_gestures(einstellungen, FALSE);
+  webkit_settings_set_enable_write_console_messages_to_stdout(einstellungen, TRUE);
+  g_signal_connect(ansicht, "decide-policy", G_CALLBACK(entscheiden), nullptr);
+  g_signal_connect(ansicht, "permission-request", G_CALLBACK(erlaubnis), nullptr);
+  g_signal_connect(ansicht, "context-menu", G_CALLBACK(kontextmenue), nullptr);
+  g_signal_connect(ansicht, "web-process-terminated", G_CALLBACK(abgestuerzt), nullptr);
+  return ansicht;
+}
+
+const std::string& label_von(WebKitWebView* ansicht) {
+  static const std::string keines;
+  const void* label = ansicht ? g_object_get_data(G_OBJECT(ansicht), label_schluessel) : nullptr;
+  return label ? *static_cast<const std::string*>(label) : keines;
+}
+
+}  // namespace fenster

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <webkit/webkit.h>
+
+#include <string>
+
+#include "fenster/plattform.h"
+
+// What one web view may do.
+namespace fenster {
+
+// Makes the view of a window. It stays on the program's own pages: other addresses that the user clicks
+// arrive in the page as the event "qd-link", everything else that would lead away is cancelled.
+WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung, const std::string& label);
+
+const std::string& label_von(WebKitWebView* ansicht);
+
+// Hands a page's request to the handler and the handler's answer back to the page. `posten` runs a task on
+// the main thread, on which alone the request may be touched.
+using Posten = std::function<bool(std::function<void()>)>;
+void schema_bedienen(WebKitURISchemeRequest* anfrage, const Schema& bedienen, const Posten& posten);
+
+}  // namespace fenster

@@ -1,0 +1,235 @@
+#include "fenster/webkit/plattform.h"
+
+#include <gtk/gtk.h>
+
+#include <atomic>
+#include <future>
+#include <map>
+#include <thread>
+
+#include "fenster/webkit/ansicht.h"
+
+namespace fenster {
+namespace {
+
+constexpr const char* kein_bildschirm = "Es ist kein Bildschirm erreichbar (DISPLAY, WAYLAND_DISPLAY).";
+
+class WebkitPlattform : public Plattform {
+public:
+  explicit WebkitPlattform(std::filesystem::path speicher) : speicher_(std::move(speicher)) {
+    g_set_prgname("qxv-vemra");
+    g_set_application_name("QXV Vemra");
+    bildschirm_ = gtk_init_check();
+  }
+
+  void schema(std::string name, Schema bedienen) override {
+    auto* eintrag = new Eingetragen{this, std::move(bedienen)};
+    webkit_web_context_register_uri_scheme(
+        kontext(), name.c_str(),
+        [](WebKitURISchemeRequest* anfrage, gpointer daten) {
+          auto* schema = static_cast<Eingetragen*>(daten);
+          schema_bedienen(anfrage, schema->bedienen, [plattform = schema->plattform](auto aufgabe) {
+            return plattform->posten(std::move(aufgabe));
+          });
+        },
+        eintrag, [](gpointer daten) { delete static_cast<Eingetragen*>(daten); });
+    WebKitSecurityManager* sicherheit = webkit_web_context_get_security_manager(kontext());
+    webkit_security_manager_register_uri_scheme_as_secure(sicherheit, name.c_str());
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(sicherheit, name.c_str());
+  }
+
+  std::expected<void, std::string> oeffnen(const Fenster& fenster) override {
+    return am_hauptfaden([this, fenster] { return hier_oeffnen(fenster); });
+  }
+
+  std::expected<void, std::string> schliessen(const std::string& label) override {
+    return am_hauptfaden([this, label]() -> std::expected<void, std::string> {
+      const auto gefunden = fenster_.find(label);
+      if (gefunden == fenster_.end()) return std::unexpected("window not found");
+      gtk_window_close(gefunden->second);
+      return {};
+    });
+  }
+
+  std::expected<void, std::string> datei_ziehen(const std::string& label,
+                                                const std::filesystem::path& datei) override {
+    return am_hauptfaden([this, label, datei] { return hier_ziehen(label, datei); });
+  }
+
+  std::expected<void, std::string> im_system_oeffnen(const std::string& ziel) override {
+    std::string befehl = "xdg-open", argument = ziel;
+    char* argumente[] = {befehl.data(), argument.data(), nullptr};
+    GError* fehler = nullptr;
+    if (g_spawn_async(
+            nullptr, argumente, nullptr,
+            GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL),
+            nullptr, nullptr, nullptr, &fehler))
+      return {};
+    std::string text = fehler->message;
+    g_error_free(fehler);
+    return std::unexpected(std::move(text));
+  }
+
+  void melden(const std::string& titel, const std::string& text) override {
+    posten([titel, text] {
+      g_bus_get(
+          G_BUS_TYPE_SESSION, nullptr,
+          [](GObject*, GAsyncResult* ergebnis, gpointer daten) {
+            const std::unique_ptr<Meldung> meldung(static_cast<Meldung*>(daten));
+            GDBusConnection* bus = g_bus_get_finish(ergebnis, nullptr);
+            if (!bus) return;
+            // The body is markup there, and much of what it holds was written by other people.
+            char* text = g_markup_escape_text(meldung->text.c_str(), -1);
+            GVariantBuilder aktionen, hinweise;
+            g_variant_builder_init(&aktionen, G_VARIANT_TYPE("as"));
+            g_variant_builder_init(&hinweise, G_VARIANT_TYPE("a{sv}"));
+            g_dbus_connection_call(bus, "org.freedesktop.Notifications", "/org/freedesktop/Notifications",
+                                   "org.freedesktop.Notifications", "Notify",
+                                   g_variant_new("(susssasa{sv}i)", "QXV Vemra", 0u, "qxv-vemra",
+                                                 meldung->titel.c_str(), text, &aktionen, &hinweise, -1),
+                                   nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+            g_free(text);
+            g_object_unref(bus);
+          },
+          new Meldung{titel, text});
+    });
+  }
+
+  bool posten(std::function<void()> aufgabe) override {
+    if (beendet_) return false;
+    g_idle_add_full(
+        G_PRIORITY_DEFAULT,
+        [](gpointer daten) -> gboolean {
+          (*static_cast<std::function<void()>*>(daten))();
+          return G_SOURCE_REMOVE;
+        },
+        new std::function<void()>(std::move(aufgabe)),
+        [](gpointer daten) { delete static_cast<std::function<void()>*>(daten); });
+    return true;
+  }
+
+  std::expected<void, std::string> laufen() override {
+    if (!bildschirm_) return std::unexpected(kein_bildschirm);
+    while (!fenster_.empty()) g_main_context_iteration(nullptr, TRUE);
+    beendet_ = true;
+    return {};
+  }
+
+private:
+  struct Eingetragen {
+    WebkitPlattform* plattform;
+    Schema bedienen;
+  };
+  struct Meldung {
+    std::string titel, text;
+  };
+  struct Schliessend {
+    WebkitPlattform* plattform;
+    std::string label;
+  };
+
+  std::expected<void, std::string> am_hauptfaden(std::function<std::expected<void, std::string>()> aufgabe) {
+    if (std::this_thread::get_id() == hauptfaden_) return aufgabe();
+    auto fertig = std::make_shared<std::promise<std::expected<void, std::string>>>();
+    auto ergebnis = fertig->get_future();
+    if (!posten([fertig, aufgabe = std::move(aufgabe)] { fertig->set_value(aufgabe()); }))
+      return std::unexpected("the event loop has ended");
+    return ergebnis.get();
+  }
+
+  WebKitWebContext* kontext() {
+    if (!kontext_) kontext_ = webkit_web_context_new();
+    return kontext_;
+  }
+  WebKitNetworkSession* sitzung() {
+    if (!sitzung_)
+      sitzung_ = webkit_network_session_new(speicher_.c_str(), (speicher_ / "zwischenspeicher").c_str());
+    return sitzung_;
+  }
+
+  std::expected<void, std::string> hier_oeffnen(const Fenster& fenster) {
+    if (!bildschirm_) return std::unexpected(kein_bildschirm);
+    if (fenster_.contains(fenster.label))
+      return std::unexpected("a window with label `" + fenster.label + "` already exists");
+    auto* rahmen = GTK_WINDOW(gtk_window_new());
+    gtk_window_set_title(rahmen, fenster.titel.c_str());
+    gtk_window_set_default_size(rahmen, fenster.breite, fenster.hoehe);
+    WebKitWebView* seite = ansicht(kontext(), sitzung(), fenster.label);
+    gtk_widget_set_size_request(GTK_WIDGET(seite), fenster.min_breite, fenster.min_hoehe);
+    gtk_window_set_child(rahmen, GTK_WIDGET(seite));
+    g_signal_connect(rahmen, "close-request", G_CALLBACK(schliesst), seite);
+    g_signal_connect_swapped(seite, "close", G_CALLBACK(gtk_window_destroy), rahmen);
+    g_signal_connect_data(
+        rahmen, "destroy",
+        G_CALLBACK(+[](GtkWindow*, Schliessend* zu) { zu->plattform->fenster_.erase(zu->label); }),
+        new Schliessend{this, fenster.label},
+        [](gpointer daten, GClosure*) { delete static_cast<Schliessend*>(daten); }, GConnectFlags(0));
+    fenster_[fenster.label] = rahmen;
+    webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
+    gtk_window_present(rahmen);
+    return {};
+  }
+
+  // The window vanishes at once, but the page gets a moment to hear of it and save what it has.
+  static gboolean schliesst(GtkWindow* rahmen, WebKitWebView* seite) {
+    if (!gtk_widget_get_visible(GTK_WIDGET(rahmen))) return TRUE;
+    gtk_widget_set_visible(GTK_WIDGET(rahmen), FALSE);
+    g_timeout_add_full(
+        G_PRIORITY_DEFAULT, 1000,
+        [](gpointer daten) -> gboolean {
+          gtk_window_destroy(GTK_WINDOW(daten));
+          return G_SOURCE_REMOVE;
+        },
+        g_object_ref(rahmen), g_object_unref);
+    webkit_web_view_try_close(seite);
+    return TRUE;
+  }
+
+  std::expected<void, std::string> hier_ziehen(const std::string& label, const std::filesystem::path& datei) {
+    const auto gefunden = fenster_.find(label);
+    if (gefunden == fenster_.end()) return std::unexpected("window not found");
+    GdkSurface* flaeche = gtk_native_get_surface(GTK_NATIVE(gefunden->second));
+    GdkSeat* platz = gdk_display_get_default_seat(gdk_surface_get_display(flaeche));
+    GdkDevice* zeiger = platz ? gdk_seat_get_pointer(platz) : nullptr;
+    if (!zeiger) return std::unexpected("no pointer");
+
+    GFile* eintrag = g_file_new_for_path(datei.c_str());
+    GSList* liste = g_slist_append(nullptr, eintrag);
+    GdkFileList* dateien = gdk_file_list_new_from_list(liste);
+    GdkContentProvider* inhalt = gdk_content_provider_new_typed(GDK_TYPE_FILE_LIST, dateien);
+    GdkDrag* zug = gdk_drag_begin(flaeche, zeiger, inhalt, GDK_ACTION_COPY, 0, 0);
+    if (zug) {
+      GIcon* bild = g_themed_icon_new("text-x-generic");
+      GtkWidget* zeichen = gtk_image_new_from_gicon(bild);
+      gtk_image_set_pixel_size(GTK_IMAGE(zeichen), 32);
+      gtk_drag_icon_set_child(GTK_DRAG_ICON(gtk_drag_icon_get_for_drag(zug)), zeichen);
+      gdk_drag_set_hotspot(zug, 16, 16);
+      g_object_unref(bild);
+      // The drag lives until it is dropped or given up.
+      g_signal_connect(zug, "dnd-finished", G_CALLBACK(g_object_unref), nullptr);
+      g_signal_connect(zug, "cancel", G_CALLBACK(+[](GdkDrag* z, GdkDragCancelReason) { g_object_unref(z); }),
+                       nullptr);
+    }
+    g_object_unref(inhalt);
+    g_boxed_free(GDK_TYPE_FILE_LIST, dateien);
+    g_slist_free_full(liste, g_object_unref);
+    if (!zug) return std::unexpected("no drag possible now");
+    return {};
+  }
+
+  const std::filesystem::path speicher_;
+  const std::thread::id hauptfaden_ = std::this_thread::get_id();
+  bool bildschirm_ = false;
+  std::atomic<bool> beendet_ = false;
+  WebKitWebContext* kontext_ = nullptr;
+  WebKitNetworkSession* sitzung_ = nullptr;
+  std::map<std::string, GtkWindow*> fenster_;
+};
+
+}  // namespace
+
+std::unique_ptr<Plattform> webkit_plattform(std::filesystem::path speicher) {
+  return std::make_unique<WebkitPlattform>(std::move(speicher));
+}
+
+}  // namespace fenster

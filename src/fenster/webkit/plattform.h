@@ -1,0 +1,14 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+
+#include "fenster/plattform.h"
+
+namespace fenster {
+
+// Real windows, with GTK and WebKitGTK. Must be made on the main thread. All windows share one page storage,
+// which lies in the given folder; nothing is created there before the first window opens.
+std::unique_ptr<Plattform> webkit_plattform(std::filesystem::path speicher);
+
+}  // namespace fenster

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "fenster/plattform.h"
+
+namespace tamrek {
+
+// What tests and tools may point elsewhere. The program itself always runs with the defaults.
+struct Optionen {
+  std::string graph;              // base address of Microsoft Graph
+  std::string identitaet;         // base address of the sign-in service
+  std::vector<std::string> ca{};  // files with certificates to trust besides the system's
+};
+
+std::filesystem::path datenverzeichnis();
+
+// Runs the program until its last window is closed. Answers the exit status. Background threads may still run
+// then, so the process must end without destroying anything.
+int starten(fenster::Plattform& plattform, const Optionen& optionen = {});
+
+}  // namespace tamrek
