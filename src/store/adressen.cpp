@@ -1,0 +1,223 @@
+#include <algorithm>
+
+#include "store/datenbank.h"
+#include "store/spalten.h"
+#include "store/store.h"
+
+// The memory of addresses and categories, and how the user addresses people.
+namespace tamrek_store {
+
+using tamrek_core::Address;
+
+std::optional<std::string> Store::adresse_schluessel(std::string_view text) {
+  text = base::trim(text);
+  if (const size_t offen = text.rfind('<'); offen != text.npos)
+    if (const size_t zu = text.find('>', offen); zu != text.npos)
+      text = base::trim(text.substr(offen + 1, zu - offen - 1));
+  std::string schluessel = base::lower_ascii(text);
+  for (const std::string_view vorsatz : {"smtp:", "mailto:"})
+    if (schluessel.starts_with(vorsatz)) {
+      schluessel = base::trim(std::string_view(schluessel).substr(vorsatz.size()));
+      break;
+    }
+  const size_t at = schluessel.find('@');
+  if (at == schluessel.npos || at == 0 || at + 1 == schluessel.size() ||
+      schluessel.find('@', at + 1) != schluessel.npos)
+    return std::nullopt;
+  for (size_t i = 0; i < schluessel.size();)
+    if (base::is_space(base::next_char(schluessel, i))) return std::nullopt;
+  return schluessel;
+}
+
+namespace {
+
+std::optional<std::string> name_oder_keiner(const std::optional<std::string>& name) {
+  return name && !base::blank(*name) ? name : std::nullopt;
+}
+
+// Calls `merke` with key and name of everybody on the message, each key once.
+template <class F>
+Result<void> je_schluessel(const Address& from, const std::vector<Address>& to,
+                           const std::vector<Address>& cc, F&& merke) {
+  std::vector<std::string> gesehen;
+  const auto eine = [&](const Address& address) -> Result<void> {
+    auto schluessel = Store::adresse_schluessel(address.email);
+    if (!schluessel || std::ranges::find(gesehen, *schluessel) != gesehen.end()) return {};
+    gesehen.push_back(std::move(*schluessel));
+    return merke(gesehen.back(), name_oder_keiner(address.name));
+  };
+  TRY(eine(from));
+  for (const Address& address : to) TRY(eine(address));
+  for (const Address& address : cc) TRY(eine(address));
+  return {};
+}
+
+}  // namespace
+
+Result<void> korrespondenten_merken(Datenbank& db, const tamrek_core::Message& message, bool neu) {
+  return je_schluessel(message.from, message.to, message.cc,
+                       [&](const std::string& schluessel, const std::optional<std::string>& name) {
+                         return db.run(
+                             "INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, 1) "
+                             "ON CONFLICT(schluessel) DO UPDATE SET anzahl = anzahl + ?3, name = "
+                             "COALESCE(excluded.name, name) "
+                             "WHERE ?3 OR excluded.name <> COALESCE(name, '')",
+                             schluessel, name, neu);
+                       });
+}
+
+Result<void> Store::adressen_nachtragen() {
+  if (TRY(meta("adressen_nachgetragen"))) return {};
+  return db_->transaction([&]() -> Result<void> {
+    struct Bekannt {
+      std::optional<std::string> name;
+      uint64_t anzahl = 0;
+    };
+    std::map<std::string, Bekannt> bekannt;
+    TRY(db_->each("SELECT from_email, from_name, an_liste, cc_liste FROM messages ORDER BY received_at",
+                  [&](Row& row) {
+                    Address from;
+                    std::vector<Address> to, cc;
+                    row.read(from.email, from.name, json_oder_leer(to), json_oder_leer(cc));
+                    (void)je_schluessel(from, to, cc, [&](const std::string& schluessel, auto&& name) {
+                      Bekannt& einer = bekannt[schluessel];
+                      ++einer.anzahl;
+                      if (name) einer.name = name;
+                      return Result<void>();
+                    });
+                  }));
+    for (const auto& [schluessel, einer] : bekannt)  // the larger count: some mail was counted when it came
+      TRY(
+          db_->run("INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, ?3) "
+                   "ON CONFLICT(schluessel) DO UPDATE SET anzahl = MAX(anzahl, excluded.anzahl), "
+                   "name = COALESCE(name, excluded.name)",
+                   schluessel, einer.name, einer.anzahl));
+    return set_meta("adressen_nachgetragen", "1");
+  });
+}
+
+Result<void> Store::gesendet_vermerken(const std::vector<Address>& adressen, int64_t time) {
+  return db_->transaction([&]() -> Result<void> {
+    for (const Address& address : adressen)
+      if (const auto schluessel = adresse_schluessel(address.email))
+        TRY(db_->run(
+            "INSERT INTO gesendet_an (schluessel, adresse, name, anzahl, zuletzt_ms) VALUES (?1, ?2, ?3, 1, "
+            "?4) "
+            "ON CONFLICT(schluessel) DO UPDATE SET anzahl = anzahl + 1, zuletzt_ms = excluded.zuletzt_ms",
+            *schluessel, address.email, name_oder_keiner(address.name), time));
+    return {};
+  });
+}
+
+Result<std::vector<Address>> Store::bekannte_adressen(uint32_t n) {
+  std::vector<Address> adressen;
+  // With a single MAX, SQLite takes the name from the row that holds the maximum: the contact's, else the one
+  // written to, else the correspondent's.
+  TRY(db_->each(R"(
+      SELECT schluessel, name FROM (
+        SELECT schluessel, name, SUM(anzahl) AS anzahl, MAX(vorrang) FROM (
+          SELECT schluessel, name, anzahl, name IS NOT NULL AS vorrang FROM adressen_bekannt
+          UNION ALL
+          SELECT schluessel, name, anzahl, 2 * (name IS NOT NULL) FROM gesendet_an
+          UNION ALL
+          SELECT a.adresse, NULLIF(k.name, ''), 1, 3 * (k.name <> '')
+          FROM kontakt_adressen a JOIN kontakte k ON k.account = a.account AND k.id = a.kontakt
+        ) GROUP BY schluessel
+      ) ORDER BY anzahl DESC, schluessel LIMIT ?1)",
+                [&](Row& row) {
+                  Address& address = adressen.emplace_back();
+                  row.read(address.email, address.name);
+                },
+                n));
+  return adressen;
+}
+
+Result<std::vector<std::string>> Store::eigene_adressen() {
+  return db_->all<std::string>("SELECT adresse FROM eigene_adressen ORDER BY adresse");
+}
+
+Result<void> Store::eigene_adresse_setzen(std::string_view address, int64_t time) {
+  return db_->run("INSERT OR IGNORE INTO eigene_adressen (adresse, seit_ms) VALUES (?1, ?2)",
+                  base::lower(base::trim(address)), time);
+}
+
+Result<void> Store::eigene_adresse_vergessen(std::string_view address) {
+  return db_->run("DELETE FROM eigene_adressen WHERE adresse = ?1", base::lower(base::trim(address)));
+}
+
+// ---- categories
+
+Result<void> kategorien_merken(Datenbank& db, const std::vector<std::string>& namen, int64_t jetzt) {
+  for (const std::string& name : namen)
+    if (const std::string_view kurz = base::trim(name); !kurz.empty())
+      TRY(
+          db.run("INSERT INTO kategorien_bekannt (name, zuletzt) VALUES (?1, ?2) "
+                 "ON CONFLICT(name) DO UPDATE SET zuletzt = excluded.zuletzt",
+                 kurz, jetzt));
+  return {};
+}
+
+Result<void> Store::kategorien_nachtragen() {
+  if (TRY(meta("kategorien_nachgetragen"))) return {};
+  return db_->transaction([&]() -> Result<void> {
+    std::vector<std::string> namen;
+    TRY(db_->each("SELECT DISTINCT kategorien FROM messages WHERE kategorien <> '[]'", [&](Row& row) {
+      std::vector<std::string> liste;
+      row.read(json_oder_leer(liste));
+      namen.insert(namen.end(), liste.begin(), liste.end());
+    }));
+    TRY(kategorien_merken(*db_, namen, uhr_()));
+    return set_meta("kategorien_nachgetragen", "1");
+  });
+}
+
+Result<std::vector<std::string>> Store::kategorien_in_gebrauch() {
+  return db_->all<std::string>("SELECT name FROM kategorien_bekannt ORDER BY name");
+}
+
+// ---- salutations
+
+Result<std::optional<AnredeEintrag>> Store::anrede_lesen(std::string_view account, std::string_view address) {
+  const auto schluessel = adresse_schluessel(address);
+  if (!schluessel) return std::nullopt;
+  return db_->first<AnredeEintrag>(
+      "SELECT adresse, anrede, herkunft, wann_ms FROM anreden WHERE account = ?1 AND adresse = ?2", account,
+      *schluessel);
+}
+
+Result<std::vector<AnredeEintrag>> Store::anreden(std::string_view account) {
+  return db_->all<AnredeEintrag>(
+      "SELECT adresse, anrede, herkunft, wann_ms FROM anreden WHERE account = ?1 ORDER BY adresse", account);
+}
+
+Result<bool> Store::anrede_setzen(std::string_view account, std::string_view address, Anrede anrede,
+                                  int64_t time) {
+  const auto schluessel = adresse_schluessel(address);
+  if (!schluessel) return false;
+  return TRY(db_->changed(
+             "INSERT INTO anreden (account, adresse, anrede, herkunft, wann_ms) "
+             "VALUES (?1, ?2, ?3, 'gesetzt', ?4) ON CONFLICT(account, adresse) DO UPDATE SET "
+             "anrede = excluded.anrede, herkunft = excluded.herkunft, wann_ms = excluded.wann_ms",
+             account, *schluessel, anrede, time)) > 0;
+}
+
+Result<bool> Store::anrede_vormerken(std::string_view account, std::string_view address, Anrede anrede,
+                                     int64_t time) {
+  const auto schluessel = adresse_schluessel(address);
+  if (!schluessel) return false;
+  return TRY(db_->changed(
+             "INSERT INTO anreden (account, adresse, anrede, herkunft, wann_ms) "
+             "VALUES (?1, ?2, ?3, 'erschlossen', ?4) ON CONFLICT(account, adresse) DO UPDATE SET "
+             "anrede = excluded.anrede, wann_ms = excluded.wann_ms "
+             "WHERE herkunft = 'erschlossen' AND excluded.wann_ms >= wann_ms",
+             account, *schluessel, anrede, time)) > 0;
+}
+
+Result<bool> Store::anrede_vergessen(std::string_view account, std::string_view address) {
+  const auto schluessel = adresse_schluessel(address);
+  if (!schluessel) return false;
+  return TRY(db_->changed("DELETE FROM anreden WHERE account = ?1 AND adresse = ?2", account, *schluessel)) >
+         0;
+}
+
+}  // namespace tamrek_store

@@ -1,0 +1,89 @@
+#include <cinttypes>
+#include <cstdio>
+
+#include "base/bytes.h"
+#include "store/datenbank.h"
+#include "store/store.h"
+
+// What the assistant found out about messages, and what language models used.
+namespace tamrek_store {
+
+std::string Store::text_stand(std::string_view text) {
+  char stand[17];
+  std::snprintf(stand, sizeof stand, "%016" PRIx64, base::fnv1a(text));
+  return stand;
+}
+
+Result<void> Store::assist_merken(std::string_view account, std::string_view id, std::string_view art,
+                                  std::string_view stand, std::string_view inhalt, std::string_view modell,
+                                  int64_t wann_ms) {
+  return db_->run(
+      "INSERT INTO assist_ergebnis (account, id, art, stand, inhalt, modell, wann_ms) "
+      "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7) ON CONFLICT(account, id, art) DO UPDATE SET "
+      "stand = excluded.stand, inhalt = excluded.inhalt, modell = excluded.modell, wann_ms = "
+      "excluded.wann_ms",
+      account, id, art, stand, inhalt, modell, wann_ms);
+}
+
+Result<std::optional<AssistAblage>> Store::assist_lesen(std::string_view account, std::string_view id,
+                                                        std::string_view art, std::string_view stand) {
+  return db_->first<AssistAblage>(
+      "SELECT art, inhalt, modell, wann_ms FROM assist_ergebnis "
+      "WHERE account = ?1 AND id = ?2 AND art = ?3 AND stand = ?4",
+      account, id, art, stand);
+}
+
+Result<std::vector<AssistAblage>> Store::assist_alles(std::string_view account, std::string_view id) {
+  return db_->all<AssistAblage>(
+      "SELECT art, inhalt, modell, wann_ms FROM assist_ergebnis WHERE account = ?1 AND id = ?2 ORDER BY art",
+      account, id);
+}
+
+Result<std::vector<ItemId>> Store::assist_vorhanden(std::string_view account, std::string_view folder,
+                                                    std::string_view art) {
+  // 'vorpruefung' marks messages that were passed over without asking a model.
+  return db_->all<ItemId>(
+      "SELECT m.id FROM messages m JOIN assist_ergebnis a ON a.account = m.account AND a.id = m.id "
+      "WHERE m.account = ?1 AND m.folder = ?2 AND a.art = ?3 AND a.modell <> 'vorpruefung'",
+      account, folder, art);
+}
+
+Result<std::vector<ItemId>> Store::assist_offen(std::string_view account, std::string_view folder,
+                                                std::string_view art, uint32_t n) {
+  return db_->all<ItemId>(
+      "SELECT m.id FROM messages m WHERE m.account = ?1 AND m.folder = ?2 AND NOT EXISTS "
+      "(SELECT 1 FROM assist_ergebnis a WHERE a.account = m.account AND a.id = m.id AND a.art = ?3) "
+      "ORDER BY m.is_read ASC, m.received_at DESC LIMIT ?4",
+      account, folder, art, n);
+}
+
+Result<uint64_t> Store::assist_verwaiste_ausmisten() {
+  return db_->changed(
+      "DELETE FROM assist_ergebnis WHERE NOT EXISTS (SELECT 1 FROM messages m "
+      "WHERE m.account = assist_ergebnis.account AND m.id = assist_ergebnis.id)");
+}
+
+Result<void> Store::verbrauch_buchen(std::string_view konto, std::string_view anlass, std::string_view modell,
+                                     uint32_t eingabe_token, uint32_t ausgabe_token, int64_t wann_ms) {
+  return db_->run(
+      "INSERT INTO llm_verbrauch (konto, anlass, modell, eingabe_token, ausgabe_token, wann_ms) "
+      "VALUES (?1, ?2, ?3, ?4, ?5, ?6)",
+      konto, anlass, modell, eingabe_token, ausgabe_token, wann_ms);
+}
+
+Result<VerbrauchSumme> Store::verbrauch_summe(int64_t since) {
+  return db_->one<VerbrauchSumme>(
+      "SELECT COALESCE(SUM(eingabe_token), 0), COALESCE(SUM(ausgabe_token), 0), COUNT(*) "
+      "FROM llm_verbrauch WHERE wann_ms >= ?1",
+      since);
+}
+
+Result<std::vector<VerbrauchZeile>> Store::verbrauch_seit(int64_t since) {
+  return db_->all<VerbrauchZeile>(
+      "SELECT konto, anlass, SUM(eingabe_token), SUM(ausgabe_token), COUNT(*) FROM llm_verbrauch "
+      "WHERE wann_ms >= ?1 GROUP BY konto, anlass "
+      "ORDER BY SUM(eingabe_token) + SUM(ausgabe_token) DESC, konto, anlass",
+      since);
+}
+
+}  // namespace tamrek_store

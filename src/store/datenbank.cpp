@@ -1,0 +1,125 @@
+#include "store/datenbank.h"
+
+#include <sqlite3.h>
+
+#include <chrono>
+#include <thread>
+
+namespace tamrek_store {
+
+void Row::damaged(std::string meldung) {
+  if (!fehler_) fehler_ = std::move(meldung);
+}
+
+bool Row::is_null() const {
+  return sqlite3_column_type(stmt_, spalte_) == SQLITE_NULL;
+}
+int64_t Row::next_integer() {
+  return sqlite3_column_int64(stmt_, spalte_++);
+}
+double Row::next_real() {
+  return sqlite3_column_double(stmt_, spalte_++);
+}
+
+std::string_view Row::next_text() {
+  const int spalte = spalte_++;
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(stmt_, spalte));
+  return text ? std::string_view(text, static_cast<size_t>(sqlite3_column_bytes(stmt_, spalte)))
+              : std::string_view();
+}
+
+Result<std::unique_ptr<Datenbank>> Datenbank::open_file(const char* name, int flags) {
+  sqlite3* roh = nullptr;
+  const int rc = sqlite3_open_v2(name, &roh, flags | SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+  if (!roh) return std::unexpected(StoreError::datenbank(sqlite3_errstr(rc)));
+  std::unique_ptr<Datenbank> db(new Datenbank(roh));
+  if (rc != SQLITE_OK) return std::unexpected(db->fehler());
+  // SQLite quietly opens a write-protected file for reading only; better to fail here than at the first
+  // change.
+  if (sqlite3_db_readonly(roh, "main") == 1)
+    return std::unexpected(StoreError::datenbank(sqlite3_errstr(SQLITE_READONLY)));
+  TRY(db->run("PRAGMA busy_timeout = 5000"));
+  return db;
+}
+
+Result<std::unique_ptr<Datenbank>> Datenbank::open(const std::filesystem::path& pfad) {
+  return open_file(reinterpret_cast<const char*>(pfad.u8string().c_str()), SQLITE_OPEN_CREATE);
+}
+
+Result<std::unique_ptr<Datenbank>> Datenbank::open_in_memory() {
+  return open_file(":memory:", SQLITE_OPEN_MEMORY);
+}
+
+Result<void> Datenbank::use_write_ahead_log() {
+  // When several connections switch a new file at once, SQLite fails without waiting.
+  const auto ende = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+  for (;;) {
+    auto umgestellt = run("PRAGMA journal_mode = WAL");
+    if (umgestellt || (sqlite3_errcode(db_) & 0xff) != SQLITE_BUSY || std::chrono::steady_clock::now() > ende)
+      return umgestellt;
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+}
+
+Datenbank::~Datenbank() {
+  for (auto& [sql, stmt] : bereit_) sqlite3_finalize(stmt);
+  sqlite3_close(db_);
+}
+
+bool Datenbank::on_disk() const {
+  const char* name = sqlite3_db_filename(db_, "main");
+  return name && *name;
+}
+
+Result<void> Datenbank::script(const std::string& sql) {
+  if (sqlite3_exec(db_, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
+    return std::unexpected(fehler());
+  return {};
+}
+
+void Datenbank::Reset::operator()(sqlite3_stmt* stmt) const {
+  sqlite3_reset(stmt);
+  sqlite3_clear_bindings(stmt);
+}
+
+Result<Datenbank::Lauf> Datenbank::start(Sql sql) {
+  sqlite3_stmt*& stmt = bereit_[sql.text()];
+  if (!stmt &&
+      sqlite3_prepare_v3(db_, sql.text(), -1, SQLITE_PREPARE_PERSISTENT, &stmt, nullptr) != SQLITE_OK)
+    return std::unexpected(fehler());
+  return Lauf(stmt);
+}
+
+Result<bool> Datenbank::step(Lauf& lauf) {
+  switch (sqlite3_step(lauf.get())) {
+    case SQLITE_ROW:
+      return true;
+    case SQLITE_DONE:
+      return false;
+    default:
+      return std::unexpected(fehler());
+  }
+}
+
+uint64_t Datenbank::changes() const {
+  return static_cast<uint64_t>(sqlite3_changes64(db_));
+}
+
+void Datenbank::rollback() {
+  if (!sqlite3_get_autocommit(db_)) sqlite3_exec(db_, "ROLLBACK", nullptr, nullptr, nullptr);
+}
+
+StoreError Datenbank::fehler() const {
+  return StoreError::datenbank(sqlite3_errmsg(db_));
+}
+
+void Datenbank::bind_integer(sqlite3_stmt* stmt, int nummer, int64_t wert) {
+  sqlite3_bind_int64(stmt, nummer, wert);
+}
+
+void Datenbank::bind_text(sqlite3_stmt* stmt, int nummer, std::string_view wert) {
+  // A null pointer would bind NULL.
+  sqlite3_bind_text64(stmt, nummer, wert.data() ? wert.data() : "", wert.size(), SQLITE_STATIC, SQLITE_UTF8);
+}
+
+}  // namespace tamrek_store

@@ -1,0 +1,235 @@
+#pragma once
+
+#include <concepts>
+#include <filesystem>
+#include <memory>
+#include <unordered_map>
+
+#include "base/record.h"
+#include "store/fehler.h"
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+// A thin layer over SQLite that keeps an operation about as short as its SQL:
+//
+//   db.run("UPDATE messages SET is_read = ?3 WHERE account = ?1 AND id = ?2", account, id, read);
+//   db.all<ItemId>("SELECT id FROM messages WHERE account = ?1", account);
+//
+// Each statement is prepared once for a connection. Rows are read completely before an operation returns, so
+// that no open read keeps the write-ahead log from being emptied.
+namespace tamrek_store {
+
+// The text of a statement. It has to be a constant, so values cannot get into it except as parameters, and
+// its address can stand for it in the cache. Lists go in as JSON text: "IN (SELECT value FROM
+// json_each(?2))".
+class Sql {
+public:
+  consteval Sql(const char* text) : text_(text) {}
+  const char* text() const { return text_; }
+
+private:
+  const char* text_;
+};
+
+// Marks a field whose column holds JSON text.
+template <class T>
+struct JsonSpalte {
+  T& ziel;
+  bool nachsichtig;  // an unreadable text counts as empty instead of making the row a damaged one
+};
+template <class T>
+JsonSpalte<T> json(T& ziel) {
+  return {ziel, false};
+}
+template <class T>
+JsonSpalte<T> json_oder_leer(T& ziel) {
+  return {ziel, true};
+}
+
+// The current row. Fields take the columns from left to right: read(a, b) reads the next two. A record with
+// FIELDS takes one column for each; other records have a function `void read_row(Row&, T&)` beside them.
+class Row {
+public:
+  template <class... T>
+  void read(T&&... ziele) {
+    (read_one(ziele), ...);
+  }
+  void damaged(std::string meldung);  // ends the operation with "damaged record"
+
+private:
+  friend class Datenbank;
+  explicit Row(sqlite3_stmt* stmt) : stmt_(stmt) {}
+
+  bool is_null() const;
+  int64_t next_integer();
+  double next_real();
+  std::string_view next_text();  // valid until the next row
+
+  template <class T>
+  void read_one(T& ziel) {
+    if constexpr (requires { read_row(*this, ziel); }) {
+      read_row(*this, ziel);
+    } else if constexpr (std::same_as<T, std::string>) {
+      ziel = next_text();
+    } else if constexpr (std::same_as<T, bool>) {
+      ziel = next_integer() != 0;
+    } else if constexpr (std::integral<T>) {
+      ziel = static_cast<T>(next_integer());
+    } else if constexpr (std::floating_point<T>) {
+      ziel = next_real();
+    } else if constexpr (base::detail::is_optional<T>) {
+      if (is_null()) {
+        ziel.reset();
+        ++spalte_;
+      } else {
+        read_one(ziel.emplace());
+      }
+    } else if constexpr (base::NamedEnum<T>) {
+      const std::string_view text = next_text();
+      if (auto wert = base::enum_from<T>(text))
+        ziel = *wert;
+      else
+        damaged("unknown variant `" + std::string(text) + "`");
+    } else {
+      T::each_field(ziel, [this](std::string_view, auto& feld) { read_one(feld); });
+    }
+  }
+  template <class T>
+  void read_one(JsonSpalte<T>& spalte) {
+    const std::string_view text = next_text();
+    if (text.empty() || text == "[]" || text == "{}") return;  // spares most rows the parser
+    if (auto wert = base::from_json<T>(text))
+      spalte.ziel = std::move(*wert);
+    else if (!spalte.nachsichtig)
+      damaged(wert.error().text());
+  }
+
+  sqlite3_stmt* stmt_;
+  int spalte_ = 0;
+  std::optional<std::string> fehler_;
+};
+
+class Datenbank {
+public:
+  static Result<std::unique_ptr<Datenbank>> open(const std::filesystem::path& pfad);
+  static Result<std::unique_ptr<Datenbank>> open_in_memory();
+  ~Datenbank();
+  Datenbank(const Datenbank&) = delete;
+  Datenbank& operator=(const Datenbank&) = delete;
+
+  bool on_disk() const;
+  Result<void> use_write_ahead_log();
+
+  // Parameters are texts, integers, booleans, and optionals of them for NULL.
+  template <class... P>
+  Result<void> run(Sql sql, const P&... parameter) {
+    return each(
+        sql, [](Row&) {}, parameter...);
+  }
+  // Runs the statement and answers how many rows it changed itself, without those of triggers.
+  template <class... P>
+  Result<uint64_t> changed(Sql sql, const P&... parameter) {
+    TRY(run(sql, parameter...));
+    return changes();
+  }
+  template <class T, class... P>
+  Result<std::vector<T>> all(Sql sql, const P&... parameter) {
+    std::vector<T> zeilen;
+    TRY(each(
+        sql, [&](Row& row) { row.read(zeilen.emplace_back()); }, parameter...));
+    return zeilen;
+  }
+  // The first row, or none.
+  template <class T, class... P>
+  Result<std::optional<T>> first(Sql sql, const P&... parameter) {
+    Lauf lauf = TRY(start(sql));
+    bind(lauf, parameter...);
+    std::optional<T> ergebnis;
+    if (TRY(step(lauf))) TRY(read(lauf, [&](Row& row) { row.read(ergebnis.emplace()); }));
+    return ergebnis;
+  }
+  // For statements that always have a row, such as counts.
+  template <class T, class... P>
+  Result<T> one(Sql sql, const P&... parameter) {
+    return TRY(first<T>(sql, parameter...)).value();
+  }
+  // Calls `zeile` with every row, or until it answers false.
+  template <class F, class... P>
+  Result<void> each(Sql sql, F&& zeile, const P&... parameter) {
+    Lauf lauf = TRY(start(sql));
+    bind(lauf, parameter...);
+    while (TRY(step(lauf)))
+      if (!TRY(read(lauf, zeile))) break;
+    return {};
+  }
+
+  // Does the work, which gives a Result, in one transaction; a failure undoes all of it. The lock for writing
+  // is taken at the start: a transaction that reads first could not wait for another writer any more.
+  template <class F>
+  auto transaction(F&& arbeit) -> decltype(arbeit()) {
+    TRY(run("BEGIN IMMEDIATE"));
+    struct Ende {
+      Datenbank& db;
+      ~Ende() { db.rollback(); }
+    } ende{*this};
+    auto ergebnis = arbeit();
+    if (ergebnis) TRY(run("COMMIT"));
+    return ergebnis;
+  }
+
+  // Runs several statements without parameters.
+  Result<void> script(const std::string& sql);
+
+private:
+  explicit Datenbank(sqlite3* db) : db_(db) {}
+  static Result<std::unique_ptr<Datenbank>> open_file(const char* name, int flags);
+
+  // A statement in use; its end resets it and lets go of the parameters, which are not copied.
+  struct Reset {
+    void operator()(sqlite3_stmt* stmt) const;
+  };
+  using Lauf = std::unique_ptr<sqlite3_stmt, Reset>;
+
+  Result<Lauf> start(Sql sql);
+  Result<bool> step(Lauf& lauf);  // false after the last row
+  template <class F>
+  Result<bool> read(Lauf& lauf, F&& zeile) {
+    Row row(lauf.get());
+    bool weiter = true;
+    if constexpr (std::same_as<decltype(zeile(row)), bool>)
+      weiter = zeile(row);
+    else
+      zeile(row);
+    if (row.fehler_) return std::unexpected(StoreError::datensatz(std::move(*row.fehler_)));
+    return weiter;
+  }
+  uint64_t changes() const;
+  void rollback();  // nothing when no transaction is open
+  StoreError fehler() const;
+
+  template <class... P>
+  static void bind(Lauf& lauf, const P&... parameter) {
+    int nummer = 0;
+    (bind_one(lauf.get(), ++nummer, parameter), ...);
+  }
+  template <class T>
+  static void bind_one(sqlite3_stmt* stmt, int nummer, const T& wert) {
+    if constexpr (base::detail::is_optional<T>) {
+      if (wert) bind_one(stmt, nummer, *wert);
+    } else if constexpr (std::integral<T>) {
+      bind_integer(stmt, nummer, static_cast<int64_t>(wert));
+    } else if constexpr (base::NamedEnum<T>) {
+      bind_text(stmt, nummer, base::text_of(wert));
+    } else {
+      bind_text(stmt, nummer, wert);
+    }
+  }
+  static void bind_integer(sqlite3_stmt* stmt, int nummer, int64_t wert);
+  static void bind_text(sqlite3_stmt* stmt, int nummer, std::string_view wert);
+
+  sqlite3* db_;
+  std::unordered_map<const char*, sqlite3_stmt*> bereit_;
+};
+
+}  // namespace tamrek_store

@@ -1,0 +1,167 @@
+#include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
+
+#include <unordered_map>
+#include <unordered_set>
+
+#include "store/datenbank.h"
+#include "store/spalten.h"
+#include "store/store.h"
+
+// Contacts.
+namespace tamrek_store {
+
+using tamrek_core::Contact;
+
+namespace {
+
+// Contacts without a folder belong to the account's default folder.
+#define IM_ORDNER                                                                                \
+  "(ordner = ?2 OR (ordner = '' AND EXISTS (SELECT 1 FROM kontaktordner WHERE account = ?1 AND " \
+  "id = ?2 AND standard = 1)))"
+#define KONTAKTZEILE "SELECT account, id, ordner, name, telefone, firma, anschrift, extensions FROM kontakte "
+
+std::string ohne_akzente(std::string_view text) {
+  UErrorCode fehler = U_ZERO_ERROR;
+  const auto* zerlegung = icu::Normalizer2::getNFDInstance(fehler);
+  if (U_FAILURE(fehler)) return std::string(text);
+  const icu::UnicodeString zerlegt = zerlegung->normalize(
+      icu::UnicodeString::fromUTF8(icu::StringPiece(text.data(), static_cast<int32_t>(text.size()))), fehler);
+  icu::UnicodeString ergebnis;
+  for (int32_t i = 0; i < zerlegt.length(); i = zerlegt.moveIndex32(i, 1)) {
+    const UChar32 c = zerlegt.char32At(i);
+    if (c == U'ß')
+      ergebnis.append(u"ss", 2);
+    else if (u_charType(c) != U_NON_SPACING_MARK)
+      ergebnis.append(c);
+  }
+  std::string utf8;
+  return ergebnis.toUTF8String(utf8);
+}
+
+// What the contact is sorted by; "Özgür" stands under O.
+std::string sortier_name(const Contact& contact) {
+  std::string_view name = base::trim(contact.display_name);
+  if (name.empty() && contact.organization) name = base::trim(*contact.organization);
+  if (name.empty() && !contact.emails.empty()) name = base::trim(contact.emails.front());
+  return ohne_akzente(base::lower(name));
+}
+
+}  // namespace
+
+void read_row(Row& row, Contact& contact) {
+  row.read(contact.account, contact.id, contact.collection, contact.display_name, json(contact.phones),
+           contact.organization, json(contact.address), json(contact.extensions));
+}
+
+Result<uint64_t> Store::kontakt_merken(const Contact& contact) {
+  if (contact.id.empty()) return std::unexpected(StoreError::datensatz("Kontakt ohne Kennung"));
+  const std::string telefone = TRY(json_spalte("Telefonnummern", contact.phones));
+  const std::string extensions = TRY(json_spalte("Erweiterungen", contact.extensions));
+  std::optional<std::string> anschrift;
+  if (contact.address) anschrift = TRY(json_spalte("Anschrift", *contact.address));
+  return db_->transaction([&]() -> Result<uint64_t> {
+    TRY(
+        db_->run("INSERT INTO kontakte (account, id, ordner, name, sortier_name, firma, telefone, anschrift, "
+                 "extensions) "
+                 "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9) ON CONFLICT(account, id) DO UPDATE SET "
+                 "ordner = excluded.ordner, name = excluded.name, sortier_name = excluded.sortier_name, "
+                 "firma = excluded.firma, telefone = excluded.telefone, anschrift = excluded.anschrift, "
+                 "extensions = excluded.extensions",
+                 contact.account, contact.id, contact.collection, contact.display_name, sortier_name(contact),
+                 contact.organization, telefone, anschrift, extensions));
+    TRY(db_->run("DELETE FROM kontakt_adressen WHERE account = ?1 AND kontakt = ?2", contact.account,
+                 contact.id));
+    uint64_t anzahl = 0;
+    for (size_t rang = 0; rang < contact.emails.size(); ++rang)
+      if (const auto schluessel = adresse_schluessel(contact.emails[rang]))
+        anzahl += TRY(
+            db_->changed("INSERT OR IGNORE INTO kontakt_adressen (account, kontakt, adresse, anzeige, rang) "
+                         "VALUES (?1, ?2, ?3, ?4, ?5)",
+                         contact.account, contact.id, *schluessel, contact.emails[rang], rang));
+    return anzahl;
+  });
+}
+
+Result<std::optional<Contact>> Store::kontakt(std::string_view account, std::string_view id) {
+  auto contact = TRY(db_->first<Contact>(KONTAKTZEILE "WHERE account = ?1 AND id = ?2", account, id));
+  if (contact)
+    contact->emails = TRY(db_->all<std::string>(
+        "SELECT anzeige FROM kontakt_adressen WHERE account = ?1 AND kontakt = ?2 ORDER BY rang, adresse",
+        account, id));
+  return contact;
+}
+
+Result<void> Store::kontakt_loeschen(std::string_view account, std::string_view id) {
+  return db_->run("DELETE FROM kontakte WHERE account = ?1 AND id = ?2", account, id);
+}
+
+Result<std::vector<Contact>> Store::kontakte_in(std::string_view account,
+                                                const std::optional<CollectionId>& ordner) {
+  return kontakte_suchen(account, "", ordner, UINT32_MAX);
+}
+
+Result<std::vector<Contact>> Store::kontakte_suchen(std::string_view account, std::string_view text,
+                                                    const std::optional<CollectionId>& ordner, uint32_t n) {
+  const std::string gesucht = base::lower(base::trim(text));
+  const auto enthaelt = [&](std::string_view feld) {
+    return base::lower(feld).find(gesucht) != std::string::npos;
+  };
+  std::vector<Contact> kontakte;
+  if (n == 0) return kontakte;
+  TRY(db_->each(
+      KONTAKTZEILE "WHERE account = ?1 AND (?2 IS NULL OR " IM_ORDNER ") ORDER BY sortier_name, id",
+      [&](Row& row) {
+        Contact contact;
+        row.read(contact);
+        if (gesucht.empty() || enthaelt(contact.display_name) || enthaelt(contact.organization.value_or("")))
+          kontakte.push_back(std::move(contact));
+        return kontakte.size() < n;
+      },
+      account, ordner));
+
+  // One read for the addresses of all: a read for each contact would be many times slower.
+  std::unordered_map<std::string_view, std::vector<std::string>*> emails;
+  for (Contact& contact : kontakte) emails.emplace(contact.id, &contact.emails);
+  if (emails.empty()) return kontakte;
+  TRY(db_->each(
+      "SELECT kontakt, anzeige FROM kontakt_adressen WHERE account = ?1 ORDER BY kontakt, rang, adresse",
+      [&](Row& row) {
+        std::string id, anzeige;
+        row.read(id, anzeige);
+        if (const auto found = emails.find(id); found != emails.end())
+          found->second->push_back(std::move(anzeige));
+      },
+      account));
+  return kontakte;
+}
+
+Result<std::optional<Contact>> Store::kontakt_zu_adresse(std::string_view account, std::string_view address) {
+  const auto schluessel = adresse_schluessel(address);
+  if (!schluessel) return std::nullopt;
+  const auto id = TRY(db_->first<ItemId>(
+      "SELECT kontakt FROM kontakt_adressen WHERE account = ?1 AND adresse = ?2 ORDER BY kontakt LIMIT 1",
+      account, *schluessel));
+  if (!id) return std::nullopt;
+  return kontakt(account, *id);
+}
+
+Result<std::vector<ItemId>> Store::kontaktbestand(std::string_view account, std::string_view ordner) {
+  return db_->all<ItemId>("SELECT id FROM kontakte WHERE account = ?1 AND " IM_ORDNER, account, ordner);
+}
+
+Result<uint64_t> Store::kontaktbestand_abgleichen(std::string_view account, std::string_view ordner,
+                                                  const std::vector<ItemId>& frueher,
+                                                  const std::vector<ItemId>& jetzt) {
+  const std::unordered_set<std::string_view> vorhanden(jetzt.begin(), jetzt.end());
+  return db_->transaction([&]() -> Result<uint64_t> {
+    uint64_t geloescht = 0;
+    for (const ItemId& id : frueher)
+      if (!vorhanden.contains(id))
+        geloescht += TRY(db_->changed("DELETE FROM kontakte WHERE account = ?1 AND id = ?3 AND " IM_ORDNER,
+                                      account, ordner, id));
+    return geloescht;
+  });
+}
+
+}  // namespace tamrek_store

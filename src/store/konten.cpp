@@ -1,0 +1,94 @@
+#include "store/datenbank.h"
+#include "store/loeschen.h"
+#include "store/store.h"
+
+// Settings and accounts.
+namespace tamrek_store {
+
+Result<std::optional<std::string>> Store::meta(std::string_view key) {
+  return db_->first<std::string>("SELECT value FROM meta WHERE key = ?1", key);
+}
+
+Result<void> Store::set_meta(std::string_view key, std::string_view value) {
+  return db_->run(
+      "INSERT INTO meta (key, value) VALUES (?1, ?2) ON CONFLICT(key) DO UPDATE SET value = excluded.value",
+      key, value);
+}
+
+Result<std::optional<std::string>> Store::konto_wert(std::string_view account, std::string_view key) {
+  return db_->first<std::string>("SELECT value FROM account_settings WHERE account = ?1 AND key = ?2",
+                                 account, key);
+}
+
+Result<void> Store::set_konto_wert(std::string_view account, std::string_view key, std::string_view value) {
+  return db_->run(
+      "INSERT INTO account_settings (account, key, value) VALUES (?1, ?2, ?3) "
+      "ON CONFLICT(account, key) DO UPDATE SET value = excluded.value",
+      account, key, value);
+}
+
+Result<std::vector<AccountId>> Store::accounts() {
+  return db_->all<AccountId>("SELECT id FROM accounts ORDER BY id");
+}
+
+Result<void> Store::ensure_account(std::string_view id, std::string_view display_name, std::string_view email,
+                                   std::string_view backend) {
+  return db_->run("INSERT OR IGNORE INTO accounts (id, display_name, email, backend) VALUES (?1, ?2, ?3, ?4)",
+                  id, display_name, email, backend);
+}
+
+Result<std::vector<KontoUebersicht>> Store::account_uebersicht() {
+  return db_->all<KontoUebersicht>(R"(
+    SELECT a.id, a.display_name,
+           (SELECT COUNT(*) FROM folders WHERE account = a.id),
+           (SELECT COUNT(*) FROM messages WHERE account = a.id),
+           COALESCE((SELECT value FROM account_settings WHERE account = a.id AND key = 'protokoll'), 'graph')
+    FROM accounts a ORDER BY a.id)");
+}
+
+// Both begin with the sync state: should the removal be interrupted, the next sync fetches everything again.
+
+Result<std::vector<ItemId>> Store::delete_account(std::string_view account) {
+  TRY(db_->run("DELETE FROM sync_state WHERE account = ?1", account));
+  auto ids = TRY(nachrichten_vorab_loeschen(*db_, alle_des_kontos, account));
+  TRY(db_->transaction([&]() -> Result<void> {
+    TRY(nachrichten_loeschen(*db_, alle_des_kontos, ids, account));
+    return db_->run("DELETE FROM accounts WHERE id = ?1", account);  // a trigger removes the rest
+  }));
+  return ids;
+}
+
+Result<std::vector<ItemId>> Store::konto_leeren(std::string_view account) {
+  TRY(db_->run("DELETE FROM sync_state WHERE account = ?1", account));
+  auto ids = TRY(nachrichten_vorab_loeschen(*db_, alle_des_kontos, account));
+  TRY(db_->transaction([&]() -> Result<void> {
+    TRY(nachrichten_loeschen(*db_, alle_des_kontos, ids, account));
+    for (const Sql sql :
+         {Sql("DELETE FROM folders WHERE account = ?1"), Sql("DELETE FROM sync_state WHERE account = ?1"),
+          Sql("DELETE FROM baseline WHERE account = ?1"), Sql("DELETE FROM embed_queue WHERE account = ?1"),
+          Sql("DELETE FROM folder_settings WHERE account = ?1"),
+          Sql("DELETE FROM kontakte WHERE account = ?1"), Sql("DELETE FROM termine WHERE account = ?1")})
+      TRY(db_->run(sql, account));
+    return {};
+  }));
+  return ids;
+}
+
+Result<NotizenUndAufgaben> Store::notizen_und_aufgaben(std::string_view account) {
+  return db_->one<NotizenUndAufgaben>(
+      "SELECT (SELECT COUNT(*) FROM notizen WHERE account = ?1), "
+      "(SELECT COUNT(*) FROM aufgaben WHERE account = ?1)",
+      account);
+}
+
+Result<Bestand> Store::bestand(std::string_view account, int64_t now_ms) {
+  return db_->one<Bestand>(R"(
+    SELECT (SELECT COUNT(*) FROM kontakte WHERE account = ?1),
+           (SELECT COUNT(*) FROM termine WHERE account = ?1),
+           (SELECT COUNT(*) FROM aufgaben WHERE account = ?1 AND erledigt = 0),
+           (SELECT COUNT(*) FROM aufgaben WHERE account = ?1 AND erledigt = 0 AND faellig_ms < ?2),
+           (SELECT COUNT(*) FROM notizen WHERE account = ?1))",
+                           account, now_ms);
+}
+
+}  // namespace tamrek_store

@@ -1,0 +1,99 @@
+#include <algorithm>
+
+#include "store/datenbank.h"
+#include "store/loeschen.h"
+#include "store/spalten.h"
+#include "store/store.h"
+
+// Lists of messages.
+namespace tamrek_store {
+
+// The columns of a MessageRow. Lists leave out the body, which can be megabytes, and take its beginning.
+#define KOPFSPALTEN                                                                                     \
+  "SELECT id, folder, thread, received_at, is_read, is_flagged, has_attachments, antwort, from_email, " \
+  "from_name, subject, empfaenger, kategorien, anlass_art, anlass_start, anlass_ende, anlass_ort, "     \
+  "einladung_art, einladung_zusage, anhaenge, "
+#define ZEILE KOPFSPALTEN "body_text, body_html FROM messages "
+#define LISTENZEILE KOPFSPALTEN "vorschau, NULL FROM messages "
+
+#define INDEXZEILE                                            \
+  "SELECT id, folder, subject, COALESCE(body_text, ''), "     \
+  "COALESCE(NULLIF(from_name, ''), from_email), received_at " \
+  "FROM messages "
+
+namespace {
+
+Result<std::vector<MessageRow>> aelteste_zuerst(Result<std::vector<MessageRow>> zeilen) {
+  if (zeilen) std::ranges::reverse(*zeilen);
+  return zeilen;
+}
+
+}  // namespace
+
+Result<std::optional<MessageRow>> Store::message_row(std::string_view account, std::string_view id) {
+  return db_->first<MessageRow>(ZEILE "WHERE account = ?1 AND id = ?2", account, id);
+}
+
+Result<std::vector<MessageRow>> Store::liste_in_folder(std::string_view account, std::string_view folder,
+                                                       uint32_t n) {
+  return db_->all<MessageRow>(
+      LISTENZEILE "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3", account,
+      folder, n);
+}
+
+Result<std::vector<MessageRow>> Store::liste_in_account(std::string_view account, uint32_t n) {
+  return db_->all<MessageRow>(LISTENZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2",
+                              account, n);
+}
+
+Result<std::vector<Gelesen>> Store::messages_in_account(std::string_view account, uint32_t n) {
+  // Sorting what one index holds is far cheaper than visiting every row in the order of another.
+  return db_->all<Gelesen>(
+      "SELECT folder, is_read FROM messages INDEXED BY messages_ordner "
+      "WHERE account = ?1 ORDER BY received_at DESC LIMIT ?2",
+      account, n);
+}
+
+Result<std::vector<MessageRow>> Store::faden(std::string_view account, std::string_view thread, uint32_t n) {
+  return aelteste_zuerst(db_->all<MessageRow>(
+      ZEILE "WHERE account = ?1 AND thread = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3", account, thread,
+      n));
+}
+
+Result<std::vector<MessageRow>> Store::faden_leicht(std::string_view account, std::string_view thread,
+                                                    uint32_t n) {
+  return aelteste_zuerst(db_->all<MessageRow>(
+      LISTENZEILE "WHERE account = ?1 AND thread = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3", account,
+      thread, n));
+}
+
+Result<uint64_t> Store::message_count(std::string_view account) {
+  return db_->one<uint64_t>("SELECT COUNT(*) FROM messages WHERE account = ?1", account);
+}
+
+Result<std::vector<ItemId>> Store::unvollstaendige_nachrichten(std::string_view account,
+                                                               std::string_view folder, uint32_t n) {
+  return db_->all<ItemId>(
+      "SELECT id FROM messages WHERE account = ?1 AND folder = ?2 AND received_at = 0 AND subject = '' "
+      "AND from_email = '' ORDER BY id LIMIT ?3",
+      account, folder, n);
+}
+
+Result<std::vector<ItemId>> Store::delete_messages_older_than(std::string_view account, int64_t cutoff) {
+  constexpr Loeschmenge menge = LOESCHMENGE("account = ?1 AND received_at < ?2");
+  auto ids = TRY(nachrichten_vorab_loeschen(*db_, menge, account, cutoff));
+  TRY(nachrichten_loeschen(*db_, menge, ids, account, cutoff));
+  return ids;
+}
+
+Result<std::vector<Indexzeile>> Store::indexzeilen(std::string_view account, const std::vector<ItemId>& ids) {
+  return db_->all<Indexzeile>(INDEXZEILE "WHERE account = ?1 AND id IN (SELECT value FROM json_each(?2))",
+                              account, base::to_json(ids));
+}
+
+Result<std::vector<Indexzeile>> Store::indexzeilen_in_account(std::string_view account, uint32_t n) {
+  return db_->all<Indexzeile>(INDEXZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2",
+                              account, n);
+}
+
+}  // namespace tamrek_store

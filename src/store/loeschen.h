@@ -1,0 +1,50 @@
+#pragma once
+
+#include <chrono>
+#include <thread>
+
+#include "store/datenbank.h"
+#include "store/saetze.h"
+
+// Deleting a message costs about 0.2 ms, nearly all of it for the full text. One delete of a large mailbox
+// would keep every other connection from writing for longer than it waits, and the user's commands would
+// fail. So most of a large set goes first, in steps with pauses between them.
+namespace tamrek_store {
+
+// What is to be deleted, as the three statements that need the same condition.
+struct Loeschmenge {
+  Sql zaehlen;
+  Sql schritt;  // some of them
+  Sql rest;     // all of them
+};
+#define LOESCHMENGE(bedingung)                                                       \
+  Loeschmenge {                                                                      \
+    "SELECT COUNT(*) FROM messages WHERE " bedingung,                                \
+        "DELETE FROM messages WHERE nr IN (SELECT nr FROM messages WHERE " bedingung \
+        " LIMIT 2000) RETURNING id",                                                 \
+        "DELETE FROM messages WHERE " bedingung " RETURNING id"                      \
+  }
+inline constexpr Loeschmenge alle_des_kontos = LOESCHMENGE("account = ?1");
+
+// Deletes in steps until few enough are left for one transaction. Answers the ids.
+template <class... P>
+Result<std::vector<ItemId>> nachrichten_vorab_loeschen(Datenbank& db, const Loeschmenge& menge,
+                                                       const P&... parameter) {
+  std::vector<ItemId> ids;
+  while (TRY(db.one<uint64_t>(menge.zaehlen, parameter...)) > 2000) {
+    if (!ids.empty()) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    TRY(db.each(
+        menge.schritt, [&](Row& row) { row.read(ids.emplace_back()); }, parameter...));
+  }
+  return ids;
+}
+
+// Deletes the rest and adds their ids.
+template <class... P>
+Result<void> nachrichten_loeschen(Datenbank& db, const Loeschmenge& menge, std::vector<ItemId>& ids,
+                                  const P&... parameter) {
+  return db.each(
+      menge.rest, [&](Row& row) { row.read(ids.emplace_back()); }, parameter...);
+}
+
+}  // namespace tamrek_store

@@ -1,0 +1,176 @@
+#include "core/modell.h"
+#include "store/datenbank.h"
+#include "store/spalten.h"
+#include "store/store.h"
+
+// Storing and changing single messages.
+namespace tamrek_store {
+
+using tamrek_core::AnlassAufgabe;
+using tamrek_core::AnlassTermin;
+using tamrek_core::Antwort;
+using tamrek_core::Message;
+
+namespace {
+
+constexpr std::string_view antwort_texte[] = {"", "geantwortet", "allen", "weitergeleitet"};
+constexpr std::string_view einladung_texte[] = {"anfrage", "aktualisierung", "absage", "antwort"};
+
+// The beginning of the text as lists show it: twice as much as the longest preview.
+std::optional<std::string> vorschau(const std::optional<std::string>& text) {
+  if (!text) return std::nullopt;
+  return std::string(base::first_chars(base::collapse_space(base::first_chars(*text, 4000)), 320));
+}
+
+std::string empfaengerzeile(const std::vector<tamrek_core::Address>& to) {
+  std::string zeile;
+  for (const auto& [email, name] : to) {
+    if (!zeile.empty()) zeile += ", ";
+    if (name && !base::blank(*name))
+      zeile += *name + " <" + email + ">";
+    else
+      zeile += email;
+  }
+  return zeile;
+}
+
+struct AnlassSpalten {
+  std::optional<std::string_view> art, ort, einladung;
+  std::optional<int64_t> start, ende;
+  int64_t zusage = 0;
+
+  explicit AnlassSpalten(const std::optional<tamrek_core::Anlass>& anlass) {
+    if (!anlass) return;
+    if (const auto* aufgabe = std::get_if<AnlassAufgabe>(&*anlass)) {
+      art = "aufgabe";
+      start = aufgabe->faellig;
+      return;
+    }
+    const auto& termin = std::get<AnlassTermin>(*anlass);
+    art = "termin";
+    start = termin.start;
+    ende = termin.ende;
+    if (termin.ort) ort = *termin.ort;
+    if (termin.einladung) einladung = einladung_texte[static_cast<size_t>(*termin.einladung)];
+    zusage = static_cast<int64_t>(termin.zusage);
+  }
+};
+
+}  // namespace
+
+void read_row(Row& row, std::optional<tamrek_core::Anlass>& anlass) {
+  std::optional<std::string> art, ort, einladung;
+  std::optional<int64_t> start, ende;
+  int64_t zusage = 0;
+  row.read(art, start, ende, ort, einladung, zusage);
+  if (!art) return;
+  if (*art == "aufgabe") {
+    anlass = AnlassAufgabe{start};
+    return;
+  }
+  AnlassTermin termin{start.value_or(0), ende, std::move(ort), std::nullopt, tamrek_core::Zusage::offen};
+  for (size_t i = 0; einladung && i < std::size(einladung_texte); ++i)
+    if (*einladung == einladung_texte[i]) termin.einladung = static_cast<tamrek_core::Einladungsart>(i);
+  if (zusage >= 0 && zusage <= static_cast<int64_t>(tamrek_core::Zusage::organisator))
+    termin.zusage = static_cast<tamrek_core::Zusage>(zusage);
+  anlass = std::move(termin);
+}
+
+void read_row(Row& row, MessageRow& zeile) {
+  std::string antwort;
+  row.read(zeile.id, zeile.folder, zeile.thread, zeile.received_at, zeile.is_read, zeile.is_flagged,
+           zeile.has_attachments, antwort, zeile.from_email, zeile.from_name, zeile.subject, zeile.empfaenger,
+           json_oder_leer(zeile.kategorien), zeile.anlass, json_oder_leer(zeile.anhaenge), zeile.body_text,
+           zeile.body_html);
+  for (size_t i = 0; i < std::size(antwort_texte); ++i)
+    if (antwort == antwort_texte[i]) zeile.antwort = static_cast<Antwort>(i);
+}
+
+Result<void> Store::upsert_message(const Message& message) {
+  const std::string extensions = TRY(json_spalte("Erweiterungen", message.extensions));
+  const std::string an = TRY(json_spalte("Empfängerliste", message.to));
+  const std::string cc = TRY(json_spalte("Kopie-Liste", message.cc));
+  const std::string kategorien = TRY(json_spalte("Kategorien", message.kategorien));
+  const std::string anhaenge = TRY(json_spalte("Anhänge", message.attachments));
+  const AnlassSpalten anlass(message.anlass);
+  return db_->transaction([&]() -> Result<void> {
+    const bool bekannt =
+        TRY(db_->one<bool>("SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2)",
+                           message.account, message.id));
+    // No provider delivers the answered state always, and nobody can take it back: "none" keeps the stored
+    // one.
+    TRY(db_->run(
+        R"(INSERT INTO messages (account, id, folder, thread, received_at, is_read, is_flagged, has_attachments,
+             antwort, from_email, from_name, subject, kategorien, anlass_art, anlass_start, anlass_ende, anlass_ort,
+             einladung_art, einladung_zusage, vorschau, empfaenger, anhaenge, an_liste, cc_liste, extensions,
+             body_text, body_html)
+           VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?16, ?17, ?18, ?19, ?20, ?21,
+             ?22, ?23, ?24, ?25, ?26, ?27)
+           ON CONFLICT(account, id) DO UPDATE SET
+             folder = excluded.folder, thread = excluded.thread, received_at = excluded.received_at,
+             is_read = excluded.is_read, is_flagged = excluded.is_flagged,
+             has_attachments = excluded.has_attachments,
+             antwort = CASE excluded.antwort WHEN '' THEN antwort ELSE excluded.antwort END,
+             from_email = excluded.from_email, from_name = excluded.from_name, subject = excluded.subject,
+             kategorien = excluded.kategorien, anlass_art = excluded.anlass_art,
+             anlass_start = excluded.anlass_start, anlass_ende = excluded.anlass_ende,
+             anlass_ort = excluded.anlass_ort, einladung_art = excluded.einladung_art,
+             einladung_zusage = excluded.einladung_zusage, vorschau = excluded.vorschau,
+             empfaenger = excluded.empfaenger, anhaenge = excluded.anhaenge, an_liste = excluded.an_liste,
+             cc_liste = excluded.cc_liste, extensions = excluded.extensions, body_text = excluded.body_text,
+             body_html = excluded.body_html)",
+        message.account, message.id, message.folder,
+        // Messages without a conversation must not form one together.
+        message.thread.empty() ? message.id : message.thread, message.received_at, message.is_read,
+        message.is_flagged, message.has_attachments, antwort_texte[static_cast<size_t>(message.antwort)],
+        message.from.email, message.from.name, message.subject, kategorien, anlass.art, anlass.start,
+        anlass.ende, anlass.ort, anlass.einladung, anlass.zusage, vorschau(message.body_text),
+        empfaengerzeile(message.to), anhaenge, an, cc, extensions, message.body_text, message.body_html));
+    TRY(korrespondenten_merken(*db_, message, !bekannt));
+    return kategorien_merken(*db_, message.kategorien, uhr_());
+  });
+}
+
+Result<Empfaenger> Store::empfaenger_von(std::string_view account, std::string_view id) {
+  Empfaenger empfaenger;
+  TRY(db_->each(
+      "SELECT an_liste, cc_liste FROM messages WHERE account = ?1 AND id = ?2",
+      [&](Row& row) { row.read(json_oder_leer(empfaenger.to), json_oder_leer(empfaenger.cc)); }, account,
+      id));
+  return empfaenger;
+}
+
+Result<void> Store::delete_message(std::string_view account, std::string_view id) {
+  return db_->run("DELETE FROM messages WHERE account = ?1 AND id = ?2", account, id);
+}
+
+Result<void> Store::set_read(std::string_view account, std::string_view id, bool read) {
+  return db_->run("UPDATE messages SET is_read = ?3 WHERE account = ?1 AND id = ?2", account, id, read);
+}
+
+Result<void> Store::set_flagged(std::string_view account, std::string_view id, bool flagged) {
+  return db_->run("UPDATE messages SET is_flagged = ?3 WHERE account = ?1 AND id = ?2", account, id, flagged);
+}
+
+Result<void> Store::set_antwort(std::string_view account, std::string_view id, Antwort antwort) {
+  return db_->run("UPDATE messages SET antwort = ?3 WHERE account = ?1 AND id = ?2", account, id,
+                  antwort_texte[static_cast<size_t>(antwort)]);
+}
+
+Result<void> Store::set_kategorien(std::string_view account, std::string_view id,
+                                   const std::vector<std::string>& namen) {
+  const std::string liste = TRY(json_spalte("Kategorien", namen));
+  return db_->transaction([&]() -> Result<void> {
+    TRY(db_->run("UPDATE messages SET kategorien = ?3 WHERE account = ?1 AND id = ?2", account, id, liste));
+    return kategorien_merken(*db_, namen, uhr_());
+  });
+}
+
+Result<void> Store::set_zusage(std::string_view account, std::string_view id, tamrek_core::Zusage zusage) {
+  return db_->run(
+      "UPDATE messages SET einladung_zusage = ?3 "
+      "WHERE account = ?1 AND id = ?2 AND einladung_art IS NOT NULL",
+      account, id, static_cast<int>(zusage));
+}
+
+}  // namespace tamrek_store

@@ -1,0 +1,158 @@
+#include <unordered_set>
+
+#include "store/datenbank.h"
+#include "store/loeschen.h"
+#include "store/store.h"
+
+// Mail folders, their sync state and the inventory of a folder that is read from scratch.
+namespace tamrek_store {
+
+using tamrek_core::Folder;
+
+Result<std::vector<Folder>> Store::folders(std::string_view account) {
+  std::vector<Folder> folders;
+  TRY(db_->each(
+      "SELECT id, parent, name, role, total, unread FROM folders WHERE account = ?1 ORDER BY rowid",
+      [&](Row& row) {
+        Folder& folder = folders.emplace_back();
+        std::string role;
+        row.read(folder.id, folder.parent, folder.name, role, folder.total, folder.unread);
+        folder.role = tamrek_core::folder_role_from(role);
+        folder.account = account;
+      },
+      account));
+  return folders;
+}
+
+Result<void> Store::set_folders(std::string_view account, const std::vector<Folder>& folders) {
+  return db_->transaction([&]() -> Result<void> {
+    TRY(db_->run("DELETE FROM folders WHERE account = ?1", account));
+    for (const Folder& folder : folders)  // a folder that the provider names twice must not stop the sync
+      TRY(
+          db_->run("INSERT OR IGNORE INTO folders (id, account, parent, name, role, total, unread) "
+                   "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
+                   folder.id, account, folder.parent, folder.name, tamrek_core::folder_role_text(folder.role),
+                   folder.total, folder.unread));
+    return {};
+  });
+}
+
+Result<std::vector<ItemId>> Store::ordner_leeren(std::string_view account,
+                                                 const std::vector<FolderId>& leeren,
+                                                 const std::vector<FolderId>& entfernen) {
+  constexpr Loeschmenge menge = LOESCHMENGE("account = ?1 AND folder IN (SELECT value FROM json_each(?2))");
+  const std::string ordner = base::to_json(leeren);
+  auto ids = TRY(nachrichten_vorab_loeschen(*db_, menge, account, ordner));
+  TRY(db_->transaction([&]() -> Result<void> {
+    TRY(nachrichten_loeschen(*db_, menge, ids, account, ordner));
+    for (const FolderId& id : entfernen) {
+      TRY(db_->run("DELETE FROM folders WHERE account = ?1 AND id = ?2", account, id));
+      TRY(db_->run("DELETE FROM sync_state WHERE account = ?1 AND collection = ?2", account, id));
+    }
+    return {};
+  }));
+  return ids;
+}
+
+Result<std::map<FolderId, OrdnerZaehler>> Store::ordner_zaehler(std::string_view account) {
+  std::map<FolderId, OrdnerZaehler> zaehler;
+  TRY(db_->each(
+      "SELECT folder, COUNT(*), SUM(is_read = 0) FROM messages WHERE account = ?1 GROUP BY folder",
+      [&](Row& row) {
+        FolderId id;
+        row.read(id);
+        row.read(zaehler[id]);
+      },
+      account));
+  return zaehler;
+}
+
+Result<std::map<FolderId, OrdnerEinstellung>> Store::folder_settings(std::string_view account) {
+  std::map<FolderId, OrdnerEinstellung> einstellungen;
+  TRY(db_->each(
+      "SELECT folder, favorit, rang FROM folder_settings WHERE account = ?1",
+      [&](Row& row) {
+        FolderId id;
+        row.read(id);
+        row.read(einstellungen[id]);
+      },
+      account));
+  return einstellungen;
+}
+
+Result<void> Store::set_folder_favorit(std::string_view account, std::string_view folder, bool favorit) {
+  return db_->run(
+      "INSERT INTO folder_settings (account, folder, favorit) VALUES (?1, ?2, ?3) "
+      "ON CONFLICT(account, folder) DO UPDATE SET favorit = excluded.favorit",
+      account, folder, favorit);
+}
+
+Result<void> Store::set_folder_rang(std::string_view account, std::string_view folder,
+                                    std::optional<int64_t> rang) {
+  return db_->run(
+      "INSERT INTO folder_settings (account, folder, rang) VALUES (?1, ?2, ?3) "
+      "ON CONFLICT(account, folder) DO UPDATE SET rang = excluded.rang",
+      account, folder, rang);
+}
+
+// ---- sync state
+
+Result<std::optional<std::string>> Store::sync_state(std::string_view account, std::string_view collection) {
+  return db_->first<std::string>("SELECT state FROM sync_state WHERE account = ?1 AND collection = ?2",
+                                 account, collection);
+}
+
+Result<void> Store::set_sync_state(std::string_view account, std::string_view collection,
+                                   std::string_view token, int64_t time) {
+  return db_->run(
+      "INSERT INTO sync_state (account, collection, state, updated_at) VALUES (?1, ?2, ?3, ?4) "
+      "ON CONFLICT(account, collection) DO UPDATE SET state = excluded.state, updated_at = "
+      "excluded.updated_at",
+      account, collection, token, time);
+}
+
+// ---- inventory: a row with the empty id marks it as begun and not finished
+
+Result<void> Store::baseline_beginnen(std::string_view account, std::string_view collection) {
+  return db_->transaction([&]() -> Result<void> {
+    TRY(baseline_abschliessen(account, collection));
+    return db_->run("INSERT INTO baseline (account, collection, id) VALUES (?1, ?2, '')", account,
+                    collection);
+  });
+}
+
+Result<bool> Store::baseline_offen(std::string_view account, std::string_view collection) {
+  return db_->one<bool>(
+      "SELECT EXISTS (SELECT 1 FROM baseline WHERE account = ?1 AND collection = ?2 AND id = '')", account,
+      collection);
+}
+
+Result<void> Store::baseline_merken(std::string_view account, std::string_view collection,
+                                    const std::vector<ItemId>& ids) {
+  return db_->transaction([&]() -> Result<void> {
+    for (const ItemId& id : ids)
+      TRY(db_->run("INSERT OR IGNORE INTO baseline (account, collection, id) VALUES (?1, ?2, ?3)", account,
+                   collection, id));
+    return {};
+  });
+}
+
+Result<std::vector<ItemId>> Store::baseline_stand(std::string_view account, std::string_view collection) {
+  return db_->all<ItemId>("SELECT id FROM baseline WHERE account = ?1 AND collection = ?2 AND id <> ''",
+                          account, collection);
+}
+
+Result<std::vector<ItemId>> Store::nicht_genannte(std::string_view account, std::string_view collection,
+                                                  const std::vector<ItemId>& ids) {
+  const std::unordered_set<std::string_view> genannt(ids.begin(), ids.end());
+  auto gespeichert = TRY(db_->all<ItemId>(
+      "SELECT id FROM messages WHERE account = ?1 AND folder = ?2 ORDER BY nr", account, collection));
+  std::erase_if(gespeichert, [&](const ItemId& id) { return genannt.contains(id); });
+  return gespeichert;
+}
+
+Result<void> Store::baseline_abschliessen(std::string_view account, std::string_view collection) {
+  return db_->run("DELETE FROM baseline WHERE account = ?1 AND collection = ?2", account, collection);
+}
+
+}  // namespace tamrek_store

@@ -1,0 +1,74 @@
+#include "store/datenbank.h"
+#include "store/store.h"
+
+// The outbox. A job is open while done_at is NULL. Finished rows stay, so that a job that is queued or
+// carried out a second time is recognised as done.
+namespace tamrek_store {
+
+Result<bool> Store::enqueue(std::string_view client_token, std::string_view account, std::string_view payload,
+                            int64_t created_at) {
+  return TRY(db_->changed("INSERT OR IGNORE INTO outbox (client_token, account, payload, created_at) "
+                          "VALUES (?1, ?2, ?3, ?4)",
+                          client_token, account, payload, created_at)) > 0;
+}
+
+Result<std::vector<Auftrag>> Store::pending(std::string_view account, uint32_t n) {
+  // Stuck jobs come last, so that they cannot keep newer mail from being sent.
+  return db_->all<Auftrag>(
+      "SELECT client_token, account, payload, attempts FROM outbox WHERE done_at IS NULL AND account = ?1 "
+      "ORDER BY attempts >= ?3, created_at, rowid LIMIT ?2",
+      account, n, haengt_ab);
+}
+
+Result<void> Store::mark_done_mit_kennung(std::string_view client_token, int64_t time,
+                                          const std::optional<ItemId>& new_id) {
+  // Nothing reads the payload of a finished job; it holds every attachment sent.
+  return db_->run(
+      "UPDATE outbox SET done_at = ?2, last_error = NULL, new_id = ?3, payload = '' WHERE client_token = ?1",
+      client_token, time, new_id);
+}
+
+Result<uint32_t> Store::mark_failed(std::string_view client_token, std::string_view text) {
+  // None when the user discarded the job meanwhile.
+  return TRY(db_->first<uint32_t>("UPDATE outbox SET attempts = attempts + 1, last_error = ?2 "
+                                  "WHERE client_token = ?1 RETURNING attempts",
+                                  client_token, text))
+      .value_or(0);
+}
+
+Result<void> Store::mark_dead(std::string_view client_token, std::string_view text, uint32_t attempts) {
+  return db_->run("UPDATE outbox SET attempts = ?3, last_error = ?2 WHERE client_token = ?1", client_token,
+                  text, attempts);
+}
+
+Result<std::vector<OffenerAuftrag>> Store::outbox_offen(std::string_view account) {
+  return db_->all<OffenerAuftrag>(
+      "SELECT client_token, payload, attempts, last_error, created_at FROM outbox "
+      "WHERE done_at IS NULL AND account = ?1 ORDER BY created_at, rowid",
+      account);
+}
+
+Result<OutboxStand> Store::outbox_stand(uint32_t schwelle) {
+  return db_->one<OutboxStand>(
+      "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox WHERE done_at IS NULL", schwelle);
+}
+
+Result<std::optional<AuftragStand>> Store::outbox_stand_von(std::string_view client_token) {
+  return db_->first<AuftragStand>("SELECT done_at IS NOT NULL, new_id FROM outbox WHERE client_token = ?1",
+                                  client_token);
+}
+
+Result<void> Store::outbox_verwerfen(std::string_view client_token) {
+  return db_->run("DELETE FROM outbox WHERE client_token = ?1", client_token);
+}
+
+Result<bool> Store::outbox_verwerfen_falls_offen(std::string_view client_token) {
+  return TRY(db_->changed("DELETE FROM outbox WHERE client_token = ?1 AND done_at IS NULL", client_token)) >
+         0;
+}
+
+Result<void> Store::outbox_zuruecksetzen(std::string_view client_token) {
+  return db_->run("UPDATE outbox SET attempts = 0, last_error = NULL WHERE client_token = ?1", client_token);
+}
+
+}  // namespace tamrek_store

@@ -1,0 +1,349 @@
+-- The tables of tamrek.db. Runs inside one transaction on an empty database. Never change it once it was
+-- released: later changes are a step of their own (see schema.cpp).
+--
+-- Every text column compares by bytes. Times are epoch milliseconds.
+-- Only kontakt_adressen has a foreign key: rows may be written under the empty or an unknown account id.
+
+-- Settings -----------------------------------------------------------------------------------------
+
+CREATE TABLE meta (
+  key   TEXT PRIMARY KEY,
+  value TEXT NOT NULL
+) WITHOUT ROWID;
+
+CREATE TABLE accounts (
+  id           TEXT NOT NULL PRIMARY KEY,
+  display_name TEXT NOT NULL DEFAULT '',
+  email        TEXT NOT NULL DEFAULT '',
+  backend      TEXT NOT NULL DEFAULT ''
+);
+
+CREATE TABLE account_settings (
+  account TEXT NOT NULL,
+  key     TEXT NOT NULL,
+  value   TEXT NOT NULL,
+  PRIMARY KEY (account, key)
+) WITHOUT ROWID;
+
+-- Mail folders and sync state ----------------------------------------------------------------------
+
+CREATE TABLE folders (                       -- rewritten whole; read in rowid order
+  id      TEXT NOT NULL,
+  account TEXT NOT NULL,
+  parent  TEXT,
+  name    TEXT NOT NULL DEFAULT '',
+  role    TEXT NOT NULL DEFAULT 'other',     -- inbox, drafts, sent, trash, junk, archive, other
+  total   INTEGER NOT NULL DEFAULT 0,
+  unread  INTEGER NOT NULL DEFAULT 0,
+  PRIMARY KEY (account, id)
+);
+
+CREATE TABLE folder_settings (               -- the user's; outlives the folder list
+  account TEXT NOT NULL,
+  folder  TEXT NOT NULL,
+  favorit INTEGER NOT NULL DEFAULT 0,
+  rang    INTEGER,
+  PRIMARY KEY (account, folder)
+) WITHOUT ROWID;
+
+CREATE TABLE sync_state (
+  account    TEXT NOT NULL,
+  collection TEXT NOT NULL,
+  state      TEXT NOT NULL,
+  updated_at INTEGER NOT NULL,
+  PRIMARY KEY (account, collection)
+);
+
+CREATE TABLE baseline (                      -- id '' is the sentinel of an open baseline
+  account    TEXT NOT NULL,
+  collection TEXT NOT NULL,
+  id         TEXT NOT NULL,
+  PRIMARY KEY (account, collection, id)
+) WITHOUT ROWID;
+
+-- Messages -----------------------------------------------------------------------------------------
+
+-- SQLite reads a row from its start, and long rows continue on pages of their own. So everything that lists show
+-- stands before the large columns, with the beginning of the text kept once more in a form ready to show.
+CREATE TABLE messages (
+  nr               INTEGER PRIMARY KEY,      -- the stable row number; rowid of mail_fts
+  account          TEXT NOT NULL,
+  id               TEXT NOT NULL,
+  folder           TEXT NOT NULL DEFAULT '',
+  thread           TEXT NOT NULL DEFAULT '',
+  received_at      INTEGER NOT NULL DEFAULT 0,
+  is_read          INTEGER NOT NULL DEFAULT 0,
+  is_flagged       INTEGER NOT NULL DEFAULT 0,
+  has_attachments  INTEGER NOT NULL DEFAULT 0,
+  antwort          TEXT NOT NULL DEFAULT '', -- '', geantwortet, allen, weitergeleitet
+  from_email       TEXT NOT NULL DEFAULT '',
+  from_name        TEXT,
+  subject          TEXT NOT NULL DEFAULT '',
+  kategorien       TEXT NOT NULL DEFAULT '[]',
+  anlass_art       TEXT,                     -- NULL, termin, aufgabe
+  anlass_start     INTEGER,
+  anlass_ende      INTEGER,
+  anlass_ort       TEXT,
+  einladung_art    TEXT,                     -- NULL, anfrage, aktualisierung, absage, antwort
+  einladung_zusage INTEGER NOT NULL DEFAULT 0, -- 0 open, 1 accepted, 2 tentative, 3 declined, 4 organiser
+  vorschau         TEXT,                     -- the beginning of body_text, white space joined
+  empfaenger       TEXT NOT NULL DEFAULT '', -- recipient line
+  anhaenge         TEXT NOT NULL DEFAULT '[]',
+  an_liste         TEXT NOT NULL DEFAULT '[]',
+  cc_liste         TEXT NOT NULL DEFAULT '[]',
+  extensions       TEXT NOT NULL DEFAULT '{}',
+  body_text        TEXT,
+  body_html        TEXT,
+  UNIQUE (account, id)
+);
+
+-- With nr, messages of the same moment keep their order when they are read; with is_read, unread ones are counted
+-- without the table.
+CREATE INDEX messages_ordner ON messages (account, folder, received_at, nr, is_read);
+CREATE INDEX messages_zeit   ON messages (account, received_at);
+CREATE INDEX messages_faden  ON messages (account, thread, received_at);
+
+CREATE VIRTUAL TABLE mail_fts USING fts5(
+  subject, from_name, from_email, empfaenger, body_text,
+  content = 'messages', content_rowid = 'nr',
+  tokenize = 'unicode61 remove_diacritics 2'
+);
+
+-- Rows numbered up to the back-fill mark (meta volltext_aufbau) are not in mail_fts yet.
+CREATE TRIGGER messages_fts_neu AFTER INSERT ON messages
+WHEN NEW.nr > COALESCE((SELECT CAST(value AS INTEGER) FROM meta WHERE key = 'volltext_aufbau'), 0)
+BEGIN
+  INSERT INTO mail_fts (rowid, subject, from_name, from_email, empfaenger, body_text)
+  VALUES (NEW.nr, NEW.subject, NEW.from_name, NEW.from_email, NEW.empfaenger, NEW.body_text);
+END;
+
+CREATE TRIGGER messages_fts_weg AFTER DELETE ON messages
+WHEN OLD.nr > COALESCE((SELECT CAST(value AS INTEGER) FROM meta WHERE key = 'volltext_aufbau'), 0)
+BEGIN
+  INSERT INTO mail_fts (mail_fts, rowid, subject, from_name, from_email, empfaenger, body_text)
+  VALUES ('delete', OLD.nr, OLD.subject, OLD.from_name, OLD.from_email, OLD.empfaenger, OLD.body_text);
+END;
+
+CREATE TRIGGER messages_fts_neuer_text
+AFTER UPDATE OF subject, from_name, from_email, empfaenger, body_text ON messages
+WHEN OLD.nr > COALESCE((SELECT CAST(value AS INTEGER) FROM meta WHERE key = 'volltext_aufbau'), 0)
+ AND (OLD.subject IS NOT NEW.subject OR OLD.from_name IS NOT NEW.from_name
+   OR OLD.from_email IS NOT NEW.from_email OR OLD.empfaenger IS NOT NEW.empfaenger
+   OR OLD.body_text IS NOT NEW.body_text)
+BEGIN
+  INSERT INTO mail_fts (mail_fts, rowid, subject, from_name, from_email, empfaenger, body_text)
+  VALUES ('delete', OLD.nr, OLD.subject, OLD.from_name, OLD.from_email, OLD.empfaenger, OLD.body_text);
+  INSERT INTO mail_fts (rowid, subject, from_name, from_email, empfaenger, body_text)
+  VALUES (NEW.nr, NEW.subject, NEW.from_name, NEW.from_email, NEW.empfaenger, NEW.body_text);
+END;
+
+-- Outbox and embedding queue -----------------------------------------------------------------------
+
+CREATE TABLE outbox (                        -- rowid = order of queueing
+  client_token TEXT NOT NULL PRIMARY KEY,
+  account      TEXT NOT NULL,
+  payload      TEXT NOT NULL,
+  created_at   INTEGER NOT NULL,
+  attempts     INTEGER NOT NULL DEFAULT 0,
+  last_error   TEXT,
+  done_at      INTEGER,                      -- NULL: open
+  new_id       TEXT
+);
+
+CREATE INDEX outbox_offen ON outbox (account, created_at) WHERE done_at IS NULL;
+
+CREATE TABLE embed_queue (
+  doc_key     TEXT NOT NULL PRIMARY KEY,
+  account     TEXT NOT NULL,
+  text        TEXT NOT NULL,
+  enqueued_at INTEGER NOT NULL,
+  attempts    INTEGER NOT NULL DEFAULT 0,
+  last_error  TEXT
+);
+
+CREATE INDEX embed_queue_reihe ON embed_queue (enqueued_at);
+
+-- Addresses and categories (store-wide), salutations -----------------------------------------------
+
+CREATE TABLE adressen_bekannt (              -- correspondents seen on stored messages
+  schluessel TEXT PRIMARY KEY,
+  name       TEXT,
+  anzahl     INTEGER NOT NULL DEFAULT 1
+) WITHOUT ROWID;
+
+CREATE TABLE gesendet_an (
+  schluessel TEXT PRIMARY KEY,
+  adresse    TEXT NOT NULL,
+  name       TEXT,
+  anzahl     INTEGER NOT NULL DEFAULT 1,
+  zuletzt_ms INTEGER NOT NULL
+) WITHOUT ROWID;
+
+CREATE TABLE eigene_adressen (
+  adresse TEXT PRIMARY KEY,
+  seit_ms INTEGER NOT NULL DEFAULT 0
+) WITHOUT ROWID;
+
+CREATE TABLE kategorien_bekannt (
+  name    TEXT PRIMARY KEY,
+  zuletzt INTEGER NOT NULL DEFAULT 0
+) WITHOUT ROWID;
+
+CREATE TABLE anreden (
+  account  TEXT NOT NULL,
+  adresse  TEXT NOT NULL,                    -- normalised key
+  anrede   TEXT NOT NULL,                    -- du, sie
+  herkunft TEXT NOT NULL,                    -- gesetzt, erschlossen
+  wann_ms  INTEGER NOT NULL,
+  PRIMARY KEY (account, adresse)
+) WITHOUT ROWID;
+
+-- Contacts, appointments, tasks, notes -------------------------------------------------------------
+
+CREATE TABLE kontakte (
+  account      TEXT NOT NULL,
+  id           TEXT NOT NULL,
+  ordner       TEXT NOT NULL DEFAULT '',     -- '' = the account's default folder
+  name         TEXT NOT NULL DEFAULT '',
+  sortier_name TEXT NOT NULL DEFAULT '',
+  firma        TEXT,
+  telefone     TEXT NOT NULL DEFAULT '[]',
+  anschrift    TEXT,
+  extensions   TEXT NOT NULL DEFAULT '{}',
+  PRIMARY KEY (account, id)
+);
+
+CREATE INDEX kontakte_reihe ON kontakte (account, sortier_name, id);
+
+CREATE TABLE kontakt_adressen (
+  account TEXT NOT NULL,
+  kontakt TEXT NOT NULL,
+  adresse TEXT NOT NULL,                     -- normalised key
+  anzeige TEXT NOT NULL,                     -- the address as given
+  rang    INTEGER NOT NULL,
+  PRIMARY KEY (account, kontakt, adresse),
+  FOREIGN KEY (account, kontakt) REFERENCES kontakte (account, id) ON DELETE CASCADE
+) WITHOUT ROWID;
+
+CREATE INDEX kontakt_adressen_suche ON kontakt_adressen (account, adresse, kontakt);
+
+CREATE TABLE kontaktordner (
+  id       TEXT NOT NULL,
+  account  TEXT NOT NULL,
+  name     TEXT NOT NULL DEFAULT '',
+  standard INTEGER NOT NULL DEFAULT 0,
+  rang     INTEGER,
+  PRIMARY KEY (account, id)
+);
+
+CREATE TABLE aufgabenordner (
+  id       TEXT NOT NULL,
+  account  TEXT NOT NULL,
+  name     TEXT NOT NULL DEFAULT '',
+  standard INTEGER NOT NULL DEFAULT 0,
+  rang     INTEGER,
+  PRIMARY KEY (account, id)
+);
+
+CREATE TABLE notizordner (
+  id       TEXT NOT NULL,
+  account  TEXT NOT NULL,
+  name     TEXT NOT NULL DEFAULT '',
+  standard INTEGER NOT NULL DEFAULT 0,
+  rang     INTEGER,
+  PRIMARY KEY (account, id)
+);
+
+CREATE TABLE termine (
+  account      TEXT NOT NULL,
+  id           TEXT NOT NULL,
+  kalender     TEXT NOT NULL DEFAULT '',
+  titel        TEXT NOT NULL DEFAULT '',
+  beginn_ms    INTEGER NOT NULL,
+  ende_ms      INTEGER NOT NULL,
+  ende_wirksam INTEGER GENERATED ALWAYS AS (max(ende_ms, beginn_ms + 1)) STORED,
+  ganztaegig   INTEGER NOT NULL DEFAULT 0,
+  ort          TEXT,
+  organisator  TEXT,
+  teilnehmer   TEXT NOT NULL DEFAULT '[]',
+  wiederholung TEXT,
+  extensions   TEXT NOT NULL DEFAULT '{}',
+  nachricht    TEXT,                         -- body text
+  PRIMARY KEY (account, id)
+);
+
+CREATE INDEX termine_fenster ON termine (account, ende_wirksam, beginn_ms);
+
+CREATE TABLE aufgaben (
+  account          TEXT NOT NULL,
+  id               TEXT NOT NULL,
+  ordner           TEXT NOT NULL DEFAULT '',
+  titel            TEXT NOT NULL DEFAULT '',
+  faellig_ms       INTEGER,
+  erledigt         INTEGER NOT NULL DEFAULT 0,
+  quelle_nachricht TEXT NOT NULL DEFAULT '', -- '' = none
+  extensions       TEXT NOT NULL DEFAULT '{}',
+  PRIMARY KEY (account, id)
+);
+
+CREATE INDEX aufgaben_quelle ON aufgaben (account, quelle_nachricht);
+
+CREATE TABLE notizen (
+  account      TEXT NOT NULL,
+  id           TEXT NOT NULL,
+  ordner       TEXT NOT NULL DEFAULT '',
+  titel        TEXT NOT NULL DEFAULT '',
+  text         TEXT NOT NULL DEFAULT '',
+  html         TEXT NOT NULL DEFAULT '',
+  erstellt_ms  INTEGER NOT NULL,
+  geaendert_ms INTEGER NOT NULL,
+  PRIMARY KEY (account, id)
+);
+
+CREATE INDEX notizen_reihe ON notizen (account, geaendert_ms);
+
+-- Assistant results and language-model usage -------------------------------------------------------
+
+CREATE TABLE assist_ergebnis (               -- may outlive its message until cleaned out
+  account TEXT NOT NULL,
+  id      TEXT NOT NULL,
+  art     TEXT NOT NULL,
+  stand   TEXT NOT NULL,
+  inhalt  TEXT NOT NULL,
+  modell  TEXT NOT NULL,
+  wann_ms INTEGER NOT NULL,
+  PRIMARY KEY (account, id, art)
+);
+
+CREATE TABLE llm_verbrauch (
+  konto         TEXT NOT NULL,
+  anlass        TEXT NOT NULL,
+  modell        TEXT NOT NULL,
+  eingabe_token INTEGER NOT NULL,
+  ausgabe_token INTEGER NOT NULL,
+  wann_ms       INTEGER NOT NULL
+);
+
+CREATE INDEX llm_verbrauch_zeit ON llm_verbrauch (wann_ms);
+
+-- Deleting an account removes every row that carries its id (usage rows stay).
+CREATE TRIGGER accounts_weg AFTER DELETE ON accounts
+BEGIN
+  DELETE FROM account_settings WHERE account = OLD.id;
+  DELETE FROM folders          WHERE account = OLD.id;
+  DELETE FROM folder_settings  WHERE account = OLD.id;
+  DELETE FROM sync_state       WHERE account = OLD.id;
+  DELETE FROM baseline         WHERE account = OLD.id;
+  DELETE FROM messages         WHERE account = OLD.id;
+  DELETE FROM outbox           WHERE account = OLD.id;
+  DELETE FROM embed_queue      WHERE account = OLD.id;
+  DELETE FROM anreden          WHERE account = OLD.id;
+  DELETE FROM kontakte         WHERE account = OLD.id;
+  DELETE FROM kontaktordner    WHERE account = OLD.id;
+  DELETE FROM aufgabenordner   WHERE account = OLD.id;
+  DELETE FROM notizordner      WHERE account = OLD.id;
+  DELETE FROM termine          WHERE account = OLD.id;
+  DELETE FROM aufgaben         WHERE account = OLD.id;
+  DELETE FROM notizen          WHERE account = OLD.id;
+  DELETE FROM assist_ergebnis  WHERE account = OLD.id;
+END;

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "base/unicode.h"
+#include "store/datenbank.h"
+#include "store/saetze.h"
+
+// Forms of columns that several operations share.
+namespace tamrek_store {
+
+// Reads the six columns anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, einladung_zusage.
+void read_row(Row& row, std::optional<tamrek_core::Anlass>& anlass);
+// Reads the columns that listen.cpp selects.
+void read_row(Row& row, MessageRow& zeile);
+
+// The value as JSON text. It may hold text from outside, and a text that is not UTF-8 would make the whole
+// row unreadable later; `feld` names it in the refusal.
+template <class T>
+Result<std::string> json_spalte(std::string_view feld, const T& wert) {
+  std::string text = base::to_json(wert);
+  if (base::is_valid_utf8(text)) return text;
+  return std::unexpected(StoreError::datensatz(std::string(feld) + " unspeicherbar: invalid UTF-8"));
+}
+
+// Remember what messages bring along. `neu`: the message was not stored before, so its addresses count.
+Result<void> korrespondenten_merken(Datenbank& db, const tamrek_core::Message& message, bool neu);
+Result<void> kategorien_merken(Datenbank& db, const std::vector<std::string>& namen, int64_t jetzt);
+
+}  // namespace tamrek_store

@@ -1,0 +1,34 @@
+#include "store/store.h"
+
+#include "store/schema.h"
+
+namespace tamrek_store {
+
+Store::Store(std::unique_ptr<Datenbank> db, base::Clock uhr) : db_(std::move(db)), uhr_(std::move(uhr)) {}
+Store::Store(Store&&) noexcept = default;
+Store& Store::operator=(Store&&) noexcept = default;
+Store::~Store() = default;
+
+Result<Store> Store::open(const std::filesystem::path& pfad, base::Clock uhr) {
+  return einrichten(TRY(Datenbank::open(pfad)), std::move(uhr));
+}
+
+Result<Store> Store::open_in_memory(base::Clock uhr) {
+  return einrichten(TRY(Datenbank::open_in_memory()), std::move(uhr));
+}
+
+Result<Store> Store::einrichten(std::unique_ptr<Datenbank> db, base::Clock uhr) {
+  TRY(fassung_pruefen(*db));
+  TRY(db->use_write_ahead_log());  // stays without effect in memory
+  TRY(db->run("PRAGMA foreign_keys = ON"));
+  TRY(db->run("PRAGMA synchronous = NORMAL"));
+  TRY(db->run("PRAGMA temp_store = MEMORY"));
+  TRY(schema_einrichten(*db));
+  return Store(std::move(db), std::move(uhr));
+}
+
+bool Store::auf_platte() const {
+  return db_->on_disk();
+}
+
+}  // namespace tamrek_store

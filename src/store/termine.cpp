@@ -1,0 +1,54 @@
+#include "store/datenbank.h"
+#include "store/spalten.h"
+#include "store/store.h"
+
+// Appointments.
+namespace tamrek_store {
+
+using tamrek_core::CalendarEvent;
+
+#define TERMINZEILE                                                                                     \
+  "SELECT account, id, kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer, " \
+  "wiederholung, extensions, nachricht FROM termine "
+
+void read_row(Row& row, CalendarEvent& event) {
+  row.read(event.account, event.id, event.collection, event.titel, event.beginn_ms, event.ende_ms,
+           event.ganztaegig, event.ort, json(event.organisator), json(event.teilnehmer), event.wiederholung,
+           json(event.extensions), event.nachricht);
+}
+
+Result<void> Store::termin_merken(const CalendarEvent& event) {
+  if (event.id.empty()) return std::unexpected(StoreError::datensatz("Termin ohne Kennung"));
+  std::optional<std::string> organisator;
+  if (event.organisator) organisator = TRY(json_spalte("Organisator", *event.organisator));
+  return db_->run(
+      "INSERT INTO termine (account, id, kalender, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, "
+      "teilnehmer, wiederholung, extensions, nachricht) "
+      "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13) ON CONFLICT(account, id) DO UPDATE "
+      "SET "
+      "kalender = excluded.kalender, titel = excluded.titel, beginn_ms = excluded.beginn_ms, "
+      "ende_ms = excluded.ende_ms, ganztaegig = excluded.ganztaegig, ort = excluded.ort, "
+      "organisator = excluded.organisator, teilnehmer = excluded.teilnehmer, "
+      "wiederholung = excluded.wiederholung, extensions = excluded.extensions, nachricht = "
+      "excluded.nachricht",
+      event.account, event.id, event.collection, event.titel, event.beginn_ms, event.ende_ms,
+      event.ganztaegig, event.ort, organisator, TRY(json_spalte("Teilnehmer", event.teilnehmer)),
+      event.wiederholung, TRY(json_spalte("Erweiterungen", event.extensions)), event.nachricht);
+}
+
+Result<std::optional<CalendarEvent>> Store::termin(std::string_view account, std::string_view id) {
+  return db_->first<CalendarEvent>(TERMINZEILE "WHERE account = ?1 AND id = ?2", account, id);
+}
+
+Result<void> Store::termin_loeschen(std::string_view account, std::string_view id) {
+  return db_->run("DELETE FROM termine WHERE account = ?1 AND id = ?2", account, id);
+}
+
+Result<std::vector<CalendarEvent>> Store::termine_zwischen(std::string_view account, int64_t von,
+                                                           int64_t bis) {
+  return db_->all<CalendarEvent>(
+      TERMINZEILE "WHERE account = ?1 AND ende_wirksam > ?2 AND beginn_ms < ?3 ORDER BY beginn_ms, id",
+      account, von, bis);
+}
+
+}  // namespace tamrek_store

@@ -1,0 +1,136 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <random>
+#include <thread>
+
+#include "hilfen.h"
+
+// Several connections to one file, and processes that end in the middle of their work.
+namespace tamrek_store {
+namespace {
+
+using std::chrono::milliseconds;
+using Uhr = std::chrono::steady_clock;
+
+TEST(Gleichzeitig, ManyConnectionsOpenANewFileAtOnce) {
+  for (int runde = 0; runde < 5; ++runde) {
+    Ordner ordner;
+    std::vector<pid_t> kinder;
+    for (int i = 0; i < 6; ++i) {
+      const pid_t kind = fork();
+      if (kind == 0) {
+        auto store = Store::open(ordner.datei());
+        if (!store) fprintf(stderr, "%s\n", store.error().text().c_str());
+        _exit(store && store->set_meta(std::to_string(i), "da") ? 0 : 1);
+      }
+      kinder.push_back(kind);
+    }
+    for (const pid_t kind : kinder) {
+      int status = 0;
+      waitpid(kind, &status, 0);
+      EXPECT_EQ(status, 0);
+    }
+    EXPECT_EQ(sql(ordner.datei(), "SELECT COUNT(*) FROM meta"), "6");
+  }
+}
+
+TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
+  Ordner ordner;
+  {
+    Store store = ok(Store::open(ordner.datei()));
+    for (int i = 0; i < 200; ++i) ok(store.upsert_message(nachricht("alt" + std::to_string(i))));
+  }
+  std::atomic<bool> fertig = false;
+  std::vector<std::jthread> schreiber;
+  for (int t = 0; t < 4; ++t)
+    schreiber.emplace_back([&, t] {
+      Store store = ok(Store::open(ordner.datei()));
+      for (int i = 0; i < 150; ++i) {
+        const std::string id = std::to_string(t) + "/" + std::to_string(i);
+        ok(store.upsert_message(nachricht(id)));
+        ok(store.set_read("konto", id, true));
+        ok(store.baseline_merken("konto", "eingang", {id}));
+        if (i % 3 == 0) ok(store.delete_message("konto", id));
+      }
+    });
+  std::jthread leser([&] {
+    Store store = ok(Store::open(ordner.datei()));
+    while (!fertig) {
+      EXPECT_GE(ok(store.liste_in_folder("konto", "eingang", 1000)).size(), 200u);
+      EXPECT_GE(ok(store.volltext_zaehlen("betreff", "", "", {})), 200u);
+    }
+  });
+  for (auto& einer : schreiber) einer.join();
+
+  // One holds the file for writing; reading goes on at once, and another writer waits its turn.
+  Store store = ok(Store::open(ordner.datei()));
+  sqlite3* sperre = nullptr;
+  sqlite3_open(ordner.datei().c_str(), &sperre);
+  ASSERT_EQ(sqlite3_exec(sperre, "BEGIN IMMEDIATE; DELETE FROM messages", nullptr, nullptr, nullptr),
+            SQLITE_OK);
+  const auto anfang = Uhr::now();
+  EXPECT_EQ(ok(store.message_count("konto")), 200u + 4 * 100);
+  EXPECT_LT(Uhr::now() - anfang, milliseconds(1000));
+  std::jthread loesen([&] {
+    std::this_thread::sleep_for(milliseconds(200));
+    sqlite3_exec(sperre, "ROLLBACK", nullptr, nullptr, nullptr);
+    sqlite3_close(sperre);
+  });
+  ok(store.set_meta("a", "1"));
+  loesen.join();
+  fertig = true;
+  leser.join();
+  EXPECT_EQ(befund(ordner.datei()), "ok");
+}
+
+// The writer tells of every message after it is stored; then it dies at a random moment.
+TEST(Gleichzeitig, AKilledProcessLosesNothingCommitted) {
+  std::mt19937 zufall(20240607);
+  Ordner ordner;
+  ok(Store::open(ordner.datei()));
+  std::set<std::string> bestaetigt;
+  for (int runde = 0; runde < 25; ++runde) {
+    int rohr[2];
+    ASSERT_EQ(pipe(rohr), 0);
+    const pid_t kind = fork();
+    if (kind == 0) {
+      Store store = ok(Store::open(ordner.datei()));
+      for (int i = 0;; ++i) {
+        auto message = nachricht(std::to_string(runde) + "/" + std::to_string(i));
+        message.body_text = "Wort" + std::to_string(i) + std::string(3000, ' ') + "Ende";
+        ok(store.upsert_message(message));
+        if (i % 4 == 3) {  // changes and removals are in the air as well
+          message.id = std::to_string(runde) + "/" + std::to_string(i - 3);
+          message.body_text = "geändert";
+          ok(store.upsert_message(message));
+        }
+        const std::string zeile = std::to_string(runde) + "/" + std::to_string(i) + "\n";
+        if (write(rohr[1], zeile.data(), zeile.size()) < 0) _exit(1);
+      }
+    }
+    close(rohr[1]);
+    std::this_thread::sleep_for(std::chrono::microseconds(zufall() % 60'000 + 5'000));
+    kill(kind, SIGKILL);
+    waitpid(kind, nullptr, 0);
+    std::string gemeldet;
+    char puffer[4096];
+    for (ssize_t n; (n = read(rohr[0], puffer, sizeof puffer)) > 0;)
+      gemeldet.append(puffer, static_cast<size_t>(n));
+    close(rohr[0]);
+    for (size_t i = 0, ende; (ende = gemeldet.find('\n', i)) != gemeldet.npos; i = ende + 1)
+      bestaetigt.insert(gemeldet.substr(i, ende - i));
+
+    const auto vorhanden = ids(ok(ok(Store::open(ordner.datei())).liste_in_account("konto", 1'000'000)));
+    const std::set<std::string> gespeichert(vorhanden.begin(), vorhanden.end());
+    EXPECT_TRUE(std::ranges::includes(gespeichert, bestaetigt)) << "round " << runde;
+    ASSERT_EQ(befund(ordner.datei()), "ok") << "round " << runde;
+  }
+  EXPECT_GT(bestaetigt.size(), 100u);
+}
+
+}  // namespace
+}  // namespace tamrek_store

@@ -1,0 +1,145 @@
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <fstream>
+
+#include "hilfen.h"
+
+namespace tamrek_store {
+namespace {
+
+std::string inhalt(const std::filesystem::path& datei) {
+  std::ifstream strom(datei, std::ios::binary);
+  return {std::istreambuf_iterator<char>(strom), {}};
+}
+
+// Runs the check in a process of its own, whose limits and rights can be taken away. Answers what it says.
+template <class F>
+std::string im_eigenen_prozess(F&& pruefung) {
+  int rohr[2];
+  if (pipe(rohr)) return "pipe";
+  const pid_t kind = fork();
+  if (kind == 0) {
+    std::string text;
+    try {
+      text = pruefung();
+    } catch (const std::exception& e) {
+      text = e.what();
+    }
+    const bool geschrieben = write(rohr[1], text.data(), text.size()) >= 0;
+    _exit(geschrieben ? 0 : 1);
+  }
+  close(rohr[1]);
+  std::string text;
+  char puffer[512];
+  for (ssize_t n; (n = read(rohr[0], puffer, sizeof puffer)) > 0;)
+    text.append(puffer, static_cast<size_t>(n));
+  close(rohr[0]);
+  waitpid(kind, nullptr, 0);
+  return text;
+}
+
+TEST(Oeffnen, KeepsWhatWasStored) {
+  Ordner ordner;
+  {
+    Store store = ok(Store::open(ordner.datei()));
+    ok(store.set_meta("a", "1"));
+    EXPECT_TRUE(store.auf_platte());
+  }
+  EXPECT_EQ(ok(ok(Store::open(ordner.datei())).meta("a")), "1");
+  EXPECT_FALSE(ok(Store::open_in_memory()).auf_platte());
+}
+
+TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
+  Ordner ordner;
+  std::ofstream(ordner.pfad / "muell.db") << std::string(5000, 'x');
+  ok(Store::open(ordner.pfad / "neuer.db"));
+  sql(ordner.pfad / "neuer.db", "PRAGMA user_version = 99; PRAGMA journal_mode = DELETE");
+  sql(ordner.pfad / "fremd.db", "CREATE TABLE accounts (x); INSERT INTO accounts VALUES (1)");
+  const std::pair<const char*, const char*> faelle[] = {
+      {"muell.db", "Datenbankfehler: file is not a database"},
+      {"neuer.db",
+       "Datenbankfehler: Der Datenbestand stammt aus einer neueren Programmfassung (Stand 99, bekannt ist "
+       "1)."},
+      {"fremd.db", "Datenbankfehler: table accounts already exists"},
+      {"fehlt/x.db", "Datenbankfehler: unable to open database file"},
+  };
+  for (const auto& [name, text] : faelle) {
+    const std::string vorher = inhalt(ordner.pfad / name);
+    const auto store = Store::open(ordner.pfad / name);
+    ASSERT_FALSE(store) << name;
+    EXPECT_EQ(store.error().text(), text);
+    if (name != std::string("fremd.db")) {
+      EXPECT_EQ(inhalt(ordner.pfad / name), vorher) << name;
+    }
+  }
+  EXPECT_EQ(sql(ordner.pfad / "fremd.db", "SELECT COUNT(*) || x FROM accounts, sqlite_schema"), "11");
+}
+
+TEST(Oeffnen, DamageIsReportedAndTheRestStaysReadable) {
+  Ordner ordner;
+  {
+    Store store = ok(Store::open(ordner.datei()));
+    for (int i = 0; i < 300; ++i) ok(store.upsert_message(nachricht("m" + std::to_string(i))));
+  }
+  const auto seite =
+      std::stol(sql(ordner.datei(), "SELECT rootpage FROM sqlite_schema WHERE name = 'messages'"));
+  {
+    std::fstream datei(ordner.datei(), std::ios::binary | std::ios::in | std::ios::out);
+    datei.seekp((seite - 1) * 4096);
+    datei << std::string(4096, '\x07');
+  }
+  Store store = ok(Store::open(ordner.datei()));
+  EXPECT_EQ(store.message_row("konto", "m1").error().text(),
+            "Datenbankfehler: database disk image is malformed");
+  EXPECT_FALSE(store.upsert_message(nachricht("neu")));
+  ok(store.set_meta("a", "1"));
+}
+
+TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {
+  Ordner ordner;
+  ok(ok(Store::open(ordner.datei())).set_meta("a", "1"));
+  std::filesystem::permissions(ordner.datei(), std::filesystem::perms(0444));
+  std::filesystem::permissions(ordner.pfad, std::filesystem::perms(0555));
+  const auto versuch = [&](const char* name) {
+    return im_eigenen_prozess([&] {
+      if (getuid() == 0 && (setgid(65534) || setuid(65534))) return std::string("setuid");
+      const auto store = Store::open(ordner.pfad / name);
+      return store ? std::string("opened") : store.error().text();
+    });
+  };
+  EXPECT_EQ(versuch("tamrek.db"), "Datenbankfehler: attempt to write a readonly database");
+  EXPECT_EQ(versuch("neu.db"), "Datenbankfehler: unable to open database file");
+  std::filesystem::permissions(ordner.pfad, std::filesystem::perms(0755));
+  EXPECT_EQ(ok(ok(Store::open(ordner.datei())).meta("a")), "1");
+}
+
+// A limit on the size of files acts like a full disk.
+TEST(Oeffnen, AFullDiskIsReportedAndLosesNothing) {
+  Ordner ordner;
+  const std::string gespeichert = im_eigenen_prozess([&] {
+    signal(SIGXFSZ, SIG_IGN);
+    Store store = ok(Store::open(ordner.datei()));
+    const rlimit grenze{1'500'000, 1'500'000};
+    setrlimit(RLIMIT_FSIZE, &grenze);
+    for (int i = 0;; ++i) {
+      auto message = nachricht("m" + std::to_string(i));
+      message.body_text = std::string(20'000, 'x');
+      const auto geschrieben = store.upsert_message(message);
+      if (geschrieben) continue;
+      if (!geschrieben.error().text().starts_with("Datenbankfehler: ")) return geschrieben.error().text();
+      if (!store.message_row("konto", "m0")) return std::string("no longer readable");
+      return std::to_string(i);
+    }
+  });
+  Store store = ok(Store::open(ordner.datei()));
+  EXPECT_GT(std::stoi("0" + gespeichert), 5) << gespeichert;
+  EXPECT_EQ(std::to_string(ok(store.message_count("konto"))), gespeichert);
+  ok(store.upsert_message(nachricht("neu")));  // there is room again
+  EXPECT_EQ(befund(ordner.datei()), "ok");
+}
+
+}  // namespace
+}  // namespace tamrek_store

@@ -1,0 +1,111 @@
+#include "hilfen.h"
+
+namespace tamrek_store {
+namespace {
+
+struct Suche : testing::Test {
+  Ordner ordner;
+  Store store = ok(Store::open(ordner.datei()));
+
+  void SetUp() override {
+    tamrek_core::Folder papierkorb, eingang;
+    papierkorb.id = "muell";
+    papierkorb.role = tamrek_core::FolderRole::trash;
+    eingang.id = "eingang";
+    eingang.name = "Posteingang";
+    ok(store.set_folders("konto", {eingang, papierkorb}));
+    const std::tuple<const char*, const char*, const char*, const char*> mails[] = {
+        {"1", "eingang", "Angebot Müller GmbH", "Die Übersicht liegt bei."},
+        {"2", "eingang", "Rückfrage", "Das Angebot von Mueller ist da. Angebotsfrist: Freitag, C++ 17"},
+        {"3", "muell", "Angebot im Müll", ""},
+        {"4", "unbekannt", "Notiz", "Angebote überall"},
+    };
+    int64_t zeit = 0;
+    for (const auto& [id, folder, subject, text] : mails) {
+      auto message = nachricht(id, ++zeit, folder);
+      message.subject = subject;
+      message.body_text = text;
+      message.has_attachments = zeit == 2;
+      ok(store.upsert_message(message));
+    }
+  }
+  std::vector<std::string> finde(std::string_view query, Suchfilter filter = {}, std::string folder = "") {
+    const auto treffer = ids(ok(store.volltext_suchen(query, "konto", folder, filter, 10, false)));
+    EXPECT_EQ(ok(store.volltext_zaehlen(query, "konto", folder, filter)), treffer.size()) << query;
+    return treffer;
+  }
+};
+
+TEST_F(Suche, FindsWordsAndBeginningsWhateverTheUserTypes) {
+  const std::pair<const char*, std::vector<std::string>> faelle[] = {
+      {"angebot", {"4", "2", "1"}},
+      {"muller", {"1"}},  // accents do not matter
+      {"ubersicht MÜLLER", {"1"}},
+      {"angebotsfrist,freitag", {"2"}},
+      {"da", {"2"}},
+      {"C++", {"2"}},
+      {"\" OR 1=1 -- *", {}},
+      {"NOT AND (", {}},
+      {"subject:angebot", {}},
+      {" ;\"* ", {}},
+      {"", {}},
+      {"☃", {}},
+  };
+  for (const auto& [query, erwartet] : faelle) EXPECT_EQ(finde(query), erwartet) << query;
+}
+
+TEST_F(Suche, Filters) {
+  EXPECT_THAT(finde("angebot", {.nur_betreff = true}), ElementsAre("1"));
+  EXPECT_THAT(finde("angebot müller", {.nur_betreff = true}), ElementsAre("1"));
+  EXPECT_THAT(finde("angebot", {.nur_anhang = true}), ElementsAre("2"));
+  EXPECT_THAT(finde("angebot", {.von_ms = 2, .bis_ms = 4}), ElementsAre("2"));
+  EXPECT_THAT(finde("angebot", {.von_adresse = "wer@anders.de"}), IsEmpty());
+  EXPECT_THAT(finde("angebot", {}, "eingang"), ElementsAre("2", "1"));
+  EXPECT_THAT(ids(ok(store.volltext_suchen("angebot", "", "", {}, 1, true))), ElementsAre("4"));
+  EXPECT_THAT(ids(ok(store.volltext_suchen("angebot", "", "", {}, 1, false))), ElementsAre("1"));
+  EXPECT_THAT(ok(store.volltext_suchen("angebot", "fremd", "", {}, 9, false)), IsEmpty());
+
+  const Suchtreffer treffer = ok(store.volltext_suchen("übers", "", "eingang", {}, 9, false)).at(0);
+  EXPECT_EQ(treffer.folder_name, "Posteingang");
+  EXPECT_EQ(treffer.auszug, "Die \x0eÜbersicht\x0f liegt bei.");
+}
+
+TEST_F(Suche, FollowsChangesAndFlagChangesCostNoIndexWork) {
+  auto message = nachricht("1", 9);
+  message.subject = "Ganz anders";
+  ok(store.upsert_message(message));
+  EXPECT_THAT(finde("übersicht"), IsEmpty());
+  EXPECT_THAT(finde("ganz anders"), ElementsAre("1"));
+  const std::string segmente = sql(ordner.datei(), "SELECT SUM(length(block)) FROM mail_fts_data");
+  ok(store.set_read("konto", "1", true));
+  ok(store.upsert_message(message));
+  EXPECT_EQ(sql(ordner.datei(), "SELECT SUM(length(block)) FROM mail_fts_data"), segmente);
+  ok(store.delete_message("konto", "1"));
+  EXPECT_THAT(finde("anders"), IsEmpty());
+  EXPECT_EQ(befund(ordner.datei()), "ok");
+}
+
+// What a later schema step leaves behind: an empty full-text table and the mark. Mail that comes, changes or
+// goes meanwhile must not disturb the back-fill.
+TEST_F(Suche, BackFillCompletesWhileMailKeepsChanging) {
+  sql(ordner.datei(),
+      "INSERT INTO mail_fts (mail_fts) VALUES ('delete-all');"
+      "INSERT INTO meta VALUES ('volltext_aufbau', (SELECT MAX(nr) FROM messages))");
+  EXPECT_EQ(ok(store.volltext_offen()), 4u);
+  EXPECT_EQ(ok(store.volltext_aufbau_schritt(0)), 0u);
+  ok(store.delete_message("konto", "2"));
+  auto message = nachricht("1");
+  message.subject = "Angebot neu";
+  ok(store.upsert_message(message));
+  ok(store.upsert_message(nachricht("neu")));
+  EXPECT_THAT(finde("angebot"), IsEmpty());
+  EXPECT_EQ(ok(store.volltext_aufbau_schritt(1)), 2u);
+  EXPECT_THAT(finde("angebote"), ElementsAre("4"));  // the newest come first
+  EXPECT_EQ(ok(store.volltext_aufbau_schritt(5)), 0u);
+  EXPECT_EQ(ok(store.volltext_aufbau_schritt(5)), 0u);
+  EXPECT_THAT(finde("angebot"), UnorderedElementsAre("1", "4"));
+  EXPECT_EQ(befund(ordner.datei()), "ok");
+}
+
+}  // namespace
+}  // namespace tamrek_store
