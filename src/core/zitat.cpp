@@ -1,0 +1,140 @@
+#include <algorithm>
+#include <vector>
+
+#include "base/unicode.h"
+#include "core/texte.h"
+
+// Finds where the earlier messages begin that mail programs put below an answer. Cautious: the user's own
+// words must not be lost, so a line counts only when it is unmistakable.
+namespace tamrek_core {
+
+namespace {
+
+bool ist_ziffer(char c) {
+  return c >= '0' && c <= '9';
+}
+bool enthaelt(std::string_view text, std::string_view teil) {
+  return text.find(teil) != text.npos;
+}
+
+// How lines are compared: without emphasis, differences of white space and case.
+std::string vergleichsform(std::string_view zeile) {
+  std::string text(zeile);
+  std::erase(text, '*');
+  return base::lower(base::collapse_space(text));
+}
+
+// "-----Ursprüngliche Nachricht-----"
+bool ist_trenner(std::string_view n) {
+  const size_t erstes = n.find_first_not_of("-_=: ");
+  if (erstes == n.npos) return false;
+  n = n.substr(erstes, n.find_last_not_of("-_=: ") + 1 - erstes);
+  for (const std::string_view satz :
+       {"ursprüngliche nachricht", "urspruengliche nachricht", "originalnachricht", "original-nachricht",
+        "original message", "weitergeleitete nachricht", "forwarded message",
+        "anfang der weitergeleiteten nachricht", "begin forwarded message"})
+    if (n == satz) return true;
+  return false;
+}
+
+// "Von: … Gesendet: … An: …", in one line or in the next ones.
+bool ist_kopfblock(const std::vector<std::string>& zeilen, size_t i) {
+  const std::string& n = zeilen[i];
+  if (!n.starts_with("von:") && !n.starts_with("from:")) return false;
+  const auto kommt_vor = [&](std::initializer_list<std::string_view> felder) {
+    for (const std::string_view feld : felder)
+      if (enthaelt(n, " " + std::string(feld))) return true;
+    for (size_t j = i + 1, gesehen = 0; j < zeilen.size() && gesehen < 6; ++j) {
+      if (zeilen[j].empty()) continue;
+      ++gesehen;
+      for (const std::string_view feld : felder)
+        if (zeilen[j].starts_with(feld)) return true;
+    }
+    return false;
+  };
+  return kommt_vor({"gesendet:", "datum:", "sent:", "date:"}) &&
+         kommt_vor({"an:", "to:", "betreff:", "subject:"});
+}
+
+bool hat_anschrift(std::string_view n) {
+  for (size_t auf = n.find('<'); auf != n.npos; auf = n.find('<', auf + 1)) {
+    const size_t zu = n.find_first_of("<> ", auf + 1);
+    if (zu != n.npos && n[zu] == '>' && enthaelt(n.substr(auf, zu - auf), "@")) return true;
+  }
+  return false;
+}
+bool hat_uhrzeit(std::string_view n) {
+  for (size_t i = 1; i + 2 < n.size(); ++i)
+    if (n[i] == ':' && ist_ziffer(n[i - 1]) && ist_ziffer(n[i + 1]) && ist_ziffer(n[i + 2])) return true;
+  return false;
+}
+bool am_schrieb(std::string_view n) {
+  return (n.starts_with("am ") && enthaelt(n, " schrieb")) || (n.starts_with("on ") && enthaelt(n, " wrote"));
+}
+
+// "Am 3. Mai 2026 um 10:00 schrieb Eva <eva@x.de>:", which may be wrapped.
+bool ist_einleitung(const std::vector<std::string>& zeilen, size_t i) {
+  const std::string& n = zeilen[i];
+  if (std::ranges::none_of(n, ist_ziffer)) return false;
+  const bool doppelpunkt = n.ends_with(':');
+  if (am_schrieb(n) && (doppelpunkt || hat_anschrift(n))) return true;
+  if (doppelpunkt && (enthaelt(n, " schrieb") || enthaelt(n, " wrote")) && hat_anschrift(n)) return true;
+  if (i + 1 == zeilen.size() || !hat_uhrzeit(n)) return false;
+  const std::string& naechste = zeilen[i + 1];
+  return naechste.ends_with(':') && !naechste.starts_with("am ") && !naechste.starts_with("on ") &&
+         am_schrieb(n + " " + naechste);
+}
+
+bool ist_zitiert(std::string_view n) {
+  return n.starts_with('>') || n.starts_with("&gt;");
+}
+bool ist_strich(std::string_view n) {
+  return n.size() >= 5 && n.find_first_not_of("-_") == n.npos;
+}
+
+}  // namespace
+
+std::string ohne_zitat(std::string_view text) {
+  const std::vector<std::string_view> original = base::split(text, '\n');
+  std::vector<std::string> zeilen;
+  zeilen.reserve(original.size());
+  for (const std::string_view zeile : original) zeilen.push_back(vergleichsform(zeile));
+
+  // From here on everything is quoted with ">"; quoted lines between own ones are the user's doing.
+  size_t nur_zitiert = zeilen.size();
+  while (nur_zitiert > 0 && (zeilen[nur_zitiert - 1].empty() || ist_zitiert(zeilen[nur_zitiert - 1])))
+    --nur_zitiert;
+
+  for (size_t i = 0; i < zeilen.size(); ++i) {
+    if (zeilen[i].empty()) continue;
+    if (i < nur_zitiert && !ist_trenner(zeilen[i]) && !ist_kopfblock(zeilen, i) && !ist_einleitung(zeilen, i))
+      continue;
+    size_t beginn = i;
+    for (size_t davor = i; davor-- > 0;)
+      if (!zeilen[davor].empty()) {
+        if (ist_strich(zeilen[davor])) beginn = davor;
+        break;
+      }
+    const auto eigenes = text.substr(0, static_cast<size_t>(original[beginn].data() - text.data()));
+    return std::string(base::blank(eigenes) ? text : base::trim_end(eigenes));
+  }
+  return std::string(text);
+}
+
+std::string text_zum_einbetten(std::string_view subject, const std::optional<std::string>& body,
+                               size_t limit) {
+  std::string text(base::trim(subject));
+  const std::string betreff = base::lower(text);
+  std::ranges::replace(text, '\r', ' ');
+  std::ranges::replace(text, '\n', ' ');
+  if (body && !base::blank(*body)) {
+    // A forwarded message is what the mail is about, though it stands in a quote.
+    const bool weitergeleitet = betreff.starts_with("wg:") || betreff.starts_with("fw:") ||
+                                betreff.starts_with("fwd:") || betreff.starts_with("weitergeleitet");
+    text += '\n';
+    text += base::trim(weitergeleitet ? *body : ohne_zitat(*body));
+  }
+  return std::string(base::first_chars(text, limit));
+}
+
+}  // namespace tamrek_core

@@ -1,0 +1,106 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <string>
+
+#include "base/sperre.h"
+#include "core/backend.h"
+#include "ews/uebergang.h"
+
+namespace tamrek_ews {
+
+using namespace tamrek_core;
+
+class Dienst;
+struct Abo;
+
+struct Einstellungen {
+  // IANA name of the zone in which appointments are written; empty: the computer's own.
+  std::string zeitzone;
+
+  // How watch() listens. Tests shorten the times.
+  std::chrono::milliseconds sammeln{2'000};         // after the first event, for those that follow it
+  std::chrono::milliseconds mindestens{60'000};     // a connection that ends earlier was cut off
+  std::chrono::milliseconds abfrage{30'000};        // between two questions without streaming
+  std::chrono::milliseconds abfragedauer{600'000};  // one listening period without streaming
+};
+
+// A mailbox on an Exchange server, over Exchange Web Services.
+class EwsBackend final : public Backend {
+public:
+  // Makes no request. `postfach` is the mailbox's address and the `account` of every record.
+  static std::unique_ptr<EwsBackend> neu(std::shared_ptr<Uebergang> uebergang, std::string postfach,
+                                         Einstellungen einstellungen = {});
+  ~EwsBackend() override;
+
+  Capabilities capabilities() const override;
+
+  // ordner.cpp
+  Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;
+  Result<void> folder_empty(const FolderId& folder) override;
+  Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent) override;
+  Result<std::vector<Sammelordner>> contact_folders() override;
+  Result<std::vector<Sammelordner>> task_folders() override;
+  Result<Sammelordner> task_folder_create(const std::string& name) override;
+  Result<void> task_folder_delete(const CollectionId& folder) override;
+  Result<std::vector<Sammelordner>> note_folders() override;
+  Result<Sammelordner> note_folder_create(const std::string& name) override;
+  Result<void> note_folder_delete(const CollectionId& folder) override;
+
+  // nachrichten.cpp
+  Result<ChangeBatch> sync(const CollectionId& collection, const SyncRequest& request) override;
+  Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override;
+  Result<AnhangInhalt> attachment(const ItemId& message, const std::string& attachment) override;
+
+  // auftraege.cpp
+  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override;
+
+  // horchen.cpp
+  Result<std::vector<Notification>> watch(const CollectionId& collection, std::stop_token stop) override;
+
+  // regeln.cpp
+  Result<std::vector<Regel>> rules() override;
+  Result<void> rule_create(const NeueRegel& regel) override;
+  Result<void> rule_delete(const std::string& id) override;
+  Result<Abwesenheit> abwesenheit() override;
+  Result<void> abwesenheit_setzen(const Abwesenheit& abwesenheit) override;
+
+  // kalender.cpp
+  Result<Terminliste> events(int64_t from_ms, int64_t to_ms) override;
+  Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event) override;
+  Result<ItemId> event_save(const CalendarEvent& event) override;
+  Result<void> event_delete(const ItemId& event) override;
+  Result<void> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
+                                     const std::optional<std::string>& kommentar, bool senden) override;
+
+  // kontakte.cpp
+  Result<std::vector<Contact>> contacts() override;
+  Result<std::vector<Contact>> contacts_in(const CollectionId& folder) override;
+  Result<ItemId> contact_save(const Contact& contact) override;
+  Result<void> contact_delete(const ItemId& contact, const CollectionId& folder) override;
+  Result<ItemId> contact_move(const ItemId& contact, const CollectionId& from,
+                              const CollectionId& to) override;
+
+  // aufgaben.cpp
+  Result<std::vector<Task>> tasks() override;
+  Result<TaskId> task_save(const Task& task) override;
+  Result<void> task_delete(const Task& task) override;
+  Result<TaskId> task_move(const Task& task, const CollectionId& target) override;
+
+  // notizen.cpp
+  Result<std::vector<Note>> notes() override;
+  Result<ItemId> note_save(const Note& note) override;
+  Result<void> note_delete(const ItemId& note) override;
+  Result<ItemId> note_move(const Note& note, const CollectionId& target) override;
+
+private:
+  EwsBackend(std::shared_ptr<Uebergang> uebergang, std::string postfach, Einstellungen einstellungen);
+
+  std::unique_ptr<Dienst> dienst_;
+  Einstellungen einstellungen_;
+  std::mutex senden_;  // one send or draft at a time, so that the search for its mark can be trusted
+  std::unique_ptr<base::Sperre<Abo>> abo_;
+};
+
+}  // namespace tamrek_ews

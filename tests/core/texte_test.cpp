@@ -1,0 +1,85 @@
+#include "core/texte.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace tamrek_core;
+
+TEST(TextAusHtml, ReadsLikeThePage) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"<div>A</div><div><br></div><div>B</div>", "A\n\nB"},
+      {"<p>A</p><p>&nbsp;</p><p>B</p>", "A\n\nB"},
+      {"<div>A<br></div><div>B</div>", "A\nB"},
+      {"a < b &amp;lt; c", "a < b &lt; c"},
+      {"<title>T</title><STYLE>p{}</p></STYLE >Gr&uuml&szlig;e,<!-- <b>nie</b> -- > -->\n  <b> Eva</b> "
+       "&#8364;&#x80;",
+       "Grüße, Eva €€"},
+      {"<tr><td>A<td>B</td></tr><tr><th>C</th></tr>", "A B\nC"},
+      {"<pre>\r\n a  b\r\n\r\nc</pre>  d", " a  b\n\nc\nd"},
+      {"x<a title='>' href=\"<p>\">y</a><template><p>weg</template>z</br>1<", "xyz\n1<"},
+      {"A<script>if (a</b) '</scripted>'</script>B<p title=\"offen>C", "AB"},
+      {" <br><br> A <br> <br>", "A"},
+      {"&unbekannt; &notit; & &#0; &#xD800;", "&unbekannt; ¬it; & \uFFFD \uFFFD"},
+  };
+  for (const auto& [html, text] : cases) EXPECT_EQ(text_aus_html(html), text) << html;
+}
+
+TEST(TextAusHtml, HostileNestingCostsNoMoreThanItsLength) {
+  std::string html;
+  for (int i = 0; i < 500'000; ++i) html += "<div><b><template></template><pre>";
+  html += "unten";
+  for (int i = 0; i < 500'000; ++i) html += "<!x";
+  EXPECT_EQ(text_aus_html(html), "unten");
+}
+
+TEST(OhneZitat, CutsWhereTheEarlierMessageBegins) {
+  const std::string own = "Danke!\n\nGruß\nEva";
+  for (const std::string quote : {
+           "----- Ursprüngliche Nachricht -----\nHallo",
+           "________________________________\n\n*Von:* Max <max@x.de>\n*Gesendet:* Montag\n*An:* Eva\nHallo",
+           "From: Max Sent: Monday To: Eva Subject: x",
+           "Am 3. Mai 2026 um 10:15 schrieb Max Muster <max@x.de>:\n> Hallo",
+           "Max <max@x.de> schrieb am 3. Mai:\nHallo",
+           "Am Mo., 3. Mai 2026 um 10:15 Uhr\nschrieb Max Muster:\nHallo",
+           "> Hallo\n>\n\n> Welt\n",
+       })
+    EXPECT_EQ(ohne_zitat(own + "\n\n" + quote), own) << quote;
+
+  for (const std::string whole : {
+           "Von: mir aus gern.\nBis Montag\n",
+           "> Kommst du?\nJa.\n> Wann?\nUm 8.",
+           "Am 3. Mai schrieb ich dir schon. Bitte melde dich",
+           "> nur\n> Zitat",
+       })
+    EXPECT_EQ(ohne_zitat(whole), whole);
+}
+
+TEST(TextZumEinbetten, KeepsForwardedTextAndOneSubjectLine) {
+  const std::string body = " Siehe unten\n-----Original Message-----\nAngebot";
+  EXPECT_EQ(text_zum_einbetten(" AW:\nX ", body, 2000), "AW: X\nSiehe unten");
+  EXPECT_EQ(text_zum_einbetten("WG: X", body, 2000),
+            "WG: X\nSiehe unten\n-----Original Message-----\nAngebot");
+  EXPECT_EQ(text_zum_einbetten("Größe", " \n", 3), "Grö");
+}
+
+TEST(AutomatischeNachricht, KnowsRepliesFailuresAndReceiptsApart) {
+  using Marke = std::optional<std::string>;
+  const std::tuple<std::string, Marke, Marke> cases[] = {
+      {"AW: Automatische Antwort: Angebot", "automatische antwort", {}},
+      {"Re: Angebot", {}, {}},
+      {"Lesebestätigung: Angebot", {}, "lesebestätigung"},
+      {"re:RE: Out of  Office : x", "out of office", {}},
+      {"Out of office next week?", {}, {}},
+      {"Warning: Mail Delivery Failed: returning message", "mail delivery failed", {}},
+      {"Nicht gelesen: x", {}, "nicht gelesen"},
+      {"Lesebestätigungen für alle", {}, {}},
+  };
+  for (const auto& [subject, reply, receipt] : cases) {
+    EXPECT_EQ(automatische_antwort(subject), reply) << subject;
+    EXPECT_EQ(empfangsbestaetigung(subject), receipt) << subject;
+    EXPECT_EQ(automatische_nachricht(subject), reply ? reply : receipt) << subject;
+  }
+}
+
+}  // namespace
