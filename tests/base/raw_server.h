@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <functional>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -41,7 +40,6 @@ private:
   int listener_ = -1;
   uint16_t port_ = 0;
   std::atomic<int> connections_ = 0;
-  std::mutex mutex_;
   std::vector<int> sockets_;
   std::vector<std::thread> threads_;
   std::thread acceptor_;

@@ -1,0 +1,126 @@
+#include "base/datei.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <fstream>
+#include <thread>
+
+#include "base/leistung.h"
+#include "base/sperre.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+class Ordner : public testing::Test {
+protected:
+  Ordner() {
+    std::string name = (fs::temp_directory_path() / "tamrek-XXXXXX").string();
+    ordner = ::mkdtemp(name.data());
+  }
+  ~Ordner() override { fs::remove_all(ordner); }
+  fs::path ordner;
+};
+
+using Datei = Ordner;
+using Leistung = Ordner;
+
+TEST_F(Datei, ReadersSeeTheOldContentOrTheNewOne) {
+  const fs::path pfad = ordner / "a.json";
+  const std::string alt(100'000, 'a'), neu(200'000, 'b');
+  ASSERT_TRUE(base::datei_ersetzen(pfad, alt));
+  std::atomic<bool> ende = false;
+  std::thread schreiber_a([&] {
+    while (!ende) (void)base::datei_ersetzen(pfad, alt);
+  });
+  std::thread schreiber_b([&] {
+    while (!ende) (void)base::datei_ersetzen(pfad, neu);
+  });
+  for (int i = 0; i < 300; ++i) {
+    const auto inhalt = base::datei_lesen(pfad);
+    EXPECT_TRUE(inhalt && (*inhalt == alt || *inhalt == neu));
+  }
+  ende = true;
+  schreiber_a.join();
+  schreiber_b.join();
+  EXPECT_FALSE(fs::exists(ordner / "a.json.neu"));
+}
+
+TEST_F(Datei, BelongsToTheUserAloneWhateverLayThere) {
+  const fs::path pfad = ordner / "geheim", opfer = ordner / "opfer";
+  std::ofstream(opfer) << "bleibt";
+  fs::create_symlink(opfer, ordner / "geheim.neu");
+  ASSERT_TRUE(base::datei_ersetzen(pfad, "x"));
+  EXPECT_EQ(fs::status(pfad).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  EXPECT_EQ(*base::datei_lesen(opfer), "bleibt");
+}
+
+TEST_F(Datei, AFailureKeepsTheTargetAndLeavesNothingBehind) {
+  fs::create_directories(ordner / "ziel" / "voll");
+  EXPECT_FALSE(base::datei_ersetzen(ordner / "ziel", "x"));
+  EXPECT_FALSE(fs::exists(ordner / "ziel.neu"));
+  EXPECT_FALSE(base::datei_ersetzen(ordner / "fehlt" / "x", "x"));
+  EXPECT_FALSE(base::datei_lesen(ordner / "fehlt"));
+  EXPECT_FALSE(base::datei_lesen(ordner));
+}
+
+TEST_F(Leistung, WritesOneLineARecordAndMovesAFullLogAside) {
+  using namespace tamrek::leistung;
+  const fs::path pfad = ordner / "leistung.log";
+  std::ofstream(pfad) << std::string((4 << 20) - 1, 'a');
+  oeffnen(ordner);
+  EXPECT_FALSE(fs::exists(ordner / "leistung.log.alt"));
+  std::ofstream(pfad, std::ios::app) << "a";
+  std::ofstream(ordner / "leistung.log.alt") << "noch älter";
+  oeffnen(ordner);
+  EXPECT_EQ(fs::file_size(ordner / "leistung.log.alt"), 4u << 20);
+
+  const uint64_t vorher = zeilen();
+  schreiben("kommando", 51, "suche");
+  EXPECT_EQ(zeilen(), vorher + 1);
+  EXPECT_THAT(
+      auszug().value(),
+      testing::MatchesRegex("[0-2][0-9]:[0-5][0-9]:[0-5][0-9]\\.[0-9][0-9][0-9]\tkommando\t51\tsuche\n"));
+  schreiben("marke", 0, "\xff");
+  EXPECT_FALSE(auszug());
+}
+
+TEST_F(Leistung, RecordsLongWaitsForLocks) {
+  tamrek::leistung::oeffnen(ordner);
+  base::Sperre<int> sperre;
+  auto griff = sperre.lock("leser").value();
+  std::thread andere([&] { (void)sperre.lock("leser"); });
+  std::this_thread::sleep_for(60ms);
+  griff.loslassen();
+  andere.join();
+  (void)sperre.lock("leser");
+  const std::string log = tamrek::leistung::auszug().value();
+  EXPECT_THAT(log, testing::MatchesRegex("[^\t]*\twarten\t[0-9]+\tleser\n"));
+}
+
+TEST_F(Leistung, TheWatchRecordsAWindowThatStoodStill) {
+  tamrek::leistung::oeffnen(ordner);
+  std::atomic<int> proben = 0;
+  std::atomic<bool> ende = false;
+  std::vector<std::thread> fenster;
+  tamrek::leistung::waechter_starten([&](std::function<void()> aufgabe) {
+    const auto pausen = {300ms, 0ms};
+    if (proben == 2) return !(ende = true);
+    fenster.emplace_back([aufgabe, pause = pausen.begin()[proben++]] {
+      std::this_thread::sleep_for(pause);
+      aufgabe();
+    });
+    return true;
+  });
+  while (!ende) std::this_thread::sleep_for(10ms);
+  for (std::thread& each : fenster) each.join();
+  EXPECT_THAT(tamrek::leistung::auszug().value(),
+              testing::MatchesRegex("[^\t]*\thauptthread-blockiert\t[0-9]+\tdas Fenster stand\n"));
+  EXPECT_GE(tamrek::leistung::laengste_blockade_ms(), 300);
+}
+
+}  // namespace
