@@ -1,0 +1,28 @@
+import { useSpeicher } from "../../grund/speicher";
+import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { Leiste } from "../../teile/Zustand";
+import { hinweise, schliesseHinweis } from "../../zustand/hinweise";
+
+export function Hinweisleiste() {
+  const alle = useSpeicher(hinweise);
+  return alle
+    .filter((h) => !h.zu)
+    .map((h) => (
+      <Leiste
+        key={h.quelle}
+        art="warnung"
+        tat={
+          <>
+            {h.tat && (
+              <Knopf klein onClick={h.tat.tu}>
+                {h.tat.text}
+              </Knopf>
+            )}
+            <Symbolknopf symbol="x" titel="Hinweis schliessen" onClick={() => schliesseHinweis(h.quelle)} />
+          </>
+        }
+      >
+        {h.text}
+      </Leiste>
+    ));
+}

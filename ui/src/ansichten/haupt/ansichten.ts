@@ -1,0 +1,21 @@
+import type { ComponentType } from "react";
+import { Mailinhalt } from "../mail/Mailinhalt";
+import { Ordnerspalte } from "../mail/Ordnerspalte";
+
+export interface Hauptansicht {
+  id: string;
+  titel: string;
+  ikone: string;
+  /** Upper part of the side bar: the folders, pages or filters of the view. */
+  Spalte?: ComponentType;
+  Inhalt: ComponentType;
+  /** The number beside the name. A hook; null shows none. */
+  useZahl?: () => number | null;
+  /** A hook: the entry is shown only while this holds. */
+  useSichtbar?: () => boolean;
+}
+
+/** The view switch, in this order. A new view is one entry here. */
+export const ANSICHTEN: readonly Hauptansicht[] = [
+  { id: "mail", titel: "E-Mail", ikone: "envelope-simple", Spalte: Ordnerspalte, Inhalt: Mailinhalt },
+];

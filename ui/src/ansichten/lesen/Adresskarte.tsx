@@ -1,0 +1,129 @@
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { verfasse } from "../../grund/fenster";
+import { useLaden } from "../../grund/laden";
+import { klassen } from "../../grund/text";
+import { Dialog } from "../../teile/Dialog";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import type { Adresse } from "../../typen";
+import "./Adresskarte.css";
+
+/** Who an address belongs to, and how the user addresses this person. */
+export function Adresskarte({
+  adresse: { name, email },
+  konto,
+  onSchliessen,
+}: {
+  adresse: Adresse;
+  konto: string;
+  onSchliessen: () => void;
+}) {
+  const kontakt = useLaden(email, () => befehle.kontakt_zu_adresse({ adresse: email, konto }));
+  const k = kontakt.wert;
+  return (
+    <Dialog
+      titel={k?.name || name || email}
+      breite={400}
+      onSchliessen={onSchliessen}
+      fuss={
+        <>
+          {k === null && (
+            <Knopf
+              symbol="user-plus"
+              className="qd-dialog-sonst"
+              onClick={async () => {
+                try {
+                  await befehle.kontakt_speichern({
+                    name: name || email,
+                    adressen: [email],
+                    telefone: [],
+                    konto,
+                  });
+                  melde("Im Adressbuch angelegt.");
+                  kontakt.neu();
+                } catch (e) {
+                  melde(fehlertext(e), "fehler");
+                }
+              }}
+            >
+              Als Kontakt anlegen
+            </Knopf>
+          )}
+          <Knopf
+            art="haupt"
+            autoFocus
+            symbol="pencil-simple-line"
+            onClick={() => {
+              onSchliessen();
+              void verfasse({
+                an: name && name !== email ? `${name.replace(/[,;<>]/g, " ")} <${email}>` : email,
+                konto,
+              });
+            }}
+          >
+            Neue Nachricht
+          </Knopf>
+        </>
+      }
+    >
+      <dl className="qd-adresskarte">
+        <dt>Adresse</dt>
+        <dd className="qd-waehlbar">{email}</dd>
+        {k?.firma && (
+          <>
+            <dt>Firma</dt>
+            <dd>{k.firma}</dd>
+          </>
+        )}
+        {k && k.telefone.length > 0 && (
+          <>
+            <dt>Telefon</dt>
+            <dd className="qd-waehlbar">{k.telefone.join("\n")}</dd>
+          </>
+        )}
+        <dt>Anrede</dt>
+        <dd>
+          <Anredewahl adresse={email} konto={konto} />
+        </dd>
+      </dl>
+      {kontakt.fehler && <p className="qd-fehlertext">{kontakt.fehler}</p>}
+    </Dialog>
+  );
+}
+
+/** du or Sie for one address; also used beside a recipient. */
+export function Anredewahl({ adresse, konto }: { adresse: string; konto: string }) {
+  const anrede = useLaden(`${konto}/${adresse}`, () => befehle.anrede({ adresse, konto }));
+  const a = anrede.wert;
+  const tu = async (was: () => Promise<unknown>) => {
+    try {
+      await was();
+    } catch (e) {
+      melde(fehlertext(e), "fehler");
+    }
+    anrede.neu();
+  };
+  return (
+    <div className="qd-anrede">
+      {(["du", "sie"] as const).map((wort) => (
+        <button
+          key={wort}
+          type="button"
+          aria-pressed={a?.anrede === wort}
+          className={klassen(a?.anrede === wort && "qd-an")}
+          onClick={() => tu(() => befehle.anrede_setzen({ adresse, anrede: wort, konto }))}
+        >
+          {wort === "du" ? "du" : "Sie"}
+        </button>
+      ))}
+      {a && (
+        <Knopf klein art="leise" onClick={() => tu(() => befehle.anrede_vergessen({ adresse, konto }))}>
+          Vergessen
+        </Knopf>
+      )}
+      {a && !a.gesetzt && <small>aus dem Schriftwechsel erschlossen</small>}
+      {anrede.fehler && <small className="qd-fehlertext">{anrede.fehler}</small>}
+    </div>
+  );
+}

@@ -1,0 +1,114 @@
+import { useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { mitternacht, TAG_MS, uhrzeit, utcTag, vollesDatum } from "../../grund/zeit";
+import { Schalter } from "../../teile/Feld";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import type { Anlass } from "../../typen";
+import { aendereZeile } from "../mail/liste";
+import { detail } from "./detail";
+import "./Einladung.css";
+
+const ART = {
+  anfrage: "Besprechungsanfrage",
+  aktualisierung: "Geänderte Besprechung",
+  absage: "Absage",
+  antwort: "Antwort eines Teilnehmers",
+} as const;
+
+const ZUSAGE = {
+  offen: "noch nicht beantwortet",
+  zugesagt: "zugesagt",
+  vorbehalt: "unter Vorbehalt zugesagt",
+  abgesagt: "abgesagt",
+  organisator: "von dir organisiert",
+} as const;
+
+const ANTWORTEN = [
+  ["zusagen", "Zusagen", "check", "zugesagt"],
+  ["vorbehalt", "Vorbehalt", "question", "vorbehalt"],
+  ["absagen", "Absagen", "x", "abgesagt"],
+] as const;
+
+/** All-day appointments lie on UTC midnights. */
+export function zeitraum(start: number, ende: number | null): string {
+  const bis = ende ?? start;
+  if (start % TAG_MS === 0 && bis % TAG_MS === 0 && bis > start) {
+    const letzter = bis - TAG_MS;
+    return letzter > start ? `${utcTag(start)}–${utcTag(letzter)}` : `${utcTag(start)}, ganztägig`;
+  }
+  if (bis <= start) return vollesDatum(start);
+  return `${vollesDatum(start)}–${mitternacht(start) === mitternacht(bis) ? uhrzeit(bis) : vollesDatum(bis)}`;
+}
+
+export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string; konto: string }) {
+  const [kommentar, setKommentar] = useState("");
+  const [senden, setSenden] = useState(true);
+  const [fehler, setFehler] = useState<string | null>(null);
+
+  const antworte = async (antwort: (typeof ANTWORTEN)[number][0], zusage: Anlass["zusage"]) => {
+    setFehler(null);
+    try {
+      await befehle.einladung_beantworten({
+        id,
+        antwort,
+        kommentar: kommentar.trim() || null,
+        senden,
+        konto,
+      });
+    } catch (e) {
+      setFehler(fehlertext(e));
+      return;
+    }
+    melde(senden ? "Die Antwort ist unterwegs." : "Im Kalender vermerkt.");
+    const neu = { anlass: { ...a, zusage } };
+    aendereZeile({ id, konto }, neu);
+    detail.setze((d) => (d.id === id && d.wert ? { ...d, wert: { ...d.wert, ...neu } } : d));
+  };
+  return (
+    <section className="qd-block qd-einladung" aria-label="Einladung">
+      <Ikone name="calendar-blank" />
+      <div className="qd-einladung-was">
+        <strong>
+          {a.einladung ? ART[a.einladung] : "Termin"}
+          {a.zusage && <small> · {ZUSAGE[a.zusage]}</small>}
+        </strong>
+        {a.start !== null && <span>{zeitraum(a.start, a.ende)}</span>}
+        {a.ort && <span>{a.ort}</span>}
+      </div>
+      {a.beantwortbar && (
+        <div className="qd-einladung-antwort">
+          <div className="qd-einladung-knoepfe">
+            {ANTWORTEN.map(([antwort, text, ikone, zusage]) => (
+              <Knopf
+                key={antwort}
+                klein
+                symbol={ikone}
+                art={a.zusage === zusage ? "haupt" : "normal"}
+                onClick={() => antworte(antwort, zusage)}
+              >
+                {text}
+              </Knopf>
+            ))}
+          </div>
+          <input
+            className="qd-eingabe"
+            aria-label="Kommentar an den Organisator"
+            placeholder={
+              senden ? "Kommentar an den Organisator" : "Ein Kommentar geht nur mit der Antwort hinaus"
+            }
+            disabled={!senden}
+            value={kommentar}
+            onChange={(e) => setKommentar(e.target.value)}
+          />
+          <Schalter an={senden} onAn={setSenden}>
+            Antwort senden
+          </Schalter>
+        </div>
+      )}
+      {fehler && <p className="qd-fehlertext">{fehler}</p>}
+    </section>
+  );
+}

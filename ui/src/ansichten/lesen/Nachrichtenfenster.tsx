@@ -1,0 +1,31 @@
+import { useEffect } from "react";
+import { befehle } from "../../befehle";
+import { useSpeicher } from "../../grund/speicher";
+import { ladeOrdner } from "../../zustand/postfach";
+import { beiAenderung, starteStandtakt } from "../../zustand/takte";
+import { ladeKategorien } from "../mail/kategorienliste";
+import { detail, ladeDetailNach, oeffneDetail } from "./detail";
+import { Lesebereich } from "./Lesebereich";
+
+/** One message in a window of its own. */
+export function Nachrichtenfenster() {
+  const betreff = useSpeicher(detail, (d) => d.wert?.subject);
+  useEffect(() => {
+    const abfrage = new URLSearchParams(location.search);
+    const id = abfrage.get("id") ?? "";
+    void beginne(id, abfrage.get("konto"));
+    void ladeKategorien();
+    const ende = [starteStandtakt(), beiAenderung(ladeDetailNach)];
+    return () => ende.forEach((e) => e());
+  }, []);
+  useEffect(() => {
+    if (betreff) document.title = betreff;
+  }, [betreff]);
+  return <Lesebereich nachWeg={() => void befehle.fenster_schliessen()} />;
+}
+
+async function beginne(id: string, konto: string | null): Promise<void> {
+  const bekannt = konto ?? (await befehle.konto_aktuell().catch(() => null)) ?? "";
+  void ladeOrdner(bekannt);
+  await oeffneDetail(id, bekannt);
+}

@@ -1,0 +1,72 @@
+import { useState } from "react";
+import { vollesDatum } from "../../grund/zeit";
+import { Scheibe } from "../../teile/Scheibe";
+import type { Adresse, NachrichtVoll } from "../../typen";
+import { Kategoriemarken } from "../mail/Kategorien";
+import { Adresskarte } from "./Adresskarte";
+import "./Nachrichtkopf.css";
+
+/** So many recipients stand there before the rest hides behind a button. */
+const SICHTBAR = 6;
+
+export function Nachrichtkopf({ n, konto }: { n: NachrichtVoll; konto: string }) {
+  const [karte, setKarte] = useState<Adresse | null>(null);
+  const absender = { name: n.fromLabel, email: n.fromEmail };
+  return (
+    <header className="qd-nachrichtkopf">
+      <h1>{n.subject || "(ohne Betreff)"}</h1>
+      {n.kategorien.length > 0 && (
+        <div className="qd-nachrichtkopf-marken">
+          <Kategoriemarken namen={n.kategorien} />
+        </div>
+      )}
+      <div className="qd-nachrichtkopf-wer">
+        <Scheibe kuerzel={n.initials} name={n.fromEmail || n.fromLabel} gross />
+        <div>
+          <div className="qd-absender">
+            <button type="button" onClick={() => setKarte(absender)}>
+              <strong>{n.fromLabel}</strong>
+              {n.fromEmail && n.fromEmail !== n.fromLabel && <span>{n.fromEmail}</span>}
+            </button>
+            <time>{vollesDatum(n.receivedAt)}</time>
+          </div>
+          <Empfaenger name="An" liste={n.anListe} onWahl={setKarte} />
+          <Empfaenger name="Cc" liste={n.ccListe} onWahl={setKarte} />
+        </div>
+      </div>
+      {karte && <Adresskarte adresse={karte} konto={konto} onSchliessen={() => setKarte(null)} />}
+    </header>
+  );
+}
+
+function Empfaenger({
+  name,
+  liste,
+  onWahl,
+}: {
+  name: string;
+  liste: Adresse[];
+  onWahl: (a: Adresse) => void;
+}) {
+  const [alle, setAlle] = useState(false);
+  if (!liste.length) return null;
+  const gezeigt = alle ? liste : liste.slice(0, SICHTBAR);
+  const rest = liste.length - gezeigt.length;
+  return (
+    <div className="qd-empfaenger">
+      <span>{name}</span>
+      <div>
+        {gezeigt.map((a, i) => (
+          <button key={i} type="button" title={a.email} onClick={() => onWahl(a)}>
+            {a.name || a.email}
+          </button>
+        ))}
+        {(rest > 0 || alle) && liste.length > SICHTBAR && (
+          <button type="button" className="qd-mehr" aria-expanded={alle} onClick={() => setAlle(!alle)}>
+            {alle ? "weniger" : `und ${rest} weitere`}
+          </button>
+        )}
+      </div>
+    </div>
+  );
+}

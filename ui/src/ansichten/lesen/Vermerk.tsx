@@ -1,0 +1,49 @@
+import { befehle } from "../../befehle";
+import { verfasse } from "../../grund/fenster";
+import { useLaden } from "../../grund/laden";
+import { kurzzeit } from "../../grund/zeit";
+import { Knopf } from "../../teile/Knopf";
+import type { NachrichtVoll } from "../../typen";
+import "./Vermerk.css";
+
+function alsHtml(text: string): string {
+  const absatz = document.createElement("p");
+  return text
+    .split(/\n{2,}/)
+    .map((teil) => {
+      absatz.textContent = teil;
+      return `<p>${absatz.innerHTML.replaceAll("\n", "<br>")}</p>`;
+    })
+    .join("");
+}
+
+/** A reply that was prepared for this message but not sent. */
+export function Vermerk({ n, konto }: { n: NachrichtVoll; konto: string }) {
+  const { wert } = useLaden(`${konto}/${n.id}`, () => befehle.entwurf_vermerk({ id: n.id, konto }));
+  if (!wert) return null;
+  return (
+    <section className="qd-block qd-vermerk">
+      <header>
+        <strong>Vorbereitete Antwort</strong>
+        <time>{kurzzeit(wert.wannMs)}</time>
+        <Knopf
+          klein
+          onClick={() =>
+            verfasse({
+              mailId: n.id,
+              konto,
+              modus: "antwort",
+              an: n.fromEmail,
+              betreff: wert.betreff,
+              html: alsHtml(wert.text),
+            })
+          }
+        >
+          In Antwort übernehmen
+        </Knopf>
+      </header>
+      {wert.betreff && <p>{wert.betreff}</p>}
+      <p className="qd-vermerk-text">{wert.text}</p>
+    </section>
+  );
+}

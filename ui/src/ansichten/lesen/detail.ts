@@ -1,0 +1,55 @@
+// The message that this window shows in full.
+
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { speicher } from "../../grund/speicher";
+import type { NachrichtVoll } from "../../typen";
+
+interface Detail {
+  id: string;
+  konto: string;
+  /** Null: the program does not have the message any more. */
+  wert?: NachrichtVoll | null;
+  fehler: string | null;
+}
+
+export const detail = speicher<Detail>({ id: "", konto: "", fehler: null });
+
+let lauf = 0;
+let nachgeladen = false;
+
+async function lade(id: string, konto: string): Promise<void> {
+  const meiner = ++lauf;
+  try {
+    const wert = await befehle.message({ id, konto });
+    if (meiner === lauf) detail.setze({ id, konto, wert, fehler: null });
+  } catch (e) {
+    if (meiner === lauf) detail.setze((d) => ({ ...d, fehler: fehlertext(e) }));
+  }
+}
+
+export function oeffneDetail(id: string, konto: string): Promise<void> {
+  const d = detail.lies();
+  nachgeladen = false;
+  if (d.id !== id || d.konto !== konto) detail.setze({ id, konto, fehler: null });
+  return lade(id, konto);
+}
+
+function unvollstaendig(n: NachrichtVoll): boolean {
+  return (
+    /\bcid:/i.test(n.html ?? "") ||
+    (n.hasAttachments && !n.anhaenge.length) ||
+    (n.anlass?.art === "termin" && n.anlass.einladung === null)
+  );
+}
+
+/**
+ * The program fetches an incomplete message again by itself and then reports a change.
+ * Each reading can start another fetch, so this reloads a message once only.
+ */
+export function ladeDetailNach(): void {
+  const { id, konto, wert } = detail.lies();
+  if (!wert || nachgeladen || !unvollstaendig(wert)) return;
+  nachgeladen = true;
+  void lade(id, konto);
+}

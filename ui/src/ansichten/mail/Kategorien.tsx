@@ -1,0 +1,97 @@
+import { useState } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { Dialog } from "../../teile/Dialog";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { setzeKategorien } from "./aendern";
+import { faerbeKategorie, kategorien, vergissKategorie } from "./kategorienliste";
+import type { Bezug } from "./liste";
+import "./Kategorien.css";
+
+export function Kategoriemarken({ namen }: { namen: readonly string[] }) {
+  const alle = useSpeicher(kategorien);
+  return namen.map((name) => (
+    <span key={name} className="qd-kategorie" title={name}>
+      <i style={{ backgroundColor: alle.find((k) => k.name === name)?.farbe }} />
+      {name}
+    </span>
+  ));
+}
+
+/** Chooses the categories of a message; every tick counts at once. */
+export function Kategorienwahl({
+  bezug,
+  namen: anfang,
+  onSchliessen,
+}: {
+  bezug: Bezug;
+  namen: string[];
+  onSchliessen: () => void;
+}) {
+  const bekannt = useSpeicher(kategorien);
+  const [namen, setNamen] = useState(anfang);
+  const [neu, setNeu] = useState("");
+  const setze = (naechste: string[]) => {
+    setNamen(naechste);
+    void setzeKategorien(bezug, namen, naechste);
+  };
+  const nimmNeue = () => {
+    const name = neu.trim();
+    setNeu("");
+    if (name && !namen.includes(name)) setze([...namen, name]);
+  };
+  const unbekannt = namen
+    .filter((n) => !bekannt.some((k) => k.name === n))
+    .map((name) => ({ name, farbe: "#9aa3ad", gewaehlt: false }));
+  return (
+    <Dialog
+      titel="Kategorien"
+      breite={380}
+      onSchliessen={onSchliessen}
+      onSenden={() => (neu.trim() ? nimmNeue() : onSchliessen())}
+      fuss={
+        <Knopf art="haupt" onClick={onSchliessen}>
+          Fertig
+        </Knopf>
+      }
+    >
+      <ul className="qd-kategorienwahl">
+        {[...bekannt, ...unbekannt].map((k) => (
+          <li key={k.name}>
+            <label>
+              <input
+                type="checkbox"
+                checked={namen.includes(k.name)}
+                onChange={(e) =>
+                  setze(e.target.checked ? [...namen, k.name] : namen.filter((n) => n !== k.name))
+                }
+              />
+              <span>{k.name}</span>
+            </label>
+            <input
+              type="color"
+              aria-label={`Farbe von ${k.name}`}
+              title="Farbe"
+              defaultValue={k.farbe}
+              onBlur={(e) => e.target.value !== k.farbe && void faerbeKategorie(k.name, e.target.value)}
+            />
+            <Symbolknopf symbol="x" titel="Aus der Liste nehmen" onClick={() => vergissKategorie(k.name)} />
+          </li>
+        ))}
+      </ul>
+      <div className="qd-kategorie-neu">
+        <input
+          className="qd-eingabe"
+          aria-label="Neue Kategorie"
+          placeholder="Neue Kategorie"
+          value={neu}
+          onChange={(e) => setNeu(e.target.value)}
+        />
+        <Knopf disabled={!neu.trim()} onClick={nimmNeue}>
+          <Ikone name="plus" />
+          Hinzufügen
+        </Knopf>
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,51 @@
+import { useEffect, type KeyboardEvent } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { Leer } from "../../teile/Zustand";
+import { Teiler, useBreite } from "../../teile/Teiler";
+import { beiAenderung } from "../../zustand/takte";
+import { postfaecher } from "../../zustand/postfach";
+import { detail, ladeDetailNach, oeffneDetail } from "../lesen/detail";
+import { Lesebereich } from "../lesen/Lesebereich";
+import { Start } from "../start/Start";
+import { ladeListe, offen } from "./liste";
+import { Nachrichtenliste } from "./Nachrichtenliste";
+import { suche } from "./suche";
+import { Trefferliste } from "./Trefferliste";
+import "./Mailinhalt.css";
+
+export function Mailinhalt() {
+  const konten = useSpeicher(postfaecher, (p) => p.konten);
+  const sucht = useSpeicher(suche, (s) => s.ergebnis !== null || s.fehler !== null);
+  const bezug = useSpeicher(offen);
+  const [breite, setBreite] = useBreite("ansicht.liste", 392, 300, 640);
+
+  useEffect(
+    () =>
+      beiAenderung(() => {
+        void ladeListe();
+        ladeDetailNach();
+      }),
+    [],
+  );
+  useEffect(() => {
+    if (bezug) void oeffneDetail(bezug.id, bezug.konto);
+    else detail.setze({ id: "", konto: "", fehler: null });
+  }, [bezug]);
+
+  if (konten?.length === 0) return <Start />;
+  return (
+    <>
+      <div className="qd-mail-liste" style={{ width: breite }}>
+        {sucht ? <Trefferliste /> : <Nachrichtenliste />}
+      </div>
+      <Teiler breite={breite} onBreite={setBreite} name="Breite der Liste" />
+      <div className="qd-mail-lesen" onKeyDown={zurueckZurListe}>
+        {bezug ? <Lesebereich /> : <Leer symbol="envelope-simple-open">Keine Nachricht gewählt.</Leer>}
+      </div>
+    </>
+  );
+}
+
+function zurueckZurListe(e: KeyboardEvent): void {
+  if (e.key === "Escape") document.querySelector<HTMLElement>(".qd-mail-liste .qd-liste")?.focus();
+}

@@ -1,0 +1,175 @@
+import { useEffect } from "react";
+import { befehle } from "../../befehle";
+import { oeffneNachricht, verfasse } from "../../grund/fenster";
+import { speicher, useSpeicher } from "../../grund/speicher";
+import { klassen, zahl } from "../../grund/text";
+import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf } from "../../teile/Knopf";
+import { Liste } from "../../teile/Liste";
+import { zeigeMenue } from "../../teile/Menue";
+import { Scheibe } from "../../teile/Scheibe";
+import { Gerippe, Ladebalken, Leer, Leiste } from "../../teile/Zustand";
+import type { Antwortart, Nachricht, Rolle } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
+import { loesche, setzeGelesen } from "./aendern";
+import { Kategoriemarken } from "./Kategorien";
+import { ladeKategorien } from "./kategorienliste";
+import { ladeListe, liste, offen } from "./liste";
+import { nachrichttaste, useNachrichttaten, type Zeilenpost } from "./nachrichtmenue";
+import { ziehe } from "./ziehen";
+import "./Nachrichtenliste.css";
+
+const HOECHSTENS = 10_000;
+const ZEILENHOEHE = 74;
+
+const klickLiest = speicher(true);
+
+const ANTWORT: Record<Antwortart, [ikone: string, titel: string]> = {
+  geantwortet: ["arrow-bend-up-left", "Beantwortet"],
+  allen: ["arrow-bend-double-up-left", "Allen geantwortet"],
+  weitergeleitet: ["arrow-bend-up-right", "Weitergeleitet"],
+};
+
+export function Nachrichtenliste() {
+  const l = useSpeicher(liste);
+  const gewaehlt = useSpeicher(offen);
+  const ordner = useSpeicher(postfaecher, (p) =>
+    l ? p.ordner[l.konto]?.find((o) => o.id === l.ordner) : undefined,
+  );
+  const taten = useNachrichttaten();
+
+  useEffect(() => {
+    void ladeKategorien();
+    void befehle.klick_liest().then(klickLiest.setze, () => undefined);
+  }, []);
+
+  if (!l) return <Gerippe zeilen={10} hoch />;
+  const post = (n: Nachricht): Zeilenpost => ({ ...n, konto: l.konto, ordner: l.ordner });
+  const entwuerfe = ordner?.role === "drafts";
+  const waehle = (n: Nachricht) => {
+    offen.setze({ id: n.id, konto: l.konto });
+    if (!n.isRead && klickLiest.lies()) void setzeGelesen(post(n), true);
+  };
+  const oeffne = (n: Nachricht) => {
+    if (entwuerfe) void verfasse({ mailId: n.id, konto: l.konto, betreff: n.subject, modus: "entwurf" });
+    else oeffneNachricht(n.id, l.konto, n.subject);
+  };
+  return (
+    <>
+      <header className="qd-listenkopf">
+        <h1 title={ordner?.name}>{ordner?.name ?? "Nachrichten"}</h1>
+        <span>
+          {ordner && ordner.unread > 0 && `${zahl(ordner.unread)} ungelesen · `}
+          {l.zeilen && zahl(l.zeilen.length)}
+        </span>
+      </header>
+      <Ladebalken an={l.laedt && Boolean(l.zeilen)} />
+      {l.fehler && (
+        <Leiste
+          art="fehler"
+          tat={
+            <Knopf klein onClick={ladeListe}>
+              Noch einmal versuchen
+            </Knopf>
+          }
+        >
+          {l.fehler}
+        </Leiste>
+      )}
+      {!l.zeilen && l.laedt && <Gerippe key={l.ordner} zeilen={10} hoch />}
+      {l.zeilen?.length === 0 && <Leer symbol="tray">{leerText(ordner?.role)}</Leer>}
+      {l.zeilen && l.zeilen.length > 0 && (
+        <Liste
+          key={`${l.konto}/${l.ordner}`}
+          name={`Nachrichten in ${ordner?.name ?? "diesem Ordner"}`}
+          eintraege={l.zeilen}
+          kennung={(n) => n.id}
+          zeilenhoehe={ZEILENHOEHE}
+          gewaehlt={gewaehlt?.konto === l.konto ? gewaehlt.id : null}
+          onWahl={waehle}
+          onOeffnen={oeffne}
+          onEntfernen={(n) => void loesche(post(n))}
+          onMenue={(e, n) => zeigeMenue(e, taten.menue(post(n)))}
+          onTaste={(e, n) => nachrichttaste(e, post(n), taten) && e.preventDefault()}
+          onZiehen={(e, n) => ziehe(e, { art: "nachricht", post: post(n) })}
+          zeile={(n) => (
+            <Zeile
+              n={n}
+              wer={ordner?.role === "sent" || entwuerfe ? n.an || "(ohne Empfänger)" : n.fromLabel}
+              vermerkt={l.vermerkt.has(n.id)}
+              eingeschaetzt={l.eingeschaetzt.has(n.id)}
+            />
+          )}
+          fuss={
+            l.zeilen.length === HOECHSTENS && (
+              <p className="qd-listenende">Hier stehen die neuesten 10.000 Nachrichten.</p>
+            )
+          }
+        />
+      )}
+      {taten.dialog}
+    </>
+  );
+}
+
+function leerText(rolle: Rolle | undefined): string {
+  if (rolle === "inbox") return "Keine Nachrichten. Alles erledigt.";
+  if (rolle === "trash") return "Der Papierkorb ist leer.";
+  if (rolle === "junk") return "Kein Spam.";
+  if (rolle === "drafts") return "Keine Entwürfe.";
+  return "Keine Nachrichten in diesem Ordner.";
+}
+
+interface ZeilenEigenschaften {
+  n: Nachricht;
+  wer: string;
+  vermerkt: boolean;
+  eingeschaetzt: boolean;
+}
+
+function Zeile({ n, wer, vermerkt, eingeschaetzt }: ZeilenEigenschaften) {
+  const antwort = n.antwort ? ANTWORT[n.antwort] : null;
+  return (
+    <div className={klassen("qd-post", !n.isRead && "qd-ungelesen")}>
+      <Scheibe kuerzel={n.initials} name={n.fromEmail || n.fromLabel} />
+      <div className="qd-post-text">
+        <div className="qd-post-kopf">
+          <span className="qd-post-wer">{wer}</span>
+          {antwort && <Marke ikone={antwort[0]} titel={antwort[1]} />}
+          {vermerkt && <Marke ikone="pencil-simple" titel="Antwort vorbereitet" />}
+          {eingeschaetzt && <Marke ikone="sparkle" titel="Vom Assistenten eingeschätzt" />}
+          {n.hasAttachments && <Marke ikone="paperclip" titel="Mit Anhang" />}
+          {n.isFlagged && <Marke ikone="flag" titel="Merker" gefuellt />}
+          <time title={vollesDatum(n.receivedAt)}>{kurzzeit(n.receivedAt)}</time>
+        </div>
+        <div className="qd-post-betreff">
+          {n.anlass && (
+            <Marke
+              ikone={n.anlass.art === "termin" ? "calendar-blank" : "check-square"}
+              titel={n.anlass.art === "termin" ? "Termin" : "Aufgabe"}
+            />
+          )}
+          <span>{n.subject || "(ohne Betreff)"}</span>
+        </div>
+        <div className="qd-post-vorschau">
+          <Kategoriemarken namen={n.kategorien} />
+          <span>{n.preview}</span>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function Marke({ ikone, titel, gefuellt }: { ikone: string; titel: string; gefuellt?: boolean }) {
+  return (
+    <span
+      className={klassen("qd-marke", gefuellt && "qd-marke-voll")}
+      role="img"
+      aria-label={titel}
+      title={titel}
+    >
+      <Ikone name={ikone} gefuellt={gefuellt} />
+    </span>
+  );
+}

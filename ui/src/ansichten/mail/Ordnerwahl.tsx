@@ -1,0 +1,84 @@
+import { useEffect, useState } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { Dialog } from "../../teile/Dialog";
+import { Liste } from "../../teile/Liste";
+import { Leer } from "../../teile/Zustand";
+import type { Ordner } from "../../typen";
+import { ladeOrdner, postfaecher } from "../../zustand/postfach";
+import { ordnerpfad } from "./ordnerbaum";
+import "./Ordnerwahl.css";
+
+const KEINE: Ordner[] = [];
+
+/** Finds a folder by typing a part of its path. */
+export function Ordnerwahl({
+  titel,
+  konto,
+  ausser,
+  onWahl,
+  onSchliessen,
+}: {
+  titel: string;
+  konto: string;
+  ausser?: string;
+  onWahl: (ordner: Ordner) => void;
+  onSchliessen: () => void;
+}) {
+  const alle = useSpeicher(postfaecher, (p) => p.ordner[konto]);
+  const [text, setText] = useState("");
+  const [gewaehlt, setGewaehlt] = useState<string | null>(null);
+  useEffect(() => {
+    if (!alle) void ladeOrdner(konto);
+  }, [alle, konto]);
+
+  const worte = text.toLowerCase().split(/\s+/).filter(Boolean);
+  const ordner = alle ?? KEINE;
+  const passend = ordner
+    .filter((o) => o.id !== ausser)
+    .map((o) => ({ o, pfad: ordnerpfad(ordner, o.id) }))
+    .filter(({ pfad }) => worte.every((w) => pfad.toLowerCase().includes(w)));
+  const aktuell = passend.find((p) => p.o.id === gewaehlt) ?? passend[0];
+  const gehe = (schritt: number) => {
+    const i = aktuell ? passend.indexOf(aktuell) : -1;
+    setGewaehlt(passend[Math.max(0, Math.min(passend.length - 1, i + schritt))]?.o.id ?? null);
+  };
+  return (
+    <Dialog
+      titel={titel}
+      breite={460}
+      onSchliessen={onSchliessen}
+      onSenden={() => aktuell && onWahl(aktuell.o)}
+    >
+      <input
+        className="qd-eingabe"
+        aria-label="Ordner suchen"
+        placeholder="Ordner suchen"
+        autoFocus
+        value={text}
+        onChange={(e) => setText(e.target.value)}
+        onKeyDown={(e) => {
+          if (e.key !== "ArrowDown" && e.key !== "ArrowUp") return;
+          e.preventDefault();
+          gehe(e.key === "ArrowDown" ? 1 : -1);
+        }}
+      />
+      <div className="qd-ordnerwahl">
+        {passend.length ? (
+          <Liste
+            name="Ordner"
+            eintraege={passend}
+            kennung={(p) => p.o.id}
+            zeilenhoehe={30}
+            gewaehlt={aktuell?.o.id ?? null}
+            onWahl={(p) => setGewaehlt(p.o.id)}
+            onKlick={(p) => onWahl(p.o)}
+            onOeffnen={(p) => onWahl(p.o)}
+            zeile={(p) => <span title={p.pfad}>{p.pfad}</span>}
+          />
+        ) : (
+          <Leer>Kein Ordner passt dazu.</Leer>
+        )}
+      </div>
+    </Dialog>
+  );
+}

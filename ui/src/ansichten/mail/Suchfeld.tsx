@@ -1,0 +1,139 @@
+import { useEffect, useRef, useState } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { Schalter, Textfeld } from "../../teile/Feld";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import type { Suchbereich } from "../../typen";
+import { zeige } from "../haupt/weg";
+import {
+  aendereSuche,
+  filtert,
+  OHNE_FILTER,
+  schliesseSuche,
+  suche,
+  sucheJetzt,
+  type Suchfilter,
+} from "./suche";
+import "./Suchfeld.css";
+
+const BEREICHE: [Suchbereich, string][] = [
+  ["ordner", "Ordner"],
+  ["postfach", "Postfach"],
+  ["alles", "Alle Postfächer"],
+];
+
+export function Suchfeld() {
+  const { text, bereich, filter } = useSpeicher(suche);
+  const [filterAuf, setFilterAuf] = useState(false);
+  const feld = useRef<HTMLInputElement>(null);
+  const kasten = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    const taste = (e: KeyboardEvent) => {
+      if (!(e.ctrlKey || e.metaKey) || e.shiftKey || e.altKey || e.key.toLowerCase() !== "f") return;
+      e.preventDefault();
+      feld.current?.focus();
+      feld.current?.select();
+    };
+    addEventListener("keydown", taste);
+    return () => removeEventListener("keydown", taste);
+  }, []);
+
+  useEffect(() => {
+    if (!filterAuf) return;
+    const daneben = (e: Event) => {
+      if (!kasten.current?.contains(e.target as Node)) setFilterAuf(false);
+    };
+    addEventListener("pointerdown", daneben);
+    return () => removeEventListener("pointerdown", daneben);
+  }, [filterAuf]);
+
+  const aendere = (neu: Parameters<typeof aendereSuche>[0]) => {
+    zeige("mail");
+    aendereSuche(neu);
+  };
+
+  return (
+    <div
+      ref={kasten}
+      className="qd-suchfeld"
+      role="search"
+      onKeyDown={(e) => {
+        if (e.key !== "Escape") return;
+        if (filterAuf) setFilterAuf(false);
+        else {
+          schliesseSuche();
+          feld.current?.blur();
+        }
+      }}
+    >
+      <Ikone name="magnifying-glass" />
+      <input
+        ref={feld}
+        value={text}
+        placeholder="Nachrichten suchen"
+        aria-label="Nachrichten suchen"
+        title="Strg+F"
+        onChange={(e) => aendere({ text: e.target.value })}
+        onKeyDown={(e) => {
+          if (e.key === "Enter") void sucheJetzt();
+          if (e.key === "ArrowDown")
+            document.querySelector<HTMLElement>(".qd-haupt-inhalt .qd-liste")?.focus();
+        }}
+      />
+      {(text || filtert(filter)) && <Symbolknopf symbol="x" titel="Suche beenden" onClick={schliesseSuche} />}
+      <select
+        aria-label="Suchbereich"
+        value={bereich}
+        onChange={(e) => aendereSuche({ bereich: e.target.value as Suchbereich })}
+      >
+        {BEREICHE.map(([wert, name]) => (
+          <option key={wert} value={wert}>
+            {name}
+          </option>
+        ))}
+      </select>
+      <Symbolknopf
+        symbol="sliders-horizontal"
+        titel="Suche eingrenzen"
+        an={filterAuf || filtert(filter)}
+        aria-expanded={filterAuf}
+        onClick={() => setFilterAuf(!filterAuf)}
+      />
+      {filterAuf && <Filter filter={filter} aendere={(neu) => aendere({ filter: { ...filter, ...neu } })} />}
+    </div>
+  );
+}
+
+function Filter({ filter, aendere }: { filter: Suchfilter; aendere: (neu: Partial<Suchfilter>) => void }) {
+  return (
+    <div className="qd-suchfilter">
+      <Textfeld name="Von" type="date" wert={filter.von} onWert={(von) => aendere({ von })} autoFocus />
+      <Textfeld name="Bis" type="date" wert={filter.bis} onWert={(bis) => aendere({ bis })} />
+      <div className="qd-suchfilter-breit">
+        <Textfeld
+          name="Absender"
+          placeholder="Adresse"
+          wert={filter.absender}
+          onWert={(absender) => aendere({ absender })}
+        />
+      </div>
+      <div className="qd-suchfilter-breit">
+        <Schalter an={filter.nurAnhang} onAn={(nurAnhang) => aendere({ nurAnhang })}>
+          Mit Anhang
+        </Schalter>
+        <Schalter an={filter.nurBetreff} onAn={(nurBetreff) => aendere({ nurBetreff })}>
+          Nur im Betreff
+        </Schalter>
+        <Schalter an={filter.nachDatum} onAn={(nachDatum) => aendere({ nachDatum })}>
+          Neueste zuerst
+        </Schalter>
+      </div>
+      <div className="qd-suchfilter-breit qd-suchfilter-fuss">
+        <Knopf klein art="leise" disabled={!filtert(filter)} onClick={() => aendere(OHNE_FILTER)}>
+          Zurücksetzen
+        </Knopf>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,96 @@
+import { oeffneNachricht } from "../../grund/fenster";
+import { useSpeicher } from "../../grund/speicher";
+import { klassen, mehrzahl, zahl } from "../../grund/text";
+import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf } from "../../teile/Knopf";
+import { Liste } from "../../teile/Liste";
+import { Ladebalken, Leer, Leiste } from "../../teile/Zustand";
+import type { Suchergebnis, Treffer } from "../../typen";
+import { loesche } from "./aendern";
+import { offen } from "./liste";
+import { schliesseSuche, suche, sucheJetzt, treffstellen } from "./suche";
+import "./Trefferliste.css";
+
+export function Trefferliste() {
+  const { ergebnis, fehler, laedt } = useSpeicher(suche);
+  const gewaehlt = useSpeicher(offen);
+  const treffer = ergebnis?.treffer ?? [];
+  const ersterSinn = treffer.find((t) => t.quelle === "bedeutung");
+  const hinweis = ergebnis && nebenbei(ergebnis);
+  return (
+    <>
+      <header className="qd-listenkopf">
+        <h1>Suche</h1>
+        <span>{ergebnis && `${zahl(treffer.length)} von ${zahl(ergebnis.gesamt)}`}</span>
+        <Knopf klein art="leise" onClick={schliesseSuche}>
+          Beenden
+        </Knopf>
+      </header>
+      <Ladebalken an={laedt} />
+      {fehler && (
+        <Leiste
+          art="fehler"
+          tat={
+            <Knopf klein onClick={sucheJetzt}>
+              Noch einmal versuchen
+            </Knopf>
+          }
+        >
+          {fehler}
+        </Leiste>
+      )}
+      {hinweis && <Leiste>{hinweis}</Leiste>}
+      {ergebnis && !treffer.length && <Leer symbol="magnifying-glass">Nichts gefunden.</Leer>}
+      {treffer.length > 0 && (
+        <Liste
+          name="Treffer"
+          eintraege={treffer}
+          kennung={(t) => `${t.konto}/${t.id}`}
+          zeilenhoehe={78}
+          gewaehlt={gewaehlt && `${gewaehlt.konto}/${gewaehlt.id}`}
+          onWahl={(t) => offen.setze({ id: t.id, konto: t.konto })}
+          onOeffnen={(t) => oeffneNachricht(t.id, t.konto, t.subject)}
+          onEntfernen={(t) =>
+            void loesche(t).then((weg) => {
+              if (weg) void sucheJetzt();
+            })
+          }
+          zeile={(t) => <Zeile t={t} sinn={t === ersterSinn} />}
+        />
+      )}
+    </>
+  );
+}
+
+function nebenbei(e: Suchergebnis): string | null {
+  const saetze = [];
+  if (e.aufbauOffen > 0) {
+    const fehlen = e.aufbauOffen === 1 ? "fehlt" : "fehlen";
+    saetze.push(
+      `Der Suchindex entsteht noch — ${mehrzahl(e.aufbauOffen, "Nachricht", "Nachrichten")} ${fehlen}.`,
+    );
+  }
+  if (e.bedeutung === "besetzt") saetze.push("Die Suche nach Bedeutung war gerade nicht möglich.");
+  if (e.bedeutung === "fehler" && e.klage) saetze.push(e.klage);
+  return saetze.length ? saetze.join("\n") : null;
+}
+
+function Zeile({ t, sinn }: { t: Treffer; sinn: boolean }) {
+  return (
+    <div className={klassen("qd-treffer", !t.gelesen && "qd-ungelesen")}>
+      <div className="qd-post-kopf">
+        <span className="qd-post-wer">{t.fromLabel}</span>
+        {t.hatAnhang && <Ikone name="paperclip" />}
+        <time title={vollesDatum(t.receivedAt)}>{kurzzeit(t.receivedAt)}</time>
+      </div>
+      <div className="qd-post-betreff">
+        <span>{t.subject || "(ohne Betreff)"}</span>
+        <small title={t.ordnerName}>{sinn ? `Dem Sinn nach · ${t.ordnerName}` : t.ordnerName}</small>
+      </div>
+      <div className="qd-treffer-stelle">
+        {treffstellen(t.ausschnitt).map((teil, i) => (i % 2 ? <mark key={i}>{teil}</mark> : teil))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,112 @@
+// Edits of messages. They show at once and reach the provider later; a refusal takes them back.
+
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { frage } from "../../teile/Dialog";
+import { melde } from "../../teile/Meldungen";
+import type { Nachricht } from "../../typen";
+import { ladeOrdner, ordnerVon } from "../../zustand/postfach";
+import { detail } from "../lesen/detail";
+import { aendereZeile, ladeListe, nimmHeraus, zaehleNeu, type Bezug } from "./liste";
+import { macheRueckgaengig } from "./rueckgaengig";
+
+/** What an edit needs to know of a message, from a row, a hit or the reading pane. */
+export interface Post extends Bezug {
+  ordner: string;
+}
+
+async function aendere(
+  post: Bezug,
+  alt: Partial<Nachricht>,
+  neu: Partial<Nachricht>,
+  sende: () => Promise<null>,
+) {
+  const zeige = (werte: Partial<Nachricht>) => {
+    aendereZeile(post, werte);
+    detail.setze((d) => (d.wert && d.id === post.id ? { ...d, wert: { ...d.wert, ...werte } } : d));
+  };
+  zeige(neu);
+  try {
+    await sende();
+  } catch (e) {
+    zeige(alt);
+    melde(fehlertext(e), "fehler");
+  }
+}
+
+export async function setzeGelesen(post: Bezug, gelesen: boolean): Promise<void> {
+  await aendere(post, { isRead: !gelesen }, { isRead: gelesen }, () =>
+    befehle.gelesen({ id: post.id, konto: post.konto, gelesen }),
+  );
+  zaehleNeu(post.konto);
+}
+
+export function setzeMerker(post: Bezug, markiert: boolean): Promise<void> {
+  return aendere(post, { isFlagged: !markiert }, { isFlagged: markiert }, () =>
+    befehle.markiert({ id: post.id, konto: post.konto, markiert }),
+  );
+}
+
+export function setzeKategorien(post: Bezug, alt: string[], neu: string[]): Promise<void> {
+  return aendere(post, { kategorien: alt }, { kategorien: neu }, () =>
+    befehle.kategorien_setzen({ id: post.id, konto: post.konto, kategorien: neu }),
+  );
+}
+
+async function entferne(post: Post, text: string, sende: () => Promise<string>): Promise<boolean> {
+  nimmHeraus(post);
+  try {
+    const marke = await sende();
+    zaehleNeu(post.konto);
+    if (marke) {
+      const tat = { text: "Rückgängig", tu: () => void macheRueckgaengig(marke, post) };
+      melde(text, "gut", { tat, dauerMs: 10_000 });
+    } else {
+      melde(text);
+    }
+    return true;
+  } catch (e) {
+    void ladeListe();
+    melde(fehlertext(e), "fehler");
+    return false;
+  }
+}
+
+/** True when the message has left its folder. */
+export async function verschiebe(post: Post, ziel: string): Promise<boolean> {
+  if (ziel === post.ordner) return false;
+  const name = ordnerVon(post.konto).find((o) => o.id === ziel)?.name ?? "";
+  return entferne(post, `Nach „${name}“ verschoben.`, () =>
+    befehle.verschieben({ id: post.id, konto: post.konto, ziel }),
+  );
+}
+
+export async function archiviere(post: Post): Promise<boolean> {
+  const archiv = ordnerVon(post.konto).find((o) => o.role === "archive");
+  if (archiv) return verschiebe(post, archiv.id);
+  melde("Dieses Postfach hat keinen Archivordner.", "fehler");
+  return false;
+}
+
+/** In the trash nothing is deleted singly: the program would only move it to where it is. */
+export function loeschbar(post: Post): boolean {
+  return ordnerVon(post.konto).find((o) => o.id === post.ordner)?.role !== "trash";
+}
+
+export async function loesche(post: Post): Promise<boolean> {
+  if (!loeschbar(post)) return false;
+  if (!ordnerVon(post.konto).length) await ladeOrdner(post.konto);
+  const mitPapierkorb = ordnerVon(post.konto).some((o) => o.role === "trash");
+  if (!mitPapierkorb) {
+    const antwort = await frage({
+      titel: "Nachricht endgültig löschen?",
+      text: "Dieses Postfach hat keinen Papierkorb. Die Nachricht lässt sich nicht zurückholen.",
+      ja: "Endgültig löschen",
+      gefahr: true,
+    });
+    if (antwort !== "ja") return false;
+  }
+  return entferne(post, mitPapierkorb ? "In den Papierkorb gelegt." : "Gelöscht.", () =>
+    befehle.loeschen({ id: post.id, konto: post.konto }),
+  );
+}

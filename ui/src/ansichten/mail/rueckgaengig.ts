@@ -1,0 +1,51 @@
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { melde } from "../../teile/Meldungen";
+import { ladeListe, zaehleNeu, type Bezug } from "./liste";
+
+const zuletztGezogen = new Map<string, number>();
+const ABSTAND = 2000;
+const AUFSCHUB = 2500;
+
+/** Fetches a folder anew, at most once every 2 s; a call in between is put off. */
+async function zieheNach(ordner: string, konto: string): Promise<void> {
+  const schluessel = `${konto}\n${ordner}`;
+  if (Date.now() - (zuletztGezogen.get(schluessel) ?? 0) < ABSTAND) {
+    await new Promise((weiter) => setTimeout(weiter, AUFSCHUB));
+  }
+  zuletztGezogen.set(schluessel, Date.now());
+  await befehle.ordner_nachziehen({ ordner, konto });
+}
+
+/** The id that a message has at the provider after a move, once the job is through. */
+async function neueKennung(marke: string): Promise<string | null> {
+  for (let versuch = 0; versuch <= 10; versuch++) {
+    if (versuch) await new Promise((weiter) => setTimeout(weiter, 1000));
+    const { erledigt, kennung } = await befehle.auftrag_stand({ marke });
+    if (erledigt && kennung) return kennung;
+  }
+  return null;
+}
+
+/** Takes back a move or deletion: from the queue when it still waits there, else by moving back. */
+export async function macheRueckgaengig(marke: string, post: Bezug & { ordner: string }): Promise<void> {
+  const { id, konto, ordner } = post;
+  try {
+    let zurueck: boolean;
+    if (await befehle.auftrag_verwerfen({ marke })) {
+      zurueck = await befehle.nachricht_zurueckholen({ id, konto });
+    } else {
+      const kennung = await neueKennung(marke);
+      zurueck = kennung !== null;
+      if (kennung !== null) {
+        await befehle.verschieben({ id: kennung, konto, ziel: ordner });
+        await zieheNach(ordner, konto);
+      }
+    }
+    if (!zurueck) melde("Die Nachricht liess sich nicht zurückholen.", "fehler");
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+  void ladeListe();
+  zaehleNeu(konto);
+}

@@ -1,0 +1,99 @@
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { speicher } from "../../grund/speicher";
+import { ausDatumsfeld } from "../../grund/zeit";
+import type { Suchbereich, Suchergebnis } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
+import { liste } from "./liste";
+
+export interface Suchfilter {
+  von: string;
+  bis: string;
+  absender: string;
+  nurAnhang: boolean;
+  nurBetreff: boolean;
+  nachDatum: boolean;
+}
+
+export const OHNE_FILTER: Suchfilter = {
+  von: "",
+  bis: "",
+  absender: "",
+  nurAnhang: false,
+  nurBetreff: false,
+  nachDatum: false,
+};
+
+interface Suche {
+  text: string;
+  bereich: Suchbereich;
+  filter: Suchfilter;
+  /** Hits take the place of the list while this is set. */
+  ergebnis: Suchergebnis | null;
+  fehler: string | null;
+  laedt: boolean;
+}
+
+export const suche = speicher<Suche>({
+  text: "",
+  bereich: "postfach",
+  filter: OHNE_FILTER,
+  ergebnis: null,
+  fehler: null,
+  laedt: false,
+});
+
+let lauf = 0;
+let uhr: ReturnType<typeof setTimeout> | undefined;
+
+export function filtert(f: Suchfilter): boolean {
+  return Object.entries(f).some(([name, wert]) => name !== "nachDatum" && Boolean(wert));
+}
+
+export async function sucheJetzt(): Promise<void> {
+  clearTimeout(uhr);
+  const { text, bereich, filter } = suche.lies();
+  if (!text.trim() && !filtert(filter)) {
+    lauf++;
+    suche.setze((s) => ({ ...s, ergebnis: null, fehler: null, laedt: false }));
+    return;
+  }
+  const meiner = ++lauf;
+  suche.setze((s) => ({ ...s, laedt: true }));
+  const l = liste.lies();
+  try {
+    const ergebnis = await befehle.suche({
+      query: text,
+      bereich,
+      konto: bereich === "alles" ? null : (l?.konto ?? postfaecher.lies().aktuell),
+      ordner: bereich === "ordner" ? l?.ordner : null,
+      vonMs: ausDatumsfeld(filter.von),
+      bisMs: ausDatumsfeld(filter.bis, 1),
+      nurAnhang: filter.nurAnhang,
+      vonAdresse: filter.absender.trim() || null,
+      nurBetreff: filter.nurBetreff,
+      nachDatum: filter.nachDatum,
+    });
+    if (meiner === lauf) suche.setze((s) => ({ ...s, ergebnis, fehler: null, laedt: false }));
+  } catch (e) {
+    if (meiner === lauf) suche.setze((s) => ({ ...s, fehler: fehlertext(e), laedt: false }));
+  }
+}
+
+/** Changes what is searched; the search itself waits for a pause in typing. */
+export function aendereSuche(neu: Partial<Pick<Suche, "text" | "bereich" | "filter">>): void {
+  suche.setze((s) => ({ ...s, ...neu }));
+  clearTimeout(uhr);
+  uhr = setTimeout(() => void sucheJetzt(), 300);
+}
+
+export function schliesseSuche(): void {
+  clearTimeout(uhr);
+  lauf++;
+  suche.setze((s) => ({ ...s, text: "", filter: OHNE_FILTER, ergebnis: null, fehler: null, laedt: false }));
+}
+
+/** Splits an excerpt at its marks. Odd entries are matches. */
+export function treffstellen(ausschnitt: string): string[] {
+  return ausschnitt.split(/[\u000e\u000f]/);
+}

@@ -1,0 +1,17 @@
+import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
+import { gleicheAb } from "../../zustand/takte";
+
+/** How long mail stays on this machine; 0 keeps everything. */
+export const AUFBEWAHRUNG = [
+  [30, "30 Tage"],
+  [90, "90 Tage"],
+  [365, "1 Jahr"],
+  [0, "Alles behalten"],
+] as const;
+
+/** After an account was added: show its folders and fetch its mail at once. */
+export async function nachVerbinden(): Promise<void> {
+  await ladeKonten();
+  await ladeAlleOrdner();
+  void gleicheAb();
+}

@@ -1,0 +1,70 @@
+// The road to the program: one POST for each command.
+
+/** A command that the program refused, with the sentence to show. */
+export class Ablehnung extends Error {
+  constructor(
+    text: string,
+    /** Link at which an administrator grants the program access. */
+    readonly freigabe: string | null = null,
+  ) {
+    super(text);
+    this.name = "Ablehnung";
+  }
+}
+
+const UNKLAR = "Das ging nicht. Bitte noch einmal versuchen.";
+
+// Refusals in English mean that the page called wrongly; they help no user.
+const PROGRAMMFEHLER = /^(invalid args `|Command .* not found)/i;
+
+/** Reads the reason with which a command was refused. */
+export function ablehnungAus(grund: unknown): Ablehnung {
+  if (typeof grund === "object" && grund !== null && "text" in grund && typeof grund.text === "string") {
+    const freigabe = "freigabe" in grund && typeof grund.freigabe === "string" ? grund.freigabe : null;
+    return new Ablehnung(grund.text, freigabe);
+  }
+  const text = typeof grund === "string" ? grund : JSON.stringify(grund);
+  return new Ablehnung(PROGRAMMFEHLER.test(text) ? UNKLAR : text);
+}
+
+/** The sentence to show for anything that was thrown. */
+export function fehlertext(fehler: unknown): string {
+  return fehler instanceof Ablehnung ? fehler.message : UNKLAR;
+}
+
+const ueberHttp = location.protocol.startsWith("http");
+const BASIS = ueberHttp ? "/aufruf" : "aufruf://localhost";
+
+// Over HTTP nothing but the address tells the program which window calls.
+const fenster = ueberHttp ? new URLSearchParams(location.search).get("fenster") : null;
+const ZUSATZ = fenster ? `?window=${encodeURIComponent(fenster)}` : "";
+
+/** An empty account text would mean a different, empty account. */
+function mitKlaremKonto(args: object): object {
+  if (!("konto" in args) || typeof args.konto !== "string") return args;
+  return { ...args, konto: args.konto.trim() || null };
+}
+
+export async function invoke(name: string, args: object = {}): Promise<unknown> {
+  let antwort: Response;
+  let wert: unknown;
+  try {
+    antwort = await fetch(`${BASIS}/${name}${ZUSATZ}`, {
+      method: "POST",
+      headers: { "Content-Type": "application/json" },
+      body: JSON.stringify(mitKlaremKonto(args)),
+    });
+    wert = await antwort.json();
+  } catch (fehler) {
+    console.error(name, fehler);
+    throw new Ablehnung(UNKLAR);
+  }
+  if (antwort.status === 200) return wert;
+  if (antwort.status !== 400) {
+    console.error(name, antwort.status, wert);
+    throw new Ablehnung(UNKLAR);
+  }
+  const ablehnung = ablehnungAus(wert);
+  if (ablehnung.message === UNKLAR) console.error(name, wert);
+  throw ablehnung;
+}

@@ -1,0 +1,58 @@
+import { fehlertext } from "../aufruf";
+import { befehle } from "../befehle";
+import { melde } from "../teile/Meldungen";
+import type { Entwurf } from "../typen";
+import { merkeSeite, vergissSeite } from "./seitenspeicher";
+
+type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
+
+export async function oeffneFenster(art: Fensterart, titel: string, angaben: Record<string, string | null>) {
+  const abfrage = new URLSearchParams({ fenster: art });
+  for (const [name, wert] of Object.entries(angaben)) if (wert) abfrage.set(name, wert);
+  // %20, not "+": not every reader of the address knows the form encoding.
+  const pfad = `index.html?${abfrage.toString().replaceAll("+", "%20")}`;
+  await befehle.fenster_oeffnen({ pfad, titel, art });
+}
+
+export function oeffneNachricht(id: string, konto: string, betreff: string): void {
+  oeffneFenster("mail", betreff || "(ohne Betreff)", { id, konto }).catch((e: unknown) =>
+    melde(fehlertext(e), "fehler"),
+  );
+}
+
+/**
+ * Opens a compose window. A draft that names a message (`mailId`) but has neither
+ * recipients nor text gets its start content in that window, so that it opens at once.
+ */
+export async function verfasse(angaben: Partial<Entwurf>): Promise<void> {
+  const entwurf: Entwurf = {
+    an: "",
+    cc: "",
+    bcc: "",
+    betreff: "",
+    html: "",
+    mailId: "",
+    konto: "",
+    modus: "neu",
+    ...angaben,
+  };
+  const token = crypto.randomUUID();
+  const schluessel = `fensterdraft.${token}`;
+  if (!merkeSeite(schluessel, entwurf)) {
+    melde("Die Nachricht ist zu gross, um sie in ein eigenes Fenster zu übergeben.", "fehler");
+    return;
+  }
+  try {
+    await oeffneFenster("verfassen", entwurf.betreff || "Neue Nachricht", { token });
+  } catch (e) {
+    vergissSeite(schluessel);
+    melde(fehlertext(e), "fehler");
+  }
+}
+
+/** Every link of the program goes this way; the program refuses addresses with quotation marks. */
+export function oeffneLink(url: string): void {
+  befehle
+    .link_oeffnen({ url: url.replaceAll("'", "%27").replaceAll('"', "%22") })
+    .catch((e: unknown) => melde(fehlertext(e), "fehler"));
+}

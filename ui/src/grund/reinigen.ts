@@ -1,0 +1,111 @@
+// Cleans HTML from outside before it enters an editor of this page: pasted text,
+// quoted mails, stored notes. The program cleans signatures by the same rules.
+
+const ELEMENTE = new Set(
+  "p div span br a img b strong i em u s strike font hr table thead tbody tfoot tr td th ul ol li blockquote pre code h1 h2 h3 h4 sub sup".split(
+    " ",
+  ),
+);
+const MIT_INHALT_WEG = new Set([
+  "script",
+  "style",
+  "template",
+  "noscript",
+  "title",
+  "iframe",
+  "object",
+  "svg",
+  "math",
+]);
+const ATTRIBUTE = new Set(
+  "href src alt title width height align valign border cellpadding cellspacing colspan rowspan bgcolor color face size style data-qd-zitat".split(
+    " ",
+  ),
+);
+const WEITERE: Record<string, readonly string[]> = {
+  a: ["hreflang"],
+  blockquote: ["cite"],
+  ol: ["start"],
+  table: ["summary"],
+  td: ["headers"],
+  th: ["headers", "scope"],
+};
+const STILE = new Set(
+  "color background-color font-family font-size font-weight font-style text-decoration text-align vertical-align line-height border border-top border-right border-bottom border-left border-collapse border-spacing padding padding-top padding-right padding-bottom padding-left margin margin-top margin-right margin-bottom margin-left width height max-width max-height white-space".split(
+    " ",
+  ),
+);
+const ADRESSEN = /^(https?|mailto|tel|cid):/;
+const DATENBILD = /^data:image\/(png|jpeg|gif|webp|bmp);base64,/i;
+
+/** A style attribute with the harmless declarations only; null when nothing remains. */
+function reinerStil(stil: string): string | null {
+  if (/url|expression|[@\\]|\/\*/i.test(stil)) return null;
+  const reste = stil
+    .split(";")
+    .map((teil) => teil.trim())
+    .filter((teil) =>
+      STILE.has(
+        teil
+          .slice(0, Math.max(0, teil.indexOf(":")))
+          .trim()
+          .toLowerCase(),
+      ),
+    );
+  return reste.length ? reste.join("; ") : null;
+}
+
+function darfAdresse(element: string, attribut: string, wert: string): boolean {
+  if (element === "img" && attribut === "src" && DATENBILD.test(wert)) return true;
+  // Browsers skip these characters when they read the scheme.
+  // eslint-disable-next-line no-control-regex
+  const gelesen = wert.replace(/^[\u0000-\u0020]+|[\t\n\r]/g, "").toLowerCase();
+  return ADRESSEN.test(gelesen);
+}
+
+function reinesAttribut(element: string, name: string, wert: string): string | null {
+  if (!ATTRIBUTE.has(name) && !WEITERE[element]?.includes(name)) return null;
+  if (name === "style") return reinerStil(wert);
+  if (name === "href" || name === "src" || name === "cite")
+    return darfAdresse(element, name, wert) ? wert : null;
+  return wert;
+}
+
+function reinige(knoten: Node, ziel: Node, dok: Document): void {
+  for (const kind of knoten.childNodes) {
+    if (kind.nodeType === Node.TEXT_NODE) {
+      ziel.appendChild(dok.createTextNode(kind.nodeValue ?? ""));
+      continue;
+    }
+    if (!(kind instanceof Element)) continue;
+    const name = kind.localName;
+    if (MIT_INHALT_WEG.has(name)) continue;
+    if (!ELEMENTE.has(name)) {
+      reinige(kind, ziel, dok);
+      continue;
+    }
+    const neu = dok.createElement(name);
+    for (const a of kind.attributes) {
+      const wert = reinesAttribut(name, a.name, a.value);
+      if (wert !== null) neu.setAttribute(a.name, wert);
+    }
+    reinige(kind, neu, dok);
+    ziel.appendChild(neu);
+  }
+}
+
+export function bereinigen(html: string): string {
+  const quelle = new DOMParser().parseFromString(html, "text/html");
+  const rein = document.implementation.createHTMLDocument("");
+  reinige(quelle.body, rein.body, rein);
+  return rein.body.innerHTML;
+}
+
+/** Images that only the original message holds become their alternative text. */
+export function ohneInnereBilder(html: string): string {
+  const dok = new DOMParser().parseFromString(html, "text/html");
+  for (const bild of dok.querySelectorAll("img")) {
+    if (/^\s*cid:/i.test(bild.getAttribute("src") ?? "")) bild.replaceWith(bild.getAttribute("alt") ?? "");
+  }
+  return dok.body.innerHTML;
+}

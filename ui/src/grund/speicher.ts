@@ -1,0 +1,33 @@
+import { useSyncExternalStore } from "react";
+
+/** A value that lives outside the components that show it. */
+export interface Speicher<T> {
+  lies(): T;
+  setze(neu: T | ((alt: T) => T)): void;
+  horche(hoerer: () => void): () => void;
+}
+
+export function speicher<T>(anfang: T): Speicher<T> {
+  let wert = anfang;
+  const hoerer = new Set<() => void>();
+  return {
+    lies: () => wert,
+    setze(neu) {
+      const naechster = typeof neu === "function" ? (neu as (alt: T) => T)(wert) : neu;
+      if (Object.is(naechster, wert)) return;
+      wert = naechster;
+      for (const h of [...hoerer]) h();
+    },
+    horche(h) {
+      hoerer.add(h);
+      return () => hoerer.delete(h);
+    },
+  };
+}
+
+/** The value, or the part of it that the component needs. The part must be a stable reference. */
+export function useSpeicher<T>(s: Speicher<T>): T;
+export function useSpeicher<T, U>(s: Speicher<T>, teil: (wert: T) => U): U;
+export function useSpeicher<T, U>(s: Speicher<T>, teil?: (wert: T) => U): T | U {
+  return useSyncExternalStore(s.horche, () => (teil ? teil(s.lies()) : s.lies()));
+}

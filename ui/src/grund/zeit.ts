@@ -1,0 +1,70 @@
+// German dates. Everything is local time, except all-day appointments and due
+// dates of tasks: these lie on UTC midnights and have functions of their own.
+
+const uhr = new Intl.DateTimeFormat("de-DE", { hour: "2-digit", minute: "2-digit" });
+const wochentag = new Intl.DateTimeFormat("de-DE", { weekday: "short" });
+const tag = new Intl.DateTimeFormat("de-DE", { day: "2-digit", month: "2-digit", year: "numeric" });
+const lang = new Intl.DateTimeFormat("de-DE", {
+  weekday: "long",
+  day: "numeric",
+  month: "long",
+  year: "numeric",
+});
+const tagUtc = new Intl.DateTimeFormat("de-DE", {
+  weekday: "short",
+  day: "2-digit",
+  month: "2-digit",
+  year: "numeric",
+  timeZone: "UTC",
+});
+
+export const TAG_MS = 86_400_000;
+
+export function uhrzeit(ms: number): string {
+  return uhr.format(ms);
+}
+
+export function datum(ms: number): string {
+  return tag.format(ms);
+}
+
+/** "Montag, 3. Februar 2026 um 14:05" */
+export function vollesDatum(ms: number): string {
+  return `${lang.format(ms)} um ${uhr.format(ms)}`;
+}
+
+export function mitternacht(ms: number): number {
+  return new Date(ms).setHours(0, 0, 0, 0);
+}
+
+function montag(ms: number): number {
+  const d = new Date(mitternacht(ms));
+  return d.setDate(d.getDate() - ((d.getDay() + 6) % 7));
+}
+
+/** Today "14:05", this week "Mo 14:05", else "03.02.2026". */
+export function kurzzeit(ms: number, jetzt = Date.now()): string {
+  if (mitternacht(ms) === mitternacht(jetzt)) return uhr.format(ms);
+  if (montag(ms) === montag(jetzt)) return `${wochentag.format(ms).replace(".", "")} ${uhr.format(ms)}`;
+  return tag.format(ms);
+}
+
+/** The day of an all-day appointment or a due date: "Mo., 03.02.2026". */
+export function utcTag(ms: number): string {
+  return tagUtc.format(ms);
+}
+
+/** "YYYY-MM-DD" of a date field as local midnight, `tage` later; null when empty. */
+export function ausDatumsfeld(text: string, tage = 0): number | null {
+  const m = /^(\d{4,})-(\d\d)-(\d\d)$/.exec(text);
+  return m ? new Date(Number(m[1]), Number(m[2]) - 1, Number(m[3]) + tage).getTime() : null;
+}
+
+/** "3 min 20 s" */
+export function dauer(ms: number): string {
+  const s = Math.max(1, Math.round(ms / 1000));
+  if (s < 60) return `${s} s`;
+  const min = Math.floor(s / 60);
+  if (min < 60) return s % 60 ? `${min} min ${s % 60} s` : `${min} min`;
+  return `${Math.floor(min / 60)} h ${min % 60} min`;
+}

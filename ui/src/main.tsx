@@ -1,0 +1,35 @@
+import { StrictMode, Suspense, type ComponentType } from "react";
+import { createRoot } from "react-dom/client";
+import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
+import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
+import { oeffneLink } from "./grund/fenster";
+import { starteThema } from "./grund/thema";
+import "./stil/stil.css";
+import { Buehne } from "./teile/Buehne";
+
+const FENSTER: Record<string, ComponentType> = {
+  mail: Nachrichtenfenster,
+};
+
+const wurzel = document.getElementById("root");
+if (!wurzel) throw new Error("Wurzelelement #root fehlt");
+
+starteThema();
+
+// The window hands over clicks on links in mail frames, which run no scripts.
+document.addEventListener("qd-link", (e) => {
+  if (e instanceof CustomEvent && typeof e.detail === "string") oeffneLink(e.detail);
+});
+
+const art = new URLSearchParams(location.search).get("fenster") ?? "";
+const Ansicht = Object.hasOwn(FENSTER, art) ? FENSTER[art]! : Hauptfenster;
+
+createRoot(wurzel).render(
+  <StrictMode>
+    <Buehne>
+      <Suspense>
+        <Ansicht />
+      </Suspense>
+    </Buehne>
+  </StrictMode>,
+);

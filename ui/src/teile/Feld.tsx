@@ -1,0 +1,149 @@
+import {
+  useId,
+  type InputHTMLAttributes,
+  type ReactNode,
+  type SelectHTMLAttributes,
+  type TextareaHTMLAttributes,
+} from "react";
+import { klassen } from "../grund/text";
+import "./Feld.css";
+
+/** A label above its control, with a hint or an error below. */
+export function Feld({
+  name,
+  hinweis,
+  fehler,
+  children,
+}: {
+  name: string;
+  hinweis?: ReactNode;
+  fehler?: string | null;
+  /** The control; it must carry the id that it is given. */
+  children: (kennung: string) => ReactNode;
+}) {
+  const kennung = useId();
+  return (
+    <div className="qd-feld">
+      <label htmlFor={kennung}>{name}</label>
+      {children(kennung)}
+      {fehler ? <p className="qd-feld-fehler">{fehler}</p> : hinweis && <p>{hinweis}</p>}
+    </div>
+  );
+}
+
+interface Beschriftet {
+  name: string;
+  hinweis?: ReactNode;
+  fehler?: string | null;
+}
+
+type TextfeldEigenschaften = Beschriftet & {
+  wert: string;
+  onWert: (wert: string) => void;
+} & Omit<InputHTMLAttributes<HTMLInputElement>, "name" | "value" | "onChange">;
+
+export function Textfeld({ name, hinweis, fehler, wert, onWert, className, ...rest }: TextfeldEigenschaften) {
+  return (
+    <Feld name={name} hinweis={hinweis} fehler={fehler}>
+      {(id) => (
+        <input
+          id={id}
+          {...rest}
+          className={klassen("qd-eingabe", className)}
+          value={wert}
+          onChange={(e) => onWert(e.target.value)}
+        />
+      )}
+    </Feld>
+  );
+}
+
+type TextblockEigenschaften = Beschriftet & {
+  wert: string;
+  onWert: (wert: string) => void;
+} & Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, "name" | "value" | "onChange">;
+
+export function Textblock({
+  name,
+  hinweis,
+  fehler,
+  wert,
+  onWert,
+  className,
+  ...rest
+}: TextblockEigenschaften) {
+  return (
+    <Feld name={name} hinweis={hinweis} fehler={fehler}>
+      {(id) => (
+        <textarea
+          id={id}
+          {...rest}
+          className={klassen("qd-eingabe", className)}
+          value={wert}
+          onChange={(e) => onWert(e.target.value)}
+        />
+      )}
+    </Feld>
+  );
+}
+
+type AuswahlEigenschaften<T extends string | number> = Beschriftet & {
+  wert: T;
+  wahl: readonly (readonly [wert: T, text: string])[];
+  onWert: (wert: T) => void;
+} & Omit<SelectHTMLAttributes<HTMLSelectElement>, "name" | "value" | "onChange">;
+
+export function Auswahl<T extends string | number>({
+  name,
+  hinweis,
+  fehler,
+  wert,
+  wahl,
+  onWert,
+  ...rest
+}: AuswahlEigenschaften<T>) {
+  return (
+    <Feld name={name} hinweis={hinweis} fehler={fehler}>
+      {(id) => (
+        <select
+          id={id}
+          {...rest}
+          className="qd-eingabe"
+          value={wert}
+          onChange={(e) => onWert(wahl[e.target.selectedIndex]![0])}
+        >
+          {wahl.map(([w, text]) => (
+            <option key={w} value={w}>
+              {text}
+            </option>
+          ))}
+        </select>
+      )}
+    </Feld>
+  );
+}
+
+/** A check box with its text beside it. */
+export function Schalter({
+  an,
+  onAn,
+  disabled,
+  hinweis,
+  children,
+}: {
+  an: boolean;
+  onAn: (an: boolean) => void;
+  disabled?: boolean;
+  hinweis?: ReactNode;
+  children: ReactNode;
+}) {
+  return (
+    <label className="qd-schalter">
+      <input type="checkbox" checked={an} disabled={disabled} onChange={(e) => onAn(e.target.checked)} />
+      <span>
+        {children}
+        {hinweis && <small>{hinweis}</small>}
+      </span>
+    </label>
+  );
+}

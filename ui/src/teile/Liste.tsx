@@ -1,0 +1,171 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import {
+  useEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type Ref,
+} from "react";
+import { klassen } from "../grund/text";
+import "./Liste.css";
+
+interface ListenEigenschaften<T> {
+  name: string;
+  eintraege: readonly T[];
+  /** Stable id: selection and scroll position hold on to it. */
+  kennung: (eintrag: T) => string;
+  zeilenhoehe: number;
+  gewaehlt: string | null;
+  /** Click and arrow keys. */
+  onWahl: (eintrag: T) => void;
+  /** Click instead of `onWahl`, where choosing ends the matter. */
+  onKlick?: (eintrag: T) => void;
+  /** Double click and Enter. */
+  onOeffnen?: (eintrag: T) => void;
+  onEntfernen?: (eintrag: T) => void;
+  onMenue?: (ereignis: MouseEvent | KeyboardEvent, eintrag: T) => void;
+  /** Further keys on the chosen entry. */
+  onTaste?: (ereignis: KeyboardEvent, eintrag: T) => void;
+  onZiehen?: (ereignis: React.DragEvent, eintrag: T) => void;
+  zeile: (eintrag: T, gewaehlt: boolean) => ReactNode;
+  fuss?: ReactNode;
+  ref?: Ref<HTMLDivElement>;
+}
+
+/** A list of any length with rows of one height; only the visible ones exist in the page. */
+export function Liste<T>(p: ListenEigenschaften<T>) {
+  const rollkasten = useRef<HTMLDivElement>(null);
+  const { eintraege, kennung, gewaehlt } = p;
+  const virtuell = useVirtualizer({
+    count: eintraege.length,
+    getScrollElement: () => rollkasten.current,
+    estimateSize: () => p.zeilenhoehe,
+    overscan: 8,
+    getItemKey: (i) => kennung(eintraege[i]!),
+  });
+  // A menu can be about another row than the chosen one.
+  const [gemeint, setGemeint] = useState<string | null>(null);
+  useEffect(() => {
+    if (gemeint === null) return;
+    const ende = () => setGemeint(null);
+    addEventListener("click", ende, true);
+    addEventListener("keydown", ende, true);
+    return () => {
+      removeEventListener("click", ende, true);
+      removeEventListener("keydown", ende, true);
+    };
+  }, [gemeint]);
+  const stelle = gewaehlt === null ? -1 : eintraege.findIndex((e) => kennung(e) === gewaehlt);
+
+  // When rows arrive above the visible ones, what the user reads stays where it is.
+  const anker = useRef<{ kennung: string; abstand: number } | null>(null);
+  useEffect(() => {
+    const kasten = rollkasten.current;
+    const a = anker.current;
+    if (kasten && a && kasten.scrollTop > 0) {
+      const neu = eintraege.findIndex((e) => kennung(e) === a.kennung);
+      const soll = neu * p.zeilenhoehe + a.abstand;
+      if (neu >= 0 && Math.abs(soll - kasten.scrollTop) > 1) kasten.scrollTop = soll;
+    }
+    // Only new entries may move the view.
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [eintraege]);
+  const merkeAnker = () => {
+    const oben = rollkasten.current!.scrollTop;
+    const i = Math.floor(oben / p.zeilenhoehe);
+    const e = eintraege[i];
+    anker.current = e ? { kennung: kennung(e), abstand: oben - i * p.zeilenhoehe } : null;
+  };
+
+  const waehle = (i: number) => {
+    const ziel = Math.max(0, Math.min(eintraege.length - 1, i));
+    const e = eintraege[ziel];
+    if (!e) return;
+    virtuell.scrollToIndex(ziel, { align: "auto" });
+    p.onWahl(e);
+  };
+
+  const taste = (e: KeyboardEvent) => {
+    if (e.target !== e.currentTarget) return;
+    const seite = Math.max(1, Math.floor((rollkasten.current?.clientHeight ?? 0) / p.zeilenhoehe) - 1);
+    const wege: Record<string, number> = {
+      ArrowDown: stelle + 1,
+      ArrowUp: stelle - 1,
+      PageDown: stelle + seite,
+      PageUp: stelle - seite,
+      Home: 0,
+      End: eintraege.length - 1,
+    };
+    const ziel = e.ctrlKey || e.metaKey || e.altKey ? undefined : wege[e.key];
+    if (ziel !== undefined) {
+      e.preventDefault();
+      waehle(ziel);
+      return;
+    }
+    const eintrag = eintraege[stelle];
+    if (!eintrag) return;
+    if (e.key === "Enter" && p.onOeffnen) {
+      e.preventDefault();
+      p.onOeffnen(eintrag);
+    } else if (e.key === "Delete" && p.onEntfernen) {
+      e.preventDefault();
+      p.onEntfernen(eintrag);
+    } else if ((e.key === "ContextMenu" || (e.key === "F10" && e.shiftKey)) && p.onMenue) {
+      p.onMenue(e, eintrag);
+    } else {
+      p.onTaste?.(e, eintrag);
+    }
+  };
+
+  return (
+    <div
+      ref={(el) => {
+        rollkasten.current = el;
+        if (typeof p.ref === "function") p.ref(el);
+        else if (p.ref) p.ref.current = el;
+      }}
+      className="qd-liste"
+      role="listbox"
+      aria-label={p.name}
+      aria-activedescendant={stelle >= 0 ? `qd-zeile-${stelle}` : undefined}
+      tabIndex={0}
+      onKeyDown={taste}
+      onScroll={merkeAnker}
+    >
+      <div className="qd-liste-inhalt" style={{ height: virtuell.getTotalSize() }} role="presentation">
+        {virtuell.getVirtualItems().map((v) => {
+          const e = eintraege[v.index]!;
+          const an = v.index === stelle;
+          return (
+            <div
+              key={v.key}
+              id={`qd-zeile-${v.index}`}
+              role="option"
+              aria-selected={an}
+              aria-setsize={eintraege.length}
+              aria-posinset={v.index + 1}
+              className={klassen("qd-zeile", an && "qd-an", gemeint === kennung(e) && "qd-gemeint")}
+              style={{ height: p.zeilenhoehe, transform: `translateY(${v.start}px)` }}
+              draggable={Boolean(p.onZiehen)}
+              onDragStart={(ev) => p.onZiehen?.(ev, e)}
+              onClick={() => (p.onKlick ?? p.onWahl)(e)}
+              onDoubleClick={() => p.onOeffnen?.(e)}
+              onContextMenu={
+                p.onMenue &&
+                ((ev) => {
+                  setGemeint(kennung(e));
+                  p.onMenue?.(ev, e);
+                })
+              }
+            >
+              {p.zeile(e, an)}
+            </div>
+          );
+        })}
+      </div>
+      {p.fuss}
+    </div>
+  );
+}

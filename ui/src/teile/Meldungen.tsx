@@ -1,0 +1,58 @@
+import { speicher, useSpeicher } from "../grund/speicher";
+import { klassen } from "../grund/text";
+import { Knopf, Symbolknopf } from "./Knopf";
+import "./Meldungen.css";
+
+interface Meldung {
+  nummer: number;
+  text: string;
+  art: "gut" | "fehler";
+  tat?: { text: string; tu: () => void };
+}
+
+const meldungen = speicher<Meldung[]>([]);
+let zaehler = 0;
+
+function schliesse(nummer: number): void {
+  meldungen.setze((alle) => alle.filter((m) => m.nummer !== nummer));
+}
+
+/**
+ * Says something at the lower edge: good news for a few seconds, failures until they are closed.
+ * Returns the way to take it away earlier.
+ */
+export function melde(
+  text: string,
+  art: Meldung["art"] = "gut",
+  { tat, dauerMs = art === "gut" ? 5000 : 0 }: { tat?: Meldung["tat"]; dauerMs?: number } = {},
+): () => void {
+  const nummer = ++zaehler;
+  meldungen.setze((alle) => [...alle.filter((m) => m.text !== text).slice(-2), { nummer, text, art, tat }]);
+  if (dauerMs) setTimeout(() => schliesse(nummer), dauerMs);
+  return () => schliesse(nummer);
+}
+
+export function Meldungen() {
+  const alle = useSpeicher(meldungen);
+  return (
+    <div className="qd-meldungen" role="status">
+      {alle.map((m) => (
+        <div key={m.nummer} className={klassen("qd-meldung", m.art === "fehler" && "qd-meldung-fehler")}>
+          <span>{m.text}</span>
+          {m.tat && (
+            <Knopf
+              klein
+              onClick={() => {
+                schliesse(m.nummer);
+                m.tat?.tu();
+              }}
+            >
+              {m.tat.text}
+            </Knopf>
+          )}
+          <Symbolknopf symbol="x" titel="Schliessen" onClick={() => schliesse(m.nummer)} />
+        </div>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,143 @@
+import {
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+} from "react";
+import { speicher, useSpeicher } from "../grund/speicher";
+import { klassen } from "../grund/text";
+import { Ikone } from "./Ikone";
+import "./Menue.css";
+
+export type Menueeintrag =
+  | {
+      text: string;
+      tu: () => unknown;
+      symbol?: string;
+      /** Shown instead of a symbol, such as a coloured dot. */
+      vorne?: ReactNode;
+      taste?: string;
+      gefahr?: boolean;
+      aus?: boolean;
+      /** For entries that can be ticked. */
+      an?: boolean;
+    }
+  | "trenner"
+  | { ueberschrift: string };
+
+interface Offen {
+  eintraege: Menueeintrag[];
+  x: number;
+  y: number;
+  /** Right edge to align with, for menus below a button near the right. */
+  rechts?: number;
+}
+
+const menue = speicher<Offen | null>(null);
+
+/** Opens a menu at the pointer, or below the element when a button or the keyboard asks for it. */
+export function zeigeMenue(e: MouseEvent | KeyboardEvent, eintraege: Menueeintrag[]): void {
+  e.preventDefault();
+  e.stopPropagation();
+  if (e.type === "contextmenu" && "clientX" in e && (e.clientX || e.clientY)) {
+    menue.setze({ eintraege, x: e.clientX, y: e.clientY });
+    return;
+  }
+  const r = e.currentTarget.getBoundingClientRect();
+  menue.setze({ eintraege, x: r.left, y: r.bottom + 4, rechts: r.right });
+}
+
+export function Menue() {
+  const offen = useSpeicher(menue);
+  return offen && <Offenes key={`${offen.x},${offen.y}`} {...offen} />;
+}
+
+function Offenes({ eintraege, x, y, rechts }: Offen) {
+  const kasten = useRef<HTMLDivElement>(null);
+  const [ort, setOrt] = useState({ left: x, top: y });
+  const schliesse = () => menue.setze(null);
+
+  useLayoutEffect(() => {
+    const { offsetWidth: b, offsetHeight: h } = kasten.current!;
+    const passt = x + b < innerWidth - 8;
+    const left = passt ? x : rechts === undefined ? x - b : rechts - b;
+    setOrt({
+      left: Math.max(8, Math.min(left, innerWidth - b - 8)),
+      top: Math.max(8, Math.min(y, innerHeight - h - 8)),
+    });
+  }, [x, y, rechts]);
+
+  useEffect(() => {
+    const vorher = document.activeElement;
+    kasten.current?.querySelector("button")?.focus();
+    const daneben = (e: Event) => {
+      if (!kasten.current?.contains(e.target as Node)) schliesse();
+    };
+    addEventListener("pointerdown", daneben, true);
+    addEventListener("blur", schliesse);
+    return () => {
+      removeEventListener("pointerdown", daneben, true);
+      removeEventListener("blur", schliesse);
+      if (vorher instanceof HTMLElement && vorher.isConnected) vorher.focus({ preventScroll: true });
+    };
+  }, []);
+
+  const taste = (e: KeyboardEvent) => {
+    e.stopPropagation();
+    const knoepfe = [...kasten.current!.querySelectorAll<HTMLButtonElement>("button:not(:disabled)")];
+    const hier = knoepfe.indexOf(document.activeElement as HTMLButtonElement);
+    const gehe = (n: number) => {
+      e.preventDefault();
+      knoepfe[(n + knoepfe.length) % knoepfe.length]?.focus();
+    };
+    if (e.key === "Escape" || e.key === "Tab") {
+      e.preventDefault();
+      schliesse();
+    } else if (e.key === "ArrowDown") gehe(hier + 1);
+    else if (e.key === "ArrowUp") gehe(hier - 1);
+    else if (e.key === "Home") gehe(0);
+    else if (e.key === "End") gehe(-1);
+    else if (e.key.length === 1 && e.key !== " ") {
+      const reihe = [...knoepfe.slice(hier + 1), ...knoepfe.slice(0, hier + 1)];
+      reihe.find((k) => k.textContent?.toLowerCase().startsWith(e.key.toLowerCase()))?.focus();
+    }
+  };
+
+  return (
+    <div
+      ref={kasten}
+      className="qd-menue"
+      role="menu"
+      style={ort}
+      onKeyDown={taste}
+      onContextMenu={(e) => e.preventDefault()}
+    >
+      {eintraege.map((e, i) => {
+        if (e === "trenner") return <hr key={i} />;
+        if ("ueberschrift" in e) return <h3 key={i}>{e.ueberschrift}</h3>;
+        return (
+          <button
+            key={i}
+            type="button"
+            role={e.an === undefined ? "menuitem" : "menuitemcheckbox"}
+            aria-checked={e.an}
+            className={klassen(e.gefahr && "qd-menue-gefahr")}
+            disabled={e.aus}
+            onClick={() => {
+              schliesse();
+              e.tu();
+            }}
+          >
+            {e.vorne ?? <Ikone name={e.symbol ?? (e.an ? "check" : "")} />}
+            <span>{e.text}</span>
+            {e.vorne !== undefined && e.an && <Ikone name="check" />}
+            {e.taste && <kbd>{e.taste}</kbd>}
+          </button>
+        );
+      })}
+    </div>
+  );
+}

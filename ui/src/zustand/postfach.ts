@@ -1,0 +1,55 @@
+// Accounts and folders, as every view of this window knows them.
+
+import { fehlertext } from "../aufruf";
+import { befehle } from "../befehle";
+import { speicher } from "../grund/speicher";
+import type { Kontoangabe, Ordner } from "../typen";
+
+interface Postfaecher {
+  /** Undefined until the first answer. */
+  konten?: Kontoangabe[];
+  aktuell: string | null;
+  ordner: Readonly<Record<string, Ordner[]>>;
+  fehler: string | null;
+}
+
+export const postfaecher = speicher<Postfaecher>({ aktuell: null, ordner: {}, fehler: null });
+
+let kontenLauf = 0;
+
+export async function ladeKonten(): Promise<void> {
+  const lauf = ++kontenLauf;
+  try {
+    const [konten, aktuell] = await Promise.all([befehle.konten(), befehle.konto_aktuell()]);
+    if (lauf === kontenLauf) postfaecher.setze((p) => ({ ...p, konten, aktuell, fehler: null }));
+  } catch (e) {
+    if (lauf === kontenLauf) postfaecher.setze((p) => ({ ...p, fehler: fehlertext(e) }));
+  }
+}
+
+const ordnerLauf = new Map<string, number>();
+
+export async function ladeOrdner(konto: string): Promise<void> {
+  const lauf = (ordnerLauf.get(konto) ?? 0) + 1;
+  ordnerLauf.set(konto, lauf);
+  try {
+    const ordner = await befehle.folders({ konto });
+    if (lauf === ordnerLauf.get(konto)) {
+      postfaecher.setze((p) => ({ ...p, ordner: { ...p.ordner, [konto]: ordner }, fehler: null }));
+    }
+  } catch (e) {
+    if (lauf === ordnerLauf.get(konto)) postfaecher.setze((p) => ({ ...p, fehler: fehlertext(e) }));
+  }
+}
+
+export async function ladeAlleOrdner(): Promise<void> {
+  await Promise.all((postfaecher.lies().konten ?? []).map((k) => ladeOrdner(k.adresse)));
+}
+
+export function ordnerVon(konto: string): Ordner[] {
+  return postfaecher.lies().ordner[konto] ?? [];
+}
+
+export function findeOrdner(konto: string, id: string): Ordner | undefined {
+  return ordnerVon(konto).find((o) => o.id === id);
+}

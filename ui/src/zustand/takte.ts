@@ -1,0 +1,133 @@
+// The clocks. Progress reaches the page only by asking.
+
+import { fehlertext } from "../aufruf";
+import { befehle } from "../befehle";
+import { speicher } from "../grund/speicher";
+import type { Fortschritt, Status } from "../typen";
+import { hebeHinweisAuf, hinweisAus } from "./hinweise";
+import { ladeAlleOrdner, ladeKonten, postfaecher } from "./postfach";
+
+/** Calls every `ms`, but never twice at a time. Returns the way to end it. */
+export function takt(ms: number, tu: () => Promise<unknown>): () => void {
+  let laeuft = false;
+  const uhr = setInterval(() => {
+    if (laeuft) return;
+    laeuft = true;
+    tu()
+      .catch(() => undefined)
+      .finally(() => (laeuft = false));
+  }, ms);
+  return () => clearInterval(uhr);
+}
+
+type Hoerer = () => void;
+const hoerer = new Set<Hoerer>();
+let geplant: ReturnType<typeof setTimeout> | undefined;
+let zuletzt = 0;
+
+/** Calls when the store has changed: what is visible loads again. */
+export function beiAenderung(tu: Hoerer): () => void {
+  hoerer.add(tu);
+  return () => hoerer.delete(tu);
+}
+
+/** At most once a second, however often changes are reported. */
+export function meldeAenderung(): void {
+  if (geplant !== undefined) return;
+  geplant = setTimeout(
+    () => {
+      geplant = undefined;
+      zuletzt = Date.now();
+      for (const h of [...hoerer]) h();
+    },
+    Math.max(0, zuletzt + 1000 - Date.now()),
+  );
+}
+
+/** For every window: notices when the program's store has changed. */
+export function starteStandtakt(): () => void {
+  let alt: number | undefined;
+  const frage = async () => {
+    const neu = await befehle.sync_stand();
+    if (alt !== undefined && neu !== alt) meldeAenderung();
+    alt = neu;
+  };
+  void frage().catch(() => undefined);
+  return takt(3000, frage);
+}
+
+interface Abgleich {
+  laeuft: boolean;
+  fortschritt: Fortschritt | null;
+  /** Jobs of all accounts that no longer go out by themselves. */
+  haengt: number;
+}
+
+export const abgleich = speicher<Abgleich>({ laeuft: false, fortschritt: null, haengt: 0 });
+export const status = speicher<Status | null>(null);
+
+async function ladeStatus(): Promise<void> {
+  status.setze(await befehle.status());
+}
+
+let laeufe = 0;
+
+/** Contacts, appointments, tasks and notes of all accounts, one after the other. */
+export async function gleicheZubehoerAb(): Promise<void> {
+  for (const { adresse } of postfaecher.lies().konten ?? []) {
+    const quelle = `zubehoer:${adresse}`;
+    try {
+      const { klagen } = await befehle.sync_zubehoer({ konto: adresse });
+      hinweisAus(quelle, klagen.map((k) => `${adresse}: ${k}`).join("\n"));
+    } catch (e) {
+      const text = fehlertext(e);
+      // An account whose provider is not attached right now has nothing to fetch.
+      if (!text.endsWith("ist hier nicht angebunden.")) hinweisAus(quelle, `${adresse}: ${text}`);
+    }
+  }
+  meldeAenderung();
+}
+
+export async function gleicheAb(): Promise<void> {
+  if (abgleich.lies().laeuft || !postfaecher.lies().konten?.length) return;
+  abgleich.setze((a) => ({ ...a, laeuft: true }));
+  const endeFortschritt = takt(400, async () => {
+    const fortschritt = await befehle.sync_fortschritt();
+    abgleich.setze((a) => (a.laeuft ? { ...a, fortschritt: fortschritt.laeuft ? fortschritt : null } : a));
+  });
+  try {
+    const bericht = await befehle.sync_now();
+    abgleich.setze((a) => ({ ...a, haengt: bericht.haengtImPostausgang }));
+    hinweisAus("abgleich", bericht.teilFehler);
+  } catch (e) {
+    hinweisAus("abgleich", fehlertext(e), { text: "Noch einmal versuchen", tu: () => void gleicheAb() });
+  } finally {
+    endeFortschritt();
+    abgleich.setze((a) => ({ ...a, laeuft: false, fortschritt: null }));
+  }
+  meldeAenderung();
+  if (laeufe++ % 3 === 0) await gleicheZubehoerAb();
+}
+
+/** The clocks of the main window. */
+export function starteHaupttakte(): () => void {
+  const ende = [
+    starteStandtakt(),
+    beiAenderung(() => {
+      void ladeStatus().catch(() => undefined);
+      void ladeAlleOrdner();
+    }),
+    takt(300_000, gleicheAb),
+    takt(3000, async () => {
+      const text = await befehle.hinweis();
+      if (text) hinweisAus("programm", text);
+      else hebeHinweisAuf("programm");
+    }),
+  ];
+  void ladeStatus().catch(() => undefined);
+  void ladeKonten().then(async () => {
+    await ladeAlleOrdner();
+    await gleicheAb();
+  });
+  return () => ende.forEach((e) => e());
+}

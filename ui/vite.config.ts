@@ -1,0 +1,26 @@
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vitest/config";
+import { probe } from "./probe/probe";
+
+export default defineConfig(({ mode }) => ({
+  // Relative, because the window serves the files from its own scheme.
+  base: "./",
+  plugins: [react(), ...(mode === "probe" ? [probe()] : [])],
+  server: { hmr: false },
+  build: {
+    target: "es2022",
+    // One style sheet for all views: index.html names it, and no view flashes
+    // unstyled while its chunk arrives.
+    cssCodeSplit: false,
+    assetsInlineLimit: 0,
+    modulePreload: { polyfill: false },
+    chunkSizeWarningLimit: 900,
+    rollupOptions: {
+      output: {
+        assetFileNames: ({ names }) =>
+          names.includes("style.css") ? "assets/index-[hash][extname]" : "assets/[name]-[hash][extname]",
+      },
+    },
+  },
+  test: { environment: "jsdom", include: ["src/**/*.test.{ts,tsx}"] },
+}));
