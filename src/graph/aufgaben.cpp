@@ -1,0 +1,148 @@
+#include <algorithm>
+
+#include "base/unicode.h"
+#include "core/zeit.h"
+#include "graph/backend.h"
+#include "graph/modell.h"
+
+// Tasks and their lists. The service keeps flagged mails in a list of its own, which is none of ours.
+namespace tamrek_graph {
+
+namespace {
+
+constexpr const char* liste_extra = "graph.aufgabenliste";
+
+std::optional<Sammelordner> aufgabenliste_aus_json(const Json& json, const AccountId& account) {
+  const std::string* id = json["id"].text();
+  const std::string art = json["wellknownListName"].text_or();
+  if (!id || art == "flaggedEmails") return std::nullopt;
+  return Sammelordner{
+      .id = *id, .account = account, .name = json["displayName"].text_or(), .standard = art == "defaultList"};
+}
+
+Result<Task> aufgabe_aus_json(const Json& json, const AccountId& account, const CollectionId& liste) {
+  const std::string* id = json["id"].text();
+  if (!id) return std::unexpected(Error::protocol("Aufgabenabruf: Aufgabe ohne id"));
+  Task aufgabe;
+  aufgabe.id = *id;
+  aufgabe.account = account;
+  aufgabe.title = json["title"].text_or();
+  if (const Json& faellig = json["dueDateTime"]; !faellig.is_null()) {
+    const auto tag = tag_aus_graph(faellig);
+    if (!tag)
+      return std::unexpected(
+          Error::protocol("Aufgabenabruf: Aufgabe „" + aufgabe.title + "“: " + tag.error()));
+    aufgabe.due_at = *tag;
+  }
+  aufgabe.completed = json["status"].text_or() == "completed";
+  aufgabe.collection = liste;
+  aufgabe.extensions[liste_extra] = liste;
+  return aufgabe;
+}
+
+Json aufgabe_nach_json(const Task& aufgabe) {
+  Json json = Json::object({{"title", aufgabe.title},
+                            {"status", aufgabe.completed ? "completed" : "notStarted"},
+                            {"dueDateTime", nullptr}});
+  if (aufgabe.due_at)
+    json.set(
+        "dueDateTime",
+        Json::object({{"dateTime", zeit::iso_aus_zeit(*aufgabe.due_at).substr(0, 10) + "T00:00:00.0000000"},
+                      {"timeZone", "UTC"}}));
+  return json;
+}
+
+}  // namespace
+
+std::string GraphBackend::aufgabenpfad(const CollectionId& liste, const TaskId& id) const {
+  return zugang_.wurzel() + "/todo/lists/" + segment(liste) + "/tasks" +
+         (id.empty() ? "" : "/" + segment(id));
+}
+
+Result<std::vector<Task>> GraphBackend::aufgaben(const CollectionId& liste) const {
+  std::vector<Task> alle;
+  for (const Json& json : TRY(zugang_.alle_seiten(aufgabenpfad(liste) + "?$top=100")))
+    alle.push_back(TRY(aufgabe_aus_json(json, konto_, liste)));
+  return alle;
+}
+
+Result<std::vector<Task>> GraphBackend::tasks() {
+  std::vector<Task> alle;
+  for (const Sammelordner& liste : TRY(task_folders()))
+    for (Task& aufgabe : TRY(aufgaben(liste.id))) alle.push_back(std::move(aufgabe));
+  return alle;
+}
+
+Result<std::vector<Sammelordner>> GraphBackend::task_folders() {
+  std::vector<Sammelordner> listen;
+  for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + "/todo/lists?$top=100")))
+    if (auto liste = aufgabenliste_aus_json(json, konto_)) listen.push_back(std::move(*liste));
+  return listen;
+}
+
+Result<Sammelordner> GraphBackend::task_folder_create(const std::string& name) {
+  if (base::blank(name)) return std::unexpected(Error::other("Ein Ordner braucht einen Namen."));
+  const std::string_view sauber = base::trim(name);
+  const Json antwort = TRY(
+      zugang_.schreiben("POST", zugang_.wurzel() + "/todo/lists", Json::object({{"displayName", sauber}})));
+  const auto id = kennung(antwort);
+  if (!id)
+    return std::unexpected(Error::protocol("Graph hat die neue Aufgabenliste ohne Kennung bestaetigt."));
+  return Sammelordner{
+      .id = *id, .account = konto_, .name = antwort["displayName"].text_or(sauber), .standard = false};
+}
+
+Result<void> GraphBackend::task_folder_delete(const CollectionId& folder) {
+  if (const size_t anzahl = TRY(aufgaben(folder)).size(); anzahl > 0)
+    return std::unexpected(Error::other(
+        "Der Ordner ist nicht leer — es " + std::string(anzahl == 1 ? "liegt" : "liegen") + " noch " +
+        std::to_string(anzahl) + (anzahl == 1 ? " Aufgabe" : " Aufgaben") + " darin. Raeume ihn erst leer."));
+  TRY(zugang_.schreiben("DELETE", zugang_.wurzel() + "/todo/lists/" + segment(folder)));
+  return {};
+}
+
+Result<CollectionId> GraphBackend::liste_von(const Task& task) {
+  if (!task.collection.empty()) return task.collection;
+  if (const auto extra = task.extensions.find(liste_extra);
+      extra != task.extensions.end() && !extra->second.empty())
+    return extra->second;
+  const auto listen = TRY(task_folders());
+  if (listen.empty()) return std::unexpected(Error::protocol("Dieses Postfach hat keine Aufgabenliste."));
+  const auto standard = std::ranges::find(listen, true, &Sammelordner::standard);
+  return standard == listen.end() ? listen.front().id : standard->id;
+}
+
+Result<TaskId> GraphBackend::task_save(const Task& task) {
+  const CollectionId liste = TRY(liste_von(task));
+  const Json antwort = TRY(zugang_.schreiben(task.id.empty() ? "POST" : "PATCH", aufgabenpfad(liste, task.id),
+                                             aufgabe_nach_json(task)));
+  if (auto id = kennung(antwort)) return std::move(*id);
+  if (!task.id.empty()) return task.id;
+  return std::unexpected(Error::protocol("Graph hat die neue Aufgabe ohne Kennung bestaetigt."));
+}
+
+Result<void> GraphBackend::task_delete(const Task& task) {
+  TRY(zugang_.schreiben("DELETE", aufgabenpfad(TRY(liste_von(task)), task.id)));
+  return {};
+}
+
+// The service cannot move tasks either. The copy takes along what the program itself does not know: text,
+// importance, reminder, recurrence.
+Result<TaskId> GraphBackend::task_move(const Task& task, const CollectionId& target) {
+  if (target.empty()) return std::unexpected(Error::other("Ohne Zielordner laesst sich nichts verschieben."));
+  const CollectionId liste = TRY(liste_von(task));
+  if (liste == target) return task.id;
+
+  const Json original = TRY(zugang_.hole(aufgabenpfad(liste, task.id)));
+  Json kopie = aufgabe_nach_json(task);
+  for (const auto& [key, wert] : original.members())
+    if (key != "id" && key != "createdDateTime" &&
+        !base::lower_ascii(key).ends_with("lastmodifieddatetime") && !key.contains('@') && !kopie.find(key))
+      kopie.set(key, wert);
+  const auto neu = kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(target), kopie)));
+  if (!neu) return std::unexpected(Error::protocol("Graph hat die neue Aufgabe ohne Kennung bestaetigt."));
+  TRY(zugang_.schreiben("DELETE", aufgabenpfad(liste, task.id)));
+  return *neu;
+}
+
+}  // namespace tamrek_graph

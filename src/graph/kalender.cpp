@@ -1,0 +1,108 @@
+#include "base/unicode.h"
+#include "core/zeit.h"
+#include "graph/backend.h"
+#include "graph/modell.h"
+
+// Appointments of the mailbox's default calendar, and answers to invitations.
+namespace tamrek_graph {
+
+namespace {
+
+constexpr const char* terminfelder =
+    "id,subject,start,end,isAllDay,location,organizer,attendees,type,seriesMasterId";
+
+}  // namespace
+
+// The id of the calendar marked as the default one, else of the first; none when there is no calendar.
+Result<std::optional<std::string>> GraphBackend::standardkalender() const {
+  std::optional<std::string> erster;
+  for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + "/calendars?$top=100"))) {
+    const std::string* id = json["id"].text();
+    if (!id) continue;
+    if (json["isDefaultCalendar"].boolean().value_or(false)) return *id;
+    if (!erster) erster = *id;
+  }
+  return erster;
+}
+
+Result<Terminliste> GraphBackend::events(int64_t from_ms, int64_t to_ms) {
+  Terminliste liste;
+  const auto kalender = TRY(standardkalender());
+  if (!kalender) return liste;
+  const std::string von = zeit::iso_aus_zeit(from_ms), bis = zeit::iso_aus_zeit(to_ms);
+  if (to_ms <= from_ms)
+    return std::unexpected(
+        Error::other("Kalenderfenster " + von + " bis " + bis + " ist leer oder verdreht."));
+
+  const std::string pfad = zugang_.wurzel() + "/calendars/" + segment(*kalender) +
+                           "/calendarView?startDateTime=" + von + "&endDateTime=" + bis +
+                           "&$select=" + terminfelder + "&$top=100";
+  for (const Json& json : TRY(zugang_.alle_seiten(pfad, zeiten_in_utc))) {
+    auto termin = termin_aus_json(json, konto_, *kalender);
+    if (termin)
+      liste.termine.push_back(std::move(*termin));
+    else
+      liste.klagen.push_back(std::move(termin).error());
+  }
+  return liste;
+}
+
+Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& event) {
+  const auto json = zugang_.hole(zugang_.wurzel() + "/events/" + segment(event) + "?$select=" + terminfelder +
+                                 ",body,recurrence");
+  if (!json) {
+    if (json.error().kind() == ErrorKind::NotFound) return std::nullopt;
+    return std::unexpected(json.error());
+  }
+  auto termin = termin_aus_json(*json, konto_, TRY(standardkalender()).value_or(""));
+  if (!termin) return std::nullopt;
+  return std::move(*termin);
+}
+
+Result<ItemId> GraphBackend::event_save(const CalendarEvent& event) {
+  Json json = termin_nach_json(event);
+  const bool neu = event.id.empty();
+  if (neu && !event.teilnehmer.empty()) json.set("attendees", teilnehmer_nach_json(event.teilnehmer));
+  if (event.wiederholung && !base::blank(*event.wiederholung)) {
+    const auto wiederholung = Wiederholung::aus_rrule(*event.wiederholung);
+    if (!wiederholung)
+      return std::unexpected(
+          Error::unsupported("Diese Wiederholung kann QXV Vemra nicht schreiben: " + *event.wiederholung));
+    json.set("recurrence", wiederholung_nach_json(*wiederholung, event.beginn_ms));
+  }
+  const std::string pfad = zugang_.wurzel() + "/events";
+  const Json antwort = TRY(neu ? zugang_.schreiben("POST", pfad, json)
+                               : zugang_.schreiben("PATCH", pfad + "/" + segment(event.id), json));
+  if (auto id = kennung(antwort)) return std::move(*id);
+  if (!neu) return event.id;
+  return std::unexpected(Error::protocol("Graph hat den neuen Termin ohne Kennung bestaetigt."));
+}
+
+Result<void> GraphBackend::event_delete(const ItemId& event) {
+  TRY(zugang_.schreiben("DELETE", zugang_.wurzel() + "/events/" + segment(event)));
+  return {};
+}
+
+Result<Json> GraphBackend::ereignis_nachricht(const ItemId& message) const {
+  return zugang_.hole(
+      zugang_.wurzel() + "/messages/" + segment(message) + "?$expand=microsoft.graph.eventMessage/event",
+      zeiten_in_utc);
+}
+
+Result<void> GraphBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
+                                                 const std::optional<std::string>& kommentar, bool senden) {
+  const Json nachricht = TRY(ereignis_nachricht(message));
+  if (nachricht["meetingMessageType"].text_or() != "meetingRequest")
+    return std::unexpected(Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
+  const std::string* termin = nachricht["event"]["id"].text();
+  if (!termin)
+    return std::unexpected(Error::protocol("Die Besprechungsanfrage enthält keinen Kalendereintrag."));
+
+  static constexpr const char* verben[] = {"accept", "tentativelyAccept", "decline"};
+  TRY(zugang_.schreiben(
+      "POST", zugang_.wurzel() + "/events/" + segment(*termin) + "/" + verben[static_cast<size_t>(antwort)],
+      Json::object({{"comment", senden ? kommentar.value_or("") : ""}, {"sendResponse", senden}})));
+  return {};
+}
+
+}  // namespace tamrek_graph

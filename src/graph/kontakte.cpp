@@ -1,0 +1,125 @@
+#include <algorithm>
+#include <array>
+#include <deque>
+
+#include "base/unicode.h"
+#include "graph/backend.h"
+#include "graph/modell.h"
+
+// Contacts and their folders. The empty folder id is the default address book.
+namespace tamrek_graph {
+
+namespace {
+
+std::string kontakte_pfad(const Zugang& zugang, const CollectionId& folder) {
+  return zugang.wurzel() + (folder.empty() ? "" : "/contactFolders/" + segment(folder)) + "/contacts";
+}
+std::string kontakt_pfad(const Zugang& zugang, const CollectionId& folder, const ItemId& id) {
+  return kontakte_pfad(zugang, folder) + "/" + segment(id);
+}
+
+// All that a contact consists of, without what the service gives a new one by itself.
+Json kopierrumpf(const Json& kontakt) {
+  static constexpr auto eigenes = std::to_array<std::string_view>(
+      {"id", "changeKey", "parentFolderId", "createdDateTime", "lastModifiedDateTime"});
+  Json kopie = Json::object();
+  for (const auto& [key, wert] : kontakt.members())
+    if (!key.starts_with('@') && std::ranges::find(eigenes, key) == eigenes.end()) kopie.set(key, wert);
+  return kopie;
+}
+
+}  // namespace
+
+Result<std::vector<Contact>> GraphBackend::contacts() {
+  return contacts_in("");
+}
+
+Result<std::vector<Contact>> GraphBackend::contacts_in(const CollectionId& folder) {
+  std::vector<Contact> kontakte;
+  for (const Json& json : TRY(zugang_.alle_seiten(
+           kontakte_pfad(zugang_, folder) +
+           "?$select=id,displayName,givenName,surname,companyName,emailAddresses,businessPhones,homePhones,"
+           "mobilePhone,parentFolderId,businessAddress,homeAddress,otherAddress&$top=100"))) {
+    auto kontakt = kontakt_aus_json(json, konto_, folder.empty() ? json["parentFolderId"].text_or() : folder);
+    if (!kontakt)
+      return std::unexpected(Error::protocol("Kontakt unlesbar; Adressbuchabruf ist unvollständig"));
+    kontakte.push_back(std::move(*kontakt));
+  }
+  return kontakte;
+}
+
+Result<std::vector<Sammelordner>> GraphBackend::contact_folders() {
+  std::vector<Sammelordner> alle;
+  // The default address book is no folder of the list; only its contacts tell its id.
+  const Json probe = TRY(zugang_.hole(zugang_.wurzel() + "/contacts?$top=1"));
+  if (const Json& werte = probe["value"]; werte.is_list() && werte.size() > 0)
+    if (const std::string id = werte.at(0)["parentFolderId"].text_or(); !base::blank(id))
+      alle.push_back({.id = id, .account = konto_, .name = "Kontakte", .standard = true});
+
+  const std::string pfad = zugang_.wurzel() + "/contactFolders";
+  std::deque<std::string> offen = {pfad + "?$top=100"};
+  while (!offen.empty()) {
+    const std::string liste = std::move(offen.front());
+    offen.pop_front();
+    for (const Json& json : TRY(zugang_.alle_seiten(liste))) {
+      const std::string* id = json["id"].text();
+      if (!id) continue;
+      if (alle.size() == 200)
+        return std::unexpected(
+            Error::protocol("Mehr als 200 Kontaktordner — der Anbieter verweist im Kreis."));
+      offen.push_back(pfad + "/" + segment(*id) + "/childFolders?$top=100");
+      alle.push_back(
+          {.id = *id, .account = konto_, .name = json["displayName"].text_or(), .standard = false});
+    }
+  }
+  return alle;
+}
+
+Result<ItemId> GraphBackend::contact_save(const Contact& contact) {
+  const Json json = kontakt_nach_json(contact);
+  const Json antwort =
+      TRY(contact.id.empty()
+              ? zugang_.schreiben("POST", kontakte_pfad(zugang_, contact.collection), json)
+              : zugang_.schreiben("PATCH", kontakt_pfad(zugang_, contact.collection, contact.id), json));
+  if (auto id = kennung(antwort)) return std::move(*id);
+  if (!contact.id.empty()) return contact.id;
+  return std::unexpected(Error::protocol("Graph hat den neuen Kontakt ohne Kennung bestaetigt."));
+}
+
+Result<void> GraphBackend::contact_delete(const ItemId& contact, const CollectionId& folder) {
+  TRY(zugang_.schreiben("DELETE", kontakt_pfad(zugang_, folder, contact)));
+  return {};
+}
+
+// The service cannot move contacts: the copy comes first, so that nothing is lost when a step fails.
+Result<ItemId> GraphBackend::contact_move(const ItemId& contact, const CollectionId& from,
+                                          const CollectionId& to) {
+  if (from == to) return contact;
+  const std::string hier = kontakt_pfad(zugang_, from, contact);
+  const auto bild = zugang_.hole(hier + "/photo");
+  if (bild)
+    return std::unexpected(Error::unsupported(
+        "Der Kontakt " + contact +
+        " hat ein Bild. Microsoft Graph kann Kontakte nicht verschieben; der Ersatzweg — im Zielordner "
+        "anlegen, im Ursprung loeschen — wuerde das Bild verlieren. QXV Vemra verschiebt ihn deshalb "
+        "nicht."));
+  if (bild.error().kind() != ErrorKind::NotFound) return std::unexpected(bild.error());
+
+  const Json json = TRY(zugang_.hole(hier));
+  if (!json.is_object())
+    return std::unexpected(
+        Error::protocol("Der Kontakt kam nicht als Objekt zurueck; es gibt nichts zu kopieren."));
+  const auto neu = kennung(TRY(zugang_.schreiben("POST", kontakte_pfad(zugang_, to), kopierrumpf(json))));
+  if (!neu)
+    return std::unexpected(
+        Error::protocol("Graph hat die Kopie ohne Kennung bestaetigt; der Kontakt bleibt, wo er war."));
+  const auto geloescht = zugang_.schreiben("DELETE", hier);
+  if (!geloescht)
+    return std::unexpected(Error::other("Der Kontakt steht jetzt zweimal da: im Zielordner als " + *neu +
+                                        ", und im Ursprung, weil das Loeschen dort scheiterte (" +
+                                        geloescht.error().text() +
+                                        "). Bitte im Ursprungsordner von Hand loeschen."));
+  return *neu;
+}
+
+}  // namespace tamrek_graph

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/json.h"
+#include "core/modell.h"
+#include "core/wiederholung.h"
+
+// The service's JSON and the program's records. A member that is missing or of another type than expected
+// counts as absent; only identifiers are required. Errors are German texts.
+namespace tamrek_graph {
+
+using namespace tamrek_core;
+using base::Json;
+
+// modell_mail.cpp
+std::optional<Message> message_aus_json(const Json& json, const AccountId& account);
+bool vollstaendige_mail(const Json& json);      // whether a change carries all that a stored message needs
+bool ist_ereignis_nachricht(const Json& json);  // an invitation, its answer or its cancellation
+std::optional<Folder> folder_aus_json(const Json& json, const AccountId& account);
+std::optional<Address> adresse_aus_json(const Json& json);
+
+// modell_zeit.cpp
+// Wall clock as if it were UTC, and the offset in minutes when the text carries one.
+std::expected<std::pair<int64_t, std::optional<int>>, std::string> wanduhr(const Json& json);
+std::expected<int64_t, std::string> zeit_aus_graph(const Json& json);  // refuses zones other than UTC
+std::expected<int64_t, std::string> tag_aus_graph(const Json& json);   // UTC midnight of the day meant
+Json zeit_nach_graph(int64_t ms);
+
+// modell_termin.cpp
+std::expected<CalendarEvent, std::string> termin_aus_json(const Json& json, const AccountId& account,
+                                                          const CollectionId& kalender);
+Json termin_nach_json(const CalendarEvent& event);
+Json teilnehmer_nach_json(const std::vector<Address>& teilnehmer);
+std::optional<Wiederholung> wiederholung_aus_json(const Json& json);
+Json wiederholung_nach_json(const Wiederholung& wiederholung, int64_t beginn_ms);
+
+// modell_kontakt.cpp
+std::optional<Contact> kontakt_aus_json(const Json& json, const AccountId& account,
+                                        const CollectionId& folder);
+Json kontakt_nach_json(const Contact& contact);
+
+// Plain text of a body object; its HTML as well when it has any.
+struct Inhalt {
+  std::string text, html;
+};
+std::optional<Inhalt> inhalt_aus_json(const Json& body);
+
+}  // namespace tamrek_graph

@@ -1,0 +1,162 @@
+#include <algorithm>
+
+#include "base/unicode.h"
+#include "graph/modell.h"
+
+// The service keeps three kinds of phone numbers and three addresses, the program one list and one address.
+// The extras remember where each came from, so that saving a contact puts everything back in its place.
+namespace tamrek_graph {
+
+namespace {
+
+constexpr const char* rufnummern_geschaeftlich = "graph.rufnummern.geschaeftlich";
+constexpr const char* rufnummer_mobil = "graph.rufnummer.mobil";
+constexpr const char* rufnummern_privat = "graph.rufnummern.privat";
+constexpr const char* anzeigename_behelf = "graph.anzeigename.behelf";
+constexpr const char* anschrift_fach = "graph.anschrift.fach";
+
+// In the order of Anschriftsart.
+constexpr const char* faecher[] = {"businessAddress", "homeAddress", "otherAddress"};
+
+constexpr std::pair<const char*, std::string Anschrift::*> anschriftsfelder[] = {
+    {"street", &Anschrift::strasse}, {"postalCode", &Anschrift::plz},       {"city", &Anschrift::ort},
+    {"state", &Anschrift::region},   {"countryOrRegion", &Anschrift::land},
+};
+
+const std::string* nicht_leer(const Json& json) {
+  const std::string* text = json.text();
+  return text && !base::blank(*text) ? text : nullptr;
+}
+
+bool enthaelt(const auto& liste, const std::string& wert) {
+  return std::ranges::find(liste, wert) != std::end(liste);
+}
+
+std::vector<std::string> nummernliste(const Json& liste) {
+  std::vector<std::string> nummern;
+  if (liste.is_list())
+    for (size_t i = 0; i < liste.size(); ++i)
+      if (const std::string* nummer = nicht_leer(liste.at(i))) nummern.push_back(*nummer);
+  return nummern;
+}
+
+void rufnummern_lesen(const Json& json, Contact& kontakt) {
+  const auto aufnehmen = [&](const std::vector<std::string>& nummern, const char* herkunft) {
+    if (nummern.empty()) return;
+    kontakt.extensions[herkunft] = base::join(nummern, ";");
+    for (const std::string& nummer : nummern)
+      if (!enthaelt(kontakt.phones, nummer)) kontakt.phones.push_back(nummer);
+  };
+  aufnehmen(nummernliste(json["businessPhones"]), rufnummern_geschaeftlich);
+  if (const std::string* mobil = nicht_leer(json["mobilePhone"])) aufnehmen({*mobil}, rufnummer_mobil);
+  aufnehmen(nummernliste(json["homePhones"]), rufnummern_privat);
+}
+
+void anschrift_lesen(const Json& json, Contact& kontakt) {
+  for (size_t art = 0; art < std::size(faecher); ++art) {
+    Anschrift anschrift{.art = static_cast<Anschriftsart>(art),
+                        .strasse = {},
+                        .plz = {},
+                        .ort = {},
+                        .region = {},
+                        .land = {}};
+    for (const auto& [key, feld] : anschriftsfelder)
+      anschrift.*feld = base::trim(json[faecher[art]][key].text_or());
+    if (anschrift.ist_leer()) continue;
+    kontakt.address = std::move(anschrift);
+    kontakt.extensions[anschrift_fach] = faecher[art];
+    return;
+  }
+}
+
+// Numbers without a remembered place are business numbers.
+void rufnummern_verteilen(const Contact& kontakt, Json& json) {
+  const auto gemerkt = [&](const char* key) -> const std::string* {
+    const auto eintrag = kontakt.extensions.find(key);
+    return eintrag == kontakt.extensions.end() ? nullptr : &eintrag->second;
+  };
+  const auto nummern = [&](const char* key) {
+    const std::string* liste = gemerkt(key);
+    return liste ? base::split(*liste, ';') : std::vector<std::string_view>();
+  };
+  const auto privat = nummern(rufnummern_privat), geschaeftlich = nummern(rufnummern_geschaeftlich);
+  const std::string* mobil = gemerkt(rufnummer_mobil);
+  if (mobil && !enthaelt(kontakt.phones, *mobil)) mobil = nullptr;
+
+  Json im_buero = Json::list(), zuhause = Json::list();
+  for (const std::string& nummer : kontakt.phones) {
+    const bool ist_privat = enthaelt(privat, nummer);
+    if (ist_privat) zuhause.push_back(nummer);
+    if (enthaelt(geschaeftlich, nummer) || (!ist_privat && !(mobil && *mobil == nummer)))
+      im_buero.push_back(nummer);
+  }
+  json.set("businessPhones", std::move(im_buero));
+  json.set("mobilePhone", mobil ? Json(*mobil) : Json());
+  json.set("homePhones", std::move(zuhause));
+}
+
+void anschrift_schreiben(const Contact& kontakt, Json& json) {
+  if (kontakt.address && !kontakt.address->ist_leer()) {
+    Json anschrift = Json::object();
+    for (const auto& [key, feld] : anschriftsfelder) anschrift.set(key, base::trim(*kontakt.address.*feld));
+    json.set(faecher[static_cast<size_t>(kontakt.address->art)], std::move(anschrift));
+    return;
+  }
+  const auto fach = kontakt.extensions.find(anschrift_fach);
+  const bool bekannt = fach != kontakt.extensions.end() && enthaelt(faecher, fach->second);
+  json.set(bekannt ? fach->second : faecher[0], nullptr);
+}
+
+}  // namespace
+
+std::optional<Contact> kontakt_aus_json(const Json& json, const AccountId& account,
+                                        const CollectionId& folder) {
+  const std::string* id = json["id"].text();
+  if (!id) return std::nullopt;
+
+  Contact kontakt;
+  kontakt.id = *id;
+  kontakt.account = account;
+  kontakt.collection = folder;
+  if (const Json& adressen = json["emailAddresses"]; adressen.is_list())
+    for (size_t i = 0; i < adressen.size(); ++i)
+      if (const std::string* email = nicht_leer(adressen.at(i)["address"])) kontakt.emails.push_back(*email);
+  rufnummern_lesen(json, kontakt);
+  anschrift_lesen(json, kontakt);
+  if (const std::string* firma = nicht_leer(json["companyName"])) kontakt.organization = *firma;
+
+  if (const std::string* name = nicht_leer(json["displayName"])) {
+    kontakt.display_name = *name;
+    return kontakt;
+  }
+  std::vector<std::string> namen;
+  for (const char* key : {"givenName", "surname"})
+    if (const std::string* name = nicht_leer(json[key])) namen.push_back(*name);
+  kontakt.display_name = base::join(namen, " ");
+  if (namen.empty() && !kontakt.emails.empty()) kontakt.display_name = kontakt.emails.front();
+  if (!kontakt.display_name.empty()) kontakt.extensions[anzeigename_behelf] = kontakt.display_name;
+  return kontakt;
+}
+
+Json kontakt_nach_json(const Contact& contact) {
+  // A name that was only made up for display must not become the contact's own.
+  std::string name(base::trim(contact.display_name));
+  const auto behelf = contact.extensions.find(anzeigename_behelf);
+  if (behelf != contact.extensions.end() && base::trim(behelf->second) == name) name.clear();
+
+  Json json = Json::object();
+  Json adressen = Json::list();
+  for (const std::string& email : contact.emails) {
+    Json adresse = Json::object({{"address", email}});
+    if (!name.empty()) adresse.set("name", name);
+    adressen.push_back(std::move(adresse));
+  }
+  json.set("emailAddresses", std::move(adressen));
+  rufnummern_verteilen(contact, json);
+  json.set("companyName", contact.organization.value_or(""));
+  anschrift_schreiben(contact, json);
+  if (!name.empty()) json.set("displayName", name);
+  return json;
+}
+
+}  // namespace tamrek_graph

@@ -1,0 +1,153 @@
+#include <algorithm>
+#include <array>
+#include <chrono>
+
+#include "base/unicode.h"
+#include "core/texte.h"
+#include "core/zeit.h"
+#include "graph/modell.h"
+
+namespace tamrek_graph {
+
+namespace {
+
+constexpr auto tagnamen = std::to_array<std::string_view>(
+    {"sunday", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday"});
+constexpr auto taktnamen =
+    std::to_array<std::string_view>({"daily", "weekly", "absoluteMonthly", "absoluteYearly"});
+
+std::optional<size_t> stelle(const auto& namen, const Json& name) {
+  const auto gefunden = std::ranges::find(namen, name.text_or());
+  if (gefunden == namen.end()) return std::nullopt;
+  return gefunden - namen.begin();
+}
+
+}  // namespace
+
+std::optional<Inhalt> inhalt_aus_json(const Json& body) {
+  const std::string* inhalt = body["content"].text();
+  if (!inhalt) return std::nullopt;
+  if (base::equal_ignoring_ascii_case(body["contentType"].text_or(), "html"))
+    return Inhalt{text_aus_html(*inhalt), *inhalt};
+  return Inhalt{*inhalt, ""};
+}
+
+std::expected<CalendarEvent, std::string> termin_aus_json(const Json& json, const AccountId& account,
+                                                          const CollectionId& kalender) {
+  const std::string* id = json["id"].text();
+  if (!id) return std::unexpected("Termin ohne id");
+
+  CalendarEvent termin;
+  termin.id = *id;
+  termin.account = account;
+  termin.collection = kalender;
+  termin.titel = json["subject"].text_or();
+  termin.ganztaegig = json["isAllDay"].boolean().value_or(false);
+  if (const std::string* art = json["type"].text()) termin.extensions["graph.terminart"] = *art;
+  if (const std::string* serie = json["seriesMasterId"].text())
+    termin.extensions["graph.serientermin"] = *serie;
+
+  for (const auto& [key, ziel] : {std::pair{"start", &termin.beginn_ms}, {"end", &termin.ende_ms}}) {
+    const Json* angabe = json.find(key);
+    if (!angabe) return std::unexpected("Termin „" + termin.titel + "“ ohne " + key);
+    const auto ms = termin.ganztaegig ? tag_aus_graph(*angabe) : zeit_aus_graph(*angabe);
+    if (!ms) return std::unexpected("Termin „" + termin.titel + "“, " + key + ": " + ms.error());
+    *ziel = *ms;
+  }
+
+  if (const std::string* ort = json["location"]["displayName"].text(); ort && !ort->empty())
+    termin.ort = *ort;
+  if (auto inhalt = inhalt_aus_json(json["body"])) termin.nachricht = std::move(inhalt->text);
+  termin.organisator = adresse_aus_json(json["organizer"]);
+  if (const Json& teilnehmer = json["attendees"]; teilnehmer.is_list())
+    for (size_t i = 0; i < teilnehmer.size(); ++i)
+      if (auto adresse = adresse_aus_json(teilnehmer.at(i))) termin.teilnehmer.push_back(std::move(*adresse));
+  if (const auto wiederholung = wiederholung_aus_json(json)) termin.wiederholung = wiederholung->rrule();
+  return termin;
+}
+
+Json termin_nach_json(const CalendarEvent& event) {
+  Json json = Json::object({
+      {"subject", event.titel},
+      {"isAllDay", event.ganztaegig},
+      {"start", zeit_nach_graph(event.beginn_ms)},
+      {"end", zeit_nach_graph(event.ende_ms)},
+      {"location", Json::object({{"displayName", event.ort.value_or("")}})},
+  });
+  if (event.nachricht)
+    json.set("body", Json::object({{"contentType", "text"}, {"content", *event.nachricht}}));
+  return json;
+}
+
+Json teilnehmer_nach_json(const std::vector<Address>& teilnehmer) {
+  Json liste = Json::list();
+  for (const Address& adresse : teilnehmer) {
+    if (base::blank(adresse.email)) continue;
+    Json angaben = Json::object({{"address", base::trim(adresse.email)}});
+    if (adresse.name && !base::blank(*adresse.name)) angaben.set("name", base::trim(*adresse.name));
+    liste.push_back(Json::object({{"emailAddress", std::move(angaben)}, {"type", "required"}}));
+  }
+  return liste;
+}
+
+std::optional<Wiederholung> wiederholung_aus_json(const Json& json) {
+  const Json& muster = json["recurrence"]["pattern"];
+  const Json& spanne = json["recurrence"]["range"];
+  const auto takt = stelle(taktnamen, muster["type"]);
+  if (!takt) return std::nullopt;
+
+  Wiederholung wiederholung{.takt = static_cast<Takt>(*takt), .intervall = 1, .tage = {}, .ende = {}};
+  if (const auto intervall = muster["interval"].uint64(); intervall && *intervall > 1)
+    wiederholung.intervall = static_cast<uint32_t>(std::min<uint64_t>(*intervall, UINT32_MAX));
+  if (const Json& tage = muster["daysOfWeek"]; tage.is_list())
+    for (size_t i = 0; i < tage.size(); ++i)
+      if (const auto tag = stelle(tagnamen, tage.at(i)))
+        wiederholung.tage.push_back(static_cast<Wochentag>(*tag));
+
+  const std::string ende = spanne["type"].text_or();
+  if (ende == "numbered") {
+    const auto anzahl = spanne["numberOfOccurrences"].uint64();
+    if (!anzahl || *anzahl > UINT32_MAX) return std::nullopt;
+    wiederholung.ende = static_cast<uint32_t>(*anzahl);
+  } else if (ende == "endDate") {
+    const auto ms = zeit::zeit_aus_iso(spanne["endDate"].text_or() + "T23:59:59Z");
+    if (!ms) return std::nullopt;
+    wiederholung.ende = BisMs{*ms};
+  } else if (ende != "noEnd") {
+    return std::nullopt;
+  }
+  return wiederholung;
+}
+
+Json wiederholung_nach_json(const Wiederholung& wiederholung, int64_t beginn_ms) {
+  const auto datum = [](int64_t ms) { return zeit::iso_aus_zeit(ms).substr(0, 10); };
+  const std::string beginn = datum(beginn_ms);
+
+  Json muster = Json::object(
+      {{"type", taktnamen[static_cast<size_t>(wiederholung.takt)]}, {"interval", wiederholung.intervall}});
+  if (wiederholung.takt == Takt::woechentlich) {
+    std::array<bool, 7> gewaehlt{};
+    for (const Wochentag tag : wiederholung.tage) gewaehlt[static_cast<size_t>(tag)] = true;
+    if (wiederholung.tage.empty()) {
+      const std::chrono::sys_time<std::chrono::milliseconds> zeit{std::chrono::milliseconds(beginn_ms)};
+      gewaehlt[std::chrono::weekday(std::chrono::floor<std::chrono::days>(zeit)).c_encoding()] = true;
+    }
+    Json tage = Json::list();
+    for (size_t i = 0; i < tagnamen.size(); ++i)
+      if (gewaehlt[i]) tage.push_back(tagnamen[i]);
+    muster.set("daysOfWeek", std::move(tage));
+  }
+  if (wiederholung.takt == Takt::monatlich || wiederholung.takt == Takt::jaehrlich)
+    muster.set("dayOfMonth", std::stoi(beginn.substr(8)));
+  if (wiederholung.takt == Takt::jaehrlich) muster.set("month", std::stoi(beginn.substr(5, 2)));
+
+  Json spanne = Json::object({{"type", "noEnd"}, {"startDate", beginn}, {"recurrenceTimeZone", "UTC"}});
+  if (const auto* anzahl = std::get_if<uint32_t>(&wiederholung.ende)) {
+    spanne.set("type", "numbered").set("numberOfOccurrences", *anzahl);
+  } else if (const auto* bis = std::get_if<BisMs>(&wiederholung.ende)) {
+    spanne.set("type", "endDate").set("endDate", datum(bis->ms));
+  }
+  return Json::object({{"pattern", std::move(muster)}, {"range", std::move(spanne)}});
+}
+
+}  // namespace tamrek_graph

@@ -1,0 +1,197 @@
+#include <algorithm>
+#include <deque>
+#include <set>
+
+#include "base/unicode.h"
+#include "core/zeit.h"
+#include "graph/backend.h"
+#include "graph/modell.h"
+
+// Folders, changes and contents of mail.
+namespace tamrek_graph {
+
+namespace {
+
+constexpr const char* alle_felder =
+    "id,conversationId,subject,receivedDateTime,isRead,hasAttachments,parentFolderId,flag,from,toRecipients,"
+    "ccRecipients,body,bodyPreview,categories";
+constexpr const char* knappe_felder = "id,receivedDateTime";
+constexpr size_t stapelgroesse = 20;  // what the service takes at once
+
+std::unexpected<Error> unerwartet(std::string text) {
+  return std::unexpected(Error::protocol(std::move(text)));
+}
+
+}  // namespace
+
+Result<std::vector<Folder>> GraphBackend::folders(std::stop_token stop) {
+  std::vector<Folder> alle;
+  std::set<FolderId> gesehen;
+  std::deque<std::optional<FolderId>> offen = {std::nullopt};  // none: the top
+  while (!offen.empty()) {
+    const std::optional<FolderId> eltern = std::move(offen.front());
+    offen.pop_front();
+    const std::string pfad =
+        eltern ? "/mailFolders/" + segment(*eltern) + "/childFolders?$top=100" : "/mailFolders?$top=100";
+    for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + pfad, {}, stop))) {
+      auto ordner = folder_aus_json(json, konto_);
+      if (!ordner || !gesehen.insert(ordner->id).second) continue;
+      if (eltern) ordner->parent = eltern;
+      offen.push_back(ordner->id);
+      alle.push_back(std::move(*ordner));
+    }
+    if (gesehen.size() > 2000)
+      return unerwartet("Das Postfach hat mehr als 2.000 Ordner oder zyklische Ordnerverweise.");
+  }
+  return alle;
+}
+
+Result<ChangeBatch> GraphBackend::sync(const CollectionId& collection, const SyncRequest& request) {
+  auto aenderungen = seite(collection, request);
+  // The service forgets old tokens. Listing everything again is slow but loses nothing.
+  if (!aenderungen && aenderungen.error().status() == 410 && request.state)
+    return seite(collection, {.since = request.since, .state = std::nullopt});
+  return aenderungen;
+}
+
+Result<ChangeBatch> GraphBackend::seite(const CollectionId& collection, const SyncRequest& request) const {
+  const Json antwort = TRY(zugang_.hole(
+      request.state.value_or(zugang_.wurzel() + "/mailFolders/" + segment(collection) +
+                             "/messages/delta?$select=" + (request.since ? knappe_felder : alle_felder))));
+
+  ChangeBatch ergebnis;
+  ergebnis.reset = !request.state;
+  const Json& werte = antwort["value"];
+  const size_t anzahl = werte.is_list() ? werte.size() : 0;
+  ergebnis.changes.reserve(anzahl);
+  for (size_t i = 0; i < anzahl; ++i) {
+    const Json& json = werte.at(i);
+    const std::string* id = json["id"].text();
+    if (!id) continue;
+    if (json.find("@removed")) {
+      ergebnis.changes.push_back({.art = Change::Art::remove, .id = *id, .item = {}});
+      continue;
+    }
+    Change aenderung{.art = Change::Art::upsert, .id = *id, .item = {}};
+    if (request.since) {
+      const auto eingang = zeit::zeit_aus_iso(json["receivedDateTime"].text_or());
+      if (eingang && *eingang < *request.since) continue;
+    } else if (vollstaendige_mail(json)) {
+      if (auto mail = TRY(nachricht(json))) {
+        if (mail->folder.empty()) mail->folder = collection;
+        aenderung.item = std::move(*mail);
+      }
+    }
+    ergebnis.changes.push_back(std::move(aenderung));
+  }
+
+  const std::string* weiter = antwort["@odata.nextLink"].text();
+  const std::string* zustand = weiter ? weiter : antwort["@odata.deltaLink"].text();
+  if (!zustand) return unerwartet("Delta-Antwort ohne nextLink und ohne deltaLink");
+  ergebnis.state = *zustand;
+  ergebnis.more = weiter != nullptr;
+  return ergebnis;
+}
+
+// The whole message of a complete object; none when it has vanished meanwhile.
+Result<std::optional<Message>> GraphBackend::nachricht(const Json& json) const {
+  const auto ohne_verschwundene = [](const Error& error) -> Result<std::optional<Message>> {
+    if (error.kind() == ErrorKind::NotFound) return std::nullopt;
+    return std::unexpected(error);
+  };
+  std::optional<Message> mail;
+  if (ist_ereignis_nachricht(json)) {  // its appointment comes only when asked for
+    const auto mit_termin = ereignis_nachricht(json["id"].text_or());
+    if (!mit_termin) return ohne_verschwundene(mit_termin.error());
+    mail = message_aus_json(*mit_termin, konto_);
+  } else {
+    mail = message_aus_json(json, konto_);
+  }
+  if (mail && mail->has_attachments) {
+    auto anhaenge = anhaenge_liste(mail->id);
+    if (!anhaenge) return ohne_verschwundene(anhaenge.error());
+    mail->attachments = std::move(*anhaenge);
+  }
+  return mail;
+}
+
+Result<std::vector<Attachment>> GraphBackend::anhaenge_liste(const ItemId& message) const {
+  std::vector<Attachment> anhaenge;
+  for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + "/messages/" + segment(message) +
+                                                  "/attachments?$select=id,name,contentType,size,isInline&"
+                                                  "$top=100"))) {
+    const std::string* id = json["id"].text();
+    if (!id || json["isInline"].boolean().value_or(false) ||
+        json["@odata.type"].text_or() != "#microsoft.graph.fileAttachment")
+      continue;
+    anhaenge.push_back({.id = *id,
+                        .filename = json["name"].text_or("Anhang"),
+                        .mime_type = json["contentType"].text_or("application/octet-stream"),
+                        .size = json["size"].uint64().value_or(0)});
+  }
+  return anhaenge;
+}
+
+Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
+  std::vector<Item> geladen;
+  for (size_t i = 0; i < ids.size(); i += stapelgroesse)
+    TRY(stapel_nachladen({ids.begin() + i, ids.begin() + std::min(i + stapelgroesse, ids.size())}, geladen));
+  return geladen;
+}
+
+Result<void> GraphBackend::stapel_nachladen(const std::vector<ItemId>& ids,
+                                            std::vector<Item>& geladen) const {
+  Json anfragen = Json::list();
+  for (size_t i = 0; i < ids.size(); ++i)
+    anfragen.push_back(Json::object(
+        {{"id", std::to_string(i)},
+         {"method", "GET"},
+         {"url", zugang_.wurzel() + "/messages/" + segment(ids[i]) + "?$select=" + alle_felder}}));
+  const Json antwort =
+      TRY(zugang_.schreiben("POST", "/$batch", Json::object({{"requests", std::move(anfragen)}})));
+  const Json& teile = antwort["responses"];
+  if (!teile.is_list()) return unerwartet("Graph-Stapel ohne Teilantworten");
+
+  std::vector<bool> beantwortet(ids.size());
+  for (size_t i = 0; i < teile.size(); ++i) {
+    const Json& teil = teile.at(i);
+    const auto nummer = base::parse_u32(teil["id"].text_or());
+    if (!nummer || *nummer >= ids.size()) return unerwartet("Graph-Stapel mit unbekannter Teilantwort");
+    if (beantwortet[*nummer]) return unerwartet("Graph-Stapel mit doppelter Teilantwort");
+    beantwortet[*nummer] = true;
+    const auto status = teil["status"].uint64();
+    if (!status || *status > UINT16_MAX) return unerwartet("Graph-Teilantwort ohne HTTP-Status");
+    if (*status == 404) continue;
+
+    const Json koerper =
+        TRY(pruefen({.status = static_cast<int>(*status), .koerper = teil["body"]}, "Nachricht nachladen"));
+    const ItemId& id = ids[*nummer];
+    const bool brauchbar = koerper["id"].text_or() == id && vollstaendige_mail(koerper);
+    if (auto mail = TRY(brauchbar ? nachricht(koerper) : einzeln_nachladen(id)))
+      geladen.push_back(std::move(*mail));
+  }
+  if (std::ranges::find(beantwortet, false) != beantwortet.end())
+    return unerwartet("Graph-Stapel hat nicht alle Teilanfragen beantwortet");
+  return {};
+}
+
+// Batches sometimes leave members out; a request of its own then has to give everything.
+Result<std::optional<Message>> GraphBackend::einzeln_nachladen(const ItemId& id) const {
+  const auto json = zugang_.hole(zugang_.wurzel() + "/messages/" + segment(id) + "?$select=" + alle_felder);
+  if (!json) {
+    if (json.error().kind() == ErrorKind::NotFound) return std::nullopt;
+    return std::unexpected(json.error());
+  }
+  if ((*json)["id"].text_or() != id)
+    return unerwartet("Graph-Einzelantwort mit fehlender oder fremder Nachrichtenkennung");
+  if (!vollstaendige_mail(*json)) {
+    std::vector<std::string> fehlend;
+    for (const char* feld : {"receivedDateTime", "subject", "body", "isRead"})
+      if ((*json)[feld].is_null()) fehlend.push_back(feld);
+    return unerwartet("Graph-Nachricht unvollständig; fehlende Felder: " + base::join(fehlend, ", ") +
+                      ". Eingangszeit oder Lesestatus gegebenenfalls ungültig.");
+  }
+  return nachricht(*json);
+}
+
+}  // namespace tamrek_graph

@@ -1,0 +1,99 @@
+#include "graph/backend.h"
+#include "graph/modell.h"
+
+// Inbox rules and automatic replies.
+namespace tamrek_graph {
+
+namespace {
+
+constexpr const char* regelpfad = "/mailFolders/inbox/messageRules";
+
+// In the order of the enumerations.
+constexpr std::string_view staende[] = {"disabled", "alwaysEnabled", "scheduled"};
+constexpr std::string_view kreise[] = {"none", "contactsOnly", "all"};
+
+template <class E>
+E gelesen(const auto& worte, const Json& wort, E sonst) {
+  for (size_t i = 0; i < std::size(worte); ++i)
+    if (wort.text_or() == worte[i]) return static_cast<E>(i);
+  return sonst;
+}
+
+Result<std::optional<int64_t>> zeitpunkt(const Json* json) {
+  if (!json) return std::nullopt;
+  const auto ms = zeit_aus_graph(*json);
+  if (!ms) return std::unexpected(Error::protocol(ms.error()));
+  return *ms;
+}
+
+}  // namespace
+
+Result<std::vector<Regel>> GraphBackend::rules() {
+  std::vector<Regel> regeln;
+  for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + regelpfad + "?$top=100"))) {
+    const std::string* id = json["id"].text();
+    if (!id) continue;
+    Regel regel{.id = *id,
+                .name = json["displayName"].text_or("(ohne Namen)"),
+                .aktiv = json["isEnabled"].boolean().value_or(false),
+                .von = {},
+                .ziel = {}};
+    if (const Json& von = json["conditions"]["fromAddresses"]; von.is_list())
+      for (size_t i = 0; i < von.size(); ++i)
+        if (const std::string* adresse = von.at(i)["emailAddress"]["address"].text())
+          regel.von.push_back(*adresse);
+    if (const std::string* ziel = json["actions"]["moveToFolder"].text()) regel.ziel = *ziel;
+    regeln.push_back(std::move(regel));
+  }
+  return regeln;
+}
+
+Result<void> GraphBackend::rule_create(const NeueRegel& regel) {
+  const Json absender = Json::object({{"emailAddress", Json::object({{"address", regel.von}})}});
+  TRY(zugang_.schreiben("POST", zugang_.wurzel() + regelpfad,
+                        Json::object({
+                            {"displayName", regel.name},
+                            {"sequence", 1},
+                            {"isEnabled", true},
+                            {"conditions", Json::object({{"fromAddresses", Json::list({absender})}})},
+                            {"actions", Json::object({{"moveToFolder", regel.ziel}})},
+                        })));
+  return {};
+}
+
+Result<void> GraphBackend::rule_delete(const std::string& id) {
+  TRY(zugang_.schreiben("DELETE", zugang_.wurzel() + regelpfad + "/" + segment(id)));
+  return {};
+}
+
+Result<Abwesenheit> GraphBackend::abwesenheit() {
+  const Json json = TRY(zugang_.hole(zugang_.wurzel() + "/mailboxSettings/automaticRepliesSetting"));
+  Abwesenheit abwesenheit;
+  abwesenheit.stand = gelesen(staende, json["status"], Abwesenheitsstand::aus);
+  abwesenheit.aussenkreis = gelesen(kreise, json["externalAudience"], Aussenkreis::bekannte);
+  abwesenheit.beginn = TRY(zeitpunkt(json.find("scheduledStartDateTime")));
+  abwesenheit.ende = TRY(zeitpunkt(json.find("scheduledEndDateTime")));
+  abwesenheit.innen = json["internalReplyMessage"].text_or();
+  abwesenheit.aussen = json["externalReplyMessage"].text_or();
+  return abwesenheit;
+}
+
+Result<void> GraphBackend::abwesenheit_setzen(const Abwesenheit& abwesenheit) {
+  const auto& [beginn, ende, innen, aussen, stand, aussenkreis] = abwesenheit;
+  if (stand == Abwesenheitsstand::geplant && !(beginn && ende && *ende > *beginn))
+    return std::unexpected(
+        Error::other("Eine geplante Abwesenheit braucht Beginn und Ende in richtiger Reihenfolge."));
+  Json einstellung = Json::object({{"status", staende[static_cast<size_t>(stand)]},
+                                   {"externalAudience", kreise[static_cast<size_t>(aussenkreis)]},
+                                   {"internalReplyMessage", innen},
+                                   {"externalReplyMessage", aussen}});
+  if (beginn && ende) {
+    einstellung.set("scheduledStartDateTime", zeit_nach_graph(*beginn));
+    einstellung.set("scheduledEndDateTime", zeit_nach_graph(*ende));
+  }
+  TRY(zugang_.schreiben("PATCH", zugang_.wurzel() + "/mailboxSettings",
+                        Json::object({{"automaticRepliesSetting", std::move(einstellung)}})));
+  return {};
+}
+
+}  // namespace tamrek_graph

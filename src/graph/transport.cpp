@@ -1,0 +1,64 @@
+#include "graph/transport.h"
+
+#include "base/unicode.h"
+
+namespace tamrek_graph {
+
+using tamrek_core::Error;
+using tamrek_core::Result;
+
+namespace {
+
+Error fehler(const base::http::Error& error) {
+  using Kind = base::http::Error::Kind;
+  if (error.kind == Kind::cancelled) return Error::other("Der Vorgang wurde abgebrochen.");
+  if (error.kind == Kind::timeout) return Error::timeout(static_cast<uint64_t>(error.elapsed.count()));
+  return Error::network(error.text);
+}
+
+std::string kurz(std::string_view text) {
+  const std::string_view anfang = base::first_chars(text, 200);
+  return std::string(anfang) + (anfang.size() < text.size() ? " …" : "");
+}
+
+}  // namespace
+
+std::string Antwort::meldung() const {
+  if (const std::string* text = koerper["error"]["message"].text()) return *text;
+  return "HTTP " + std::to_string(status);
+}
+
+Transport::Transport(std::shared_ptr<tamrek_auth::TokenQuelle> token, std::string basis,
+                     base::http::Options options)
+    : token_(std::move(token)), basis_(std::move(basis)), client_(std::move(options)) {}
+
+Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const {
+  auto token = token_->token();
+  if (!token) return std::unexpected(Error::auth(std::move(token).error()));
+
+  base::http::Request request;
+  request.method = std::move(anfrage.methode);
+  request.url = anfrage.ziel.starts_with("http") ? std::move(anfrage.ziel) : basis_ + anfrage.ziel;
+  request.headers = std::move(anfrage.koepfe);
+  request.headers.emplace_back("Authorization", "Bearer " + *token);
+  request.body = std::move(anfrage.koerper);
+  request.limits.idle = std::chrono::seconds(120);  // large mails may take long, a dead line may not
+  request.max_redirects = 10;
+  int status = 0;
+  request.on_headers = [&](int gemeldet, const base::http::Headers&) { status = gemeldet; };
+
+  auto antwort = client_.send(request, std::move(stop));
+  if (!antwort) {
+    // The service has acted once its status is here. A change whose answer breaks off after that must not be
+    // tried again; what was to be read, however, is missing.
+    if (request.method != "GET" && status != 0) return Antwort{status, {}};
+    return std::unexpected(fehler(antwort.error()));
+  }
+  const std::string text = base::valid_utf8(std::move(antwort->body));
+  if (base::blank(text)) return Antwort{antwort->status, {}};
+  auto json = base::Json::parse(text);
+  if (!json) return std::unexpected(Error::protocol(json.error() + ": " + kurz(text)));
+  return Antwort{antwort->status, std::move(*json)};
+}
+
+}  // namespace tamrek_graph

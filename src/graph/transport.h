@@ -1,0 +1,43 @@
+#pragma once
+
+#include <memory>
+#include <stop_token>
+#include <string>
+
+#include "auth/tokenquelle.h"
+#include "base/http.h"
+#include "base/json.h"
+#include "core/fehler.h"
+
+namespace tamrek_graph {
+
+struct Anfrage {
+  std::string methode = "GET";
+  std::string ziel;  // a path below the base address, or a whole address as the service hands them out
+  base::http::Headers koepfe;
+  std::string koerper;
+};
+
+struct Antwort {
+  int status = 0;
+  base::Json koerper;  // null when the body was empty
+
+  std::string meldung() const;  // the service's own error text, else "HTTP 503"
+};
+
+// One request, one answer, with a fresh access token each time. Judges no status and retries nothing.
+class Transport {
+public:
+  explicit Transport(std::shared_ptr<tamrek_auth::TokenQuelle> token,
+                     std::string basis = "https://graph.microsoft.com/v1.0",
+                     base::http::Options options = {});
+
+  tamrek_core::Result<Antwort> anfrage(Anfrage anfrage, std::stop_token stop = {}) const;
+
+private:
+  std::shared_ptr<tamrek_auth::TokenQuelle> token_;
+  std::string basis_;
+  base::http::Client client_;
+};
+
+}  // namespace tamrek_graph

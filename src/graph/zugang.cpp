@@ -1,0 +1,92 @@
+#include "graph/zugang.h"
+
+#include "base/bytes.h"
+#include "base/try.h"
+#include "base/unicode.h"
+
+namespace tamrek_graph {
+
+using base::Json;
+
+const base::http::Headers zeiten_in_utc = {{"Prefer", "outlook.timezone=\"UTC\""}};
+
+namespace {
+
+std::string kurz(std::string_view text) {
+  const std::string_view anfang = base::first_chars(text, 80);
+  return std::string(anfang) + (anfang.size() < text.size() ? " …" : "");
+}
+
+}  // namespace
+
+std::string segment(std::string_view text) {
+  return base::url_encode(text);
+}
+
+Result<Json> pruefen(Antwort antwort, std::string_view kontext) {
+  if (antwort.status >= 200 && antwort.status < 300) return std::move(antwort.koerper);
+  std::string text = std::string(kontext) + ": " + antwort.meldung();
+  switch (antwort.status) {
+    case 429:
+      return std::unexpected(Error::rate_limited(30));
+    case 404:
+      return std::unexpected(Error::not_found(std::move(text)));
+    case 401:
+      return std::unexpected(Error::auth(std::move(text)));
+    default:
+      return std::unexpected(Error::server(static_cast<uint16_t>(antwort.status), std::move(text)));
+  }
+}
+
+std::optional<std::string> kennung(const Json& json, std::string_view key) {
+  const std::string* text = json[key].text();
+  if (!text || text->empty()) return std::nullopt;
+  return *text;
+}
+
+Zugang::Zugang(std::shared_ptr<Transport> transport, const std::optional<std::string>& postfach)
+    : transport_(std::move(transport)), wurzel_(postfach ? "/users/" + segment(*postfach) : "/me") {}
+
+Result<Json> Zugang::hole(const std::string& pfad, const base::http::Headers& koepfe) const {
+  return pruefen(TRY(transport_->anfrage({.ziel = pfad, .koepfe = koepfe, .koerper = {}})),
+                 pfad.starts_with("http") ? kurz(pfad) : pfad);
+}
+
+Result<Json> Zugang::schreiben(const char* methode, const std::string& pfad,
+                               const std::optional<Json>& koerper) const {
+  Anfrage anfrage{.methode = methode, .ziel = pfad, .koepfe = {}, .koerper = {}};
+  if (koerper) {
+    anfrage.koepfe.emplace_back("Content-Type", "application/json");
+    anfrage.koerper = koerper->write();
+  }
+  return pruefen(TRY(transport_->anfrage(std::move(anfrage))), pfad);
+}
+
+Result<Json> Zugang::mime(const std::string& pfad, std::string_view nachricht) const {
+  return pruefen(TRY(transport_->anfrage({.methode = "POST",
+                                          .ziel = pfad,
+                                          .koepfe = {{"Content-Type", "text/plain"}},
+                                          .koerper = base::base64_encode(nachricht)})),
+                 pfad);
+}
+
+Result<std::vector<Json>> Zugang::alle_seiten(const std::string& pfad, const base::http::Headers& koepfe,
+                                              std::stop_token stop) const {
+  constexpr int hoechstens = 500;
+  std::vector<Json> alle;
+  std::string adresse = pfad;
+  for (int seite = 0; seite < hoechstens; ++seite) {
+    const Json antwort = TRY(pruefen(
+        TRY(transport_->anfrage({.ziel = adresse, .koepfe = koepfe, .koerper = {}}, stop)), kurz(adresse)));
+    const Json& werte = antwort["value"];
+    if (!werte.is_list()) return std::unexpected(Error::protocol(kurz(adresse) + ": Antwort ohne value"));
+    for (size_t i = 0; i < werte.size(); ++i) alle.push_back(werte.at(i));
+    const std::string* weiter = antwort["@odata.nextLink"].text();
+    if (!weiter) return alle;
+    adresse = *weiter;
+  }
+  return std::unexpected(Error::protocol(kurz(adresse) + ": mehr als " + std::to_string(hoechstens) +
+                                         " Seiten — der Anbieter verweist im Kreis"));
+}
+
+}  // namespace tamrek_graph

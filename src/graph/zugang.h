@@ -1,0 +1,50 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "graph/transport.h"
+
+namespace tamrek_graph {
+
+using namespace tamrek_core;
+
+// The requests of one mailbox: its root address, judged answers, whole lists.
+class Zugang {
+public:
+  // Without `postfach` the signed-in user's own mailbox.
+  Zugang(std::shared_ptr<Transport> transport, const std::optional<std::string>& postfach);
+
+  const std::string& wurzel() const { return wurzel_; }
+
+  // `pfad` includes the root. Addresses that the service hands out are taken as well.
+  Result<base::Json> hole(const std::string& pfad, const base::http::Headers& koepfe = {}) const;
+  Result<base::Json> schreiben(const char* methode, const std::string& pfad,
+                               const std::optional<base::Json>& koerper = {}) const;
+  Result<base::Json> mime(const std::string& pfad, std::string_view nachricht) const;
+
+  // The elements of a list from all its pages.
+  Result<std::vector<base::Json>> alle_seiten(const std::string& pfad, const base::http::Headers& koepfe = {},
+                                              std::stop_token stop = {}) const;
+
+private:
+  std::shared_ptr<Transport> transport_;
+  std::string wurzel_;
+};
+
+// Makes the service state the times of events in UTC.
+extern const base::http::Headers zeiten_in_utc;
+
+std::string segment(std::string_view text);  // an id or address as a part of a path
+
+// The body of a successful answer; `kontext` names the request in the error.
+Result<base::Json> pruefen(Antwort antwort, std::string_view kontext);
+
+// The string member `key`, none when it is missing, no text or empty.
+std::optional<std::string> kennung(const base::Json& json, std::string_view key = "id");
+
+}  // namespace tamrek_graph
