@@ -1,0 +1,48 @@
+#include "probe/http.h"
+
+#include <future>
+
+namespace probe {
+namespace {
+
+class Seiten : public server::Service {
+public:
+  explicit Seiten(OhneBildschirm& bildschirm) : bildschirm_(bildschirm) {}
+
+  server::Response answer(const server::Request& request) override {
+    fenster::Anfrage anfrage{.methode = request.method,
+                             .pfad = request.path == "/" ? "/index.html" : request.path,
+                             .query = "",
+                             .kopf = request.headers,
+                             .koerper = request.body,
+                             .fenster = request.parameter("window")};
+    if (anfrage.fenster.empty()) anfrage.fenster = fenster::hauptfenster;
+    std::string schema = "tamrek";
+    constexpr std::string_view aufruf = "/aufruf";
+    if (request.path.starts_with(std::string(aufruf) + "/")) {
+      schema = "aufruf";
+      anfrage.pfad.erase(0, aufruf.size());
+      // Here the program's own pages have the address of this server as their origin.
+      for (auto& [name, wert] : anfrage.kopf)
+        if ((name == "Origin" || name == "origin") && wert == "http://" + request.header("Host"))
+          wert = fenster::eigener_ursprung;
+    }
+    std::promise<fenster::Antwort> fertig;
+    bildschirm_.anfragen(schema, std::move(anfrage), fenster::Antworter([&fertig](fenster::Antwort antwort) {
+                           fertig.set_value(std::move(antwort));
+                         }));
+    fenster::Antwort antwort = fertig.get_future().get();
+    return {antwort.status, std::move(antwort.kopf), std::move(antwort.koerper), nullptr};
+  }
+
+private:
+  OhneBildschirm& bildschirm_;
+};
+
+}  // namespace
+
+std::unique_ptr<server::HttpServer> http_server(OhneBildschirm& bildschirm, unsigned short port) {
+  return std::make_unique<server::HttpServer>(std::make_shared<Seiten>(bildschirm), false, port);
+}
+
+}  // namespace probe

@@ -1,0 +1,88 @@
+// tamrek-probe: the whole program without a window, driven by lines of JSON.
+#include <unistd.h>
+
+#include <charconv>
+#include <iostream>
+#include <thread>
+
+#if __has_include("server/http.h")
+#include "probe/http.h"
+#endif
+#include "probe/protokoll.h"
+#include "shell/start.h"
+
+namespace {
+
+constexpr const char* hilfe = R"(tamrek-probe [options]
+
+Runs the program without a window. Reads one JSON object a line, answers one a line, in order of completion:
+  {"id":1,"cmd":"fassung","args":{},"window":"main"}   {"id":1,"ok":"0.3.40"} or {"id":1,"err":…}
+  {"id":2,"scheme":"editor","method":"GET","path":"/x?y=1","headers":{},"body":"<base64>"}
+                                                       {"id":2,"status":200,"headers":{…},"body":"<base64>"}
+  {"id":3,"events":true}                               {"id":3,"events":[…]}, what was seen since the last time
+The end of the input ends it like closing the window.
+
+  --graph URL      base address of Microsoft Graph
+  --identity URL   base address of the sign-in service
+  --ca FILE        trusts this certificate too; may be repeated
+  --browser LIST   appends addresses that would open in the browser to this file
+  --serve PORT     serves the user interface over HTTP on loopback; 0 chooses a port. The first line of the
+                   output is {"serve":"http://…"}
+The data directory is $XDG_DATA_HOME/TAMREK.
+)";
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  tamrek::Optionen optionen;
+  std::string browserliste;
+  std::optional<unsigned short> port;
+  for (int i = 1; i < argc; ++i) {
+    const std::string_view name = argv[i];
+    const char* wert = i + 1 < argc ? argv[++i] : nullptr;
+    if (wert && name == "--graph") {
+      optionen.graph = wert;
+    } else if (wert && name == "--identity") {
+      optionen.identitaet = wert;
+    } else if (wert && name == "--ca") {
+      optionen.ca.emplace_back(wert);
+    } else if (wert && name == "--browser") {
+      browserliste = wert;
+    } else if (wert && name == "--serve") {
+      const std::string_view text = wert;
+      unsigned short zahl = 0;
+      if (std::from_chars(text.begin(), text.end(), zahl).ptr != text.end()) {
+        std::cerr << "--serve takes a port\n";
+        return 2;
+      }
+      port = zahl;
+    } else {
+      std::cerr << hilfe;
+      return name == "--help" ? 0 : 2;
+    }
+  }
+
+#if __has_include("server/http.h")
+  std::unique_ptr<server::HttpServer> http;
+#endif
+  std::optional<probe::Protokoll> protokoll;
+  std::optional<probe::OhneBildschirm> bildschirm;
+  bildschirm.emplace(
+      [&] {
+#if __has_include("server/http.h")
+        if (port) {
+          http = probe::http_server(*bildschirm, *port);
+          protokoll->schreiben("{\"serve\":" + base::to_json(http->url()) + "}");
+        }
+#endif
+        std::thread([&] {
+          protokoll->lesen(std::cin);
+          bildschirm->beenden();
+        }).detach();
+      },
+      std::move(browserliste));
+  protokoll.emplace(*bildschirm, std::cout);
+  const int status = tamrek::starten(*bildschirm, optionen);
+  std::cout.flush();
+  _exit(status);
+}

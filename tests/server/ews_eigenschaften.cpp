@@ -1,0 +1,589 @@
+// Item properties on the wire, in both directions.
+#include <algorithm>
+#include <chrono>
+
+#include "server/ews_intern.h"
+#include "server/kalender.h"
+#include "server/mime.h"
+#include "server/text.h"
+
+namespace server::ews {
+namespace {
+
+constexpr int64_t day_ms = 86'400'000;
+constexpr std::string_view days[] = {"Sunday",   "Monday", "Tuesday", "Wednesday",
+                                     "Thursday", "Friday", "Saturday"};
+constexpr std::string_view months[] = {"January", "February", "March",     "April",   "May",      "June",
+                                       "July",    "August",   "September", "October", "November", "December"};
+constexpr std::string_view weeks[] = {"First", "Second", "Third", "Fourth", "Last"};
+
+// Simple text properties of a contact, before and after the lists in the schema's order.
+constexpr std::string_view contact_head[] = {"FileAs",     "DisplayName", "GivenName",  "Initials",
+                                             "MiddleName", "Nickname",    "CompanyName"};
+constexpr std::string_view contact_tail[] = {"Birthday", "Department", "JobTitle", "OfficeLocation",
+                                             "Surname"};
+
+const char* yes(bool value) {
+  return value ? "true" : "false";
+}
+std::string date(int64_t day) {
+  return iso_time(day * day_ms).substr(0, 10);
+}
+
+void mailbox(Xml& out, const Address& address) {
+  out.begin("t:Mailbox").text("t:Name", address.name.empty() ? address.email : address.name);
+  if (!address.email.empty()) out.text("t:EmailAddress", address.email);
+  out.text("t:RoutingType", "SMTP").text("t:MailboxType", "Mailbox").end();
+}
+
+void recipients(Xml& out, std::string_view name, const std::vector<Address>& list) {
+  if (list.empty()) return;
+  out.begin(name);
+  for (const Address& address : list) mailbox(out, address);
+  out.end();
+}
+
+void attendees(Xml& out, std::string_view name, const Event& event, bool required) {
+  if (!std::ranges::count(event.attendees, required, &Attendee::required)) return;
+  out.begin(name);
+  for (const Attendee& attendee : event.attendees) {
+    if (attendee.required != required) continue;
+    out.begin("t:Attendee");
+    mailbox(out, attendee.address);
+    out.text("t:ResponseType", attendee.response).end();
+  }
+  out.end();
+}
+
+std::string day_list(unsigned mask) {
+  std::string text;
+  for (int i = 0; i < 7; ++i)
+    if (mask >> i & 1) text += (text.empty() ? "" : " ") + std::string(days[i]);
+  return text;
+}
+
+void recurrence(Xml& out, const Recurrence& rule) {
+  using Pattern = Recurrence::Pattern;
+  const std::string interval = std::to_string(rule.interval), month(months[rule.month - 1]);
+  out.begin("t:Recurrence");
+  switch (rule.pattern) {
+    case Pattern::daily:
+      out.begin("t:DailyRecurrence").text("t:Interval", interval);
+      break;
+    case Pattern::weekly:
+      out.begin("t:WeeklyRecurrence")
+          .text("t:Interval", interval)
+          .text("t:DaysOfWeek", day_list(rule.weekdays));
+      break;
+    case Pattern::monthly:
+      out.begin("t:AbsoluteMonthlyRecurrence")
+          .text("t:Interval", interval)
+          .text("t:DayOfMonth", std::to_string(rule.day));
+      break;
+    case Pattern::yearly:
+      out.begin("t:AbsoluteYearlyRecurrence")
+          .text("t:DayOfMonth", std::to_string(rule.day))
+          .text("t:Month", month);
+      break;
+    case Pattern::relative_monthly:
+      out.begin("t:RelativeMonthlyRecurrence")
+          .text("t:Interval", interval)
+          .text("t:DaysOfWeek", day_list(rule.weekdays));
+      out.text("t:DayOfWeekIndex", weeks[rule.week - 1]);
+      break;
+    case Pattern::relative_yearly:
+      out.begin("t:RelativeYearlyRecurrence").text("t:DaysOfWeek", day_list(rule.weekdays));
+      out.text("t:DayOfWeekIndex", weeks[rule.week - 1]).text("t:Month", month);
+  }
+  out.end();
+  out.begin(rule.count      ? "t:NumberedRecurrence"
+            : rule.last_day ? "t:EndDateRecurrence"
+                            : "t:NoEndRecurrence");
+  out.text("t:StartDate", date(rule.first_day) + "Z");
+  if (rule.count)
+    out.text("t:NumberOfOccurrences", std::to_string(rule.count));
+  else if (rule.last_day)
+    out.text("t:EndDate", date(*rule.last_day) + "Z");
+  out.end().end();
+}
+
+template <size_t N>
+int index_of(const std::string_view (&names)[N], std::string_view name) {
+  return static_cast<int>(std::ranges::find(names, name) - names);
+}
+
+Recurrence read_recurrence(const pugi::xml_node& node) {
+  using Pattern = Recurrence::Pattern;
+  const auto parts = elements(node);
+  const std::string kind = qualified(parts[0]);
+  Recurrence rule;
+  rule.pattern = kind == "t:DailyRecurrence"             ? Pattern::daily
+                 : kind == "t:WeeklyRecurrence"          ? Pattern::weekly
+                 : kind == "t:AbsoluteMonthlyRecurrence" ? Pattern::monthly
+                 : kind == "t:AbsoluteYearlyRecurrence"  ? Pattern::yearly
+                 : kind == "t:RelativeMonthlyRecurrence" ? Pattern::relative_monthly
+                                                         : Pattern::relative_yearly;
+  if (const std::string text = value(parts[0], "t:Interval"); !text.empty()) rule.interval = std::stoi(text);
+  if (rule.interval > (rule.pattern == Pattern::daily ? 999 : 99))
+    throw Refusal{"ErrorCorruptData", "The recurrence interval is out of range."};
+  for (const std::string& day : split(value(parts[0], "t:DaysOfWeek"), ' ')) {
+    if (day == "Day")
+      rule.weekdays |= 127;
+    else if (day == "Weekday")
+      rule.weekdays |= 62;
+    else if (day == "WeekendDay")
+      rule.weekdays |= 65;
+    else
+      rule.weekdays |= 1u << index_of(days, day);
+  }
+  if (const std::string text = value(parts[0], "t:DayOfMonth"); !text.empty()) rule.day = std::stoi(text);
+  if (const std::string text = value(parts[0], "t:Month"); !text.empty())
+    rule.month = index_of(months, text) + 1;
+  if (const std::string text = value(parts[0], "t:DayOfWeekIndex"); !text.empty())
+    rule.week = index_of(weeks, text) + 1;
+  if (rule.day > 31) throw Refusal{"ErrorCorruptData", "The day of the month is out of range."};
+  rule.first_day = *read_time(value(parts[1], "t:StartDate").substr(0, 10)) / day_ms;
+  if (const std::string text = value(parts[1], "t:NumberOfOccurrences"); !text.empty())
+    rule.count = std::stoi(text);
+  if (const std::string text = value(parts[1], "t:EndDate"); !text.empty())
+    rule.last_day = *read_time(text.substr(0, 10)) / day_ms;
+  if (rule.last_day && *rule.last_day < rule.first_day)
+    throw Refusal{"ErrorRecurrenceEndDateTooBig", "The recurrence ends before it starts."};
+  return rule;
+}
+
+std::vector<Address> read_addresses(const pugi::xml_node& node) {
+  std::vector<Address> found;
+  for (const pugi::xml_node& element : elements(node)) {
+    const pugi::xml_node box = qualified(element) == "t:Attendee" ? child(element, "t:Mailbox") : element;
+    found.push_back({value(box, "t:EmailAddress"), value(box, "t:Name")});
+    if (found.back().email.find('@') == std::string::npos)
+      throw Refusal{"ErrorInvalidRecipients", "At least one recipient is not valid."};
+  }
+  return found;
+}
+
+int64_t wire_time(const pugi::xml_node& node, const std::string& zone) {
+  bool local = false;
+  const int64_t ms = *read_time(node.text().get(), &local);
+  return local ? from_local(ms, zone) : ms;
+}
+
+const char* meeting_class(Meeting meeting) {
+  switch (meeting) {
+    case Meeting::none:
+      return "IPM.Note";
+    case Meeting::request:
+    case Meeting::update:
+      return "IPM.Schedule.Meeting.Request";
+    case Meeting::cancellation:
+      return "IPM.Schedule.Meeting.Canceled";
+    case Meeting::response:
+      return "IPM.Schedule.Meeting.Resp.Pos";
+  }
+  return "";
+}
+
+std::string item_class(const Item& item) {
+  if (const Mail* mail = item.as<Mail>()) return meeting_class(mail->meeting);
+  return item.as<Event>()     ? "IPM.Appointment"
+         : item.as<Contact>() ? "IPM.Contact"
+         : item.as<Task>()    ? "IPM.Task"
+                              : "IPM.StickyNote";
+}
+
+// Whether the server would answer this field for this kind of item at all.
+bool belongs(std::string_view field, const Item& item) {
+  const std::string_view space = field.substr(0, field.find(':'));
+  const Mail* mail = item.as<Mail>();
+  if (space == "item") return true;
+  if (space == "message") return mail || item.as<Note>();
+  if (space == "meeting") return mail && mail->meeting != Meeting::none;
+  if (space == "meetingRequest")
+    return mail && (mail->meeting == Meeting::request || mail->meeting == Meeting::update);
+  if (space == "calendar")
+    return item.as<Event>() ||
+           (mail && (mail->meeting == Meeting::request || mail->meeting == Meeting::update));
+  if (space == "contacts") return item.as<Contact>();
+  return space == "task" && item.as<Task>();
+}
+
+void write_attachments(Xml& out, const Mailbox& box, const Item& item, const Content& content) {
+  if (content.files.empty()) return;
+  out.begin("t:Attachments");
+  for (size_t i = 0; i < content.files.size(); ++i) {
+    const File& file = content.files[i];
+    out.begin(file.is_message ? "t:ItemAttachment" : "t:FileAttachment");
+    out.empty("t:AttachmentId", {{"Id", id_text(box, 'A', item.id, i + 1)}});
+    out.text("t:Name", file.name);
+    if (!file.is_message) out.text("t:ContentType", file.type);
+    if (!file.content_id.empty()) out.text("t:ContentId", file.content_id);
+    out.text("t:Size", std::to_string(file.data->size()))
+        .text("t:LastModifiedTime", iso_time(item.modified_at));
+    out.text("t:IsInline", yes(file.is_inline)).end();
+  }
+  out.end();
+}
+
+void write_event(Xml& out, const Found& found, const Event& event, const Shape& shape, bool entry) {
+  const auto wants = [&](const char* name, bool normal = true) {
+    return shape.wants(std::string("calendar:") + name, normal);
+  };
+  if (entry && wants("UID", false)) out.text("t:UID", event.uid);
+  if (wants("Start")) out.text("t:Start", iso_time(event.start));
+  if (wants("End")) out.text("t:End", iso_time(event.end));
+  if (wants("IsAllDayEvent", false)) out.text("t:IsAllDayEvent", yes(event.all_day));
+  if (wants("LegacyFreeBusyStatus")) out.text("t:LegacyFreeBusyStatus", "Busy");
+  if (wants("Location") && !event.location.empty()) out.text("t:Location", event.location);
+  if (wants("IsMeeting", false)) out.text("t:IsMeeting", yes(event.is_meeting()));
+  if (wants("IsCancelled", false)) out.text("t:IsCancelled", yes(event.cancelled));
+  if (wants("IsRecurring", false)) out.text("t:IsRecurring", yes(found.occurrence));
+  const bool exception = found.occurrence && event.exceptions.contains(found.occurrence - 1);
+  if (wants("CalendarItemType"))
+    out.text("t:CalendarItemType", exception          ? "Exception"
+                                   : found.occurrence ? "Occurrence"
+                                   : event.recurrence ? "RecurringMaster"
+                                                      : "Single");
+  if (wants("MyResponseType", false)) out.text("t:MyResponseType", event.response);
+  if (wants("Organizer")) {
+    out.begin("t:Organizer");
+    mailbox(out, event.organizer);
+    out.end();
+  }
+  if (wants("RequiredAttendees", false)) attendees(out, "t:RequiredAttendees", event, true);
+  if (wants("OptionalAttendees", false)) attendees(out, "t:OptionalAttendees", event, false);
+  if (wants("Recurrence", false) && event.recurrence && !found.occurrence) recurrence(out, *event.recurrence);
+  if (wants("StartTimeZone", false)) out.empty("t:StartTimeZone", {{"Id", windows_zone(event.zone)}});
+  if (wants("EndTimeZone", false)) out.empty("t:EndTimeZone", {{"Id", windows_zone(event.zone)}});
+}
+
+void write_mail(Xml& out, const Found& found, const Mail& mail, const Shape& shape) {
+  const auto wants = [&](const char* name, bool normal = true) {
+    return shape.wants(std::string("message:") + name, normal);
+  };
+  const bool has_from = !mail.from.email.empty() || !mail.from.name.empty();
+  if (wants("Sender") && has_from) {
+    out.begin("t:Sender");
+    mailbox(out, mail.from);
+    out.end();
+  }
+  if (wants("ToRecipients")) recipients(out, "t:ToRecipients", mail.to);
+  if (wants("CcRecipients")) recipients(out, "t:CcRecipients", mail.cc);
+  if (wants("BccRecipients", false)) recipients(out, "t:BccRecipients", mail.bcc);
+  if (wants("From") && has_from) {
+    out.begin("t:From");
+    mailbox(out, mail.from);
+    out.end();
+  }
+  if (wants("InternetMessageId", false) && !mail.message_id.empty())
+    out.text("t:InternetMessageId", mail.message_id);
+  if (wants("IsRead")) out.text("t:IsRead", yes(mail.read));
+  if (mail.meeting == Meeting::none || !mail.event) return;
+
+  if (shape.wants("meeting:AssociatedCalendarItemId") && mail.meeting != Meeting::response) {
+    for (const auto& [at, id] : found.box.folder("calendar")->items) {
+      Item& entry = *found.box.item(id);
+      const Event* event = entry.as<Event>();
+      if (event && event->uid == mail.event->uid)
+        out.empty("t:AssociatedCalendarItemId",
+                  {{"Id", item_id({found.box, entry})}, {"ChangeKey", change_key(entry)}});
+    }
+  }
+  if (shape.wants("meeting:ResponseType"))
+    out.text("t:ResponseType", mail.meeting == Meeting::response ? "Accept" : "NoResponseReceived");
+  if (mail.meeting != Meeting::request && mail.meeting != Meeting::update) return;
+  if (shape.wants("meetingRequest:MeetingRequestType"))
+    out.text("t:MeetingRequestType", mail.meeting == Meeting::update ? "FullUpdate" : "NewMeetingRequest");
+  Event event = *mail.event;
+  event.response = "NoResponseReceived";
+  write_event(out, found, event, shape, false);
+}
+
+void write_contact(Xml& out, const Contact& contact, const Shape& shape) {
+  const auto simple = [&](std::string_view name) {
+    const auto found = contact.fields.find(std::string(name));
+    if (found != contact.fields.end() && shape.wants("contacts:" + std::string(name), true))
+      out.text("t:" + std::string(name), found->second);
+  };
+  const auto list = [&](const char* name, const std::map<std::string, std::string>& entries) {
+    if (entries.empty() || !shape.wants(std::string("contacts:") + name, true)) return;
+    out.begin(std::string("t:") + name);
+    for (const auto& [key, text] : entries) out.text("t:Entry", text, {{"Key", key}});
+    out.end();
+  };
+  std::ranges::for_each(contact_head, simple);
+  list("EmailAddresses", contact.emails);
+  if (!contact.addresses.empty() && shape.wants("contacts:PhysicalAddresses", true)) {
+    out.begin("t:PhysicalAddresses");
+    for (const auto& [key, parts] : contact.addresses) {
+      out.begin("t:Entry", {{"Key", key}});
+      for (const char* part : {"Street", "City", "State", "CountryOrRegion", "PostalCode"})
+        if (const auto found = parts.find(part); found != parts.end())
+          out.text(std::string("t:") + part, found->second);
+      out.end();
+    }
+    out.end();
+  }
+  list("PhoneNumbers", contact.phones);
+  std::ranges::for_each(contact_tail, simple);
+  if (shape.wants("contacts:HasPicture")) out.text("t:HasPicture", yes(!contact.photo.empty()));
+}
+
+void write_task(Xml& out, const Task& task, const Shape& shape) {
+  const auto time = [&](const char* name, const std::optional<int64_t>& at) {
+    if (at && shape.wants(std::string("task:") + name, true))
+      out.text(std::string("t:") + name, iso_time(*at));
+  };
+  time("CompleteDate", task.completed);
+  time("DueDate", task.due);
+  if (shape.wants("task:IsComplete")) out.text("t:IsComplete", yes(task.status == "Completed"));
+  if (shape.wants("task:PercentComplete", true))
+    out.text("t:PercentComplete", task.status == "Completed" ? "100" : "0");
+  time("StartDate", task.start);
+  if (shape.wants("task:Status", true)) out.text("t:Status", task.status);
+}
+
+}  // namespace
+
+std::string element_name(const Item& item) {
+  if (const Mail* mail = item.as<Mail>()) {
+    switch (mail->meeting) {
+      case Meeting::none:
+        return "t:Message";
+      case Meeting::request:
+      case Meeting::update:
+        return "t:MeetingRequest";
+      case Meeting::cancellation:
+        return "t:MeetingCancellation";
+      case Meeting::response:
+        return "t:MeetingResponse";
+    }
+  }
+  return item.as<Event>()     ? "t:CalendarItem"
+         : item.as<Contact>() ? "t:Contact"
+         : item.as<Task>()    ? "t:Task"
+                              : "t:Message";
+}
+
+std::string property(const Item& item, const std::string& key, bool* present) {
+  if (present) *present = true;
+  if (const auto found = item.properties.find(key); found != item.properties.end()) return found->second;
+  const Mail* mail = item.as<Mail>();
+  const Event* event = mail ? mail->event.get() : item.as<Event>();
+  if (event && key == "Appointment/33293") return iso_time(event->start);
+  if (event && key == "Appointment/33294") return iso_time(event->end);
+  if (event && key == "Appointment/33288" && !event->location.empty()) return event->location;
+  if (present) *present = false;
+  return "";
+}
+
+void write_item_id(Xml& out, const Found& found) {
+  out.empty("t:ItemId", {{"Id", item_id(found)}, {"ChangeKey", change_key(found.item)}});
+}
+
+void write_item(Xml& out, const Found& found, const Shape& shape, bool strict) {
+  const Item& item = found.item;
+  const Mail* mail = item.as<Mail>();
+  if (strict)
+    for (const std::string& field : shape.fields)
+      if (!belongs(field, item))
+        throw Refusal{"ErrorInvalidPropertyRequest", "Property is not valid for this object type: " + field};
+
+  const bool needs_content = shape.mime || shape.wants("item:Body", strict) ||
+                             shape.wants("item:Attachments", strict) ||
+                             shape.wants("item:HasAttachments", true) || shape.wants("item:Size", true);
+  const auto content = needs_content ? found.box.content(item) : std::make_shared<const Content>();
+  out.begin(element_name(item));
+  if (shape.mime) out.text("t:MimeContent", base64(mime_of(item, *content)), {{"CharacterSet", "UTF-8"}});
+  write_item_id(out, found);
+  if (shape.wants("item:ParentFolderId"))
+    out.empty("t:ParentFolderId", {{"Id", id_text(found.box, 'F', item.folder)}, {"ChangeKey", "AQAAAA=="}});
+  if (shape.wants("item:ItemClass")) out.text("t:ItemClass", item_class(item));
+  if (shape.wants("item:Subject", true) && !item.subject.empty()) out.text("t:Subject", item.subject);
+  if (shape.wants("item:Sensitivity", true)) out.text("t:Sensitivity", "Normal");
+  if (shape.wants("item:Body", strict)) {
+    const bool html = shape.body == "HTML" || (shape.body == "Best" && !content->html.empty());
+    const std::string text = html && content->html.empty()
+                                 ? "<html><body>" + escaped(content->text) + "</body></html>"
+                             : html                  ? content->html
+                             : content->text.empty() ? text_of_html(content->html)
+                                                     : content->text;
+    out.text("t:Body", text, {{"BodyType", html ? "HTML" : "Text"}});
+  }
+  if (shape.wants("item:Attachments", strict)) write_attachments(out, found.box, item, *content);
+  if (shape.wants("item:DateTimeReceived"))
+    out.text("t:DateTimeReceived", iso_time(mail ? mail->received : item.created_at));
+  if (shape.wants("item:Size", true))
+    out.text("t:Size", std::to_string(content->html.size() + content->text.size() + 1000));
+  if (shape.wants("item:Categories", true) && !item.categories.empty()) {
+    out.begin("t:Categories");
+    for (const std::string& category : item.categories) out.text("t:String", category);
+    out.end();
+  }
+  if (shape.wants("item:Importance")) out.text("t:Importance", item.importance);
+  if (shape.wants("item:IsDraft")) out.text("t:IsDraft", yes(mail && mail->draft));
+  if (shape.wants("item:DateTimeSent", true))
+    out.text("t:DateTimeSent", iso_time(mail ? mail->sent : item.created_at));
+  if (shape.wants("item:DateTimeCreated", true)) out.text("t:DateTimeCreated", iso_time(item.created_at));
+  if (shape.wants("item:ReminderIsSet")) out.text("t:ReminderIsSet", "false");
+  if (shape.wants("item:HasAttachments", true))
+    out.text("t:HasAttachments", yes(std::ranges::count(content->files, false, &File::is_inline)));
+  for (const pugi::xml_node& uri : shape.extended) {
+    bool present = false;
+    const std::string text = property(item, extended_key(uri), &present);
+    if (!present) continue;
+    out.begin("t:ExtendedProperty").begin("t:ExtendedFieldURI");
+    std::string attributes;
+    for (const pugi::xml_attribute& attribute : uri.attributes())
+      if (!std::string_view(attribute.name()).starts_with("xmlns"))
+        attributes += std::string(" ") + attribute.name() + "=\"" + escaped(attribute.value()) + "\"";
+    out.out.insert(out.out.size() - 1, attributes);
+    out.end().text("t:Value", text).end();
+  }
+  if (shape.wants("item:LastModifiedTime")) out.text("t:LastModifiedTime", iso_time(item.modified_at));
+  if (shape.wants("item:ConversationId") && mail) {
+    const std::string hash = sha256(conversation_key(item.subject));
+    out.empty("t:ConversationId", {{"Id", "AAQkAD" + base64(hash)}});
+  }
+  if (mail) write_mail(out, found, *mail, shape);
+  if (const Event* event = item.as<Event>()) write_event(out, found, *event, shape, true);
+  if (const Contact* contact = item.as<Contact>()) write_contact(out, *contact, shape);
+  if (const Task* task = item.as<Task>()) write_task(out, *task, shape);
+  out.end();
+}
+
+void set_property(Mailbox& box, Item& item, const pugi::xml_node& element) {
+  const std::string name = qualified(element).substr(2), text = element.text().get();
+  const auto wrong = [&] {
+    return Refusal{"ErrorInvalidPropertySet", "Set action is invalid for property " + name + "."};
+  };
+  if (name == "Subject")
+    item.subject = text;
+  else if (name == "Importance")
+    item.importance = text;
+  else if (name == "Body") {
+    const bool html = element.attribute("BodyType").value() == std::string_view("HTML");
+    box.set_content(item, [&](Content& content) {
+      content.html = html ? text : "";
+      content.text = html ? "" : text;
+    });
+  } else if (name == "Categories") {
+    item.categories.clear();
+    for (const pugi::xml_node& category : elements(element))
+      item.categories.emplace_back(category.text().get());
+  } else if (name == "ExtendedProperty") {
+    item.properties[extended_key(child(element, "t:ExtendedFieldURI"))] = value(element, "t:Value");
+  } else if (name == "MimeContent" || name == "ItemClass" || name == "Sensitivity" || name == "Culture" ||
+             name.starts_with("Reminder")) {
+    // MIME text and class are read when the item is made; the others have no effect here.
+  } else if (Mail* mail = item.as<Mail>()) {
+    if (name == "IsRead")
+      mail->read = text == "true" || text == "1";
+    else if (name == "ToRecipients")
+      mail->to = read_addresses(element);
+    else if (name == "CcRecipients")
+      mail->cc = read_addresses(element);
+    else if (name == "BccRecipients")
+      mail->bcc = read_addresses(element);
+    else if (name == "From")
+      mail->from = read_addresses(element).front();
+    else if (!name.starts_with("Is") && name != "Sender" && name != "References" && name != "ReplyTo")
+      throw wrong();
+  } else if (Event* event = item.as<Event>()) {
+    if (name == "Start")
+      event->start = wire_time(element, event->zone);
+    else if (name == "End")
+      event->end = wire_time(element, event->zone);
+    else if (name == "IsAllDayEvent")
+      event->all_day = text == "true" || text == "1";
+    else if (name == "Location")
+      event->location = text;
+    else if (name == "UID")
+      event->uid = text;
+    else if (name == "Recurrence")
+      event->recurrence = read_recurrence(element);
+    else if (name == "StartTimeZone" || name == "EndTimeZone") {
+      const std::string zone = iana_zone(element.attribute("Id").value());
+      if (zone.empty()) throw Refusal{"ErrorInvalidTimeZone", "The time zone is not known."};
+      event->zone = zone;
+    } else if (name == "RequiredAttendees" || name == "OptionalAttendees") {
+      const bool required = name[0] == 'R';
+      std::erase_if(event->attendees, [&](const Attendee& old) { return old.required == required; });
+      for (const Address& address : read_addresses(element))
+        event->attendees.push_back({address, required, "Unknown"});
+    } else if (name != "LegacyFreeBusyStatus") {
+      throw wrong();
+    }
+  } else if (Contact* contact = item.as<Contact>()) {
+    if (name == "EmailAddresses" || name == "PhoneNumbers") {
+      for (const pugi::xml_node& entry : elements(element))
+        (name[0] == 'E' ? contact->emails : contact->phones)[entry.attribute("Key").value()] =
+            entry.text().get();
+    } else if (name == "PhysicalAddresses") {
+      for (const pugi::xml_node& entry : elements(element))
+        for (const pugi::xml_node& part : elements(entry))
+          contact->addresses[entry.attribute("Key").value()][qualified(part).substr(2)] = part.text().get();
+    } else {
+      contact->fields[name] = text;
+    }
+  } else if (Task* task = item.as<Task>()) {
+    if (name == "DueDate")
+      task->due = *read_time(text);
+    else if (name == "StartDate")
+      task->start = *read_time(text);
+    else if (name == "Status") {
+      task->status = text;
+      task->completed = text == "Completed" ? std::optional(now_ms()) : std::nullopt;
+    }
+  } else if (name != "IsRead") {
+    throw wrong();
+  }
+}
+
+void clear_property(Mailbox& box, Item& item, const pugi::xml_node& field) {
+  const std::string kind = qualified(field), uri = field.attribute("FieldURI").value();
+  Contact* contact = item.as<Contact>();
+  if (kind == "t:ExtendedFieldURI") {
+    item.properties.erase(extended_key(field));
+    return;
+  }
+  if (!belongs(kind == "t:FieldURI" ? uri : "contacts:", item))
+    throw Refusal{"ErrorInvalidPropertyDelete", "Delete action is not supported for " + uri + "."};
+  const std::string name = uri.substr(uri.find(':') + 1);
+  if (kind == "t:IndexedFieldURI") {
+    const std::string index = field.attribute("FieldIndex").value();
+    if (name == "EmailAddress")
+      contact->emails.erase(index);
+    else if (name == "PhoneNumber")
+      contact->phones.erase(index);
+    else if (name.starts_with("PhysicalAddress:")) {
+      contact->addresses[index].erase(name.substr(name.find(':') + 1));
+      if (contact->addresses[index].empty()) contact->addresses.erase(index);
+    }
+    return;
+  }
+  Event* event = item.as<Event>();
+  Task* task = item.as<Task>();
+  if (name == "Subject")
+    item.subject.clear();
+  else if (name == "Categories")
+    item.categories.clear();
+  else if (name == "Body")
+    box.set_content(item, [](Content& content) { content.html = content.text = ""; });
+  else if (event && name == "Location")
+    event->location.clear();
+  else if (event && name == "Recurrence")
+    event->recurrence.reset();
+  else if (contact && contact->fields.contains(name))
+    contact->fields.erase(name);
+  else if (contact)
+    return;
+  else if (task && name == "DueDate")
+    task->due.reset();
+  else if (task && name == "StartDate")
+    task->start.reset();
+  else
+    throw Refusal{"ErrorInvalidPropertyDelete", "Delete action is not supported for " + uri + "."};
+}
+
+}  // namespace server::ews

@@ -1,0 +1,398 @@
+// The writing operations of Exchange Web Services.
+#include <algorithm>
+
+#include "server/ews_intern.h"
+#include "server/mime.h"
+#include "server/text.h"
+
+namespace server::ews {
+namespace {
+
+// A write that must not overwrite something newer names the change key it has read.
+void check_change_key(const pugi::xml_node& id, const Item& item) {
+  const std::string given = id.attribute("ChangeKey").value();
+  if (given.empty())
+    throw Refusal{"ErrorChangeKeyRequired", "The change key is required for this operation."};
+  if (given != change_key(item)) throw Refusal{"ErrorStaleObject", "The item was changed by somebody else."};
+}
+
+void hard_delete_folder(Mailbox& box, Folder& folder, bool with_subfolders) {
+  for (const auto& [at, id] : std::map(folder.items)) box.remove(id);
+  if (with_subfolders)
+    for (Folder* child : box.folders_below(folder.id, false)) box.remove_folder(child->id);
+}
+
+void submit(Call& call, Mailbox& box, const Item& item) {
+  const Mail& mail = *item.as<Mail>();
+  if (mail.to.empty() && mail.cc.empty() && mail.bcc.empty())
+    throw Refusal{"ErrorInvalidRecipients", "At least one recipient isn't valid."};
+  const Mailbox* from = call.site.mailbox(mail.from.email);
+  if (lower(mail.from.email) != lower(box.address) && (!from || !call.site.may_open(call.user, *from)))
+    throw Refusal{"ErrorSendAsDenied",
+                  "The user account which was used to submit this request does not have the right "
+                  "to send mail on behalf of the specified sending account."};
+  call.site.send(box, item);
+}
+
+Found create_message(Call& call, const pugi::xml_node& element, const pugi::xml_node& target) {
+  const std::string disposition = call.request.attribute("MessageDisposition").value();
+  if (disposition.empty())
+    throw Refusal{"ErrorMessageDispositionRequired", "Message disposition is required for this operation."};
+  Item item = letter({}, {}, "", "", now_ms());
+  item.as<Mail>()->draft = true;
+  if (const std::string mime = value(element, "t:MimeContent"); !mime.empty()) {
+    auto read = read_mime(*base64_decoded(mime));
+    if (!read) throw Refusal{"ErrorMimeContentInvalid", "The MIME content is invalid: " + read.error()};
+    item = std::move(*read);
+    item.as<Mail>()->draft = true;
+  }
+  if (value(element, "t:ItemClass").starts_with("IPM.StickyNote")) item.data = Note{};
+  const std::string fallback = disposition == "SaveOnly" ? "drafts" : "sentitems";
+  const Place at =
+      target ? place(call, target)
+             : Place{*call.site.mailbox(call.user), *call.site.mailbox(call.user)->folder(fallback)};
+  for (const pugi::xml_node& property : elements(element)) set_property(at.box, item, property);
+  Mail* mail = item.as<Mail>();
+  if (mail && mail->from.email.empty()) mail->from = {at.box.address, at.box.name};
+  if (mail && disposition != "SaveOnly") {
+    mail->draft = false;
+    submit(call, at.box, item);
+  }
+  return {at.box, at.box.add(std::move(item), at.folder.id)};
+}
+
+Found create_event(Call& call, const pugi::xml_node& element, const pugi::xml_node& target) {
+  const std::string invitations = call.request.attribute("SendMeetingInvitations").value();
+  if (invitations.empty())
+    throw Refusal{"ErrorSendMeetingInvitationsRequired",
+                  "SendMeetingInvitations is required for calendar items."};
+  const Place at =
+      target ? place(call, target)
+             : Place{*call.site.mailbox(call.user), *call.site.mailbox(call.user)->folder("calendar")};
+  Item item;
+  Event event;
+  event.uid = base64(random_token(18));
+  event.organizer = {at.box.address, at.box.name};
+  event.start = now_ms() / 1'800'000 * 1'800'000;
+  event.end = event.start + 1'800'000;
+  item.data = event;
+  // Times without an offset need the zone, which stands last.
+  for (const char* zone : {"t:StartTimeZone", "t:EndTimeZone"})
+    if (const auto found = child(element, zone)) set_property(at.box, item, found);
+  for (const pugi::xml_node& property : elements(element)) set_property(at.box, item, property);
+  if (item.as<Event>()->end < item.as<Event>()->start)
+    throw Refusal{"ErrorCalendarEndDateIsEarlierThanStartDate", "EndDate is earlier than StartDate"};
+  Item& made = at.box.add(std::move(item), at.folder.id);
+  if (invitations != "SendToNone") call.site.invite(at.box, made, Meeting::request);
+  return {at.box, made};
+}
+
+void answer_invitation(Call& call, const pugi::xml_node& element, const pugi::xml_node& target) {
+  const std::string disposition = call.request.attribute("MessageDisposition").value();
+  if (disposition.empty())
+    throw Refusal{"ErrorMessageDispositionRequired", "Message disposition is required for this operation."};
+  const pugi::xml_node reference = child(element, "t:ReferenceItemId");
+  const auto key = read_key(reference.attribute("Id").value());
+  Mailbox* box = key && key->type == 'I' ? call.site.mailbox(key->mailbox) : nullptr;
+  if (!box) throw Refusal{"ErrorInvalidIdMalformed", "Id is malformed."};
+  if (!call.site.may_open(call.user, *box))
+    throw Refusal{"ErrorAccessDenied", "Access is denied. Check credentials and try again."};
+  Item* request = box->item(key->id);
+  if (!request) throw Refusal{"ErrorItemNotFound", "The specified object was not found in the store."};
+  check_change_key(reference, *request);
+  const Mail* mail = request->as<Mail>();
+  if (!mail || (mail->meeting != Meeting::request && mail->meeting != Meeting::update))
+    throw Refusal{"ErrorInvalidItemForOperationAcceptItem", "The referenced item is no meeting request."};
+  const std::string kind = qualified(element);
+  const std::string response = kind == "t:AcceptItem"    ? "Accept"
+                               : kind == "t:DeclineItem" ? "Decline"
+                                                         : "Tentative";
+  const std::string comment = value(element, "t:Body");
+  call.site.respond(*box, *request, response, comment, disposition != "SaveOnly");
+  if (disposition == "SaveOnly") {
+    const Place at = target ? place(call, target) : Place{*box, *box->folder("drafts")};
+    Item unsent =
+        letter({box->address, box->name}, {mail->event->organizer}, request->subject, comment, now_ms());
+    unsent.as<Mail>()->meeting = Meeting::response;
+    unsent.as<Mail>()->event = mail->event;
+    unsent.as<Mail>()->draft = unsent.as<Mail>()->read = true;
+    at.box.add(std::move(unsent), at.folder.id);
+  }
+  const Id trash = box->folder("deleteditems")->id;
+  if (request->folder != trash) box->move(request->id, trash);
+}
+
+// The one property that a SetItemField holds, which must be the one its path names.
+void set_field(const Found& found, const pugi::xml_node& change) {
+  const auto parts = elements(change);
+  const pugi::xml_node field = parts[0];
+  const auto properties = elements(parts[1]);
+  const std::string kind = qualified(field), uri = field.attribute("FieldURI").value();
+  const auto mismatch =
+      Refusal{"ErrorUpdatePropertyMismatch", "Property in request XML does not match the field " + uri + "."};
+  if (properties.size() != 1)
+    throw Refusal{"ErrorIncorrectUpdatePropertyCount", "An update changes exactly one property."};
+  const std::string name = qualified(properties[0]).substr(2);
+  if (kind == "t:ExtendedFieldURI") {
+    if (name != "ExtendedProperty" ||
+        extended_key(child(properties[0], "t:ExtendedFieldURI")) != extended_key(field))
+      throw mismatch;
+  } else if (kind == "t:IndexedFieldURI") {
+    const auto entries = elements(properties[0]);
+    const std::string list = uri.starts_with("contacts:EmailAddress")  ? "EmailAddresses"
+                             : uri.starts_with("contacts:PhoneNumber") ? "PhoneNumbers"
+                                                                       : "PhysicalAddresses";
+    if (name != list || entries.size() != 1 ||
+        entries[0].attribute("Key").value() != std::string_view(field.attribute("FieldIndex").value()))
+      throw mismatch;
+    if (list == "PhysicalAddresses") {
+      const auto values = elements(entries[0]);
+      if (values.size() != 1 || qualified(values[0]).substr(2) != uri.substr(uri.rfind(':') + 1))
+        throw mismatch;
+    }
+  } else {
+    if (uri.substr(uri.find(':') + 1) != name) throw mismatch;
+    if (name == "EmailAddresses" || name == "PhoneNumbers" || name == "PhysicalAddresses")
+      throw Refusal{"ErrorInvalidPropertySet", "Set action is invalid for property " + uri + "."};
+  }
+  set_property(found.box, found.item, properties[0]);
+}
+
+}  // namespace
+
+void create_folder(Call& call) {
+  for (const pugi::xml_node& element : elements(child(call.request, "m:Folders"))) {
+    message(call, "CreateFolderResponseMessage", [&](Xml& out) {
+      const Place at = place(call, elements(child(call.request, "m:ParentFolderId"))[0]);
+      const std::string name = value(element, "t:DisplayName"), kind = qualified(element);
+      if (name.empty()) throw Refusal{"ErrorInvalidFolderName", "The folder has no name."};
+      for (const Folder* sibling : at.box.folders_below(at.folder.id, false))
+        if (lower(sibling->name) == lower(name))
+          throw Refusal{"ErrorFolderExists", "A folder with the specified name already exists."};
+      std::string folder_class = value(element, "t:FolderClass");
+      const char* normal = kind == "t:TasksFolder"      ? "IPF.Task"
+                           : kind == "t:ContactsFolder" ? "IPF.Contact"
+                           : kind == "t:CalendarFolder" ? "IPF.Appointment"
+                                                        : "IPF.Note";
+      if (folder_class.empty()) folder_class = normal;
+      const Folder& made = at.box.add_folder(name, at.folder.id, folder_class);
+      out.begin("m:Folders")
+          .begin(kind)
+          .empty("t:FolderId", {{"Id", id_text(at.box, 'F', made.id)}, {"ChangeKey", "AQAAABYAAAA="}})
+          .end()
+          .end();
+    });
+  }
+}
+
+void update_folder(Call& call) {
+  for (const pugi::xml_node& change : elements(child(call.request, "m:FolderChanges"))) {
+    message(call, "UpdateFolderResponseMessage", [&](Xml&) {
+      const Place at = place(call, elements(change)[0]);
+      for (const pugi::xml_node& set : elements(child(change, "t:Updates")))
+        at.folder.name = value(elements(set)[1], "t:DisplayName");
+    });
+  }
+}
+
+void delete_folder(Call& call) {
+  const bool to_trash =
+      call.request.attribute("DeleteType").value() == std::string_view("MoveToDeletedItems");
+  for (const pugi::xml_node& id : elements(child(call.request, "m:FolderIds"))) {
+    message(call, "DeleteFolderResponseMessage", [&](Xml&) {
+      const Place at = place(call, id);
+      if (!at.folder.known_as.empty())
+        throw Refusal{"ErrorDeleteDistinguishedFolder", "Distinguished folders cannot be deleted."};
+      if (to_trash)
+        at.folder.parent = at.box.folder("deleteditems")->id;
+      else
+        at.box.remove_folder(at.folder.id);
+    });
+  }
+}
+
+void empty_folder(Call& call) {
+  for (const pugi::xml_node& id : elements(child(call.request, "m:FolderIds"))) {
+    message(call, "EmptyFolderResponseMessage", [&](Xml&) {
+      const Place at = place(call, id);
+      if (at.folder.folder_class == "IPF.Appointment" || at.folder.known_as == "msgfolderroot")
+        throw Refusal{"ErrorCannotEmptyFolder", "The folder cannot be emptied."};
+      hard_delete_folder(at.box, at.folder, call.request.attribute("DeleteSubFolders").as_bool());
+    });
+  }
+}
+
+void create_item(Call& call) {
+  const pugi::xml_node saved = child(call.request, "m:SavedItemFolderId");
+  const pugi::xml_node target = saved ? elements(saved)[0] : pugi::xml_node();
+  for (const pugi::xml_node& element : elements(child(call.request, "m:Items"))) {
+    message(call, "CreateItemResponseMessage", [&](Xml& out) {
+      const std::string kind = qualified(element);
+      out.begin("m:Items");
+      if (kind.ends_with("Item") && kind != "t:CalendarItem" && kind != "t:PostItem") {
+        answer_invitation(call, element, target);
+      } else if (kind == "t:Message" || kind == "t:PostItem" || kind == "t:CalendarItem") {
+        const Found made = kind == "t:CalendarItem" ? create_event(call, element, target)
+                                                    : create_message(call, element, target);
+        out.begin(element_name(made.item));
+        write_item_id(out, made);
+        out.end();
+      } else {
+        Mailbox& own = *call.site.mailbox(call.user);
+        const Place at = target ? place(call, target)
+                                : Place{own, *own.folder(kind == "t:Contact" ? "contacts" : "tasks")};
+        Item item;
+        if (kind == "t:Contact")
+          item.data = Contact{};
+        else
+          item.data = Task{};
+        for (const pugi::xml_node& property : elements(element)) set_property(at.box, item, property);
+        const Found made{at.box, at.box.add(std::move(item), at.folder.id)};
+        out.begin(kind);
+        write_item_id(out, made);
+        out.end();
+      }
+      out.end();
+    });
+  }
+}
+
+void update_item(Call& call) {
+  for (const pugi::xml_node& change : elements(child(call.request, "m:ItemChanges"))) {
+    message(call, "UpdateItemResponseMessage", [&](Xml& out) {
+      const pugi::xml_node id = elements(change)[0];
+      const Found found = find(call, id);
+      const std::string invitations = call.request.attribute("SendMeetingInvitationsOrCancellations").value();
+      if (found.item.as<Event>() && invitations.empty())
+        throw Refusal{"ErrorSendMeetingInvitationsOrCancellationsRequired",
+                      "SendMeetingInvitationsOrCancellations is required."};
+      if ((found.item.as<Mail>() || found.item.as<Note>()) &&
+          call.request.attribute("MessageDisposition").empty())
+        throw Refusal{"ErrorMessageDispositionRequired",
+                      "Message disposition is required for this operation."};
+      if (call.request.attribute("ConflictResolution").value() != std::string_view("AlwaysOverwrite"))
+        check_change_key(id, found.item);
+
+      const Item before = found.item;
+      const auto updates = elements(child(change, "t:Updates"));
+      bool only_read = true;
+      try {
+        for (const pugi::xml_node& update : updates) {
+          const pugi::xml_node field = elements(update)[0];
+          if (field.attribute("FieldURI").value() != std::string_view("message:IsRead")) only_read = false;
+          if (qualified(update) == "t:SetItemField")
+            set_field(found, update);
+          else
+            clear_property(found.box, found.item, field);
+        }
+        const Event* event = found.item.as<Event>();
+        if (event && event->end < event->start)
+          throw Refusal{"ErrorCalendarEndDateIsEarlierThanStartDate", "EndDate is earlier than StartDate"};
+      } catch (const Refusal&) {
+        found.item = before;  // all or nothing
+        throw;
+      }
+      Item& stored = *found.box.item(found.item.id);
+      if (found.occurrence) {
+        found.copy->as<Event>()->exceptions.clear();
+        stored.as<Event>()->exceptions[found.occurrence - 1] = found.copy;
+      }
+      found.box.touched(stored, only_read);
+      if (found.item.as<Event>() && invitations != "SendToNone" &&
+          found.item.as<Event>()->response == "Organizer" && found.item.as<Event>()->is_meeting())
+        call.site.invite(found.box, found.item, Meeting::update);
+      out.begin("m:Items")
+          .begin(element_name(found.item))
+          .empty("t:ItemId", {{"Id", item_id(found)}, {"ChangeKey", change_key(stored)}});
+      out.end().end().begin("m:ConflictResults").text("t:Count", "0").end();
+    });
+  }
+}
+
+void move_item(Call& call) {
+  for (const pugi::xml_node& id : elements(child(call.request, "m:ItemIds"))) {
+    message(call, "MoveItemResponseMessage", [&](Xml& out) {
+      const Place to = place(call, elements(child(call.request, "m:ToFolderId"))[0]);
+      const Found found = find(call, id);
+      if (found.occurrence)
+        throw Refusal{"ErrorCalendarCannotMoveOrCopyOccurrence", "An occurrence cannot be moved."};
+      Item* moved;
+      if (&to.box == &found.box) {
+        moved = &found.box.move(found.item.id, to.folder.id);
+      } else {
+        Item copy = found.item;
+        copy.content = found.box.content(found.item);
+        moved = &to.box.add(std::move(copy), to.folder.id);
+        found.box.remove(found.item.id);
+      }
+      out.begin("m:Items");
+      if (value(call.request, "m:ReturnNewItemIds") != "false") {
+        out.begin(element_name(*moved));
+        write_item_id(out, {to.box, *moved});
+        out.end();
+      }
+      out.end();
+    });
+  }
+}
+
+void delete_item(Call& call) {
+  const bool to_trash =
+      call.request.attribute("DeleteType").value() == std::string_view("MoveToDeletedItems");
+  const std::string cancellations = call.request.attribute("SendMeetingCancellations").value();
+  for (const pugi::xml_node& id : elements(child(call.request, "m:ItemIds"))) {
+    message(call, "DeleteItemResponseMessage", [&](Xml&) {
+      const Found found = find(call, id);
+      const Event* event = found.item.as<Event>();
+      if (event && cancellations.empty())
+        throw Refusal{"ErrorSendMeetingCancellationsRequired",
+                      "SendMeetingCancellations is required for calendar items."};
+      if (found.item.as<Task>() && call.request.attribute("AffectedTaskOccurrences").empty())
+        throw Refusal{"ErrorAffectedTaskOccurrencesRequired",
+                      "AffectedTaskOccurrences is required for tasks."};
+      if (event && cancellations != "SendToNone" && event->response == "Organizer" && event->is_meeting())
+        call.site.invite(found.box, found.item, Meeting::cancellation);
+      if (found.occurrence) {
+        Item& series = *found.box.item(found.item.id);
+        series.as<Event>()->deleted.insert(found.occurrence - 1);
+        found.box.touched(series);
+        return;
+      }
+      const Id trash = found.box.folder("deleteditems")->id;
+      if (to_trash)
+        found.box.move(found.item.id, trash);
+      else
+        found.box.remove(found.item.id);
+    });
+  }
+}
+
+void send_item(Call& call) {
+  const bool save = call.request.attribute("SaveItemToFolder").as_bool();
+  const pugi::xml_node saved = child(call.request, "m:SavedItemFolderId");
+  if (saved && !save)
+    throw Refusal{"ErrorInvalidSendItemSaveSettings", "A folder is named, but nothing is to be saved."};
+  for (const pugi::xml_node& id : elements(child(call.request, "m:ItemIds"))) {
+    message(call, "SendItemResponseMessage", [&](Xml&) {
+      const Found found = find(call, id);
+      check_change_key(id, found.item);
+      Mail* mail = found.item.as<Mail>();
+      if (!mail || !mail->draft)
+        throw Refusal{"ErrorInvalidItemForOperationSendItem", "The item cannot be sent."};
+      const Place to =
+          saved ? place(call, elements(saved)[0]) : Place{found.box, *found.box.folder("sentitems")};
+      submit(call, found.box, found.item);
+      mail->draft = false;
+      mail->sent = mail->received = now_ms();
+      if (!save) return found.box.remove(found.item.id);
+      if (&to.box == &found.box) {
+        found.box.move(found.item.id, to.folder.id);
+      } else {
+        to.box.add(found.item, to.folder.id);
+        found.box.remove(found.item.id);
+      }
+    });
+  }
+}
+
+}  // namespace server::ews

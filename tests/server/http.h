@@ -1,0 +1,106 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace server {
+
+using Headers = std::vector<std::pair<std::string, std::string>>;
+
+struct Request {
+  std::string method;
+  std::string target;  // as sent
+  std::string path;    // percent-decoded, without the query
+  Headers query;       // decoded
+  Headers headers;
+  std::string body;
+
+  std::string header(std::string_view name) const;  // any letter case; "" when missing
+  std::string parameter(std::string_view name) const;
+};
+
+// The open end of an answer that is sent piece by piece.
+class Stream {
+public:
+  virtual ~Stream() = default;
+  virtual bool write(std::string_view piece) = 0;  // false: the peer is gone or the server stops
+  virtual bool open() = 0;
+};
+
+struct Response {
+  int status = 200;
+  Headers headers;
+  std::string body;
+  std::function<void(Stream&)> stream;  // when set, the body comes from here, chunked
+};
+
+// What a simulated service answers; called from many threads at once.
+class Service {
+public:
+  virtual ~Service() = default;
+  virtual Response answer(const Request& request) = 0;
+  // The name that faults and the log know this request by ("SyncFolderItems", "GET /me/messages").
+  virtual std::string operation(const Request& request) { return request.method + " " + request.path; }
+  // A refusal in the form that this service gives it.
+  virtual Response refusal(int status) { return {.status = status, .headers = {}, .body = {}, .stream = {}}; }
+  // Requests below /_control; none: no such control.
+  virtual std::optional<Response> control(const Request&) { return std::nullopt; }
+};
+
+// Misbehaviour on request. It strikes requests whose operation or target contains `match`.
+struct Fault {
+  enum class Kind {
+    delay,      // answers after `duration`
+    refuse,     // answers with `status` without acting; 429 and 503 carry Retry-After
+    lose,       // acts, then closes the connection without an answer
+    hang_up,    // closes the connection without acting
+    cut,        // acts, then sends half of the body and closes
+    dribble,    // acts, then sends one byte every `duration` (a minute by default)
+    substitute  // answers with `status` and `body` without acting
+  };
+  Kind kind = Kind::refuse;
+  std::string match;
+  int status = 503;
+  std::string body;
+  std::chrono::milliseconds duration{0};
+  int skip = 0;         // matching requests that pass before the first one struck
+  int times = 1;        // requests struck; negative: all from then on
+  int retry_after = 1;  // seconds
+};
+
+struct LogEntry {
+  std::string method, target, operation, body;
+  Headers headers;
+  int status = 0;  // 0: not answered (yet)
+};
+
+// An HTTP/1.1 server on loopback, one thread a connection. Faults and the log can also be reached over
+// HTTP: POST and DELETE /_control/faults, GET /_control/log.
+class HttpServer {
+public:
+  // Port 0: chosen by the system. With `tls` the certificate comes from authority() (see zertifikat.h).
+  HttpServer(std::shared_ptr<Service> service, bool tls, unsigned short port = 0);
+  ~HttpServer();  // ends all connections
+  HttpServer(const HttpServer&) = delete;
+
+  unsigned short port() const;
+  std::string url() const;  // "https://localhost:1234", without a final slash
+
+  void fault(Fault fault);
+  void clear_faults();
+  std::vector<LogEntry> log() const;
+  size_t count(std::string_view operation) const;  // logged requests of exactly this operation
+  void clear_log();
+
+private:
+  struct Inner;
+  std::unique_ptr<Inner> inner_;
+};
+
+}  // namespace server

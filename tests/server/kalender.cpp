@@ -1,0 +1,142 @@
+#include "server/kalender.h"
+
+#include <unicode/timezone.h>
+
+#include <chrono>
+#include <memory>
+
+namespace server {
+namespace {
+
+using namespace std::chrono;
+constexpr int64_t day_ms = 86'400'000;
+
+const icu::TimeZone& zone_of(const std::string& name) {
+  thread_local std::map<std::string, std::unique_ptr<icu::TimeZone>> known;
+  auto& zone = known[name];
+  if (!zone) zone.reset(icu::TimeZone::createTimeZone(icu::UnicodeString::fromUTF8(name)));
+  return *zone;
+}
+
+int64_t offset(int64_t ms, const std::string& zone, bool local) {
+  int32_t raw = 0, summer = 0;
+  UErrorCode status = U_ZERO_ERROR;
+  zone_of(zone).getOffset(static_cast<UDate>(ms), local, raw, summer, status);
+  return raw + summer;
+}
+
+sys_days relative_day(const Recurrence& rule, year_month month) {
+  std::vector<sys_days> fitting;
+  const sys_days end = month / last;
+  for (sys_days day = month / 1; day <= end; day += days(1))
+    if (rule.weekdays >> weekday(day).c_encoding() & 1) fitting.push_back(day);
+  if (fitting.empty()) return month / 1;
+  return rule.week >= 5 ? fitting.back() : fitting[std::min<size_t>(rule.week - 1, fitting.size() - 1)];
+}
+
+// Calls `visit(number, day)` for each occurrence in order until it answers false.
+template <class Visit>
+void walk(const Recurrence& rule, Visit visit) {
+  using Pattern = Recurrence::Pattern;
+  const sys_days first{days(rule.first_day)};
+  const int step = std::max(1, rule.interval);
+  uint32_t number = 0;
+  const auto give = [&](sys_days day) {
+    if (day < first) return true;
+    if (rule.last_day && day.time_since_epoch().count() > *rule.last_day) return false;
+    if (rule.count && number >= static_cast<uint32_t>(rule.count)) return false;
+    return visit(number++, day);
+  };
+  for (int round = 0; round < 20'000; ++round) {
+    if (rule.pattern == Pattern::daily) {
+      if (!give(first + days(round * step))) return;
+    } else if (rule.pattern == Pattern::weekly) {
+      const sys_days week = first - (weekday(first) - Sunday) + days(7 * round * step);
+      for (int i = 0; i < 7; ++i)
+        if (rule.weekdays >> i & 1 && !give(week + days(i))) return;
+    } else {
+      const year_month_day start(first);
+      const bool yearly = rule.pattern == Pattern::yearly || rule.pattern == Pattern::relative_yearly;
+      year_month month = start.year() / start.month();
+      if (yearly)
+        month = (start.year() + years(round * step)) / std::chrono::month(rule.month);
+      else
+        month += months(round * step);
+      const bool relative =
+          rule.pattern == Pattern::relative_monthly || rule.pattern == Pattern::relative_yearly;
+      const year_month_day wanted = month / std::chrono::day(rule.day);
+      if (!give(relative      ? relative_day(rule, month)
+                : wanted.ok() ? sys_days(wanted)
+                              : sys_days(month / last)))
+        return;
+    }
+  }
+}
+
+// The time of day that the series keeps.
+int64_t clock_of(const Event& event) {
+  return (to_local(event.start, event.zone) % day_ms + day_ms) % day_ms;
+}
+
+}  // namespace
+
+int64_t to_local(int64_t ms, const std::string& zone) {
+  return ms + offset(ms, zone, false);
+}
+int64_t from_local(int64_t ms, const std::string& zone) {
+  return ms - offset(ms, zone, true);
+}
+
+std::string iana_zone(std::string_view name) {
+  UErrorCode status = U_ZERO_ERROR;
+  icu::UnicodeString id;
+  const auto text = icu::UnicodeString::fromUTF8({name.data(), static_cast<int32_t>(name.size())});
+  icu::TimeZone::getIDForWindowsID(text, nullptr, id, status);
+  std::string found;
+  id.toUTF8String(found);
+  if (!found.empty()) return found;
+  const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(text));
+  return *zone == icu::TimeZone::getUnknown() ? "" : std::string(name);
+}
+
+std::string windows_zone(std::string_view name) {
+  UErrorCode status = U_ZERO_ERROR;
+  icu::UnicodeString id;
+  icu::TimeZone::getWindowsID(icu::UnicodeString::fromUTF8({name.data(), static_cast<int32_t>(name.size())}),
+                              id, status);
+  std::string found;
+  id.toUTF8String(found);
+  return found.empty() ? "UTC" : found;
+}
+
+int64_t occurrence_start(const Event& event, uint32_t wanted) {
+  int64_t start = event.start;
+  const int64_t clock = clock_of(event);
+  walk(*event.recurrence, [&](uint32_t number, sys_days day) {
+    start = from_local(day.time_since_epoch().count() * day_ms + clock, event.zone);
+    return number < wanted;
+  });
+  return start;
+}
+
+std::vector<Occurrence> occurrences(const Event& event, int64_t from, int64_t to) {
+  std::vector<Occurrence> found;
+  const int64_t clock = clock_of(event);
+  // The wall clock decides both ends, so that a day with a clock change keeps its length in hours on the
+  // clock.
+  const int64_t length = to_local(event.end, event.zone) - to_local(event.start, event.zone);
+  walk(*event.recurrence, [&](uint32_t number, sys_days day) {
+    const int64_t local = day.time_since_epoch().count() * day_ms + clock;
+    Occurrence made{number, from_local(local, event.zone), from_local(local + length, event.zone)};
+    const bool beyond = made.start >= to;
+    if (const auto exception = event.exceptions.find(number); exception != event.exceptions.end()) {
+      made.start = exception->second->as<Event>()->start;
+      made.end = exception->second->as<Event>()->end;
+    }
+    if (!event.deleted.contains(number) && made.start < to && made.end > from) found.push_back(made);
+    return !beyond;
+  });
+  return found;
+}
+
+}  // namespace server

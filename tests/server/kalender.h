@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "server/inhalt.h"
+
+namespace server {
+
+struct Occurrence {
+  uint32_t number;
+  int64_t start, end;
+};
+
+// The occurrences of a series that touch [from, to), deleted ones left out, changed ones at their new time.
+std::vector<Occurrence> occurrences(const Event& event, int64_t from, int64_t to);
+int64_t occurrence_start(const Event& event, uint32_t number);
+
+int64_t to_local(int64_t utc_ms, const std::string& zone);  // the wall clock, as if it were UTC
+int64_t from_local(int64_t local_ms, const std::string& zone);
+std::string iana_zone(std::string_view windows);  // "" when unknown; takes IANA names too
+std::string windows_zone(std::string_view iana);
+
+}  // namespace server

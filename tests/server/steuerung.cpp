@@ -1,0 +1,54 @@
+#include "server/steuerung.h"
+
+#include <nlohmann/json.hpp>
+
+#include "server/text.h"
+
+namespace server {
+
+using nlohmann::json;
+
+std::optional<Response> control_mailboxes(Site& site, const Request& request) {
+  const auto reply = [](const json& value) {
+    return Response{200, {{"Content-Type", "application/json"}}, value.dump(), {}};
+  };
+  if (request.path == "/_control/sent") {
+    json list = json::array();
+    for (const SentMail& mail : site.sent())
+      list.push_back({{"from", mail.from},
+                      {"recipients", mail.recipients},
+                      {"subject", mail.subject},
+                      {"mime", mail.mime}});
+    return reply(list);
+  }
+  if (request.method != "POST") return std::nullopt;
+  const json body = json::parse(request.body);
+  const auto text = [&](const char* key) { return body.value(key, ""); };
+  if (request.path == "/_control/grant" || request.path == "/_control/revoke") {
+    if (request.path.ends_with("grant"))
+      site.grant(text("user"), text("mailbox"));
+    else
+      site.revoke(text("user"), text("mailbox"));
+    return reply(json::object());
+  }
+  Mailbox* box = site.mailbox(text(request.path == "/_control/deliver" ? "to" : "mailbox"));
+  if (!box) return Response{404, {}, "no such mailbox", {}};
+  const auto guard = site.lock();
+  if (request.path == "/_control/deliver") {
+    Item mail = letter({text("from"), text("name")}, {{box->address, box->name}}, text("subject"),
+                       text("text"), now_ms());
+    if (body.contains("html")) box->set_content(mail, [&](Content& content) { content.html = text("html"); });
+    return reply({{"id", box->deliver(std::move(mail))}});
+  }
+  if (request.path == "/_control/expire") {
+    ++box->epoch;
+    return reply(json::object());
+  }
+  if (request.path == "/_control/damage") {
+    box->change(text("id"), [](Item& item) { item.damaged = true; });
+    return reply(json::object());
+  }
+  return std::nullopt;
+}
+
+}  // namespace server
