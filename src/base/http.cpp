@@ -230,7 +230,7 @@ private:
     } catch (...) {
       thrown_ = std::current_exception();
     }
-    active_ = std::chrono::steady_clock::now();
+    moved(size);
     return go_on ? size : CURL_WRITEFUNC_ERROR;
   }
 
@@ -292,12 +292,19 @@ private:
     return std::unexpected(std::move(error));
   }
 
+  void moved(uint64_t bytes) {
+    moved_ += bytes;
+    if (moved_ < request_.limits.idle_bytes) return;
+    moved_ = 0;
+    active_ = std::chrono::steady_clock::now();
+  }
+
   // Until the next limit is reached.
   std::expected<milliseconds, Error> time_left() {
     curl_off_t uploaded = 0;
     curl_easy_getinfo(line_.easy, CURLINFO_SIZE_UPLOAD_T, &uploaded);
+    moved(static_cast<uint64_t>(uploaded - std::exchange(uploaded_, uploaded)));
     const Instant now = std::chrono::steady_clock::now();
-    if (std::exchange(uploaded_, uploaded) != uploaded) active_ = now;
 
     auto left = milliseconds(60'000);
     for (const auto& [limit, since] :
@@ -316,7 +323,7 @@ private:
   Instant begin_, active_;
   curl_slist* headers_ = nullptr;
   Response response_;
-  uint64_t received_ = 0;
+  uint64_t received_ = 0, moved_ = 0;
   curl_off_t uploaded_ = 0;
   std::exception_ptr thrown_;
   bool may_redirect_ = false, decoded_ = false, headers_done_ = false, sent_ = false;

@@ -13,8 +13,6 @@ namespace {
 constexpr int max_tiefe = 200;
 constexpr size_t max_elemente = 2'000'000;  // attributes count as well
 
-const Element nichts;
-
 std::string_view ohne_praefix(std::string_view name) {
   const size_t doppelpunkt = name.find(':');
   return doppelpunkt == name.npos ? name : name.substr(doppelpunkt + 1);
@@ -251,6 +249,11 @@ std::expected<Baum, std::string> lesen(std::string text) {
   return Leser(std::move(text)).lesen();
 }
 
+const Element& Element::keines() {
+  static const Element nichts;
+  return nichts;
+}
+
 bool Element::hat_attribut(std::string_view name) const {
   for (const Attribut* a = attribute_; a; a = a->weiter)
     if (a->name == name) return true;
@@ -268,7 +271,7 @@ const Element& Element::kind(std::string_view pfad) const {
   for (std::string_view name : base::split(pfad, '/')) {
     element = element->erstes_;
     while (element && element->name_ != name) element = element->naechstes_;
-    if (!element) return nichts;
+    if (!element) return keines();
   }
   return *element;
 }
@@ -302,7 +305,7 @@ std::vector<const Element*> Element::nachkommen(std::string_view name) const {
 const Element& Element::nachkomme(std::string_view name) const {
   for (const Element* element = danach(this); element; element = element->danach(this))
     if (element->name_ == name) return *element;
-  return nichts;
+  return keines();
 }
 
 std::string geschuetzt(std::string_view text) {

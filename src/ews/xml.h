@@ -17,6 +17,7 @@ namespace tamrek_ews::xml {
 // that `item.kind("From/Mailbox/Name").text()` needs no checks on the way.
 class Element {
 public:
+  static const Element& keines();  // the missing one
   explicit operator bool() const { return !name_.empty(); }
   std::string_view name() const { return name_; }
   std::string_view text() const { return gesammelt_ ? std::string_view(*gesammelt_) : text_; }

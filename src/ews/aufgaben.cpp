@@ -1,0 +1,90 @@
+#include "base/try.h"
+#include "core/zeit.h"
+#include "ews/dienst.h"
+#include "ews/ews.h"
+
+namespace tamrek_ews {
+
+namespace {
+
+constexpr std::string_view lesen_kontext = "Aufgaben lesen", speichern_kontext = "Aufgabe speichern";
+
+constexpr Lesefeld<Task> felder[] = {
+    {"item:Subject", [](auto& e, auto& a) { a.title = e.kind("Subject").text(); }},
+    {"task:DueDate",
+     [](auto& e, auto& a) {
+       if (const auto ms = zeit_lesen(e.kind("DueDate").text())) a.due_at = tag_lesen(*ms);
+     }},
+    {"task:Status", [](auto& e, auto& a) { a.completed = e.kind("Status").text() == "Completed"; }},
+};
+
+std::string tag(int64_t ms) {
+  return zeit::iso_aus_zeit(ms).substr(0, 10);
+}
+
+// What differs from `alt`, in the order that Exchange demands.
+std::vector<Feldwert> werte(const Task& neu, const Task* alt) {
+  std::vector<Feldwert> werte;
+  if (!alt || neu.title != alt->title)
+    werte.push_back({"item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", neu.title)});
+  if (neu.due_at && !(alt && alt->due_at && tag(*neu.due_at) == tag(*alt->due_at)))
+    werte.push_back({"task:DueDate", xml::stueck("<t:DueDate>{}T00:00:00Z</t:DueDate>", tag(*neu.due_at))});
+  if (!neu.due_at && alt && alt->due_at) werte.push_back({"task:DueDate", {}});
+  if (!alt || neu.completed != alt->completed)
+    werte.push_back(
+        {"task:Status", xml::stueck("<t:Status>{}</t:Status>", neu.completed ? "Completed" : "NotStarted")});
+  return werte;
+}
+
+}  // namespace
+
+Result<std::vector<Task>> EwsBackend::tasks() {
+  std::vector<Task> alle;
+  for (const Sammelordner& ordner : TRY(task_folders())) {
+    TRY(dienst_->jedes(lesen_kontext, dienst_->ordner(ordner.id, "tasks"), "Task", 100, item_form(felder),
+                       [&](const Posten& posten) -> Result<void> {
+                         if (posten.stand == Posten::Stand::unlesbar)
+                           return std::unexpected(Error::protocol("Aufgabenabruf: " + posten.fehler->text()));
+                         Task& aufgabe = alle.emplace_back();
+                         aufgabe.id = posten.id;
+                         aufgabe.account = dienst_->postfach();
+                         aufgabe.collection = ordner.id;
+                         lesen(felder, *posten.element, aufgabe);
+                         return {};
+                       }));
+  }
+  return alle;
+}
+
+Result<TaskId> EwsBackend::task_save(const Task& task) {
+  if (task.id.empty()) {
+    xml::Stueck inhalt;
+    for (const Feldwert& wert : werte(task, nullptr)) inhalt += wert.element;
+    const auto id = TRY(dienst_->erstellen(speichern_kontext, {}, dienst_->ordner(task.collection, "tasks"),
+                                           xml::stueck("<t:Task>{}</t:Task>", inhalt)));
+    if (!id)
+      return std::unexpected(Error::protocol("Exchange hat die neue Aufgabe ohne Kennung bestaetigt."));
+    return *id;
+  }
+  const Stapel gelesen = TRY(dienst_->posten(speichern_kontext, {&task.id, 1}, item_form(felder)));
+  const Posten& posten = gelesen.posten.front();
+  if (posten.stand == Posten::Stand::weg)
+    return std::unexpected(Error::not_found("Aufgabe speichern: ErrorItemNotFound"));
+  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
+  Task alt;
+  lesen(felder, *posten.element, alt);
+  return TRY(dienst_->aendern(speichern_kontext, task.id, "Task", werte(task, &alt))).value_or(task.id);
+}
+
+Result<void> EwsBackend::task_delete(const Task& task) {
+  return dienst_->loeschen("Aufgabe löschen", task.id, "MoveToDeletedItems",
+                           xml::stueck(R"( AffectedTaskOccurrences="AllOccurrences")"));
+}
+
+Result<TaskId> EwsBackend::task_move(const Task& task, const CollectionId& target) {
+  if (target.empty()) return std::unexpected(Error::other("Ohne Zielordner laesst sich nichts verschieben."));
+  return TRY(dienst_->verschieben("Aufgabe verschieben", task.id, dienst_->ordner(target, "tasks")))
+      .value_or(task.id);
+}
+
+}  // namespace tamrek_ews

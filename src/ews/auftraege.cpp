@@ -1,0 +1,167 @@
+#include <algorithm>
+
+#include "base/bytes.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "ews/bcc.h"
+#include "ews/dienst.h"
+#include "ews/ews.h"
+
+namespace tamrek_ews {
+
+namespace {
+
+using NeueKennung = Result<std::optional<ItemId>>;
+
+// Changes one message; the id stays.
+NeueKennung setzen(const Dienst& dienst, std::string_view kontext, const ItemId& id,
+                   const std::vector<Feldwert>& werte) {
+  TRY(dienst.aendern(kontext, id, "Message", werte));
+  return std::nullopt;
+}
+
+NeueKennung ausfuehren(const Dienst& dienst, const MarkRead& job) {
+  return setzen(dienst, "Gelesen-Markierung", job.id,
+                {{"message:IsRead", xml::stueck("<t:IsRead>{}</t:IsRead>", job.read)}});
+}
+
+NeueKennung ausfuehren(const Dienst& dienst, const Flag& job) {
+  return setzen(dienst, "Merker setzen", job.id,
+                {{flagge, flagge.wert(job.flagged ? "2" : "0")},
+                 {flaggenfarbe, flaggenfarbe.wert(job.flagged ? "6" : "0")}});
+}
+
+NeueKennung ausfuehren(const Dienst& dienst, const MarkAnswered& job) {
+  constexpr std::string_view verben[] = {"0", "102", "103", "104"};
+  return setzen(dienst, "Antwortvermerk", job.id,
+                {{letztes_verb, letztes_verb.wert(verben[static_cast<size_t>(job.antwort)])}});
+}
+
+NeueKennung ausfuehren(const Dienst& dienst, const SetCategories& job) {
+  xml::Stueck liste;
+  for (const std::string& kategorie : job.kategorien)
+    liste += xml::stueck("<t:String>{}</t:String>", kategorie);
+  if (!liste.leer()) liste = xml::stueck("<t:Categories>{}</t:Categories>", liste);
+  return setzen(dienst, "Kategorien setzen", job.id, {{"item:Categories", liste}});
+}
+
+NeueKennung ausfuehren(const Dienst& dienst, const Move& job) {
+  return dienst.verschieben("Nachricht verschieben", job.id, dienst.ordner(job.to, "inbox"));
+}
+
+NeueKennung ausfuehren(const Dienst& dienst, const Delete& job) {
+  TRY(dienst.loeschen("Nachricht löschen", job.id, "SoftDelete"));
+  return std::nullopt;
+}
+
+// ---- Drafts and sending. An answer can get lost after the server has acted, and the outbox then repeats the
+// job, perhaps after a restart. So every message carries its token, and the server is asked for it before
+// anything is created.
+
+struct Fund {
+  enum class Ort { nirgends, entwuerfe, unterwegs } ort = Ort::nirgends;
+  ItemId id;
+  std::string stand;  // change key
+};
+
+Result<Fund> suchen(const Dienst& dienst, std::string_view kontext, const std::string& marke,
+                    bool nur_entwuerfe) {
+  const size_t anzahl = nur_entwuerfe ? 1 : 3;
+  xml::Stueck ordner = dienst.bekannt("drafts");
+  if (!nur_entwuerfe) ordner += dienst.bekannt("outbox") + dienst.bekannt("sentitems");
+  const Ergebnis ergebnis = TRY(dienst.fragen(
+      kontext,
+      xml::stueck(
+          R"(<m:FindItem Traversal="Shallow">{}<m:IndexedPageItemView MaxEntriesReturned="1" Offset="0")"
+          R"( BasePoint="Beginning"/><m:Restriction><t:IsEqualTo>{}<t:FieldURIOrConstant>)"
+          R"(<t:Constant Value="{}"/></t:FieldURIOrConstant></t:IsEqualTo></m:Restriction>)"
+          "<m:ParentFolderIds>{}</m:ParentFolderIds></m:FindItem>",
+          item_form({}), sendemarke.pfad(), marke, ordner),
+      anzahl));
+  Fund fund;
+  for (size_t i = 0; i < anzahl; ++i) {
+    const Meldung& meldung = ergebnis.meldungen[i];
+    if (meldung.fehler) {  // sending blindly is not allowed, but a folder may not exist
+      if (meldung.fehler->error.kind() == ErrorKind::NotFound) continue;
+      return std::unexpected(meldung.fehler->error);
+    }
+    const xml::Element& id = meldung.element->nachkomme("ItemId");
+    if (id)
+      fund = {i ? Fund::Ort::unterwegs : Fund::Ort::entwuerfe, ItemId(id.attribut("Id")),
+              std::string(id.attribut("ChangeKey"))};
+  }
+  return fund;
+}
+
+Result<Fund> entwurf_anlegen(const Dienst& dienst, std::string_view kontext, const std::string& marke,
+                             const std::string& mime) {
+  const OhneBcc nachricht = ohne_bcc(mime);
+  xml::Stueck blinde;
+  for (const std::string& adresse : nachricht.bcc)
+    blinde += xml::stueck("<t:Mailbox><t:EmailAddress>{}</t:EmailAddress></t:Mailbox>", adresse);
+  if (!blinde.leer()) blinde = xml::stueck("<t:BccRecipients>{}</t:BccRecipients>", blinde);
+  const Ergebnis ergebnis = TRY(dienst.verlangen(
+      kontext,
+      xml::stueck(
+          R"(<m:CreateItem MessageDisposition="SaveOnly"><m:SavedItemFolderId>{}</m:SavedItemFolderId>)"
+          R"(<m:Items><t:Message><t:MimeContent CharacterSet="UTF-8">{}</t:MimeContent>{}{})"
+          "<t:IsRead>true</t:IsRead></t:Message></m:Items></m:CreateItem>",
+          dienst.bekannt("drafts"), xml::Stueck::roh(base::base64_encode(nachricht.mime)),
+          sendemarke.wert(marke), blinde)));
+  const xml::Element& id = ergebnis.erste().nachkomme("ItemId");
+  if (id.attribut("Id").empty())
+    return std::unexpected(Error::protocol("Exchange hat die Nachricht ohne Kennung bestaetigt."));
+  return Fund{Fund::Ort::entwuerfe, ItemId(id.attribut("Id")), std::string(id.attribut("ChangeKey"))};
+}
+
+NeueKennung ausfuehren(const Dienst& dienst, const SaveDraft& job) {
+  constexpr std::string_view kontext = "Entwurf ablegen";
+  Fund entwurf = TRY(suchen(dienst, kontext, job.client_token, true));
+  if (entwurf.ort == Fund::Ort::nirgends)
+    entwurf = TRY(entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime));
+  return entwurf.id;
+}
+
+NeueKennung ausfuehren(const Dienst& dienst, const Send& job) {
+  constexpr std::string_view kontext = "Nachricht senden";
+  Fund entwurf = TRY(suchen(dienst, kontext, job.client_token, false));
+  if (entwurf.ort == Fund::Ort::unterwegs) return std::nullopt;
+  if (entwurf.ort == Fund::Ort::nirgends)
+    entwurf = TRY(entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime));
+
+  auto gesendet = dienst.verlangen(
+      kontext,
+      xml::stueck(
+          R"(<m:SendItem SaveItemToFolder="true"><m:ItemIds><t:ItemId Id="{}" ChangeKey="{}"/></m:ItemIds>)"
+          "<m:SavedItemFolderId>{}</m:SavedItemFolderId></m:SendItem>",
+          entwurf.id, entwurf.stand, dienst.bekannt("sentitems")));
+  if (gesendet) return std::nullopt;
+  Error error = std::move(gesendet).error();
+  if (error.kind() == ErrorKind::NotFound) {
+    // An earlier attempt may have been on its way while the search still saw the draft.
+    if (TRY(suchen(dienst, kontext, job.client_token, false)).ort == Fund::Ort::unterwegs)
+      return std::nullopt;
+  } else if (error.kind() == ErrorKind::Server && !error.retry()) {
+    // Plainly refused: leave no stray draft. After any other failure the next attempt finds it.
+    (void)dienst.loeschen(kontext, entwurf.id, "SoftDelete");
+  }
+  return std::unexpected(std::move(error));
+}
+
+}  // namespace
+
+Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation>& mutations) {
+  std::vector<MutationResult> ergebnisse;
+  for (const Mutation& mutation : mutations) {
+    std::unique_lock<std::mutex> allein;
+    if (std::holds_alternative<SaveDraft>(mutation) || std::holds_alternative<Send>(mutation))
+      allein = std::unique_lock(senden_);
+    const auto ergebnis = std::visit([&](const auto& job) { return ausfuehren(*dienst_, job); }, mutation);
+    ergebnisse.push_back(ergebnis
+                             ? MutationResult{.ok = true, .new_id = *ergebnis, .text = {}, .retry = false}
+                             : MutationResult::from(ergebnis.error()));
+  }
+  return ergebnisse;
+}
+
+}  // namespace tamrek_ews

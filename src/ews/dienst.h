@@ -1,0 +1,122 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/fehler.h"
+#include "core/modell.h"
+#include "ews/felder.h"
+#include "ews/uebergang.h"
+#include "ews/xml.h"
+
+// One mailbox as a partner in conversation: puts requests into their frame, judges the answers, and offers
+// the steps that the operations are made of. `kontext` is the German name of what is being done; it begins
+// the text of every failure.
+namespace tamrek_ews {
+
+using namespace tamrek_core;
+
+// A failure with the server's own code for those who act on it.
+struct Fehlschlag {
+  Error error;
+  std::string code = {};
+  operator Error() && { return std::move(error); }
+};
+
+// The server's word on one of the things that a request asked for.
+struct Meldung {
+  const xml::Element* element = nullptr;
+  std::optional<Fehlschlag> fehler = {};
+};
+
+struct Ergebnis {
+  xml::Baum baum;
+  std::vector<Meldung> meldungen;
+  const xml::Element& erste() const { return *meldungen.front().element; }
+};
+
+// An item that was asked for by its id.
+struct Posten {
+  enum class Stand { da, weg, unlesbar } stand = Stand::weg;
+  ItemId id;
+  const xml::Element* element = nullptr;  // when da
+  std::optional<Error> fehler;            // when unlesbar
+};
+struct Stapel {
+  xml::Baum baum;
+  std::vector<Posten> posten;  // in the order of the ids
+};
+
+struct Kennung {
+  ItemId id;
+  std::string art;  // the item's element name, such as "Contact"
+};
+
+class Dienst {
+public:
+  Dienst(std::shared_ptr<Uebergang> uebergang, std::string postfach);
+
+  const std::string& postfach() const { return postfach_; }
+  Uebergang& uebergang() const { return *uebergang_; }
+
+  // Fails when the request as a whole failed. Each of the `erwartet` messages may still be a failure.
+  std::expected<Ergebnis, Fehlschlag> fragen(std::string_view kontext, const xml::Stueck& anfrage,
+                                             size_t erwartet = 1, std::stop_token stop = {}) const;
+  // As fragen(), and the first failed message fails the call.
+  std::expected<Ergebnis, Fehlschlag> verlangen(std::string_view kontext, const xml::Stueck& anfrage,
+                                                std::stop_token stop = {}) const;
+  std::expected<Ergebnis, Fehlschlag> beurteilen(std::string_view kontext, Antwort antwort,
+                                                 size_t erwartet) const;
+
+  static std::string umschlag(const xml::Stueck& anfrage);  // the complete request
+
+  // Folders: a well-known one of this mailbox, or the one with this id and the well-known one for "".
+  xml::Stueck bekannt(std::string_view name) const;
+  xml::Stueck ordner(const FolderId& id, std::string_view sonst) const;
+
+  // One GetItem. When all of several items are unreadable, the trouble is the server's, and the call fails.
+  Result<Stapel> posten(std::string_view kontext, std::span<const ItemId> ids, const xml::Stueck& form) const;
+  // All items of a folder, from a listing in which nothing can slip through between two pages.
+  Result<std::vector<Kennung>> kennungen(std::string_view kontext, const xml::Stueck& ordner) const;
+
+  // Both together: gives every item of this element name that is still there, readable or not, to `tun`.
+  Result<void> jedes(std::string_view kontext, const xml::Stueck& ordner, std::string_view art,
+                     size_t groesse, const xml::Stueck& form,
+                     const std::function<Result<void>(const Posten&)>& tun) const;
+
+  // The new item's id; none when the answer names none. `attribute` are those of CreateItem.
+  Result<std::optional<ItemId>> erstellen(std::string_view kontext, const xml::Stueck& attribute,
+                                          const xml::Stueck& ordner, const xml::Stueck& item) const;
+  // Makes no request without values. `art` is the item's element name.
+  Result<std::optional<ItemId>> aendern(std::string_view kontext, const ItemId& id, std::string_view art,
+                                        const std::vector<Feldwert>& werte,
+                                        const xml::Stueck& attribute = {}) const;
+  Result<std::optional<ItemId>> verschieben(std::string_view kontext, const ItemId& id,
+                                            const xml::Stueck& ziel) const;
+  Result<void> loeschen(std::string_view kontext, const ItemId& id, std::string_view art,
+                        const xml::Stueck& attribute = {}) const;
+
+private:
+  std::shared_ptr<Uebergang> uebergang_;
+  std::string postfach_;
+};
+
+// Calls `tun` with at most `groesse` ids at a time, up to the first failure.
+template <class F>
+Result<void> in_stapeln(std::span<const ItemId> ids, size_t groesse, F&& tun) {
+  for (; !ids.empty(); ids = ids.subspan(std::min(groesse, ids.size())))
+    if (Result<void> ergebnis = tun(ids.first(std::min(groesse, ids.size()))); !ergebnis) return ergebnis;
+  return {};
+}
+
+xml::Stueck kennung(std::string_view id);                      // the ItemId element
+std::optional<ItemId> neue_kennung(const Ergebnis& ergebnis);  // the first ItemId of the answer
+Error als_error(TransportFehler fehler);
+
+}  // namespace tamrek_ews

@@ -1,0 +1,325 @@
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "base/try.h"
+#include "base/unicode.h"
+#include "core/zeit.h"
+#include "ews/dienst.h"
+#include "ews/ews.h"
+#include "ews/lesen.h"
+#include "ews/serie.h"
+#include "ews/zeitzone.h"
+
+namespace tamrek_ews {
+
+namespace {
+
+constexpr std::string_view lesen_kontext = "Kalender lesen", holen_kontext = "Termin holen",
+                           speichern_kontext = "Termin speichern", loeschen_kontext = "Termin löschen",
+                           antworten_kontext = "Einladung beantworten";
+constexpr int64_t ein_tag = 86'400'000;
+constexpr size_t stapel = 100;
+
+// Start and end are read apart: an appointment without them is unusable.
+constexpr Lesefeld<CalendarEvent> felder[] = {
+    {"item:ParentFolderId", [](auto& e, auto& t) { t.collection = e.kind("ParentFolderId").attribut("Id"); }},
+    {"item:Subject", [](auto& e, auto& t) { t.titel = e.kind("Subject").text(); }},
+    {"calendar:IsAllDayEvent",
+     [](auto& e, auto& t) { t.ganztaegig = e.kind("IsAllDayEvent").text() == "true"; }},
+    {"calendar:Location",
+     [](auto& e, auto& t) {
+       if (const std::string_view ort = e.kind("Location").text(); !ort.empty()) t.ort = std::string(ort);
+     }},
+    {"calendar:Organizer",
+     [](auto& e, auto& t) {
+       if (const xml::Element& mailbox = e.kind("Organizer/Mailbox")) t.organisator = adresse(mailbox);
+     }},
+    {"calendar:RequiredAttendees",
+     [](auto& e, auto& t) { teilnehmer(e.kind("RequiredAttendees"), t.teilnehmer); }},
+    {"calendar:OptionalAttendees",
+     [](auto& e, auto& t) { teilnehmer(e.kind("OptionalAttendees"), t.teilnehmer); }},
+    {"calendar:CalendarItemType",
+     [](auto& e, auto& t) {
+       if (const xml::Element& art = e.kind("CalendarItemType")) t.extensions["ews.terminart"] = art.text();
+     }},
+};
+
+bool aus_serie(const xml::Element& e) {
+  const std::string_view art = e.kind("CalendarItemType").text();
+  return art == "Occurrence" || art == "Exception";
+}
+
+std::expected<CalendarEvent, std::string> termin_lesen(const Dienst& dienst, const ItemId& id,
+                                                       const xml::Element& e) {
+  CalendarEvent termin;
+  termin.id = id;
+  termin.account = dienst.postfach();
+  lesen(felder, e, termin);
+  for (const auto& [name, ziel] : {std::pair{"Start", &termin.beginn_ms}, {"End", &termin.ende_ms}}) {
+    const xml::Element& zeit = e.kind(name);
+    if (!zeit) return std::unexpected("Termin „" + termin.titel + "“ ohne " + name);
+    const auto ms = zeit_lesen(zeit.text());
+    if (!ms)
+      return std::unexpected("Termin „" + termin.titel + "“, " + name + ": unlesbare Zeitangabe „" +
+                             std::string(zeit.text()) + "“");
+    *ziel = termin.ganztaegig ? tag_lesen(*ms) : *ms;
+  }
+  if (const auto regel = serie_lesen(e.kind("Recurrence"))) termin.wiederholung = regel->rrule();
+  if (const std::string_view text = e.kind("Body").text(); !text.empty())
+    termin.nachricht = std::string(text);
+  return termin;
+}
+
+// The ids of a window in the order of the view, which cannot be paged: a full one is asked for in halves.
+Result<void> ansicht(const Dienst& dienst, int64_t von, int64_t bis, std::vector<ItemId>& ids,
+                     std::unordered_set<ItemId>& bekannt) {
+  auto ergebnis = dienst.verlangen(
+      lesen_kontext,
+      xml::stueck(
+          R"(<m:FindItem Traversal="Shallow">{}<m:CalendarView MaxEntriesReturned="1000" StartDate="{}")"
+          R"( EndDate="{}"/><m:ParentFolderIds>{}</m:ParentFolderIds></m:FindItem>)",
+          item_form({}), zeit::iso_aus_zeit(von), zeit::iso_aus_zeit(bis), dienst.bekannt("calendar")));
+  if (!ergebnis && ergebnis.error().code != "ErrorCalendarViewRangeTooBig")
+    return std::unexpected(std::move(ergebnis).error());
+  const bool vollstaendig =
+      ergebnis && ergebnis->erste().kind("RootFolder").attribut("IncludesLastItemInRange") == "true";
+  if (!vollstaendig && bis - von > ein_tag) {
+    const int64_t mitte = von + (bis - von) / 2000 * 1000;  // whole seconds, as the request has them
+    TRY(ansicht(dienst, von, mitte, ids, bekannt));
+    return ansicht(dienst, mitte, bis, ids, bekannt);
+  }
+  if (!ergebnis) return std::unexpected(std::move(ergebnis).error());
+  for (const xml::Element* item : ergebnis->erste().kind("RootFolder/Items").kinder())
+    if (ItemId id(item->kind("ItemId").attribut("Id")); !id.empty() && bekannt.insert(id).second)
+      ids.push_back(std::move(id));
+  return {};
+}
+
+struct Serienteil {
+  size_t termin;    // place in the list
+  std::string uid;  // the same for all parts of a series
+};
+
+// Names the series' own appointment in its parts. One question for each series; a master that is gone leaves
+// the key out.
+Result<void> serien_ergaenzen(const Dienst& dienst, std::string_view kontext,
+                              std::vector<CalendarEvent>& termine, const std::vector<Serienteil>& teile) {
+  std::unordered_map<std::string, std::string> hauptermine;
+  std::vector<const Serienteil*> fragen;
+  for (const Serienteil& teil : teile)
+    if (hauptermine.try_emplace(teil.uid).second) fragen.push_back(&teil);
+  for (size_t i = 0; i < fragen.size(); i += stapel) {
+    const size_t anzahl = std::min(stapel, fragen.size() - i);
+    xml::Stueck kennungen;
+    for (size_t j = i; j < i + anzahl; ++j)
+      kennungen +=
+          xml::stueck(R"(<t:RecurringMasterItemId OccurrenceId="{}"/>)", termine[fragen[j]->termin].id);
+    const Ergebnis ergebnis = TRY(dienst.fragen(
+        kontext, xml::stueck("<m:GetItem>{}<m:ItemIds>{}</m:ItemIds></m:GetItem>", item_form({}), kennungen),
+        anzahl));
+    for (size_t j = 0; j < anzahl; ++j) {
+      const Meldung& meldung = ergebnis.meldungen[j];
+      if (!meldung.fehler)
+        hauptermine[fragen[i + j]->uid] = meldung.element->nachkomme("ItemId").attribut("Id");
+      else if (meldung.fehler->error.retry() || meldung.fehler->error.kind() == ErrorKind::Auth)
+        return std::unexpected(meldung.fehler->error);
+    }
+  }
+  for (const Serienteil& teil : teile)
+    if (const std::string& id = hauptermine[teil.uid]; !id.empty())
+      termine[teil.termin].extensions["ews.serientermin"] = id;
+  return {};
+}
+
+std::string uid(const ItemId& id, const xml::Element& e) {
+  const std::string_view uid = e.kind("UID").text();
+  return uid.empty() ? id : std::string(uid);
+}
+
+xml::Stueck eingeladene(const CalendarEvent& termin) {
+  xml::Stueck alle;
+  for (const Address& person : termin.teilnehmer) {
+    const std::string_view email = base::trim(person.email);
+    if (email.empty()) continue;
+    const xml::Stueck name = person.name ? xml::stueck("<t:Name>{}</t:Name>", *person.name) : xml::Stueck();
+    alle += xml::stueck(
+        "<t:Attendee><t:Mailbox>{}<t:EmailAddress>{}</t:EmailAddress></t:Mailbox></t:Attendee>", name, email);
+  }
+  return alle;
+}
+
+// What the request says about a new or changed appointment, in the order that Exchange demands.
+std::vector<Feldwert> werte(const CalendarEvent& termin, const xml::Stueck& gaeste, const xml::Stueck& serie,
+                            const Zeitzone& zone, bool neu) {
+  const auto zeit = [&](int64_t ms) {
+    return zeit::iso_aus_zeit(termin.ganztaegig ? zone.tagesbeginn(ms) : ms);
+  };
+  std::vector<Feldwert> werte;
+  const auto dazu = [&](Feld feld, xml::Stueck element) { werte.push_back({feld, std::move(element)}); };
+  dazu("item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", termin.titel));
+  if (neu ? !base::blank(termin.nachricht.value_or("")) : termin.nachricht.has_value())
+    dazu("item:Body", xml::stueck(R"(<t:Body BodyType="Text">{}</t:Body>)", *termin.nachricht));
+  dazu("calendar:Start", xml::stueck("<t:Start>{}</t:Start>", zeit(termin.beginn_ms)));
+  dazu("calendar:End", xml::stueck("<t:End>{}</t:End>", zeit(termin.ende_ms)));
+  dazu("calendar:IsAllDayEvent", xml::stueck("<t:IsAllDayEvent>{}</t:IsAllDayEvent>", termin.ganztaegig));
+  if (!base::blank(termin.ort.value_or("")))
+    dazu("calendar:Location", xml::stueck("<t:Location>{}</t:Location>", *termin.ort));
+  else if (!neu)
+    dazu("calendar:Location", {});
+  if (!gaeste.leer())
+    dazu("calendar:RequiredAttendees", xml::stueck("<t:RequiredAttendees>{}</t:RequiredAttendees>", gaeste));
+  if (!serie.leer()) dazu("calendar:Recurrence", serie);
+  dazu("calendar:StartTimeZone", xml::stueck(R"(<t:StartTimeZone Id="{}"/>)", zone.windows_name()));
+  dazu("calendar:EndTimeZone", xml::stueck(R"(<t:EndTimeZone Id="{}"/>)", zone.windows_name()));
+  return werte;
+}
+
+struct Zustand {
+  bool vorhanden = false, teil_einer_serie = false;
+  // Whether the others hear of a change: only of the user's own meetings.
+  std::string_view benachrichtigen = "SendToNone";
+};
+
+Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const ItemId& id) {
+  const Stapel gelesen = TRY(dienst.posten(
+      kontext, {&id, 1},
+      item_form({"calendar:IsMeeting", "calendar:MyResponseType", "calendar:CalendarItemType"})));
+  const Posten& posten = gelesen.posten.front();
+  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
+  if (posten.stand == Posten::Stand::weg) return Zustand{};
+  const bool eigene = posten.element->kind("IsMeeting").text() == "true" &&
+                      posten.element->kind("MyResponseType").text() == "Organizer";
+  return Zustand{true, aus_serie(*posten.element), eigene ? "SendToAllAndSaveCopy" : "SendToNone"};
+}
+
+}  // namespace
+
+Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
+  if (to_ms <= from_ms)
+    return std::unexpected(Error::other("Kalenderfenster " + zeit::iso_aus_zeit(from_ms) + " bis " +
+                                        zeit::iso_aus_zeit(to_ms) + " ist leer oder verdreht."));
+  std::vector<ItemId> ids;
+  std::unordered_set<ItemId> bekannt;
+  TRY(ansicht(*dienst_, from_ms, to_ms, ids, bekannt));
+
+  Terminliste liste;
+  std::vector<Serienteil> serien;
+  const xml::Stueck form = item_form(felder, "", {"calendar:Start", "calendar:End", "calendar:UID"});
+  TRY(in_stapeln(ids, stapel, [&](std::span<const ItemId> teil) -> Result<void> {
+    const Stapel gelesen = TRY(dienst_->posten(lesen_kontext, teil, form));
+    for (const Posten& posten : gelesen.posten) {
+      if (posten.stand == Posten::Stand::unlesbar) liste.klagen.push_back(posten.fehler->text());
+      if (posten.stand != Posten::Stand::da) continue;
+      auto termin = termin_lesen(*dienst_, posten.id, *posten.element);
+      if (!termin) {
+        liste.klagen.push_back(std::move(termin).error());
+        continue;
+      }
+      if (aus_serie(*posten.element))
+        serien.push_back({liste.termine.size(), uid(posten.id, *posten.element)});
+      liste.termine.push_back(std::move(*termin));
+    }
+    return {};
+  }));
+  TRY(serien_ergaenzen(*dienst_, lesen_kontext, liste.termine, serien));
+  return liste;
+}
+
+Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event) {
+  const Stapel gelesen = TRY(dienst_->posten(
+      holen_kontext, {&event, 1},
+      item_form(felder, "Text",
+                {"calendar:Start", "calendar:End", "calendar:UID", "calendar:Recurrence", "item:Body"})));
+  const Posten& posten = gelesen.posten.front();
+  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
+  if (posten.stand == Posten::Stand::weg || posten.element->name() != "CalendarItem") return std::nullopt;
+  auto termin = termin_lesen(*dienst_, event, *posten.element);
+  if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
+  std::vector<CalendarEvent> einer{std::move(*termin)};
+  if (aus_serie(*posten.element))
+    TRY(serien_ergaenzen(*dienst_, holen_kontext, einer, {{0, uid(event, *posten.element)}}));
+  return std::move(einer.front());
+}
+
+Result<ItemId> EwsBackend::event_save(const CalendarEvent& event) {
+  const Zeitzone zone(einstellungen_.zeitzone);
+  xml::Stueck serie;
+  if (const std::string regel = event.wiederholung.value_or(""); !base::blank(regel)) {
+    const auto gelesen = Wiederholung::aus_rrule(regel);
+    const int64_t beginn = event.ganztaegig ? zone.tagesbeginn(event.beginn_ms) : event.beginn_ms;
+    auto geschrieben = gelesen ? serie_schreiben(*gelesen, zone.datum(beginn)) : std::nullopt;
+    if (!geschrieben)
+      return std::unexpected(
+          Error::unsupported("Diese Wiederholung kann QXV Vemra nicht schreiben: " + regel));
+    serie = std::move(*geschrieben);
+  }
+
+  const bool neu = event.id.empty();
+  // The guests of an existing appointment are never changed.
+  const xml::Stueck gaeste = neu ? eingeladene(event) : xml::Stueck();
+  const std::vector<Feldwert> alle = werte(event, gaeste, serie, zone, neu);
+  if (neu) {
+    xml::Stueck termin;
+    for (const Feldwert& wert : alle) termin += wert.element;
+    const auto id = TRY(dienst_->erstellen(
+        speichern_kontext,
+        xml::stueck(R"( SendMeetingInvitations="{}")", gaeste.leer() ? "SendToNone" : "SendToAllAndSaveCopy"),
+        dienst_->ordner(event.collection, "calendar"),
+        xml::stueck("<t:CalendarItem>{}</t:CalendarItem>", termin)));
+    if (!id)
+      return std::unexpected(Error::protocol("Exchange hat den neuen Termin ohne Kennung bestaetigt."));
+    return *id;
+  }
+
+  const Zustand stand = TRY(zustand(*dienst_, speichern_kontext, event.id));
+  if (!stand.vorhanden) return std::unexpected(Error::not_found("Termin speichern: ErrorItemNotFound"));
+  if (stand.teil_einer_serie && !serie.leer())
+    return std::unexpected(
+        Error::unsupported("Ein einzelner Termin einer Serie kann keine eigene Wiederholung bekommen."));
+  const auto id = TRY(
+      dienst_->aendern(speichern_kontext, event.id, "CalendarItem", alle,
+                       xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", stand.benachrichtigen)));
+  return id.value_or(event.id);
+}
+
+Result<void> EwsBackend::event_delete(const ItemId& event) {
+  const Zustand stand = TRY(zustand(*dienst_, loeschen_kontext, event));
+  if (!stand.vorhanden) return {};  // nothing else would ever remove it from the caller's list
+  auto geloescht = dienst_->loeschen(loeschen_kontext, event, "MoveToDeletedItems",
+                                     xml::stueck(R"( SendMeetingCancellations="{}")", stand.benachrichtigen));
+  if (!geloescht && geloescht.error().kind() != ErrorKind::NotFound) return geloescht;
+  return {};
+}
+
+Result<void> EwsBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
+                                               const std::optional<std::string>& kommentar, bool senden) {
+  const Stapel gelesen = TRY(dienst_->posten(antworten_kontext, {&message, 1}, item_form({})));
+  const Posten& posten = gelesen.posten.front();
+  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
+  if (posten.stand == Posten::Stand::weg)
+    return std::unexpected(Error::not_found("Einladung beantworten: ErrorItemNotFound"));
+  if (posten.element->name() != "MeetingRequest")
+    return std::unexpected(Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
+
+  constexpr std::string_view arten[] = {"AcceptItem", "TentativelyAcceptItem", "DeclineItem"};
+  const std::string_view art = arten[static_cast<size_t>(antwort)];
+  xml::Stueck text;
+  if (senden && !base::blank(kommentar.value_or("")))
+    text = xml::stueck(R"(<t:Body BodyType="Text">{}</t:Body>)", *kommentar);
+  const xml::Stueck eintrag =
+      xml::stueck(R"(<m:Items><t:{}>{}<t:ReferenceItemId Id="{}" ChangeKey="{}"/></t:{}></m:Items>)", art,
+                  text, message, posten.element->kind("ItemId").attribut("ChangeKey"), art);
+  // An answer that is not sent must not lie among the drafts.
+  TRY(dienst_->verlangen(
+      antworten_kontext,
+      senden
+          ? xml::stueck(R"(<m:CreateItem MessageDisposition="SendAndSaveCopy">{}</m:CreateItem>)", eintrag)
+          : xml::stueck(
+                R"(<m:CreateItem MessageDisposition="SaveOnly"><m:SavedItemFolderId>{}</m:SavedItemFolderId>)"
+                "{}</m:CreateItem>",
+                dienst_->bekannt("deleteditems"), eintrag)));
+  return {};
+}
+
+}  // namespace tamrek_ews

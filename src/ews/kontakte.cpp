@@ -1,0 +1,271 @@
+#include <algorithm>
+
+#include "base/try.h"
+#include "base/unicode.h"
+#include "ews/dienst.h"
+#include "ews/ews.h"
+
+namespace tamrek_ews {
+
+namespace {
+
+constexpr std::string_view lesen_kontext = "Kontakte lesen", speichern_kontext = "Kontakt speichern";
+
+// A contact has named places for addresses and numbers. The record shows the first of them; a new value takes
+// the first free one.
+struct Platzart {
+  const char *feld, *liste;  // the field of a single place, the element that holds all
+  std::vector<const char*> plaetze;
+};
+const Platzart email_plaetze{
+    "contacts:EmailAddress", "EmailAddresses", {"EmailAddress1", "EmailAddress2", "EmailAddress3"}};
+const Platzart telefon_plaetze{"contacts:PhoneNumber",
+                               "PhoneNumbers",
+                               {"BusinessPhone", "MobilePhone", "HomePhone", "BusinessPhone2", "HomePhone2",
+                                "OtherTelephone", "PrimaryPhone"}};
+constexpr const char* anschrift_plaetze[] = {"Business", "Home", "Other"};  // by Anschriftsart
+
+// The parts of a postal address in the order that Exchange demands.
+struct Anschriftsteil {
+  const char *element, *feld;
+  std::string Anschrift::*teil;
+};
+constexpr Anschriftsteil anschrift_teile[] = {
+    {"Street", "contacts:PhysicalAddress:Street", &Anschrift::strasse},
+    {"City", "contacts:PhysicalAddress:City", &Anschrift::ort},
+    {"State", "contacts:PhysicalAddress:State", &Anschrift::region},
+    {"CountryOrRegion", "contacts:PhysicalAddress:CountryOrRegion", &Anschrift::land},
+    {"PostalCode", "contacts:PhysicalAddress:PostalCode", &Anschrift::plz},
+};
+
+const xml::Element& eintrag(const xml::Element& liste, std::string_view schluessel) {
+  for (const xml::Element* eintrag : liste.kinder("Entry"))
+    if (eintrag->attribut("Key") == schluessel) return *eintrag;
+  return xml::Element::keines();
+}
+bool enthaelt(const std::vector<std::string>& werte, const std::string& wert) {
+  return std::ranges::find(werte, wert) != werte.end();
+}
+std::string getrimmt(std::string_view text) {
+  return std::string(base::trim(text));
+}
+
+std::vector<std::string> belegung(const xml::Element& kontakt, const Platzart& art) {
+  std::vector<std::string> werte;
+  for (const char* platz : art.plaetze)
+    werte.push_back(getrimmt(eintrag(kontakt.kind(art.liste), platz).text()));
+  return werte;
+}
+
+Anschrift anschrift(const xml::Element& kontakt, Anschriftsart art) {
+  Anschrift anschrift{.art = art};
+  const xml::Element& quelle =
+      eintrag(kontakt.kind("PhysicalAddresses"), anschrift_plaetze[static_cast<size_t>(art)]);
+  for (const auto& [element, feld, teil] : anschrift_teile)
+    anschrift.*teil = getrimmt(quelle.kind(element).text());
+  return anschrift;
+}
+
+constexpr Lesefeld<Contact> felder[] = {
+    {"item:ParentFolderId", [](auto& e, auto& k) { k.collection = e.kind("ParentFolderId").attribut("Id"); }},
+    {"contacts:EmailAddresses",
+     [](auto& e, auto& k) {
+       for (std::string& wert : belegung(e, email_plaetze))
+         if (wert.contains('@')) k.emails.push_back(std::move(wert));
+     }},
+    {"contacts:PhoneNumbers",
+     [](auto& e, auto& k) {
+       for (std::string& wert : belegung(e, telefon_plaetze))
+         if (!wert.empty() && k.phones.size() < 3 && !enthaelt(k.phones, wert))
+           k.phones.push_back(std::move(wert));
+     }},
+    {"contacts:CompanyName",
+     [](auto& e, auto& k) {
+       if (const std::string_view firma = e.kind("CompanyName").text(); !base::blank(firma))
+         k.organization = std::string(firma);
+     }},
+    {"contacts:PhysicalAddresses",
+     [](auto& e, auto& k) {
+       for (auto art : {Anschriftsart::geschaeftlich, Anschriftsart::privat, Anschriftsart::sonstige})
+         if (!k.address) k.address = anschrift(e, art).gefuellt();
+     }},
+    {"contacts:DisplayName",
+     [](auto& e, auto& k) {
+       const std::string ganz =
+           getrimmt(e.kind("GivenName").text()) + " " + getrimmt(e.kind("Surname").text());
+       for (std::string_view name :
+            {e.kind("DisplayName").text(), e.kind("FileAs").text(), std::string_view(ganz)})
+         if (k.display_name.empty()) k.display_name = getrimmt(name);
+       if (k.display_name.empty() && !k.emails.empty()) k.display_name = k.emails.front();
+     }},
+};
+
+xml::Stueck form() {
+  return item_form(felder, "", {"contacts:FileAs", "contacts:GivenName", "contacts:Surname"});
+}
+
+Contact kontakt_lesen(const Dienst& dienst, const ItemId& id, const xml::Element& e) {
+  Contact kontakt;
+  kontakt.id = id;
+  kontakt.account = dienst.postfach();
+  lesen(felder, e, kontakt);
+  return kontakt;
+}
+
+// Trimmed, without blank and repeated ones.
+std::vector<std::string> bereinigt(const std::vector<std::string>& werte) {
+  std::vector<std::string> ergebnis;
+  for (const std::string& wert : werte)
+    if (std::string rein = getrimmt(wert); !rein.empty() && !enthaelt(ergebnis, rein))
+      ergebnis.push_back(std::move(rein));
+  return ergebnis;
+}
+
+xml::Stueck eintrag_schreiben(const char* platz, const std::string& wert) {
+  return xml::stueck(R"(<t:Entry Key="{}">{}</t:Entry>)", platz, wert);
+}
+xml::Stueck in_liste(std::string_view liste, const xml::Stueck& eintraege) {
+  return eintraege.leer() ? eintraege : xml::stueck("<t:{}>{}</t:{}>", liste, eintraege, liste);
+}
+
+// What has to change so that the places hold `neu` instead of `alt`, the values that the record showed.
+// Everything else on the server stays as it is.
+Result<void> plaetze_aendern(const Platzart& art, const xml::Element& kontakt,
+                             const std::vector<std::string>& alt, const std::vector<std::string>& neu,
+                             std::vector<Feldwert>& werte) {
+  const std::vector<std::string> vorher = belegung(kontakt, art);
+  std::vector<std::string> nachher = vorher;
+  for (std::string& wert : nachher)
+    if (enthaelt(alt, wert) && !enthaelt(neu, wert)) wert.clear();
+  for (const std::string& wert : neu) {
+    if (enthaelt(alt, wert)) continue;
+    const auto frei = std::ranges::find(nachher, "");
+    if (frei == nachher.end())
+      return std::unexpected(Error::other("Im Kontakt ist kein Platz fuer " + wert + " frei."));
+    *frei = wert;
+  }
+  for (size_t i = 0; i < nachher.size(); ++i) {
+    if (nachher[i] == vorher[i]) continue;
+    const char* platz = art.plaetze[i];
+    werte.push_back(
+        {{art.feld, platz},
+         nachher[i].empty() ? xml::Stueck() : in_liste(art.liste, eintrag_schreiben(platz, nachher[i]))});
+  }
+  return {};
+}
+
+void anschrift_aendern(const xml::Element& kontakt, const std::optional<Anschrift>& alt,
+                       const std::optional<Anschrift>& neu, std::vector<Feldwert>& werte) {
+  if (alt == neu) return;
+  const auto setzen = [&](const Anschrift& ziel) {
+    const char* platz = anschrift_plaetze[static_cast<size_t>(ziel.art)];
+    const Anschrift vorher = anschrift(kontakt, ziel.art);
+    for (const auto& [element, feld, teil] : anschrift_teile) {
+      const std::string wert = getrimmt(ziel.*teil);
+      if (wert == vorher.*teil) continue;
+      xml::Stueck inhalt;
+      if (!wert.empty())
+        inhalt = in_liste("PhysicalAddresses", xml::stueck(R"(<t:Entry Key="{}"><t:{}>{}</t:{}></t:Entry>)",
+                                                           platz, element, wert, element));
+      werte.push_back({{feld, platz}, std::move(inhalt)});
+    }
+  };
+  if (alt && (!neu || neu->art != alt->art)) setzen(Anschrift{.art = alt->art});
+  if (neu) setzen(*neu);
+}
+
+xml::Stueck neuer_kontakt(const Contact& kontakt) {
+  xml::Stueck inhalt;
+  if (const std::string name = getrimmt(kontakt.display_name); !name.empty())
+    inhalt += xml::stueck("<t:FileAs>{}</t:FileAs><t:DisplayName>{}</t:DisplayName>", name, name);
+  if (const std::string firma = getrimmt(kontakt.organization.value_or("")); !firma.empty())
+    inhalt += xml::stueck("<t:CompanyName>{}</t:CompanyName>", firma);
+  const auto plaetze = [](const Platzart& art, const std::vector<std::string>& werte) {
+    xml::Stueck eintraege;
+    for (size_t i = 0; i < std::min(werte.size(), art.plaetze.size()); ++i)
+      eintraege += eintrag_schreiben(art.plaetze[i], werte[i]);
+    return in_liste(art.liste, eintraege);
+  };
+  inhalt += plaetze(email_plaetze, bereinigt(kontakt.emails));
+  if (const auto adresse = kontakt.address ? kontakt.address->gefuellt() : std::nullopt) {
+    xml::Stueck teile;
+    for (const auto& [element, feld, teil] : anschrift_teile)
+      if (const std::string wert = getrimmt((*adresse).*teil); !wert.empty())
+        teile += xml::stueck("<t:{}>{}</t:{}>", element, wert, element);
+    inhalt += in_liste("PhysicalAddresses",
+                       xml::stueck(R"(<t:Entry Key="{}">{}</t:Entry>)",
+                                   anschrift_plaetze[static_cast<size_t>(adresse->art)], teile));
+  }
+  return inhalt += plaetze(telefon_plaetze, bereinigt(kontakt.phones));
+}
+
+}  // namespace
+
+Result<std::vector<Contact>> EwsBackend::contacts() {
+  return contacts_in("");
+}
+
+Result<std::vector<Contact>> EwsBackend::contacts_in(const CollectionId& folder) {
+  std::vector<Contact> alle;
+  TRY(dienst_->jedes(
+      lesen_kontext, dienst_->ordner(folder, "contacts"), "Contact", 100, form(),
+      [&](const Posten& posten) -> Result<void> {
+        // The caller deletes what is missing, so a list with a gap is no list.
+        if (posten.stand == Posten::Stand::unlesbar)
+          return std::unexpected(Error::protocol("Kontakt unlesbar; Adressbuchabruf ist unvollständig"));
+        Contact& kontakt = alle.emplace_back(kontakt_lesen(*dienst_, posten.id, *posten.element));
+        if (!folder.empty()) kontakt.collection = folder;
+        return {};
+      }));
+  return alle;
+}
+
+Result<ItemId> EwsBackend::contact_save(const Contact& contact) {
+  if (contact.id.empty()) {
+    const auto id =
+        TRY(dienst_->erstellen(speichern_kontext, {}, dienst_->ordner(contact.collection, "contacts"),
+                               xml::stueck("<t:Contact>{}</t:Contact>", neuer_kontakt(contact))));
+    if (!id)
+      return std::unexpected(Error::protocol("Exchange hat den neuen Kontakt ohne Kennung bestaetigt."));
+    return *id;
+  }
+
+  const Stapel gelesen = TRY(dienst_->posten(speichern_kontext, {&contact.id, 1}, form()));
+  const Posten& posten = gelesen.posten.front();
+  if (posten.stand == Posten::Stand::weg)
+    return std::unexpected(Error::not_found("Kontakt speichern: ErrorItemNotFound"));
+  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
+  const Contact alt = kontakt_lesen(*dienst_, contact.id, *posten.element);
+
+  // Only what differs, so that everything the record cannot hold survives.
+  std::vector<Feldwert> werte;
+  const auto text = [&](const char* feld, std::string_view element, const std::string& wert) {
+    werte.push_back(
+        {feld, wert.empty() ? xml::Stueck() : xml::stueck("<t:{}>{}</t:{}>", element, wert, element)});
+  };
+  if (const std::string name = getrimmt(contact.display_name); name != alt.display_name) {
+    text("contacts:DisplayName", "DisplayName", name);
+    text("contacts:FileAs", "FileAs", name);
+  }
+  if (const std::string firma = getrimmt(contact.organization.value_or(""));
+      firma != getrimmt(alt.organization.value_or("")))
+    text("contacts:CompanyName", "CompanyName", firma);
+  TRY(plaetze_aendern(email_plaetze, *posten.element, alt.emails, bereinigt(contact.emails), werte));
+  TRY(plaetze_aendern(telefon_plaetze, *posten.element, alt.phones, bereinigt(contact.phones), werte));
+  anschrift_aendern(*posten.element, alt.address,
+                    contact.address ? contact.address->gefuellt() : std::nullopt, werte);
+  return TRY(dienst_->aendern(speichern_kontext, contact.id, "Contact", werte)).value_or(contact.id);
+}
+
+Result<void> EwsBackend::contact_delete(const ItemId& contact, const CollectionId&) {
+  return dienst_->loeschen("Kontakt löschen", contact, "MoveToDeletedItems");
+}
+
+Result<ItemId> EwsBackend::contact_move(const ItemId& contact, const CollectionId& from,
+                                        const CollectionId& to) {
+  if (from == to) return contact;
+  return TRY(dienst_->verschieben("Kontakt verschieben", contact, dienst_->ordner(to, "contacts")))
+      .value_or(contact);
+}
+
+}  // namespace tamrek_ews

@@ -1,0 +1,128 @@
+#include <algorithm>
+
+#include "base/try.h"
+#include "base/unicode.h"
+#include "core/zeit.h"
+#include "ews/dienst.h"
+#include "ews/ews.h"
+
+namespace tamrek_ews {
+
+namespace {
+
+// The words of Exchange for the values of an enumeration, in its order.
+constexpr std::string_view staende[] = {"Disabled", "Enabled", "Scheduled"};
+constexpr std::string_view kreise[] = {"None", "Known", "All"};
+
+template <class E, size_t N>
+E wort_lesen(const std::string_view (&worte)[N], std::string_view wort, E sonst) {
+  const auto* stelle = std::ranges::find(worte, wort);
+  return stelle == std::end(worte) ? sonst : static_cast<E>(stelle - worte);
+}
+
+Result<void> regeln_aendern(const Dienst& dienst, std::string_view kontext, const xml::Stueck& schritt) {
+  // Outlook keeps switched-off and local rules in a store of its own, which "true" would delete unasked.
+  auto ergebnis = dienst.fragen(
+      kontext,
+      xml::stueck("<m:UpdateInboxRules><m:MailboxSmtpAddress>{}</m:MailboxSmtpAddress>"
+                  "<m:RemoveOutlookRuleBlob>false</m:RemoveOutlookRuleBlob><m:Operations>{}</m:Operations>"
+                  "</m:UpdateInboxRules>",
+                  dienst.postfach(), schritt));
+  std::optional<Fehlschlag> fehler;
+  if (!ergebnis)
+    fehler = std::move(ergebnis).error();
+  else
+    fehler = std::move(ergebnis->meldungen.front().fehler);
+  if (!fehler) return {};
+  if (fehler->code == "ErrorOutlookRuleBlobExists")
+    return std::unexpected(Error::other(
+        "Outlook verwaltet in diesem Postfach eigene Regeln, die dabei verloren gingen. Bitte die "
+        "Regel in Outlook ändern."));
+  if (ergebnis && fehler->code == "ErrorInboxRulesValidationError")
+    if (const xml::Element& grund = ergebnis->baum.wurzel().nachkomme("ErrorMessage"))
+      return std::unexpected(Error::server(
+          400, std::string(kontext) + ": ErrorInboxRulesValidationError: " + std::string(grund.text())));
+  return std::unexpected(std::move(*fehler));
+}
+
+xml::Stueck postfach(const Dienst& dienst) {
+  return xml::stueck("<t:Mailbox><t:Address>{}</t:Address></t:Mailbox>", dienst.postfach());
+}
+
+}  // namespace
+
+Result<std::vector<Regel>> EwsBackend::rules() {
+  const Ergebnis ergebnis = TRY(dienst_->verlangen(
+      "Regeln lesen",
+      xml::stueck("<m:GetInboxRules><m:MailboxSmtpAddress>{}</m:MailboxSmtpAddress></m:GetInboxRules>",
+                  dienst_->postfach())));
+  std::vector<Regel> regeln;
+  for (const xml::Element* e : ergebnis.erste().nachkommen("Rule")) {
+    Regel regel;
+    regel.id = e->kind("RuleId").text();
+    if (regel.id.empty()) continue;
+    const xml::Element& name = e->kind("DisplayName");
+    regel.name = name ? std::string(name.text()) : "(ohne Namen)";
+    regel.aktiv = e->kind("IsEnabled").text() == "true";
+    for (const xml::Element* von : e->kind("Conditions/FromAddresses").kinder("Address"))
+      regel.von.emplace_back(von->kind("EmailAddress").text());
+    if (const auto ziel = e->kind("Actions/MoveToFolder/FolderId").attribut("Id"); !ziel.empty())
+      regel.ziel = std::string(ziel);
+    regeln.push_back(std::move(regel));
+  }
+  return regeln;
+}
+
+Result<void> EwsBackend::rule_create(const NeueRegel& regel) {
+  return regeln_aendern(
+      *dienst_, "Regel anlegen",
+      xml::stueck("<t:CreateRuleOperation><t:Rule><t:DisplayName>{}</t:DisplayName><t:Priority>1</t:Priority>"
+                  "<t:IsEnabled>true</t:IsEnabled><t:Conditions><t:FromAddresses><t:Address>"
+                  "<t:EmailAddress>{}</t:EmailAddress></t:Address></t:FromAddresses></t:Conditions>"
+                  R"(<t:Actions><t:MoveToFolder><t:FolderId Id="{}"/></t:MoveToFolder></t:Actions></t:Rule>)"
+                  "</t:CreateRuleOperation>",
+                  regel.name, regel.von, regel.ziel));
+}
+
+Result<void> EwsBackend::rule_delete(const std::string& id) {
+  return regeln_aendern(
+      *dienst_, "Regel löschen",
+      xml::stueck("<t:DeleteRuleOperation><t:RuleId>{}</t:RuleId></t:DeleteRuleOperation>", id));
+}
+
+Result<Abwesenheit> EwsBackend::abwesenheit() {
+  const Ergebnis ergebnis = TRY(dienst_->verlangen(
+      "Abwesenheit lesen",
+      xml::stueck("<m:GetUserOofSettingsRequest>{}</m:GetUserOofSettingsRequest>", postfach(*dienst_))));
+  const xml::Element& e = ergebnis.baum.wurzel().nachkomme("OofSettings");
+  // An empty reading would be saved back by the user.
+  if (!e) return std::unexpected(Error::protocol("Abwesenheit lesen: Die Antwort ist unvollständig."));
+  return Abwesenheit{
+      .beginn = zeit_lesen(e.kind("Duration/StartTime").text()),
+      .ende = zeit_lesen(e.kind("Duration/EndTime").text()),
+      .innen = std::string(e.kind("InternalReply/Message").text()),
+      .aussen = std::string(e.kind("ExternalReply/Message").text()),
+      .stand = wort_lesen(staende, e.kind("OofState").text(), Abwesenheitsstand::aus),
+      .aussenkreis = wort_lesen(kreise, e.kind("ExternalAudience").text(), Aussenkreis::bekannte)};
+}
+
+Result<void> EwsBackend::abwesenheit_setzen(const Abwesenheit& a) {
+  if (a.stand == Abwesenheitsstand::geplant && !(a.beginn && a.ende && *a.beginn < *a.ende))
+    return std::unexpected(
+        Error::other("Eine geplante Abwesenheit braucht Beginn und Ende in richtiger Reihenfolge."));
+  xml::Stueck dauer;
+  if (a.beginn && a.ende)
+    dauer = xml::stueck("<t:Duration><t:StartTime>{}</t:StartTime><t:EndTime>{}</t:EndTime></t:Duration>",
+                        zeit::iso_aus_zeit(*a.beginn), zeit::iso_aus_zeit(*a.ende));
+  TRY(dienst_->verlangen(
+      "Abwesenheit einstellen",
+      xml::stueck("<m:SetUserOofSettingsRequest>{}<t:UserOofSettings><t:OofState>{}</t:OofState>"
+                  "<t:ExternalAudience>{}</t:ExternalAudience>{}<t:InternalReply><t:Message>{}</t:Message>"
+                  "</t:InternalReply><t:ExternalReply><t:Message>{}</t:Message></t:ExternalReply>"
+                  "</t:UserOofSettings></m:SetUserOofSettingsRequest>",
+                  postfach(*dienst_), staende[static_cast<size_t>(a.stand)],
+                  kreise[static_cast<size_t>(a.aussenkreis)], dauer, a.innen, a.aussen)));
+  return {};
+}
+
+}  // namespace tamrek_ews

@@ -1,0 +1,70 @@
+#include "ews/zeitzone.h"
+
+#include <unicode/ucal.h>
+
+#include <cstdio>
+#include <memory>
+
+namespace tamrek_ews {
+
+namespace {
+
+using Kalender = std::unique_ptr<UCalendar, decltype(&ucal_close)>;
+
+Kalender kalender(const std::u16string& zone, int64_t ms) {
+  UErrorCode status = U_ZERO_ERROR;
+  Kalender k(ucal_open(zone.data(), static_cast<int32_t>(zone.size()), "de_DE", UCAL_GREGORIAN, &status),
+             ucal_close);
+  if (k) ucal_setMillis(k.get(), static_cast<double>(ms), &status);
+  return k;
+}
+
+int feld(const Kalender& k, UCalendarDateFields feld) {
+  UErrorCode status = U_ZERO_ERROR;
+  return ucal_get(k.get(), feld, &status);
+}
+
+}  // namespace
+
+std::string Datum::iso() const {
+  char text[32];
+  std::snprintf(text, sizeof text, "%04d-%02d-%02d", jahr, monat, tag);
+  return text;
+}
+
+Zeitzone::Zeitzone(const std::string& name) : name_(name.begin(), name.end()) {
+  UErrorCode status = U_ZERO_ERROR;
+  char16_t puffer[128];
+  if (name_.empty()) {
+    const int32_t laenge = ucal_getDefaultTimeZone(puffer, std::size(puffer), &status);
+    if (U_SUCCESS(status)) name_.assign(puffer, laenge);
+  }
+  status = U_ZERO_ERROR;
+  const int32_t laenge = ucal_getWindowsTimeZoneID(name_.data(), static_cast<int32_t>(name_.size()), puffer,
+                                                   std::size(puffer), &status);
+  if (U_SUCCESS(status) && laenge > 0) {
+    windows_.assign(puffer, puffer + laenge);
+  } else {
+    windows_ = "UTC";
+    name_ = u"Etc/UTC";
+  }
+}
+
+Datum Zeitzone::datum(int64_t ms) const {
+  const Kalender k = kalender(name_, ms);
+  if (!k) return {};
+  return {feld(k, UCAL_YEAR), feld(k, UCAL_MONTH) + 1, feld(k, UCAL_DATE), feld(k, UCAL_DAY_OF_WEEK) - 1};
+}
+
+int64_t Zeitzone::tagesbeginn(int64_t ms) const {
+  const Kalender utc = kalender(u"Etc/UTC", ms), hier = kalender(name_, ms);
+  if (!utc || !hier) return ms;
+  UErrorCode status = U_ZERO_ERROR;
+  ucal_clear(hier.get());
+  ucal_setDateTime(hier.get(), feld(utc, UCAL_YEAR), feld(utc, UCAL_MONTH), feld(utc, UCAL_DATE), 0, 0, 0,
+                   &status);
+  const double ergebnis = ucal_getMillis(hier.get(), &status);
+  return U_SUCCESS(status) ? static_cast<int64_t>(ergebnis) : ms;
+}
+
+}  // namespace tamrek_ews

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+// The zone in which appointments are written. In UTC a series would move by an hour at each clock change, and
+// an all-day appointment would spread over two days in other programs.
+namespace tamrek_ews {
+
+struct Datum {
+  int jahr = 1970, monat = 1, tag = 1;  // month from 1
+  int wochentag = 4;                    // Sunday is 0
+  std::string iso() const;              // "YYYY-MM-DD"
+};
+
+class Zeitzone {
+public:
+  // By IANA name, or the computer's own for "". One that Windows has no name for becomes UTC.
+  explicit Zeitzone(const std::string& name);
+
+  const std::string& windows_name() const { return windows_; }
+  Datum datum(int64_t ms) const;
+  // The beginning of the day there whose date is that of the instant in UTC.
+  int64_t tagesbeginn(int64_t ms) const;
+
+private:
+  std::u16string name_;
+  std::string windows_;
+};
+
+}  // namespace tamrek_ews
