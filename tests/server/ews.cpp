@@ -435,7 +435,7 @@ struct EwsService::Inner {
       out.text("Message", box ? "Invalid Request" : "The email address can't be found.").end().end().end();
       return {200, {{"Content-Type", xml_type}}, out.out, {}};
     }
-    const std::string url = "https://" + request.header("Host") + "/EWS/Exchange.asmx";
+    const std::string url = request.origin + "/EWS/Exchange.asmx";
     out.begin("Response", {{"xmlns", answers}});
     out.begin("User").text("DisplayName", box->name).text("AutoDiscoverSMTPAddress", box->address).end();
     out.begin("Account").text("AccountType", "email").text("Action", "settings");

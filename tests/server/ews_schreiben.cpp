@@ -108,7 +108,7 @@ void answer_invitation(Call& call, const pugi::xml_node& element, const pugi::xm
                                : kind == "t:DeclineItem" ? "Decline"
                                                          : "Tentative";
   const std::string comment = value(element, "t:Body");
-  call.site.respond(*box, *request, response, comment, disposition != "SaveOnly");
+  call.site.respond(*box, *mail->event, request->subject, response, comment, disposition != "SaveOnly");
   if (disposition == "SaveOnly") {
     const Place at = target ? place(call, target) : Place{*box, *box->folder("drafts")};
     Item unsent =

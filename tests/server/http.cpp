@@ -37,13 +37,14 @@ std::string find_header(const Headers& headers, std::string_view name) {
   return "";
 }
 
-Request read_request(const http::request<http::string_body>& from) {
+Request read_request(const http::request<http::string_body>& from, bool tls) {
   Request request;
   request.method = std::string(from.method_string());
   request.target = std::string(from.target());
   request.body = from.body();
   for (const auto& field : from)
     request.headers.emplace_back(std::string(field.name_string()), std::string(field.value()));
+  request.origin = (tls ? "https://" : "http://") + request.header("Host");
   const size_t question = request.target.find('?');
   request.path = percent_decoded(std::string_view(request.target).substr(0, question), false);
   if (question != std::string::npos) request.query = form_decoded(request.target.substr(question + 1));
@@ -227,7 +228,7 @@ struct HttpServer::Inner {
       http::read(socket, buffer, parser, error);
       if (error) return;
       const bool keep = parser.get().keep_alive();
-      const Request request = read_request(parser.get());
+      const Request request = read_request(parser.get(), tls);
       if (!handle(connection, socket, request, keep)) return;
       if (!keep) return;
     }

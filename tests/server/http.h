@@ -15,6 +15,7 @@ using Headers = std::vector<std::pair<std::string, std::string>>;
 
 struct Request {
   std::string method;
+  std::string origin;  // scheme, host and port that the client used
   std::string target;  // as sent
   std::string path;    // percent-decoded, without the query
   Headers query;       // decoded

@@ -431,37 +431,36 @@ void Site::invite(Mailbox& from, const Item& item, Meeting kind) {
   send(from, message);
 }
 
-void Site::respond(Mailbox& owner, const Item& request, const std::string& response,
-                   const std::string& comment, bool send_it) {
+void Site::respond(Mailbox& owner, const Event& invitation, const std::string& subject,
+                   const std::string& response, const std::string& comment, bool send_it) {
   const auto guard = lock();
-  const std::shared_ptr<const Event> event = request.as<Mail>()->event;
-  for (const auto& [at, id] : std::map(owner.folder("calendar")->items)) {
-    Item* entry = owner.item(id);
-    Event* own = entry->as<Event>();
-    if (!own || own->uid != event->uid) continue;
-    if (response == "Decline") {
-      owner.move(id, owner.folder("deleteditems")->id);
-    } else {
-      own->response = response;
-      owner.touched(*entry);
+  const auto event = std::make_shared<const Event>(invitation);  // the entry itself may go
+  const auto entry_of = [&](Mailbox& box) -> Item* {
+    for (const auto& [at, id] : box.folder("calendar")->items) {
+      const Event* found = box.item(id)->as<Event>();
+      if (found && found->uid == event->uid) return box.item(id);
     }
+    return nullptr;
+  };
+  if (Item* entry = entry_of(owner)) {
+    entry->as<Event>()->response = response;
+    if (response == "Decline")
+      owner.move(entry->id, owner.folder("deleteditems")->id);
+    else
+      owner.touched(*entry);
   }
+  if (!send_it) return;
   if (Mailbox* organizer = mailbox(event->organizer.email)) {
-    for (const auto& [at, id] : std::map(organizer->folder("calendar")->items)) {
-      Item* entry = organizer->item(id);
-      Event* theirs = entry->as<Event>();
-      if (!theirs || theirs->uid != event->uid || !send_it) continue;
-      for (Attendee& attendee : theirs->attendees)
+    if (Item* entry = entry_of(*organizer)) {
+      for (Attendee& attendee : entry->as<Event>()->attendees)
         if (lower(attendee.address.email) == lower(owner.address)) attendee.response = response;
       organizer->touched(*entry);
     }
   }
-  if (!send_it) return;
   const char* prefix = response == "Accept"    ? "Zugesagt: "
                        : response == "Decline" ? "Abgelehnt: "
                                                : "Mit Vorbehalt: ";
-  Item message =
-      letter({owner.address, owner.name}, {event->organizer}, prefix + request.subject, comment, now_ms());
+  Item message = letter({owner.address, owner.name}, {event->organizer}, prefix + subject, comment, now_ms());
   message.as<Mail>()->meeting = Meeting::response;
   message.as<Mail>()->event = event;
   send(owner, message);

@@ -159,9 +159,9 @@ public:
   std::vector<SentMail> sent();
   // Tells the attendees of a meeting; the kind says what.
   void invite(Mailbox& from, const Item& event, Meeting kind);
-  // Notes the owner's answer to a meeting request, and tells the organiser.
-  void respond(Mailbox& owner, const Item& request, const std::string& response, const std::string& comment,
-               bool send);
+  // Notes the owner's answer to an invitation, and tells the organiser.
+  void respond(Mailbox& owner, const Event& event, const std::string& subject, const std::string& response,
+               const std::string& comment, bool send);
 
   std::unique_lock<std::recursive_mutex> lock() { return std::unique_lock(mutex_); }
   // Waits for any change in any mailbox.

@@ -10,10 +10,17 @@
 //   ews.fault({.kind = server::Fault::Kind::lose, .match = "SendItem"});   // acts, but never answers
 //   ews.count("SendItem"); site.sent(); box.items("sentitems");            // what arrived
 //
+//   auto identity = std::make_shared<server::IdentityService>(site);
+//   identity->sign_in_as("anna@firma.example");                            // no page, straight back
+//   server::HttpServer login(identity, false);                             // platform: login.url()
+//   server::HttpServer graph(std::make_shared<server::GraphService>(site, identity), false);
+//   // client: graph.url() + "/v1.0", with a token from login or identity->issue("anna@firma.example")
+//
 // With tls = true clients must trust ca_file(). Read and change mailboxes through Mailbox and Site; what they
 // give by reference needs site.lock() while clients are active. See http.h for faults, steuerung.h for the
 // same over HTTP.
 #include "server/ews.h"
 #include "server/http.h"
+#include "server/identitaet.h"
 #include "server/postfach.h"
 #include "server/zertifikat.h"
