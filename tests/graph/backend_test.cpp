@@ -1,0 +1,227 @@
+#include "graph/backend.h"
+
+#include <gmock/gmock.h>
+
+#include "skript.h"
+
+namespace {
+
+using namespace tamrek_graph;
+using probe::json;
+using probe::Skript;
+using server::Fault;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr const char* mail =
+    R"("subject":"S","body":{"contentType":"text","content":"T"},"isRead":false,"receivedDateTime":"2024-05-01T08:00:00Z")";
+
+TEST(Transport, JudgesAnswersAndFailures) {
+  Skript dienst([](const server::Request&) { return json("  \r\n"); });
+  const auto fehler = [&](Fault fault) {
+    fault.match = "notes";
+    dienst.http.fault(fault);
+    return dienst.backend.note_save({.title = "T"}).error();
+  };
+  const std::string body = R"({"error":{"code":"x","message":"Nein"}})";
+  EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 429, .body = body}), Error::rate_limited(30));
+  EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 403, .body = body}),
+            Error::server(403, "/me/notes: Nein"));
+  EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 404}),
+            Error::not_found("/me/notes: HTTP 404"));
+  EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 401}), Error::auth("/me/notes: HTTP 401"));
+  const Error seite = fehler({.kind = Fault::Kind::substitute, .status = 502, .body = std::string(300, 'x')});
+  EXPECT_EQ(seite.kind(), ErrorKind::Protocol);
+  EXPECT_THAT(seite.message(), EndsWith(": " + std::string(200, 'x') + " …"));
+  EXPECT_EQ(fehler({.kind = Fault::Kind::hang_up}).kind(), ErrorKind::Network);
+
+  dienst.http.clear_log();
+  dienst.token->fehler = "Bitte neu anmelden.";
+  EXPECT_EQ(dienst.backend.notes().error(), Error::auth("Bitte neu anmelden."));
+  EXPECT_TRUE(dienst.http.log().empty());
+}
+
+// Whoever reads must not take half an answer for an empty one; whoever has changed something must not repeat
+// it because the confirmation broke off.
+TEST(Transport, BrokenOffAnswersFailReadingButNotChanging) {
+  Skript dienst([](const server::Request&) { return json(R"({"value":[],"status":"disabled"})"); });
+  dienst.http.fault({.kind = Fault::Kind::cut, .match = "", .times = -1});
+  EXPECT_EQ(dienst.backend.abwesenheit().error().kind(), ErrorKind::Network);
+  EXPECT_EQ(dienst.backend.folder_empty("f").error().kind(), ErrorKind::Network);
+  const auto gesendet = dienst.backend.apply({Send{"qd-1", "From: a\r\n\r\n"}});
+  EXPECT_TRUE(gesendet->front().ok) << gesendet->front().text;
+}
+
+TEST(Listen, EndWhenTheServiceRefersInCircles) {
+  Skript dienst([](const server::Request& request) {
+    return json(R"({"value":[],"@odata.nextLink":")" + request.target.substr(5) + "\"}");
+  });
+  EXPECT_EQ(dienst.backend.notes().error().message(),
+            "/me/notes?$select=id,subject,body,createdDateTime,lastModifiedDateTime&$top=100: mehr als 500 "
+            "Seiten — der Anbieter verweist im Kreis");
+  EXPECT_EQ(dienst.http.log().size(), 500);
+}
+
+TEST(Ordner, ParentsComeFirstAndCyclesEnd) {
+  Skript dienst([](const server::Request& request) {
+    if (request.path.ends_with("/mailFolders"))
+      return json(R"({"value":[{"id":"a=","displayName":"Inbox"},{"displayName":"ohne"},{"id":"b"}]})");
+    if (request.path.ends_with("/a=/childFolders"))
+      return json(R"({"value":[{"id":"c","parentFolderId":"anderswo"},{"id":"b"}]})");
+    return json(R"({"value":[{"id":"a="}]})");
+  });
+  std::vector<std::string> gefunden;
+  const auto alle = dienst.backend.folders();
+  for (const Folder& ordner : *alle)
+    gefunden.push_back(ordner.parent.value_or("") + "/" + ordner.id);
+  EXPECT_THAT(gefunden, ElementsAre("/a=", "/b", "a=/c"));
+  EXPECT_EQ(dienst.anfragen()[1], "GET /me/mailFolders/a%3D/childFolders?$top=100");
+
+  std::stop_source stop;
+  stop.request_stop();
+  EXPECT_EQ(dienst.backend.folders(stop.get_token()).error(), Error::other("Der Vorgang wurde abgebrochen."));
+}
+
+TEST(Sync, ReportsChangesAndFetchesWhatIsIncomplete) {
+  Skript dienst([](const server::Request& request) {
+    if (request.path.ends_with("/attachments"))
+      return json(R"({"value":[{"@odata.type":"#microsoft.graph.fileAttachment","id":"x","isInline":true},
+                               {"@odata.type":"#microsoft.graph.itemAttachment","id":"y"},
+                               {"@odata.type":"#microsoft.graph.fileAttachment","id":"z","size":3}]})");
+    if (request.target.find("eventMessage/event") != std::string::npos) return json("{}", 404);
+    return json(
+        std::string(R"({"value":[{"id":"weg","@removed":{"reason":"deleted"}},{"id":"halb","isRead":true},
+        {"id":"ganz","hasAttachments":true,)") +
+        mail + R"(},
+        {"id":"verschwunden","@odata.type":"#microsoft.graph.eventMessage",)" +
+        mail + R"(}],
+        "@odata.nextLink":"/n","@odata.deltaLink":"/d"})");
+  });
+  const auto seite = *dienst.backend.sync("f/1", {});
+  EXPECT_TRUE(seite.reset && seite.more);
+  EXPECT_EQ(seite.state, "/n");
+  ASSERT_EQ(seite.changes.size(), 4);
+  EXPECT_EQ(seite.changes[0].art, Change::Art::remove);
+  EXPECT_FALSE(seite.changes[1].item || seite.changes[3].item);
+  const auto& ganz = std::get<Message>(*seite.changes[2].item);
+  EXPECT_EQ(ganz.folder, "f/1");
+  EXPECT_EQ(ganz.attachments, (std::vector<Attachment>{{"z", "Anhang", "application/octet-stream", 3}}));
+
+  // With a bound only ids travel, and what is older stays away.
+  dienst.http.clear_log();
+  const int64_t eingang = 1714550400000;
+  EXPECT_EQ(dienst.backend.sync("f", {.since = eingang, .state = {}})->changes.size(), 4);
+  EXPECT_EQ(dienst.backend.sync("f", {.since = eingang + 1, .state = "/n"})->changes.size(), 2);
+  EXPECT_THAT(dienst.anfragen(),
+              ElementsAre("GET /me/mailFolders/f/messages/delta?$select=id,receivedDateTime", "GET /n"));
+}
+
+TEST(Sync, StartsAfreshWhenTheServiceForgotTheState) {
+  Skript dienst([](const server::Request& request) {
+    if (request.target == "/v1.0/alt") return json(R"({"error":{"message":"SyncStateNotFound"}})", 410);
+    return json(R"({"value":[],"@odata.deltaLink":"/neu"})");
+  });
+  const auto seite = dienst.backend.sync("f", {.since = {}, .state = "/alt"});
+  ASSERT_TRUE(seite) << seite.error().text();
+  EXPECT_TRUE(seite->reset);
+  EXPECT_EQ(seite->state, "/neu");
+}
+
+TEST(Fetch, RefusesBatchesThatDoNotAnswerExactlyWhatWasAsked) {
+  std::string antwort;
+  Skript dienst([&](const server::Request& request) {
+    if (request.path.ends_with("/$batch")) return json(R"({"responses":[)" + antwort + "]}");
+    if (request.path.ends_with("/a")) return json(std::string(R"({"id":"a",)") + mail + "}");
+    return json(R"({"id":"b","subject":null,"body":{}})");
+  });
+  const auto teil = [](std::string id, std::string rest) { return R"({"id":")" + id + "\"," + rest + "}"; };
+  const std::string a = teil("0", std::string(R"("status":200,"body":{"id":"a",)") + mail + "}");
+  const std::string b_weg = teil("1", R"("status":404)");
+  const std::pair<std::string, std::string> falsch[] = {
+      {a, "Graph-Stapel hat nicht alle Teilanfragen beantwortet"},
+      {a + "," + a, "Graph-Stapel mit doppelter Teilantwort"},
+      {teil("2", R"("status":200)"), "Graph-Stapel mit unbekannter Teilantwort"},
+      {teil("0", R"("status":"200")"), "Graph-Teilantwort ohne HTTP-Status"},
+      {teil("1", R"("status":200,"body":{"id":"b"})"),
+       "Graph-Nachricht unvollständig; fehlende Felder: receivedDateTime, subject, isRead. Eingangszeit oder "
+       "Lesestatus gegebenenfalls ungültig."},
+  };
+  for (const auto& [text, fehler] : falsch) {
+    antwort = text;
+    EXPECT_EQ(dienst.backend.fetch({"a", "b"}).error(), Error::protocol(fehler));
+  }
+  antwort = teil("1", R"("status":429)") + "," + a;
+  EXPECT_EQ(dienst.backend.fetch({"a", "b"}).error(), Error::rate_limited(30));
+
+  // In any order; one is gone, and the other arrives incomplete and is asked for on its own.
+  antwort = b_weg + "," + teil("0", R"("status":200,"body":{"id":"a"})");
+  const auto geladen = *dienst.backend.fetch({"a", "b"});
+  ASSERT_EQ(geladen.size(), 1);
+  EXPECT_EQ(item_id(geladen[0]), "a");
+}
+
+// The outbox repeats a job until it is done.
+TEST(Senden, HappensExactlyOnceWhateverGetsLost) {
+  int gesendet = 0;
+  Skript dienst([&](const server::Request& request) {
+    if (request.path.ends_with("/sendMail")) return ++gesendet, json("", 202);
+    EXPECT_EQ(request.parameter("$filter"), "internetMessageId eq '<qd-1@tamrek>'");
+    return json(gesendet ? R"({"value":[{"id":"x"}]})" : R"({"value":[]})");
+  });
+  const auto senden = [&] {
+    return dienst.backend.apply({Send{"qd-1", "From: a\r\nMessage-ID: <qd-1@tamrek>\r\n\r\nText"}})->front();
+  };
+  using Kind = Fault::Kind;
+  dienst.http.fault({.kind = Kind::refuse, .match = "sendMail", .status = 503});
+  EXPECT_TRUE(senden().retry);
+  dienst.http.fault({.kind = Kind::hang_up, .match = "sendMail"});
+  EXPECT_TRUE(senden().retry);
+  EXPECT_EQ(gesendet, 0);
+  dienst.http.fault({.kind = Kind::lose, .match = "sendMail"});
+  EXPECT_TRUE(senden().retry);
+  EXPECT_TRUE(senden().ok);
+  EXPECT_TRUE(senden().ok);
+  EXPECT_EQ(gesendet, 1);
+}
+
+TEST(Aufgaben, MovingTakesAlongWhatTheProgramDoesNotKnow) {
+  std::string kopie;
+  Skript dienst([&](const server::Request& request) {
+    if (request.method == "POST") return kopie = request.body, json(R"({"id":"neu"})", 201);
+    if (request.method == "DELETE") return json("", 204);
+    return json(R"({"@odata.etag":"W/1","id":"alt","title":"Alt","status":"inProgress","importance":"high",
+                    "createdDateTime":"x","lastModifiedDateTime":"x","body":{"content":"Notiz"}})");
+  });
+  Task aufgabe{.id = "alt", .account = "konto", .title = "Neu"};
+  aufgabe.collection = "l1";
+  EXPECT_EQ(dienst.backend.task_move(aufgabe, "l1"), "alt");
+  EXPECT_TRUE(dienst.http.log().empty());
+  EXPECT_EQ(dienst.backend.task_move(aufgabe, "l2"), "neu");
+  EXPECT_EQ(
+      kopie,
+      R"({"body":{"content":"Notiz"},"dueDateTime":null,"importance":"high","status":"notStarted","title":"Neu"})");
+  EXPECT_THAT(dienst.anfragen(),
+              ElementsAre("GET /me/todo/lists/l1/tasks/alt", "POST /me/todo/lists/l2/tasks",
+                          "DELETE /me/todo/lists/l1/tasks/alt"));
+}
+
+TEST(Kontakte, MovingCopiesFirstAndKeepsPhotos) {
+  bool bild = true;
+  Skript dienst([&](const server::Request& request) {
+    if (request.path.ends_with("/photo")) return json("{}", bild ? 200 : 404);
+    if (request.method == "POST") return json(R"({"id":"neu"})", 201);
+    if (request.method == "DELETE") return json("", 500);
+    return json(R"({"id":"k","changeKey":"1","@odata.etag":"1","displayName":"Eva"})");
+  });
+  EXPECT_THAT(dienst.backend.contact_move("k", "", "o").error().text(),
+              StartsWith("Nicht unterstützt: Der Kontakt k hat ein Bild."));
+  EXPECT_EQ(dienst.http.log().size(), 1);
+  bild = false;
+  EXPECT_THAT(dienst.backend.contact_move("k", "", "o").error().text(),
+              HasSubstr("zweimal da: im Zielordner als neu"));
+  EXPECT_EQ(dienst.http.log()[3].body, R"({"displayName":"Eva"})");
+}
+
+}  // namespace

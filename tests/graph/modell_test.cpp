@@ -1,0 +1,153 @@
+#include "graph/modell.h"
+
+#include <gtest/gtest.h>
+
+#include "core/zeit.h"
+
+namespace {
+
+using namespace tamrek_graph;
+
+Json json(std::string_view text) {
+  auto gelesen = Json::parse(text);
+  EXPECT_TRUE(gelesen) << text;
+  return gelesen.value_or(Json());
+}
+int64_t ms(std::string_view iso) {
+  return *zeit::zeit_aus_iso(iso);
+}
+
+TEST(Mail, TakesWhatIsThereAndNeedsOnlyTheId) {
+  const auto mail = message_aus_json(json(R"({
+      "@odata.type":"#microsoft.graph.eventMessageRequest","id":"m1","parentFolderId":"f","conversationId":null,
+      "subject":7,"receivedDateTime":"2024-05-01T08:00:00Z","isRead":true,"flag":{"flagStatus":"flagged"},
+      "from":{"emailAddress":{"address":"eva@x.de","name":""}},
+      "toRecipients":[{"emailAddress":{"name":"ohne"}},{"emailAddress":{"address":"max@x.de","name":"Max"}}],
+      "body":{"contentType":"HTML","content":"<b>Hallo</b>"},"bodyPreview":"Hallo","categories":["Rot",1],
+      "singleValueExtendedProperties":[{"id":"integer 0x1081","value":"103"}],
+      "meetingMessageType":"meetingRequest",
+      "event":{"start":{"dateTime":"2024-05-02T08:00:00.0000000","timeZone":"UTC"},"end":{},
+               "location":{"displayName":"Raum 1"},"responseStatus":{"response":"declined"}}})"),
+                                     "konto");
+  ASSERT_TRUE(mail);
+  const AnlassTermin termin{
+      ms("2024-05-02T08:00:00Z"), {}, "Raum 1", Einladungsart::anfrage, Zusage::abgesagt};
+  EXPECT_EQ(*mail, (Message{.id = "m1",
+                            .account = "konto",
+                            .folder = "f",
+                            .thread = "m1",
+                            .from = {"eva@x.de", {}},
+                            .to = {{"max@x.de", "Max"}},
+                            .cc = {},
+                            .subject = "",
+                            .body_text = "Hallo",
+                            .body_html = "<b>Hallo</b>",
+                            .received_at = ms("2024-05-01T08:00:00Z"),
+                            .is_read = true,
+                            .is_flagged = true,
+                            .has_attachments = false,
+                            .antwort = tamrek_core::Antwort::allen_geantwortet,
+                            .kategorien = {"Rot"},
+                            .attachments = {},
+                            .extensions = {},
+                            .anlass = termin}));
+  EXPECT_FALSE(message_aus_json(json(R"({"id":1})"), "konto"));
+  EXPECT_EQ(message_aus_json(json(R"({"id":"x"})"), "konto")->thread, "x");
+}
+
+TEST(Ordner, RoleComesFromTheWellKnownNameElseFromTheDisplayName) {
+  const std::pair<const char*, FolderRole> cases[] = {
+      {R"({"id":"1","wellKnownName":"sentitems","displayName":"X"})", FolderRole::sent},
+      {R"({"id":"1","wellKnownName":"outbox","displayName":"Inbox"})", FolderRole::other},
+      {R"({"id":"1","displayName":"GELÖSCHTE Elemente"})", FolderRole::trash},
+      {R"({"id":"1","displayName":"Projekte","unreadItemCount":-1})", FolderRole::other},
+  };
+  for (const auto& [text, rolle] : cases) EXPECT_EQ(folder_aus_json(json(text), "k")->role, rolle) << text;
+}
+
+TEST(Termin, TimesAreUtcAndDaysAreDays) {
+  const auto termin = [](std::string_view start, std::string_view zone, bool ganztaegig) {
+    const std::string zeit =
+        R"({"dateTime":")" + std::string(start) + R"(","timeZone":")" + std::string(zone) + "\"}";
+    return termin_aus_json(
+        json(R"({"id":"1","subject":"T","isAllDay":)" + std::string(ganztaegig ? "true" : "false") +
+             R"(,"start":)" + zeit + R"(,"end":)" + zeit + "}"),
+        "k", "kalender");
+  };
+  const std::tuple<const char*, const char*, bool, const char*> lesbar[] = {
+      {"2024-05-01T08:00:00.0000000", "UTC", false, "2024-05-01T08:00:00Z"},
+      {"2024-05-01T08:00:00+05:30", "W. Europe Standard Time", false, "2024-05-01T02:30:00Z"},
+      {"2024-05-01T00:00:00", "W. Europe Standard Time", true, "2024-05-01T00:00:00Z"},
+      {"2024-05-01T00:00:00+0200", "UTC", true, "2024-05-01T00:00:00Z"},
+      {"1969-05-01T00:00:00-05:00", "UTC", true, "1969-05-01T00:00:00Z"},
+  };
+  for (const auto& [start, zone, ganztaegig, erwartet] : lesbar) {
+    const auto gelesen = termin(start, zone, ganztaegig);
+    ASSERT_TRUE(gelesen) << gelesen.error();
+    EXPECT_EQ(gelesen->beginn_ms, ms(erwartet)) << start;
+  }
+  const std::tuple<const char*, const char*, const char*> unlesbar[] = {
+      {"2024-05-01T08:00:00", "W. Europe Standard Time",
+       "Termin „T“, start: Zeitzone „W. Europe Standard Time“ lässt sich nicht umrechnen — angefordert war "
+       "UTC"},
+      {"2024-02-30T10:00:00", "UTC", "Termin „T“, start: unlesbare Zeitangabe „2024-02-30T10:00:00“"},
+      {"2024-05-01T08:00:00+05", "UTC", "Termin „T“, start: unlesbarer Zeitversatz „+05“"},
+  };
+  for (const auto& [start, zone, text] : unlesbar) EXPECT_EQ(termin(start, zone, false).error(), text);
+  EXPECT_EQ(
+      termin_aus_json(json(R"({"id":"1","subject":"T","start":{"dateTime":"2024-05-01T08:00:00"}})"), "k", "")
+          .error(),
+      "Termin „T“ ohne end");
+}
+
+TEST(Termin, RecurrenceSurvivesTheServiceAndWhatItCannotHoldIsLeftOut) {
+  const int64_t mittwoch = ms("2024-05-01T08:00:00Z");
+  const std::pair<const char*, const char*> cases[] = {
+      {"FREQ=DAILY;INTERVAL=3", R"({"pattern":{"interval":3,"type":"daily"},"range":)"
+                                R"({"recurrenceTimeZone":"UTC","startDate":"2024-05-01","type":"noEnd"}})"},
+      {"FREQ=WEEKLY;BYDAY=SU,FR;COUNT=5",
+       R"({"pattern":{"daysOfWeek":["sunday","friday"],"interval":1,"type":"weekly"},"range":)"
+       R"({"numberOfOccurrences":5,"recurrenceTimeZone":"UTC","startDate":"2024-05-01","type":"numbered"}})"},
+      {"FREQ=YEARLY;UNTIL=20260131T235959Z",
+       R"({"pattern":{"dayOfMonth":1,"interval":1,"month":5,"type":"absoluteYearly"},"range":)"
+       R"({"endDate":"2026-01-31","recurrenceTimeZone":"UTC","startDate":"2024-05-01","type":"endDate"}})"},
+  };
+  for (const auto& [rrule, text] : cases) {
+    const Json geschrieben = wiederholung_nach_json(*Wiederholung::aus_rrule(rrule), mittwoch);
+    EXPECT_EQ(geschrieben.write(), text);
+    EXPECT_EQ(wiederholung_aus_json(Json::object({{"recurrence", geschrieben}}))->rrule(), rrule);
+  }
+  EXPECT_EQ(wiederholung_nach_json(*Wiederholung::aus_rrule("FREQ=WEEKLY"), mittwoch)["pattern"]["daysOfWeek"]
+                .write(),
+            R"(["wednesday"])");
+  EXPECT_FALSE(wiederholung_aus_json(json(
+      R"({"recurrence":{"pattern":{"type":"relativeMonthly","interval":1},"range":{"type":"noEnd"}}})")));
+}
+
+TEST(Kontakt, EverythingGoesBackToWhereItCameFrom) {
+  const Json vorher = json(R"({
+      "id":"k1","displayName":" ","givenName":"Eva","emailAddresses":[{"address":"eva@x.de","name":"E"},{}],
+      "businessPhones":["1"," ","2"],"mobilePhone":"1","homePhones":["3"],"companyName":"  ",
+      "businessAddress":{"street":" "},"homeAddress":{"street":" Weg 1 ","city":"Bonn"},
+      "otherAddress":{"city":"Köln"}})");
+  auto kontakt = *kontakt_aus_json(vorher, "k", "o");
+  EXPECT_EQ(kontakt.display_name, "Eva");
+  EXPECT_EQ(kontakt.phones, (std::vector<std::string>{"1", "2", "3"}));
+  EXPECT_EQ(kontakt.address->strasse, "Weg 1");
+  EXPECT_EQ(
+      kontakt_nach_json(kontakt).write(),
+      R"({"businessPhones":["1","2"],"companyName":"","emailAddresses":[{"address":"eva@x.de"}],)"
+      R"("homeAddress":{"city":"Bonn","countryOrRegion":"","postalCode":"","state":"","street":"Weg 1"},)"
+      R"("homePhones":["3"],"mobilePhone":"1"})");
+
+  // The user renames, removes the mobile number and the address, and adds a number.
+  kontakt.display_name = " Eva M. ";
+  kontakt.phones = {"2", "3", "4"};
+  kontakt.address.reset();
+  EXPECT_EQ(kontakt_nach_json(kontakt).write(),
+            R"({"businessPhones":["2","4"],"companyName":"","displayName":"Eva M.",)"
+            R"("emailAddresses":[{"address":"eva@x.de","name":"Eva M."}],"homeAddress":null,)"
+            R"("homePhones":["3"],"mobilePhone":null})");
+}
+
+}  // namespace

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "graph/backend.h"
+#include "server/http.h"
+
+// A service that answers as the test says, for what an honest simulated server never does.
+namespace probe {
+
+using Antworten = std::function<server::Response(const server::Request&)>;
+
+inline server::Response json(std::string body, int status = 200) {
+  return {.status = status,
+          .headers = {{"Content-Type", "application/json"}},
+          .body = std::move(body),
+          .stream = {}};
+}
+
+class FesterToken : public tamrek_auth::TokenQuelle {
+public:
+  std::expected<std::string, std::string> token() override {
+    if (fehler.empty()) return "zeichen";
+    return std::unexpected(fehler);
+  }
+  std::string fehler;
+};
+
+struct Skript {
+  explicit Skript(Antworten antworten)
+      : http(std::make_shared<Dienst>(std::move(antworten)), /*tls=*/false),
+        backend(std::make_shared<tamrek_graph::Transport>(token, http.url() + "/v1.0"), "konto") {}
+
+  std::vector<std::string> anfragen() const {
+    std::vector<std::string> alle;
+    for (const auto& eintrag : http.log()) alle.push_back(eintrag.method + " " + eintrag.target.substr(5));
+    return alle;
+  }
+
+  struct Dienst : server::Service {
+    explicit Dienst(Antworten antworten) : antworten(std::move(antworten)) {}
+    server::Response answer(const server::Request& request) override { return antworten(request); }
+    Antworten antworten;
+  };
+  std::shared_ptr<FesterToken> token = std::make_shared<FesterToken>();
+  server::HttpServer http;
+  tamrek_graph::GraphBackend backend;
+};
+
+}  // namespace probe
