@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <latch>
 #include <thread>
 
 #include "base/pool.h"
@@ -260,10 +261,10 @@ TEST(Http, UnpacksCompressedAnswers) {
 
 TEST(Http, AThousandCallsAtOnce) {
   constexpr int kCalls = 1000;
-  std::atomic<int> waiting = 0;
+  std::latch all(kCalls);
   RawServer server([&](const std::string& request, const RawServer::Connection& connection) {
     // Answers only when all have arrived: nobody may wait for another one's answer.
-    for (++waiting; waiting < kCalls;) std::this_thread::sleep_for(1ms);
+    all.arrive_and_wait();
     connection.answer("200 OK", "", request.substr(0, request.find(" HTTP")));
     return true;
   });
