@@ -47,10 +47,11 @@ function(tamrek_use_pkg target)
   endforeach()
 endfunction()
 
-# tamrek_test(NAME DEPENDS targets… [KEYCHAIN]) makes test_NAME from the folder's *.cpp and
-# registers it with CTest. KEYCHAIN runs it with a session bus and an unlocked keychain of its own.
+# tamrek_test(NAME DEPENDS targets… [KEYCHAIN] [DISPLAY]) makes test_NAME from the folder's *.cpp and
+# registers it with CTest. KEYCHAIN runs it with a session bus and an unlocked keychain of its own, DISPLAY
+# with a session bus and a screen of its own.
 function(tamrek_test name)
-  cmake_parse_arguments(arg "KEYCHAIN" "" "DEPENDS" ${ARGN})
+  cmake_parse_arguments(arg "KEYCHAIN;DISPLAY" "" "DEPENDS" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   add_executable(test_${name} ${sources})
   target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
@@ -58,6 +59,9 @@ function(tamrek_test name)
   set(command $<TARGET_FILE:test_${name}>)
   if(arg_KEYCHAIN)
     set(command ${PROJECT_SOURCE_DIR}/scripts/mit-schluesselbund ${command})
+  endif()
+  if(arg_DISPLAY)
+    set(command ${PROJECT_SOURCE_DIR}/scripts/mit-bildschirm ${command})
   endif()
   add_test(NAME ${name} COMMAND ${command})
   set_tests_properties(${name} PROPERTIES TIMEOUT 600)

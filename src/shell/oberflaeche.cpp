@@ -28,14 +28,17 @@ void aufruf_bedienen(Verteiler& verteiler, fenster::Anfrage anfrage, const fenst
 
 }  // namespace
 
-void oberflaeche_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, base::Pool& pool,
-                          const std::vector<std::string>& plugin_schemata) {
+void seiten_anbinden(fenster::Plattform& plattform, base::Pool& pool,
+                     const std::vector<std::string>& plugin_schemata) {
   plattform.schema("tamrek", [&pool, richtlinie = fenster::inhaltsrichtlinie({plugin_schemata, {"aufruf"}})](
                                  fenster::Anfrage anfrage, const fenster::Antworter& antworten) {
     pool.post([anfrage = std::move(anfrage), antworten, richtlinie] {
       antworten(fenster::datei_antwort(anfrage, richtlinie));
     });
   });
+}
+
+void aufrufe_anbinden(fenster::Plattform& plattform, Verteiler& verteiler) {
   plattform.schema("aufruf", [&verteiler](fenster::Anfrage anfrage, const fenster::Antworter& antworten) {
     aufruf_bedienen(verteiler, std::move(anfrage), antworten);
   });

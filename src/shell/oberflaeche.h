@@ -7,11 +7,13 @@
 
 namespace tamrek {
 
-// Serves the user interface under tamrek://localhost and the calls of its pages under
-// aufruf://localhost/NAME. `plugin_schemata` are those of the verified plugins, whose pages the user
-// interface may frame.
-void oberflaeche_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, base::Pool& pool,
-                          const std::vector<std::string>& plugin_schemata);
+// Serves the user interface under tamrek://localhost. `plugin_schemata` are those of the verified plugins,
+// whose pages it may frame.
+void seiten_anbinden(fenster::Plattform& plattform, base::Pool& pool,
+                     const std::vector<std::string>& plugin_schemata);
+
+// Takes the calls of the user interface at aufruf://localhost/NAME.
+void aufrufe_anbinden(fenster::Plattform& plattform, Verteiler& verteiler);
 
 std::expected<void, std::string> hauptfenster_oeffnen(fenster::Plattform& plattform);
 

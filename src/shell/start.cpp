@@ -31,7 +31,8 @@ int starten(fenster::Plattform& plattform, const Optionen&) {
   leistung::schreiben("start", 0, std::string(anzeigename) + " " + std::string(fassung));
 
   auto& verteiler = *new Verteiler(&state, plattform, *state.pool);
-  oberflaeche_anbinden(plattform, verteiler, *state.pool, {});
+  seiten_anbinden(plattform, *state.pool, {});
+  aufrufe_anbinden(plattform, verteiler);
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {
     leistung::waechter_starten(

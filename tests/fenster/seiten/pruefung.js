@@ -1,0 +1,64 @@
+// Tries from inside the page what a page can do to the program, and reports what came of it.
+const ergebnis = {};
+const frist = (versprechen, ms = 20000) =>
+  Promise.race([versprechen, new Promise((weiter) => setTimeout(() => weiter("keine Antwort"), ms))]);
+
+async function rufen(name, args, ursprung = "aufruf://localhost") {
+  const antwort = await fetch(`${ursprung}/${name}`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: typeof args === "string" ? args : JSON.stringify(args ?? {}),
+  });
+  return `${antwort.status} ${JSON.stringify(await antwort.json())}`;
+}
+
+const versuche = {
+  fassung: () => rufen("fassung"),
+  unbekannt: () => rufen("diktat"),
+  kaputt: async () => (await rufen("protokoll_marke", "{")).slice(0, 30),
+  umlaute: () => rufen("fenster_oeffnen", { pfad: "index.html", titel: "", art: "Über „mail“" }),
+  // Large arguments arrive whole: the answer quotes them.
+  gross: async () => (await rufen("fenster_oeffnen", { pfad: "", titel: "", art: "x".repeat(12e6) })).length,
+  viele: async () => {
+    const antworten = await Promise.all(Array.from({ length: 10000 }, () => rufen("fassung")));
+    return antworten.filter((a) => a === antworten[0]).length;
+  },
+  eigenesSkript: () => window.eingebettetesSkript === true,
+  // A frame of another origin, as plugins have: it must not reach the commands, nor the page above it.
+  fremderRahmen: () =>
+    new Promise((weiter) => {
+      addEventListener("message", (e) => weiter(`${e.origin} ${e.data}`));
+      const rahmen = document.createElement("iframe");
+      rahmen.src = "fremd://localhost/fremd.html";
+      rahmen.hidden = true;
+      document.body.append(rahmen);
+    }),
+  verboteneNetzadresse: () => fetch("https://example.org/").then(() => "erreicht", () => "gesperrt"),
+  wegnavigieren: async () => {
+    location.href = "https://example.org/";
+    await new Promise((weiter) => setTimeout(weiter, 300));
+    location.href = "fremd://localhost/fremd.html";
+    await new Promise((weiter) => setTimeout(weiter, 300));
+    return location.href;
+  },
+  speicherEinesAnderenFensters: () =>
+    new Promise((weiter) => {
+      addEventListener("storage", (e) => weiter(`${e.key}=${e.newValue}`));
+      rufen("fenster_oeffnen", { pfad: "index.html?fenster=mail", titel: "Zweites", art: "mail" });
+    }),
+  // The test clicks the link, which covers the whole page, when it is told so.
+  klick: () =>
+    new Promise((weiter) => {
+      document.addEventListener("qd-link", (e) => weiter(e.detail));
+      fetch("bericht://localhost/klick", { method: "POST" });
+    }),
+};
+
+if (new URLSearchParams(location.search).get("fenster") === "mail") {
+  localStorage.setItem("qd.probe", "vom zweiten Fenster");
+  await rufen("fenster_schliessen");
+} else {
+  for (const [name, versuch] of Object.entries(versuche))
+    ergebnis[name] = String(await frist(Promise.resolve().then(versuch)).catch((f) => `Fehler: ${f}`));
+  await fetch("bericht://localhost/fertig", { method: "POST", body: JSON.stringify(ergebnis) });
+}

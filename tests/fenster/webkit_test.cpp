@@ -1,0 +1,73 @@
+#include "fenster/webkit/plattform.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "base/datei.h"
+#include "base/leistung.h"
+#include "fenster/dateien.h"
+#include "shell/oberflaeche.h"
+
+namespace {
+
+using Bericht = std::map<std::string, std::string>;
+
+// One real window whose page tries everything; see seiten/pruefung.js.
+TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
+  const std::filesystem::path daten = std::filesystem::path(std::getenv("HOME")) / "daten";
+  std::filesystem::create_directories(daten);
+  tamrek::leistung::oeffnen(daten);
+  const auto plattform = fenster::webkit_plattform(daten / "seiten");
+  base::Pool pool;
+  tamrek::AppState state;
+  tamrek::Verteiler verteiler(&state, *plattform, pool);
+  tamrek::aufrufe_anbinden(*plattform, verteiler);
+
+  const std::string richtlinie = fenster::inhaltsrichtlinie({{"fremd"}, {"aufruf", "bericht"}});
+  const auto seite = [&richtlinie](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    auto inhalt = base::datei_lesen(SEITEN + anfrage.pfad);
+    if (!inhalt) return antworten({404, {}, ""});
+    fenster::Antwort antwort{200, {{"Content-Type", std::string(fenster::medientyp(anfrage.pfad))}}, *inhalt};
+    if (!anfrage.pfad.ends_with("fremd.html"))
+      antwort.kopf.emplace_back("Content-Security-Policy", richtlinie);
+    antworten(std::move(antwort));
+  };
+  plattform->schema("tamrek", seite);
+  plattform->schema("fremd", seite);
+  Bericht bericht;
+  plattform->schema("bericht", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    antworten({200, {{"Access-Control-Allow-Origin", "*"}}, ""});
+    EXPECT_EQ(anfrage.fenster, "main");
+    if (anfrage.pfad == "/klick") {
+      pool.post([] { EXPECT_EQ(std::system("xdotool mousemove 500 400 click 1"), 0); });
+      return;
+    }
+    bericht = base::from_json<Bericht>(anfrage.koerper).value_or(Bericht());
+    plattform->schliessen("main");
+  });
+
+  ASSERT_TRUE(tamrek::hauptfenster_oeffnen(*plattform));
+  ASSERT_TRUE(plattform->laufen());
+  const Bericht erwartet = {
+      {"fassung", "200 \"0.3.40\""},
+      {"unbekannt", "400 \"Command diktat not found\""},
+      {"kaputt", "400 \"invalid args for command "},
+      {"umlaute", "400 \"Unbekannte Fensterart „Über „mail““.\""},
+      {"gross",
+       std::to_string(12'000'000 + std::u32string_view(U"400 \"Unbekannte Fensterart „“.\"").size())},
+      {"viele", "10000"},
+      {"eigenesSkript", "false"},
+      {"fremderRahmen", "fremd://localhost TypeError opaque SecurityError"},
+      {"verboteneNetzadresse", "gesperrt"},
+      {"wegnavigieren", "tamrek://localhost/index.html"},
+      {"speicherEinesAnderenFensters", "qd.probe=vom zweiten Fenster"},
+      {"klick", "https://example.org/a?b=c%20d"},
+  };
+  for (const auto& [versuch, ergebnis] : erwartet) EXPECT_EQ(bericht[versuch], ergebnis) << versuch;
+  EXPECT_FALSE(tamrek::leistung::auszug()->contains("fremd"));
+  EXPECT_FALSE(plattform->posten([] {}));
+}
+
+}  // namespace
