@@ -5,9 +5,7 @@
 #include <iostream>
 #include <thread>
 
-#if __has_include("server/http.h")
 #include "probe/http.h"
-#endif
 #include "probe/protokoll.h"
 #include "shell/start.h"
 
@@ -62,19 +60,15 @@ int main(int argc, char** argv) {
     }
   }
 
-#if __has_include("server/http.h")
   std::unique_ptr<server::HttpServer> http;
-#endif
   std::optional<probe::Protokoll> protokoll;
   std::optional<probe::OhneBildschirm> bildschirm;
   bildschirm.emplace(
       [&] {
-#if __has_include("server/http.h")
         if (port) {
           http = probe::http_server(*bildschirm, *port);
           protokoll->schreiben("{\"serve\":" + base::to_json(http->url()) + "}");
         }
-#endif
         std::thread([&] {
           protokoll->lesen(std::cin);
           bildschirm->beenden();
