@@ -177,20 +177,25 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const xml::Stueck& gaes
 
 struct Zustand {
   bool vorhanden = false, teil_einer_serie = false;
+  std::optional<Wiederholung> serie;
+  std::optional<int64_t> beginn;
   // Whether the others hear of a change: only of the user's own meetings.
   std::string_view benachrichtigen = "SendToNone";
 };
 
 Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const ItemId& id) {
-  const Stapel gelesen = TRY(dienst.posten(
-      kontext, {&id, 1},
-      item_form({"calendar:IsMeeting", "calendar:MyResponseType", "calendar:CalendarItemType"})));
+  const Stapel gelesen = TRY(
+      dienst.posten(kontext, {&id, 1},
+                    item_form({"calendar:Start", "calendar:IsMeeting", "calendar:MyResponseType",
+                               "calendar:CalendarItemType", "calendar:Recurrence"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   if (posten.stand == Posten::Stand::weg) return Zustand{};
   const bool eigene = posten.element->kind("IsMeeting").text() == "true" &&
                       posten.element->kind("MyResponseType").text() == "Organizer";
-  return Zustand{true, aus_serie(*posten.element), eigene ? "SendToAllAndSaveCopy" : "SendToNone"};
+  return Zustand{true, aus_serie(*posten.element), serie_lesen(posten.element->kind("Recurrence")),
+                 zeit_lesen(posten.element->kind("Start").text()),
+                 eigene ? "SendToAllAndSaveCopy" : "SendToNone"};
 }
 
 }  // namespace
@@ -255,13 +260,10 @@ Result<ItemId> EwsBackend::event_save(const CalendarEvent& event) {
     serie = std::move(*geschrieben);
   }
 
-  const bool neu = event.id.empty();
-  // The guests of an existing appointment are never changed.
-  const xml::Stueck gaeste = neu ? eingeladene(event) : xml::Stueck();
-  const std::vector<Feldwert> alle = werte(event, gaeste, serie, zone, neu);
-  if (neu) {
+  if (event.id.empty()) {
+    const xml::Stueck gaeste = eingeladene(event);
     xml::Stueck termin;
-    for (const Feldwert& wert : alle) termin += wert.element;
+    for (const Feldwert& wert : werte(event, gaeste, serie, zone, true)) termin += wert.element;
     const auto id = TRY(dienst_->erstellen(
         speichern_kontext,
         xml::stueck(R"( SendMeetingInvitations="{}")", gaeste.leer() ? "SendToNone" : "SendToAllAndSaveCopy"),
@@ -277,8 +279,14 @@ Result<ItemId> EwsBackend::event_save(const CalendarEvent& event) {
   if (stand.teil_einer_serie && !serie.leer())
     return std::unexpected(
         Error::unsupported("Ein einzelner Termin einer Serie kann keine eigene Wiederholung bekommen."));
+  // Writing a series' rule undoes all changes of its single appointments, so an unchanged one stays away.
+  if (stand.serie && stand.beginn)
+    if (const auto bisher = serie_schreiben(*stand.serie, zone.datum(*stand.beginn));
+        bisher && bisher->text() == serie.text())
+      serie = {};
+  // The guests of an existing appointment are never changed.
   const auto id = TRY(
-      dienst_->aendern(speichern_kontext, event.id, "CalendarItem", alle,
+      dienst_->aendern(speichern_kontext, event.id, "CalendarItem", werte(event, {}, serie, zone, false),
                        xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", stand.benachrichtigen)));
   return id.value_or(event.id);
 }

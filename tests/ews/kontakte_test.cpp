@@ -1,0 +1,87 @@
+#include <gtest/gtest.h>
+
+#include "exchange.h"
+
+namespace tamrek_ews {
+namespace {
+
+struct Kontakte : testing::Test {
+  Exchange ex;
+  std::unique_ptr<EwsBackend> postfach = ex.postfach();
+
+  server::Contact auf_dem_server() { return *ex.anna.items("contacts").at(0).as<server::Contact>(); }
+  void anlegen(server::Contact kontakt) {
+    const auto guard = ex.site.lock();
+    server::Item item;
+    item.data = std::move(kontakt);
+    ex.anna.add(std::move(item), ex.anna.folder("contacts")->id);
+  }
+};
+
+// The record shows a part of a contact; the rest must survive every change.
+TEST_F(Kontakte, WasDerDatensatzNichtZeigtBleibtStehen) {
+  server::Contact vorher;
+  vorher.fields = {{"GivenName", "Carla"}, {"Surname", "Kant"}, {"JobTitle", "Leitung"}};
+  vorher.emails = {{"EmailAddress1", "/O=FIRMA/CN=CARLA"}, {"EmailAddress2", "carla@x.example"}};
+  vorher.phones = {{"BusinessPhone", "1"}, {"HomePhone", "2"},      {"BusinessPhone2", "1"},
+                   {"HomePhone2", "3"},    {"OtherTelephone", "4"}, {"CarPhone", "5"}};
+  vorher.addresses = {{"Home", {{"Street", "Weg 1"}, {"City", "Ulm"}}}, {"Other", {{"City", "Rom"}}}};
+  anlegen(vorher);
+
+  Contact kontakt = OK(postfach->contacts()).at(0);
+  EXPECT_EQ(kontakt.display_name, "Carla Kant");
+  EXPECT_EQ(kontakt.emails, std::vector<std::string>{"carla@x.example"});
+  EXPECT_EQ(kontakt.phones, (std::vector<std::string>{"1", "2", "3"}));
+  EXPECT_EQ(kontakt.address->ort, "Ulm");
+
+  ex.http.clear_log();
+  EXPECT_EQ(OK(postfach->contact_save(kontakt)), kontakt.id);
+  EXPECT_EQ(ex.http.count("UpdateItem"), 0u);
+
+  kontakt.emails = {"neu@x.example", "carla@x.example"};
+  kontakt.phones = {"2", "6", "3"};
+  kontakt.address->art = Anschriftsart::geschaeftlich;
+  OK(postfach->contact_save(kontakt));
+  const server::Contact nachher = auf_dem_server();
+  EXPECT_EQ(nachher.fields, vorher.fields);
+  EXPECT_EQ(nachher.emails, (std::map<std::string, std::string>{{"EmailAddress1", "/O=FIRMA/CN=CARLA"},
+                                                                {"EmailAddress2", "carla@x.example"},
+                                                                {"EmailAddress3", "neu@x.example"}}));
+  EXPECT_EQ(nachher.phones, (std::map<std::string, std::string>{{"BusinessPhone", "6"},
+                                                                {"HomePhone", "2"},
+                                                                {"HomePhone2", "3"},
+                                                                {"OtherTelephone", "4"},
+                                                                {"CarPhone", "5"}}));
+  EXPECT_EQ(nachher.addresses.at("Business").at("City"), "Ulm");
+  EXPECT_EQ(nachher.addresses.at("Other").at("City"), "Rom");
+
+  kontakt.emails.push_back("dritte@x.example");
+  EXPECT_EQ(postfach->contact_save(kontakt).error().text(),
+            "Im Kontakt ist kein Platz fuer dritte@x.example frei.");
+}
+
+// The caller deletes the contacts that are missing, so a gap must not pass for a list.
+TEST_F(Kontakte, EinUnlesbarerKontaktMachtDieListeUngueltig) {
+  for (int i = 0; i < 3; ++i) anlegen({.fields = {{"DisplayName", std::to_string(i)}}});
+  ex.anna.change(ex.anna.text(ex.anna.items("contacts")[1]), [](server::Item& item) { item.damaged = true; });
+  EXPECT_EQ(postfach->contacts().error(),
+            Error::protocol("Kontakt unlesbar; Adressbuchabruf ist unvollständig"));
+}
+
+TEST_F(Kontakte, EineAngefangeneAufgabeBleibtAngefangen) {
+  Task aufgabe;
+  aufgabe.title = "Bericht";
+  aufgabe.due_at = 1'893'456'000'000;
+  aufgabe.id = OK(postfach->task_save(aufgabe));
+  ex.anna.change(aufgabe.id, [](server::Item& item) { item.as<server::Task>()->status = "InProgress"; });
+  aufgabe = OK(postfach->tasks()).at(0);
+  EXPECT_EQ(aufgabe.due_at, 1'893'456'000'000);
+  aufgabe.title = "Langer Bericht";
+  OK(postfach->task_save(aufgabe));
+  EXPECT_EQ(ex.anna.items("tasks")[0].as<server::Task>()->status, "InProgress");
+  OK(postfach->task_delete(aufgabe));
+  EXPECT_NE(postfach->task_delete(aufgabe).error().text().find("ErrorItemNotFound"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace tamrek_ews

@@ -1,0 +1,238 @@
+#include <gtest/gtest.h>
+
+#include <set>
+#include <thread>
+
+#include "exchange.h"
+
+// What goes wrong between us and a server, and what must hold all the same.
+namespace tamrek_ews {
+namespace {
+
+using Stoerung = server::Fault::Kind;
+using std::chrono::milliseconds;
+
+const char* name(Stoerung art) {
+  switch (art) {
+    case Stoerung::lose:
+      return "lose";
+    case Stoerung::cut:
+      return "cut";
+    case Stoerung::hang_up:
+      return "hang_up";
+    case Stoerung::dribble:
+      return "dribble";
+    case Stoerung::refuse:
+      return "refuse";
+    default:
+      return "?";
+  }
+}
+
+// Whatever fails at whichever step, also when the program was restarted in between: the mail goes out once,
+// and nothing is left behind.
+TEST(Stoerungen, EineNachrichtGehtGenauEinmalHinaus) {
+  for (const Stoerung art :
+       {Stoerung::lose, Stoerung::cut, Stoerung::hang_up, Stoerung::refuse, Stoerung::dribble}) {
+    for (const char* schritt : {"FindItem", "CreateItem", "SendItem"}) {
+      SCOPED_TRACE(std::string(name(art)) + " " + schritt);
+      Exchange ex;
+      ex.http.fault({.kind = art, .match = schritt, .duration = milliseconds(200)});
+      const Send auftrag{"qd-17",
+                         "From: anna@firma.example\r\nTo: bernd@kunde.example\r\nSubject: Angebot\r\n"
+                         "Bcc: \"Chef, der\" <chef@firma.example>, x@y.example\r\n\r\nAnbei."};
+      const auto erster =
+          OK(EwsBackend::neu(ex.uebergang({.stille = milliseconds(400)}), "anna@firma.example")
+                 ->apply({auftrag}));
+      EXPECT_FALSE(erster[0].ok);
+      EXPECT_TRUE(erster[0].retry) << erster[0].text;
+      for (int i = 0; i < 2; ++i) {
+        const auto naechster = OK(ex.postfach()->apply({auftrag}));
+        EXPECT_TRUE(naechster[0].ok) << naechster[0].text;
+      }
+      ASSERT_EQ(ex.site.sent().size(), 1u);
+      EXPECT_EQ(ex.site.sent()[0].recipients,
+                (std::vector<std::string>{"bernd@kunde.example", "chef@firma.example", "x@y.example"}));
+      EXPECT_EQ(ex.site.sent()[0].mime.find("chef@"), std::string::npos);
+      EXPECT_EQ(ex.anna.count("drafts"), 0u);
+      EXPECT_EQ(ex.anna.count("sentitems"), 1u);
+    }
+  }
+}
+
+TEST(Stoerungen, EinEntwurfEntstehtGenauEinmal) {
+  Exchange ex;
+  const SaveDraft auftrag{"qd-1", "Subject: Entwurf\r\n\r\nText"};
+  ex.http.fault({.kind = Stoerung::lose, .match = "CreateItem"});
+  EXPECT_TRUE(OK(ex.postfach()->apply({auftrag}))[0].retry);
+  const auto zweiter = OK(ex.postfach()->apply({auftrag}));
+  const auto guard = ex.site.lock();
+  EXPECT_TRUE(ex.anna.item(zweiter[0].new_id.value_or("")));
+  EXPECT_EQ(ex.anna.count("drafts"), 1u);
+}
+
+// Refused for good: reported as such, and no stray draft stays.
+TEST(Stoerungen, VerweigertesSendenHinterlaesstNichts) {
+  Exchange ex;
+  ex.http.fault({.kind = Stoerung::substitute,
+                 .match = "SendItem",
+                 .status = 200,
+                 .body = "<E><Body><R ResponseClass='Error'><MessageText>Nein.</MessageText>"
+                         "<ResponseCode>ErrorSendAsDenied</ResponseCode></R></Body></E>"});
+  const auto ergebnis = OK(ex.postfach()->apply({Send{"qd-1", "To: a@b.example\r\n\r\nText"}}));
+  EXPECT_FALSE(ergebnis[0].ok);
+  EXPECT_FALSE(ergebnis[0].retry);
+  EXPECT_EQ(ergebnis[0].text,
+            "Der Server meldet einen Fehler (400): Nachricht senden: ErrorSendAsDenied: Nein.");
+  EXPECT_EQ(ex.anna.count("drafts"), 0u);
+  EXPECT_EQ(ex.site.sent().size(), 0u);
+}
+
+// Callers decide by these errors: three NotFound in a row cost a shared mailbox its local copy.
+TEST(Stoerungen, JedeHatIhrenFehler) {
+  const auto meldung = [](std::string code, std::string mehr = "") {
+    return "<E><Body><R ResponseClass='Error'><MessageText>Text</MessageText><ResponseCode>" + code +
+           "</ResponseCode>" + mehr + "</R></Body></E>";
+  };
+  const struct {
+    server::Fault stoerung;
+    Error erwartet;
+  } faelle[] = {
+      {{.status = 401}, Error::auth("Der Server hat Benutzer oder Kennwort nicht angenommen.")},
+      {{.status = 429}, Error::rate_limited(30)},
+      {{.status = 404}, Error::server(404, "Ordner abgleichen: HTTP 404")},
+      {{.status = 503}, Error::server(503, "Ordner abgleichen: HTTP 503")},
+      {{.kind = Stoerung::substitute, .status = 500, .body = "<html>"},
+       Error::server(500, "Ordner abgleichen: HTTP 500")},
+      {{.kind = Stoerung::substitute, .status = 200, .body = "<html><br></html>"},
+       Error::protocol("Ordner abgleichen: Der Server hat nicht mit EWS geantwortet.")},
+      {{.kind = Stoerung::substitute, .status = 200, .body = "<E><Body/></E>"},
+       Error::protocol("Ordner abgleichen: Die Antwort ist unvollständig.")},
+      {{.kind = Stoerung::substitute, .status = 200, .body = meldung("ErrorFolderNotFound")},
+       Error::not_found("Ordner abgleichen: ErrorFolderNotFound: Text")},
+      {{.kind = Stoerung::substitute, .status = 200, .body = meldung("ErrorAccessDenied")},
+       Error::server(403,
+                     "Ordner abgleichen: Der Server verweigert den Zugriff auf anna@firma.example. Fehlt der "
+                     "Vollzugriff?")},
+      {{.kind = Stoerung::substitute, .status = 200, .body = meldung("ErrorNonExistentMailbox")},
+       Error::server(404, "Ordner abgleichen: Unter anna@firma.example kennt der Server kein Postfach.")},
+      {{.kind = Stoerung::substitute,
+        .status = 200,
+        .body = meldung("ErrorServerBusy",
+                        "<MessageXml><Value Name='BackOffMilliseconds'>4001</Value></MessageXml>")},
+       Error::rate_limited(5)},
+      {{.kind = Stoerung::substitute,
+        .status = 500,
+        .body = "<E><Body><Fault><faultcode>a:ErrorPasswordExpired</faultcode><faultstring>Ende</"
+                "faultstring></Fault>"
+                "</Body></E>"},
+       Error::auth("Ordner abgleichen: ErrorPasswordExpired: Ende")},
+      {{.kind = Stoerung::dribble, .duration = milliseconds(50)},
+       Error::network("Der Server hat innerhalb von 1 Sekunden nicht geantwortet.")},
+  };
+  Exchange ex;
+  const auto postfach = EwsBackend::neu(ex.uebergang({.stille = milliseconds(300)}), "anna@firma.example");
+  for (auto fall : faelle) {
+    fall.stoerung.match = "SyncFolderItems";
+    ex.http.fault(fall.stoerung);
+    const auto ergebnis = postfach->sync(ex.ordner("inbox"), {});
+    ASSERT_FALSE(ergebnis);
+    EXPECT_EQ(ergebnis.error(), fall.erwartet) << ergebnis.error().text();
+  }
+}
+
+// Reads the whole feed as the engine does, repeating what failed, and gives the ids that remain.
+std::set<ItemId> abgleichen(EwsBackend& postfach, const std::string& ordner,
+                            std::optional<std::string>& stand, int* neubeginne = nullptr) {
+  std::set<ItemId> ids;
+  for (int versuch = 0; versuch < 50; ++versuch) {
+    const auto seite = postfach.sync(ordner, {.since = {}, .state = stand});
+    if (!seite) continue;
+    if (seite->reset) ids.clear();
+    if (seite->reset && neubeginne) ++*neubeginne;
+    for (const Change& aenderung : seite->changes)
+      if (aenderung.art == Change::Art::upsert)
+        ids.insert(aenderung.id);
+      else
+        ids.erase(aenderung.id);
+    stand = seite->state;
+    if (!seite->more) return ids;
+  }
+  throw std::runtime_error("the feed does not end");
+}
+
+TEST(Stoerungen, EinAbgleichVerliertNichts) {
+  const server::Fault faelle[] = {
+      {.status = 401, .skip = 1},
+      {.kind = Stoerung::lose, .skip = 1},
+      {.kind = Stoerung::cut, .skip = 1, .times = 2},
+      {.status = 503, .times = 3},
+  };
+  for (server::Fault fall : faelle) {
+    Exchange ex;
+    for (int i = 0; i < 250; ++i) ex.anna.deliver("b@x.example", "Nr. " + std::to_string(i), "Text");
+    fall.match = "SyncFolderItems";
+    ex.http.fault(fall);
+    const auto postfach = ex.postfach();
+    std::optional<std::string> stand;
+    EXPECT_EQ(abgleichen(*postfach, ex.ordner("inbox"), stand).size(), 250u);
+  }
+}
+
+TEST(Stoerungen, EinVerfallenerStandBeginntVonVorn) {
+  Exchange ex;
+  ex.anna.deliver("b@x.example", "Eins", "Text");
+  const auto postfach = ex.postfach();
+  std::optional<std::string> stand;
+  int neubeginne = 0;
+  abgleichen(*postfach, ex.ordner("inbox"), stand, &neubeginne);
+  ++ex.anna.epoch;
+  ex.anna.deliver("b@x.example", "Zwei", "Text");
+  EXPECT_EQ(abgleichen(*postfach, ex.ordner("inbox"), stand, &neubeginne).size(), 2u);
+  EXPECT_EQ(neubeginne, 2);
+}
+
+// One damaged item takes nothing else with it, but a server that can read none of them is no reason to skip
+// them all for good.
+TEST(Stoerungen, EinSchadenBleibtFuerSich) {
+  Exchange ex;
+  std::vector<ItemId> ids;
+  for (int i = 0; i < 100; ++i)
+    ids.push_back(ex.anna.deliver("b@x.example", "Nr. " + std::to_string(i), "Text"));
+  ex.anna.change(ids[42], [](server::Item& item) { item.damaged = true; });
+  const auto postfach = ex.postfach();
+  std::optional<std::string> stand;
+  const std::set<ItemId> gelistet = abgleichen(*postfach, ex.ordner("inbox"), stand);
+  EXPECT_EQ(gelistet.size(), 100u);
+  EXPECT_EQ(OK(postfach->fetch({gelistet.begin(), gelistet.end()})).size(), 99u);
+
+  for (const ItemId& id : ids) ex.anna.change(id, [](server::Item& item) { item.damaged = true; });
+  EXPECT_FALSE(postfach->fetch({gelistet.begin(), gelistet.end()}));
+}
+
+TEST(Stoerungen, EineAbgebrocheneOrdnerlisteEndetSofort) {
+  Exchange ex;
+  ex.http.fault({.kind = Stoerung::delay, .match = "FindFolder", .duration = std::chrono::seconds(20)});
+  std::stop_source ende;
+  const std::jthread wecker([&] {
+    std::this_thread::sleep_for(milliseconds(50));
+    ende.request_stop();
+  });
+  const auto beginn = std::chrono::steady_clock::now();
+  EXPECT_EQ(ex.postfach()->folders(ende.get_token()).error(), Error::other("Der Vorgang wurde abgebrochen."));
+  EXPECT_LT(std::chrono::steady_clock::now() - beginn, std::chrono::seconds(1));
+}
+
+TEST(Stoerungen, OhneSichereAnmeldungGehtNichtsHinaus) {
+  const auto versuch = [](std::string url, std::string kennwort) {
+    return HttpUebergang::neu(std::move(url), "anna", std::move(kennwort))->rufen("<x/>").error().text();
+  };
+  EXPECT_EQ(
+      versuch("http://mail.firma.example/EWS/Exchange.asmx", "geheim"),
+      "Der Server ist nicht erreichbar: Keine https-Adresse: http://mail.firma.example/EWS/Exchange.asmx");
+  EXPECT_EQ(versuch("https://mail.firma.example/", ""),
+            "Keine gueltige Anmeldung: Windows-Anmeldung ist hier nicht verfügbar.");
+}
+
+}  // namespace
+}  // namespace tamrek_ews
