@@ -94,6 +94,7 @@ std::string iana_zone(std::string_view name) {
   icu::TimeZone::getIDForWindowsID(text, nullptr, id, status);
   std::string found;
   id.toUTF8String(found);
+  if (found == "Etc/UTC" || found == "Etc/GMT") return "UTC";
   if (!found.empty()) return found;
   const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(text));
   return *zone == icu::TimeZone::getUnknown() ? "" : std::string(name);

@@ -20,6 +20,7 @@
 // give by reference needs site.lock() while clients are active. See http.h for faults, steuerung.h for the
 // same over HTTP.
 #include "server/ews.h"
+#include "server/graph.h"
 #include "server/http.h"
 #include "server/identitaet.h"
 #include "server/postfach.h"

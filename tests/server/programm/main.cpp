@@ -10,7 +10,15 @@ int main() {
   server::Mailbox& box = site.add_mailbox("anna.berg@tamrek.example", "Anna Berg");
   box.deliver("bernd@kunde.example", "Angebot", "Anbei das Angebot.");
   server::HttpServer ews(std::make_shared<server::EwsService>(site), true);
-  std::cout << nlohmann::json{{"ews", ews.url()}, {"ca", server::ca_file()}}.dump() << std::endl;
+  auto identity = std::make_shared<server::IdentityService>(site);
+  server::HttpServer login(identity, true),
+      graph(std::make_shared<server::GraphService>(site, identity), true);
+  std::cout << nlohmann::json{{"ews", ews.url()},
+                              {"identity", login.url()},
+                              {"graph", graph.url() + "/v1.0"},
+                              {"ca", server::ca_file()}}
+                   .dump()
+            << std::endl;
   while (std::cin.get() != EOF) {
   }
 }

@@ -1,0 +1,317 @@
+#include "server/graph.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "server/graph_intern.h"
+#include "server/kalender.h"
+#include "server/steuerung.h"
+#include "server/text.h"
+
+namespace server {
+namespace graph {
+
+void not_found() {
+  throw Refusal{404, "ErrorItemNotFound", "The specified object was not found in the store."};
+}
+void bad_request(const std::string& text) {
+  throw Refusal{400, "BadRequest", text};
+}
+
+json Call::body() const {
+  json value = json::parse(raw, nullptr, false);
+  if (!value.is_object()) bad_request("Unable to read JSON request payload.");
+  return value;
+}
+
+std::string Call::parameter(std::string_view name) const {
+  for (const auto& [key, value] : query)
+    if (key == name) return value;
+  return "";
+}
+
+void Call::allow(std::initializer_list<std::string_view> parameters) const {
+  for (const auto& [key, value] : query)
+    if (!std::ranges::count(parameters, key))
+      bad_request("The query parameter '" + key + "' is not supported here.");
+}
+
+bool Call::is(std::string_view wanted, std::initializer_list<std::string_view> pattern) const {
+  return method == wanted &&
+         std::ranges::equal(path, pattern, [](const std::string& part, std::string_view expected) {
+           return expected == "*" || part == expected;
+         });
+}
+
+json page(const Call& call, size_t total, const std::function<json(size_t)>& element) {
+  const auto number = [&](const char* name, size_t otherwise) -> size_t {
+    const std::string given = call.parameter(name);
+    if (given.empty()) return otherwise;
+    if (given.size() > 9 || !std::ranges::all_of(given, [](unsigned char c) { return std::isdigit(c); }))
+      bad_request("Invalid value '" + given + "' for " + name + ".");
+    return std::stoul(given);
+  };
+  const size_t top = number("$top", 10), begin = std::min(number("$skip", 0), total);
+  if (top == 0 || top > 1000)
+    bad_request("Invalid page size specified: '" + std::to_string(top) +
+                "'. Must be between 1 and 1000 inclusive.");
+  const size_t end = std::min(total, begin + top);
+  json list = json::array();
+  for (size_t i = begin; i < end; ++i) list.push_back(element(i));
+  json answer = {{"@odata.context", call.root}, {"value", std::move(list)}};
+  if (end < total) {
+    std::string next = call.root;
+    for (const std::string& part : call.path) next += "/" + percent_encoded(part);
+    next += "?";
+    for (const auto& [key, value] : call.query)
+      if (key != "$skip") next += percent_encoded(key) + "=" + percent_encoded(value) + "&";
+    answer["@odata.nextLink"] = next + "%24skip=" + std::to_string(end);
+  }
+  return answer;
+}
+
+json selected(const Call& call, json value, std::string_view type,
+              std::initializer_list<std::string_view> more) {
+  const auto wanted = split(call.parameter("$select"), ',');
+  if (wanted.empty()) return value;
+  json result;
+  for (const auto& [key, member] : value.items())
+    if (key[0] == '@' || key == "id") result[key] = member;
+  for (const std::string& name : wanted) {
+    if (value.contains(name))
+      result[name] = value[name];
+    else if (!std::ranges::count(more, name))
+      bad_request("Parsing OData Select and Expand failed: Could not find a property named '" + name +
+                  "' on type 'microsoft.graph." + std::string(type) + "'.");
+  }
+  return result;
+}
+
+Folder& folder(const Call& call, std::string_view id) {
+  Folder* found = call.box->folder(lower(id) == "msgfolderroot" ? "msgfolderroot" : id);
+  if (!found) found = call.box->folder(lower(id));
+  if (!found && !read_key(id)) throw Refusal{400, "ErrorInvalidIdMalformed", "Id is malformed."};
+  if (!found)
+    throw Refusal{404, "ErrorItemNotFound", "The specified folder could not be found in the store."};
+  return *found;
+}
+
+Item& item(const Call& call, std::string_view id) {
+  const auto key = read_key(id);
+  if (!key) throw Refusal{400, "ErrorInvalidIdMalformed", "Id is malformed."};
+  Item* found = key->mailbox == call.box->number && key->type == 'I' ? call.box->item(key->id) : nullptr;
+  if (!found) not_found();
+  if (found->damaged) throw Refusal{500, "ErrorCorruptData", "Corrupt data."};
+  return *found;
+}
+
+json address(const Address& from) {
+  return {{"emailAddress", {{"name", from.name.empty() ? from.email : from.name}, {"address", from.email}}}};
+}
+
+std::string text(const json& value, std::string_view member) {
+  const auto found = value.find(std::string(member));
+  if (found == value.end() || found->is_null()) return "";
+  if (!found->is_string())
+    bad_request("Cannot convert a value to target type 'Edm.String' for '" + std::string(member) + "'.");
+  return found->get<std::string>();
+}
+
+Address read_address(const json& value) {
+  if (!value.is_object() || !value.contains("emailAddress")) bad_request("An address needs emailAddress.");
+  const json& inner = value["emailAddress"];
+  return {text(inner, "address"), text(inner, "name")};
+}
+
+std::vector<Address> read_addresses(const json& value) {
+  std::vector<Address> found;
+  if (!value.is_array()) bad_request("A collection was expected.");
+  for (const json& one : value) found.push_back(read_address(one));
+  return found;
+}
+
+json date_time(int64_t ms, const std::string& zone) {
+  std::string text = iso_time(to_local(ms, zone));
+  text.pop_back();
+  return {{"dateTime", text + ".0000000"}, {"timeZone", zone}};
+}
+
+int64_t read_date_time(const json& value, std::string* zone_out) {
+  if (!value.is_object()) bad_request("A dateTimeTimeZone was expected.");
+  const std::string zone = iana_zone(text(value, "timeZone"));
+  bool local = false;
+  const auto ms = read_time(text(value, "dateTime"), &local);
+  if (!ms) bad_request("The dateTime '" + text(value, "dateTime") + "' is invalid.");
+  if (zone.empty())
+    throw Refusal{400, "TimeZoneNotSupportedException", "A valid TimeZone value must be specified."};
+  if (zone_out) *zone_out = zone;
+  return local ? from_local(*ms, zone) : *ms;
+}
+
+void set_body(Mailbox& box, Item& item, const json& body) {
+  const std::string type = lower(text(body, "contentType")), content = text(body, "content");
+  if (type != "html" && type != "text") bad_request("Requested value '" + type + "' was not found.");
+  box.set_content(item, [&](Content& into) {
+    into.html = type == "html" ? content : "";
+    into.text = type == "html" ? "" : content;
+  });
+}
+
+json body_of(const Mailbox& box, const Item& item) {
+  const auto content = box.content(item);
+  return {{"contentType", content->html.empty() ? "text" : "html"},
+          {"content", content->html.empty() ? content->text : content->html}};
+}
+
+}  // namespace graph
+
+using namespace graph;
+
+struct GraphService::Inner {
+  Site& site;
+  std::shared_ptr<IdentityService> identity;
+  std::atomic<size_t> page_size = 10;
+  std::atomic<int> batch_status = 0, batch_refusals = 0;
+
+  static json error(const std::string& code, const std::string& text) {
+    return {
+        {"error", {{"code", code}, {"message", text}, {"innerError", {{"request-id", random_token(12)}}}}}};
+  }
+
+  // `target` is the path and query below "/v1.0".
+  Answer handle(const std::string& user, const std::string& origin, const std::string& method,
+                std::string_view target, const std::string& body, const std::string& content_type,
+                const std::string& prefer) try {
+    Call call{.site = site,
+              .user = user,
+              .method = method,
+              .path = {},
+              .query = {},
+              .root = origin + "/v1.0",
+              .prefer = prefer,
+              .content_type = lower(content_type),
+              .raw = body,
+              .page_size = page_size};
+    const size_t question = target.find('?');
+    if (question != target.npos) call.query = form_decoded(target.substr(question + 1));
+    for (const std::string& part : split(target.substr(0, question), '/'))
+      call.path.push_back(percent_decoded(part, false));
+    if (call.path.empty()) not_found();
+    if (call.path[0] == "me") {
+      call.box = site.mailbox(user);
+      call.root += "/me";
+    } else if (call.path[0] == "users" && call.path.size() > 1) {
+      call.box = site.mailbox(call.path[1]);
+      call.root += "/users/" + percent_encoded(call.path[1]);
+      if (!call.box)
+        throw Refusal{404, "ErrorInvalidUser", "The requested user '" + call.path[1] + "' is invalid."};
+      if (!site.may_open(user, *call.box))
+        throw Refusal{403, "ErrorAccessDenied", "Access is denied. Check credentials and try again."};
+      call.path.erase(call.path.begin());
+    } else {
+      throw Refusal{400, "BadRequest", "Resource not found for the segment '" + call.path[0] + "'."};
+    }
+    call.path.erase(call.path.begin());
+    const auto guard = site.lock();
+    for (const auto area : {mail, calendar, contacts, tasks_and_notes, settings})
+      if (auto answer = area(call)) return std::move(*answer);
+    throw Refusal{400, "BadRequest", "Resource not found for " + method + " " + std::string(target) + "."};
+  } catch (const Refusal& refusal) {
+    return {refusal.status, error(refusal.code, refusal.text)};
+  } catch (const json::exception& wrong) {
+    return {400, error("BadRequest", wrong.what())};
+  }
+
+  Answer batch(const std::string& user, const Request& request) {
+    const json body = json::parse(request.body, nullptr, false);
+    const json& parts = body.is_object() && body.contains("requests") ? body["requests"] : json();
+    if (!parts.is_array() || parts.empty())
+      return {400, error("BadRequest", "Invalid batch payload format.")};
+    if (parts.size() > 20)
+      return {400, error("BadRequest", "Number of batch requests exceeds the limit of 20.")};
+    std::set<std::string> ids;
+    json responses = json::array();
+    for (const json& part : parts) {
+      const std::string id = part.value("id", ""), url = part.value("url", "");
+      if (id.empty() || !ids.insert(id).second || !url.starts_with("/"))
+        return {400, error("BadRequest", "Invalid batch payload format.")};
+      const json inner = part.value("body", json());
+      if (!inner.is_null() && !part.contains("headers"))
+        return {400, error("BadRequest", "A body in a batch needs its Content-Type.")};
+      Answer answer;
+      if (batch_refusals > 0 && batch_refusals-- > 0)
+        answer = {batch_status, error("ApplicationThrottled", "Application is over its limit.")};
+      else
+        answer = handle(user, request.origin, part.value("method", ""), url,
+                        inner.is_null() ? "" : inner.dump(), "application/json", "");
+      json response = {
+          {"id", id}, {"status", answer.status}, {"headers", {{"Content-Type", "application/json"}}}};
+      if (!answer.body.is_null()) response["body"] = std::move(answer.body);
+      // The real service answers in any order; so nobody may count on the one of the requests.
+      responses.insert(responses.begin() + responses.size() / 2, std::move(response));
+    }
+    return {200, {{"responses", std::move(responses)}}};
+  }
+};
+
+GraphService::GraphService(Site& site, std::shared_ptr<IdentityService> identity)
+    : inner_(new Inner{.site = site, .identity = std::move(identity)}) {}
+GraphService::~GraphService() = default;
+
+std::string GraphService::operation(const Request& request) {
+  std::string name = request.method + " ";
+  const auto parts = split(std::string_view(request.target).substr(0, request.target.find('?')), '/');
+  for (size_t i = parts.size() && parts[0] == "v1.0" ? 1 : 0; i < parts.size(); ++i) {
+    const std::string part = percent_decoded(parts[i], false);
+    name += "/" + (read_key(part) ? "{id}" : part);
+  }
+  return name;
+}
+
+Response GraphService::refusal(int status) {
+  const char* code = status == 410   ? "SyncStateNotFound"
+                     : status == 429 ? "ApplicationThrottled"
+                     : status == 401 ? "InvalidAuthenticationToken"
+                                     : "ServiceUnavailable";
+  return {status,
+          {{"Content-Type", "application/json"}},
+          Inner::error(code, "The simulated server refuses on request.").dump(),
+          {}};
+}
+
+Response GraphService::answer(const Request& request) {
+  const std::string authorization = request.header("Authorization");
+  const auto user = inner_->identity->user_of(
+      authorization.starts_with("Bearer ") ? std::string_view(authorization).substr(7) : "");
+  Answer answer;
+  if (!user) {
+    answer = {401, Inner::error("InvalidAuthenticationToken",
+                                authorization.empty() ? "Access token is empty."
+                                                      : "Access token has expired or is not yet valid.")};
+  } else if (!request.target.starts_with("/v1.0/")) {
+    answer = {400, Inner::error("BadRequest", "Invalid version")};
+  } else if (request.path == "/v1.0/$batch" && request.method == "POST") {
+    answer = inner_->batch(*user, request);
+  } else {
+    answer = inner_->handle(*user, request.origin, request.method, std::string_view(request.target).substr(5),
+                            request.body, request.header("Content-Type"), request.header("Prefer"));
+  }
+  if (answer.body.is_null()) return {answer.status, {}, "", {}};
+  return {answer.status,
+          {{"Content-Type", "application/json; odata.metadata=minimal; charset=utf-8"}},
+          answer.body.dump(-1, ' ', false, json::error_handler_t::replace),
+          {}};
+}
+
+std::optional<Response> GraphService::control(const Request& request) {
+  return control_mailboxes(inner_->site, request);
+}
+void GraphService::set_page_size(size_t size) {
+  inner_->page_size = size;
+}
+void GraphService::refuse_in_batch(int status, int times) {
+  inner_->batch_status = status;
+  inner_->batch_refusals = times;
+}
+
+}  // namespace server

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <functional>
+#include <nlohmann/json.hpp>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "server/http.h"
+#include "server/postfach.h"
+
+namespace server::graph {
+
+using nlohmann::json;
+
+struct Refusal {
+  int status;
+  std::string code, text;
+};
+[[noreturn]] void not_found();                           // 404 ErrorItemNotFound
+[[noreturn]] void bad_request(const std::string& text);  // 400
+
+// One request, alone or out of a batch.
+struct Call {
+  Site& site;
+  std::string user;
+  Mailbox* box = nullptr;  // the mailbox that the path names
+  std::string method;
+  std::vector<std::string> path;  // decoded, without "me" or "users/…"
+  Headers query;
+  std::string root;  // "https://localhost:1234/v1.0/me"
+  std::string prefer, content_type;
+  std::string raw;  // the body
+  size_t page_size = 10;
+
+  json body() const;  // an object, or 400
+  std::string parameter(std::string_view name) const;
+  void allow(std::initializer_list<std::string_view> parameters) const;  // 400 for any other one
+  bool is(std::string_view method,
+          std::initializer_list<std::string_view> pattern) const;  // "*": any one segment
+};
+
+struct Answer {
+  int status = 200;
+  json body;  // null: none
+};
+
+// The part of a collection that $top and $skip ask for, with the link to the next one.
+json page(const Call& call, size_t total, const std::function<json(size_t)>& element);
+// Only the members that $select names. A name the type does not have is refused.
+json selected(const Call& call, json value, std::string_view type,
+              std::initializer_list<std::string_view> more = {});
+
+Folder& folder(const Call& call, std::string_view id);  // well-known names too
+Item& item(const Call& call, std::string_view id);
+
+json address(const Address& address);
+Address read_address(const json& value);
+std::vector<Address> read_addresses(const json& value);
+json date_time(int64_t ms, const std::string& zone = "UTC");
+int64_t read_date_time(const json& value, std::string* zone = nullptr);
+std::string text(const json& value, std::string_view member);  // 400 when it is there but no text
+void set_body(Mailbox& box, Item& item, const json& body);
+json body_of(const Mailbox& box, const Item& item);
+
+json event_json(const Call& call, const Item& entry, uint32_t occurrence = 0);
+
+// The areas. Each answers none when the path is not its own.
+std::optional<Answer> mail(const Call& call);
+std::optional<Answer> calendar(const Call& call);
+std::optional<Answer> contacts(const Call& call);
+std::optional<Answer> tasks_and_notes(const Call& call);
+std::optional<Answer> settings(const Call& call);
+
+}  // namespace server::graph

@@ -1,0 +1,358 @@
+// Mail and mail folders of Microsoft Graph.
+#include <algorithm>
+
+#include "server/graph_intern.h"
+#include "server/mime.h"
+#include "server/text.h"
+
+namespace server::graph {
+namespace {
+
+bool is_mail_folder(const Folder& folder) {
+  return !folder.hidden && (folder.folder_class.empty() || folder.folder_class.starts_with("IPF.Note"));
+}
+
+json folder_json(const Call& call, const Folder& folder) {
+  const auto children = call.box->folders_below(folder.id, false);
+  return {{"id", call.box->text(folder)},
+          {"displayName", folder.name},
+          {"parentFolderId", call.box->text('F', folder.parent)},
+          {"childFolderCount",
+           std::ranges::count_if(children, [](const Folder* child) { return is_mail_folder(*child); })},
+          {"unreadItemCount", call.box->unread(folder)},
+          {"totalItemCount", folder.items.size()},
+          {"sizeInBytes", folder.items.size() * 20'000},
+          {"isHidden", folder.hidden}};
+}
+
+json folder_list(const Call& call, Id parent) {
+  call.allow({"$top", "$skip", "$select", "includeHiddenFolders"});
+  std::vector<Folder*> found = call.box->folders_below(parent, false);
+  std::erase_if(found, [](const Folder* folder) { return !is_mail_folder(*folder); });
+  return page(call, found.size(),
+              [&](size_t i) { return selected(call, folder_json(call, *found[i]), "mailFolder"); });
+}
+
+json recipients(const std::vector<Address>& list) {
+  json found = json::array();
+  for (const Address& one : list) found.push_back(address(one));
+  return found;
+}
+
+const char* odata_type(Meeting meeting) {
+  switch (meeting) {
+    case Meeting::none:
+      return nullptr;
+    case Meeting::request:
+    case Meeting::update:
+      return "#microsoft.graph.eventMessageRequest";
+    case Meeting::cancellation:
+      return "#microsoft.graph.eventMessage";
+    case Meeting::response:
+      return "#microsoft.graph.eventMessageResponse";
+  }
+  return nullptr;
+}
+
+// The calendar entry that a meeting message is about; null when it is gone.
+json entry_of(const Call& call, const Mail& mail) {
+  for (const auto& [at, id] : call.box->folder("calendar")->items) {
+    const Item& entry = *call.box->item(id);
+    const Event* event = entry.as<Event>();
+    if (event && mail.event && event->uid == mail.event->uid) return event_json(call, entry);
+  }
+  return nullptr;
+}
+
+json message_json(const Call& call, const Item& item) {
+  const auto content = call.box->content(item);
+  const Mail& mail = *item.as<Mail>();
+  const std::string plain = content->text.empty() ? text_of_html(content->html) : content->text;
+  size_t preview = std::min<size_t>(plain.size(), 255);
+  while (preview > 0 && preview < plain.size() && (plain[preview] & 0xC0) == 0x80) --preview;
+  const auto flag = item.properties.find("0x1090");
+  const bool flagged = flag != item.properties.end() && flag->second == "2";
+  json message = {{"@odata.etag", "W/\"" + std::to_string(item.changed) + "\""},
+                  {"id", call.box->text(item)},
+                  {"createdDateTime", iso_time(item.created_at)},
+                  {"lastModifiedDateTime", iso_time(item.modified_at)},
+                  {"changeKey", std::to_string(item.changed)},
+                  {"categories", item.categories},
+                  {"receivedDateTime", iso_time(mail.received)},
+                  {"sentDateTime", iso_time(mail.sent)},
+                  {"hasAttachments", std::ranges::count(content->files, false, &File::is_inline) > 0},
+                  {"internetMessageId", mail.message_id},
+                  {"subject", item.subject},
+                  {"bodyPreview", plain.substr(0, preview)},
+                  {"importance", lower(item.importance)},
+                  {"parentFolderId", call.box->text('F', item.folder)},
+                  {"conversationId", "AAQkAD" + base64url(sha256(conversation_key(item.subject))) + "="},
+                  {"isRead", mail.read},
+                  {"isDraft", mail.draft},
+                  {"webLink", "https://outlook.example/"},
+                  {"body", body_of(*call.box, item)},
+                  {"sender", mail.from.email.empty() ? json() : address(mail.from)},
+                  {"from", mail.from.email.empty() ? json() : address(mail.from)},
+                  {"toRecipients", recipients(mail.to)},
+                  {"ccRecipients", recipients(mail.cc)},
+                  {"bccRecipients", recipients(mail.bcc)},
+                  {"replyTo", json::array()},
+                  {"flag", {{"flagStatus", flagged ? "flagged" : "notFlagged"}}}};
+  if (const char* type = odata_type(mail.meeting)) {
+    message["@odata.type"] = type;
+    message["meetingMessageType"] = mail.meeting == Meeting::cancellation ? "meetingCancelled"
+                                    : mail.meeting == Meeting::response   ? "meetingAccepted"
+                                                                          : "meetingRequest";
+  }
+  const std::string expand = call.parameter("$expand");
+  json chosen = selected(call, message, "message");
+  if (expand == "microsoft.graph.eventMessage/event") {
+    if (mail.meeting != Meeting::none) chosen["event"] = entry_of(call, mail);
+  } else if (!expand.empty()) {
+    bad_request("The simulated server cannot expand '" + expand + "'.");
+  }
+  return chosen;
+}
+
+Item& message_at(const Call& call, std::string_view id) {
+  Item& found = item(call, id);
+  if (!found.as<Mail>()) not_found();
+  return found;
+}
+
+json message_list(const Call& call, const std::vector<Id>& ids) {
+  call.allow({"$top", "$skip", "$select", "$orderby"});
+  if (const std::string order = call.parameter("$orderby");
+      !order.empty() && lower(order) != "receiveddatetime desc")
+    bad_request("The simulated server cannot sort by '" + order + "'.");
+  std::vector<const Item*> found;
+  for (const Id id : ids)
+    if (const Item* one = call.box->item(id); one->as<Mail>()) found.push_back(one);
+  std::ranges::stable_sort(found, std::greater(), [](const Item* one) { return one->as<Mail>()->received; });
+  return page(call, found.size(), [&](size_t i) { return message_json(call, *found[i]); });
+}
+
+json delta(Call call, const Folder& folder) {
+  call.allow({"$select", "$skiptoken", "$deltatoken", "$top"});
+  uint64_t since = 0;
+  std::string token = call.parameter("$skiptoken") + call.parameter("$deltatoken");
+  if (!token.empty()) {
+    while (token.size() % 4) token += '=';
+    std::ranges::replace(token, '-', '+');
+    std::ranges::replace(token, '_', '/');
+    const auto parts = split(base64_decoded(token).value_or(""), ':');
+    if (parts.size() < 4 || parts[0] != "delta") throw Refusal{400, "BadRequest", "Badly formed token."};
+    if (parts[2] != std::to_string(call.box->epoch))
+      throw Refusal{410, "SyncStateNotFound",
+                    "The sync state generation is not found; continuing is impossible."};
+    since = std::stoull(parts[1]);
+    call.query.clear();  // the first request's choice of members lives on in the token
+    if (parts.size() > 4) call.query.emplace_back("$select", parts[4]);
+  }
+  const auto found = call.box->changes(folder, since, call.page_size);
+  json list = json::array();
+  for (const Mailbox::Change& change : found.changes) {
+    const Item* one = call.box->item(change.item);
+    if (change.kind == Mailbox::Change::Kind::deleted)
+      list.push_back({{"@removed", {{"reason", "deleted"}}}, {"id", call.box->text('I', change.item)}});
+    else if (one->as<Mail>())
+      list.push_back(message_json(call, *one));
+  }
+  const std::string state = "delta:" + std::to_string(found.reached) + ":" + std::to_string(call.box->epoch) +
+                            ":x:" + call.parameter("$select");
+  const std::string link = call.root + "/mailFolders/" + percent_encoded(call.box->text(folder)) +
+                           "/messages/delta?" + (found.complete ? "$deltatoken=" : "$skiptoken=") +
+                           base64url(state);
+  return {{"@odata.context", call.root},
+          {found.complete ? "@odata.deltaLink" : "@odata.nextLink", link},
+          {"value", std::move(list)}};
+}
+
+json attachment_json(const Call& call, const Item& item, size_t index, bool with_content) {
+  const File& file = call.box->content(item)->files[index];
+  json found = {{"@odata.type",
+                 file.is_message ? "#microsoft.graph.itemAttachment" : "#microsoft.graph.fileAttachment"},
+                {"id", call.box->text('A', item.id, index + 1)},
+                {"lastModifiedDateTime", iso_time(item.modified_at)},
+                {"name", file.name},
+                {"contentType", file.is_message ? json() : json(file.type)},
+                {"size", file.data->size()},
+                {"isInline", file.is_inline}};
+  if (!file.is_message) {
+    found["contentId"] = file.content_id.empty() ? json() : json(file.content_id);
+    if (with_content) found["contentBytes"] = base64(*file.data);
+  }
+  return found;
+}
+
+void patch(const Call& call, Item& item) {
+  const json body = call.body();
+  Mail& mail = *item.as<Mail>();
+  const Item before = item;
+  try {
+    for (const auto& [key, value] : body.items()) {
+      if (key == "isRead" && value.is_boolean())
+        mail.read = value;
+      else if (key == "flag")
+        item.properties["0x1090"] = text(value, "flagStatus") == "flagged" ? "2" : "0";
+      else if (key == "categories" && value.is_array())
+        item.categories = value.get<std::vector<std::string>>();
+      else if (key == "importance")
+        item.importance = text(body, key) == "high" ? "High" : text(body, key) == "low" ? "Low" : "Normal";
+      else if (key == "singleValueExtendedProperties" && value.is_array()) {
+        for (const json& property : value) {
+          const std::string id = text(property, "id");
+          const auto words = split(id, ' ');
+          if (words.size() != 2 || !words[1].starts_with("0x"))
+            throw Refusal{400, "ErrorInvalidProperty", "The property id '" + id + "' is invalid."};
+          item.properties[lower(words[1])] = text(property, "value");
+        }
+      } else if (mail.draft && key == "subject")
+        item.subject = text(body, key);
+      else if (mail.draft && key == "body")
+        set_body(*call.box, item, value);
+      else if (mail.draft && key == "toRecipients")
+        mail.to = read_addresses(value);
+      else if (mail.draft && key == "ccRecipients")
+        mail.cc = read_addresses(value);
+      else if (mail.draft && key == "bccRecipients")
+        mail.bcc = read_addresses(value);
+      else
+        throw Refusal{400, "ErrorInvalidPropertySet", "The property '" + key + "' cannot be set."};
+    }
+  } catch (const std::exception& error) {
+    item = before;
+    bad_request(error.what());
+  } catch (const Refusal&) {
+    item = before;
+    throw;
+  }
+  call.box->touched(item, body.size() == 1 && body.contains("isRead"));
+}
+
+// A message as base64 MIME text.
+Item upload(const Call& call) {
+  const auto mime = call.content_type.starts_with("text/plain") ? base64_decoded(call.raw) : std::nullopt;
+  if (!mime)
+    throw Refusal{400, "ErrorMimeContentInvalidBase64String", "Invalid base64 string for MIME content."};
+  auto made = read_mime(*mime);
+  if (!made) throw Refusal{400, "ErrorMimeContentInvalid", "The MIME content is invalid: " + made.error()};
+  Mail& mail = *made->as<Mail>();
+  if (mail.from.email.empty()) mail.from = {call.box->address, call.box->name};
+  mail.draft = mail.read = true;
+  mail.received = mail.sent = now_ms();
+  return std::move(*made);
+}
+
+void submit(const Call& call, const Item& made) {
+  const Mail& mail = *made.as<Mail>();
+  if (mail.to.empty() && mail.cc.empty() && mail.bcc.empty())
+    throw Refusal{400, "ErrorInvalidRecipients", "At least one recipient is not valid."};
+  const Mailbox* from = call.site.mailbox(mail.from.email);
+  if (!from || !call.site.may_open(call.user, *from))
+    throw Refusal{403, "ErrorSendAsDenied",
+                  "The user account which was used to submit this request does not have the right to "
+                  "send mail on behalf of the specified sending account."};
+  call.site.send(*call.box, made);
+}
+
+std::optional<Answer> mail_folders(const Call& call) {
+  const Id top = call.box->folder("msgfolderroot")->id;
+  if (call.is("GET", {"mailFolders"})) return Answer{200, folder_list(call, top)};
+  if (call.is("GET", {"mailFolders", "*", "childFolders"}))
+    return Answer{200, folder_list(call, folder(call, call.path[1]).id)};
+  if (call.is("POST", {"mailFolders"}) || call.is("POST", {"mailFolders", "*", "childFolders"})) {
+    const Id parent = call.path.size() == 1 ? top : folder(call, call.path[1]).id;
+    const std::string name = text(call.body(), "displayName");
+    if (trimmed(name).empty()) throw Refusal{400, "ErrorInvalidFolderName", "The folder needs a name."};
+    for (const Folder* sibling : call.box->folders_below(parent, false))
+      if (lower(sibling->name) == lower(name))
+        throw Refusal{409, "ErrorFolderExists", "A folder with the specified name already exists."};
+    return Answer{201, folder_json(call, call.box->add_folder(name, parent, "IPF.Note"))};
+  }
+  if (call.path.size() == 2) {
+    Folder& found = folder(call, call.path[1]);
+    if (call.method == "GET") return Answer{200, selected(call, folder_json(call, found), "mailFolder")};
+    if (!found.known_as.empty())
+      throw Refusal{403, "ErrorDeleteDistinguishedFolder", "Distinguished folders cannot be changed."};
+    if (call.method == "DELETE") {
+      call.box->remove_folder(found.id);
+      return Answer{204, {}};
+    }
+    if (call.method == "PATCH") {
+      found.name = text(call.body(), "displayName");
+      return Answer{200, folder_json(call, found)};
+    }
+  }
+  if (call.is("GET", {"mailFolders", "*", "messages"})) {
+    std::vector<Id> ids;
+    for (const auto& [at, id] : folder(call, call.path[1]).items) ids.push_back(id);
+    return Answer{200, message_list(call, ids)};
+  }
+  if (call.is("GET", {"mailFolders", "*", "messages", "delta"}))
+    return Answer{200, delta(call, folder(call, call.path[1]))};
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<Answer> mail(const Call& call) {
+  if (call.path.empty()) return std::nullopt;
+  if (call.path[0] == "mailFolders") return mail_folders(call);
+  if (call.is("POST", {"sendMail"})) {
+    Item made = upload(call);
+    made.as<Mail>()->draft = false;
+    submit(call, made);
+    call.box->add(std::move(made), call.box->folder("sentitems")->id);
+    return Answer{202, {}};
+  }
+  if (call.path[0] != "messages") return std::nullopt;
+  if (call.is("POST", {"messages"}))
+    return Answer{201, message_json(call, call.box->add(upload(call), call.box->folder("drafts")->id))};
+  if (call.path.size() < 2) return std::nullopt;
+  Item& found = message_at(call, call.path[1]);
+  if (call.is("GET", {"messages", "*"})) {
+    call.allow({"$select", "$expand"});
+    return Answer{200, message_json(call, found)};
+  }
+  if (call.is("PATCH", {"messages", "*"})) {
+    patch(call, found);
+    return Answer{200, message_json(call, found)};
+  }
+  if (call.is("DELETE", {"messages", "*"})) {
+    const Id trash = call.box->folder("deleteditems")->id;
+    // The service moves a deleted message to the trash; there it goes for good.
+    if (call.box->is_below(found.folder, trash))
+      call.box->remove(found.id);
+    else
+      call.box->move(found.id, trash);
+    return Answer{204, {}};
+  }
+  if (call.is("POST", {"messages", "*", "move"})) {
+    const Id target = folder(call, text(call.body(), "destinationId")).id;
+    return Answer{201, message_json(call, call.box->move(found.id, target))};
+  }
+  if (call.is("POST", {"messages", "*", "send"})) {
+    submit(call, found);
+    found.as<Mail>()->draft = false;
+    call.box->move(found.id, call.box->folder("sentitems")->id);
+    return Answer{202, {}};
+  }
+  if (call.is("GET", {"messages", "*", "attachments"})) {
+    call.allow({"$select", "$top", "$skip"});
+    const bool with_content = call.parameter("$select").empty();
+    return Answer{200, page(call, call.box->content(found)->files.size(), [&](size_t i) {
+                    return selected(call, attachment_json(call, found, i, with_content), "attachment",
+                                    {"contentId", "contentBytes"});
+                  })};
+  }
+  if (call.is("GET", {"messages", "*", "attachments", "*"})) {
+    const auto key = read_key(call.path[3]);
+    if (!key || key->type != 'A' || key->id != found.id || key->part > call.box->content(found)->files.size())
+      not_found();
+    return Answer{200, attachment_json(call, found, key->part - 1, true)};
+  }
+  return std::nullopt;
+}
+
+}  // namespace server::graph
