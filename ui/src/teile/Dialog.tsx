@@ -1,4 +1,5 @@
 import { useEffect, useId, useRef, type ReactNode } from "react";
+import { createPortal } from "react-dom";
 import { speicher, useSpeicher } from "../grund/speicher";
 import { Knopf } from "./Knopf";
 import "./Dialog.css";
@@ -27,7 +28,8 @@ export function Dialog({ titel, onSchliessen, breite = 440, fuss, onSenden, chil
     };
   }, []);
 
-  return (
+  // In the body, so that no style of the place it is opened from reaches it.
+  return createPortal(
     <dialog
       ref={dialog}
       className="qd-dialog"
@@ -54,7 +56,8 @@ export function Dialog({ titel, onSchliessen, breite = 440, fuss, onSenden, chil
         <div className="qd-dialog-inhalt">{children}</div>
         {fuss && <div className="qd-dialog-fuss">{fuss}</div>}
       </form>
-    </dialog>
+    </dialog>,
+    document.body,
   );
 }
 

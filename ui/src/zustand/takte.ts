@@ -44,6 +44,14 @@ export function meldeAenderung(): void {
   );
 }
 
+// Marks, flags and categories do not move the program's counter. Windows tell each other.
+const andere = new BroadcastChannel("qd.aenderung");
+andere.onmessage = meldeAenderung;
+
+export function meldeAnderenFenstern(): void {
+  andere.postMessage(null);
+}
+
 /** For every window: notices when the program's store has changed. */
 export function starteStandtakt(): () => void {
   let alt: number | undefined;

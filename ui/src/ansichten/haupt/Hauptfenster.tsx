@@ -4,7 +4,6 @@ import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { starteHaupttakte } from "../../zustand/takte";
 import { ANSICHTEN, type Hauptansicht } from "./ansichten";
-import { Fortschrittszeile } from "./Fortschrittszeile";
 import { Hinweisleiste } from "./Hinweisleiste";
 import { Kopf, neueNachricht } from "./Kopf";
 import { weg, zeige } from "./weg";
@@ -28,7 +27,6 @@ export function Hauptfenster() {
     <div className="qd-haupt">
       <Kopf />
       <Hinweisleiste />
-      <Fortschrittszeile />
       <div className="qd-haupt-mitte">
         <aside className="qd-seite">
           <div className="qd-seite-oben">

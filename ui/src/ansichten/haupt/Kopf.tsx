@@ -6,6 +6,7 @@ import { abgleich, gleicheAb } from "../../zustand/takte";
 import { postfaecher } from "../../zustand/postfach";
 import { liste } from "../mail/liste";
 import { Suchfeld } from "../mail/Suchfeld";
+import { Fortschrittszeile } from "./Fortschrittszeile";
 import "./Kopf.css";
 
 /** The account that the user works in right now. */
@@ -34,6 +35,7 @@ export function Kopf() {
         </Knopf>
       </div>
       <Suchfeld />
+      <Fortschrittszeile />
       <Knopf
         art="leise"
         symbol="arrows-clockwise"

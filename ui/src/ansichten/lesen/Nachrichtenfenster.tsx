@@ -3,6 +3,7 @@ import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { ladeOrdner } from "../../zustand/postfach";
 import { beiAenderung, starteStandtakt } from "../../zustand/takte";
+import { setzeGelesen } from "../mail/aendern";
 import { ladeKategorien } from "../mail/kategorienliste";
 import { detail, ladeDetailNach, oeffneDetail } from "./detail";
 import { Lesebereich } from "./Lesebereich";
@@ -27,5 +28,5 @@ export function Nachrichtenfenster() {
 async function beginne(id: string, konto: string | null): Promise<void> {
   const bekannt = konto ?? (await befehle.konto_aktuell().catch(() => null)) ?? "";
   void ladeOrdner(bekannt);
-  await oeffneDetail(id, bekannt);
+  await oeffneDetail(id, bekannt, () => void setzeGelesen({ id, konto: bekannt }, true));
 }

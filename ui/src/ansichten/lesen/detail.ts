@@ -28,11 +28,15 @@ async function lade(id: string, konto: string): Promise<void> {
   }
 }
 
-export function oeffneDetail(id: string, konto: string): Promise<void> {
+/** Shows a message; `liestEs` runs when opening it counts as reading it. */
+export async function oeffneDetail(id: string, konto: string, liestEs?: () => void): Promise<void> {
   const d = detail.lies();
   nachgeladen = false;
   if (d.id !== id || d.konto !== konto) detail.setze({ id, konto, fehler: null });
-  return lade(id, konto);
+  await lade(id, konto);
+  const da = detail.lies();
+  if (!liestEs || da.id !== id || !da.wert || da.wert.isRead) return;
+  if (await befehle.klick_liest().catch(() => false)) liestEs();
 }
 
 function unvollstaendig(n: NachrichtVoll): boolean {

@@ -1,4 +1,4 @@
-import { useEffect, type KeyboardEvent } from "react";
+import { useEffect, useRef, type KeyboardEvent } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { Leer } from "../../teile/Zustand";
 import { Teiler, useBreite } from "../../teile/Teiler";
@@ -7,9 +7,10 @@ import { postfaecher } from "../../zustand/postfach";
 import { detail, ladeDetailNach, oeffneDetail } from "../lesen/detail";
 import { Lesebereich } from "../lesen/Lesebereich";
 import { Start } from "../start/Start";
+import { setzeGelesen } from "./aendern";
 import { ladeListe, offen } from "./liste";
 import { Nachrichtenliste } from "./Nachrichtenliste";
-import { suche } from "./suche";
+import { schliesseSuche, suche } from "./suche";
 import { Trefferliste } from "./Trefferliste";
 import "./Mailinhalt.css";
 
@@ -17,6 +18,7 @@ export function Mailinhalt() {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   const sucht = useSpeicher(suche, (s) => s.ergebnis !== null || s.fehler !== null);
   const bezug = useSpeicher(offen);
+  const zuletzt = useRef(0);
   const [breite, setBreite] = useBreite("ansicht.liste", 392, 300, 640);
 
   useEffect(
@@ -28,14 +30,30 @@ export function Mailinhalt() {
     [],
   );
   useEffect(() => {
-    if (bezug) void oeffneDetail(bezug.id, bezug.konto);
-    else detail.setze({ id: "", konto: "", fehler: null });
+    if (!bezug) {
+      detail.setze({ id: "", konto: "", fehler: null });
+      return;
+    }
+    // Whoever holds an arrow key passes messages by: neither fetch nor mark them.
+    const eilig = Date.now() - zuletzt.current < 150;
+    zuletzt.current = Date.now();
+    const uhr = setTimeout(
+      () => void oeffneDetail(bezug.id, bezug.konto, () => void setzeGelesen(bezug, true)),
+      eilig ? 150 : 0,
+    );
+    return () => clearTimeout(uhr);
   }, [bezug]);
 
   if (konten?.length === 0) return <Start />;
   return (
     <>
-      <div className="qd-mail-liste" style={{ width: breite }}>
+      <div
+        className="qd-mail-liste"
+        style={{ width: breite }}
+        onKeyDown={(e) => {
+          if (e.key === "Escape" && sucht) schliesseSuche();
+        }}
+      >
         {sucht ? <Trefferliste /> : <Nachrichtenliste />}
       </div>
       <Teiler breite={breite} onBreite={setBreite} name="Breite der Liste" />

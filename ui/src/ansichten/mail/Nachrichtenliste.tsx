@@ -1,7 +1,6 @@
 import { useEffect } from "react";
-import { befehle } from "../../befehle";
 import { oeffneNachricht, verfasse } from "../../grund/fenster";
-import { speicher, useSpeicher } from "../../grund/speicher";
+import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
@@ -12,7 +11,7 @@ import { Scheibe } from "../../teile/Scheibe";
 import { Gerippe, Ladebalken, Leer, Leiste } from "../../teile/Zustand";
 import type { Antwortart, Nachricht, Rolle } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { loesche, setzeGelesen } from "./aendern";
+import { loesche } from "./aendern";
 import { Kategoriemarken } from "./Kategorien";
 import { ladeKategorien } from "./kategorienliste";
 import { ladeListe, liste, offen } from "./liste";
@@ -22,8 +21,6 @@ import "./Nachrichtenliste.css";
 
 const HOECHSTENS = 10_000;
 const ZEILENHOEHE = 74;
-
-const klickLiest = speicher(true);
 
 const ANTWORT: Record<Antwortart, [ikone: string, titel: string]> = {
   geantwortet: ["arrow-bend-up-left", "Beantwortet"],
@@ -39,18 +36,12 @@ export function Nachrichtenliste() {
   );
   const taten = useNachrichttaten();
 
-  useEffect(() => {
-    void ladeKategorien();
-    void befehle.klick_liest().then(klickLiest.setze, () => undefined);
-  }, []);
+  useEffect(() => void ladeKategorien(), []);
 
   if (!l) return <Gerippe zeilen={10} hoch />;
   const post = (n: Nachricht): Zeilenpost => ({ ...n, konto: l.konto, ordner: l.ordner });
   const entwuerfe = ordner?.role === "drafts";
-  const waehle = (n: Nachricht) => {
-    offen.setze({ id: n.id, konto: l.konto });
-    if (!n.isRead && klickLiest.lies()) void setzeGelesen(post(n), true);
-  };
+  const waehle = (n: Nachricht) => offen.setze({ id: n.id, konto: l.konto });
   const oeffne = (n: Nachricht) => {
     if (entwuerfe) void verfasse({ mailId: n.id, konto: l.konto, betreff: n.subject, modus: "entwurf" });
     else oeffneNachricht(n.id, l.konto, n.subject);

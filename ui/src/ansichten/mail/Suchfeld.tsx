@@ -60,8 +60,10 @@ export function Suchfeld() {
       role="search"
       onKeyDown={(e) => {
         if (e.key !== "Escape") return;
-        if (filterAuf) setFilterAuf(false);
-        else {
+        if (filterAuf) {
+          setFilterAuf(false);
+          feld.current?.focus();
+        } else {
           schliesseSuche();
           feld.current?.blur();
         }

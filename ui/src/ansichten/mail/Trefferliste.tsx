@@ -16,7 +16,6 @@ export function Trefferliste() {
   const { ergebnis, fehler, laedt } = useSpeicher(suche);
   const gewaehlt = useSpeicher(offen);
   const treffer = ergebnis?.treffer ?? [];
-  const ersterSinn = treffer.find((t) => t.quelle === "bedeutung");
   const hinweis = ergebnis && nebenbei(ergebnis);
   return (
     <>
@@ -56,7 +55,7 @@ export function Trefferliste() {
               if (weg) void sucheJetzt();
             })
           }
-          zeile={(t) => <Zeile t={t} sinn={t === ersterSinn} />}
+          zeile={(t) => <Zeile t={t} />}
         />
       )}
     </>
@@ -76,7 +75,8 @@ function nebenbei(e: Suchergebnis): string | null {
   return saetze.length ? saetze.join("\n") : null;
 }
 
-function Zeile({ t, sinn }: { t: Treffer; sinn: boolean }) {
+function Zeile({ t }: { t: Treffer }) {
+  const wo = t.quelle === "bedeutung" ? `Dem Sinn nach · ${t.ordnerName}` : t.ordnerName;
   return (
     <div className={klassen("qd-treffer", !t.gelesen && "qd-ungelesen")}>
       <div className="qd-post-kopf">
@@ -86,7 +86,7 @@ function Zeile({ t, sinn }: { t: Treffer; sinn: boolean }) {
       </div>
       <div className="qd-post-betreff">
         <span>{t.subject || "(ohne Betreff)"}</span>
-        <small title={t.ordnerName}>{sinn ? `Dem Sinn nach · ${t.ordnerName}` : t.ordnerName}</small>
+        <small title={wo}>{wo}</small>
       </div>
       <div className="qd-treffer-stelle">
         {treffstellen(t.ausschnitt).map((teil, i) => (i % 2 ? <mark key={i}>{teil}</mark> : teil))}

@@ -6,6 +6,7 @@ import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Nachricht } from "../../typen";
 import { ladeOrdner, ordnerVon } from "../../zustand/postfach";
+import { meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "../lesen/detail";
 import { aendereZeile, ladeListe, nimmHeraus, zaehleNeu, type Bezug } from "./liste";
 import { macheRueckgaengig } from "./rueckgaengig";
@@ -28,6 +29,7 @@ async function aendere(
   zeige(neu);
   try {
     await sende();
+    meldeAnderenFenstern();
   } catch (e) {
     zeige(alt);
     melde(fehlertext(e), "fehler");

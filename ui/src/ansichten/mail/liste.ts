@@ -5,6 +5,8 @@ import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import type { Nachricht } from "../../typen";
 import { findeOrdner, ladeOrdner, postfaecher } from "../../zustand/postfach";
+import { meldeAnderenFenstern } from "../../zustand/takte";
+import { detail } from "../lesen/detail";
 import { schliesseSuche } from "./suche";
 
 export interface Liste {
@@ -41,7 +43,9 @@ export async function ladeListe(): Promise<void> {
   };
   setze({ laedt: true });
   try {
-    setze({ zeilen: await befehle.messages({ folder: ordner, konto }), fehler: null, laedt: false });
+    const zeilen = await befehle.messages({ folder: ordner, konto });
+    setze({ zeilen, fehler: null, laedt: false });
+    frischeDetailAuf(zeilen);
   } catch (e) {
     setze({ fehler: fehlertext(e), laedt: false });
     return;
@@ -52,6 +56,16 @@ export async function ladeListe(): Promise<void> {
   ]);
   const [vermerkt, eingeschaetzt] = mengen.map((m) => (m.status === "fulfilled" ? new Set(m.value) : KEINE));
   setze({ vermerkt, eingeschaetzt });
+}
+
+/** The open message shows the same marks as its row, also when another window changed them. */
+function frischeDetailAuf(zeilen: readonly Nachricht[]): void {
+  detail.setze((d) => {
+    const z = d.wert && zeilen.find((x) => x.id === d.id);
+    if (!d.wert || !z) return d;
+    const { isRead, isFlagged, kategorien, antwort } = z;
+    return { ...d, wert: { ...d.wert, isRead, isFlagged, kategorien, antwort } };
+  });
 }
 
 export function waehleOrdner(konto: string, ordner: string): void {
@@ -96,4 +110,5 @@ export function nimmHeraus(bezug: Bezug): void {
 /** Unread counts do not move the change counter: ask for them after own edits. */
 export function zaehleNeu(konto: string): void {
   void ladeOrdner(konto);
+  meldeAnderenFenstern();
 }

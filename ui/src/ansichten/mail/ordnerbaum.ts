@@ -35,7 +35,7 @@ export function vorfahren(ordner: readonly Ordner[], id: string): string[] {
   const je = new Map(ordner.map((o) => [o.id, o]));
   const weg: string[] = [];
   let o = je.get(id);
-  while (o?.parent && !weg.includes(o.parent)) {
+  while (o?.parent && o.parent !== id && !weg.includes(o.parent)) {
     weg.push(o.parent);
     o = je.get(o.parent);
   }

@@ -1,0 +1,44 @@
+import { describe, expect, it } from "vitest";
+import { maildokument } from "./mailhtml";
+
+const koerper = (html: string) =>
+  new DOMParser().parseFromString(maildokument(html), "text/html").body.innerHTML;
+
+describe("received HTML in its frame", () => {
+  it.each([
+    ["scripts", "<p>a<script>x()</script></p>", "<p>a</p>"],
+    ["event handlers", '<p ONclick="x()" onfoo=1>a</p>', "<p>a</p>"],
+    ["nested frames", '<iframe srcdoc="<script>x()</script>"></iframe>b', "b"],
+    ["form tags, but not their text", '<form action="//x"><b>a</b><input value=1></form>', "<b>a</b>"],
+    ["links to scripts", '<a href=" javascript:x()">a</a>', "<a>a</a>"],
+    ["links that hide their scheme", '<a href="java\tscript:x()">a</a>', "<a>a</a>"],
+    ["relative links", '<a href="/aufruf/konto_trennen">a</a>', "<a>a</a>"],
+    [
+      "SVG links",
+      '<svg><a xlink:href="javascript:x()"><text>a</text></a></svg>',
+      "<svg><a><text>a</text></a></svg>",
+    ],
+  ])("loses %s", (_, roh, rein) => {
+    expect(koerper(roh)).toBe(rein);
+  });
+
+  it("opens links outside and jumps to its own anchors inside", () => {
+    expect(koerper('<a href="https://a.example" target="_top">a</a>')).toContain('target="_blank"');
+    expect(koerper('<a href="#fuss">a</a>')).toContain('target="_self"');
+  });
+
+  it("names inline images that have no address of their own", () => {
+    expect(koerper('<img src="cid:1" alt="Logo <b>">')).toBe(
+      '<span class="qd-bildplatz">Logo &lt;b&gt;</span>',
+    );
+    expect(koerper('<img src="CID:1">')).toBe('<span class="qd-bildplatz">Bild</span>');
+  });
+
+  it("puts its policy before anything of the mail", () => {
+    const dokument = maildokument(
+      '<head><meta http-equiv="refresh" content="0;url=//x"><style>p{}</style></head><p>a',
+    );
+    expect(dokument.indexOf("default-src 'none'")).toBeLessThan(dokument.indexOf("p{}"));
+    expect(dokument).not.toContain("refresh");
+  });
+});

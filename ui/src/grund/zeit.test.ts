@@ -1,0 +1,30 @@
+import { describe, expect, it } from "vitest";
+import { ausDatumsfeld, dauer, kurzzeit, utcTag } from "./zeit";
+
+const am = (jahr: number, monat: number, tag = 1, h = 0, min = 0) => new Date(jahr, monat, tag, h, min).getTime();
+
+describe("dates", () => {
+  const mittwoch = am(2026, 1, 4, 10, 0);
+
+  it.each([
+    ["today", am(2026, 1, 4, 0, 5), "00:05"],
+    ["this week, from Monday on", am(2026, 1, 2, 14, 5), "Mo 14:05"],
+    ["the Sunday before belongs to last week", am(2026, 1, 1, 23, 59), "01.02.2026"],
+    ["next week", am(2026, 1, 9, 8, 0), "09.02.2026"],
+  ])("%s", (_, ms, text) => {
+    expect(kurzzeit(ms, mittwoch)).toBe(text);
+  });
+
+  it("keeps all-day dates on their day in every time zone", () => {
+    expect(utcTag(Date.UTC(2026, 1, 3))).toBe("Di., 03.02.2026");
+  });
+
+  it("reads a last day as the midnight after it, also when clocks change", () => {
+    expect(ausDatumsfeld("2026-03-29", 1)).toBe(am(2026, 2, 30));
+    expect(ausDatumsfeld("")).toBeNull();
+  });
+
+  it("names durations", () => {
+    expect([400, 65_000, 3_600_000].map(dauer)).toEqual(["1 s", "1 min 5 s", "1 h 0 min"]);
+  });
+});
