@@ -75,10 +75,11 @@ public:
 private:
   // nachrichten.cpp
   Result<ChangeBatch> seite(const CollectionId& collection, const SyncRequest& request) const;
-  Result<std::optional<Message>> nachricht(const base::Json& json) const;
-  Result<std::optional<Message>> einzeln_nachladen(const ItemId& id) const;
-  Result<void> stapel_nachladen(const std::vector<ItemId>& ids, std::vector<Item>& geladen) const;
-  Result<std::vector<Attachment>> anhaenge_liste(const ItemId& message) const;
+  Result<std::optional<Message>> nachricht(const base::Json& json, bool bilder) const;
+  void bilder_laden(const std::vector<base::Json>& anhaenge, Message& mail) const;
+  Result<std::optional<Message>> einzeln_nachladen(const ItemId& id, bool bilder) const;
+  Result<void> stapel_nachladen(const std::vector<ItemId>& ids, bool bilder,
+                                std::vector<Item>& geladen) const;
 
   // auftraege.cpp
   Result<std::optional<ItemId>> ausfuehren(const Mutation& mutation);

@@ -1,8 +1,11 @@
 #include <algorithm>
 #include <deque>
 #include <set>
+#include <unordered_map>
 
+#include "base/bytes.h"
 #include "base/unicode.h"
+#include "core/bilder.h"
 #include "core/zeit.h"
 #include "graph/backend.h"
 #include "graph/modell.h"
@@ -17,9 +20,27 @@ constexpr const char* alle_felder =
     "ccRecipients,body,bodyPreview,categories";
 constexpr const char* knappe_felder = "id,receivedDateTime";
 constexpr size_t stapelgroesse = 20;  // what the service takes at once
+constexpr size_t mit_bildern = 5;     // as many ids at most: an opened message, or mail that has just come
+constexpr uint64_t groesstes_bild = 10 << 20;
 
 std::unexpected<Error> unerwartet(std::string text) {
   return std::unexpected(Error::protocol(std::move(text)));
+}
+
+// Files only; pictures of the text and attached items are left out.
+std::vector<Attachment> anhaenge_aus_json(const std::vector<Json>& liste) {
+  std::vector<Attachment> anhaenge;
+  for (const Json& json : liste) {
+    const std::string* id = json["id"].text();
+    if (!id || json["isInline"].boolean().value_or(false) ||
+        json["@odata.type"].text_or() != "#microsoft.graph.fileAttachment")
+      continue;
+    anhaenge.push_back({.id = *id,
+                        .filename = json["name"].text_or("Anhang"),
+                        .mime_type = json["contentType"].text_or("application/octet-stream"),
+                        .size = json["size"].uint64().value_or(0)});
+  }
+  return anhaenge;
 }
 
 }  // namespace
@@ -77,7 +98,7 @@ Result<ChangeBatch> GraphBackend::seite(const CollectionId& collection, const Sy
       const auto eingang = zeit::zeit_aus_iso(json["receivedDateTime"].text_or());
       if (eingang && *eingang < *request.since) continue;
     } else if (vollstaendige_mail(json)) {
-      if (auto mail = TRY(nachricht(json))) {
+      if (auto mail = TRY(nachricht(json, false))) {
         if (mail->folder.empty()) mail->folder = collection;
         aenderung.item = std::move(*mail);
       }
@@ -94,7 +115,7 @@ Result<ChangeBatch> GraphBackend::seite(const CollectionId& collection, const Sy
 }
 
 // The whole message of a complete object; none when it has vanished meanwhile.
-Result<std::optional<Message>> GraphBackend::nachricht(const Json& json) const {
+Result<std::optional<Message>> GraphBackend::nachricht(const Json& json, bool bilder) const {
   const auto ohne_verschwundene = [](const Error& error) -> Result<std::optional<Message>> {
     if (error.kind() == ErrorKind::NotFound) return std::nullopt;
     return std::unexpected(error);
@@ -107,39 +128,45 @@ Result<std::optional<Message>> GraphBackend::nachricht(const Json& json) const {
   } else {
     mail = message_aus_json(json, konto_);
   }
-  if (mail && mail->has_attachments) {
-    auto anhaenge = anhaenge_liste(mail->id);
-    if (!anhaenge) return ohne_verschwundene(anhaenge.error());
-    mail->attachments = std::move(*anhaenge);
+  const bool braucht_bilder = bilder && mail && mail->body_html && !bildverweise(*mail->body_html).empty();
+  if (mail && (mail->has_attachments || braucht_bilder)) {
+    const auto liste = zugang_.alle_seiten(zugang_.wurzel() + "/messages/" + segment(mail->id) +
+                                           "/attachments?$select=id,name,contentType,size,isInline&$top=100");
+    if (!liste) return ohne_verschwundene(liste.error());
+    if (mail->has_attachments) mail->attachments = anhaenge_aus_json(*liste);
+    if (braucht_bilder) bilder_laden(*liste, *mail);
   }
   return mail;
 }
 
-Result<std::vector<Attachment>> GraphBackend::anhaenge_liste(const ItemId& message) const {
-  std::vector<Attachment> anhaenge;
-  for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + "/messages/" + segment(message) +
-                                                  "/attachments?$select=id,name,contentType,size,isInline&"
-                                                  "$top=100"))) {
-    const std::string* id = json["id"].text();
-    if (!id || json["isInline"].boolean().value_or(false) ||
-        json["@odata.type"].text_or() != "#microsoft.graph.fileAttachment")
+// Puts the pictures into the text. When one cannot be had the text stays as it is, and the next opening of
+// the message tries again.
+void GraphBackend::bilder_laden(const std::vector<Json>& anhaenge, Message& mail) const {
+  std::unordered_map<std::string, std::string> adressen;
+  for (const Json& json : anhaenge) {
+    if (!json["isInline"].boolean().value_or(false) || json["size"].uint64().value_or(0) > groesstes_bild ||
+        !ist_bildart(json["contentType"].text_or(), json["name"].text_or()))
       continue;
-    anhaenge.push_back({.id = *id,
-                        .filename = json["name"].text_or("Anhang"),
-                        .mime_type = json["contentType"].text_or("application/octet-stream"),
-                        .size = json["size"].uint64().value_or(0)});
+    const auto bild = zugang_.hole(zugang_.wurzel() + "/messages/" + segment(mail.id) + "/attachments/" +
+                                   segment(json["id"].text_or()));
+    if (!bild) return;
+    const auto bytes = base::base64_decode((*bild)["contentBytes"].text_or());
+    const std::string name = kennung(*bild, "contentId").value_or((*bild)["name"].text_or());
+    if (auto adresse = bild_adresse(bytes.value_or("")))
+      adressen.try_emplace(bild_schluessel(name), std::move(*adresse));
   }
-  return anhaenge;
+  mail.body_html = bilder_einsetzen(*mail.body_html, adressen);
 }
 
 Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
   std::vector<Item> geladen;
   for (size_t i = 0; i < ids.size(); i += stapelgroesse)
-    TRY(stapel_nachladen({ids.begin() + i, ids.begin() + std::min(i + stapelgroesse, ids.size())}, geladen));
+    TRY(stapel_nachladen({ids.begin() + i, ids.begin() + std::min(i + stapelgroesse, ids.size())},
+                         ids.size() <= mit_bildern, geladen));
   return geladen;
 }
 
-Result<void> GraphBackend::stapel_nachladen(const std::vector<ItemId>& ids,
+Result<void> GraphBackend::stapel_nachladen(const std::vector<ItemId>& ids, bool bilder,
                                             std::vector<Item>& geladen) const {
   Json anfragen = Json::list();
   for (size_t i = 0; i < ids.size(); ++i)
@@ -167,7 +194,7 @@ Result<void> GraphBackend::stapel_nachladen(const std::vector<ItemId>& ids,
         TRY(pruefen({.status = static_cast<int>(*status), .koerper = teil["body"]}, "Nachricht nachladen"));
     const ItemId& id = ids[*nummer];
     const bool brauchbar = koerper["id"].text_or() == id && vollstaendige_mail(koerper);
-    if (auto mail = TRY(brauchbar ? nachricht(koerper) : einzeln_nachladen(id)))
+    if (auto mail = TRY(brauchbar ? nachricht(koerper, bilder) : einzeln_nachladen(id, bilder)))
       geladen.push_back(std::move(*mail));
   }
   if (std::ranges::find(beantwortet, false) != beantwortet.end())
@@ -176,7 +203,7 @@ Result<void> GraphBackend::stapel_nachladen(const std::vector<ItemId>& ids,
 }
 
 // Batches sometimes leave members out; a request of its own then has to give everything.
-Result<std::optional<Message>> GraphBackend::einzeln_nachladen(const ItemId& id) const {
+Result<std::optional<Message>> GraphBackend::einzeln_nachladen(const ItemId& id, bool bilder) const {
   const auto json = zugang_.hole(zugang_.wurzel() + "/messages/" + segment(id) + "?$select=" + alle_felder);
   if (!json) {
     if (json.error().kind() == ErrorKind::NotFound) return std::nullopt;
@@ -191,7 +218,7 @@ Result<std::optional<Message>> GraphBackend::einzeln_nachladen(const ItemId& id)
     return unerwartet("Graph-Nachricht unvollständig; fehlende Felder: " + base::join(fehlend, ", ") +
                       ". Eingangszeit oder Lesestatus gegebenenfalls ungültig.");
   }
-  return nachricht(*json);
+  return nachricht(*json, bilder);
 }
 
 }  // namespace tamrek_graph

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "core/zeit.h"
-#include "ews/bilder.h"
+#include "core/bilder.h"
 #include "exchange.h"
 
 namespace tamrek_ews {

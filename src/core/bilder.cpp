@@ -1,11 +1,11 @@
-#include "ews/bilder.h"
+#include "core/bilder.h"
 
 #include <algorithm>
 
 #include "base/bytes.h"
 #include "base/unicode.h"
 
-namespace tamrek_ews {
+namespace tamrek_core {
 
 namespace {
 
@@ -98,4 +98,4 @@ std::string bilder_einsetzen(std::string_view html,
   return aus += html.substr(bis);
 }
 
-}  // namespace tamrek_ews
+}  // namespace tamrek_core

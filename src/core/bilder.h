@@ -9,7 +9,7 @@
 
 // Pictures that stand in the text of a mail. The HTML refers to them by "cid:" and their content id, which
 // nothing but a mail program can follow, so they are put into the HTML itself.
-namespace tamrek_ews {
+namespace tamrek_core {
 
 // Content ids and references in the one form in which they are compared.
 std::string bild_schluessel(std::string_view inhaltskennung);
@@ -27,4 +27,4 @@ std::optional<std::string> bild_adresse(std::string_view bytes);
 std::string bilder_einsetzen(std::string_view html,
                              const std::unordered_map<std::string, std::string>& adressen);
 
-}  // namespace tamrek_ews
+}  // namespace tamrek_core
