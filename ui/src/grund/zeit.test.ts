@@ -1,7 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { ausDatumsfeld, dauer, kurzzeit, utcTag } from "./zeit";
 
-const am = (jahr: number, monat: number, tag = 1, h = 0, min = 0) => new Date(jahr, monat, tag, h, min).getTime();
+const am = (jahr: number, monat: number, tag = 1, h = 0, min = 0) =>
+  new Date(jahr, monat, tag, h, min).getTime();
 
 describe("dates", () => {
   const mittwoch = am(2026, 1, 4, 10, 0);

@@ -34,10 +34,12 @@ export function Nachrichtenliste() {
   const ordner = useSpeicher(postfaecher, (p) =>
     l ? p.ordner[l.konto]?.find((o) => o.id === l.ordner) : undefined,
   );
+  const ohneOrdner = useSpeicher(postfaecher, (p) => p.aktuell !== null && p.ordner[p.aktuell]?.length === 0);
   const taten = useNachrichttaten();
 
   useEffect(() => void ladeKategorien(), []);
 
+  if (!l && ohneOrdner) return <Leer symbol="tray">Die Nachrichten kommen mit dem ersten Abgleich.</Leer>;
   if (!l) return <Gerippe zeilen={10} hoch />;
   const post = (n: Nachricht): Zeilenpost => ({ ...n, konto: l.konto, ordner: l.ordner });
   const entwuerfe = ordner?.role === "drafts";
@@ -51,8 +53,9 @@ export function Nachrichtenliste() {
       <header className="qd-listenkopf">
         <h1 title={ordner?.name}>{ordner?.name ?? "Nachrichten"}</h1>
         <span>
-          {ordner && ordner.unread > 0 && `${zahl(ordner.unread)} ungelesen · `}
-          {l.zeilen && zahl(l.zeilen.length)}
+          {[ordner?.unread && `${zahl(ordner.unread)} ungelesen`, l.zeilen && zahl(l.zeilen.length)]
+            .filter(Boolean)
+            .join(" · ")}
         </span>
       </header>
       <Ladebalken an={l.laedt && Boolean(l.zeilen)} />
