@@ -64,5 +64,7 @@ function(tamrek_test name)
     set(command ${PROJECT_SOURCE_DIR}/scripts/mit-bildschirm ${command})
   endif()
   add_test(NAME ${name} COMMAND ${command})
-  set_tests_properties(${name} PROPERTIES TIMEOUT 600)
+  set(sanitizer ${PROJECT_SOURCE_DIR}/cmake/sanitizer)
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600
+    ENVIRONMENT "LSAN_OPTIONS=suppressions=${sanitizer}/leak.txt;TSAN_OPTIONS=suppressions=${sanitizer}/thread.txt")
 endfunction()
