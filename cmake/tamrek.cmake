@@ -47,6 +47,11 @@ function(tamrek_use_pkg target)
   endforeach()
 endfunction()
 
+# What the sanitizers should not report; leaks inside GLib are only known by their full stack.
+set(tamrek_sanitizer
+  LSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/sanitizer/leak.txt
+  TSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/sanitizer/thread.txt)
+
 # tamrek_test(NAME DEPENDS targets… [KEYCHAIN] [DISPLAY]) makes test_NAME from the folder's *.cpp and
 # registers it with CTest. KEYCHAIN runs it with a session bus and an unlocked keychain of its own, DISPLAY
 # with a session bus and a screen of its own.
@@ -64,7 +69,5 @@ function(tamrek_test name)
     set(command ${PROJECT_SOURCE_DIR}/scripts/mit-bildschirm ${command})
   endif()
   add_test(NAME ${name} COMMAND ${command})
-  set(sanitizer ${PROJECT_SOURCE_DIR}/cmake/sanitizer)
-  set_tests_properties(${name} PROPERTIES TIMEOUT 600
-    ENVIRONMENT "LSAN_OPTIONS=suppressions=${sanitizer}/leak.txt;TSAN_OPTIONS=suppressions=${sanitizer}/thread.txt")
+  set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT "${tamrek_sanitizer}")
 endfunction()
