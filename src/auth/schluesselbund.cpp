@@ -2,6 +2,8 @@
 
 #include <libsecret/secret.h>
 
+#include "base/try.h"
+
 namespace tamrek_auth::schluesselbund {
 namespace {
 
@@ -31,6 +33,21 @@ std::unexpected<std::string> gescheitert(GError* fehler) {
   return std::unexpected(std::move(text));
 }
 
+// The library keeps its connection for good. When the keychain was restarted meanwhile, as updates do, the
+// connection has to be made anew.
+template <class F>
+std::expected<std::invoke_result_t<F, GError**>, std::string> rufen(const F& f) {
+  GError* fehler = nullptr;
+  auto ergebnis = f(&fehler);
+  if (fehler && fehler->domain != SECRET_ERROR) {
+    g_clear_error(&fehler);
+    secret_service_disconnect();
+    ergebnis = f(&fehler);
+  }
+  if (fehler) return gescheitert(fehler);
+  return ergebnis;
+}
+
 struct Fund {
   bool vorhanden = false, gesperrt = false;
   std::optional<std::string> text;
@@ -39,10 +56,11 @@ struct Fund {
 // libsecret's own lookup answers "no such entry" when the user leaves the keychain locked; that would make us
 // forget a sign-in that is still there.
 std::expected<Fund, std::string> suchen(const std::string& service, const std::string& account, int flags) {
+  GList* liste = TRY(rufen([&](GError** fehler) {
+    return secret_password_searchv_sync(&schema, attribute(service, account).get(),
+                                        static_cast<SecretSearchFlags>(flags), nullptr, fehler);
+  }));
   GError* fehler = nullptr;
-  GList* liste = secret_password_searchv_sync(&schema, attribute(service, account).get(),
-                                              static_cast<SecretSearchFlags>(flags), nullptr, &fehler);
-  if (fehler) return gescheitert(fehler);
   Fund fund;
   if (liste) {
     fund.vorhanden = true;
@@ -67,20 +85,20 @@ constexpr const char* gesperrt_text = "Der Schlüsselbund ist gesperrt.";
 }  // namespace
 
 std::expected<Eintrag, std::string> eintrag(std::string service, std::string account) {
-  GError* fehler = nullptr;
-  SecretService* dienst = secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, &fehler);
-  if (!dienst) return gescheitert(fehler);
-  g_object_unref(dienst);
+  g_object_unref(TRY(
+      rufen([](GError** fehler) { return secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, fehler); })));
   return Eintrag(std::move(service), std::move(account));
 }
 
 std::expected<void, std::string> Eintrag::setzen(const std::string& text) const {
   if (text.contains('\0')) return std::unexpected("Der Text enthält ein Nullzeichen.");
-  GError* fehler = nullptr;
   const std::string name = service_ + ": " + account_;
-  if (!secret_password_storev_sync(&schema, attribute(service_, account_).get(), SECRET_COLLECTION_DEFAULT,
-                                   name.c_str(), text.c_str(), nullptr, &fehler))
-    return fehler ? gescheitert(fehler) : std::unexpected<std::string>(gesperrt_text);
+  const bool gesetzt = TRY(rufen([&](GError** fehler) {
+    return secret_password_storev_sync(&schema, attribute(service_, account_).get(),
+                                       SECRET_COLLECTION_DEFAULT, name.c_str(), text.c_str(), nullptr,
+                                       fehler);
+  }));
+  if (!gesetzt) return std::unexpected(gesperrt_text);
   return {};
 }
 
@@ -92,10 +110,9 @@ std::expected<std::optional<std::string>, std::string> Eintrag::lesen() const {
 }
 
 std::expected<bool, std::string> Eintrag::loeschen() const {
-  GError* fehler = nullptr;
-  const bool geloescht =
-      secret_password_clearv_sync(&schema, attribute(service_, account_).get(), nullptr, &fehler);
-  if (fehler) return gescheitert(fehler);
+  const bool geloescht = TRY(rufen([&](GError** fehler) {
+    return secret_password_clearv_sync(&schema, attribute(service_, account_).get(), nullptr, fehler);
+  }));
   if (geloescht) return true;
   auto fund = suchen(service_, account_, SECRET_SEARCH_NONE);
   if (!fund) return std::unexpected(std::move(fund).error());

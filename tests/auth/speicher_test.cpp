@@ -86,6 +86,16 @@ TEST(Anmeldespeicher, RefreshDoesNotReplaceWhatTheUserChanged) {
 
 // These need a process and a keychain of their own; CMakeLists.txt starts them.
 
+// Updates restart the keychain while the program runs.
+TEST(Schluesselbund, DISABLED_AnswersAfterARestart) {
+  auto eintrag = schluesselbund::eintrag(dienst, "neustart");
+  ASSERT_TRUE(eintrag && eintrag->setzen("wert"));
+  ASSERT_EQ(std::system("printf 'test\\n' | gnome-keyring-daemon --replace --unlock --components=secrets"),
+            0);
+  EXPECT_EQ(eintrag->lesen(), "wert");
+  EXPECT_TRUE(eintrag->setzen("neu"));
+}
+
 // A keychain that the user leaves locked must not look like one without the entry: the program would ask
 // for a new sign-in, or think it had deleted a secret.
 TEST(Schluesselbund, DISABLED_LockedIsNotEmpty) {
