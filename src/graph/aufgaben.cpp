@@ -52,6 +52,12 @@ Json aufgabe_nach_json(const Task& aufgabe) {
   return json;
 }
 
+// Members that the service sets by itself and takes from nobody.
+bool ist_vom_dienst(std::string_view key) {
+  return key == "id" || key == "hasAttachments" || key == "createdDateTime" || key.contains('@') ||
+         base::lower_ascii(key).ends_with("lastmodifieddatetime");
+}
+
 }  // namespace
 
 std::string GraphBackend::aufgabenpfad(const CollectionId& liste, const TaskId& id) const {
@@ -136,9 +142,7 @@ Result<TaskId> GraphBackend::task_move(const Task& task, const CollectionId& tar
   const Json original = TRY(zugang_.hole(aufgabenpfad(liste, task.id)));
   Json kopie = aufgabe_nach_json(task);
   for (const auto& [key, wert] : original.members())
-    if (key != "id" && key != "createdDateTime" &&
-        !base::lower_ascii(key).ends_with("lastmodifieddatetime") && !key.contains('@') && !kopie.find(key))
-      kopie.set(key, wert);
+    if (!ist_vom_dienst(key) && !kopie.find(key)) kopie.set(key, wert);
   const auto neu = kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(target), kopie)));
   if (!neu) return std::unexpected(Error::protocol("Graph hat die neue Aufgabe ohne Kennung bestaetigt."));
   TRY(zugang_.schreiben("DELETE", aufgabenpfad(liste, task.id)));

@@ -121,13 +121,20 @@ Item& message_at(const Call& call, std::string_view id) {
 }
 
 json message_list(const Call& call, const std::vector<Id>& ids) {
-  call.allow({"$top", "$skip", "$select", "$orderby"});
+  call.allow({"$top", "$skip", "$select", "$orderby", "$filter"});
   if (const std::string order = call.parameter("$orderby");
       !order.empty() && lower(order) != "receiveddatetime desc")
     bad_request("The simulated server cannot sort by '" + order + "'.");
   std::vector<const Item*> found;
   for (const Id id : ids)
     if (const Item* one = call.box->item(id); one->as<Mail>()) found.push_back(one);
+  if (const std::string filter = call.parameter("$filter"); !filter.empty()) {
+    constexpr std::string_view known = "internetMessageId eq '";
+    if (!filter.starts_with(known) || !filter.ends_with('\'') || filter.size() == known.size())
+      bad_request("The simulated server cannot filter by '" + filter + "'.");
+    const std::string wanted = filter.substr(known.size(), filter.size() - known.size() - 1);
+    std::erase_if(found, [&](const Item* one) { return one->as<Mail>()->message_id != wanted; });
+  }
   std::ranges::stable_sort(found, std::greater(), [](const Item* one) { return one->as<Mail>()->received; });
   return page(call, found.size(), [&](size_t i) { return message_json(call, *found[i]); });
 }
@@ -307,6 +314,13 @@ std::optional<Answer> mail(const Call& call) {
     return Answer{202, {}};
   }
   if (call.path[0] != "messages") return std::nullopt;
+  if (call.is("GET", {"messages"})) {
+    std::vector<Id> ids;
+    for (const Folder* folder : call.box->folders_below(call.box->folder("msgfolderroot")->id, true))
+      if (is_mail_folder(*folder))
+        for (const auto& [at, id] : folder->items) ids.push_back(id);
+    return Answer{200, message_list(call, ids)};
+  }
   if (call.is("POST", {"messages"}))
     return Answer{201, message_json(call, call.box->add(upload(call), call.box->folder("drafts")->id))};
   if (call.path.size() < 2) return std::nullopt;

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <stdexcept>
+
+#include "ews/ews.h"
+#include "graph/backend.h"
+#include "server/server.h"
+
+// The mailbox providers, each with Anna's mailbox on a simulated server. Callers must not notice which one
+// they have, so the tests of this folder run over all of them.
+namespace postfach {
+
+using namespace tamrek_core;
+
+constexpr const char* anna = "anna@firma.example";
+
+class Exchange {
+public:
+  explicit Exchange(server::Site& site) : http(std::make_shared<server::EwsService>(site), /*tls=*/false) {}
+
+  std::unique_ptr<Backend> backend(const std::string& adresse = anna) const {
+    auto uebergang = tamrek_ews::HttpUebergang::neu(http.url() + "/EWS/Exchange.asmx", adresse, "geheim");
+    return tamrek_ews::EwsBackend::neu(std::move(uebergang), adresse, {.zeitzone = "Europe/Berlin"});
+  }
+
+  static constexpr const char* sendet = "SendItem";  // the request that brings a mail on its way
+  server::HttpServer http;
+};
+
+class Graph {
+public:
+  explicit Graph(server::Site& site)
+      : anmeldung(std::make_shared<server::IdentityService>(site)),
+        http(std::make_shared<server::GraphService>(site, anmeldung), /*tls=*/false) {}
+
+  std::unique_ptr<Backend> backend(const std::string& adresse = anna) const {
+    auto transport = std::make_shared<tamrek_graph::Transport>(
+        std::make_shared<Zeichen>(anmeldung->issue(adresse)), http.url() + "/v1.0");
+    return std::make_unique<tamrek_graph::GraphBackend>(std::move(transport), adresse);
+  }
+
+  static constexpr const char* sendet = "sendMail";
+  std::shared_ptr<server::IdentityService> anmeldung;
+  server::HttpServer http;
+
+private:
+  struct Zeichen : tamrek_auth::TokenQuelle {
+    explicit Zeichen(std::string zeichen) : zeichen(std::move(zeichen)) {}
+    std::expected<std::string, std::string> token() override { return zeichen; }
+    std::string zeichen;
+  };
+};
+
+// The value, or the test fails with the error's text.
+#define OK(...)                                                         \
+  __extension__({                                                       \
+    auto&& ergebnis_ = (__VA_ARGS__);                                   \
+    if (!ergebnis_) throw std::runtime_error(ergebnis_.error().text()); \
+    *std::move(ergebnis_);                                              \
+  })
+
+}  // namespace postfach

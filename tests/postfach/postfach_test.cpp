@@ -1,0 +1,349 @@
+#include <gmock/gmock.h>
+
+#include <map>
+#include <set>
+
+#include "anbieter.h"
+#include "core/zeit.h"
+
+namespace postfach {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::UnorderedElementsAre;
+
+template <class Anbieter>
+struct Postfach : testing::Test {
+  server::Site site;
+  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
+  Anbieter anbieter{site};
+  std::unique_ptr<Backend> backend = anbieter.backend();
+
+  Folder ordner(FolderRole rolle) {
+    for (Folder& jeder : OK(backend->folders()))
+      if (jeder.role == rolle) return jeder;
+    throw std::runtime_error("no such folder");
+  }
+  Message holen(const ItemId& id) { return std::get<Message>(OK(backend->fetch({id})).at(0)); }
+  MutationResult tun(Mutation auftrag) { return OK(backend->apply({std::move(auftrag)})).at(0); }
+
+  // Follows the feed to its end, as the sync engine does: what lies in the folder, and the state.
+  struct Stand {
+    std::map<ItemId, std::string> betreffe;
+    std::optional<std::string> zustand;
+    bool neu = false;
+  };
+  void abgleichen(const FolderId& ordner, Stand& stand) {
+    for (bool weiter = true, erste = true; weiter; erste = false) {
+      const ChangeBatch seite = OK(backend->sync(ordner, {.since = {}, .state = stand.zustand}));
+      if (erste) stand.neu = seite.reset;
+      if (seite.reset) stand.betreffe.clear();
+      std::vector<ItemId> ids;
+      for (const Change& aenderung : seite.changes) {
+        if (aenderung.art == Change::Art::remove)
+          stand.betreffe.erase(aenderung.id);
+        else
+          ids.push_back(aenderung.id);
+      }
+      for (const Item& mail : OK(backend->fetch(ids)))
+        stand.betreffe[*item_id(mail)] = std::get<Message>(mail).subject;
+      stand.zustand = seite.state;
+      weiter = seite.more;
+    }
+  }
+};
+
+using AlleAnbieter = testing::Types<Exchange, Graph>;
+struct Namen {
+  template <class Anbieter>
+  static std::string GetName(int) {
+    return std::is_same_v<Anbieter, Graph> ? "Graph" : "Exchange";
+  }
+};
+TYPED_TEST_SUITE(Postfach, AlleAnbieter, Namen);
+
+std::string brief(std::string_view kennung, std::string_view betreff) {
+  return "From: anna@firma.example\r\nTo: bernd@kunde.example\r\nBcc: still@kunde.example\r\nSubject: " +
+         std::string(betreff) + "\r\nDate: Thu, 01 Jan 1970 00:00:00 +0000\r\nMessage-ID: <" +
+         std::string(kennung) +
+         "@tamrek>\r\nMIME-Version: 1.0\r\nContent-Type: text/plain; charset=utf-8\r\n"
+         "Content-Transfer-Encoding: 8bit\r\n\r\nGrüße\r\n";
+}
+
+TYPED_TEST(Postfach, FolgtAllenAenderungenEinesOrdners) {
+  const FolderId eingang = this->ordner(FolderRole::inbox).id;
+  std::vector<ItemId> ids;
+  for (int i = 0; i < 25; ++i)
+    ids.push_back(this->box.deliver("bernd@kunde.example", "Nr. " + std::to_string(i), "Text"));
+  typename TestFixture::Stand stand;
+  this->abgleichen(eingang, stand);
+  EXPECT_TRUE(stand.neu);
+  EXPECT_THAT(stand.betreffe, SizeIs(25));
+
+  EXPECT_TRUE(this->tun(Delete{ids[0]}).ok);
+  this->box.change(ids[1], [](server::Item& mail) { mail.subject = "Anders"; });
+  this->box.deliver("bernd@kunde.example", "Neu", "Text");
+  this->abgleichen(eingang, stand);
+  EXPECT_FALSE(stand.neu);
+  EXPECT_THAT(stand.betreffe, SizeIs(25));
+  std::set<std::string> betreffe;
+  for (const auto& [id, betreff] : stand.betreffe) betreffe.insert(betreff);
+  EXPECT_TRUE(betreffe.contains("Anders") && betreffe.contains("Neu"));
+  EXPECT_FALSE(betreffe.contains("Nr. 0") || betreffe.contains("Nr. 1"));
+
+  // The server has forgotten where we were.
+  ++this->box.epoch;
+  this->abgleichen(eingang, stand);
+  EXPECT_TRUE(stand.neu);
+  EXPECT_THAT(stand.betreffe, SizeIs(25));
+}
+
+TYPED_TEST(Postfach, GibtEineNachrichtMitAnhangUndBildGanzWieder) {
+  server::Item mail =
+      server::letter({"bernd@kunde.example", "Bernd"}, {{anna, "Anna Berg"}}, "Angebot", "", 1714550400000);
+  server::Content inhalt;
+  inhalt.html = "<p>Anbei<img src=\"cid:logo\"></p>";
+  const auto datei = [](std::string bytes) { return std::make_shared<const std::string>(std::move(bytes)); };
+  inhalt.files = {{"Angebot.pdf", "application/pdf", "", datei("%PDF\xFF"), false},
+                  {"logo.gif", "image/gif", "logo", datei("GIF89a"), true}};
+  mail.content = std::make_shared<const server::Content>(inhalt);
+  const ItemId id = this->box.deliver(mail);
+
+  const Message da = this->holen(id);
+  EXPECT_EQ(da.account, anna);
+  EXPECT_EQ(da.folder, this->ordner(FolderRole::inbox).id);
+  EXPECT_EQ(da.from, (Address{"bernd@kunde.example", "Bernd"}));
+  EXPECT_THAT(da.to, ElementsAre(Address{anna, "Anna Berg"}));
+  EXPECT_EQ(da.received_at, 1714550400000);
+  EXPECT_EQ(da.body_html, "<p>Anbei<img src=\"data:image/gif;base64,R0lGODlh\"></p>");
+  EXPECT_TRUE(da.has_attachments && !da.is_read && !da.is_flagged);
+  ASSERT_THAT(da.attachments, SizeIs(1));
+  const AnhangInhalt anhang = OK(this->backend->attachment(id, da.attachments[0].id));
+  EXPECT_EQ(anhang.content_type, "application/pdf");
+  EXPECT_EQ(anhang.bytes, "%PDF\xFF");
+}
+
+TYPED_TEST(Postfach, AendertVerschiebtUndLoescht) {
+  const ItemId id = this->box.deliver("bernd@kunde.example", "Hallo", "Text");
+  for (const MutationResult& ergebnis :
+       OK(this->backend->apply({MarkRead{id, true}, Flag{id, true}, SetCategories{id, {"Rot", "Grün"}},
+                                MarkAnswered{id, tamrek_core::Antwort::geantwortet}})))
+    EXPECT_TRUE(ergebnis.ok) << ergebnis.text;
+  const Message danach = this->holen(id);
+  EXPECT_TRUE(danach.is_read && danach.is_flagged);
+  EXPECT_THAT(danach.kategorien, ElementsAre("Rot", "Grün"));
+  EXPECT_EQ(this->box.items("inbox").at(0).properties.at("0x1081"), "102");
+
+  const Folder ziel = OK(this->backend->folder_create(" Projekte ", this->ordner(FolderRole::inbox).id));
+  EXPECT_EQ(ziel.name, "Projekte");
+  EXPECT_EQ(ziel.parent, this->ordner(FolderRole::inbox).id);
+  const MutationResult verschoben = this->tun(Move{id, ziel.id});
+  ASSERT_TRUE(verschoben.new_id) << verschoben.text;
+  EXPECT_EQ(this->holen(*verschoben.new_id).folder, ziel.id);
+  EXPECT_THAT(OK(this->backend->fetch({id})), IsEmpty());
+
+  // One failure does not stop the others.
+  const auto gemischt = OK(this->backend->apply({Delete{id}, MarkRead{*verschoben.new_id, false}}));
+  EXPECT_FALSE(gemischt[0].ok || gemischt[0].retry);
+  EXPECT_TRUE(gemischt[1].ok) << gemischt[1].text;
+
+  OK(this->backend->folder_create("Innen", ziel.id));
+  ASSERT_TRUE(this->backend->folder_empty(ziel.id));
+  for (const Folder& ordner : OK(this->backend->folders())) {
+    EXPECT_NE(ordner.parent, ziel.id) << ordner.name;
+    if (ordner.id == ziel.id) {
+      EXPECT_EQ(ordner.total, 0);
+    }
+  }
+}
+
+TYPED_TEST(Postfach, SendetGenauEinmalWennAntwortenVerlorenGehen) {
+  using Kind = server::Fault::Kind;
+  const Send auftrag{"qd-1", brief("qd-1", "Angebot")};
+  for (const server::Fault& stoerung :
+       {server::Fault{.kind = Kind::refuse, .match = TypeParam::sendet, .body = "", .duration = {}},
+        server::Fault{.kind = Kind::hang_up, .match = TypeParam::sendet, .body = "", .duration = {}},
+        server::Fault{.kind = Kind::lose, .match = TypeParam::sendet, .body = "", .duration = {}}}) {
+    EXPECT_THAT(this->site.sent(), IsEmpty());
+    this->anbieter.http.fault(stoerung);
+    const MutationResult ergebnis = this->tun(auftrag);
+    EXPECT_TRUE(!ergebnis.ok && ergebnis.retry);
+  }
+  EXPECT_TRUE(this->tun(auftrag).ok);
+  EXPECT_TRUE(this->tun(auftrag).ok);
+  ASSERT_THAT(this->site.sent(), SizeIs(1));
+  EXPECT_THAT(this->site.sent()[0].recipients,
+              UnorderedElementsAre("bernd@kunde.example", "still@kunde.example"));
+  EXPECT_EQ(this->box.count("sentitems"), 1);
+  EXPECT_EQ(this->box.count("drafts"), 0);
+}
+
+TYPED_TEST(Postfach, LegtEinenEntwurfEinmalAb) {
+  const SaveDraft auftrag{"qd-entwurf-1", brief("qd-entwurf-1", "Später")};
+  const MutationResult abgelegt = this->tun(auftrag);
+  ASSERT_TRUE(abgelegt.new_id) << abgelegt.text;
+  EXPECT_TRUE(this->tun(auftrag).ok);
+  EXPECT_EQ(this->box.count("drafts"), 1);
+  const Message entwurf = this->holen(*abgelegt.new_id);
+  EXPECT_EQ(entwurf.subject, "Später");
+  EXPECT_EQ(entwurf.folder, this->ordner(FolderRole::drafts).id);
+}
+
+TYPED_TEST(Postfach, FuehrtTermineUndBeantwortetEinladungen) {
+  this->site.add_mailbox("bernd@firma.example", "Bernd");
+  const auto bernd = this->anbieter.backend("bernd@firma.example");
+  CalendarEvent termin;
+  termin.titel = "Planung";
+  termin.beginn_ms = *zeit::zeit_aus_iso("2030-05-06T08:00:00Z");
+  termin.ende_ms = termin.beginn_ms + 3'600'000;
+  termin.ort = "Raum 1";
+  termin.nachricht = "Bitte vorbereiten";
+  termin.teilnehmer = {{anna, "Anna Berg"}};
+  termin.wiederholung = "FREQ=WEEKLY;BYDAY=MO;COUNT=3";
+  termin.id = OK(bernd->event_save(termin));
+
+  const auto gespeichert = OK(bernd->event_by_id(termin.id));
+  ASSERT_TRUE(gespeichert);
+  EXPECT_EQ(gespeichert->titel, "Planung");
+  EXPECT_EQ(gespeichert->beginn_ms, termin.beginn_ms);
+  EXPECT_EQ(gespeichert->ort, "Raum 1");
+  EXPECT_EQ(gespeichert->nachricht, "Bitte vorbereiten");
+  EXPECT_EQ(gespeichert->wiederholung, termin.wiederholung);
+  EXPECT_THAT(gespeichert->teilnehmer, ElementsAre(Address{anna, "Anna Berg"}));
+
+  const int64_t woche = 7 * 86'400'000ll;
+  const Terminliste liste = OK(bernd->events(termin.beginn_ms - woche, termin.beginn_ms + 9 * woche));
+  EXPECT_THAT(liste.klagen, IsEmpty());
+  ASSERT_THAT(liste.termine, SizeIs(3));
+  EXPECT_EQ(liste.termine[2].beginn_ms, termin.beginn_ms + 2 * woche);
+
+  typename TestFixture::Stand eingang;
+  this->abgleichen(this->ordner(FolderRole::inbox).id, eingang);
+  ASSERT_THAT(eingang.betreffe, SizeIs(1));
+  const ItemId einladung = eingang.betreffe.begin()->first;
+  const auto anlass = [&] { return std::get<AnlassTermin>(*this->holen(einladung).anlass); };
+  EXPECT_EQ(anlass(), (AnlassTermin{termin.beginn_ms, termin.ende_ms, "Raum 1", Einladungsart::anfrage,
+                                    Zusage::offen}));
+  const auto beantwortet =
+      this->backend->einladung_beantworten(einladung, Einladungsantwort::zusagen, "Gern", true);
+  ASSERT_TRUE(beantwortet) << beantwortet.error().text();
+
+  ASSERT_TRUE(bernd->event_delete(termin.id));
+  EXPECT_FALSE(OK(bernd->event_by_id(termin.id)));
+}
+
+TYPED_TEST(Postfach, HaeltGanzeTage) {
+  CalendarEvent feier;
+  feier.titel = "Feier";
+  feier.ganztaegig = true;
+  feier.beginn_ms = *zeit::zeit_aus_iso("2030-07-01T00:00:00Z");
+  feier.ende_ms = feier.beginn_ms + 86'400'000;
+  OK(this->backend->event_save(feier));
+  const auto termine = OK(this->backend->events(feier.beginn_ms - 86'400'000, feier.ende_ms)).termine;
+  ASSERT_THAT(termine, SizeIs(1));
+  EXPECT_TRUE(termine[0].ganztaegig);
+  EXPECT_EQ(termine[0].beginn_ms, feier.beginn_ms);
+  EXPECT_EQ(termine[0].ende_ms, feier.ende_ms);
+}
+
+TYPED_TEST(Postfach, FuehrtKontakte) {
+  Contact kontakt;
+  kontakt.display_name = "Carla Kant";
+  kontakt.emails = {"carla@kunde.example"};
+  kontakt.phones = {"0221 1"};
+  kontakt.organization = "Kunde GmbH";
+  kontakt.address = Anschrift{.art = Anschriftsart::privat,
+                              .strasse = "Weg 1",
+                              .plz = "50667",
+                              .ort = "Köln",
+                              .region = "",
+                              .land = "Deutschland"};
+  kontakt.id = OK(this->backend->contact_save(kontakt));
+
+  auto gelesen = OK(this->backend->contacts()).at(0);
+  EXPECT_EQ(gelesen.display_name, kontakt.display_name);
+  EXPECT_EQ(gelesen.emails, kontakt.emails);
+  EXPECT_EQ(gelesen.phones, kontakt.phones);
+  EXPECT_EQ(gelesen.organization, kontakt.organization);
+  EXPECT_EQ(gelesen.address, kontakt.address);
+  const auto ordner = OK(this->backend->contact_folders());
+  ASSERT_THAT(ordner, SizeIs(1));
+  EXPECT_TRUE(ordner[0].standard);
+  EXPECT_EQ(gelesen.collection, ordner[0].id);
+
+  gelesen.phones.push_back("0221 2");
+  gelesen.address.reset();
+  OK(this->backend->contact_save(gelesen));
+  gelesen = OK(this->backend->contacts_in(ordner[0].id)).at(0);
+  EXPECT_THAT(gelesen.phones, UnorderedElementsAre("0221 1", "0221 2"));
+  EXPECT_FALSE(gelesen.address);
+  ASSERT_TRUE(this->backend->contact_delete(gelesen.id, ordner[0].id));
+  EXPECT_THAT(OK(this->backend->contacts()), IsEmpty());
+}
+
+TYPED_TEST(Postfach, FuehrtAufgabenInOrdnern) {
+  const Sammelordner ordner = OK(this->backend->task_folder_create(" Haus "));
+  EXPECT_EQ(ordner.name, "Haus");
+  Task aufgabe;
+  aufgabe.title = "Anrufen";
+  aufgabe.due_at = *zeit::zeit_aus_iso("2030-05-02T00:00:00Z");
+  aufgabe.id = OK(this->backend->task_save(aufgabe));
+  aufgabe = OK(this->backend->tasks()).at(0);
+  EXPECT_EQ(aufgabe.due_at, *zeit::zeit_aus_iso("2030-05-02T00:00:00Z"));
+  EXPECT_FALSE(aufgabe.completed);
+
+  OK(this->backend->task_move(aufgabe, ordner.id));
+  aufgabe = OK(this->backend->tasks()).at(0);
+  EXPECT_EQ(aufgabe.collection, ordner.id);
+  EXPECT_EQ(this->backend->task_folder_delete(ordner.id).error().text(),
+            "Der Ordner ist nicht leer — es liegt noch 1 Aufgabe darin. Raeume ihn erst leer.");
+  aufgabe.completed = true;
+  OK(this->backend->task_save(aufgabe));
+  EXPECT_TRUE(OK(this->backend->tasks()).at(0).completed);
+  ASSERT_TRUE(this->backend->task_delete(aufgabe));
+  ASSERT_TRUE(this->backend->task_folder_delete(ordner.id));
+  EXPECT_THAT(OK(this->backend->task_folders()), SizeIs(1));
+}
+
+TYPED_TEST(Postfach, FuehrtNotizen) {
+  Note notiz;
+  notiz.title = "Einkauf";
+  notiz.body = "Milch <frisch>";
+  notiz.id = OK(this->backend->note_save(notiz));
+  const auto notizen = OK(this->backend->notes());
+  ASSERT_THAT(notizen, SizeIs(1));
+  EXPECT_EQ(notizen[0].title, "Einkauf");
+  EXPECT_EQ(notizen[0].body, "Milch <frisch>");
+  notiz.body = "Brot";
+  OK(this->backend->note_save(notiz));
+  EXPECT_EQ(OK(this->backend->notes()).at(0).body, "Brot");
+  ASSERT_TRUE(this->backend->note_delete(notiz.id));
+  EXPECT_THAT(OK(this->backend->notes()), IsEmpty());
+}
+
+TYPED_TEST(Postfach, StelltRegelnUndAbwesenheitEin) {
+  const FolderId archiv = OK(this->backend->folder_create("Archiv 2", std::nullopt)).id;
+  ASSERT_TRUE(this->backend->rule_create({"Kunde", "bernd@kunde.example", archiv}));
+  const auto regeln = OK(this->backend->rules());
+  ASSERT_THAT(regeln, SizeIs(1));
+  EXPECT_TRUE(regeln[0].aktiv);
+  EXPECT_EQ(regeln[0].name, "Kunde");
+  EXPECT_THAT(regeln[0].von, ElementsAre("bernd@kunde.example"));
+  EXPECT_EQ(regeln[0].ziel, archiv);
+  ASSERT_TRUE(this->backend->rule_delete(regeln[0].id));
+  EXPECT_THAT(OK(this->backend->rules()), IsEmpty());
+
+  const Abwesenheit urlaub{.beginn = *zeit::zeit_aus_iso("2030-07-01T06:00:00Z"),
+                           .ende = *zeit::zeit_aus_iso("2030-07-15T06:00:00Z"),
+                           .innen = "Im Urlaub",
+                           .aussen = "Nicht da",
+                           .stand = Abwesenheitsstand::geplant,
+                           .aussenkreis = Aussenkreis::alle};
+  ASSERT_TRUE(this->backend->abwesenheit_setzen(urlaub));
+  EXPECT_EQ(OK(this->backend->abwesenheit()), urlaub);
+}
+
+}  // namespace
+}  // namespace postfach
