@@ -17,6 +17,7 @@ export default defineConfig(({ mode }) => ({
     chunkSizeWarningLimit: 900,
     rollupOptions: {
       output: {
+        chunkFileNames: ({ name }) => `assets/${name.toLowerCase()}-[hash].js`,
         assetFileNames: ({ names }) =>
           names.includes("style.css") ? "assets/index-[hash][extname]" : "assets/[name]-[hash][extname]",
       },

@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import { lazy, type ComponentType } from "react";
 import { Mailinhalt } from "../mail/Mailinhalt";
 import { Ordnerspalte } from "../mail/Ordnerspalte";
 
@@ -15,7 +15,17 @@ export interface Hauptansicht {
   useSichtbar?: () => boolean;
 }
 
+// Loaded when they are first shown.
+const einstellungen = () => import("../einstellungen/Einstellungen");
+
 /** The view switch, in this order. A new view is one entry here. */
 export const ANSICHTEN: readonly Hauptansicht[] = [
   { id: "mail", titel: "E-Mail", ikone: "envelope-simple", Spalte: Ordnerspalte, Inhalt: Mailinhalt },
+  {
+    id: "einstellungen",
+    titel: "Einstellungen",
+    ikone: "gear-six",
+    Spalte: lazy(() => einstellungen().then((m) => ({ default: m.Seitenliste }))),
+    Inhalt: lazy(() => einstellungen().then((m) => ({ default: m.Seiteninhalt }))),
+  },
 ];

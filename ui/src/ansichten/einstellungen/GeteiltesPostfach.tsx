@@ -1,0 +1,60 @@
+import { useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { Auswahl, Textfeld } from "../../teile/Feld";
+import { Knopf, useArbeit } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import type { Kontoangabe } from "../../typen";
+import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
+import { Abschnitt } from "./Abschnitt";
+
+/** Attaches a mailbox that the user may open with an account of their own. */
+export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
+  const eigene = konten.filter((k) => !k.protokoll.endsWith("-geteilt"));
+  const [adresse, setAdresse] = useState("");
+  const [haupt, setHaupt] = useState("");
+  const [fehler, setFehler] = useState<string | null>(null);
+  const [arbeitet, arbeite] = useArbeit();
+  const hauptkonto = eigene.find((k) => k.adresse === haupt) ?? eigene.find((k) => k.verbunden) ?? eigene[0];
+
+  const fuegeHinzu = async () => {
+    setFehler(null);
+    try {
+      const da = await befehle.geteiltes_postfach({
+        adresse: adresse.trim(),
+        hauptkonto: hauptkonto?.adresse,
+      });
+      setAdresse("");
+      melde(`${da} ist eingebunden.`);
+      await ladeKonten();
+      await ladeAlleOrdner();
+    } catch (e) {
+      setFehler(fehlertext(e));
+    }
+  };
+  return (
+    <Abschnitt titel="Geteiltes Postfach einbinden" text="Ein Postfach, das für dich freigegeben ist.">
+      <form
+        className="qd-eingabereihe"
+        onSubmit={(e) => {
+          e.preventDefault();
+          if (adresse.trim() && !arbeitet) arbeite(fuegeHinzu);
+        }}
+      >
+        <Textfeld name="Adresse" placeholder="info@firma.de" wert={adresse} onWert={setAdresse} />
+        {eigene.length > 1 && (
+          <Auswahl
+            name="Zugang über"
+            wert={hauptkonto?.adresse ?? ""}
+            wahl={eigene.map((k) => [k.adresse, k.adresse] as const)}
+            onWert={setHaupt}
+          />
+        )}
+        <Knopf type="submit" disabled={!adresse.trim() || arbeitet}>
+          Einbinden
+        </Knopf>
+      </form>
+      {fehler && <p className="qd-fehlertext">{fehler}</p>}
+    </Abschnitt>
+  );
+}

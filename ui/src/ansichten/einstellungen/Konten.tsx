@@ -1,0 +1,107 @@
+import { useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { useSpeicher } from "../../grund/speicher";
+import { mehrzahl } from "../../grund/text";
+import { Auswahl } from "../../teile/Feld";
+import { Knopf } from "../../teile/Knopf";
+import { Gerippe, Leer, Leiste } from "../../teile/Zustand";
+import type { Kontoangabe } from "../../typen";
+import { ladeKonten, postfaecher } from "../../zustand/postfach";
+import { AUFBEWAHRUNG } from "../start/verbunden";
+import { Verbinden } from "../start/Verbinden";
+import { Abschnitt } from "./Abschnitt";
+import { EigeneAdressen } from "./EigeneAdressen";
+import { GeteiltesPostfach } from "./GeteiltesPostfach";
+import { entferneAlle, entferneKonto } from "./kontenTaten";
+import { useEinstellung } from "./useEinstellung";
+import "../start/Start.css";
+import "./Konten.css";
+
+const ART: Record<string, string> = {
+  graph: "Microsoft 365",
+  ews: "Exchange",
+  "graph-geteilt": "Microsoft 365, geteilt",
+  "ews-geteilt": "Exchange, geteilt",
+};
+
+export function Konten() {
+  const { konten, fehler } = useSpeicher(postfaecher);
+  const [neu, setNeu] = useState(false);
+  const [klage, setKlage] = useState<string | null>(null);
+  const tage = useEinstellung("tage", befehle.aufbewahrung, (wert) =>
+    befehle.set_aufbewahrung({ tage: wert }),
+  );
+  const fremd = tage.wert !== undefined && !AUFBEWAHRUNG.some(([t]) => t === tage.wert);
+  const auswahl: readonly (readonly [number, string])[] = fremd
+    ? [...AUFBEWAHRUNG, [tage.wert!, `${tage.wert} Tage`]]
+    : AUFBEWAHRUNG;
+
+  const versuche = async (tu: () => Promise<void>) => {
+    setKlage(null);
+    try {
+      await tu();
+    } catch (e) {
+      setKlage(fehlertext(e));
+    }
+  };
+  return (
+    <>
+      <Abschnitt titel="Postfächer">
+        {fehler && (
+          <Leiste art="fehler" tat={<Knopf onClick={ladeKonten}>Noch einmal versuchen</Knopf>}>
+            {fehler}
+          </Leiste>
+        )}
+        {klage && <Leiste art="fehler">{klage}</Leiste>}
+        {!konten && !fehler && <Gerippe zeilen={3} />}
+        {konten?.length === 0 && <Leer symbol="at">Kein Postfach verbunden.</Leer>}
+        {konten?.map((k) => (
+          <Zeile key={k.adresse} k={k} entferne={() => versuche(() => entferneKonto(k.adresse))} />
+        ))}
+        <div className="qd-knopfreihe">
+          <Knopf symbol={neu ? "x" : "plus"} aria-expanded={neu} onClick={() => setNeu(!neu)}>
+            {neu ? "Abbrechen" : "Postfach verbinden"}
+          </Knopf>
+          {konten && konten.length > 1 && (
+            <Knopf art="leise" onClick={() => versuche(entferneAlle)}>
+              Alle trennen …
+            </Knopf>
+          )}
+        </div>
+        {neu && <Verbinden onVerbunden={() => setNeu(false)} />}
+      </Abschnitt>
+      {konten && konten.length > 0 && <GeteiltesPostfach konten={konten} />}
+      <Abschnitt titel="Nachrichten auf diesem Rechner">
+        <Auswahl
+          name="Behalten"
+          wert={tage.wert ?? 365}
+          wahl={auswahl}
+          disabled={tage.wert === undefined}
+          onWert={tage.aendere}
+          hinweis="Kürzer löscht ältere Nachrichten auf diesem Rechner; länger holt sie nicht zurück."
+        />
+      </Abschnitt>
+      <EigeneAdressen konten={konten ?? []} />
+    </>
+  );
+}
+
+function Zeile({ k, entferne }: { k: Kontoangabe; entferne: () => Promise<void> }) {
+  return (
+    <div className="qd-konto">
+      <div>
+        <strong>{k.name || k.adresse}</strong>
+        {k.verbunden && <span className="qd-etikett">Hauptkonto</span>}
+        <small>
+          {k.name && k.name !== k.adresse && `${k.adresse} · `}
+          {ART[k.protokoll] ?? k.protokoll} · {mehrzahl(k.ordner, "Ordner", "Ordner")} ·{" "}
+          {mehrzahl(k.nachrichten, "Nachricht", "Nachrichten")}
+        </small>
+      </div>
+      <Knopf klein onClick={entferne}>
+        Entfernen …
+      </Knopf>
+    </div>
+  );
+}

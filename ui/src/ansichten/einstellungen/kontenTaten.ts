@@ -1,0 +1,49 @@
+import { befehle } from "../../befehle";
+import { mehrzahl } from "../../grund/text";
+import { frage } from "../../teile/Dialog";
+import type { Verlust } from "../../typen";
+import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
+
+/** What exists on this machine only and goes with the account; null when nothing does. */
+export function verlusttext(v: Verlust): string | null {
+  const nurHier = [
+    !v.notizenBeimAnbieter && v.notizen > 0 && mehrzahl(v.notizen, "Notiz", "Notizen"),
+    !v.aufgabenBeimAnbieter && v.aufgaben > 0 && mehrzahl(v.aufgaben, "Aufgabe", "Aufgaben"),
+  ].filter(Boolean);
+  if (!nurHier.length) return null;
+  return `Nur auf diesem Rechner, also danach verloren: ${nurHier.join(" und ")} von ${v.konto}.`;
+}
+
+async function bestaetige(titel: string, ja: string, betrifft: (v: Verlust) => boolean): Promise<boolean> {
+  const verluste = (await befehle.trennen_verlust()).filter(betrifft).map(verlusttext).filter(Boolean);
+  const antwort = await frage({
+    titel,
+    text: ["Die Nachrichten beim Anbieter bleiben, wie sie sind.", ...verluste].join("\n"),
+    ja,
+    gefahr: true,
+  });
+  return antwort === "ja";
+}
+
+async function ladeNeu(): Promise<void> {
+  await ladeKonten();
+  await ladeAlleOrdner();
+}
+
+export async function entferneKonto(adresse: string): Promise<void> {
+  if (!(await bestaetige(`${adresse} entfernen?`, "Postfach entfernen", (v) => v.konto === adresse))) return;
+  try {
+    await befehle.konto_entfernen({ adresse });
+  } finally {
+    await ladeNeu();
+  }
+}
+
+export async function entferneAlle(): Promise<void> {
+  if (!(await bestaetige("Alle Postfächer trennen?", "Alle trennen", () => true))) return;
+  try {
+    await befehle.konto_trennen();
+  } finally {
+    await ladeNeu();
+  }
+}

@@ -1,0 +1,26 @@
+import { fehlertext } from "../../aufruf";
+import { useLaden } from "../../grund/laden";
+import { melde } from "../../teile/Meldungen";
+
+/**
+ * A setting that is saved as soon as it changes. A refusal takes the change back.
+ * `wert` is undefined until it is known: the control stays off until then.
+ */
+export function useEinstellung<T>(
+  schluessel: string,
+  hole: () => Promise<T>,
+  setze: (wert: T) => Promise<unknown>,
+): { wert: T | undefined; fehler: string | null; aendere: (wert: T) => void } {
+  const { wert, fehler, aendere, neu } = useLaden(schluessel, hole);
+  return {
+    wert,
+    fehler,
+    aendere: (neuer) => {
+      aendere(() => neuer);
+      setze(neuer).catch((e: unknown) => {
+        melde(fehlertext(e), "fehler");
+        neu();
+      });
+    },
+  };
+}
