@@ -1,24 +1,106 @@
 // tamrek-gegenstellen: all simulated servers with a mailbox worth looking at.
+#include <poll.h>
+#include <pthread.h>
+#include <unistd.h>
+
 #include <csignal>
 #include <iostream>
 #include <nlohmann/json.hpp>
+#include <span>
 
+#include "server/erzeugen.h"
 #include "server/server.h"
 
-int main() {
-  server::Site site;
-  server::Mailbox& box = site.add_mailbox("anna.berg@tamrek.example", "Anna Berg");
-  box.deliver("bernd@kunde.example", "Angebot", "Anbei das Angebot.");
-  server::HttpServer ews(std::make_shared<server::EwsService>(site), true);
-  auto identity = std::make_shared<server::IdentityService>(site);
-  server::HttpServer login(identity, true),
-      graph(std::make_shared<server::GraphService>(site, identity), true);
-  std::cout << nlohmann::json{{"ews", ews.url()},
-                              {"identity", login.url()},
-                              {"graph", graph.url() + "/v1.0"},
-                              {"ca", server::ca_file()}}
-                   .dump()
-            << std::endl;
-  while (std::cin.get() != EOF) {
+namespace {
+
+constexpr const char* help =
+    R"(tamrek-gegenstellen: simulated mail servers on this computer, for trying things out and for tests
+
+  --nachrichten N   number of mails in the main mailbox (450); 100000 works as well
+  --saat N          another mailbox content for another number (1)
+  --port N          fixed ports: Exchange N, sign-in N+1, Graph N+2; otherwise the system chooses
+  --klartext        http instead of https, for clients that accept it on loopback
+  --anmeldeseite    the sign-in page asks for address and password instead of signing in at once
+  --help            this text
+
+Prints one line of JSON with the addresses, the certificate to trust, and who can sign in. It runs until its
+standard input closes or it gets SIGTERM or SIGINT.
+)";
+
+struct Options {
+  server::Filling filling;
+  int port = 0;
+  bool tls = true, page = false;
+};
+
+int usage(const std::string& wrong) {
+  std::cerr << wrong << "\n\n" << help;
+  return 2;
+}
+
+// Returns when the input closes or a signal asks for the end.
+void wait_for_end(const sigset_t& signals) {
+  char buffer[256];
+  pollfd input{.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
+  const timespec no_time{};
+  while (sigtimedwait(&signals, nullptr, &no_time) < 0)
+    if (poll(&input, 1, 200) > 0 && read(STDIN_FILENO, buffer, sizeof buffer) <= 0) return;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  Options options;
+  const std::span given(arguments + 1, count - 1);
+  for (size_t i = 0; i < given.size(); ++i) {
+    const std::string name = given[i];
+    if (name == "--help") return std::cout << help, 0;
+    if (name == "--klartext")
+      options.tls = false;
+    else if (name == "--anmeldeseite")
+      options.page = true;
+    else if (name == "--nachrichten" || name == "--saat" || name == "--port") {
+      char* end = nullptr;
+      const unsigned long value = ++i < given.size() ? std::strtoul(given[i], &end, 10) : 0;
+      if (!end || *end || end == given[i]) return usage(name + " needs a number.");
+      if (name == "--nachrichten")
+        options.filling.messages = value;
+      else if (name == "--saat")
+        options.filling.seed = value;
+      else if (value > 65'533)
+        return usage("--port is too large.");
+      else
+        options.port = static_cast<int>(value);
+    } else {
+      return usage("Unknown option: " + name);
+    }
   }
+
+  // Blocked before any thread starts, so that only wait_for_end gets them.
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGTERM);
+  sigaddset(&signals, SIGINT);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  std::signal(SIGPIPE, SIG_IGN);
+
+  server::Site site;
+  const server::Mailbox& box = server::fill(site, options.filling);
+  const auto port = [&](int offset) {
+    return static_cast<unsigned short>(options.port ? options.port + offset : 0);
+  };
+  auto identity = std::make_shared<server::IdentityService>(site);
+  if (!options.page) identity->sign_in_as(box.address);
+  server::HttpServer ews(std::make_shared<server::EwsService>(site), options.tls, port(0));
+  server::HttpServer login(identity, options.tls, port(1));
+  server::HttpServer graph(std::make_shared<server::GraphService>(site, identity), options.tls, port(2));
+
+  const nlohmann::ordered_json addresses = {{"ews", ews.url() + "/EWS/Exchange.asmx"},
+                                            {"identity", login.url()},
+                                            {"graph", graph.url() + "/v1.0"},
+                                            {"ca", server::ca_file()},
+                                            {"address", box.address},
+                                            {"password", options.filling.password}};
+  std::cout << addresses.dump() << std::endl;
+  wait_for_end(signals);
 }
