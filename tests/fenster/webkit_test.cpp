@@ -36,13 +36,22 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
   };
   plattform->schema("tamrek", seite);
   plattform->schema("fremd", seite);
+  const auto gezogen = daten / "Änderung 1.txt";
+  ASSERT_TRUE(base::datei_ersetzen(gezogen, "gezogen"));
   Bericht bericht;
   plattform->schema("bericht", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     antworten({200, {{"Access-Control-Allow-Origin", "*"}}, ""});
     EXPECT_EQ(anfrage.fenster, "main");
-    if (anfrage.pfad == "/klick") {
-      pool.post([] { EXPECT_EQ(std::system("xdotool mousemove 500 400 click 1"), 0); });
-      return;
+    const auto maus = [&pool](const char* was) {
+      pool.post([befehl = std::string("xdotool ") + was] { EXPECT_EQ(std::system(befehl.c_str()), 0); });
+    };
+    if (anfrage.pfad == "/klick") return maus("mousemove 500 400 click 1");
+    if (anfrage.pfad == "/druecken") return maus("mousemove 500 400 mousedown 1");
+    if (anfrage.pfad == "/ziehen") {
+      EXPECT_TRUE(plattform->datei_ziehen("main", gezogen));
+      return maus(
+          "sleep 0.3 mousemove 520 420 sleep 0.1 mousemove 600 500 sleep 0.3 mousemove 610 510 sleep 0.3 "
+          "mouseup 1");
     }
     bericht = base::from_json<Bericht>(anfrage.koerper).value_or(Bericht());
     plattform->schliessen("main");
@@ -63,6 +72,7 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
       {"verboteneNetzadresse", "gesperrt"},
       {"wegnavigieren", "tamrek://localhost/index.html"},
       {"speicherEinesAnderenFensters", "qd.probe=vom zweiten Fenster"},
+      {"datei", "Änderung 1.txt: gezogen"},
       {"klick", "https://example.org/a?b=c%20d"},
   };
   for (const auto& [versuch, ergebnis] : erwartet) EXPECT_EQ(bericht[versuch], ergebnis) << versuch;

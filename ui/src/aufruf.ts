@@ -36,7 +36,8 @@ const ueberHttp = location.protocol.startsWith("http");
 const BASIS = ueberHttp ? "/aufruf" : "aufruf://localhost";
 
 // Over HTTP nothing but the address tells the program which window calls.
-const fenster = ueberHttp ? new URLSearchParams(location.search).get("fenster") : null;
+const adresse = new URLSearchParams(location.search);
+const fenster = ueberHttp ? (adresse.get("window") ?? adresse.get("fenster")) : null;
 const ZUSATZ = fenster ? `?window=${encodeURIComponent(fenster)}` : "";
 
 /** An empty account text would mean a different, empty account. */

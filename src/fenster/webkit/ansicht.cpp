@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "fenster/webkit/ablage.h"
 
 namespace fenster {
 namespace {
@@ -123,6 +124,7 @@ WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung,
   g_signal_connect(ansicht, "permission-request", G_CALLBACK(erlaubnis), nullptr);
   g_signal_connect(ansicht, "context-menu", G_CALLBACK(kontextmenue), nullptr);
   g_signal_connect(ansicht, "web-process-terminated", G_CALLBACK(abgestuerzt), nullptr);
+  ablage_einrichten(ansicht);
   return ansicht;
 }
 

@@ -193,10 +193,13 @@ private:
     GdkDevice* zeiger = platz ? gdk_seat_get_pointer(platz) : nullptr;
     if (!zeiger) return std::unexpected("no pointer");
 
-    GFile* eintrag = g_file_new_for_path(datei.c_str());
-    GSList* liste = g_slist_append(nullptr, eintrag);
-    GdkFileList* dateien = gdk_file_list_new_from_list(liste);
-    GdkContentProvider* inhalt = gdk_content_provider_new_typed(GDK_TYPE_FILE_LIST, dateien);
+    char* adresse = g_filename_to_uri(datei.c_str(), nullptr, nullptr);
+    if (!adresse) return std::unexpected("no absolute path");
+    const std::string liste = std::string(adresse) + "\r\n";
+    g_free(adresse);
+    GBytes* bytes = g_bytes_new(liste.data(), liste.size());
+    GdkContentProvider* inhalt = gdk_content_provider_new_for_bytes("text/uri-list", bytes);
+    g_bytes_unref(bytes);
     GdkDrag* zug = gdk_drag_begin(flaeche, zeiger, inhalt, GDK_ACTION_COPY, 0, 0);
     if (zug) {
       GIcon* bild = g_themed_icon_new("text-x-generic");
@@ -211,8 +214,6 @@ private:
                        nullptr);
     }
     g_object_unref(inhalt);
-    g_boxed_free(GDK_TYPE_FILE_LIST, dateien);
-    g_slist_free_full(liste, g_object_unref);
     if (!zug) return std::unexpected("no drag possible now");
     return {};
   }

@@ -1,5 +1,6 @@
 #include <libsoup/soup.h>
 
+#include "fenster/webkit/ablage.h"
 #include "fenster/webkit/ansicht.h"
 
 namespace fenster {
@@ -48,6 +49,7 @@ void gelesen(GObject* strom, GAsyncResult* ergebnis, gpointer daten) {
 }  // namespace
 
 void schema_bedienen(WebKitURISchemeRequest* anfrage, const Schema& bedienen, const Posten& posten) {
+  if (ablage_bedienen(anfrage)) return;
   Anfrage unsere;
   unsere.methode = webkit_uri_scheme_request_get_http_method(anfrage);
   unsere.fenster = label_von(webkit_uri_scheme_request_get_web_view(anfrage));

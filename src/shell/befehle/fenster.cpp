@@ -40,6 +40,23 @@ std::expected<void, std::string> fenster_schliessen(fenster::Plattform& plattfor
   return {};
 }
 
+struct UeberDto {
+  std::string_view fassung = tamrek::fassung, herausgeber = tamrek::herausgeber;
+  std::string pluginordner;
+  FIELDS(fassung, herausgeber, pluginordner)
+};
+
+UeberDto ueber() {
+  const char* gesetzt = std::getenv("TAMREK_PLUGINS");
+  const char* daten = std::getenv("LOCALAPPDATA");
+  std::string ordner = R"(%LOCALAPPDATA%\QXV Vemra\plugins)";
+  if (gesetzt)
+    ordner = gesetzt;
+  else if (daten)
+    ordner = (std::filesystem::path(daten) / "TAMREK/plugins").string();
+  return {.pluginordner = base::valid_utf8(std::move(ordner))};
+}
+
 struct ProtokollDto {
   std::string pfad;
   uint64_t zeilen = 0;
@@ -69,6 +86,7 @@ BEFEHLE(fenster) {
       befehl("protokoll_marke", protokoll_marke, "text"),
       befehl("protokoll_stand", protokoll_stand),
       befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
+      befehl("ueber", ueber),
   };
 }
 

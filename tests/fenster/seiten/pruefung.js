@@ -46,9 +46,24 @@ const versuche = {
       addEventListener("storage", (e) => weiter(`${e.key}=${e.newValue}`));
       rufen("fenster_oeffnen", { pfad: "index.html?fenster=mail", titel: "Zweites", art: "mail" });
     }),
+  // The test presses the pointer, drags a file out of the window and drops it on the page again.
+  datei: () =>
+    new Promise((weiter) => {
+      addEventListener("dragstart", (e) => e.preventDefault());
+      addEventListener("dragover", (e) => e.preventDefault());
+      addEventListener("drop", async (e) => {
+        e.preventDefault();
+        const [datei] = e.dataTransfer.files;
+        weiter(datei ? `${datei.name}: ${await datei.text()}` : `keine Datei: ${e.dataTransfer.types} ${e.dataTransfer.getData("text/uri-list")}`);
+      });
+      addEventListener("pointerdown", () => fetch("bericht://localhost/ziehen", { method: "POST" }));
+      document.getElementById("link").hidden = true;
+      fetch("bericht://localhost/druecken", { method: "POST" });
+    }),
   // The test clicks the link, which covers the whole page, when it is told so.
   klick: () =>
     new Promise((weiter) => {
+      document.getElementById("link").hidden = false;
       document.addEventListener("qd-link", (e) => weiter(e.detail));
       fetch("bericht://localhost/klick", { method: "POST" });
     }),
