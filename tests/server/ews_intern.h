@@ -11,6 +11,14 @@
 
 namespace server::ews {
 
+// Names of the schema, in the order of their numbers.
+inline constexpr std::string_view days[] = {"Sunday",   "Monday", "Tuesday", "Wednesday",
+                                            "Thursday", "Friday", "Saturday"};
+inline constexpr std::string_view months[] = {"January",   "February", "March",    "April",
+                                              "May",       "June",     "July",     "August",
+                                              "September", "October",  "November", "December"};
+inline constexpr std::string_view weeks[] = {"First", "Second", "Third", "Fourth", "Last"};
+
 // What an operation refuses with: the code and the text of its response message.
 struct Refusal {
   std::string code, text;
@@ -78,6 +86,9 @@ void write_item(Xml& out, const Found& found, const Shape& shape, bool strict);
 void write_item_id(Xml& out, const Found& found);
 std::string element_name(const Item& item);
 std::string property(const Item& item, const std::string& key, bool* present = nullptr);
+
+// Whether the server would answer this field for this kind of item at all.
+bool belongs(std::string_view field, const Item& item);
 
 // Sets one property element (t:Subject …) of an item, or clears the property of this field.
 void set_property(Mailbox& box, Item& item, const pugi::xml_node& element);
