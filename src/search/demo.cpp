@@ -1,7 +1,7 @@
 #include <cmath>
 
-#include "base/unicode.h"
 #include "search/queue.h"
+#include "search/worte.h"
 
 namespace tamrek_search {
 namespace {
@@ -17,17 +17,10 @@ uint64_t streuwert(std::string_view wort) {
 
 std::vector<float> embed_text(std::string_view text) {
   std::vector<float> vektor(demo_breite, 0.0f);
-  const auto zaehlen = [&](std::string_view wort) {
-    if (!wort.empty()) vektor[streuwert(base::lower(wort)) % demo_breite] += 1.0f;
-  };
-  size_t beginn = 0;
-  for (size_t position = 0; position < text.size();) {
-    const size_t zeichen = position;
-    if (base::is_alnum(base::next_char(text, position))) continue;
-    zaehlen(text.substr(beginn, zeichen - beginn));
-    beginn = position;
-  }
-  zaehlen(text.substr(beginn));
+  jedes_wort(text, base::is_alnum, [&](std::string_view wort) {
+    vektor[streuwert(base::lower(wort)) % demo_breite] += 1.0f;
+    return true;
+  });
   float n = 0;
   for (const float wert : vektor) n += wert * wert;
   if (n > 0)

@@ -4,7 +4,7 @@
 #include <array>
 #include <string>
 
-#include "base/unicode.h"
+#include "search/worte.h"
 
 namespace tamrek_search::lang {
 namespace {
@@ -38,22 +38,12 @@ constexpr auto englisch = sortiert(
 Sprache detect(std::string_view text) {
   int german = 0, english = 0;
   size_t worte = 0;
-  const auto zaehlen = [&](std::string_view wort) {
+  jedes_wort(text, base::is_letter, [&](std::string_view wort) {
     const std::string klein = base::lower(wort);
     german += std::ranges::binary_search(deutsch, klein);
     english += std::ranges::binary_search(englisch, klein);
-  };
-  size_t beginn = 0;
-  for (size_t position = 0; position < text.size() && worte < max_worte;) {
-    const size_t zeichen = position;
-    if (base::is_letter(base::next_char(text, position))) continue;
-    if (zeichen > beginn) {
-      zaehlen(text.substr(beginn, zeichen - beginn));
-      ++worte;
-    }
-    beginn = position;
-  }
-  if (worte < max_worte && beginn < text.size()) zaehlen(text.substr(beginn));
+    return ++worte < max_worte;
+  });
   return english > german ? Sprache::Englisch : Sprache::Deutsch;
 }
 

@@ -1,1 +1,153 @@
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "core/texte.h"
 #include "sync/engine.h"
+
+namespace tamrek_sync {
+namespace {
+
+using namespace tamrek_core;
+
+constexpr uint32_t max_seiten = 1000;
+constexpr uint32_t max_platzhalter = 100;
+constexpr size_t max_einbetten = 2000;  // characters
+constexpr size_t portion = 200;         // messages held in memory while a listing is checked
+
+// One run over one folder.
+class Abgleich {
+public:
+  Abgleich(SyncEngine& engine, const CollectionId& collection, std::optional<int64_t> since, int64_t now,
+           bool embed)
+      : engine_(engine),
+        store_(engine.store),
+        collection_(collection),
+        since_(since),
+        now_(now),
+        embed_(embed) {}
+
+  SyncResult<SyncReport> laufen() {
+    state_ = TRY(store_.sync_state(engine_.account, collection_));
+    offen_ = TRY(store_.baseline_offen(engine_.account, collection_));
+    bool mehr = true;
+    while (mehr && report_.pages < max_seiten) mehr = TRY(seite());
+    if (!mehr) {
+      TRY(platzhalter_fuellen());
+      if (offen_) TRY(ungenannte_entfernen());
+    }
+    return std::move(report_);
+  }
+
+private:
+  // Takes in one page, and only then its token: a page that broke off comes again. Answers whether more
+  // follow.
+  SyncResult<bool> seite() {
+    ChangeBatch batch = TRY(engine_.backend->sync(collection_, {since_, state_}));
+    ++report_.pages;
+    if (batch.reset) {
+      TRY(store_.baseline_beginnen(engine_.account, collection_));
+      offen_ = true;
+    }
+    std::vector<ItemId> genannt, ohne_inhalt;
+    for (const Change& change : batch.changes) {
+      if (change.art != Change::Art::upsert) continue;
+      if (offen_) genannt.push_back(change.id);
+      if (!change.item) ohne_inhalt.push_back(change.id);
+    }
+    if (!genannt.empty()) TRY(store_.baseline_merken(engine_.account, collection_, genannt));
+
+    std::unordered_map<ItemId, Item> geholt;
+    if (!ohne_inhalt.empty()) {
+      auto items = TRY(engine_.backend->fetch(ohne_inhalt));
+      report_.fetched += items.size();
+      for (Item& item : items)
+        if (auto id = item_id(item)) geholt.try_emplace(std::move(*id), std::move(item));
+    }
+    for (Change& change : batch.changes) {
+      if (change.art == Change::Art::remove) {
+        TRY(entfernen(change.id));
+        ++report_.deleted;
+      } else if (change.item) {
+        TRY(aufnehmen(change.id, *change.item));
+      } else if (const auto fund = geholt.find(change.id); fund != geholt.end()) {
+        TRY(aufnehmen(change.id, fund->second));
+      }
+    }
+    TRY(store_.set_sync_state(engine_.account, collection_, batch.state, now_));
+    state_ = std::move(batch.state);
+    return batch.more;
+  }
+
+  SyncResult<bool> aufnehmen(const ItemId& id, Item& item) {
+    auto* message = std::get_if<Message>(&item);
+    if (!message || (since_ && message->received_at < *since_)) return false;
+    message->account = engine_.account;
+    TRY(store_.upsert_message(*message));
+    if (embed_)
+      TRY(store_.enqueue_embedding(doc_key(engine_.account, id), engine_.account,
+                                   text_zum_einbetten(message->subject, message->body_text, max_einbetten),
+                                   now_));
+    ++report_.upserted;
+    report_.upserted_ids.push_back(id);
+    return true;
+  }
+
+  SyncResult<void> entfernen(const ItemId& id) {
+    TRY(store_.delete_message(engine_.account, id));
+    TRY(store_.embed_cancel(doc_key(engine_.account, id)));
+    return {};
+  }
+
+  // Rows that hold nothing but an id, because only a reference to the message was known.
+  SyncResult<void> platzhalter_fuellen() {
+    const auto ids = TRY(store_.unvollstaendige_nachrichten(engine_.account, collection_, max_platzhalter));
+    if (ids.empty()) return {};
+    for (Item& item : TRY(engine_.backend->fetch(ids)))
+      if (const auto id = item_id(item); id && TRY(aufnehmen(*id, item))) ++report_.fetched;
+    return {};
+  }
+
+  // After a listing from scratch: what is stored and was not named is gone, unless the provider still has it.
+  // Nothing is removed before every doubtful message was asked for.
+  SyncResult<void> ungenannte_entfernen() {
+    const auto kandidaten = TRY(store_.nicht_genannte(
+        engine_.account, collection_, TRY(store_.baseline_stand(engine_.account, collection_))));
+    std::unordered_set<ItemId> noch_da;
+    for (auto ab = kandidaten.begin(); ab != kandidaten.end();) {
+      const auto bis = ab + std::min<ptrdiff_t>(portion, kandidaten.end() - ab);
+      for (const Item& item : TRY(engine_.backend->fetch({ab, bis})))
+        if (auto id = item_id(item)) noch_da.insert(std::move(*id));
+      ab = bis;
+    }
+    std::vector<ItemId> entfernt;
+    for (const ItemId& id : kandidaten) {
+      if (noch_da.contains(id)) continue;
+      TRY(entfernen(id));
+      entfernt.push_back(id);
+    }
+    TRY(store_.baseline_abschliessen(engine_.account, collection_));
+    report_.deleted += entfernt.size();
+    report_.deleted_ids = std::move(entfernt);
+    return {};
+  }
+
+  SyncEngine& engine_;
+  tamrek_store::Store& store_;
+  const CollectionId& collection_;
+  std::optional<int64_t> since_;
+  int64_t now_;
+  bool embed_;
+  std::optional<std::string> state_;
+  bool offen_ = false;  // the folder is being listed from scratch
+  SyncReport report_;
+};
+
+}  // namespace
+
+SyncResult<SyncReport> SyncEngine::sync_collection(const CollectionId& collection,
+                                                   std::optional<int64_t> since, int64_t now, bool embed) {
+  return Abgleich(*this, collection, since, now, embed).laufen();
+}
+
+}  // namespace tamrek_sync

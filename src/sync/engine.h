@@ -5,7 +5,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <variant>
 #include <vector>
 
 #include "core/backend.h"
@@ -15,17 +14,15 @@ namespace tamrek_sync {
 
 class SyncError {
 public:
-  SyncError(tamrek_core::Error error) : error_(std::move(error)) {}
-  SyncError(tamrek_store::StoreError error) : error_(std::move(error)) {}
+  SyncError(const tamrek_core::Error& error) : text_("Adapter: " + error.text()), backend_(error) {}
+  SyncError(const tamrek_store::StoreError& error) : text_("Speicher: " + error.text()) {}
 
-  const tamrek_core::Error* backend() const { return std::get_if<tamrek_core::Error>(&error_); }
-  const tamrek_store::StoreError* store() const { return std::get_if<tamrek_store::StoreError>(&error_); }
-  std::string text() const {  // "Adapter: …" or "Speicher: …"
-    return backend() ? "Adapter: " + backend()->text() : "Speicher: " + store()->text();
-  }
+  const std::string& text() const { return text_; }
+  const std::optional<tamrek_core::Error>& backend() const { return backend_; }  // none: the store failed
 
 private:
-  std::variant<tamrek_core::Error, tamrek_store::StoreError> error_;
+  std::string text_;
+  std::optional<tamrek_core::Error> backend_;
 };
 
 template <class T>

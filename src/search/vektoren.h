@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "search/index.h"
+
+namespace tamrek_search {
+
+// A set of vectors of one width under numbers, found by their direction. A thin cover of the library, which
+// takes bare pointers: every vector's length is checked here, and a file's before it is loaded.
+class Vektormenge {
+public:
+  template <class T>
+  using Ergebnis = std::expected<T, std::string>;
+
+  static Ergebnis<Vektormenge> neu(uint64_t breite, VectorScalar scalar);
+  Vektormenge(Vektormenge&&) noexcept;
+  Vektormenge& operator=(Vektormenge&&) noexcept;
+  ~Vektormenge();
+
+  uint64_t size() const;
+  bool contains(uint64_t label) const;
+  Ergebnis<void> add(uint64_t label, const std::vector<float>& vektor);  // makes room by itself
+  Ergebnis<void> remove(uint64_t label);
+  Ergebnis<std::vector<std::pair<uint64_t, float>>> search(const std::vector<float>& query,
+                                                           uint64_t k) const;  // with distances
+
+  Ergebnis<void> save(const std::filesystem::path& pfad) const;
+  Ergebnis<void> load(const std::filesystem::path& pfad);  // only a file of this width and kind
+
+private:
+  struct Inneres;
+  explicit Vektormenge(std::unique_ptr<Inneres> inneres);
+  std::unique_ptr<Inneres> inneres_;
+};
+
+}  // namespace tamrek_search

@@ -1,0 +1,156 @@
+#include "search/volltext.h"
+
+#include <xapian.h>
+
+#include "base/bytes.h"
+#include "base/record.h"
+#include "search/sprache.h"
+#include "search/worte.h"
+
+namespace tamrek_search {
+namespace {
+
+// Raised whenever terms or fields below change; an index of another form is not opened.
+constexpr const char* form = "1";
+
+constexpr size_t max_wort = 40, max_absender = 60;  // bytes; longer ones are no words
+
+// Every field has its own prefix, and the text fields one for each language, since their stems differ.
+constexpr const char *feld_schluessel = "Q", *feld_konto = "XK", *feld_sprache = "L", *feld_absender = "A",
+                     *feld_betreff_de = "XBD", *feld_text_de = "XTD", *feld_betreff_en = "XBE",
+                     *feld_text_en = "XTE";
+
+// What can be read back of a document.
+struct Ablage {
+  std::string key, account, lang;
+  int64_t received_at = 0;
+  FIELDS(key, account, lang, received_at)
+};
+
+// Terms hold at most 245 bytes, and the ids of some servers are longer.
+std::string ganz(const char* feld, std::string_view text) {
+  return feld + (text.size() <= 200 ? std::string(text) : "#" + base::hex(base::sha256(text)));
+}
+
+SearchError fehler(const Xapian::Error& error) {
+  return SearchError::text_index(
+      error.get_msg() + (error.get_error_string() ? std::string(": ") + error.get_error_string() : ""));
+}
+
+// The engine reports by exceptions; none leaves this file.
+template <class F>
+auto gefangen(F&& f) -> decltype(f()) {
+  try {
+    return f();
+  } catch (const Xapian::Error& error) {
+    return std::unexpected(fehler(error));
+  }
+}
+
+}  // namespace
+
+struct Volltext::Inneres {
+  Xapian::WritableDatabase db;
+  Xapian::Stem deutsch{"german"}, englisch{"english"};
+  uint64_t heap = 0;
+  uint64_t offen = 0;  // estimated bytes of the changes that the engine holds in memory
+  uint64_t sichtbar = 0;
+
+  void feld(Xapian::Document& ziel, const char* name, const Xapian::Stem& stamm, std::string_view text) {
+    Xapian::termpos stelle = 0;
+    jedes_wort(text, base::is_alnum, [&](std::string_view wort) {
+      ++stelle;
+      if (wort.size() < max_wort) ziel.add_posting(name + stamm(base::lower(wort)), stelle);
+      return true;
+    });
+  }
+};
+
+Volltext::Volltext(std::unique_ptr<Inneres> inneres) : inneres_(std::move(inneres)) {}
+Volltext::Volltext(Volltext&&) noexcept = default;
+Volltext& Volltext::operator=(Volltext&&) noexcept = default;
+Volltext::~Volltext() = default;
+
+SearchResult<Volltext> Volltext::open(const std::filesystem::path& dir, uint64_t heap) {
+  return gefangen([&]() -> SearchResult<Volltext> {
+    auto inneres = std::make_unique<Inneres>();
+    inneres->heap = heap;
+    try {
+      inneres->db = Xapian::WritableDatabase(dir.string(), Xapian::DB_CREATE_OR_OPEN);
+    } catch (const Xapian::DatabaseCorruptError&) {
+      // A copy of what the store holds is no reason to refuse the start.
+      inneres->db = Xapian::WritableDatabase(dir.string(), Xapian::DB_CREATE_OR_OVERWRITE);
+    } catch (const Xapian::DatabaseOpeningError& error) {
+      return std::unexpected(SearchError::dir(error.get_msg()));
+    }
+    const std::string vorhanden = inneres->db.get_metadata("form");
+    if (vorhanden.empty() && inneres->db.get_doccount() == 0) {
+      inneres->db.set_metadata("form", form);
+      inneres->db.commit();
+    } else if (vorhanden != form) {
+      return std::unexpected(SearchError::text_index("An index exists but the schema does not match."));
+    }
+    inneres->sichtbar = inneres->db.get_doccount();
+    return Volltext(std::move(inneres));
+  });
+}
+
+SearchResult<Volltext> Volltext::in_memory(uint64_t heap) {
+  return gefangen([&]() -> SearchResult<Volltext> {
+    auto inneres = std::make_unique<Inneres>();
+    inneres->heap = heap;
+    inneres->db = Xapian::WritableDatabase("", Xapian::DB_BACKEND_INMEMORY);
+    return Volltext(std::move(inneres));
+  });
+}
+
+SearchResult<void> Volltext::upsert(const Document& document) {
+  return gefangen([&]() -> SearchResult<void> {
+    const bool englisch = lang::detect(document.subject + " " + document.body) == lang::Sprache::Englisch;
+    const Xapian::Stem& stamm = englisch ? inneres_->englisch : inneres_->deutsch;
+    const Ablage ablage{document.key, document.account, englisch ? "en" : "de", document.received_at};
+    const std::string schluessel = ganz(feld_schluessel, document.key);
+    Xapian::Document neu;
+    neu.set_data(base::to_json(ablage));
+    neu.add_boolean_term(schluessel);
+    neu.add_boolean_term(ganz(feld_konto, document.account));
+    neu.add_boolean_term(feld_sprache + ablage.lang);
+    inneres_->feld(neu, englisch ? feld_betreff_en : feld_betreff_de, stamm, document.subject);
+    inneres_->feld(neu, englisch ? feld_text_en : feld_text_de, stamm, document.body);
+    jedes_wort(document.sender, base::is_alnum, [&](std::string_view wort) {
+      if (wort.size() < max_absender) neu.add_term(feld_absender + base::lower(wort));
+      return true;
+    });
+    inneres_->db.replace_document(schluessel, neu);
+
+    // Written early, but counted only from the next commit on.
+    inneres_->offen += 1000 + 4 * (document.subject.size() + document.body.size());
+    if (inneres_->offen > inneres_->heap) {
+      inneres_->db.commit();
+      inneres_->offen = 0;
+    }
+    return {};
+  });
+}
+
+SearchResult<void> Volltext::remove(std::string_view key) {
+  return gefangen([&]() -> SearchResult<void> {
+    inneres_->db.delete_document(ganz(feld_schluessel, key));
+    return {};
+  });
+}
+
+SearchResult<void> Volltext::commit() {
+  return gefangen([&]() -> SearchResult<void> {
+    inneres_->db.commit();
+    inneres_->offen = 0;
+    inneres_->sichtbar = inneres_->db.get_doccount();
+    return {};
+  });
+}
+
+uint64_t Volltext::doc_count() const {
+  return inneres_->sichtbar;
+}
+
+}  // namespace tamrek_search

@@ -1,0 +1,84 @@
+#include "sync/engine.h"
+
+#include <set>
+
+namespace tamrek_sync {
+
+using namespace tamrek_core;
+using tamrek_store::Store;
+
+namespace {
+
+// The message that a job is about; none for mail that is yet to be made.
+const ItemId* betrifft(const Mutation& mutation) {
+  return std::visit(
+      [](const auto& m) -> const ItemId* {
+        if constexpr (requires { m.id; })
+          return &m.id;
+        else
+          return nullptr;
+      },
+      mutation);
+}
+
+// A move or deletion whose answer got lost fails when it is repeated, because the id is gone. Then there is
+// nothing left to do, and nothing the user could do about the job.
+bool schon_geschehen(Backend& backend, const Mutation& mutation) {
+  if (!std::holds_alternative<Move>(mutation) && !std::holds_alternative<Delete>(mutation)) return false;
+  const auto noch_da = backend.fetch({*betrifft(mutation)});
+  return noch_da && noch_da->empty();
+}
+
+}  // namespace
+
+SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
+  FlushReport report;
+  // Messages with a job that is to be tried again. What follows for them must wait, too: after a move the
+  // earlier job would no longer find its message.
+  std::set<ItemId> wartend;
+  for (const auto& auftrag : TRY(store.pending(account, limit))) {
+    if (auftrag.attempts >= Store::haengt_ab) {
+      ++report.given_up;
+      continue;
+    }
+    const auto mutation = mutation_from_json(auftrag.payload);
+    if (!mutation) {
+      TRY(store.mark_dead(auftrag.client_token, "Auftrag unlesbar: " + mutation.error(), Store::haengt_ab));
+      ++report.given_up;
+      continue;
+    }
+    const ItemId* const id = betrifft(*mutation);
+    if (id && wartend.contains(*id)) {
+      ++report.retrying;
+      continue;
+    }
+    // The jobs before this one took their time, and the user may have taken this one back meanwhile.
+    const auto stand = TRY(store.outbox_stand_von(auftrag.client_token));
+    if (!stand || stand->erledigt) continue;
+
+    auto antwort = backend->apply({*mutation});
+    MutationResult ergebnis;
+    if (!antwort)
+      ergebnis = MutationResult::from(antwort.error());
+    else if (antwort->empty())
+      ergebnis.text = "Adapter lieferte kein Ergebnis";
+    else
+      ergebnis = std::move(antwort->front());
+
+    if (!ergebnis.ok && !ergebnis.retry && schon_geschehen(*backend, *mutation))
+      ergebnis = {.ok = true, .new_id = {}, .text = {}};
+
+    if (ergebnis.ok) {
+      TRY(store.mark_done_mit_kennung(auftrag.client_token, now, ergebnis.new_id));
+      ++report.sent;
+    } else {
+      const uint32_t versuche = TRY(store.mark_failed(auftrag.client_token, ergebnis.text));
+      const bool nochmal = ergebnis.retry && versuche < Store::haengt_ab;
+      ++(nochmal ? report.retrying : report.given_up);
+      if (nochmal && id) wartend.insert(*id);
+    }
+  }
+  return report;
+}
+
+}  // namespace tamrek_sync
