@@ -119,7 +119,9 @@ WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung,
   WebKitSettings* einstellungen = webkit_web_view_get_settings(ansicht);
   webkit_settings_set_enable_media_stream(einstellungen, TRUE);
   webkit_settings_set_enable_back_forward_navigation_gestures(einstellungen, FALSE);
+#ifndef NDEBUG  // they may quote what the user reads
   webkit_settings_set_enable_write_console_messages_to_stdout(einstellungen, TRUE);
+#endif
   g_signal_connect(ansicht, "decide-policy", G_CALLBACK(entscheiden), nullptr);
   g_signal_connect(ansicht, "permission-request", G_CALLBACK(erlaubnis), nullptr);
   g_signal_connect(ansicht, "context-menu", G_CALLBACK(kontextmenue), nullptr);
