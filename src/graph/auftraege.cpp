@@ -92,26 +92,34 @@ Result<std::optional<ItemId>> GraphBackend::ausfuehren(const Mutation& mutation)
   return std::visit(ausfuehrung, mutation);
 }
 
-// The outbox repeats a job until it was done, and an answer can be lost after the service has acted. Neither
-// may a mail go out twice, nor may one count as sent that is not.
+// The draft or mail with the Message-ID of this text, when it is in the mailbox already.
+Result<std::optional<ItemId>> GraphBackend::vorhanden(const std::string& raw_mime) const {
+  const auto id = message_id(raw_mime);
+  if (!id) return std::nullopt;
+  const Json antwort = TRY(zugang_.hole(
+      zugang_.wurzel() + "/messages?$select=id,internetMessageId&$top=1&$filter=internetMessageId%20eq%20'" +
+      base::url_encode(base::replace_all(*id, "'", "''")) + "'"));
+  const Json& werte = antwort["value"];
+  if (!werte.is_list() || werte.size() == 0 || werte.at(0)["internetMessageId"].text_or() != *id)
+    return std::nullopt;
+  return kennung(werte.at(0));
+}
+
+// The outbox repeats a job until it was done, also after a restart, and an answer can be lost after the
+// service has acted. Neither may a mail go out twice, nor may one count as sent that is not.
 Result<std::optional<ItemId>> GraphBackend::einmal_hochladen(const std::string& client_token,
                                                              const std::string& raw_mime,
                                                              const std::string& pfad) {
   const std::lock_guard lock(hochladen_);
   if (hochgeladen_.contains(client_token)) return std::nullopt;
 
-  if (ungewiss_.contains(client_token)) {
-    if (const auto id = message_id(raw_mime)) {
-      const auto gefunden =
-          zugang_.hole(zugang_.wurzel() + "/messages?$select=id&$top=1&$filter=internetMessageId%20eq%20'" +
-                       base::url_encode(base::replace_all(*id, "'", "''")) + "'");
-      if (!gefunden && gefunden.error().retry()) return std::unexpected(gefunden.error());
-      if (gefunden && (*gefunden)["value"].is_list() && (*gefunden)["value"].size() > 0) {
-        hochgeladen_.insert(client_token);
-        return kennung((*gefunden)["value"].at(0));
-      }
-    }
+  const auto schon_da = vorhanden(raw_mime);
+  if (schon_da && *schon_da) {
+    hochgeladen_.insert(client_token);
+    return *schon_da;
   }
+  if (!schon_da && schon_da.error().retry() && ungewiss_.contains(client_token))
+    return std::unexpected(schon_da.error());
 
   const auto antwort = zugang_.mime(zugang_.wurzel() + pfad, raw_mime);
   if (!antwort) {

@@ -83,6 +83,7 @@ private:
 
   // auftraege.cpp
   Result<std::optional<ItemId>> ausfuehren(const Mutation& mutation);
+  Result<std::optional<ItemId>> vorhanden(const std::string& raw_mime) const;
   Result<std::optional<ItemId>> einmal_hochladen(const std::string& client_token, const std::string& raw_mime,
                                                  const std::string& pfad);
   Result<void> loeschen_was_darin_ist(const std::string& liste, const std::string& ziel, bool& leer) const;

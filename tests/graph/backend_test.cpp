@@ -74,8 +74,7 @@ TEST(Ordner, ParentsComeFirstAndCyclesEnd) {
   });
   std::vector<std::string> gefunden;
   const auto alle = dienst.backend.folders();
-  for (const Folder& ordner : *alle)
-    gefunden.push_back(ordner.parent.value_or("") + "/" + ordner.id);
+  for (const Folder& ordner : *alle) gefunden.push_back(ordner.parent.value_or("") + "/" + ordner.id);
   EXPECT_THAT(gefunden, ElementsAre("/a=", "/b", "a=/c"));
   EXPECT_EQ(dienst.anfragen()[1], "GET /me/mailFolders/a%3D/childFolders?$top=100");
 
@@ -168,7 +167,8 @@ TEST(Senden, HappensExactlyOnceWhateverGetsLost) {
   Skript dienst([&](const server::Request& request) {
     if (request.path.ends_with("/sendMail")) return ++gesendet, json("", 202);
     EXPECT_EQ(request.parameter("$filter"), "internetMessageId eq '<qd-1@tamrek>'");
-    return json(gesendet ? R"({"value":[{"id":"x"}]})" : R"({"value":[]})");
+    return json(gesendet ? R"({"value":[{"id":"x","internetMessageId":"<qd-1@tamrek>"}]})"
+                         : R"({"value":[]})");
   });
   const auto senden = [&] {
     return dienst.backend.apply({Send{"qd-1", "From: a\r\nMessage-ID: <qd-1@tamrek>\r\n\r\nText"}})->front();

@@ -171,6 +171,7 @@ TYPED_TEST(Postfach, SendetGenauEinmalWennAntwortenVerlorenGehen) {
     const MutationResult ergebnis = this->tun(auftrag);
     EXPECT_TRUE(!ergebnis.ok && ergebnis.retry);
   }
+  this->backend = this->anbieter.backend();  // the program was closed in between
   EXPECT_TRUE(this->tun(auftrag).ok);
   EXPECT_TRUE(this->tun(auftrag).ok);
   ASSERT_THAT(this->site.sent(), SizeIs(1));
