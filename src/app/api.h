@@ -1,0 +1,180 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "app/eingaben.h"
+#include "app/fehler.h"
+#include "core/backend.h"
+#include "search/index.h"
+#include "store/store.h"
+#include "sync/engine.h"
+
+namespace tamrek_agent {
+class LlmProvider;
+}
+namespace tamrek_search {
+class Embedder;
+}
+namespace tamrek_core {
+struct Signaturkontakt;  // core/signaturkontakt.h
+}
+
+namespace tamrek_app {
+
+class Einbetter;        // app/einbetter.h
+struct AbwesenheitDto;  // app/dto/…, by subject: whoever calls includes what comes back
+struct FolderDto;
+struct FortschrittDto;
+struct KontaktUebernahmeDto;
+struct NotizWegDto;
+struct SammelordnerDto;
+struct StatusDto;
+struct SyncResultDto;
+struct TerminDto;
+struct VerlustDto;
+struct ZubehoerDto;
+
+// The kernel: everything that reaches a mailbox goes through it. It has one main account, or none, and any
+// number of further mailboxes beside it.
+//
+// One thread at a time: the program keeps it in a base::Sperre for the length of an operation, waits for the
+// provider included. `konto` names an account; absent or blank it is the main one. `now` and `jetzt` are the
+// current time. What the provider has accepted stays done when storing it here fails.
+class Api {
+public:
+  using Konto = std::optional<std::string>;
+  using Verzeichnis = std::optional<std::filesystem::path>;  // none: everything in memory
+  using Melder = std::function<void(const FortschrittDto&)>;
+
+  // ---- building it (api.cpp). Only one kernel may be open on a data directory.
+  static ApiResult<Api> mit_backend(const Verzeichnis& datenverzeichnis,
+                                    std::unique_ptr<tamrek_core::Backend> backend, const std::string& konto,
+                                    const std::string& anzeigename);
+  static ApiResult<Api> ohne_konto(const Verzeichnis& datenverzeichnis);
+  Api(Api&&) noexcept;
+  Api& operator=(Api&&) noexcept;
+  ~Api();
+
+  const std::string& konto_id() const { return haupt_->account; }  // "" without a main account
+  const Verzeichnis& datenverzeichnis() const { return datenverzeichnis_; }
+  tamrek_store::Store& store() { return haupt_->store; }  // holds the rows of all accounts
+  tamrek_search::SearchIndex& index() { return index_; }
+  ApiResult<tamrek_core::Backend*> backend_von(const Konto& konto);
+
+  ApiResult<std::optional<std::string>> konto();  // the remembered main account
+  ApiResult<std::vector<std::string>> konten();
+  ApiResult<void> store_schreiben(const std::string& schluessel, const std::string& wert);
+  ApiResult<tamrek_core::Capabilities> buero_funktionen(const Konto& konto);
+  bool kann_abwesenheit(const Konto& konto);
+  ApiResult<uint32_t> aufbewahrung();  // days, 0 = no limit
+  ApiResult<void> set_aufbewahrung(uint32_t tage);
+
+  // ---- models (api.cpp)
+  const std::shared_ptr<tamrek_agent::LlmProvider>& modell() const { return modell_; }
+  void modell_tauschen(std::shared_ptr<tamrek_agent::LlmProvider> neu) { modell_ = std::move(neu); }
+  const std::shared_ptr<Einbetter>& einbetter() const { return einbetter_; }  // null: the built-in one
+  // Answers how many vectors were dropped because the width is another one.
+  ApiResult<uint64_t> einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64_t breite);
+  std::pair<uint64_t, uint64_t> einbettverbrauch_buchen(int64_t now);  // tokens, calls
+  ApiResult<bool> vektoren_sichern();
+
+  // ---- syncing (sync.cpp, zubehoer.cpp)
+  ApiResult<SyncResultDto> sync_now(int64_t now);
+  ApiResult<SyncResultDto> sync_now_mit_meldung(const Melder& fortschritt, int64_t now);
+  ApiResult<uint64_t> sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now);
+  ApiResult<ZubehoerDto> sync_zubehoer(const Konto& konto, int64_t now);
+  ApiResult<uint64_t> postausgang_leeren(int64_t now);  // the number of jobs carried out
+
+  // ---- mail (ordner.cpp, regeln.cpp, einzeln.cpp)
+  ApiResult<FolderDto> ordner_anlegen(const Konto& konto, const std::string& name,
+                                      const std::optional<std::string>& eltern);
+  ApiResult<uint64_t> ordner_leeren(const Konto& konto, const std::string& ordner);  // trash and junk only
+  ApiResult<std::vector<tamrek_core::Regel>> regeln(const Konto& konto);
+  ApiResult<void> regel_anlegen(const Konto& konto, const tamrek_core::NeueRegel& regel);
+  ApiResult<void> regel_loeschen(const Konto& konto, const std::string& id);
+  ApiResult<AbwesenheitDto> abwesenheit(const Konto& konto);
+  ApiResult<void> abwesenheit_setzen(const Konto& konto, const AbwesenheitDto& einstellung);
+  ApiResult<tamrek_core::AnhangInhalt> anhang_holen(const Konto& konto, const std::string& nachricht,
+                                                    const std::string& anhang);
+  ApiResult<bool> nachricht_auffrischen(const Konto& konto, const std::string& id);
+
+  // ---- appointments (termine.cpp)
+  ApiResult<std::optional<TerminDto>> termin_holen(const Konto& konto, const std::string& id);
+  ApiResult<std::string> termin_speichern(const Konto& konto, const TerminEingabe& eingabe);
+  ApiResult<void> termin_entfernen(const Konto& konto, const std::string& id);
+  ApiResult<void> einladung_beantworten(const Konto& konto, const std::string& nachricht,
+                                        tamrek_core::Einladungsantwort antwort,
+                                        const std::optional<std::string>& kommentar, bool senden);
+
+  // ---- contacts (kontakte.cpp, signaturkontakt.cpp)
+  ApiResult<std::string> kontakt_speichern(const Konto& konto, const KontaktEingabe& eingabe);
+  ApiResult<void> kontakt_entfernen(const Konto& konto, const std::string& id);
+  ApiResult<std::string> kontakt_verschieben(const Konto& konto, const std::string& id,
+                                             const std::optional<std::string>& nach);
+  ApiResult<KontaktUebernahmeDto> signaturkontakt_uebernehmen(const Konto& konto,
+                                                              const std::string& nachricht,
+                                                              const tamrek_core::Signaturkontakt& kontakt,
+                                                              const std::optional<std::string>& ordner);
+
+  // ---- tasks and notes (aufgaben.cpp, notizen.cpp): at the provider, or here alone when it keeps none
+  ApiResult<std::string> aufgabe_speichern(const Konto& konto, const AufgabeEingabe& eingabe, int64_t jetzt);
+  ApiResult<bool> aufgabe_entfernen(const Konto& konto, const std::string& id);
+  ApiResult<std::string> aufgabe_ablegen(const Konto& konto, const std::string& id,
+                                         const std::string& ordner);
+  ApiResult<SammelordnerDto> aufgabenordner_anlegen(const Konto& konto, const std::string& name);
+  ApiResult<void> aufgabenordner_entfernen(const Konto& konto, const std::string& id);
+  ApiResult<std::string> notiz_speichern(const Konto& konto, const NotizEingabe& eingabe, int64_t jetzt);
+  ApiResult<NotizWegDto> notiz_entfernen(const Konto& konto, const std::string& id);
+  ApiResult<std::string> notiz_ablegen(const Konto& konto, const std::string& id, const std::string& ordner);
+  ApiResult<SammelordnerDto> notizordner_anlegen(const Konto& konto, const std::string& name);
+  ApiResult<void> notizordner_entfernen(const Konto& konto, const std::string& id);
+
+  // ---- connections (verbindungen.cpp); those that need no kernel are in app/verbindungen.h
+  ApiResult<void> geteilt_anbinden(const std::string& konto, std::unique_ptr<tamrek_core::Backend> backend);
+  ApiResult<void> geteilt_merken_fuer(const std::string& konto, const std::string& protokoll,
+                                      const std::string& server, const std::string& benutzer,
+                                      const std::string& geraet, const std::string& haupt);
+  ApiResult<void> konto_merken(const std::string& konto);
+  ApiResult<void> konto_vergessen();
+  ApiResult<void> haupt_auf_ews_merken(const std::string& server);  // drops the mail kept from Graph
+  ApiResult<void> ews_verbindung_merken(const std::string& server, const std::string& benutzer);
+  ApiResult<uint64_t> konto_entfernen(const std::string& konto);  // the number of messages removed
+  ApiResult<std::vector<std::string>> alles_entfernen();          // the ids of the accounts
+  ApiResult<std::vector<VerlustDto>> trennen_verlust();           // what is kept nowhere else
+  ApiResult<StatusDto> status();
+
+private:
+  using Engine = std::unique_ptr<tamrek_sync::SyncEngine>;
+
+  Api(Engine haupt, Verzeichnis datenverzeichnis, tamrek_search::SearchIndex index);
+  static ApiResult<Api> bauen(const Verzeichnis& datenverzeichnis,
+                              std::unique_ptr<tamrek_core::Backend> backend, const std::string& konto);
+  tamrek_sync::SyncEngine* engine_von(const std::string& konto);  // null when not attached
+  tamrek_search::Embedder& embedder();
+
+  ApiResult<SyncResultDto> konto_abgleichen(tamrek_sync::SyncEngine& engine, const std::string& praefix,
+                                            const Melder& fortschritt, int64_t now);
+  ApiResult<void> aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten);
+  ApiResult<std::string> ordner_aufloesen(const std::string& konto, const std::optional<std::string>& ordner);
+
+  Engine haupt_;
+  std::vector<Engine> teilkonten_;  // further mailboxes, in the order they were attached
+  Verzeichnis datenverzeichnis_;
+  tamrek_search::SearchIndex index_;
+  std::shared_ptr<Einbetter> einbetter_;
+  std::shared_ptr<tamrek_agent::LlmProvider> modell_;
+  bool einbettungen_nachtragen_ = true;  // the next sync looks for mail without a vector
+};
+
+// Replaces a kernel by another one over the same data directory. The old one is closed before `bauen` opens
+// the same files; the models go over to the new one. When `bauen` fails, its text is the result and a kernel
+// without account takes the place, so that nothing the user saves is lost.
+std::expected<void, std::string> kern_tauschen(Api& kern, const std::filesystem::path& datenverzeichnis,
+                                               const std::function<std::expected<Api, std::string>()>& bauen);
+
+}  // namespace tamrek_app

@@ -1,0 +1,34 @@
+#include "app/fehler.h"
+
+#include "search/index.h"
+#include "search/queue.h"
+#include "sync/engine.h"
+
+namespace tamrek_app {
+
+ApiError::ApiError(const tamrek_store::StoreError& error)
+    : ApiError(Art::Store, "Speicher: " + error.text()) {}
+ApiError::ApiError(const tamrek_search::SearchError& error)
+    : ApiError(Art::Search, "Index: " + error.text()) {}
+ApiError::ApiError(const tamrek_search::QueueError& error)
+    : ApiError(Art::Queue, "Einbettungen: " + error.text()) {}
+ApiError::ApiError(const tamrek_sync::SyncError& error)
+    : ApiError(Art::Sync, "Synchronisierung: " + error.text()) {}
+
+ApiError ApiError::anbieter(const tamrek_core::Error& error) {
+  return {Art::Anbieter, "Postfach: " + error.text()};
+}
+ApiError ApiError::no_model() {
+  return {Art::NoModel, "Es ist kein Modell eingerichtet. Endpunkt über TAMREK_LLM_URL setzen."};
+}
+ApiError ApiError::agent(const std::string& text) {
+  return {Art::Agent, "Assistent: " + text};
+}
+ApiError ApiError::not_found(const std::string& id) {
+  return {Art::NotFound, "Nachricht " + id + " nicht gefunden"};
+}
+ApiError ApiError::ablage(const std::string& text) {
+  return {Art::Ablage, "Ablage: " + text};
+}
+
+}  // namespace tamrek_app

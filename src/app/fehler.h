@@ -1,0 +1,53 @@
+#pragma once
+
+#include <expected>
+#include <string>
+#include <utility>
+
+#include "core/fehler.h"
+#include "store/fehler.h"
+
+namespace tamrek_search {
+class QueueError;
+class SearchError;
+}  // namespace tamrek_search
+namespace tamrek_sync {
+class SyncError;
+}
+
+namespace tamrek_app {
+
+// What the operations of Api and Leser fail with. Errors of store, index, queue and sync engine convert to
+// it; for one of the provider the operation says how the user meets it: anbieter(), or as a failed sync.
+class ApiError {
+public:
+  enum class Art { Store, Search, Sync, Queue, NoModel, Agent, NotFound, Ablage, Anbieter, Ungueltig };
+
+  ApiError(const tamrek_store::StoreError& error);
+  ApiError(const tamrek_search::SearchError& error);
+  ApiError(const tamrek_search::QueueError& error);
+  ApiError(const tamrek_sync::SyncError& error);
+
+  static ApiError anbieter(const tamrek_core::Error& error);
+  static ApiError no_model();
+  static ApiError agent(const std::string& text);
+  static ApiError not_found(const std::string& id);  // of a message
+  static ApiError ablage(const std::string& text);   // files and connections
+  static ApiError ungueltig(std::string text) {      // a finished sentence about the user's input
+    return {Art::Ungueltig, std::move(text)};
+  }
+
+  Art art() const { return art_; }
+  const std::string& text() const { return text_; }  // the German sentence shown to the user
+
+private:
+  ApiError(Art art, std::string text) : art_(art), text_(std::move(text)) {}
+
+  Art art_;
+  std::string text_;
+};
+
+template <class T>
+using ApiResult = std::expected<T, ApiError>;
+
+}  // namespace tamrek_app

@@ -1,0 +1,47 @@
+#include "app/konto.h"
+
+#include <algorithm>
+
+#include "base/try.h"
+#include "base/unicode.h"
+
+namespace tamrek_app {
+
+using tamrek_store::Store;
+
+ApiResult<std::optional<std::string>> hauptkonto(Store& store) {
+  std::optional<std::string> konto = TRY(store.meta("ms_konto"));
+  if (konto && base::blank(*konto)) konto.reset();
+  return konto;
+}
+
+std::string konto_oder_verbundenes(const std::optional<std::string>& konto, std::string_view haupt) {
+  const std::string_view genannt = konto ? base::trim(*konto) : std::string_view();
+  return std::string(genannt.empty() ? haupt : genannt);
+}
+
+ApiResult<uint32_t> aufbewahrung(Store& store, std::string_view konto) {
+  const std::optional<std::string> wert = TRY(store.konto_wert(konto, "aufbewahrung_tage"));
+  return wert ? base::parse_u32(*wert).value_or(0) : 0;
+}
+
+ApiResult<void> aufbewahrung_setzen(Store& store, std::string_view konto, uint32_t tage) {
+  const std::string wert = std::to_string(tage);
+  TRY(store.set_konto_wert(konto, "aufbewahrung_tage", wert));
+  for (const std::string& jedes : TRY(store.accounts()))
+    if (TRY(store.konto_wert(jedes, "eas_haupt")) == konto)
+      TRY(store.set_konto_wert(jedes, "aufbewahrung_tage", wert));
+  return {};
+}
+
+ApiResult<std::vector<std::string>> eigene_adressen(Store& store) {
+  std::vector<std::string> adressen = TRY(store.accounts());
+  std::ranges::move(TRY(store.eigene_adressen()), std::back_inserter(adressen));
+  for (std::string& adresse : adressen) adresse = base::lower(base::trim(adresse));
+  std::erase_if(adressen, [](const std::string& adresse) { return !adresse.contains('@'); });
+  std::ranges::sort(adressen);
+  adressen.erase(std::ranges::unique(adressen).begin(), adressen.end());
+  return adressen;
+}
+
+}  // namespace tamrek_app

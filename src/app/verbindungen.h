@@ -1,0 +1,35 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "app/fehler.h"
+
+// Which mailboxes the program was connected to. These functions need no kernel: each opens the store of the
+// data directory for itself.
+namespace tamrek_app {
+
+struct Verbindung {
+  enum class Art { graph, eas, ews } art = Art::graph;  // eas: of former versions, no longer connected
+  std::string konto;
+  std::string server, benutzer;  // of eas and ews
+  std::string geraet;            // of eas
+  bool operator==(const Verbindung&) const = default;
+};
+
+ApiResult<std::optional<std::string>> gemerktes_konto(const std::filesystem::path& datenverzeichnis);
+ApiResult<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::path& datenverzeichnis);
+// The mailboxes that others share with the account `haupt`.
+ApiResult<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::path& datenverzeichnis,
+                                                         const std::string& haupt);
+// The user's own accounts besides `haupt`.
+ApiResult<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesystem::path& datenverzeichnis,
+                                                               const std::string& haupt);
+
+// Counts signs that a shared mailbox was withdrawn, since the last entzug_verwerfen().
+ApiResult<uint32_t> entzug_zaehlen(const std::filesystem::path& datenverzeichnis, const std::string& konto);
+ApiResult<void> entzug_verwerfen(const std::filesystem::path& datenverzeichnis, const std::string& konto);
+
+}  // namespace tamrek_app
