@@ -1,0 +1,51 @@
+#pragma once
+
+#include "base/record.h"
+
+// Accounts and their settings as the user interface sees them.
+namespace tamrek_app {
+
+struct KontoDto {
+  std::string adresse;  // the account's id
+  std::string name;
+  uint32_t ordner = 0, nachrichten = 0;
+  bool verbunden = false;  // the current main account
+  std::string protokoll;   // "graph", "ews", "graph-geteilt", "ews-geteilt"
+  FIELDS(adresse, name, ordner, nachrichten, verbunden, protokoll)
+};
+
+// What removing an account would lose.
+struct VerlustDto {
+  std::string konto;
+  uint32_t notizen = 0, aufgaben = 0;
+  bool notizenBeimAnbieter = false, aufgabenBeimAnbieter = false;  // the provider keeps them as well
+  FIELDS(konto, notizen, aufgaben, notizenBeimAnbieter, aufgabenBeimAnbieter)
+};
+
+struct MeldungKontoDto {
+  std::string adresse, name;
+  bool an = true;  // new mail of this account is announced
+  FIELDS(adresse, name, an)
+};
+
+struct KategorieDto {
+  std::string name, farbe;
+  bool gewaehlt = false;  // the user chose the colour
+  FIELDS(name, farbe, gewaehlt)
+};
+
+struct BestandDto {
+  uint64_t kontakte = 0, termine = 0, aufgabenOffen = 0, aufgabenUeberfaellig = 0, notizen = 0;
+  FIELDS(kontakte, termine, aufgabenOffen, aufgabenUeberfaellig, notizen)
+};
+
+// Out of office.
+struct AbwesenheitDto {
+  std::string stand;  // "aus", "an", "geplant"
+  std::optional<int64_t> vonMs, bisMs;
+  std::string innen, aussen;
+  std::string aussenkreis;  // "niemand", "bekannte", "alle"
+  FIELDS(stand, vonMs, bisMs, innen, aussen, aussenkreis)
+};
+
+}  // namespace tamrek_app

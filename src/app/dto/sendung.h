@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace tamrek_app {
+
+namespace mime {
+struct NeuerAnhang {
+  std::string name, art;  // file name; media type
+  std::string daten;      // the content
+};
+}  // namespace mime
+
+// A message as it comes from the composer. A recipient is "adresse" or "Name <adresse>".
+struct NeueSendung {
+  std::vector<std::string> an, cc, bcc;
+  std::string betreff, html;
+  std::vector<mime::NeuerAnhang> anhaenge;
+};
+
+}  // namespace tamrek_app

@@ -1,0 +1,186 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+
+#include "app/sicht.h"
+
+namespace tamrek_agent {
+struct Signaturkontakt;
+}
+
+namespace tamrek_app {
+
+struct AdresseDto;
+struct AntwortSucheDto;
+struct AufgabeDto;
+struct BestandDto;
+struct EntwurfVermerkDto;
+struct KategorieDto;
+struct KontaktDto;
+struct KontaktordnerDto;
+struct MeldungKontoDto;
+struct NotizDto;
+struct PostausgangDto;
+struct SammelordnerDto;
+struct SignaturAbgleichDto;
+struct SignaturAngabenDto;
+struct SignaturDto;
+struct StatusDto;
+struct SuchergebnisDto;
+struct TerminDto;
+
+// The account that an operation is about: the given one, even an empty one; without one the current main
+// account. Operations marked "trimmed" strip the given one and take an empty one for none.
+using Kontowahl = std::optional<std::string>;
+
+// The user interface's own connection to the store: lists, searches, settings, and the edits that show at once
+// and reach the provider later. It never waits for the network or for a running sync. One thread at a time.
+//
+// The records that the operations answer are declared in app/dto/.
+class Leser {
+public:
+  // Opens tamrek.db in the data directory; both are created when missing.
+  static ApiResult<Leser> oeffnen(const std::filesystem::path& datenverzeichnis);
+  static ApiResult<Leser> fluechtig();  // on an empty store of its own in memory
+
+  ApiResult<Sicht> sicht(const Kontowahl& konto = {});
+  tamrek_store::Store& store() { return store_; }
+
+  // ---- accounts
+  ApiResult<std::optional<std::string>> konto();  // the current main account
+  ApiResult<std::vector<KontoDto>> konten_uebersicht();
+  ApiResult<std::string> postfacharten();  // "2× Exchange, 1× Microsoft 365"
+  ApiResult<StatusDto> status_ohne_index();
+  ApiResult<uint64_t> volltext_aufbau_schritt(uint32_t batch);  // the number of messages still missing
+
+  // ---- mail lists; counts come from the local store
+  ApiResult<std::vector<FolderDto>> folders();
+  ApiResult<std::vector<FolderDto>> folders_von(std::string_view konto);
+  ApiResult<std::vector<MessageDto>> messages(const std::optional<std::string>& folder, uint32_t n);
+  ApiResult<std::vector<MessageDto>> messages_von(std::string_view konto,
+                                                  const std::optional<std::string>& folder, uint32_t n);
+  ApiResult<std::optional<MessageDetailDto>> message(std::string_view id);
+  ApiResult<std::optional<MessageDetailDto>> message_von(std::string_view konto, std::string_view id);
+  ApiResult<BestandDto> bestand(const Kontowahl& konto, int64_t now);
+
+  // ---- the folder tree as the user arranged it
+  ApiResult<bool> eingeklappt();
+  ApiResult<void> set_eingeklappt(bool ja);
+  ApiResult<void> folder_favorit(std::string_view folder, bool favorit);
+  ApiResult<void> folder_favorit_von(std::string_view konto, std::string_view folder, bool favorit);
+  ApiResult<void> folder_reihenfolge(const std::vector<std::string>& folders);
+  ApiResult<std::vector<std::string>> favoriten_reihe();  // folder ids, of all accounts together
+  ApiResult<void> favoriten_reihe_setzen(const std::vector<std::string>& folders);
+
+  // ---- preferences
+  ApiResult<bool> klick_liest();
+  ApiResult<void> klick_liest_setzen(bool an);
+  ApiResult<bool> telefon_waehlt();
+  ApiResult<void> telefon_waehlt_setzen(bool an);
+  ApiResult<bool> meldungen_an();  // of new mail, all accounts
+  ApiResult<void> meldungen_setzen(bool an);
+  ApiResult<bool> meldungen_fuer(std::string_view konto);  // false also when they are off for all
+  ApiResult<void> meldungen_fuer_setzen(std::string_view konto, bool an);
+  ApiResult<std::vector<MeldungKontoDto>> meldungen_postfaecher();  // each account's own switch
+  ApiResult<std::map<std::string, std::string>> kalender_farben();
+  ApiResult<void> kalender_farbe_setzen(std::string_view kalender, const std::optional<std::string>& farbe);
+  ApiResult<std::vector<KategorieDto>> kategorie_farben();
+  ApiResult<void> kategorie_farbe_setzen(std::string_view name, std::string_view farbe);
+  ApiResult<void> kategorie_vergessen(std::string_view name);
+  ApiResult<std::string> rueckmeldung_ziel();
+  ApiResult<void> rueckmeldung_ziel_setzen(std::string_view ziel);
+  ApiResult<uint32_t> aufbewahrung();
+  ApiResult<void> set_aufbewahrung(uint32_t tage);
+
+  // ---- salutations and addresses
+  ApiResult<std::optional<tamrek_store::AnredeEintrag>> anrede(const Kontowahl& konto,
+                                                               std::string_view adresse);
+  ApiResult<std::vector<tamrek_store::AnredeEintrag>> anreden(const Kontowahl& konto);
+  // False when the text holds no address.
+  ApiResult<bool> anrede_setzen(const Kontowahl& konto, std::string_view adresse, tamrek_store::Anrede anrede,
+                                int64_t now);
+  ApiResult<bool> anrede_vergessen(const Kontowahl& konto, std::string_view adresse);
+  // Learns the salutation from a received message; answers it when it is new and clear.
+  ApiResult<std::optional<tamrek_store::Anrede>> anrede_erschliessen(const Kontowahl& konto,
+                                                                     std::string_view id, int64_t now);
+  ApiResult<void> bin_ich_setzen(const std::vector<std::string>& adressen, bool eigen, int64_t now);
+  ApiResult<std::vector<std::string>> eigene_adressen();
+  ApiResult<std::vector<AdresseDto>> adressen();  // for completion, most used first
+
+  // ---- search
+  // `weite` is "ordner", "alles", or anything else for one account; `konto` is trimmed.
+  ApiResult<SuchergebnisDto> suche(std::string_view anfrage, std::string_view weite, const Kontowahl& konto,
+                                   const std::optional<std::string>& ordner,
+                                   const tamrek_store::Suchfilter& filter, uint32_t grenze, bool nach_datum);
+  ApiResult<AntwortSucheDto> antwort_suchen(const Kontowahl& konto, std::string_view id);
+  ApiResult<std::vector<KontaktDto>> kontakte_suchen(const Kontowahl& konto, std::string_view text,
+                                                     const std::optional<std::string>& ordner,
+                                                     uint32_t grenze);
+  ApiResult<std::vector<NotizDto>> notizen_suchen(const Kontowahl& konto, std::string_view text,
+                                                  uint32_t grenze);
+
+  // ---- calendar, contacts, tasks, notes
+  ApiResult<std::vector<TerminDto>> termine(const Kontowahl& konto, int64_t von, int64_t bis);
+  ApiResult<std::vector<KontaktDto>> kontakte(const Kontowahl& konto, const std::optional<std::string>& ordner);
+  ApiResult<std::optional<KontaktDto>> kontakt_zu_adresse(const Kontowahl& konto, std::string_view adresse);
+  ApiResult<std::vector<AufgabeDto>> aufgaben(const Kontowahl& konto, uint32_t grenze);
+  ApiResult<std::vector<AufgabeDto>> aufgaben_offen(const Kontowahl& konto, uint32_t grenze);
+  ApiResult<std::vector<AufgabeDto>> aufgaben_zu_nachricht(const Kontowahl& konto, std::string_view id);
+  ApiResult<std::vector<NotizDto>> notizen(const Kontowahl& konto, uint32_t grenze);
+  ApiResult<std::vector<KontaktordnerDto>> kontaktordner(const Kontowahl& konto);
+  ApiResult<std::vector<SammelordnerDto>> aufgabenordner(const Kontowahl& konto);
+  ApiResult<std::vector<SammelordnerDto>> notizordner(const Kontowahl& konto);
+  ApiResult<void> kontaktordner_rang(const Kontowahl& konto, const std::vector<std::string>& ids);
+  ApiResult<void> aufgabenordner_rang(const Kontowahl& konto, const std::vector<std::string>& ids);
+  ApiResult<void> notizordner_rang(const Kontowahl& konto, const std::vector<std::string>& ids);
+
+  // ---- for the assistant's tools
+  // The stored note, contact or task as JSON text, "null" when there is none; `art` is the tool's name.
+  ApiResult<std::string> buero_objekt(const Kontowahl& konto, std::string_view art, std::string_view id);
+  ApiResult<std::vector<MessageDetailDto>> buero_gespraech(const Kontowahl& konto, std::string_view id,
+                                                           uint32_t n);  // oldest first
+
+  // ---- edits: done here at once, queued for the provider; `konto` is trimmed; without account nothing happens
+  ApiResult<void> gelesen_setzen(const Kontowahl& konto, std::string_view id, bool read, int64_t now);
+  ApiResult<void> markiert_setzen(const Kontowahl& konto, std::string_view id, bool flagged, int64_t now);
+  ApiResult<void> antwort_setzen(const Kontowahl& konto, std::string_view id, tamrek_core::Antwort antwort,
+                                 int64_t now);
+  ApiResult<void> kategorien_setzen(const Kontowahl& konto, std::string_view id,
+                                    const std::vector<std::string>& namen, int64_t now);
+  // Both answer the mark of the job that moves the message; deleting for good answers "".
+  ApiResult<std::string> verschieben(const Kontowahl& konto, std::string_view id, std::string_view ziel,
+                                     int64_t now);
+  ApiResult<std::string> loeschen(const Kontowahl& konto, std::string_view id, int64_t now);
+
+  // ---- sending; both answer the job's mark; `konto` is trimmed
+  ApiResult<std::string> senden_voll(const Kontowahl& konto, const NeueSendung& sendung, int64_t now);
+  ApiResult<std::string> entwurf_speichern(const Kontowahl& konto, const NeueSendung& sendung, int64_t now);
+  ApiResult<void> entwurf_vermerken(const Kontowahl& konto, std::string_view id, std::string_view betreff,
+                                    std::string_view text, int64_t now);
+  ApiResult<std::optional<EntwurfVermerkDto>> entwurf_vermerk(const Kontowahl& konto, std::string_view id);
+  ApiResult<std::vector<std::string>> entwuerfe_vorhanden(const Kontowahl& konto, std::string_view folder);
+
+  // ---- outbox jobs by their mark
+  ApiResult<std::vector<PostausgangDto>> postausgang();  // open ones of the current account
+  ApiResult<void> postausgang_erneut(std::string_view marke);
+  ApiResult<void> postausgang_verwerfen(std::string_view marke);
+  ApiResult<std::optional<tamrek_store::AuftragStand>> auftrag_stand(std::string_view marke);
+  ApiResult<bool> auftrag_verwerfen_falls_offen(std::string_view marke);
+
+  // ---- signatures
+  ApiResult<std::vector<SignaturDto>> signaturen();
+  ApiResult<void> signaturen_setzen(const std::vector<SignaturDto>& liste);
+  ApiResult<SignaturAngabenDto> signatur_angaben();
+  ApiResult<void> signatur_angaben_setzen(const SignaturAngabenDto& angaben);
+  // `konto` is trimmed; `id` names the received message, or is empty.
+  ApiResult<SignaturAbgleichDto> signaturkontakt_abgleich(const Kontowahl& konto, std::string_view id,
+                                                          const tamrek_agent::Signaturkontakt& kontakt);
+
+private:
+  explicit Leser(tamrek_store::Store store) : store_(std::move(store)) {}
+
+  tamrek_store::Store store_;
+};
+
+}  // namespace tamrek_app

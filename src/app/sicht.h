@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string_view>
+
+#include "app/fehler.h"
+#include "store/store.h"
+
+namespace tamrek_app {
+
+struct FolderDto;
+struct KontoDto;
+struct MessageDetailDto;
+struct MessageDto;
+struct NeueSendung;
+
+// A store as one account sees it, for the length of one operation. The empty account has no rows.
+struct Sicht {
+  tamrek_core::AccountId account;
+  tamrek_store::Store& store;
+
+  ApiResult<std::optional<std::string>> konto() const;  // the current main account, whatever this one is
+  ApiResult<std::vector<KontoDto>> konten_uebersicht() const;
+
+  ApiResult<std::vector<FolderDto>> folders() const;
+  ApiResult<std::vector<MessageDto>> messages(const std::optional<std::string>& folder, uint32_t n) const;
+  ApiResult<std::optional<MessageDetailDto>> message(std::string_view id) const;
+
+  ApiResult<uint32_t> aufbewahrung() const;  // days; 0 keeps everything
+  ApiResult<void> set_aufbewahrung(uint32_t tage) const;
+
+  // Queues a message for sending, or as a draft; answers the job's mark.
+  ApiResult<std::string> auftrag_einreihen(const NeueSendung& sendung, int64_t now, bool senden) const;
+};
+
+}  // namespace tamrek_app
