@@ -5,8 +5,8 @@
 
 #include "app/sicht.h"
 
-namespace tamrek_agent {
-struct Signaturkontakt;
+namespace tamrek_core {
+struct Signaturkontakt;  // core/signaturkontakt.h
 }
 
 namespace tamrek_app {
@@ -34,8 +34,9 @@ struct TerminDto;
 // account. Operations marked "trimmed" strip the given one and take an empty one for none.
 using Kontowahl = std::optional<std::string>;
 
-// The user interface's own connection to the store: lists, searches, settings, and the edits that show at once
-// and reach the provider later. It never waits for the network or for a running sync. One thread at a time.
+// The user interface's own connection to the store: lists, searches, settings, and the edits that show at
+// once and reach the provider later. It never waits for the network or for a running sync. One thread at a
+// time.
 //
 // The records that the operations answer are declared in app/dto/.
 class Leser {
@@ -122,7 +123,8 @@ public:
 
   // ---- calendar, contacts, tasks, notes
   ApiResult<std::vector<TerminDto>> termine(const Kontowahl& konto, int64_t von, int64_t bis);
-  ApiResult<std::vector<KontaktDto>> kontakte(const Kontowahl& konto, const std::optional<std::string>& ordner);
+  ApiResult<std::vector<KontaktDto>> kontakte(const Kontowahl& konto,
+                                              const std::optional<std::string>& ordner);
   ApiResult<std::optional<KontaktDto>> kontakt_zu_adresse(const Kontowahl& konto, std::string_view adresse);
   ApiResult<std::vector<AufgabeDto>> aufgaben(const Kontowahl& konto, uint32_t grenze);
   ApiResult<std::vector<AufgabeDto>> aufgaben_offen(const Kontowahl& konto, uint32_t grenze);
@@ -141,7 +143,8 @@ public:
   ApiResult<std::vector<MessageDetailDto>> buero_gespraech(const Kontowahl& konto, std::string_view id,
                                                            uint32_t n);  // oldest first
 
-  // ---- edits: done here at once, queued for the provider; `konto` is trimmed; without account nothing happens
+  // ---- edits: done here at once, queued for the provider; `konto` is trimmed; without account nothing
+  // happens
   ApiResult<void> gelesen_setzen(const Kontowahl& konto, std::string_view id, bool read, int64_t now);
   ApiResult<void> markiert_setzen(const Kontowahl& konto, std::string_view id, bool flagged, int64_t now);
   ApiResult<void> antwort_setzen(const Kontowahl& konto, std::string_view id, tamrek_core::Antwort antwort,
@@ -175,7 +178,7 @@ public:
   ApiResult<void> signatur_angaben_setzen(const SignaturAngabenDto& angaben);
   // `konto` is trimmed; `id` names the received message, or is empty.
   ApiResult<SignaturAbgleichDto> signaturkontakt_abgleich(const Kontowahl& konto, std::string_view id,
-                                                          const tamrek_agent::Signaturkontakt& kontakt);
+                                                          const tamrek_core::Signaturkontakt& kontakt);
 
 private:
   explicit Leser(tamrek_store::Store store) : store_(std::move(store)) {}

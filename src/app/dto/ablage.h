@@ -62,4 +62,10 @@ struct NotizDto {
   FIELDS(id, titel, text, html, erstelltMs, geaendertMs, ordner, nurHier)
 };
 
+struct NotizWegDto {
+  bool weg = false;                    // there was such a note
+  std::optional<std::string> hinweis;  // what deleting it left undone
+  FIELDS(weg, hinweis)
+};
+
 }  // namespace tamrek_app

@@ -58,8 +58,8 @@ struct MessageDetailDto : MessageDto {
 struct FolderDto {
   std::string id, name, konto;
   std::optional<std::string> parent;
-  std::string role;                             // "inbox", "drafts", …
-  uint32_t total = 0, unread = 0;               // in the local store
+  std::string role;                            // "inbox", "drafts", …
+  uint32_t total = 0, unread = 0;              // in the local store
   uint32_t onlineTotal = 0, onlineUnread = 0;  // as the provider counted last
   bool favorit = false;
   FIELDS(id, name, konto, parent, role, total, unread, onlineTotal, onlineUnread, favorit)
@@ -75,13 +75,13 @@ struct SuchtrefferDto {
   std::string quelle;      // "volltext", "bedeutung"
   bool hatAnhang = false;
   std::optional<AnlassDto> anlass;
-  FIELDS(id, konto, ordner, ordnerName, subject, fromLabel, receivedAt, gelesen, ausschnitt, quelle, hatAnhang,
-         anlass)
+  FIELDS(id, konto, ordner, ordnerName, subject, fromLabel, receivedAt, gelesen, ausschnitt, quelle,
+         hatAnhang, anlass)
 };
 
 struct SuchergebnisDto {
-  std::vector<SuchtrefferDto> treffer;  // newest first
-  uint64_t gesamt = 0;                  // all matches, also beyond the bound
+  std::vector<SuchtrefferDto> treffer;     // newest first
+  uint64_t gesamt = 0;                     // all matches, also beyond the bound
   std::string bedeutung = "unverfuegbar";  // what the search by meaning did; the command fills it in
   std::string klage;                       // why it failed
   uint64_t aufbauOffen = 0;                // messages that the full-text search does not find yet

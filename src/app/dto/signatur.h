@@ -7,7 +7,7 @@ namespace tamrek_app {
 
 struct SignaturDto {
   std::string name, html;
-  std::optional<std::string> konto;  // none: for every account
+  std::optional<std::string> konto;                // none: for every account
   bool standard = false, standardAntwort = false;  // preselected for new messages; for replies and forwards
   FIELDS(name, html, konto, standard, standardAntwort)
   DEFAULTED(standard, standardAntwort)
@@ -18,7 +18,7 @@ struct SignaturAngabenDto {
   std::string name, rolle, firma, email, telefon, mobil, webseite, strasse, plz, ort;
   bool pflicht = false;  // with the company's mandatory particulars, which follow
   std::string sitz, gericht, hrnummer, geschaeftsfuehrer, aufsichtsrat, ustid;
-  std::string farbe, logo;  // "#rrggbb"; data URL
+  std::string farbe, logo;                                          // "#rrggbb"; data URL
   uint32_t logoHoehe = 0, logoBreiteNatur = 0, logoHoeheNatur = 0;  // pixels
   FIELDS(name, rolle, firma, email, telefon, mobil, webseite, strasse, plz, ort, pflicht, sitz, gericht,
          hrnummer, geschaeftsfuehrer, aufsichtsrat, ustid, farbe, logo, logoHoehe, logoBreiteNatur,

@@ -1,0 +1,35 @@
+#include "app/leser.h"
+
+#include <system_error>
+
+#include "app/konto.h"
+
+namespace tamrek_app {
+
+using tamrek_store::Store;
+
+ApiResult<Leser> Leser::oeffnen(const std::filesystem::path& datenverzeichnis) {
+  std::error_code fehler;
+  std::filesystem::create_directories(datenverzeichnis, fehler);
+  if (fehler) return std::unexpected(ApiError::ablage(fehler.message()));
+  return Leser(TRY(Store::open(datenverzeichnis / "tamrek.db")));
+}
+
+ApiResult<Leser> Leser::fluechtig() {
+  return Leser(TRY(Store::open_in_memory()));
+}
+
+ApiResult<Sicht> Leser::sicht(const Kontowahl& konto) {
+  if (konto) return Sicht{*konto, store_};
+  return Sicht{TRY(hauptkonto(store_)).value_or(""), store_};
+}
+
+ApiResult<std::optional<std::string>> Leser::konto() {
+  return hauptkonto(store_);
+}
+
+ApiResult<uint64_t> Leser::volltext_aufbau_schritt(uint32_t batch) {
+  return TRY(store_.volltext_aufbau_schritt(batch));
+}
+
+}  // namespace tamrek_app
