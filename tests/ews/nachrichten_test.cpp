@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <set>
 
-#include "core/zeit.h"
 #include "core/bilder.h"
+#include "core/zeit.h"
 #include "exchange.h"
 
 namespace tamrek_ews {
