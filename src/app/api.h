@@ -19,7 +19,8 @@ class LlmProvider;
 }
 namespace tamrek_search {
 class Embedder;
-}
+struct QueueReport;
+}  // namespace tamrek_search
 namespace tamrek_core {
 struct Signaturkontakt;  // core/signaturkontakt.h
 }
@@ -149,6 +150,8 @@ public:
   ApiResult<StatusDto> status();
 
 private:
+  friend std::expected<void, std::string> kern_tauschen(
+      Api&, const std::filesystem::path&, const std::function<std::expected<Api, std::string>()>&);
   using Engine = std::unique_ptr<tamrek_sync::SyncEngine>;
 
   Api(Engine haupt, Verzeichnis datenverzeichnis, tamrek_search::SearchIndex index);
@@ -159,6 +162,7 @@ private:
 
   ApiResult<SyncResultDto> konto_abgleichen(tamrek_sync::SyncEngine& engine, const std::string& praefix,
                                             const Melder& fortschritt, int64_t now);
+  ApiResult<tamrek_search::QueueReport> einbetten(tamrek_store::Store& store);
   ApiResult<void> aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten);
   ApiResult<std::string> ordner_aufloesen(const std::string& konto, const std::optional<std::string>& ordner);
 

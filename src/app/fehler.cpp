@@ -18,6 +18,9 @@ ApiError::ApiError(const tamrek_sync::SyncError& error)
 ApiError ApiError::anbieter(const tamrek_core::Error& error) {
   return {Art::Anbieter, "Postfach: " + error.text()};
 }
+ApiError ApiError::abgleich(const tamrek_core::Error& error) {
+  return tamrek_sync::SyncError(error);
+}
 ApiError ApiError::no_model() {
   return {Art::NoModel, "Es ist kein Modell eingerichtet. Endpunkt über TAMREK_LLM_URL setzen."};
 }

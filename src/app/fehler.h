@@ -29,6 +29,7 @@ public:
   ApiError(const tamrek_sync::SyncError& error);
 
   static ApiError anbieter(const tamrek_core::Error& error);
+  static ApiError abgleich(const tamrek_core::Error& error);
   static ApiError no_model();
   static ApiError agent(const std::string& text);
   static ApiError not_found(const std::string& id);  // of a message

@@ -52,7 +52,7 @@ export function Adresskarte({
           )}
           <Knopf
             art="haupt"
-            data-fokus
+            autoFocus
             symbol="pencil-simple-line"
             onClick={() => {
               onSchliessen();

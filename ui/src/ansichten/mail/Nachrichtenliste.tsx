@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { oeffneNachricht } from "../../grund/fenster";
+import { oeffneNachricht, verfasse } from "../../grund/fenster";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
@@ -15,8 +15,7 @@ import { loesche } from "./aendern";
 import { Kategoriemarken } from "./Kategorien";
 import { ladeKategorien } from "./kategorienliste";
 import { ladeListe, liste, offen } from "./liste";
-import { antworte, nachrichttaste, useNachrichttaten, type Zeilenpost } from "./nachrichtmenue";
-import { sucheSpamfilter } from "./spamfilter";
+import { nachrichttaste, useNachrichttaten, type Zeilenpost } from "./nachrichtmenue";
 import { ziehe } from "./ziehen";
 import "./Nachrichtenliste.css";
 
@@ -38,10 +37,7 @@ export function Nachrichtenliste() {
   const ohneOrdner = useSpeicher(postfaecher, (p) => p.aktuell !== null && p.ordner[p.aktuell]?.length === 0);
   const taten = useNachrichttaten();
 
-  useEffect(() => {
-    void ladeKategorien();
-    void sucheSpamfilter();
-  }, []);
+  useEffect(() => void ladeKategorien(), []);
 
   if (!l && ohneOrdner) return <Leer symbol="tray">Die Nachrichten kommen mit dem ersten Abgleich.</Leer>;
   if (!l) return <Gerippe zeilen={10} hoch />;
@@ -49,7 +45,7 @@ export function Nachrichtenliste() {
   const entwuerfe = ordner?.role === "drafts";
   const waehle = (n: Nachricht) => offen.setze({ id: n.id, konto: l.konto });
   const oeffne = (n: Nachricht) => {
-    if (entwuerfe) antworte(post(n), "entwurf");
+    if (entwuerfe) void verfasse({ mailId: n.id, konto: l.konto, betreff: n.subject, modus: "entwurf" });
     else oeffneNachricht(n.id, l.konto, n.subject);
   };
   return (

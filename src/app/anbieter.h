@@ -1,0 +1,28 @@
+#pragma once
+
+#include "app/fehler.h"
+#include "core/fehler.h"
+
+// How the failure of a provider reaches the user. Operations that only fetch or pass on something report it
+// as one of syncing; those that change something the user named report it as the mailbox's.
+namespace tamrek_app {
+
+template <class T>
+ApiResult<T> vom_abgleich(tamrek_core::Result<T> ergebnis) {
+  if (!ergebnis) return std::unexpected(ApiError::abgleich(ergebnis.error()));
+  if constexpr (std::is_void_v<T>)
+    return {};
+  else
+    return std::move(*ergebnis);
+}
+
+template <class T>
+ApiResult<T> vom_anbieter(tamrek_core::Result<T> ergebnis) {
+  if (!ergebnis) return std::unexpected(ApiError::anbieter(ergebnis.error()));
+  if constexpr (std::is_void_v<T>)
+    return {};
+  else
+    return std::move(*ergebnis);
+}
+
+}  // namespace tamrek_app

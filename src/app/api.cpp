@@ -1,0 +1,153 @@
+#include "app/api.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <limits>
+
+#include "app/ablage.h"
+#include "app/einbetter.h"
+#include "app/kein_konto.h"
+#include "app/konto.h"
+#include "base/try.h"
+#include "base/unicode.h"
+
+namespace tamrek_app {
+
+using tamrek_core::Backend;
+using tamrek_search::SearchIndex;
+using tamrek_store::Store;
+
+namespace {
+
+tamrek_search::IndexSettings indexbau(Store& store) {
+  const auto wert = store.meta("llm_einbett_breite");
+  const uint32_t breite = wert && *wert ? base::parse_u32(**wert).value_or(0) : 0;
+  return {.dimensions = breite ? breite : tamrek_search::demo_breite};
+}
+
+}  // namespace
+
+Api::Api(Engine haupt, Verzeichnis datenverzeichnis, SearchIndex index)
+    : haupt_(std::move(haupt)), datenverzeichnis_(std::move(datenverzeichnis)), index_(std::move(index)) {}
+Api::Api(Api&&) noexcept = default;
+Api& Api::operator=(Api&&) noexcept = default;
+Api::~Api() = default;
+
+ApiResult<Api> Api::bauen(const Verzeichnis& datenverzeichnis, std::unique_ptr<Backend> backend,
+                          const std::string& konto) {
+  Store store = datenverzeichnis ? TRY(store_oeffnen(*datenverzeichnis)) : TRY(Store::open_in_memory());
+  const auto einstellungen = indexbau(store);
+  SearchIndex index = datenverzeichnis ? TRY(SearchIndex::open(*datenverzeichnis / "index", einstellungen))
+                                       : TRY(SearchIndex::in_memory(einstellungen));
+  return Api(Engine(new tamrek_sync::SyncEngine{std::move(backend), std::move(store), konto}),
+             datenverzeichnis, std::move(index));
+}
+
+ApiResult<Api> Api::mit_backend(const Verzeichnis& datenverzeichnis, std::unique_ptr<Backend> backend,
+                                const std::string& konto, const std::string& anzeigename) {
+  Api api = TRY(bauen(datenverzeichnis, std::move(backend), konto));
+  // The kind of provider that counts is the account's value "protokoll".
+  TRY(api.store().ensure_account(konto, anzeigename, konto, "graph"));
+  return api;
+}
+
+ApiResult<Api> Api::ohne_konto(const Verzeichnis& datenverzeichnis) {
+  return bauen(datenverzeichnis, std::make_unique<KeinKonto>(), "");
+}
+
+tamrek_sync::SyncEngine* Api::engine_von(const std::string& konto) {
+  if (konto == konto_id()) return haupt_.get();
+  const auto eine = std::ranges::find(teilkonten_, konto, [](const Engine& e) { return e->account; });
+  return eine == teilkonten_.end() ? nullptr : eine->get();
+}
+
+ApiResult<Backend*> Api::backend_von(const Konto& konto) {
+  const std::string id = konto_oder_verbundenes(konto, konto_id());
+  if (auto* engine = engine_von(id)) return engine->backend.get();
+  return std::unexpected(ApiError::ablage(id + " ist hier nicht angebunden."));
+}
+
+ApiResult<std::optional<std::string>> Api::konto() {
+  return hauptkonto(store());
+}
+ApiResult<std::vector<std::string>> Api::konten() {
+  return TRY(store().accounts());
+}
+ApiResult<void> Api::store_schreiben(const std::string& schluessel, const std::string& wert) {
+  TRY(store().set_meta(schluessel, wert));
+  return {};
+}
+ApiResult<tamrek_core::Capabilities> Api::buero_funktionen(const Konto& konto) {
+  return TRY(backend_von(konto))->capabilities();
+}
+bool Api::kann_abwesenheit(const Konto& konto) {
+  const auto backend = backend_von(konto);
+  return backend && (*backend)->capabilities().abwesenheit;
+}
+ApiResult<uint32_t> Api::aufbewahrung() {
+  return tamrek_app::aufbewahrung(store(), konto_id());
+}
+ApiResult<void> Api::set_aufbewahrung(uint32_t tage) {
+  return aufbewahrung_setzen(store(), konto_id(), tage);
+}
+
+tamrek_search::Embedder& Api::embedder() {
+  static tamrek_search::DemoEmbedder eingebaut;  // has no state
+  if (einbetter_) return *einbetter_;
+  return eingebaut;
+}
+
+ApiResult<uint64_t> Api::einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64_t breite) {
+  // Without a model the built-in one takes over, and its vectors need an index of their width.
+  if (!neu) breite = tamrek_search::demo_breite;
+  const uint64_t vorher = index_.vector_count();
+  const bool geleert = TRY(index_.vektorbreite_setzen(breite));
+  if (neu || geleert) TRY(store().set_meta("llm_einbett_breite", std::to_string(breite)));
+  if (neu) TRY(store().set_meta("llm_einbett_modell", neu->modellname()));
+  einbetter_ = std::move(neu);
+  if (!geleert) return 0;
+  einbettungen_nachtragen_ = true;
+  return einbetter_ ? vorher : 0;
+}
+
+std::pair<uint64_t, uint64_t> Api::einbettverbrauch_buchen(int64_t now) {
+  if (!einbetter_) return {0, 0};
+  const auto [token, aufrufe] = einbetter_->verbrauch_nehmen();
+  if (token || aufrufe) {
+    const auto eingabe =
+        static_cast<uint32_t>(std::min<uint64_t>(token, std::numeric_limits<uint32_t>::max()));
+    const auto gebucht =
+        store().verbrauch_buchen(konto_id(), "einbettung", einbetter_->modellname(), eingabe, 0, now);
+    if (!gebucht)
+      std::fprintf(stderr, "Einbettungsverbrauch nicht buchbar: %s\n", gebucht.error().text().c_str());
+  }
+  return {token, aufrufe};
+}
+
+ApiResult<bool> Api::vektoren_sichern() {
+  return TRY(index_.sichern(/*force=*/true));
+}
+
+std::expected<void, std::string> kern_tauschen(
+    Api& kern, const std::filesystem::path& datenverzeichnis,
+    const std::function<std::expected<Api, std::string>()>& bauen) {
+  // The new kernel's index has the width of this embedder, for the data directory remembers it.
+  const auto einsetzen = [&, modell = kern.modell_, einbetter = kern.einbetter_](Api neu) {
+    if (!neu.modell_) neu.modell_ = modell;
+    if (!neu.einbetter_) neu.einbetter_ = einbetter;
+    kern = std::move(neu);
+  };
+  auto zwischendurch = Api::ohne_konto(std::nullopt);
+  if (!zwischendurch) return std::unexpected(zwischendurch.error().text());
+  einsetzen(std::move(*zwischendurch));
+
+  auto neu = bauen();
+  if (neu) {
+    einsetzen(std::move(*neu));
+    return {};
+  }
+  if (auto ersatz = Api::ohne_konto(datenverzeichnis)) einsetzen(std::move(*ersatz));
+  return std::unexpected(std::move(neu).error());
+}
+
+}  // namespace tamrek_app

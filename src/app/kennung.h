@@ -1,0 +1,13 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace tamrek_app {
+
+// An id for a task ("a") or note ("n") that exists only here: "n18c2f…-9b04…", another one on every call.
+// Shown by ist_eigene_kennung().
+std::string neue_kennung(std::string_view prefix, int64_t jetzt);
+
+}  // namespace tamrek_app

@@ -1,0 +1,58 @@
+#include "app/anbieter.h"
+#include "app/api.h"
+#include "app/dto/konto.h"
+#include "base/try.h"
+#include "base/unicode.h"
+
+// Inbox rules and out of office. Both live on the server alone; nothing of them is stored here.
+namespace tamrek_core {
+ENUM_TEXTS(Abwesenheitsstand, aus, an, geplant)
+ENUM_TEXTS(Aussenkreis, niemand, bekannte, alle)
+}  // namespace tamrek_core
+
+namespace tamrek_app {
+
+using namespace tamrek_core;
+
+ApiResult<std::vector<Regel>> Api::regeln(const Konto& konto) {
+  return vom_abgleich(TRY(backend_von(konto))->rules());
+}
+ApiResult<void> Api::regel_anlegen(const Konto& konto, const NeueRegel& regel) {
+  return vom_abgleich(TRY(backend_von(konto))->rule_create(regel));
+}
+ApiResult<void> Api::regel_loeschen(const Konto& konto, const std::string& id) {
+  return vom_abgleich(TRY(backend_von(konto))->rule_delete(id));
+}
+
+ApiResult<AbwesenheitDto> Api::abwesenheit(const Konto& konto) {
+  const Abwesenheit stand = TRY(vom_abgleich(TRY(backend_von(konto))->abwesenheit()));
+  return AbwesenheitDto{.stand = std::string(base::text_of(stand.stand)),
+                        .vonMs = stand.beginn,
+                        .bisMs = stand.ende,
+                        .innen = stand.innen,
+                        .aussen = stand.aussen,
+                        .aussenkreis = std::string(base::text_of(stand.aussenkreis))};
+}
+
+ApiResult<void> Api::abwesenheit_setzen(const Konto& konto, const AbwesenheitDto& einstellung) {
+  const auto stand = base::enum_from<Abwesenheitsstand>(einstellung.stand);
+  if (!stand)
+    return std::unexpected(
+        ApiError::ungueltig("„" + einstellung.stand + "“ ist kein Stand des Abwesenheits-Assistenten."));
+  const auto kreis = base::enum_from<Aussenkreis>(einstellung.aussenkreis);
+  if (!kreis)
+    return std::unexpected(ApiError::ungueltig("„" + einstellung.aussenkreis +
+                                               "“ ist kein Kreis fuer die Antwort nach draussen."));
+  if (*stand != Abwesenheitsstand::aus && base::blank(einstellung.innen))
+    return std::unexpected(ApiError::ungueltig(
+        "Ohne Text verschickt der Assistent leere Antworten. Schreib wenigstens einen Satz."));
+  return vom_abgleich(TRY(backend_von(konto))
+                          ->abwesenheit_setzen({.beginn = einstellung.vonMs,
+                                                .ende = einstellung.bisMs,
+                                                .innen = einstellung.innen,
+                                                .aussen = einstellung.aussen,
+                                                .stand = *stand,
+                                                .aussenkreis = *kreis}));
+}
+
+}  // namespace tamrek_app

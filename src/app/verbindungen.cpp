@@ -1,0 +1,216 @@
+#include "app/verbindungen.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "app/ablage.h"
+#include "app/api.h"
+#include "app/dto/abgleich.h"
+#include "app/dto/konto.h"
+#include "app/konto.h"
+#include "base/try.h"
+#include "base/unicode.h"
+
+namespace tamrek_app {
+
+using tamrek_store::Store;
+using Text = std::optional<std::string>;
+
+namespace {
+
+// What is remembered of how to reach an account.
+struct Gemerkt {
+  Text protokoll, haupt, server, benutzer, geraet;
+};
+ApiResult<Gemerkt> gemerkt(Store& store, const std::string& konto) {
+  return Gemerkt{.protokoll = TRY(store.konto_wert(konto, "protokoll")),
+                 .haupt = TRY(store.konto_wert(konto, "eas_haupt")),
+                 .server = TRY(store.konto_wert(konto, "eas_server")),
+                 .benutzer = TRY(store.konto_wert(konto, "eas_benutzer")),
+                 .geraet = TRY(store.konto_wert(konto, "eas_geraet"))};
+}
+
+std::unexpected<ApiError> fehlt(const char* art, const std::string& konto, const char* was) {
+  return std::unexpected(ApiError::ablage("Zum gemerkten " + std::string(art) + "-Postfach " + konto +
+                                          " fehlt " + was + ". Bitte neu verbinden."));
+}
+
+int32_t ganzzahl(const Text& text) {
+  std::string_view rest = text ? std::string_view(*text) : "";
+  if (rest.starts_with('+') && !rest.starts_with("+-")) rest.remove_prefix(1);
+  int32_t zahl = 0;
+  const auto [ende, fehler] = std::from_chars(rest.data(), rest.data() + rest.size(), zahl);
+  return fehler == std::errc() && ende == rest.data() + rest.size() ? zahl : 0;
+}
+
+}  // namespace
+
+// ---- without a kernel
+
+ApiResult<Text> gemerktes_konto(const std::filesystem::path& datenverzeichnis) {
+  Store store = TRY(store_oeffnen(datenverzeichnis));
+  return hauptkonto(store);
+}
+
+ApiResult<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::path& datenverzeichnis) {
+  Store store = TRY(store_oeffnen(datenverzeichnis));
+  const Text konto = TRY(hauptkonto(store));
+  if (!konto) return std::nullopt;
+  const Gemerkt stand = TRY(gemerkt(store, *konto));
+  if (stand.protokoll == "ews") {
+    if (!stand.server) return fehlt("EWS", *konto, "die Serveradresse");
+    return Verbindung{Verbindung::Art::ews, *konto, *stand.server, stand.benutzer.value_or(*konto), ""};
+  }
+  if (stand.protokoll == "eas") {
+    if (!stand.server) return fehlt("ActiveSync", *konto, "die Serveradresse");
+    if (!stand.geraet) return fehlt("ActiveSync", *konto, "die Geraetekennung");
+    return Verbindung{Verbindung::Art::eas, *konto, *stand.server, stand.benutzer.value_or(*konto),
+                      *stand.geraet};
+  }
+  return Verbindung{.konto = *konto};
+}
+
+ApiResult<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::path& datenverzeichnis,
+                                                         const std::string& haupt) {
+  Store store = TRY(store_oeffnen(datenverzeichnis));
+  std::vector<Verbindung> liste;
+  for (const std::string& id : TRY(store.accounts())) {
+    const Gemerkt stand = TRY(gemerkt(store, id));
+    if (stand.haupt != haupt) continue;
+    const bool zugang = stand.server && stand.benutzer;
+    if (stand.protokoll == "graph-geteilt")
+      liste.push_back({.konto = id});
+    else if (stand.protokoll == "ews-geteilt" && zugang)
+      liste.push_back({Verbindung::Art::ews, id, *stand.server, *stand.benutzer, ""});
+    else if (stand.protokoll == "eas-geteilt" && zugang && stand.geraet)
+      liste.push_back({Verbindung::Art::eas, id, *stand.server, *stand.benutzer, *stand.geraet});
+  }
+  return liste;
+}
+
+ApiResult<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesystem::path& datenverzeichnis,
+                                                               const std::string& haupt) {
+  Store store = TRY(store_oeffnen(datenverzeichnis));
+  std::vector<Verbindung> liste;
+  for (const std::string& id : TRY(store.accounts())) {
+    if (id == haupt) continue;
+    const Gemerkt stand = TRY(gemerkt(store, id));
+    if (stand.haupt) continue;  // shared by another account
+    if (!stand.protokoll || stand.protokoll == "graph")
+      liste.push_back({.konto = id});
+    else if (stand.protokoll == "ews" && stand.server && stand.benutzer)
+      liste.push_back({Verbindung::Art::ews, id, *stand.server, *stand.benutzer, ""});
+  }
+  return liste;
+}
+
+ApiResult<uint32_t> entzug_zaehlen(const std::filesystem::path& datenverzeichnis, const std::string& konto) {
+  Store store = TRY(store_oeffnen(datenverzeichnis));
+  const Text bisher = TRY(store.konto_wert(konto, "entzug_verdacht"));
+  const uint32_t anzahl = base::parse_u32(bisher.value_or("")).value_or(0) + 1;
+  TRY(store.set_konto_wert(konto, "entzug_verdacht", std::to_string(anzahl)));
+  return anzahl;
+}
+
+ApiResult<void> entzug_verwerfen(const std::filesystem::path& datenverzeichnis, const std::string& konto) {
+  Store store = TRY(store_oeffnen(datenverzeichnis));
+  TRY(store.set_konto_wert(konto, "entzug_verdacht", "0"));
+  return {};
+}
+
+// ---- attaching and remembering
+
+ApiResult<void> Api::geteilt_anbinden(const std::string& konto,
+                                      std::unique_ptr<tamrek_core::Backend> backend) {
+  if (!datenverzeichnis_)
+    return std::unexpected(ApiError::ablage("Freigegebene Postfächer brauchen eine Ablage auf der Platte."));
+  if (engine_von(konto)) return std::unexpected(ApiError::ablage(konto + " ist bereits angebunden."));
+  Store eigener = TRY(store_oeffnen(*datenverzeichnis_));
+  TRY(eigener.ensure_account(konto, konto, konto, "eas"));
+  teilkonten_.emplace_back(new tamrek_sync::SyncEngine{std::move(backend), std::move(eigener), konto});
+  return {};
+}
+
+ApiResult<void> Api::geteilt_merken_fuer(const std::string& konto, const std::string& protokoll,
+                                         const std::string& server, const std::string& benutzer,
+                                         const std::string& geraet, const std::string& haupt) {
+  TRY(store().set_konto_wert(konto, "protokoll", protokoll));
+  TRY(store().set_konto_wert(konto, "eas_haupt", haupt));
+  TRY(store().set_konto_wert(konto, "eas_server", server));
+  TRY(store().set_konto_wert(konto, "eas_benutzer", benutzer));
+  TRY(store().set_konto_wert(konto, "eas_geraet", geraet));
+  const int32_t tage = ganzzahl(TRY(store().konto_wert(haupt, "aufbewahrung_tage")));
+  TRY(store().set_konto_wert(konto, "aufbewahrung_tage", std::to_string(tage)));
+  return {};
+}
+
+ApiResult<void> Api::konto_merken(const std::string& konto) {
+  return store_schreiben("ms_konto", konto);
+}
+ApiResult<void> Api::konto_vergessen() {
+  return store_schreiben("ms_konto", "");
+}
+
+ApiResult<void> Api::haupt_auf_ews_merken(const std::string& server) {
+  TRY(aus_dem_index(konto_id(), TRY(store().konto_leeren(konto_id()))));
+  TRY(index_.commit());
+  TRY(store().set_konto_wert(konto_id(), "protokoll", "ews"));
+  TRY(store().set_konto_wert(konto_id(), "eas_server", server));
+  return {};
+}
+
+ApiResult<void> Api::ews_verbindung_merken(const std::string& server, const std::string& benutzer) {
+  TRY(store().set_konto_wert(konto_id(), "protokoll", "ews"));
+  TRY(store().set_konto_wert(konto_id(), "eas_server", server));
+  TRY(store().set_konto_wert(konto_id(), "eas_benutzer", benutzer));
+  return {};
+}
+
+// ---- removing
+
+ApiResult<uint64_t> Api::konto_entfernen(const std::string& konto) {
+  std::erase_if(teilkonten_, [&](const Engine& jede) { return jede->account == konto; });
+  const auto nachrichten = TRY(store().delete_account(konto));
+  TRY(aus_dem_index(konto, nachrichten));
+  TRY(index_.commit());
+  return nachrichten.size();
+}
+
+ApiResult<std::vector<std::string>> Api::alles_entfernen() {
+  std::vector<std::string> konten = TRY(store().accounts());
+  for (const std::string& jedes : konten) TRY(konto_entfernen(jedes));
+  TRY(konto_vergessen());
+  return konten;
+}
+
+ApiResult<std::vector<VerlustDto>> Api::trennen_verlust() {
+  std::vector<VerlustDto> verluste;
+  for (const std::string& konto : TRY(store().accounts())) {
+    const auto [notizen, aufgaben] = TRY(store().notizen_und_aufgaben(konto));
+    if (!notizen && !aufgaben) continue;
+    const auto kann = buero_funktionen(konto);
+    verluste.push_back({.konto = konto,
+                        .notizen = notizen,
+                        .aufgaben = aufgaben,
+                        .notizenBeimAnbieter = kann && kann->notes,
+                        .aufgabenBeimAnbieter = kann && kann->tasks});
+  }
+  return verluste;
+}
+
+ApiResult<StatusDto> Api::status() {
+  static constexpr const char* vektorstand[] = {"neu", "geladen", "verworfen"};
+  StatusDto status{.account = konto_id(),
+                   .messageCount = TRY(store().message_count(konto_id())),
+                   .embedBacklog = TRY(store().embed_backlog()),
+                   .volltextOffen = TRY(store().volltext_offen()),
+                   .indexedDocuments = TRY(index_.doc_count()),
+                   .indexedVectors = index_.vector_count(),
+                   .storage = store().auf_platte() ? "Platte" : "Arbeitsspeicher",
+                   .vectorStart = vektorstand[static_cast<size_t>(index_.vektorstand().art)],
+                   .encrypted = store().verschluesselt()};
+  status.semanticReady = status.embedBacklog == 0 && status.indexedVectors > 0;
+  return status;
+}
+
+}  // namespace tamrek_app

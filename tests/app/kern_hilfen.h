@@ -1,0 +1,56 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "app/api.h"
+#include "postfach/anbieter.h"
+
+namespace tamrek_app {
+
+using postfach::anna;
+
+// A data directory of its own for each test.
+class Verzeichnis {
+public:
+  Verzeichnis() {
+    std::string vorlage = (std::filesystem::temp_directory_path() / "tamrek-kern-XXXXXX").string();
+    pfad = ::mkdtemp(vorlage.data());
+  }
+  ~Verzeichnis() {
+    std::error_code egal;
+    std::filesystem::remove_all(pfad, egal);
+  }
+  std::filesystem::path pfad;
+};
+
+// Anna's kernel over one of the providers.
+template <class Anbieter>
+struct Kern : testing::Test {
+  static constexpr int64_t jetzt = 1'750'000'000'000;  // June 2025
+
+  server::Site site;
+  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
+  Anbieter anbieter{site};
+  Verzeichnis daten;
+  Api api = kern();
+
+  Api kern() { return OK(Api::mit_backend(daten.pfad, anbieter.backend(), anna, anna)); }
+  std::string ordner(tamrek_core::FolderRole rolle) {
+    for (const auto& jeder : OK(api.store().folders(anna)))
+      if (jeder.role == rolle) return jeder.id;
+    throw std::runtime_error("no such folder");
+  }
+};
+
+using AlleAnbieter = testing::Types<postfach::Exchange, postfach::Graph>;
+struct Namen {
+  template <class Anbieter>
+  static std::string GetName(int) {
+    return std::is_same_v<Anbieter, postfach::Graph> ? "Graph" : "Exchange";
+  }
+};
+
+}  // namespace tamrek_app

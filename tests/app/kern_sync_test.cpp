@@ -1,0 +1,142 @@
+#include "app/dto/abgleich.h"
+#include "app/dto/mail.h"
+#include "app/kein_konto.h"
+#include "kern_hilfen.h"
+
+namespace tamrek_app {
+namespace {
+
+using tamrek_core::FolderRole;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+struct Gesperrt : KeinKonto {
+  tamrek_core::Result<std::vector<tamrek_core::Folder>> folders(std::stop_token) override {
+    return std::unexpected(tamrek_core::Error::auth("entzogen"));
+  }
+};
+
+template <class Anbieter>
+struct KernSync : Kern<Anbieter> {
+  std::string brief(int64_t empfangen, const std::string& betreff) {
+    return this->box.deliver(
+        server::letter({"bernd@kunde.example", "Bernd"}, {{anna, "Anna"}}, betreff, "Text", empfangen));
+  }
+};
+TYPED_TEST_SUITE(KernSync, AlleAnbieter, Namen);
+
+TYPED_TEST(KernSync, BringtEinPostfachUndSeineFreigabenMitAllenZahlenHer) {
+  server::Mailbox& team = this->site.add_mailbox("team@firma.example", "Team");
+  for (int i = 0; i < 30; ++i) this->brief(this->jetzt - i, "Brief " + std::to_string(i));
+  const std::string spam = this->brief(this->jetzt, "Gewonnen");
+  {
+    const auto sperre = this->site.lock();
+    this->box.move(this->box.item(spam)->id, this->box.folder("junkemail")->id);
+  }
+  team.deliver("bernd@kunde.example", "An alle", "Text");
+  // One that no longer lets anybody in must not keep the others waiting.
+  OK(this->api.geteilt_anbinden("gesperrt@firma.example", std::make_unique<Gesperrt>()));
+  OK(this->api.geteilt_anbinden(team.address, this->anbieter.backend(team.address)));
+
+  std::vector<FortschrittDto> verlauf;
+  const SyncResultDto ergebnis = OK(this->api.sync_now_mit_meldung(
+      [&](const FortschrittDto& stand) { verlauf.push_back(stand); }, this->jetzt));
+  EXPECT_EQ(ergebnis.upserted, 32u);
+  EXPECT_EQ(ergebnis.embedded, 31u);
+  EXPECT_EQ(ergebnis.embedBacklog, 0u);
+  EXPECT_EQ(
+      ergebnis.teilFehler,
+      "Freigegebenes Postfach gesperrt@firma.example: Synchronisierung: Adapter: Anmeldung erforderlich: "
+      "entzogen");
+
+  const StatusDto status = OK(this->api.status());
+  EXPECT_EQ(status.account, anna);
+  EXPECT_EQ(status.messageCount, 31u);
+  EXPECT_EQ(status.indexedDocuments, 31u) << "junk is not searched";
+  EXPECT_EQ(status.indexedVectors, 31u);
+  EXPECT_TRUE(status.semanticReady);
+  EXPECT_EQ(status.storage, "Platte");
+
+  ASSERT_FALSE(verlauf.empty());
+  EXPECT_EQ(verlauf.front().ordnerFertig, 0u);
+  EXPECT_TRUE(std::ranges::all_of(verlauf, &FortschrittDto::laeuft));
+  const auto fertig = std::ranges::find(verlauf, "", &FortschrittDto::ordner);
+  ASSERT_NE(fertig, verlauf.end());
+  EXPECT_EQ(fertig->ordnerFertig, fertig->ordnerGesamt);
+  EXPECT_EQ(fertig->geholt, 31u);
+  EXPECT_EQ(verlauf.back().ordner, "team@firma.example · ");
+}
+
+TYPED_TEST(KernSync, HaeltNurDenGewuenschtenZeitraum) {
+  constexpr int64_t tag = 86'400'000;
+  this->brief(this->jetzt - 3 * tag, "neu");
+  this->brief(this->jetzt - 10 * tag, "alt");
+  OK(this->api.sync_now(this->jetzt));
+  EXPECT_EQ(OK(this->api.store().message_count(anna)), 2u);
+  OK(this->api.set_aufbewahrung(7));
+  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).deleted, 1u);
+  EXPECT_EQ(OK(this->api.status()).messageCount, 1u);
+  EXPECT_EQ(OK(this->api.status()).indexedDocuments, 1u);
+  for (const char* unlesbar : {"", "-5", " 30", "30 ", "abc", "99999999999"}) {
+    OK(this->api.store().set_konto_wert(anna, "aufbewahrung_tage", unlesbar));
+    EXPECT_EQ(OK(this->api.aufbewahrung()), 0u) << unlesbar;
+  }
+}
+
+TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
+  OK(this->api.sync_now(this->jetzt));
+  const std::string eingang = this->ordner(FolderRole::inbox);
+  const std::string id = this->brief(this->jetzt, "Frisch");
+  EXPECT_EQ(OK(this->api.sync_ordner_von(anna, eingang, this->jetzt)), 1u);
+  EXPECT_EQ(OK(this->api.status()).indexedDocuments, 1u);
+  EXPECT_EQ(OK(this->api.sync_ordner_von(anna, "unbekannt", this->jetzt)), 0u);
+  EXPECT_EQ(OK(this->api.sync_ordner_von("fremd@firma.example", eingang, this->jetzt)), 0u);
+
+  const auto zeilen = OK(this->api.store().liste_in_account(anna, 10));
+  ASSERT_EQ(zeilen.size(), 1u);
+  OK(this->api.store().delete_message(anna, zeilen[0].id));
+  EXPECT_TRUE(OK(this->api.nachricht_auffrischen("  " + std::string(anna) + " ", zeilen[0].id)));
+  EXPECT_EQ(OK(this->api.store().message_row(anna, zeilen[0].id))->subject, "Frisch");
+  EXPECT_FALSE(OK(this->api.nachricht_auffrischen("fremd@firma.example", zeilen[0].id)));
+
+  const auto fehlt = this->api.anhang_holen({}, zeilen[0].id, "unbekannt");
+  ASSERT_FALSE(fehlt);
+  EXPECT_THAT(fehlt.error().text(), StartsWith("Synchronisierung: Adapter: "));
+}
+
+TYPED_TEST(KernSync, LegtOrdnerAnUndLeertNurPapierkorbUndSpam) {
+  OK(this->api.sync_now(this->jetzt));
+  const FolderDto neu = OK(this->api.ordner_anlegen({}, " Projekte ", std::nullopt));
+  EXPECT_EQ(neu.name, "Projekte");
+  EXPECT_EQ(OK(this->api.store().folders(anna)).back().id, neu.id);
+  EXPECT_EQ(this->api.ordner_anlegen({}, "Übersicht", "weg").error().text(),
+            "Diesen Ordner gibt es in diesem Postfach nicht: weg");
+  const FolderDto kind = OK(this->api.ordner_anlegen({}, "2025", neu.id));
+  EXPECT_EQ(this->api.ordner_anlegen({}, "2025", neu.id).error().text(),
+            "„2025\" gibt es an dieser Stelle schon.");
+
+  const std::string papierkorb = this->ordner(FolderRole::trash);
+  OK(this->api.ordner_anlegen({}, "Altes", papierkorb));
+  const std::string id = this->brief(this->jetzt, "Weg damit");
+  {
+    const auto sperre = this->site.lock();
+    server::Mailbox& box = this->box;
+    server::Folder* altes = nullptr;
+    for (server::Folder* jeder : box.folders_below(box.folder("deleteditems")->id, true)) altes = jeder;
+    ASSERT_TRUE(altes);
+    box.move(box.item(id)->id, altes->id);
+  }
+  OK(this->api.sync_now(this->jetzt));
+  EXPECT_THAT(this->api.ordner_leeren({}, this->ordner(FolderRole::inbox)).error().text(),
+              HasSubstr("\" lässt sich nicht leeren. Das geht nur beim Papierkorb"));
+  EXPECT_EQ(OK(this->api.store().message_count(anna)), 1u);
+  EXPECT_EQ(OK(this->api.ordner_leeren({}, papierkorb)), 1u);
+  EXPECT_EQ(OK(this->api.store().message_count(anna)), 0u);
+  EXPECT_EQ(this->box.count("deleteditems"), 0u);
+  const auto ordner = OK(this->api.store().folders(anna));
+  EXPECT_TRUE(std::ranges::none_of(ordner, [](const auto& jeder) { return jeder.name == "Altes"; }));
+  EXPECT_EQ(this->ordner(FolderRole::trash), papierkorb);
+}
+
+}  // namespace
+}  // namespace tamrek_app
