@@ -184,10 +184,10 @@ struct Zustand {
 };
 
 Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const ItemId& id) {
-  const Stapel gelesen = TRY(
-      dienst.posten(kontext, {&id, 1},
-                    item_form({"calendar:Start", "calendar:IsMeeting", "calendar:MyResponseType",
-                               "calendar:CalendarItemType", "calendar:Recurrence"})));
+  const Stapel gelesen =
+      TRY(dienst.posten(kontext, {&id, 1},
+                        item_form({"calendar:Start", "calendar:IsMeeting", "calendar:MyResponseType",
+                                   "calendar:CalendarItemType", "calendar:Recurrence"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   if (posten.stand == Posten::Stand::weg) return Zustand{};

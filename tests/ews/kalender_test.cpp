@@ -121,7 +121,9 @@ TEST(Kalender, WiederholungenHinUndZurueck) {
   for (const auto& [regel, zurueck] : faelle) {
     const auto geschrieben = serie_schreiben(*Wiederholung::aus_rrule(regel), donnerstag);
     ASSERT_EQ(geschrieben.has_value(), zurueck != nullptr) << regel;
-    if (geschrieben) EXPECT_EQ(serie_lesen(xml::lesen(geschrieben->text())->wurzel())->rrule(), zurueck);
+    if (geschrieben) {
+      EXPECT_EQ(serie_lesen(xml::lesen(geschrieben->text())->wurzel())->rrule(), zurueck);
+    }
   }
   Exchange ex;
   CalendarEvent relativ = termin("Stammtisch", zeitpunkt("2030-01-31T18:00:00Z"), stunde);

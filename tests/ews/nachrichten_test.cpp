@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <set>
 
-#include "core/zeit.h"
 #include "core/bilder.h"
+#include "core/zeit.h"
 #include "exchange.h"
 
 namespace tamrek_ews {
@@ -47,7 +47,9 @@ TEST(Nachrichten, BilderImTextKommenMitDerGeoeffnetenNachricht) {
   EXPECT_EQ(namen, (std::vector<std::string>{"Angebot.pdf", "Weitergeleitet.eml", "falsch.jpg"}));
   for (const Attachment& anhang : offen.attachments) {
     const AnhangInhalt geholt = OK(postfach->attachment(id, anhang.id));
-    if (anhang.filename == "Angebot.pdf") EXPECT_EQ(geholt.bytes, "%PDF");
+    if (anhang.filename == "Angebot.pdf") {
+      EXPECT_EQ(geholt.bytes, "%PDF");
+    }
     if (anhang.filename == "Weitergeleitet.eml") {
       EXPECT_EQ(geholt.content_type, "message/rfc822");
       EXPECT_NE(geholt.bytes.find("Subject: Innen"), std::string::npos);
@@ -159,7 +161,7 @@ TEST(Nachrichten, OrdnerbaumMitElternZuerst) {
   std::set<FolderId> bisher;
   std::string archive;
   for (const Folder& ordner : OK(postfach->folders())) {
-    if (ordner.parent) EXPECT_TRUE(bisher.contains(*ordner.parent)) << ordner.name;
+    EXPECT_TRUE(!ordner.parent || bisher.contains(*ordner.parent)) << ordner.name;
     EXPECT_TRUE(bisher.insert(ordner.id).second);
     EXPECT_TRUE(ordner.name != "Verborgen" && ordner.name != "Suche" && ordner.name != "Firmen");
     if (ordner.role == FolderRole::archive) archive += ordner.name;

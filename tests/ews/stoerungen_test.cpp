@@ -210,6 +210,32 @@ TEST(Stoerungen, EinSchadenBleibtFuerSich) {
   EXPECT_FALSE(postfach->fetch({gelistet.begin(), gelistet.end()}));
 }
 
+// Watcher, sync and user work on one object at the same time, and the outbox may be flushed twice.
+TEST(Stoerungen, VieleZugleichAufEinemPostfach) {
+  Exchange ex;
+  const auto postfach = ex.postfach();
+  const ItemId id = ex.anna.deliver("b@x.example", "Hallo", "Text");
+  const std::string eingang = ex.ordner("inbox");
+  std::stop_source ende;
+  std::jthread waechter([&] {
+    while (!ende.stop_requested()) (void)postfach->watch(eingang, ende.get_token());
+  });
+  {
+    std::vector<std::jthread> alle;
+    for (int i = 0; i < 6; ++i)
+      alle.emplace_back([&] {
+        for (int j = 0; j < 5; ++j) {
+          const auto ergebnis = postfach->apply(
+              {Send{"qd-" + std::to_string(j), "To: bernd@kunde.example\r\n\r\nText"}, MarkRead{id, true}});
+          EXPECT_TRUE(ergebnis && ergebnis->at(0).ok && ergebnis->at(1).ok);
+          EXPECT_TRUE(postfach->sync(eingang, {}) && postfach->fetch({id}) && postfach->folders());
+        }
+      });
+  }
+  ende.request_stop();
+  EXPECT_EQ(ex.site.sent().size(), 5u);
+}
+
 TEST(Stoerungen, EineAbgebrocheneOrdnerlisteEndetSofort) {
   Exchange ex;
   ex.http.fault({.kind = Stoerung::delay, .match = "FindFolder", .duration = std::chrono::seconds(20)});
@@ -232,6 +258,16 @@ TEST(Stoerungen, OhneSichereAnmeldungGehtNichtsHinaus) {
       "Der Server ist nicht erreichbar: Keine https-Adresse: http://mail.firma.example/EWS/Exchange.asmx");
   EXPECT_EQ(versuch("https://mail.firma.example/", ""),
             "Keine gueltige Anmeldung: Windows-Anmeldung ist hier nicht verfügbar.");
+
+  // The password only goes to a server that the system trusts.
+  server::Site site;
+  site.add_mailbox("anna@firma.example", "Anna Berg");
+  const server::HttpServer https(std::make_shared<server::EwsService>(site), /*tls=*/true);
+  const std::string url = https.url() + "/EWS/Exchange.asmx";
+  EXPECT_NE(versuch(url, "geheim").find("nicht vertrauenswürdig"), std::string::npos);
+  EXPECT_TRUE(https.log().empty());
+  auto vertraut = HttpUebergang::neu(url, "anna@firma.example", "geheim", {.ca_files = {server::ca_file()}});
+  EXPECT_TRUE(EwsBackend::neu(std::move(vertraut), "anna@firma.example")->folders());
 }
 
 }  // namespace

@@ -242,6 +242,11 @@ function fuelle(): void {
     ungelesen: true,
   });
   neueNachricht(ICH, "inbox", vor(260), { betreff: "Newsletter", html: BREIT, ungelesen: false });
+  neueNachricht(ICH, "inbox", vor(280), {
+    betreff: "So hoch wie das Fenster",
+    html: `<div style="min-height:100vh;margin:20px;background:#eef">Kopf</div><p>Fuss</p>`,
+    ungelesen: false,
+  });
   neueNachricht(ICH, "inbox", vor(300), { betreff: "Leere Nachricht", html: "", ungelesen: false });
   neueNachricht(ICH, "inbox", vor(420), {
     betreff: "Absage: Besichtigung",
@@ -255,7 +260,7 @@ function fuelle(): void {
       beantwortbar: false,
     },
   });
-  for (let i = 0; i < 9993; i++) neueNachricht(ICH, "inbox", jetzt - (i + 8) * 53 * MINUTE);
+  for (let i = 0; i < 9992; i++) neueNachricht(ICH, "inbox", jetzt - (i + 8) * 53 * MINUTE);
   for (let i = 0; i < 60; i++) neueNachricht(ICH, "nordhafen", jetzt - i * 300 * MINUTE);
   for (let i = 0; i < 80; i++)
     neueNachricht(ICH, "sent", jetzt - i * 200 * MINUTE, {

@@ -10,6 +10,7 @@ const LINK = /^(https?|mailto|tel):/i;
 // which the policy of the program's pages admits.
 const KOPF = `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data: https:; style-src 'unsafe-inline'; font-src data:"><meta name="referrer" content="no-referrer"><base target="_blank"><style>
 :root{color-scheme:light;background:#fff}
+html,body{height:auto!important;min-height:0!important}
 body{margin:0;padding:2px 0 8px;color:#1c1d21;font:14px/1.5 "Helvetica Neue",Arial,sans-serif;overflow-wrap:break-word}
 img{max-width:100%}
 pre{white-space:pre-wrap}

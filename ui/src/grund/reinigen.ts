@@ -58,7 +58,6 @@ function reinerStil(stil: string): string | null {
 function darfAdresse(element: string, attribut: string, wert: string): boolean {
   if (element === "img" && attribut === "src" && DATENBILD.test(wert)) return true;
   // Browsers skip these characters when they read the scheme.
-  // eslint-disable-next-line no-control-regex
   const gelesen = wert.replace(/^[\u0000-\u0020]+|[\t\n\r]/g, "").toLowerCase();
   return ADRESSEN.test(gelesen);
 }

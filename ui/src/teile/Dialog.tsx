@@ -4,6 +4,7 @@ import { speicher, useSpeicher } from "../grund/speicher";
 import { Knopf } from "./Knopf";
 import "./Dialog.css";
 
+/** The control with `data-fokus` has the focus first. */
 interface DialogEigenschaften {
   titel: string;
   /** Esc and a click beside the dialogue. */
@@ -23,6 +24,7 @@ export function Dialog({ titel, onSchliessen, breite = 440, fuss, onSenden, chil
   useEffect(() => {
     const vorher = document.activeElement;
     dialog.current?.showModal();
+    dialog.current?.querySelector<HTMLElement>("[data-fokus]")?.focus();
     return () => {
       if (vorher instanceof HTMLElement) vorher.focus({ preventScroll: true });
     };
@@ -106,10 +108,14 @@ export function Fragen() {
               {f.sonst}
             </Knopf>
           )}
-          <Knopf autoFocus={f.gefahr} onClick={() => antworte("nein")}>
+          <Knopf data-fokus={f.gefahr || undefined} onClick={() => antworte("nein")}>
             {f.nein ?? "Abbrechen"}
           </Knopf>
-          <Knopf autoFocus={!f.gefahr} art={f.gefahr ? "gefahr" : "haupt"} onClick={() => antworte("ja")}>
+          <Knopf
+            data-fokus={!f.gefahr || undefined}
+            art={f.gefahr ? "gefahr" : "haupt"}
+            onClick={() => antworte("ja")}
+          >
             {f.ja}
           </Knopf>
         </>

@@ -1,6 +1,7 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import {
   useEffect,
+  useId,
   useRef,
   useState,
   type KeyboardEvent,
@@ -36,6 +37,7 @@ interface ListenEigenschaften<T> {
 
 /** A list of any length with rows of one height; only the visible ones exist in the page. */
 export function Liste<T>(p: ListenEigenschaften<T>) {
+  const liste = useId();
   const rollkasten = useRef<HTMLDivElement>(null);
   const { eintraege, kennung, gewaehlt } = p;
   const virtuell = useVirtualizer({
@@ -70,7 +72,6 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
       if (neu >= 0 && Math.abs(soll - kasten.scrollTop) > 1) kasten.scrollTop = soll;
     }
     // Only new entries may move the view.
-    // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [eintraege]);
   const merkeAnker = () => {
     const oben = rollkasten.current!.scrollTop;
@@ -129,7 +130,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
       className="qd-liste"
       role="listbox"
       aria-label={p.name}
-      aria-activedescendant={stelle >= 0 ? `qd-zeile-${stelle}` : undefined}
+      aria-activedescendant={stelle >= 0 ? `${liste}-${stelle}` : undefined}
       tabIndex={0}
       onKeyDown={taste}
       onScroll={merkeAnker}
@@ -141,7 +142,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
           return (
             <div
               key={v.key}
-              id={`qd-zeile-${v.index}`}
+              id={`${liste}-${v.index}`}
               role="option"
               aria-selected={an}
               aria-setsize={eintraege.length}

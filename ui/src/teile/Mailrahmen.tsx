@@ -13,9 +13,19 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
   useEffect(() => {
     const r = rahmen.current!;
     let waechter: ResizeObserver | undefined;
+    let schritt = 0;
+    let gleiche = 0;
     const miss = () => {
-      const wurzel = r.contentDocument?.documentElement;
-      if (wurzel) setHoehe(Math.min(HOECHSTENS, Math.ceil(wurzel.getBoundingClientRect().height)));
+      const dok = r.contentDocument;
+      if (!dok?.body) return;
+      const wurzel = dok.documentElement;
+      const inhalt = Math.max(wurzel.getBoundingClientRect().height, dok.body.scrollHeight);
+      const querbalken = r.clientHeight - wurzel.clientHeight;
+      const neu = Math.min(HOECHSTENS, Math.ceil(inhalt) + querbalken);
+      // Content that is sized by its window grows with the frame, by the same step each time.
+      gleiche = neu - r.clientHeight === schritt ? gleiche + 1 : 0;
+      schritt = neu - r.clientHeight;
+      if (schritt && gleiche < 3) setHoehe(neu);
     };
     const beobachte = () => {
       waechter?.disconnect();

@@ -27,7 +27,10 @@ export function melde(
   { tat, dauerMs = art === "gut" ? 5000 : 0 }: { tat?: Meldung["tat"]; dauerMs?: number } = {},
 ): () => void {
   const nummer = ++zaehler;
-  meldungen.setze((alle) => [...alle.filter((m) => m.text !== text).slice(-2), { nummer, text, art, tat }]);
+  meldungen.setze((alle) => [
+    ...alle.filter((m) => m.tat || m.text !== text).slice(-2),
+    { nummer, text, art, tat },
+  ]);
   if (dauerMs) setTimeout(() => schliesse(nummer), dauerMs);
   return () => schliesse(nummer);
 }

@@ -52,7 +52,7 @@ export function Adresskarte({
           )}
           <Knopf
             art="haupt"
-            autoFocus
+            data-fokus
             symbol="pencil-simple-line"
             onClick={() => {
               onSchliessen();

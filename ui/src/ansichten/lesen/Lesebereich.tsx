@@ -5,6 +5,7 @@ import { Mailrahmen } from "../../teile/Mailrahmen";
 import { zeigeMenue } from "../../teile/Menue";
 import { Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { NachrichtVoll } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
 import { archiviere, loesche, loeschbar, setzeGelesen, setzeMerker } from "../mail/aendern";
 import { antworte, nachrichttaste, useNachrichttaten, type Zeilenpost } from "../mail/nachrichtmenue";
 import { Anhaenge } from "./Anhaenge";
@@ -46,6 +47,10 @@ function Nachricht({
   nachWeg?: () => void;
 }) {
   const taten = useNachrichttaten(nachWeg);
+  const entwurf = useSpeicher(
+    postfaecher,
+    (p) => p.ordner[konto]?.find((o) => o.id === n.folder)?.role === "drafts",
+  );
   const suchen = useRef<() => void>(null);
   const post: Zeilenpost = { ...n, konto, ordner: n.folder };
   const geht = (weg: Promise<boolean>) => weg.then((ja) => ja && nachWeg?.());
@@ -57,34 +62,42 @@ function Nachricht({
   return (
     <article className="qd-lesen" onKeyDown={taste} tabIndex={-1}>
       <div className="qd-lesen-taten" role="toolbar" aria-label="Nachricht">
-        <Knopf
-          art="leise"
-          symbol="arrow-bend-up-left"
-          title="Antworten (Strg+R)"
-          onClick={() => antworte(post, "antwort")}
-        >
-          Antworten
-        </Knopf>
-        <Knopf
-          art="leise"
-          symbol="arrow-bend-double-up-left"
-          className="qd-kuerzbar"
-          title="Allen antworten (Strg+Umschalt+R)"
-          aria-label="Allen antworten"
-          onClick={() => antworte(post, "allen")}
-        >
-          <span>Allen antworten</span>
-        </Knopf>
-        <Knopf
-          art="leise"
-          symbol="arrow-bend-up-right"
-          className="qd-kuerzbar"
-          title="Weiterleiten (Strg+Umschalt+F)"
-          aria-label="Weiterleiten"
-          onClick={() => antworte(post, "weiterleiten")}
-        >
-          <span>Weiterleiten</span>
-        </Knopf>
+        {entwurf ? (
+          <Knopf art="haupt" symbol="pencil-simple-line" onClick={() => antworte(post, "entwurf")}>
+            Weiterschreiben
+          </Knopf>
+        ) : (
+          <>
+            <Knopf
+              art="leise"
+              symbol="arrow-bend-up-left"
+              title="Antworten (Strg+R)"
+              onClick={() => antworte(post, "antwort")}
+            >
+              Antworten
+            </Knopf>
+            <Knopf
+              art="leise"
+              symbol="arrow-bend-double-up-left"
+              className="qd-kuerzbar"
+              title="Allen antworten (Strg+Umschalt+R)"
+              aria-label="Allen antworten"
+              onClick={() => antworte(post, "allen")}
+            >
+              <span>Allen antworten</span>
+            </Knopf>
+            <Knopf
+              art="leise"
+              symbol="arrow-bend-up-right"
+              className="qd-kuerzbar"
+              title="Weiterleiten (Strg+Umschalt+F)"
+              aria-label="Weiterleiten"
+              onClick={() => antworte(post, "weiterleiten")}
+            >
+              <span>Weiterleiten</span>
+            </Knopf>
+          </>
+        )}
         <span className="qd-luecke" />
         <Symbolknopf
           symbol={n.isRead ? "envelope-simple" : "envelope-simple-open"}

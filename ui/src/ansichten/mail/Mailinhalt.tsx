@@ -10,6 +10,7 @@ import { Start } from "../start/Start";
 import { setzeGelesen } from "./aendern";
 import { ladeListe, offen } from "./liste";
 import { Nachrichtenliste } from "./Nachrichtenliste";
+import { nimmAngeboteAn } from "./rueckgaengig";
 import { schliesseSuche, suche } from "./suche";
 import { Trefferliste } from "./Trefferliste";
 import "./Mailinhalt.css";
@@ -29,6 +30,7 @@ export function Mailinhalt() {
       }),
     [],
   );
+  useEffect(nimmAngeboteAn, []);
   useEffect(() => {
     if (!bezug) {
       detail.setze({ id: "", konto: "", fehler: null });

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { oeffneNachricht, verfasse } from "../../grund/fenster";
+import { oeffneNachricht } from "../../grund/fenster";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
@@ -15,7 +15,8 @@ import { loesche } from "./aendern";
 import { Kategoriemarken } from "./Kategorien";
 import { ladeKategorien } from "./kategorienliste";
 import { ladeListe, liste, offen } from "./liste";
-import { nachrichttaste, useNachrichttaten, type Zeilenpost } from "./nachrichtmenue";
+import { antworte, nachrichttaste, useNachrichttaten, type Zeilenpost } from "./nachrichtmenue";
+import { sucheSpamfilter } from "./spamfilter";
 import { ziehe } from "./ziehen";
 import "./Nachrichtenliste.css";
 
@@ -37,7 +38,10 @@ export function Nachrichtenliste() {
   const ohneOrdner = useSpeicher(postfaecher, (p) => p.aktuell !== null && p.ordner[p.aktuell]?.length === 0);
   const taten = useNachrichttaten();
 
-  useEffect(() => void ladeKategorien(), []);
+  useEffect(() => {
+    void ladeKategorien();
+    void sucheSpamfilter();
+  }, []);
 
   if (!l && ohneOrdner) return <Leer symbol="tray">Die Nachrichten kommen mit dem ersten Abgleich.</Leer>;
   if (!l) return <Gerippe zeilen={10} hoch />;
@@ -45,7 +49,7 @@ export function Nachrichtenliste() {
   const entwuerfe = ordner?.role === "drafts";
   const waehle = (n: Nachricht) => offen.setze({ id: n.id, konto: l.konto });
   const oeffne = (n: Nachricht) => {
-    if (entwuerfe) void verfasse({ mailId: n.id, konto: l.konto, betreff: n.subject, modus: "entwurf" });
+    if (entwuerfe) antworte(post(n), "entwurf");
     else oeffneNachricht(n.id, l.konto, n.subject);
   };
   return (

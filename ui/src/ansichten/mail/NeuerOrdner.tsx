@@ -45,7 +45,7 @@ export function NeuerOrdner({
         </>
       }
     >
-      <Textfeld name="Name" wert={name} onWert={setName} fehler={fehler} autoFocus />
+      <Textfeld name="Name" wert={name} onWert={setName} fehler={fehler} data-fokus />
     </Dialog>
   );
 }

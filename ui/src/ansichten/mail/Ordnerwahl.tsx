@@ -53,7 +53,7 @@ export function Ordnerwahl({
         className="qd-eingabe"
         aria-label="Ordner suchen"
         placeholder="Ordner suchen"
-        autoFocus
+        data-fokus
         value={text}
         onChange={(e) => setText(e.target.value)}
         onKeyDown={(e) => {

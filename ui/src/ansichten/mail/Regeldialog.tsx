@@ -46,7 +46,7 @@ export function Regeldialog({
       fuss={
         <>
           <Knopf onClick={onSchliessen}>Abbrechen</Knopf>
-          <Knopf art="haupt" autoFocus onClick={lege}>
+          <Knopf art="haupt" data-fokus onClick={lege}>
             {fehler ? "Noch einmal versuchen" : "Regel anlegen"}
           </Knopf>
         </>

@@ -9,7 +9,7 @@ import { ladeOrdner, ordnerVon } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "../lesen/detail";
 import { aendereZeile, ladeListe, nimmHeraus, zaehleNeu, type Bezug } from "./liste";
-import { macheRueckgaengig } from "./rueckgaengig";
+import { bieteRueckgaengig } from "./rueckgaengig";
 
 /** What an edit needs to know of a message, from a row, a hit or the reading pane. */
 export interface Post extends Bezug {
@@ -60,12 +60,9 @@ async function entferne(post: Post, text: string, sende: () => Promise<string>):
   try {
     const marke = await sende();
     zaehleNeu(post.konto);
-    if (marke) {
-      const tat = { text: "Rückgängig", tu: () => void macheRueckgaengig(marke, post) };
-      melde(text, "gut", { tat, dauerMs: 10_000 });
-    } else {
-      melde(text);
-    }
+    if (marke)
+      bieteRueckgaengig({ text, marke, post: { id: post.id, konto: post.konto, ordner: post.ordner } });
+    else melde(text);
     return true;
   } catch (e) {
     void ladeListe();

@@ -2,6 +2,7 @@
 
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
 import type { Nachricht } from "../../typen";
 import { findeOrdner, ladeOrdner, postfaecher } from "../../zustand/postfach";
@@ -77,14 +78,25 @@ export function waehleOrdner(konto: string, ordner: string): void {
   void ladeListe();
 }
 
-/** Opens the inbox of the current account as soon as its folders are known. */
+const EINGANG = "ansicht.eingang";
+
+/** Opens the inbox of the last run without waiting for accounts and folders. */
+export function waehleLetztenEingang(): void {
+  const da = liesSeite<Partial<Bezug> | null>(EINGANG, null);
+  if (!liste.lies() && da?.konto && da.id) waehleOrdner(da.konto, da.id);
+}
+
+/** Opens the inbox of the current account, unless a folder that exists is open. */
 export function waehleEingang(): void {
   const { aktuell, konten, ordner } = postfaecher.lies();
   const konto = aktuell ?? konten?.[0]?.adresse;
   const da = liste.lies();
-  if (!konto || !ordner[konto] || (da && findeOrdner(da.konto, da.ordner))) return;
+  if (!konto || !ordner[konto]) return;
   const eingang = ordner[konto].find((o) => o.role === "inbox") ?? ordner[konto][0];
-  if (eingang) waehleOrdner(konto, eingang.id);
+  if (!eingang) return;
+  merkeSeite(EINGANG, { konto, id: eingang.id });
+  const wartet = da && konten?.some((k) => k.adresse === da.konto) && !ordner[da.konto];
+  if (!wartet && !(da && findeOrdner(da.konto, da.ordner))) waehleOrdner(konto, eingang.id);
 }
 
 export function aendereZeile(bezug: Bezug, neu: Partial<Nachricht>): void {

@@ -6,13 +6,14 @@ import { archiviere, loesche, loeschbar, setzeGelesen, setzeMerker, verschiebe, 
 import { Kategorienwahl } from "./Kategorien";
 import { Ordnerwahl } from "./Ordnerwahl";
 import { Regeldialog } from "./Regeldialog";
+import { meldeSpam, spamfilter } from "./spamfilter";
 
 export type Zeilenpost = Post &
   Pick<Nachricht, "subject" | "fromEmail" | "isRead" | "isFlagged" | "kategorien">;
 
 export function antworte(
   post: { id: string; konto: string; subject: string },
-  modus: "antwort" | "allen" | "weiterleiten",
+  modus: "antwort" | "allen" | "weiterleiten" | "entwurf",
 ) {
   void verfasse({ mailId: post.id, konto: post.konto, betreff: post.subject, modus });
 }
@@ -75,6 +76,12 @@ export function useNachrichttaten(nachWeg?: () => void): {
       symbol: "arrow-square-out",
       tu: () => oeffneNachricht(post.id, post.konto, post.subject),
     },
+    ...(spamfilter.lies()
+      ? [
+          { text: "Als Spam melden", symbol: "shield-warning", tu: () => meldeSpam(post, "report-spam") },
+          { text: "Absender sperren", symbol: "prohibit", tu: () => meldeSpam(post, "block-sender") },
+        ]
+      : []),
     ...(loeschbar(post)
       ? ([
           "trenner",

@@ -27,6 +27,31 @@ async function neueKennung(marke: string): Promise<string | null> {
   return null;
 }
 
+interface Angebot {
+  text: string;
+  marke: string;
+  post: Bezug & { ordner: string };
+}
+
+const FRIST = 10_000;
+// A message window closes after a move; the main window then offers to take it back.
+const kanal = new BroadcastChannel("qd.rueckgaengig");
+
+function zeigeAngebot({ text, marke, post }: Angebot): void {
+  const tat = { text: "Rückgängig", tu: () => void macheRueckgaengig(marke, post) };
+  melde(text, "gut", { tat, dauerMs: FRIST });
+}
+
+export function bieteRueckgaengig(angebot: Angebot): void {
+  if (new URLSearchParams(location.search).has("fenster")) kanal.postMessage(angebot);
+  else zeigeAngebot(angebot);
+}
+
+export function nimmAngeboteAn(): () => void {
+  kanal.onmessage = (e: MessageEvent<Angebot>) => zeigeAngebot(e.data);
+  return () => void (kanal.onmessage = null);
+}
+
 /** Takes back a move or deletion: from the queue when it still waits there, else by moving back. */
 export async function macheRueckgaengig(marke: string, post: Bezug & { ordner: string }): Promise<void> {
   const { id, konto, ordner } = post;

@@ -2,7 +2,7 @@ import type { DragEvent } from "react";
 import type { Post } from "./aendern";
 
 export type Gezogen =
-  { art: "nachricht"; post: Post } | { art: "ordner"; id: string; konto: string; bereich: string };
+  { art: "nachricht"; post: Post } | { art: "ordner"; id: string; geschwister: readonly string[] };
 
 // While something is dragged the browser hides its data from the places it passes over.
 let stueck: Gezogen | null = null;

@@ -1,0 +1,113 @@
+#include <map>
+
+#include "app/dto/abgleich.h"
+#include "app/dto/konto.h"
+#include "app/dto/mail.h"
+#include "app/leser.h"
+
+// Accounts, mail lists, and the folder tree as the user arranged it.
+namespace tamrek_app {
+
+ApiResult<std::vector<KontoDto>> Leser::konten_uebersicht() {
+  return TRY(sicht()).konten_uebersicht();
+}
+
+ApiResult<std::string> Leser::postfacharten() {
+  std::map<std::string, size_t> arten;
+  for (const auto& konto : TRY(store_.account_uebersicht())) {
+    const std::string& protokoll = konto.protokoll;
+    ++arten[protokoll.empty()                          ? "unbekannt"
+            : protokoll == "ews" || protokoll == "eas" ? "Exchange"
+            : protokoll == "graph"                     ? "Microsoft 365"
+                                                       : "anderes"];
+  }
+  std::string text;
+  for (const auto& [art, anzahl] : arten)
+    text += (text.empty() ? "" : ", ") + std::to_string(anzahl) + "× " + art;
+  return text.empty() ? "keins verbunden" : text;
+}
+
+ApiResult<StatusDto> Leser::status_ohne_index() {
+  StatusDto status;
+  status.account = TRY(konto()).value_or("");
+  status.messageCount = TRY(store_.message_count(status.account));
+  status.embedBacklog = TRY(store_.embed_backlog());
+  status.volltextOffen = TRY(store_.volltext_offen());
+  status.storage = store_.auf_platte() ? "Platte" : "Arbeitsspeicher";
+  status.vectorStart = "unbekannt";
+  status.encrypted = store_.verschluesselt();
+  return status;
+}
+
+// ---- lists
+
+ApiResult<std::vector<FolderDto>> Leser::folders() {
+  return TRY(sicht()).folders();
+}
+ApiResult<std::vector<FolderDto>> Leser::folders_von(std::string_view konto) {
+  return Sicht{std::string(konto), store_}.folders();
+}
+
+ApiResult<std::vector<MessageDto>> Leser::messages(const std::optional<std::string>& folder, uint32_t n) {
+  return TRY(sicht()).messages(folder, n);
+}
+ApiResult<std::vector<MessageDto>> Leser::messages_von(std::string_view konto,
+                                                       const std::optional<std::string>& folder, uint32_t n) {
+  return Sicht{std::string(konto), store_}.messages(folder, n);
+}
+
+ApiResult<std::optional<MessageDetailDto>> Leser::message(std::string_view id) {
+  return TRY(sicht()).message(id);
+}
+ApiResult<std::optional<MessageDetailDto>> Leser::message_von(std::string_view konto, std::string_view id) {
+  return Sicht{std::string(konto), store_}.message(id);
+}
+
+ApiResult<BestandDto> Leser::bestand(const Kontowahl& konto, int64_t now) {
+  const auto bestand = TRY(store_.bestand(TRY(sicht(konto)).account, now));
+  return BestandDto{
+      .kontakte = bestand.kontakte,
+      .termine = bestand.termine,
+      .aufgabenOffen = bestand.aufgaben_offen,
+      .aufgabenUeberfaellig = bestand.aufgaben_ueberfaellig,
+      .notizen = bestand.notizen,
+  };
+}
+
+// ---- the folder tree
+
+ApiResult<bool> Leser::eingeklappt() {
+  return TRY(store_.konto_wert(TRY(sicht()).account, "postfach_eingeklappt")) == "ja";
+}
+ApiResult<void> Leser::set_eingeklappt(bool ja) {
+  return store_.set_konto_wert(TRY(sicht()).account, "postfach_eingeklappt", ja ? "ja" : "nein");
+}
+
+ApiResult<void> Leser::folder_favorit(std::string_view folder, bool favorit) {
+  return folder_favorit_von(TRY(sicht()).account, folder, favorit);
+}
+ApiResult<void> Leser::folder_favorit_von(std::string_view konto, std::string_view folder, bool favorit) {
+  return store_.set_folder_favorit(konto, folder, favorit);
+}
+
+ApiResult<void> Leser::folder_reihenfolge(const std::vector<std::string>& folders) {
+  const std::string account = TRY(sicht()).account;
+  for (int64_t rang = 0; const std::string& folder : folders)
+    TRY(store_.set_folder_rang(account, folder, rang++));
+  return {};
+}
+
+ApiResult<std::vector<std::string>> Leser::favoriten_reihe() {
+  const auto text = TRY(store_.meta("favoriten_reihe"));
+  return base::from_json<std::vector<std::string>>(text.value_or("[]")).value_or(std::vector<std::string>());
+}
+
+ApiResult<void> Leser::favoriten_reihe_setzen(const std::vector<std::string>& folders) {
+  if (folders.size() > 200)
+    return std::unexpected(ApiError::ablage("Mehr als 200 Favoriten sind keine Favoriten mehr."));
+  for (const std::string& folder : folders)
+    if (folder.size() > 400) return std::unexpected(ApiError::ablage("Eine Ordnerkennung ist zu lang."));
+  return store_.set_meta("favoriten_reihe", base::to_json(folders));
+}
+
+}  // namespace tamrek_app

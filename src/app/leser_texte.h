@@ -1,0 +1,15 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace tamrek_app {
+
+// The two parts of "Eva Muster <eva@firma.de>". Without angle brackets the whole text is the address.
+std::string blanke_adresse(std::string_view text);
+std::optional<std::string> name_vor_adresse(std::string_view text);
+
+bool ist_farbwert(std::string_view text);  // "#" and six hexadecimal digits
+
+}  // namespace tamrek_app

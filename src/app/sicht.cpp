@@ -1,0 +1,105 @@
+#include "app/sicht.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "app/dto/konto.h"
+#include "app/konto.h"
+#include "app/sicht_dto.h"
+#include "base/unicode.h"
+
+namespace tamrek_app {
+
+namespace {
+
+std::vector<std::string> absaetze(std::string_view text) {
+  std::vector<std::string> absaetze;
+  while (!text.empty()) {
+    const size_t ende = std::min(text.find("\n\n"), text.size());
+    if (std::string absatz = base::collapse_space(text.substr(0, ende)); !absatz.empty())
+      absaetze.push_back(std::move(absatz));
+    text.remove_prefix(std::min(ende + 2, text.size()));
+  }
+  return absaetze;
+}
+
+}  // namespace
+
+ApiResult<std::optional<std::string>> Sicht::konto() const {
+  return hauptkonto(store);
+}
+
+ApiResult<std::vector<KontoDto>> Sicht::konten_uebersicht() const {
+  const std::string haupt = TRY(hauptkonto(store)).value_or("");
+  return je(TRY(store.account_uebersicht()), [&](tamrek_store::KontoUebersicht konto) {
+    const bool verbunden = konto.id == haupt;
+    return KontoDto{
+        .adresse = std::move(konto.id),
+        .name = std::move(konto.display_name),
+        .ordner = konto.ordner,
+        .nachrichten = konto.nachrichten,
+        .verbunden = verbunden,
+        .protokoll = std::move(konto.protokoll),
+    };
+  });
+}
+
+ApiResult<std::vector<FolderDto>> Sicht::folders() const {
+  auto zaehler = TRY(store.ordner_zaehler(account));
+  auto einstellungen = TRY(store.folder_settings(account));
+  auto folders = TRY(store.folders(account));
+  std::ranges::stable_sort(folders, {}, [&](const tamrek_core::Folder& folder) {
+    const auto eigene = einstellungen.find(folder.id);
+    return (eigene == einstellungen.end() ? std::nullopt : eigene->second.rang)
+        .value_or(std::numeric_limits<int64_t>::max());
+  });
+  return je(std::move(folders), [&](tamrek_core::Folder folder) {
+    const tamrek_store::OrdnerZaehler hier = zaehler[folder.id];
+    const bool favorit = einstellungen[folder.id].favorit;
+    return FolderDto{
+        .id = std::move(folder.id),
+        .name = std::move(folder.name),
+        .konto = account,
+        .parent = std::move(folder.parent),
+        .role = std::string(tamrek_core::folder_role_text(folder.role)),
+        .total = hier.gesamt,
+        .unread = hier.ungelesen,
+        .onlineTotal = folder.total,
+        .onlineUnread = folder.unread,
+        .favorit = favorit,
+    };
+  });
+}
+
+ApiResult<std::vector<MessageDto>> Sicht::messages(const std::optional<std::string>& folder,
+                                                   uint32_t n) const {
+  return je(TRY(folder ? store.liste_in_folder(account, *folder, n) : store.liste_in_account(account, n)),
+            to_dto);
+}
+
+ApiResult<std::optional<MessageDetailDto>> Sicht::message(std::string_view id) const {
+  auto zeile = TRY(store.message_row(account, id));
+  if (!zeile) return std::nullopt;
+  auto empfaenger = TRY(store.empfaenger_von(account, id));
+  MessageDetailDto dto;
+  if (zeile->body_text) dto.body = absaetze(*zeile->body_text);
+  dto.html = std::move(zeile->body_html);
+  dto.anListe = je(std::move(empfaenger.to), adresse_dto);
+  dto.ccListe = je(std::move(empfaenger.cc), adresse_dto);
+  dto.anhaenge = je(std::move(zeile->anhaenge), [](tamrek_core::Attachment anhang) {
+    return AnhangDto{std::move(anhang.id), std::move(anhang.filename), anhang.size,
+                     std::move(anhang.mime_type)};
+  });
+  static_cast<MessageDto&>(dto) = to_dto(std::move(*zeile));
+  return dto;
+}
+
+ApiResult<uint32_t> Sicht::aufbewahrung() const {
+  return tamrek_app::aufbewahrung(store, account);
+}
+
+ApiResult<void> Sicht::set_aufbewahrung(uint32_t tage) const {
+  return aufbewahrung_setzen(store, account, tage);
+}
+
+}  // namespace tamrek_app

@@ -1,0 +1,125 @@
+#include <algorithm>
+
+#include "app/sicht_dto.h"
+#include "base/unicode.h"
+#include "store/store.h"
+
+// Records of appointments, contacts, tasks and notes.
+namespace tamrek_app {
+
+namespace {
+
+std::string name_oder_adresse(tamrek_core::Address adresse) {
+  return adresse.name ? std::move(*adresse.name) : std::move(adresse.email);
+}
+
+}  // namespace
+
+TerminDto termin_dto(tamrek_core::CalendarEvent termin) {
+  TerminDto dto;
+  dto.id = std::move(termin.id);
+  dto.konto = std::move(termin.account);
+  dto.titel = std::move(termin.titel);
+  dto.beginnMs = termin.beginn_ms;
+  dto.endeMs = termin.ende_ms;
+  dto.ganztaegig = termin.ganztaegig;
+  dto.ort = std::move(termin.ort);
+  dto.nachricht = std::move(termin.nachricht);
+  if (termin.organisator) dto.organisator = name_oder_adresse(std::move(*termin.organisator));
+  dto.teilnehmer = je(std::move(termin.teilnehmer), name_oder_adresse);
+  for (const char* schluessel : {"graph.serientermin", "ews.serientermin"}) {
+    auto gefunden = termin.extensions.find(schluessel);
+    if (gefunden == termin.extensions.end()) continue;
+    dto.serienMaster = gefunden->second;
+    break;
+  }
+  dto.serie = termin.wiederholung || dto.serienMaster;
+  dto.wiederholung = std::move(termin.wiederholung);
+  return dto;
+}
+
+KontaktDto kontakt_dto(tamrek_core::Contact kontakt, const Kontaktwissen& wissen) {
+  KontaktDto dto;
+  if (!wissen.anreden.empty()) {
+    for (const std::string& adresse : kontakt.emails) {
+      const auto schluessel = tamrek_store::Store::adresse_schluessel(adresse);
+      if (!schluessel) continue;
+      const auto eintrag = wissen.anreden.find(*schluessel);
+      if (eintrag == wissen.anreden.end()) continue;
+      dto.anrede = base::text_of(eintrag->second.anrede);
+      dto.anredeGesetzt = eintrag->second.herkunft == tamrek_store::AnredeHerkunft::gesetzt;
+      break;
+    }
+  }
+  dto.binIch = std::ranges::any_of(kontakt.emails, [&](const std::string& adresse) {
+    return wissen.eigene_adressen.contains(base::lower(base::trim(adresse)));
+  });
+  dto.id = std::move(kontakt.id);
+  dto.konto = std::move(kontakt.account);
+  dto.ordner = std::move(kontakt.collection);
+  dto.name = std::move(kontakt.display_name);
+  dto.adressen = std::move(kontakt.emails);
+  dto.telefone = std::move(kontakt.phones);
+  dto.firma = std::move(kontakt.organization);
+  dto.anschrift = std::move(kontakt.address);
+  return dto;
+}
+
+KontaktordnerDto kontaktordner_dto(tamrek_core::Sammelordner ordner) {
+  return {std::move(ordner.id), std::move(ordner.account), std::move(ordner.name), ordner.standard};
+}
+
+AufgabeDto aufgabe_dto(tamrek_core::Task aufgabe) {
+  const bool nur_hier = ist_eigene_kennung("a", aufgabe.id);
+  return {
+      .id = std::move(aufgabe.id),
+      .titel = std::move(aufgabe.title),
+      .faelligMs = aufgabe.due_at,
+      .erledigt = aufgabe.completed,
+      .quelle = std::move(aufgabe.source_message),
+      .ordner = std::move(aufgabe.collection),
+      .nurHier = nur_hier,
+  };
+}
+
+NotizDto notiz_dto(tamrek_core::Note notiz) {
+  const bool nur_hier = ist_eigene_kennung("n", notiz.id);
+  return {
+      .id = std::move(notiz.id),
+      .titel = std::move(notiz.title),
+      .text = std::move(notiz.body),
+      .html = std::move(notiz.html),
+      .erstelltMs = notiz.created_at,
+      .geaendertMs = notiz.updated_at,
+      .ordner = std::move(notiz.collection),
+      .nurHier = nur_hier,
+  };
+}
+
+std::vector<SammelordnerDto> sammelordner_dtos(std::vector<tamrek_core::Sammelordner> ordner,
+                                               const std::vector<tamrek_store::OrdnerAnzahl>& anzahlen,
+                                               uint64_t ohne_ordner) {
+  return je(std::move(ordner), [&](tamrek_core::Sammelordner jeder) {
+    const auto gezaehlt = std::ranges::find(anzahlen, jeder.id, &tamrek_store::OrdnerAnzahl::ordner);
+    return SammelordnerDto{
+        .id = std::move(jeder.id),
+        .konto = std::move(jeder.account),
+        .name = std::move(jeder.name),
+        .standard = jeder.standard,
+        .anzahl = (gezaehlt == anzahlen.end() ? 0 : gezaehlt->anzahl) + (jeder.standard ? ohne_ordner : 0),
+    };
+  });
+}
+
+bool ist_eigene_kennung(std::string_view prefix, std::string_view id) {
+  if (!id.starts_with(prefix)) return false;
+  id.remove_prefix(prefix.size());
+  const size_t strich = id.find('-');
+  if (strich == id.npos) return false;
+  const auto hexzahl = [](std::string_view text) {
+    return !text.empty() && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
+  };
+  return hexzahl(id.substr(0, strich)) && hexzahl(id.substr(strich + 1));
+}
+
+}  // namespace tamrek_app

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "app/dto/ablage.h"
+#include "app/dto/mail.h"
+#include "app/fehler.h"
+#include "store/saetze.h"
+
+namespace tamrek_store {
+class Store;
+}
+
+// Makes the records of the user interface from those of the store.
+namespace tamrek_app {
+
+MessageDto to_dto(tamrek_store::MessageRow zeile);
+SuchtrefferDto treffer_dto(tamrek_store::Suchtreffer treffer);
+AnlassDto anlass_dto(const tamrek_core::Anlass& anlass);
+AdresseDto adresse_dto(tamrek_core::Address adresse);
+std::string preview(std::string_view text,
+                    size_t limit);             // one line of at most that many characters and " …"
+std::string initials(std::string_view label);  // one or two letters, or "?"
+
+// What the store knows of the people behind an account's contacts.
+struct Kontaktwissen {
+  std::map<std::string, tamrek_store::AnredeEintrag> anreden;  // by address key
+  std::set<std::string> eigene_adressen;                       // in lower case
+};
+ApiResult<Kontaktwissen> kontaktwissen(tamrek_store::Store& store, std::string_view account);
+
+TerminDto termin_dto(tamrek_core::CalendarEvent termin);
+KontaktDto kontakt_dto(tamrek_core::Contact kontakt, const Kontaktwissen& wissen);
+KontaktordnerDto kontaktordner_dto(tamrek_core::Sammelordner ordner);
+AufgabeDto aufgabe_dto(tamrek_core::Task aufgabe);
+NotizDto notiz_dto(tamrek_core::Note notiz);
+// `ohne_ordner` items lie in no folder, which makes them items of the default one.
+std::vector<SammelordnerDto> sammelordner_dtos(std::vector<tamrek_core::Sammelordner> ordner,
+                                               const std::vector<tamrek_store::OrdnerAnzahl>& anzahlen,
+                                               uint64_t ohne_ordner);
+
+// Whether this program made the id, for an item that the provider does not know: prefix, hexadecimal number,
+// "-", hexadecimal number. Tasks have the prefix "a", notes "n".
+bool ist_eigene_kennung(std::string_view prefix, std::string_view id);
+
+// Calls `dto` with every element and answers the results.
+template <class T, class F>
+auto je(std::vector<T> liste, F&& dto) {
+  std::vector<std::decay_t<decltype(dto(std::move(liste.front())))>> ergebnis;
+  ergebnis.reserve(liste.size());
+  for (T& element : liste) ergebnis.push_back(dto(std::move(element)));
+  return ergebnis;
+}
+
+}  // namespace tamrek_app

@@ -1,0 +1,165 @@
+#include <utility>
+
+#include "app/sicht_dto.h"
+#include "base/unicode.h"
+
+// Records of mail.
+namespace tamrek_app {
+
+using tamrek_core::Antwort;
+using tamrek_core::Einladungsart;
+using tamrek_core::Zusage;
+
+namespace {
+
+std::string_view antwort_text(Antwort antwort) {
+  switch (antwort) {
+    case Antwort::keine:
+      return "";
+    case Antwort::geantwortet:
+      return "geantwortet";
+    case Antwort::allen_geantwortet:
+      return "allen";
+    case Antwort::weitergeleitet:
+      return "weitergeleitet";
+  }
+  return "";
+}
+
+std::string_view einladung_text(Einladungsart art) {
+  switch (art) {
+    case Einladungsart::anfrage:
+      return "anfrage";
+    case Einladungsart::aktualisierung:
+      return "aktualisierung";
+    case Einladungsart::absage:
+      return "absage";
+    case Einladungsart::antwort:
+      return "antwort";
+  }
+  return "";
+}
+
+std::string_view zusage_text(Zusage zusage) {
+  switch (zusage) {
+    case Zusage::offen:
+      return "offen";
+    case Zusage::zugesagt:
+      return "zugesagt";
+    case Zusage::vorbehalt:
+      return "vorbehalt";
+    case Zusage::abgesagt:
+      return "abgesagt";
+    case Zusage::organisator:
+      return "organisator";
+  }
+  return "";
+}
+
+std::optional<AnlassDto> anlass_dto(const std::optional<tamrek_core::Anlass>& anlass) {
+  if (!anlass) return std::nullopt;
+  return tamrek_app::anlass_dto(*anlass);
+}
+
+}  // namespace
+
+MessageDto to_dto(tamrek_store::MessageRow zeile) {
+  MessageDto dto;
+  dto.fromLabel = zeile.from_name ? std::move(*zeile.from_name) : zeile.from_email;
+  dto.initials = initials(dto.fromLabel);
+  dto.preview = preview(zeile.body_text ? *zeile.body_text : "", 90);
+  dto.antwort = antwort_text(zeile.antwort);
+  dto.anlass = anlass_dto(zeile.anlass);
+  dto.id = std::move(zeile.id);
+  dto.folder = std::move(zeile.folder);
+  dto.thread = std::move(zeile.thread);
+  dto.fromEmail = std::move(zeile.from_email);
+  dto.an = std::move(zeile.empfaenger);
+  dto.subject = std::move(zeile.subject);
+  dto.receivedAt = zeile.received_at;
+  dto.isRead = zeile.is_read;
+  dto.isFlagged = zeile.is_flagged;
+  dto.hasAttachments = zeile.has_attachments;
+  dto.kategorien = std::move(zeile.kategorien);
+  return dto;
+}
+
+SuchtrefferDto treffer_dto(tamrek_store::Suchtreffer treffer) {
+  const bool namenlos = !treffer.from_name || base::blank(*treffer.from_name);
+  return {
+      .id = std::move(treffer.id),
+      .konto = std::move(treffer.account),
+      .ordner = std::move(treffer.folder),
+      .ordnerName = std::move(treffer.folder_name),
+      .subject = std::move(treffer.subject),
+      .fromLabel = namenlos ? std::move(treffer.from_email) : std::move(*treffer.from_name),
+      .receivedAt = treffer.received_at,
+      .gelesen = treffer.is_read,
+      .ausschnitt = std::move(treffer.auszug),
+      .quelle = "volltext",
+      .hatAnhang = treffer.has_attachments,
+      .anlass = anlass_dto(treffer.anlass),
+  };
+}
+
+AnlassDto anlass_dto(const tamrek_core::Anlass& anlass) {
+  AnlassDto dto;
+  if (auto* aufgabe = std::get_if<tamrek_core::AnlassAufgabe>(&anlass)) {
+    dto.art = "aufgabe";
+    dto.start = aufgabe->faellig;
+    return dto;
+  }
+  const auto& termin = std::get<tamrek_core::AnlassTermin>(anlass);
+  dto.art = "termin";
+  dto.start = termin.start;
+  dto.ende = termin.ende;
+  dto.ort = termin.ort;
+  if (termin.einladung) {
+    dto.einladung = einladung_text(*termin.einladung);
+    dto.zusage = zusage_text(termin.zusage);
+    dto.beantwortbar =
+        (termin.einladung == Einladungsart::anfrage || termin.einladung == Einladungsart::aktualisierung) &&
+        termin.zusage != Zusage::organisator;
+  }
+  return dto;
+}
+
+AdresseDto adresse_dto(tamrek_core::Address adresse) {
+  return {std::move(adresse.name), std::move(adresse.email)};
+}
+
+std::string preview(std::string_view text, size_t limit) {
+  std::string zeile = base::collapse_space(text);
+  const size_t laenge = base::first_chars(zeile, limit).size();
+  if (laenge == zeile.size()) return zeile;
+  zeile.resize(laenge);
+  // Cuts at the end of a word, unless that costs half of the line.
+  if (const size_t luecke = zeile.rfind(' '); luecke != zeile.npos && luecke > limit / 2)
+    zeile.resize(luecke);
+  return zeile + " …";
+}
+
+std::string initials(std::string_view label) {
+  std::string buchstaben;
+  int worte = 0;
+  bool im_wort = false, gefunden = false;
+  for (size_t i = 0; i < label.size();) {
+    const size_t anfang = i;
+    const char32_t zeichen = base::next_char(label, i);
+    if (base::is_space(zeichen)) {
+      im_wort = false;
+      continue;
+    }
+    if (!std::exchange(im_wort, true)) {
+      if (++worte > 2) break;
+      gefunden = false;
+    }
+    if (!gefunden && base::is_alnum(zeichen)) {
+      buchstaben += base::upper(label.substr(anfang, i - anfang));
+      gefunden = true;
+    }
+  }
+  return buchstaben.empty() ? "?" : buchstaben;
+}
+
+}  // namespace tamrek_app

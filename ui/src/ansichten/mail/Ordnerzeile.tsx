@@ -1,0 +1,157 @@
+import { useState, type DragEvent } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { klassen, zahl } from "../../grund/text";
+import { Ikone } from "../../teile/Ikone";
+import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
+import type { Ordner, Rolle } from "../../typen";
+import { verschiebe } from "./aendern";
+import { liste, waehleOrdner } from "./liste";
+import { klappeOrdner, leereOrdner, setzeFavorit, zieheOrdnerNach } from "./ordnerTaten";
+import { gezogen, ziehe } from "./ziehen";
+
+const IKONEN: Record<Rolle, string> = {
+  inbox: "tray",
+  drafts: "pencil-simple-line",
+  sent: "paper-plane-tilt",
+  trash: "trash",
+  junk: "prohibit",
+  archive: "archive",
+  other: "folder",
+};
+
+/** Asks for the name of a new folder, below `eltern` or at the top. */
+export type Neu = (angaben: { konto: string; eltern: Ordner | null }) => void;
+
+interface ZeilenEigenschaften {
+  ordner: Ordner;
+  tiefe: number;
+  /** Undefined without subfolders. */
+  auf?: boolean;
+  /** The account, where folders of several accounts stand together. */
+  beiwort?: string;
+  onNeu: Neu;
+  /** The rows among which this one can be put in order, itself included. */
+  geschwister: readonly string[];
+  sortiere?: (was: string, ziel: string, dahinter: boolean) => void;
+}
+
+/** A folder: choose it, fold it, drop messages on it, put it in order. */
+export function Ordnerzeile({
+  ordner: o,
+  tiefe,
+  auf,
+  beiwort,
+  onNeu,
+  geschwister,
+  sortiere,
+}: ZeilenEigenschaften) {
+  const an = useSpeicher(liste, (l) => l?.ordner === o.id && l.konto === o.konto);
+  const [ziel, setZiel] = useState<"hinein" | "davor" | "dahinter" | null>(null);
+
+  const darueber = (e: DragEvent) => {
+    const g = gezogen();
+    if (g?.art === "nachricht" && g.post.konto === o.konto && g.post.ordner !== o.id) {
+      setZiel("hinein");
+    } else if (g?.art === "ordner" && sortiere && g.geschwister[0] === geschwister[0] && g.id !== o.id) {
+      const r = e.currentTarget.getBoundingClientRect();
+      setZiel(e.clientY < r.top + r.height / 2 ? "davor" : "dahinter");
+    } else return;
+    e.preventDefault();
+  };
+  const ablegen = (e: DragEvent) => {
+    e.preventDefault();
+    const g = gezogen();
+    if (g?.art === "nachricht") void verschiebe(g.post, o.id);
+    else if (g?.art === "ordner") sortiere?.(g.id, o.id, ziel === "dahinter");
+    setZiel(null);
+  };
+
+  const platz = geschwister.indexOf(o.id);
+  const davor = geschwister[platz - 1];
+  const danach = geschwister[platz + 1];
+  const leerbar = o.role === "trash" || o.role === "junk";
+  const menue: Menueeintrag[] = [
+    { text: "Neuer Ordner …", symbol: "folder-plus", tu: () => onNeu({ konto: o.konto, eltern: o }) },
+    {
+      text: o.favorit ? "Aus den Favoriten nehmen" : "Zu den Favoriten",
+      symbol: "star",
+      tu: () => setzeFavorit(o, !o.favorit),
+    },
+    ...(sortiere
+      ? [
+          {
+            text: "Nach oben",
+            symbol: "arrow-up",
+            aus: !davor,
+            tu: () => davor && sortiere(o.id, davor, false),
+          },
+          {
+            text: "Nach unten",
+            symbol: "arrow-down",
+            aus: !danach,
+            tu: () => danach && sortiere(o.id, danach, true),
+          },
+        ]
+      : []),
+    { text: "Jetzt abgleichen", symbol: "arrows-clockwise", tu: () => zieheOrdnerNach(o) },
+    ...(leerbar
+      ? (["trenner", { text: "Leeren …", symbol: "trash", gefahr: true, tu: () => leereOrdner(o) }] as const)
+      : []),
+  ];
+  const hier = o.total === o.onlineTotal ? "" : `\n${zahl(o.total)} von ${zahl(o.onlineTotal)} hier`;
+  return (
+    <div
+      className={klassen("qd-ordner", an && "qd-an", ziel && `qd-ziel-${ziel}`)}
+      role="treeitem"
+      aria-level={tiefe + 1}
+      aria-selected={an}
+      aria-expanded={auf}
+      tabIndex={an ? 0 : -1}
+      data-halt
+      title={`${beiwort ? `${o.name}\n${beiwort}` : o.name}${hier}`}
+      style={{ paddingLeft: 8 + tiefe * 14 }}
+      draggable={Boolean(sortiere)}
+      onDragStart={(e) => ziehe(e, { art: "ordner", id: o.id, geschwister })}
+      onDragOver={darueber}
+      onDragLeave={() => setZiel(null)}
+      onDrop={ablegen}
+      onClick={() => waehleOrdner(o.konto, o.id)}
+      onContextMenu={(e) => zeigeMenue(e, menue)}
+      onKeyDown={(e) => {
+        if (e.target !== e.currentTarget) return;
+        if (e.key === "Enter" || e.key === " ") {
+          e.preventDefault();
+          waehleOrdner(o.konto, o.id);
+        } else if (e.key === "ArrowRight" && auf === false) klappeOrdner(o.id, true);
+        else if (e.key === "ArrowLeft" && auf) klappeOrdner(o.id, false);
+        else if (e.key === "ContextMenu" || (e.shiftKey && e.key === "F10")) zeigeMenue(e, menue);
+      }}
+    >
+      <span
+        className="qd-ordner-klappe"
+        onClick={(e) => {
+          if (auf === undefined) return;
+          e.stopPropagation();
+          klappeOrdner(o.id, !auf);
+        }}
+      >
+        {auf !== undefined && <Ikone name={auf ? "caret-down" : "caret-right"} />}
+      </span>
+      <Ikone name={IKONEN[o.role]} gefuellt={an} />
+      <span className="qd-ordner-name">
+        {o.name}
+        {beiwort && <small>{beiwort}</small>}
+      </span>
+      {o.unread > 0 && <span className="qd-ordner-zahl">{zahl(o.unread)}</span>}
+      <button
+        type="button"
+        className="qd-ordner-menue"
+        tabIndex={-1}
+        aria-label={`Menü zu ${o.name}`}
+        onClick={(e) => zeigeMenue(e, menue)}
+      >
+        <Ikone name="dots-three" />
+      </button>
+    </div>
+  );
+}
