@@ -507,4 +507,38 @@ size_t html_zeichen(std::string_view rest, std::string& out) {
   return 0;
 }
 
+namespace {
+
+std::string lesen(std::string_view text, bool attribut) {
+  std::string gelesen;
+  gelesen.reserve(text.size());
+  size_t i = 0;
+  while (i < text.size()) {
+    const size_t und = std::min(text.find('&', i), text.size());
+    gelesen.append(text, i, und - i);
+    if (und == text.size()) break;
+    i = und + 1;
+    const size_t vorher = gelesen.size();
+    size_t laenge = html_zeichen(text.substr(i), gelesen);
+    if (const size_t danach = i + laenge; attribut && laenge > 0 && text[i] != '#' &&
+                                          text[danach - 1] != ';' && danach < text.size() &&
+                                          (text[danach] == '=' || ist_alnum(text[danach]))) {
+      gelesen.resize(vorher);
+      laenge = 0;
+    }
+    if (laenge == 0) gelesen += '&';
+    i += laenge;
+  }
+  return gelesen;
+}
+
+}  // namespace
+
+std::string html_text(std::string_view text) {
+  return lesen(text, false);
+}
+std::string html_attribut(std::string_view wert) {
+  return lesen(wert, true);
+}
+
 }  // namespace tamrek_core
