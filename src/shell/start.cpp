@@ -3,6 +3,9 @@
 #include <cstdlib>
 #include <iostream>
 
+#include "app/api.h"
+#include "app/dto/abgleich.h"
+#include "app/leser.h"
 #include "base/leistung.h"
 #include "shell/fassung.h"
 #include "shell/oberflaeche.h"
@@ -18,6 +21,53 @@ std::filesystem::path datenverzeichnis() {
   return basis / "TAMREK";
 }
 
+namespace {
+
+template <class T, class... Args>
+Geteilt<T> geteilt(Args&&... args) {
+  return std::make_shared<base::Sperre<T>>(std::forward<Args>(args)...);
+}
+
+// For what cannot fail as long as there is memory.
+template <class T>
+T muss(tamrek_app::ApiResult<T> ergebnis, const char* text) {
+  if (ergebnis) return std::move(*ergebnis);
+  std::cerr << text << ": " << ergebnis.error().text() << "\n";
+  std::_Exit(101);
+}
+
+void leser_oeffnen(AppState& state) {
+  auto leser = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
+  if (!leser) {
+    std::cerr << "Der lesende Zugang liess sich nicht oeffnen: " << leser.error().text() << "\n";
+    leser = muss(tamrek_app::Leser::fluechtig(), "Ein Leser im Arbeitsspeicher muss sich einrichten lassen");
+  }
+  state.leser = geteilt<tamrek_app::Leser>(std::move(*leser));
+  auto zweiter = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
+  state.zweitleser = zweiter ? geteilt<tamrek_app::Leser>(std::move(*zweiter)) : state.leser;
+}
+
+void kern_oeffnen(AppState& state) {
+  auto kern = tamrek_app::Api::ohne_konto(state.datenverzeichnis);
+  if (!kern)
+    kern = muss(tamrek_app::Api::ohne_konto(std::nullopt),
+                "Ein Kern im Arbeitsspeicher muss sich einrichten lassen");
+  state.kern = geteilt<tamrek_app::Api>(std::move(*kern));
+}
+
+void zustand_anlegen(AppState& state) {
+  state.fortschritt = geteilt<tamrek_app::FortschrittDto>();
+  state.modell_bereit = geteilt<bool>(false);
+  state.modell = geteilt<std::shared_ptr<tamrek_agent::LlmProvider>>();
+  state.hinweis = geteilt<std::optional<std::string>>();
+  state.push_waechter = geteilt<std::optional<std::stop_source>>();
+  state.geteilt_waechter = geteilt<std::vector<std::stop_source>>();
+  state.freigaben_suche = geteilt<std::optional<std::stop_source>>();
+  state.letzter_status = geteilt<std::optional<tamrek_app::StatusDto>>();
+}
+
+}  // namespace
+
 int starten(fenster::Plattform& plattform, const Optionen&) {
   // Everything that background threads use stays until the process ends.
   auto& state = *new AppState;
@@ -25,8 +75,10 @@ int starten(fenster::Plattform& plattform, const Optionen&) {
   state.datenverzeichnis = datenverzeichnis();
   state.pool = std::make_shared<base::Pool>();
 
-  std::error_code egal;
-  std::filesystem::create_directories(state.datenverzeichnis, egal);
+  zustand_anlegen(state);
+  leser_oeffnen(state);
+  kern_oeffnen(state);
+
   leistung::oeffnen(state.datenverzeichnis);
   leistung::schreiben("start", 0, std::string(anzeigename) + " " + std::string(fassung));
 

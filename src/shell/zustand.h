@@ -26,6 +26,10 @@ struct FortschrittDto;
 struct StatusDto;
 }  // namespace tamrek_app
 
+namespace tamrek_auth {
+struct Anmeldedienst;
+}
+
 namespace tamrek {
 
 namespace mcp {
@@ -38,7 +42,6 @@ namespace editor {
 struct Geladen;
 struct Schriften;
 }  // namespace editor
-struct Anmeldedienst;
 struct PluginHolStandDto;
 
 template <class T>
@@ -51,7 +54,7 @@ struct AppState {
   std::shared_ptr<mcp::Zustand> mcp;
   Geteilt<tamrek_app::Api> kern;  // taken before hinweis, letzter_status, fortschritt and the watcher slots
   Geteilt<tamrek_app::FortschrittDto> fortschritt;
-  std::shared_ptr<Anmeldedienst> anmeldedienst;
+  std::shared_ptr<tamrek_auth::Anmeldedienst> anmeldedienst;
   std::filesystem::path datenverzeichnis;
   Geteilt<tamrek_app::Leser> zweitleser;  // the same lock as leser when no second one could be opened
   std::shared_ptr<werkzeug::Offene> offene_rufe;
