@@ -1,0 +1,105 @@
+#include <algorithm>
+
+#include "app/anbieter.h"
+#include "app/api.h"
+#include "app/kontaktgrenzen.h"
+#include "app/konto.h"
+#include "base/try.h"
+#include "base/unicode.h"
+
+// Contacts live at the provider, as appointments do.
+namespace tamrek_app {
+
+using tamrek_core::Contact;
+
+namespace {
+
+std::vector<std::string> saeubern(const std::vector<std::string>& texte) {
+  std::vector<std::string> sauber;
+  for (const std::string& text : texte)
+    if (!base::blank(text)) sauber.emplace_back(base::trim(text));
+  return sauber;
+}
+
+std::unexpected<ApiError> zu_viele(const char* was, size_t grenze, size_t anzahl) {
+  return std::unexpected(ApiError::ungueltig("Ein Kontakt fuehrt hoechstens " + std::to_string(grenze) + " " +
+                                             was + "; dieser hat " + std::to_string(anzahl) +
+                                             ". Entferne eine, dann laesst er sich speichern."));
+}
+
+std::unexpected<ApiError> keiner_genannt() {
+  return std::unexpected(ApiError::ungueltig("Kein Kontakt genannt."));
+}
+
+}  // namespace
+
+ApiResult<std::string> Api::ordner_aufloesen(const std::string& konto,
+                                             const std::optional<std::string>& ordner) {
+  if (ordner && !base::blank(*ordner)) return std::string(base::trim(*ordner));
+  const auto alle = TRY(store().kontaktordner(konto));
+  const auto standard = std::ranges::find_if(alle, &tamrek_core::Sammelordner::standard);
+  return standard == alle.end() ? "" : standard->id;
+}
+
+ApiResult<std::string> Api::kontakt_speichern(const Konto& konto, const KontaktEingabe& eingabe) {
+  const std::string name(base::trim(eingabe.name));
+  const std::string firma(base::trim(eingabe.firma.value_or("")));
+  auto adressen = saeubern(eingabe.adressen);
+  auto telefone = saeubern(eingabe.telefone);
+  if (name.empty() && adressen.empty() && telefone.empty() && firma.empty())
+    return std::unexpected(ApiError::ungueltig(
+        "Ein Kontakt braucht mindestens einen Namen, eine Adresse, eine Nummer oder eine Firma."));
+  if (adressen.size() > kontakt_adressen) return zu_viele("Mailadressen", kontakt_adressen, adressen.size());
+  if (telefone.size() > kontakt_nummern)
+    return zu_viele("Rufnummern (geschaeftlich, mobil, privat)", kontakt_nummern, telefone.size());
+
+  const std::string account = konto_oder_verbundenes(konto, konto_id());
+  const std::string id(base::trim(eingabe.id.value_or("")));
+  const auto bisher = id.empty() ? std::nullopt : TRY(store().kontakt(account, id));
+  Contact kontakt{.id = id,
+                  .account = account,
+                  .collection = bisher ? bisher->collection : TRY(ordner_aufloesen(account, eingabe.ordner)),
+                  .display_name = name,
+                  .emails = std::move(adressen),
+                  .phones = std::move(telefone),
+                  .organization = firma.empty() ? std::nullopt : std::optional(firma),
+                  .address = eingabe.anschrift ? eingabe.anschrift->gefuellt() : std::nullopt,
+                  .extensions = bisher ? bisher->extensions : tamrek_core::Extensions{}};
+  kontakt.id = TRY(vom_anbieter(TRY(backend_von(konto))->contact_save(kontakt)));
+  TRY(store().kontakt_merken(kontakt));
+  return kontakt.id;
+}
+
+ApiResult<void> Api::kontakt_entfernen(const Konto& konto, const std::string& rohe_id) {
+  const std::string id(base::trim(rohe_id));
+  if (id.empty()) return keiner_genannt();
+  const std::string account = konto_oder_verbundenes(konto, konto_id());
+  const auto kontakt = TRY(store().kontakt(account, id));
+  const std::string ordner = kontakt ? TRY(ordner_aufloesen(account, kontakt->collection)) : "";
+  TRY(vom_anbieter(TRY(backend_von(konto))->contact_delete(id, ordner)));
+  TRY(store().kontakt_loeschen(account, id));
+  return {};
+}
+
+ApiResult<std::string> Api::kontakt_verschieben(const Konto& konto, const std::string& rohe_id,
+                                                const std::optional<std::string>& nach) {
+  const std::string id(base::trim(rohe_id));
+  if (id.empty()) return keiner_genannt();
+  const std::string account = konto_oder_verbundenes(konto, konto_id());
+  auto kontakt = TRY(store().kontakt(account, id));
+  if (!kontakt)
+    return std::unexpected(
+        ApiError::ungueltig("Der Kontakt " + id +
+                            " liegt in diesem Postfach nicht vor — ohne seinen bisherigen Ordner laesst er "
+                            "sich nicht verschieben."));
+  const std::string ziel = TRY(ordner_aufloesen(account, nach));
+  const std::string quelle = TRY(ordner_aufloesen(account, kontakt->collection));
+  if (ziel == quelle) return id;
+  kontakt->id = TRY(vom_anbieter(TRY(backend_von(konto))->contact_move(id, quelle, ziel)));
+  kontakt->collection = ziel;
+  TRY(store().kontakt_merken(*kontakt));
+  if (kontakt->id != id) TRY(store().kontakt_loeschen(account, id));
+  return kontakt->id;
+}
+
+}  // namespace tamrek_app

@@ -1,0 +1,81 @@
+#include "app/anbieter.h"
+#include "app/api.h"
+#include "app/konto.h"
+#include "app/sicht_dto.h"
+#include "base/try.h"
+#include "base/unicode.h"
+
+// Appointments live at the provider; what it accepted is noted here, so that it shows before the next sync.
+namespace tamrek_app {
+
+using namespace tamrek_core;
+
+namespace {
+
+std::optional<std::string> gefuellt(const std::optional<std::string>& text) {
+  if (!text || base::blank(*text)) return std::nullopt;
+  return std::string(base::trim(*text));
+}
+
+}  // namespace
+
+ApiResult<std::optional<TerminDto>> Api::termin_holen(const Konto& konto, const std::string& id) {
+  auto termin = TRY(vom_anbieter(TRY(backend_von(konto))->event_by_id(id)));
+  if (!termin) return std::nullopt;
+  return termin_dto(std::move(*termin));
+}
+
+ApiResult<std::string> Api::termin_speichern(const Konto& konto, const TerminEingabe& eingabe) {
+  if (base::blank(eingabe.titel))
+    return std::unexpected(ApiError::ungueltig("Ein Termin braucht einen Titel."));
+  if (eingabe.ende < eingabe.beginn)
+    return std::unexpected(ApiError::ungueltig("Der Termin endet vor seinem Beginn."));
+  const std::string account = konto_oder_verbundenes(konto, konto_id());
+  const std::string id = gefuellt(eingabe.id).value_or("");
+  const auto bisher = id.empty() ? std::nullopt : TRY(store().termin(account, id));
+
+  CalendarEvent termin = bisher.value_or(CalendarEvent{.id = id, .account = account});
+  termin.titel = base::trim(eingabe.titel);
+  termin.beginn_ms = eingabe.beginn;
+  termin.ende_ms = eingabe.ende;
+  termin.ganztaegig = eingabe.ganztaegig;
+  termin.ort = gefuellt(eingabe.ort);
+  if (!bisher)
+    for (const std::string& adresse : eingabe.teilnehmer)
+      if (!base::blank(adresse)) termin.teilnehmer.push_back({.email = std::string(base::trim(adresse))});
+  if (auto serie = gefuellt(eingabe.serie)) termin.wiederholung = std::move(serie);
+  const auto text = eingabe.nachricht ? eingabe.nachricht : termin.nachricht;
+
+  // Only a changed text goes out: the provider's has its formatting and links, ours is plain.
+  termin.nachricht = bisher && text == bisher->nachricht ? std::nullopt : text;
+  termin.id = TRY(vom_anbieter(TRY(backend_von(konto))->event_save(termin)));
+  termin.nachricht = text;
+  TRY(store().termin_merken(termin));
+  return termin.id;
+}
+
+ApiResult<void> Api::termin_entfernen(const Konto& konto, const std::string& id) {
+  if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
+  TRY(vom_anbieter(TRY(backend_von(konto))->event_delete(id)));
+  TRY(store().termin_loeschen(konto_oder_verbundenes(konto, konto_id()), id));
+  return {};
+}
+
+ApiResult<void> Api::einladung_beantworten(const Konto& konto, const std::string& nachricht,
+                                           Einladungsantwort antwort,
+                                           const std::optional<std::string>& kommentar, bool senden) {
+  if (base::blank(nachricht)) return std::unexpected(ApiError::ungueltig("Keine Nachricht genannt."));
+  const std::string account = konto_oder_verbundenes(konto, konto_id());
+  Backend& backend = *TRY(backend_von(konto));
+  if (!backend.capabilities().einladungen)
+    return std::unexpected(
+        ApiError::ungueltig(account +
+                            " kann Besprechungsanfragen nicht beantworten — das Postfach ist über einen "
+                            "Anbieter angebunden, der dafür keinen Weg hat."));
+  TRY(vom_anbieter(backend.einladung_beantworten(nachricht, antwort, kommentar, senden)));
+  static constexpr Zusage zusagen[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
+  TRY(store().set_zusage(account, nachricht, zusagen[static_cast<size_t>(antwort)]));
+  return {};
+}
+
+}  // namespace tamrek_app
