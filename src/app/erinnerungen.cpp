@@ -1,0 +1,90 @@
+#include "app/erinnerungen.h"
+
+#include <algorithm>
+
+#include "store/store.h"
+
+// What is kept of reminders, and which are due.
+namespace tamrek_app::erinnerungen {
+
+using tamrek_core::CalendarEvent;
+using tamrek_store::Store;
+
+namespace {
+
+constexpr std::string_view wert = "kalender.erinnerungen.v1";
+constexpr int64_t minute = 60'000, tag = 24 * 60 * minute;
+constexpr int32_t laengster_vorlauf = 1440;
+
+// Another start makes it another reminder.
+std::string schluessel(const CalendarEvent& termin) {
+  return base::Json::list({termin.account, termin.id, termin.beginn_ms}).write();
+}
+
+}  // namespace
+
+Ergebnis<Speicher> Speicher::lesen(Store& store, std::string_view konto, bool hauptkonto) {
+  const auto text = store.konto_wert(konto, wert);
+  if (!text) return std::unexpected(text.error().text());
+  if (!*text) return Speicher{.minuten = hauptkonto ? 15 : -1};
+  auto speicher = base::from_json<Speicher>(**text);
+  if (!speicher) return std::unexpected("Kalendererinnerungen nicht lesbar: " + speicher.error().text());
+  return std::move(*speicher);
+}
+
+Ergebnis<void> Speicher::speichern(Store& store, std::string_view konto) const {
+  const std::string neu = base::to_json(*this);
+  const auto text = store.konto_wert(konto, wert);
+  if (!text) return std::unexpected(text.error().text());
+  if (*text == neu) return {};  // passes come every few seconds and rarely change anything
+  if (auto geschrieben = store.set_konto_wert(konto, wert, neu); !geschrieben)
+    return std::unexpected(geschrieben.error().text());
+  return {};
+}
+
+Ergebnis<void> Speicher::einstellen(int32_t neu) {
+  if (neu < -1 || neu > laengster_vorlauf)
+    return std::unexpected("Der Vorlauf muss zwischen 0 und 1440 Minuten liegen (-1 schaltet aus).");
+  minuten = neu;
+  return {};
+}
+
+Ergebnis<void> Speicher::quittieren(const std::string& schluessel, std::optional<uint32_t> schlummer_minuten,
+                                    int64_t jetzt) {
+  if (schlummer_minuten && (*schlummer_minuten < 1 || *schlummer_minuten > 1440))
+    return std::unexpected("Schlummerzeit muss zwischen 1 und 1440 Minuten liegen.");
+  const auto gefunden = quittungen.find(schluessel);
+  if (gefunden == quittungen.end()) return std::unexpected("Diese Erinnerung ist nicht mehr verfügbar.");
+  Quittung& quittung = gefunden->second;
+  quittung.erledigt = !schlummer_minuten;
+  quittung.bisMs = jetzt + int64_t{schlummer_minuten.value_or(0)} * minute;
+  quittung.gemeldet = false;
+  return {};
+}
+
+void Speicher::gemeldet(const std::string& schluessel) {
+  if (auto gefunden = quittungen.find(schluessel); gefunden != quittungen.end())
+    gefunden->second.gemeldet = true;
+}
+
+std::vector<Erinnerung> Speicher::faellig(const std::vector<CalendarEvent>& termine, int64_t jetzt) {
+  std::erase_if(quittungen, [&](const auto& jede) { return jede.second.zuletztMs < jetzt - 7 * tag; });
+  std::vector<Erinnerung> faellige;
+  if (minuten < 0) return faellige;
+  for (const CalendarEvent& termin : termine) {
+    const int64_t beginn = termin.ganztaegig ? ortsdatum(termin.beginn_ms) : termin.beginn_ms;
+    const int64_t ende = termin.ganztaegig ? ortsdatum(termin.ende_ms) : termin.ende_ms;
+    if (beginn < jetzt - tag || jetzt >= std::max(ende, beginn + minute) || jetzt < beginn - minuten * minute)
+      continue;
+    std::string eigener = schluessel(termin);
+    Quittung& quittung = quittungen[eigener];
+    if (quittung.zuletztMs == 0) quittung.zuletztMs = jetzt;
+    if (quittung.erledigt || jetzt < quittung.bisMs) continue;
+    faellige.push_back({std::move(eigener), termin.account, termin.titel, beginn, termin.ganztaegig,
+                        termin.ort, quittung.gemeldet});
+  }
+  std::ranges::stable_sort(faellige, {}, &Erinnerung::beginnMs);
+  return faellige;
+}
+
+}  // namespace tamrek_app::erinnerungen

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <thread>
+
+#include "base/record.h"
+#include "base/sperre.h"
+#include "base/zeit.h"
+#include "core/modell.h"
+
+namespace tamrek_store {
+class Store;
+}
+namespace tamrek_app {
+class Api;
+}
+
+// Reminders of appointments. What the user did with them is kept for each account in the store that the
+// kernel holds; whoever calls these functions holds the kernel's lock. Errors are German sentences.
+namespace tamrek_app::erinnerungen {
+
+template <class T>
+using Ergebnis = std::expected<T, std::string>;
+
+// A reminder that is due.
+struct Erinnerung {
+  std::string schluessel, konto, titel;
+  int64_t beginnMs = 0;  // of an all-day appointment: midnight here
+  bool ganztaegig = false;
+  std::optional<std::string> ort;
+  bool gemeldet = false;  // the desktop has shown it
+  FIELDS(schluessel, konto, titel, beginnMs, ganztaegig, ort, gemeldet)
+};
+
+// What happened to a reminder.
+struct Quittung {
+  bool erledigt = false;  // closed for good
+  int64_t bisMs = 0;      // not shown before; the end of a snooze
+  bool gemeldet = false;
+  int64_t zuletztMs = 0;  // when it was found due first
+  FIELDS(erledigt, bisMs, gemeldet, zuletztMs)
+};
+
+// The reminders of one account: read, changed and written back within one operation.
+struct Speicher {
+  int32_t minuten = -1;  // before the appointment; -1: no reminders
+  std::map<std::string, Quittung> quittungen;
+  FIELDS(minuten, quittungen)
+
+  // An account without settings reminds 15 minutes before when it is the main one, and else not at all.
+  static Ergebnis<Speicher> lesen(tamrek_store::Store& store, std::string_view konto, bool hauptkonto);
+  Ergebnis<void> speichern(tamrek_store::Store& store, std::string_view konto) const;
+
+  Ergebnis<void> einstellen(int32_t minuten);
+  // Closes the reminder, or lets it come back after some minutes.
+  Ergebnis<void> quittieren(const std::string& schluessel, std::optional<uint32_t> schlummer_minuten,
+                            int64_t jetzt);
+  void gemeldet(const std::string& schluessel);
+  // The due reminders among these appointments, earliest first; notes which were found due.
+  std::vector<Erinnerung> faellig(const std::vector<tamrek_core::CalendarEvent>& termine, int64_t jetzt);
+};
+
+// An all-day appointment is stored on midnight in UTC or in some local time. Answers midnight of that day
+// here; `zone` is a name like "Europe/Berlin", by default the system's zone.
+int64_t ortsdatum(int64_t ms, const std::string& zone = "");
+
+// Shows a notification; false when it could not be shown, which is tried again with the next pass.
+using Melden = std::function<bool(const std::string& titel, const std::string& text)>;
+
+// The due reminders of all accounts, earliest first. With `melden` those that are new are shown.
+Ergebnis<std::vector<Erinnerung>> abfragen(tamrek_store::Store& store, const base::Clock& uhr,
+                                           const Melden& melden = nullptr);
+
+// The account that a reminder command is about: the given one or else the main one, if it is connected.
+Ergebnis<std::string> konto_fuer(tamrek_store::Store& store, const std::optional<std::string>& konto);
+
+// Shows reminders when they become due, on a thread of its own, until it is destroyed. A pass is left out
+// while the kernel is busy.
+class Melder {
+public:
+  static constexpr std::chrono::seconds takt{15};
+
+  Melder(std::shared_ptr<base::Sperre<Api>> kern,
+         std::shared_ptr<base::Sperre<std::optional<std::string>>> hinweis, Melden melden,
+         base::Clock uhr = base::system_clock(), std::chrono::milliseconds abstand = takt);
+
+private:
+  std::mutex mutex_;
+  std::condition_variable_any ende_;
+  std::jthread faden_;
+};
+
+}  // namespace tamrek_app::erinnerungen
