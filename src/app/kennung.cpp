@@ -14,4 +14,15 @@ std::string neue_kennung(std::string_view prefix, int64_t jetzt) {
   return std::string(prefix) + zahlen;
 }
 
+bool ist_eigene_kennung(std::string_view prefix, std::string_view id) {
+  if (!id.starts_with(prefix)) return false;
+  id.remove_prefix(prefix.size());
+  const size_t strich = id.find('-');
+  if (strich == id.npos) return false;
+  const auto hexzahl = [](std::string_view text) {
+    return !text.empty() && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
+  };
+  return hexzahl(id.substr(0, strich)) && hexzahl(id.substr(strich + 1));
+}
+
 }  // namespace tamrek_app

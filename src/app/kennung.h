@@ -7,7 +7,9 @@
 namespace tamrek_app {
 
 // An id for a task ("a") or note ("n") that exists only here: "n18c2f…-9b04…", another one on every call.
-// Shown by ist_eigene_kennung().
 std::string neue_kennung(std::string_view prefix, int64_t jetzt);
+
+// Whether the id has that form: prefix, hexadecimal number, "-", hexadecimal number.
+bool ist_eigene_kennung(std::string_view prefix, std::string_view id);
 
 }  // namespace tamrek_app

@@ -1,7 +1,6 @@
 #include "app/leser.h"
 
-#include <system_error>
-
+#include "app/ablage.h"
 #include "app/konto.h"
 
 namespace tamrek_app {
@@ -9,10 +8,7 @@ namespace tamrek_app {
 using tamrek_store::Store;
 
 ApiResult<Leser> Leser::oeffnen(const std::filesystem::path& datenverzeichnis) {
-  std::error_code fehler;
-  std::filesystem::create_directories(datenverzeichnis, fehler);
-  if (fehler) return std::unexpected(ApiError::ablage(fehler.message()));
-  return Leser(TRY(Store::open(datenverzeichnis / "tamrek.db")));
+  return Leser(TRY(store_oeffnen(datenverzeichnis)));
 }
 
 ApiResult<Leser> Leser::fluechtig() {

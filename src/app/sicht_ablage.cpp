@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "app/kennung.h"
 #include "app/sicht_dto.h"
 #include "base/unicode.h"
 #include "store/store.h"
@@ -109,17 +110,6 @@ std::vector<SammelordnerDto> sammelordner_dtos(std::vector<tamrek_core::Sammelor
         .anzahl = (gezaehlt == anzahlen.end() ? 0 : gezaehlt->anzahl) + (jeder.standard ? ohne_ordner : 0),
     };
   });
-}
-
-bool ist_eigene_kennung(std::string_view prefix, std::string_view id) {
-  if (!id.starts_with(prefix)) return false;
-  id.remove_prefix(prefix.size());
-  const size_t strich = id.find('-');
-  if (strich == id.npos) return false;
-  const auto hexzahl = [](std::string_view text) {
-    return !text.empty() && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;
-  };
-  return hexzahl(id.substr(0, strich)) && hexzahl(id.substr(strich + 1));
 }
 
 }  // namespace tamrek_app

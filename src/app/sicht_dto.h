@@ -40,10 +40,6 @@ std::vector<SammelordnerDto> sammelordner_dtos(std::vector<tamrek_core::Sammelor
                                                const std::vector<tamrek_store::OrdnerAnzahl>& anzahlen,
                                                uint64_t ohne_ordner);
 
-// Whether this program made the id, for an item that the provider does not know: prefix, hexadecimal number,
-// "-", hexadecimal number. Tasks have the prefix "a", notes "n".
-bool ist_eigene_kennung(std::string_view prefix, std::string_view id);
-
 // Calls `dto` with every element and answers the results.
 template <class T, class F>
 auto je(std::vector<T> liste, F&& dto) {

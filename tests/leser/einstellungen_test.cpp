@@ -1,0 +1,103 @@
+#include "app/dto/ablage.h"
+#include "app/dto/konto.h"
+#include "app/dto/mail.h"
+#include "leser/hilfen.h"
+
+using namespace tamrek_app;
+using testing::Pair;
+
+TEST_F(LeserTest, MeldungenDesPostfachsUndAllerPostfaecher) {
+  EXPECT_TRUE(ok(leser.meldungen_fuer(ich)));
+  ok(leser.meldungen_setzen(false));
+  EXPECT_FALSE(ok(leser.meldungen_fuer(ich)));
+  EXPECT_TRUE(ok(leser.meldungen_postfaecher()).at(0).an);
+  ok(leser.meldungen_setzen(true));
+  ok(leser.meldungen_fuer_setzen(ich, false));
+  EXPECT_FALSE(ok(leser.meldungen_fuer(ich)));
+  EXPECT_FALSE(ok(leser.meldungen_postfaecher()).at(0).an);
+}
+
+TEST_F(LeserTest, Kalenderfarben) {
+  ok(leser.kalender_farbe_setzen(" a ", " #AbCdEf "));
+  ok(leser.kalender_farbe_setzen("b", "#000000"));
+  EXPECT_THAT(ok(leser.kalender_farben()), ElementsAre(Pair("a", "#abcdef"), Pair("b", "#000000")));
+  EXPECT_EQ(klage(leser.kalender_farbe_setzen("a", " #abc ")), "„#abc“ ist keine Farbe der Form #rrggbb.");
+  EXPECT_EQ(klage(leser.kalender_farbe_setzen(" ", "#000000")), "Kein Kalender genannt.");
+  ok(leser.kalender_farbe_setzen(" a", std::nullopt));
+  EXPECT_THAT(ok(leser.kalender_farben()), ElementsAre(Pair("b", "#000000")));
+  ok(store.set_meta("kalender_farben", "kaputt"));
+  EXPECT_THAT(ok(leser.kalender_farben()), IsEmpty());
+}
+
+TEST_F(LeserTest, KategorienMitGewaehlterOderAbgeleiteterFarbe) {
+  auto message = nachricht("1", 1);
+  message.kategorien = {"abc", "Projekt"};
+  ok(store.upsert_message(message));
+  ok(leser.kategorie_farbe_setzen(" Projekt ", "rot"));
+  EXPECT_EQ(base::to_json(ok(leser.kategorie_farben())),
+            R"([{"name":"Projekt","farbe":"rot","gewaehlt":true},)"
+            R"({"name":"abc","farbe":"#d97fb8","gewaehlt":false}])");
+  EXPECT_EQ(klage(leser.kategorie_farbe_setzen(" ", "rot")), "Ablage: Eine Kategorie braucht einen Namen.");
+  ok(leser.kategorie_vergessen("Projekt"));
+  EXPECT_FALSE(ok(leser.kategorie_farben()).at(0).gewaehlt);
+}
+
+TEST_F(LeserTest, FavoritenHabenGrenzen) {
+  const std::string lang(400, 'x');
+  ok(leser.favoriten_reihe_setzen(std::vector<std::string>(200, lang)));
+  EXPECT_EQ(klage(leser.favoriten_reihe_setzen(std::vector<std::string>(201))),
+            "Ablage: Mehr als 200 Favoriten sind keine Favoriten mehr.");
+  EXPECT_EQ(klage(leser.favoriten_reihe_setzen({lang + "x"})), "Ablage: Eine Ordnerkennung ist zu lang.");
+  EXPECT_EQ(ok(leser.favoriten_reihe()).size(), 200u);
+  ok(store.set_meta("favoriten_reihe", "{}"));
+  EXPECT_THAT(ok(leser.favoriten_reihe()), IsEmpty());
+}
+
+TEST_F(LeserTest, AufbewahrungGiltAuchFuerGeteiltePostfaecher) {
+  for (const char* konto : {"geteilt", "anderes"}) ok(store.ensure_account(konto, konto, konto, "graph"));
+  ok(store.set_konto_wert("geteilt", "eas_haupt", ich));
+  ok(leser.set_aufbewahrung(30));
+  EXPECT_EQ(ok(leser.aufbewahrung()), 30u);
+  EXPECT_EQ(ok(ok(leser.sicht("geteilt")).aufbewahrung()), 30u);
+  EXPECT_EQ(ok(ok(leser.sicht("anderes")).aufbewahrung()), 0u);
+}
+
+TEST_F(LeserTest, KontaktWeissWerErIst) {
+  tamrek_core::Contact eva{.id = "k", .account = ich, .collection = "", .display_name = "Eva"};
+  eva.emails = {"ohne Adresse", "zweite@firma.de", "Eva@Firma.de", "  ICH@firma.de "};
+  ok(store.kontakt_merken(eva));
+  ok(leser.anrede_setzen({}, "Eva <EVA@firma.de>", tamrek_store::Anrede::du, 1));
+
+  for (const auto& kontakt :
+       {ok(leser.kontakte({}, {})).at(0), ok(leser.kontakt_zu_adresse({}, "eva@firma.de")).value(),
+        ok(leser.kontakte_suchen({}, "EV", {}, 5)).at(0)}) {
+    EXPECT_EQ(kontakt.anrede, "du");
+    EXPECT_TRUE(kontakt.anredeGesetzt);
+    EXPECT_TRUE(kontakt.binIch);
+  }
+  EXPECT_THAT(ok(leser.kontakte("", {})), IsEmpty());
+}
+
+TEST_F(LeserTest, StandardordnerZaehltAuchWasInKeinemLiegt) {
+  ok(store.notizordner_merken({"std", ich, "Notizen", true}));
+  ok(store.notizordner_merken({"b", ich, "Anderes", false}));
+  for (const char* ordner : {"std", "", "", "b"}) {
+    static int nummer = 0;
+    ok(store.notiz_merken({.id = "n1f-" + std::to_string(++nummer), .account = ich, .collection = ordner}));
+  }
+  ok(leser.notizordner_rang({}, {"std", "unbekannt", "b"}));
+  const auto ordner = ok(leser.notizordner({}));
+  EXPECT_THAT(tamrek_store::ids(ordner), ElementsAre("std", "b"));
+  EXPECT_EQ(ordner[0].anzahl, 3u);
+  EXPECT_EQ(ordner[1].anzahl, 1u);
+  EXPECT_TRUE(ok(leser.notizen({}, 1)).at(0).nurHier);
+}
+
+TEST_F(LeserTest, BueroObjekte) {
+  ok(store.aufgabe_merken({.id = "a", .account = ich, .title = "Angebot"}));
+  EXPECT_EQ(ok(leser.buero_objekt({}, "aufgaben.lesen", "a")),
+            R"({"id":"a","account":"ich@firma.de","title":"Angebot","due_at":null,"completed":false,)"
+            R"("source_message":null,"collection":"","extensions":{}})");
+  EXPECT_EQ(ok(leser.buero_objekt({}, "kontakte.lesen", "a")), "null");
+  EXPECT_EQ(klage(leser.buero_objekt({}, "Aufgaben.lesen", "a")), "Unbekannte Büroobjektart.");
+}

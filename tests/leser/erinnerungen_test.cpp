@@ -1,0 +1,146 @@
+#include "app/erinnerungen.h"
+
+#include "app/api.h"
+#include "app/konto.h"
+#include "leser/hilfen.h"
+
+using namespace tamrek_app;
+using namespace tamrek_app::erinnerungen;
+
+namespace {
+
+constexpr int64_t minute = 60'000, tag = 1440 * minute;
+constexpr int64_t jetzt = 1'750'000'000'000;
+
+tamrek_core::CalendarEvent termin(int64_t beginn, int64_t ende) {
+  return {.id = "t", .account = "k", .titel = "Treffen", .beginn_ms = beginn, .ende_ms = ende};
+}
+
+struct Erinnerungen : LeserTest {
+  std::vector<std::string> gezeigt;
+  bool zeigbar = true;
+  Melden melden = [this](const std::string& titel, const std::string& text) {
+    if (zeigbar) gezeigt.push_back(titel + ": " + text);
+    return zeigbar;
+  };
+  std::vector<Erinnerung> um(int64_t wann) {
+    return ok(abfragen(
+        store, [=] { return wann; }, melden));
+  }
+};
+
+}  // namespace
+
+TEST(Faelligkeit, VomVorlaufBisZumEnde) {
+  struct {
+    const char* fall;
+    int32_t minuten;
+    int64_t beginn, ende;
+    bool faellig;
+  } faelle[] = {
+      {"lead time reached", 15, jetzt + 15 * minute, jetzt + tag, true},
+      {"lead time not reached", 15, jetzt + 15 * minute + 1, jetzt + tag, false},
+      {"starts now, no lead time", 0, jetzt, jetzt + 1, true},
+      {"over", 15, jetzt - 2 * minute, jetzt, false},
+      {"no length lasts a minute", 15, jetzt - minute + 1, jetzt - minute + 1, true},
+      {"no length, minute over", 15, jetzt - minute, jetzt - minute, false},
+      {"began a day ago", 15, jetzt - tag, jetzt + tag, true},
+      {"began longer ago", 15, jetzt - tag - 1, jetzt + tag, false},
+      {"switched off", -1, jetzt, jetzt + tag, false},
+  };
+  for (const auto& fall : faelle) {
+    Speicher speicher{.minuten = fall.minuten};
+    EXPECT_EQ(speicher.faellig({termin(fall.beginn, fall.ende)}, jetzt).size(), fall.faellig) << fall.fall;
+  }
+}
+
+TEST(Faelligkeit, QuittungenVerfallenNachSiebenTagen) {
+  Speicher speicher{
+      .minuten = -1,
+      .quittungen = {{"alt", {.zuletztMs = jetzt - 7 * tag - 1}}, {"jung", {.zuletztMs = jetzt - 7 * tag}}}};
+  speicher.faellig({}, jetzt);
+  EXPECT_THAT(speicher.quittungen, ElementsAre(testing::Key("jung")));
+}
+
+TEST(Ortsdatum, GanztaegigeTermineBeginnenUmMitternacht) {
+  const int64_t tag_utc = 1'750'032'000'000;  // 2025-06-16 00:00 UTC
+  ASSERT_EQ(tag_utc % tag, 0);
+  EXPECT_EQ(ortsdatum(tag_utc, "Europe/Berlin"), tag_utc - 120 * minute);
+  EXPECT_EQ(ortsdatum(tag_utc, "America/New_York"), tag_utc + 240 * minute);
+  EXPECT_EQ(ortsdatum(tag_utc - 120 * minute, "Europe/Berlin"), tag_utc - 120 * minute);
+  EXPECT_EQ(ortsdatum(tag_utc - 60 * minute, "Europe/Berlin"), tag_utc - 120 * minute);  // another zone's day
+  EXPECT_EQ(ortsdatum(tag_utc - 180 * minute, "Europe/Berlin"), tag_utc - 120 * minute);
+  const int64_t ohne_null_uhr = 1'541'289'600'000;  // 2018-11-04: clocks went from 00:00 to 01:00
+  EXPECT_EQ(ortsdatum(ohne_null_uhr, "America/Sao_Paulo"), ohne_null_uhr);
+  const int64_t zweimal_null_uhr = 1'730'592'000'000;  // 2024-11-03: clocks went from 01:00 to 00:00
+  EXPECT_EQ(ortsdatum(zweimal_null_uhr, "America/Havana"), zweimal_null_uhr + 240 * minute);
+  EXPECT_EQ(ortsdatum(INT64_MAX, "Europe/Berlin"), INT64_MAX);
+}
+
+TEST_F(Erinnerungen, EinmalGemeldetSchlummertUndWirdGeschlossen) {
+  auto treffen = termin(jetzt, jetzt + 60 * minute);
+  treffen.account = ich;
+  treffen.id = "t\"1";
+  ok(store.termin_merken(treffen));
+
+  EXPECT_THAT(um(jetzt - 16 * minute), IsEmpty());
+  zeigbar = false;
+  um(jetzt - 15 * minute);
+  zeigbar = true;
+  EXPECT_FALSE(um(jetzt - 14 * minute).at(0).gemeldet);
+  const Erinnerung erinnerung = um(jetzt - 13 * minute).at(0);
+  EXPECT_TRUE(erinnerung.gemeldet);
+  EXPECT_THAT(gezeigt, ElementsAre("Kalendererinnerung: Treffen · ich@firma.de"));
+  EXPECT_EQ(erinnerung.schluessel, R"(["ich@firma.de","t\"1",1750000000000])");
+
+  auto quittieren = [&](std::optional<uint32_t> minuten) {
+    Speicher speicher = ok(Speicher::lesen(store, ich, false));
+    ok(speicher.quittieren(erinnerung.schluessel, minuten, jetzt));
+    ok(speicher.speichern(store, ich));
+    EXPECT_NE(klage(speicher.quittieren(erinnerung.schluessel, 0, jetzt)), "");
+    EXPECT_EQ(klage(speicher.quittieren("x", {}, jetzt)), "Diese Erinnerung ist nicht mehr verfügbar.");
+  };
+  quittieren(5);
+  EXPECT_THAT(um(jetzt + 5 * minute - 1), IsEmpty());
+  EXPECT_EQ(um(jetzt + 5 * minute).size(), 1u);
+  EXPECT_EQ(gezeigt.size(), 2u);
+  quittieren({});
+  EXPECT_THAT(um(jetzt + 6 * minute), IsEmpty());
+
+  treffen.beginn_ms += 30 * minute;  // a moved appointment reminds anew
+  ok(store.termin_merken(treffen));
+  EXPECT_EQ(um(jetzt + 16 * minute).size(), 1u);
+}
+
+TEST_F(Erinnerungen, NurDasHauptkontoErinnertVonSelbst) {
+  ok(store.ensure_account("geteilt", "", "geteilt", "graph"));
+  auto treffen = termin(jetzt, jetzt + 60 * minute);
+  treffen.account = "geteilt";
+  ok(store.termin_merken(treffen));
+  EXPECT_THAT(um(jetzt), IsEmpty());
+  EXPECT_EQ(ok(store.konto_wert("geteilt", "kalender.erinnerungen.v1")), R"({"minuten":-1,"quittungen":{}})");
+  EXPECT_EQ(ok(store.konto_wert(ich, "kalender.erinnerungen.v1")), R"({"minuten":15,"quittungen":{}})");
+  EXPECT_EQ(ok(konto_fuer(store, {})), ich);
+  EXPECT_EQ(klage(konto_fuer(store, "x")), "Postfach nicht verbunden.");
+}
+
+TEST(Erinnerungsfaden, UeberspringtDenBelegtenKernUndMeldetFehler) {
+  auto kern = std::make_shared<base::Sperre<Api>>(ok(Api::ohne_konto({})));
+  auto hinweis = std::make_shared<base::Sperre<std::optional<std::string>>>();
+  {
+    auto griff = kern->lock_trotzdem();
+    ok(griff->store().ensure_account("k", "", "k", "graph"));
+    ok(griff->store().set_konto_wert("k", "kalender.erinnerungen.v1", "kaputt"));
+  }
+  auto griff = kern->lock_trotzdem();
+  Melder melder(kern, hinweis, nullptr, base::system_clock(), std::chrono::milliseconds(1));
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(*hinweis->lock_trotzdem(), std::nullopt);
+  griff.loslassen();
+  std::string text;
+  for (int i = 0; i < 5000 && text.empty(); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    text = hinweis->lock_trotzdem()->value_or("");
+  }
+  EXPECT_THAT(text, testing::StartsWith("Kalendererinnerungen: Kalendererinnerungen nicht lesbar: "));
+}

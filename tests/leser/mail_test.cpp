@@ -1,0 +1,186 @@
+#include "app/dto/mail.h"
+#include "app/dto/konto.h"
+#include "app/leser_texte.h"
+#include "app/sicht_dto.h"
+#include "leser/hilfen.h"
+
+using namespace tamrek_app;
+using tamrek_core::FolderRole;
+
+TEST(Texte, VorschauSchneidetAmWortende) {
+  const std::string lang(200, 'x');
+  EXPECT_EQ(preview("  ein \n\n  Wort\t", 90), "ein Wort");
+  EXPECT_EQ(preview(lang.substr(0, 90), 90), lang.substr(0, 90));
+  EXPECT_EQ(preview(lang, 90), lang.substr(0, 90) + " …");
+  EXPECT_EQ(preview(lang.substr(0, 60) + " " + lang, 90), lang.substr(0, 60) + " …");
+  EXPECT_EQ(preview(lang.substr(0, 30) + " " + lang, 90),
+            lang.substr(0, 30) + " " + lang.substr(0, 59) + " …");
+  std::string umlaute;
+  for (int i = 0; i < 91; ++i) umlaute += "ä";
+  EXPECT_EQ(preview(umlaute, 90), umlaute.substr(0, 180) + " …");
+}
+
+TEST(Texte, Initialen) {
+  for (auto [label, erwartet] :
+       std::initializer_list<std::pair<const char*, const char*>>{{"Nord Ost Sued", "NO"},
+                                                                  {" \u00a0 ", "?"},
+                                                                  {"", "?"},
+                                                                  {"eva@firma.de", "E"},
+                                                                  {"(Örtel) ßtraße", "ÖSS"},
+                                                                  {"-- Eva", "E"},
+                                                                  {"-- ** Eva", "?"}})
+    EXPECT_EQ(initials(label), erwartet) << label;
+}
+
+TEST(Texte, NameUndAdresse) {
+  struct {
+    const char *text, *adresse;
+    std::optional<std::string> name;
+  } faelle[] = {{" \"Muster, Eva\" < eva@firma.de > ", "eva@firma.de", "Muster, Eva"},
+                {" eva@firma.de ", "eva@firma.de", std::nullopt},
+                {"\" \" <eva@firma.de>", "eva@firma.de", std::nullopt},
+                {"a> eva <b", "a> eva <b", std::nullopt}};
+  for (const auto& fall : faelle) {
+    EXPECT_EQ(blanke_adresse(fall.text), fall.adresse);
+    EXPECT_EQ(name_vor_adresse(fall.text), fall.name) << fall.text;
+  }
+}
+
+TEST_F(LeserTest, OrdnerInDerReihenfolgeDesNutzersMitBeidenZaehlungen) {
+  ok(store.set_folders(ich, {ordner("a", "A", FolderRole::inbox, 70), ordner("b", "B", FolderRole::other),
+                             ordner("c", "C", FolderRole::sent), ordner("d", "D", FolderRole::other)}));
+  auto gelesen = nachricht("1", 1, "a");
+  gelesen.is_read = true;
+  ok(store.upsert_message(gelesen));
+  ok(store.upsert_message(nachricht("2", 2, "a")));
+  ok(leser.folder_reihenfolge({"c", "a"}));
+  ok(leser.folder_favorit("c", true));
+
+  const auto folders = ok(leser.folders());
+  EXPECT_THAT(tamrek_store::ids(folders), ElementsAre("c", "a", "b", "d"));
+  EXPECT_TRUE(folders[0].favorit);
+  EXPECT_EQ(folders[0].role, "sent");
+  EXPECT_EQ(folders[1].total, 2u);
+  EXPECT_EQ(folders[1].unread, 1u);
+  EXPECT_EQ(folders[1].onlineTotal, 70u);
+}
+
+TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
+  auto message = nachricht("1", 5);
+  message.body_text = "Hallo\n\n\n\nzwei  \tWorte\nweiter";
+  message.body_html = "<p>Hallo</p>";
+  message.cc = {{"cc@firma.de", "Cc"}};
+  message.attachments = {{"x", "plan.pdf", "application/pdf", 12}};
+  message.from.name = "";
+  message.antwort = tamrek_core::Antwort::allen_geantwortet;
+  message.anlass = tamrek_core::AnlassTermin{.start = 7,
+                                             .einladung = tamrek_core::Einladungsart::aktualisierung,
+                                             .zusage = tamrek_core::Zusage::organisator};
+  ok(store.upsert_message(message));
+
+  const std::string kopf =
+      R"({"id":"1","folder":"eingang","thread":"1","fromLabel":"","fromEmail":"Eva@Firma.de","initials":"?",)"
+      R"("an":"ich@firma.de","subject":"Betreff 1","preview":"Hallo zwei Worte weiter","receivedAt":5,)"
+      R"("isRead":false,"isFlagged":false,"hasAttachments":false,"antwort":"allen","anlass":{"art":"termin",)"
+      R"("start":7,"ende":null,"ort":null,"einladung":"aktualisierung","zusage":"organisator",)"
+      R"("beantwortbar":false},"kategorien":[])";
+  EXPECT_EQ(base::to_json(ok(leser.messages(std::nullopt, 10))), "[" + kopf + "}]");
+  EXPECT_EQ(base::to_json(ok(leser.message("1"))),
+            kopf + R"(,"body":["Hallo","zwei Worte weiter"],"html":"<p>Hallo</p>",)"
+                   R"("anListe":[{"name":null,"email":"ich@firma.de"}],)"
+                   R"("ccListe":[{"name":"Cc","email":"cc@firma.de"}],)"
+                   R"("anhaenge":[{"id":"x","name":"plan.pdf","groesse":12,"art":"application/pdf"}]})");
+  EXPECT_EQ(ok(leser.message("2")), std::nullopt);
+  EXPECT_EQ(ok(leser.message_von("", "1")), std::nullopt);  // an empty account is one of its own
+}
+
+TEST_F(LeserTest, OhneHauptkontoIstAllesLeerAberNichtsFalsch) {
+  ok(store.upsert_message(nachricht("1", 5)));
+  ok(store.set_meta("ms_konto", " "));
+  EXPECT_EQ(ok(leser.konto()), std::nullopt);
+  EXPECT_THAT(ok(leser.messages(std::nullopt, 10)), IsEmpty());
+  EXPECT_FALSE(ok(leser.konten_uebersicht()).at(0).verbunden);
+  ok(leser.set_eingeklappt(true));
+  EXPECT_TRUE(ok(leser.eingeklappt()));
+}
+
+TEST_F(LeserTest, Postfacharten) {
+  EXPECT_EQ(ok(leser.postfacharten()), "1× Microsoft 365");
+  for (const char* konto : {"a", "b", "c"}) ok(store.ensure_account(konto, konto, konto, ""));
+  ok(store.set_konto_wert("a", "protokoll", "ews"));
+  ok(store.set_konto_wert("b", "protokoll", "eas"));
+  ok(store.set_konto_wert("c", "protokoll", "graph-geteilt"));
+  EXPECT_EQ(ok(leser.postfacharten()), "2× Exchange, 1× Microsoft 365, 1× anderes");
+  EXPECT_EQ(ok(ok(Leser::fluechtig()).postfacharten()), "keins verbunden");
+}
+
+TEST_F(LeserTest, Suchbereiche) {
+  ok(store.ensure_account("andere", "Andere", "andere", "graph"));
+  ok(store.set_folders(ich, {ordner("eingang", "Eingang", FolderRole::inbox),
+                             ordner("weg", "Papierkorb", FolderRole::trash)}));
+  ok(store.upsert_message(nachricht("1", 1)));
+  ok(store.upsert_message(nachricht("2", 2, "projekt")));
+  ok(store.upsert_message(nachricht("3", 3, "weg")));
+  auto fremd = nachricht("4", 4);
+  fremd.account = "andere";
+  ok(store.upsert_message(fremd));
+
+  auto suche = [&](std::string_view weite, Kontowahl konto = {}, std::optional<std::string> ordner = {}) {
+    return leser.suche("betreff", weite, konto, ordner, {}, 1, false);
+  };
+  const auto hier = ok(suche(""));
+  EXPECT_EQ(hier.gesamt, 2u);
+  EXPECT_EQ(hier.treffer.size(), 1u);
+  EXPECT_EQ(hier.bereich, "postfach");
+  EXPECT_EQ(ok(suche(" ORDNER ", " ", "eingang")).gesamt, 1u);
+  EXPECT_EQ(ok(suche("Alles")).gesamt, 3u);
+  EXPECT_EQ(ok(suche("konto", "andere")).gesamt, 1u);
+  EXPECT_EQ(klage(suche("ordner")), "Ablage: Für die Suche im Ordner muss einer gewählt sein.");
+  ok(store.set_meta("ms_konto", ""));
+  EXPECT_THAT(klage(suche("")), testing::HasSubstr("Es ist kein Postfach verbunden"));
+  EXPECT_EQ(ok(suche("alles")).gesamt, 3u);
+}
+
+TEST_F(LeserTest, AntwortSuchen) {
+  auto im_faden = [&](std::string id, int64_t wann, std::string folder, std::string von) {
+    auto message = nachricht(std::move(id), wann, std::move(folder));
+    message.thread = "f";
+    message.from = {std::move(von), std::nullopt};
+    ok(store.upsert_message(message));
+  };
+  auto hinweis = [&] { return ok(leser.antwort_suchen({}, "frage")).hinweis; };
+  im_faden("frage", 10, "eingang", "eva@firma.de");
+  EXPECT_THAT(hinweis(), testing::HasSubstr("Ein Ordner „Gesendet“ ist in diesem Postfach nicht bekannt"));
+
+  ok(store.set_folders(ich, {ordner("raus", "Gesendet", FolderRole::sent, 120),
+                             ordner("entwurf", "Entwürfe", FolderRole::drafts)}));
+  EXPECT_EQ(
+      hinweis(),
+      "Die Antwort liegt nicht im lokalen Bestand; der Ordner „Gesendet“ ist nicht abgeglichen (0 von 120 "
+      "Nachrichten).");
+  im_faden("frueher", 9, "raus", ich);
+  im_faden("entwurf", 11, "entwurf", ich);
+  im_faden("fremd", 12, "eingang", "eva@firma.de");
+  EXPECT_EQ(
+      hinweis(),
+      "Im lokalen Bestand steht keine Antwort in diesem Gesprächsfaden. Der Ordner „Gesendet“ hat 1 von "
+      "120 Nachrichten hier — wurde von einem anderen Gerät geantwortet, fehlt sie noch.");
+  im_faden("alias", 13, "raus", "alias@firma.de");
+  im_faden("abgelegt", 14, "projekt", "ICH@firma.de");
+  const auto antworten = ok(leser.antwort_suchen({}, "frage"));
+  EXPECT_THAT(tamrek_store::ids(antworten.treffer), ElementsAre("abgelegt", "alias"));
+  EXPECT_EQ(antworten.treffer[0].woher, "eigen");
+  EXPECT_EQ(antworten.treffer[1].woher, "gesendet");
+  EXPECT_THAT(antworten.hinweis, testing::HasSubstr("nur zum Teil abgeglichen (2 von 120 Nachrichten)"));
+  EXPECT_EQ(klage(leser.antwort_suchen({}, "x")), "Nachricht x nicht gefunden");
+}
+
+TEST_F(LeserTest, GespraechHoechstensSoLangWieGefragt) {
+  for (int i = 0; i < 4; ++i) {
+    auto message = nachricht(std::to_string(i), i);
+    message.thread = "f";
+    ok(store.upsert_message(message));
+  }
+  EXPECT_THAT(tamrek_store::ids(ok(leser.buero_gespraech({}, "0", 2))), ElementsAre("2", "3"));
+  EXPECT_THAT(tamrek_store::ids(ok(leser.buero_gespraech({}, "0", 0))), ElementsAre("3"));
+}
