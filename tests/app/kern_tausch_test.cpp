@@ -1,0 +1,146 @@
+#include <sys/stat.h>
+
+#include <thread>
+
+#include "app/dto/abgleich.h"
+#include "app/dto/konto.h"
+#include "app/dto/mail.h"
+#include "app/einbetter.h"
+#include "app/leser.h"
+#include "base/sperre.h"
+#include "kern_hilfen.h"
+
+namespace tamrek_app {
+namespace {
+
+using namespace tamrek_core;
+using testing::StartsWith;
+
+template <class Anbieter>
+using KernTausch = Kern<Anbieter>;
+TYPED_TEST_SUITE(KernTausch, AlleAnbieter, Namen);
+
+// Accounts are connected and removed while everything else goes on: watchers sync, local edits go out,
+// commands ask, lists are read.
+TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
+  constexpr int mails = 20;
+  for (int i = 0; i < mails; ++i)
+    this->box.deliver("bernd@kunde.example", "Nr. " + std::to_string(i), "Text");
+  OK(this->api.sync_now(this->jetzt));
+  const std::string eingang = this->ordner(FolderRole::inbox);
+  const auto gespeichert = OK(this->api.store().liste_in_account(anna, 100));
+  ASSERT_EQ(gespeichert.size(), size_t{mails});
+  base::Sperre<Api> kern(std::move(this->api));
+  {
+    std::vector<std::jthread> faeden;
+    const auto immer_wieder = [&](auto tun) {
+      faeden.emplace_back([tun](std::stop_token stop) {
+        while (!stop.stop_requested()) tun(stop);
+      });
+    };
+    immer_wieder([&, waechter = std::shared_ptr(this->anbieter.backend())](std::stop_token stop) {
+      waechter->watch(eingang, stop);
+      OK((*kern.lock())->sync_ordner_von(anna, eingang, this->jetzt));
+    });
+    immer_wieder([&](std::stop_token) {
+      OK((*kern.lock())->postausgang_leeren(this->jetzt));
+      std::this_thread::yield();
+    });
+    immer_wieder([&](std::stop_token) {
+      auto griff = *kern.lock();
+      OK(griff->status());
+      griff->abwesenheit({});
+    });
+    immer_wieder([&, leser = std::make_shared<Leser>(OK(Leser::oeffnen(this->daten.pfad)))](std::stop_token) {
+      OK(leser->messages_von(anna, std::nullopt, 100));
+    });
+
+    Leser leser = OK(Leser::oeffnen(this->daten.pfad));
+    for (int i = 0; i < mails; ++i) {
+      OK(leser.store().enqueue("lese-" + std::to_string(i), anna,
+                               mutation_json(MarkRead{gespeichert[i].id, true}), this->jetzt + i));
+      auto griff = *kern.lock();
+      const auto getauscht =
+          kern_tauschen(*griff, this->daten.pfad, [&]() -> std::expected<Api, std::string> {
+            if (i % 4 == 0) return std::unexpected("kein Kennwort");
+            return this->kern();
+          });
+      EXPECT_EQ(getauscht.has_value(), i % 4 != 0);
+      EXPECT_EQ(griff->konto_id(), getauscht ? anna : "");
+      EXPECT_EQ(OK(griff->status()).storage, "Platte") << "nothing the user saves may be lost";
+    }
+    for (auto& faden : faeden) faden.request_stop();
+  }
+  OK((*kern.lock())->postausgang_leeren(this->jetzt));
+  EXPECT_EQ(OK((*kern.lock())->store().outbox_stand(5)).offen, 0u);
+  for (const server::Item& mail : this->box.items("inbox"))
+    EXPECT_TRUE(mail.template as<server::Mail>()->read) << mail.subject;
+}
+
+struct Modell : Einbetter {
+  std::expected<Vektoren, tamrek_search::EmbedError> embed(const std::vector<std::string>& texte) override {
+    verbrauch.aufrufe += 1;
+    verbrauch.token += 10 * texte.size();
+    return Vektoren(texte.size(), std::vector<float>(8, 0.5f));
+  }
+  std::string modellname() const override { return "einbett-8"; }
+  Verbrauch verbrauch_nehmen() override { return std::exchange(verbrauch, {}); }
+  Verbrauch verbrauch;
+};
+
+TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
+  this->box.deliver("bernd@kunde.example", "Angebot", "Text");
+  OK(this->api.sync_now(this->jetzt));
+  EXPECT_EQ(OK(this->api.einbetter_setzen(std::make_shared<Modell>(), 8)), 1u);
+  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).restored, 1u);
+  EXPECT_EQ(OK(this->api.store().verbrauch_summe(0)).eingabe, 10u);
+
+  this->box.deliver("bernd@kunde.example", "Nachfrage", "Text");
+  EXPECT_TRUE(kern_tauschen(this->api, this->daten.pfad,
+                            [&]() -> std::expected<Api, std::string> { return this->kern(); }));
+  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).embedded, 1u);
+  EXPECT_EQ(OK(this->api.status()).indexedVectors, 2u);
+
+  // Without it the built-in one starts over.
+  OK(this->api.einbetter_setzen(nullptr, 0));
+  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).embedded, 2u);
+
+  // While the model of an index is missing, the mail waits instead of being given up.
+  OK(this->api.einbetter_setzen(std::make_shared<Modell>(), 8));
+  this->api = OK(Api::ohne_konto(std::nullopt));
+  this->api = this->kern();
+  for (int i = 0; i < 6; ++i) EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).embedBacklog, 2u);
+  EXPECT_EQ(OK(this->api.store().embed_offen()), 2u);
+}
+
+TEST(KernOhneKonto, AntwortetMitEinemSatz) {
+  Api api = OK(Api::ohne_konto(std::nullopt));
+  EXPECT_EQ(base::to_json(OK(api.sync_now(0))), base::to_json(SyncResultDto{}));
+  EXPECT_FALSE(OK(api.nachricht_auffrischen({}, "x")));
+  EXPECT_EQ(
+      api.regeln(" ").error().text(),
+      "Synchronisierung: Adapter: Unerwartete Antwort des Anbieters: Regeln führt dieser Anbieter nicht.");
+  EXPECT_EQ(api.backend_von(" fremd@firma.example ").error().text(),
+            "Ablage: fremd@firma.example ist hier nicht angebunden.");
+  EXPECT_EQ(api.termin_speichern({}, {.titel = "x"}).error().text(),
+            "Postfach: Nicht unterstützt: Dieses Postfach kann keine Termine schreiben.");
+  EXPECT_THAT(OK(api.aufgabe_speichern({}, {.titel = "Nur hier"}, 255)), StartsWith("aff-"));
+  EXPECT_EQ(OK(api.status()).storage, "Arbeitsspeicher");
+  EXPECT_EQ(api.geteilt_anbinden("team@firma.example", nullptr).error().text(),
+            "Ablage: Freigegebene Postfächer brauchen eine Ablage auf der Platte.");
+}
+
+TEST(KernOhneKonto, LegtSeineDatenNurFuerDenBenutzerAn) {
+  Verzeichnis ort;
+  const auto daten = ort.pfad / "neu" / "TAMREK";
+  { Api api = OK(Api::ohne_konto(daten)); }
+  struct stat stand {};
+  ASSERT_EQ(::stat(daten.c_str(), &stand), 0);
+  EXPECT_EQ(stand.st_mode & 0777, 0700u);
+  const auto belegt = Api::ohne_konto(daten / "tamrek.db");
+  ASSERT_FALSE(belegt);
+  EXPECT_THAT(belegt.error().text(), StartsWith("Ablage: "));
+}
+
+}  // namespace
+}  // namespace tamrek_app

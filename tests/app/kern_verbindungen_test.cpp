@@ -1,0 +1,88 @@
+#include "app/verbindungen.h"
+
+#include "app/ablage.h"
+#include "app/dto/konto.h"
+#include "app/kein_konto.h"
+#include "app/konto.h"
+#include "kern_hilfen.h"
+
+namespace tamrek_app {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Art = Verbindung::Art;
+
+struct Verbindungen : testing::Test {
+  Verzeichnis daten;
+
+  void merken(const std::string& konto, const std::map<std::string, std::string>& werte) {
+    auto store = OK(store_oeffnen(daten.pfad));
+    OK(store.ensure_account(konto, konto, konto, "graph"));
+    for (const auto& [schluessel, wert] : werte) OK(store.set_konto_wert(konto, schluessel, wert));
+  }
+};
+
+TEST_F(Verbindungen, WerdenNachIhrerArtGelesen) {
+  EXPECT_EQ(OK(gemerkte_verbindung(daten.pfad)), std::nullopt);
+  OK(OK(store_oeffnen(daten.pfad)).set_meta("ms_konto", "  "));
+  EXPECT_EQ(OK(gemerktes_konto(daten.pfad)), std::nullopt);
+  OK(OK(store_oeffnen(daten.pfad)).set_meta("ms_konto", anna));
+  EXPECT_EQ(OK(gemerkte_verbindung(daten.pfad)), (Verbindung{.konto = anna}));
+  merken(anna, {{"protokoll", "ews"}});
+  EXPECT_EQ(gemerkte_verbindung(daten.pfad).error().text(),
+            "Ablage: Zum gemerkten EWS-Postfach anna@firma.example fehlt die Serveradresse. Bitte neu "
+            "verbinden.");
+  merken(anna, {{"eas_server", "https://post"}});
+  EXPECT_EQ(OK(gemerkte_verbindung(daten.pfad)), (Verbindung{Art::ews, anna, "https://post", anna, ""}));
+  merken(anna, {{"protokoll", "eas"}});
+  EXPECT_EQ(
+      gemerkte_verbindung(daten.pfad).error().text(),
+      "Ablage: Zum gemerkten ActiveSync-Postfach anna@firma.example fehlt die Geraetekennung. Bitte neu "
+      "verbinden.");
+
+  merken("eigen-ews@x", {{"protokoll", "ews"}, {"eas_server", "s"}, {"eas_benutzer", "b"}});
+  merken("eigen-graph@x", {});
+  merken("alt@x", {{"protokoll", "eas"}, {"eas_server", "s"}, {"eas_benutzer", "b"}});
+  merken("team-ews@x",
+         {{"protokoll", "ews-geteilt"}, {"eas_haupt", anna}, {"eas_server", "s"}, {"eas_benutzer", "b"}});
+  merken("team-graph@x", {{"protokoll", "graph-geteilt"}, {"eas_haupt", anna}});
+  merken("team-halb@x", {{"protokoll", "ews-geteilt"}, {"eas_haupt", anna}, {"eas_server", "s"}});
+  merken("team-fremd@x", {{"protokoll", "graph-geteilt"}, {"eas_haupt", "eigen-graph@x"}});
+  EXPECT_THAT(
+      OK(geteilte_verbindungen(daten.pfad, anna)),
+      ElementsAre(Verbindung{Art::ews, "team-ews@x", "s", "b", ""}, Verbindung{.konto = "team-graph@x"}));
+  EXPECT_THAT(
+      OK(weitere_eigene_verbindungen(daten.pfad, anna)),
+      ElementsAre(Verbindung{Art::ews, "eigen-ews@x", "s", "b", ""}, Verbindung{.konto = "eigen-graph@x"}));
+
+  merken("team-ews@x", {{"entzug_verdacht", "unlesbar"}});
+  EXPECT_EQ(OK(entzug_zaehlen(daten.pfad, "team-ews@x")), 1u);
+  EXPECT_EQ(OK(entzug_zaehlen(daten.pfad, "team-ews@x")), 2u);
+  OK(entzug_verwerfen(daten.pfad, "team-ews@x"));
+  EXPECT_EQ(OK(entzug_zaehlen(daten.pfad, "team-ews@x")), 1u);
+}
+
+TEST_F(Verbindungen, VerschwindenMitIhremKonto) {
+  Api api = OK(Api::mit_backend(daten.pfad, std::make_unique<KeinKonto>(), anna, anna));
+  OK(api.konto_merken(anna));
+  OK(api.set_aufbewahrung(30));
+  OK(api.geteilt_anbinden("team@x", std::make_unique<KeinKonto>()));
+  OK(api.geteilt_merken_fuer("team@x", "ews-geteilt", "s", "b", "", anna));
+  EXPECT_EQ(OK(aufbewahrung(api.store(), "team@x")), 30u);
+  OK(api.set_aufbewahrung(7));
+  EXPECT_EQ(OK(aufbewahrung(api.store(), "team@x")), 7u) << "shared mailboxes follow their account";
+  EXPECT_EQ(api.geteilt_anbinden("team@x", std::make_unique<KeinKonto>()).error().text(),
+            "Ablage: team@x ist bereits angebunden.");
+  EXPECT_FALSE(api.geteilt_anbinden(anna, std::make_unique<KeinKonto>()));
+
+  OK(api.store().upsert_message({.id = "m", .account = "team@x", .folder = "f"}));
+  EXPECT_EQ(OK(api.konto_entfernen("team@x")), 1u);
+  EXPECT_FALSE(api.backend_von("team@x"));
+  EXPECT_THAT(OK(geteilte_verbindungen(daten.pfad, anna)), IsEmpty());
+  EXPECT_THAT(OK(api.alles_entfernen()), ElementsAre(anna));
+  EXPECT_EQ(OK(api.konto()), std::nullopt);
+}
+
+}  // namespace
+}  // namespace tamrek_app
