@@ -4,8 +4,8 @@
 #include "app/dto/ablage.h"
 #include "app/dto/konto.h"
 #include "app/dto/signatur.h"
+#include "app/kennung.h"
 #include "app/leser.h"
-#include "app/sicht_dto.h"
 #include "core/signaturkontakt.h"
 #include "kern_hilfen.h"
 
