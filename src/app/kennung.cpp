@@ -1,5 +1,7 @@
 #include "app/kennung.h"
 
+#include <unistd.h>
+
 #include <cinttypes>
 #include <cstdio>
 #include <random>
@@ -12,6 +14,11 @@ std::string neue_kennung(std::string_view prefix, int64_t jetzt) {
   std::snprintf(zahlen, sizeof zahlen, "%" PRIx64 "-%08" PRIx64, static_cast<uint64_t>(jetzt),
                 uint64_t{zufall()} << 32 | zufall());
   return std::string(prefix) + zahlen;
+}
+
+std::string auftragsmarke(std::string_view art, int64_t jetzt, std::atomic<uint64_t>& zaehler) {
+  return std::string(art) + "-" + std::to_string(jetzt) + "-" + std::to_string(::getpid()) + "-" +
+         std::to_string(zaehler++);
 }
 
 bool ist_eigene_kennung(std::string_view prefix, std::string_view id) {

@@ -1,0 +1,280 @@
+#include "app/htmlsicherheit.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "base/unicode.h"
+#include "core/html_stuecke.h"
+#include "core/html_zeichen.h"
+
+namespace tamrek_app::htmlsicherheit {
+
+namespace {
+
+using tamrek_core::HtmlStuecke;
+
+// ---- attributes
+
+struct Attributname {
+  std::string_view name;
+  std::vector<std::string_view> nur_an;  // empty: every element
+};
+bool ist_erlaubt(std::string_view element, std::string_view attribut) {
+  static const auto erlaubt = std::to_array<Attributname>({
+      {"href", {}},
+      {"src", {}},
+      {"alt", {}},
+      {"title", {}},
+      {"width", {}},
+      {"height", {}},
+      {"align", {}},
+      {"valign", {}},
+      {"border", {}},
+      {"cellpadding", {}},
+      {"cellspacing", {}},
+      {"colspan", {}},
+      {"rowspan", {}},
+      {"bgcolor", {}},
+      {"color", {}},
+      {"face", {}},
+      {"size", {}},
+      {"style", {}},
+      {"data-qd-zitat", {}},
+      {"hreflang", {"a"}},
+      {"cite", {"blockquote"}},
+      {"start", {"ol"}},
+      {"summary", {"table"}},
+      {"char", {"table", "thead", "tbody", "tfoot", "tr", "td", "th"}},
+      {"charoff", {"table", "thead", "tbody", "tfoot", "tr", "td", "th"}},
+      {"headers", {"td", "th"}},
+      {"scope", {"th"}},
+  });
+  const auto stelle = std::ranges::find(erlaubt, attribut, &Attributname::name);
+  return stelle != erlaubt.end() &&
+         (stelle->nur_an.empty() || std::ranges::find(stelle->nur_an, element) != stelle->nur_an.end());
+}
+
+// Only absolute addresses with a harmless scheme, and pictures that the address itself holds.
+bool ist_sichere_adresse(std::string_view wert, bool bild) {
+  // Where the scheme is concerned, browsers do not see these characters.
+  std::string adresse = base::lower_ascii(wert);
+  std::erase_if(adresse, [](char c) { return c == '\t' || c == '\n' || c == '\r'; });
+  adresse.erase(0, std::ranges::find_if(adresse, [](unsigned char c) { return c > ' '; }) - adresse.begin());
+
+  const std::string_view schema = std::string_view(adresse).substr(0, adresse.find(':'));
+  if (schema == "data") {
+    constexpr std::string_view bildarten[] = {"png", "jpeg", "gif", "webp", "bmp"};
+    return bild && std::ranges::any_of(bildarten, [&](std::string_view art) {
+             const std::string anfang = "data:image/" + std::string(art) + ";base64,";
+             return base::equal_ignoring_ascii_case(wert.substr(0, anfang.size()), anfang);
+           });
+  }
+  constexpr std::string_view schemata[] = {"https", "http", "mailto", "tel", "cid"};
+  return schema.size() < adresse.size() && std::ranges::find(schemata, schema) != std::end(schemata);
+}
+
+// The declarations of listed properties. What could load something or hide a property empties the style.
+std::string sicherer_stil(std::string_view wert) {
+  constexpr std::string_view eigenschaften[] = {
+      "color",           "background-color", "font-family",  "font-size",      "font-weight",
+      "font-style",      "text-decoration",  "text-align",   "vertical-align", "line-height",
+      "border",          "border-top",       "border-right", "border-bottom",  "border-left",
+      "border-collapse", "border-spacing",   "padding",      "padding-top",    "padding-right",
+      "padding-bottom",  "padding-left",     "margin",       "margin-top",     "margin-right",
+      "margin-bottom",   "margin-left",      "width",        "height",         "max-width",
+      "max-height",      "white-space"};
+  const std::string klein = base::lower_ascii(wert);
+  for (const std::string_view verboten : {"url", "expression", "@", "\\", "/*"})
+    if (klein.contains(verboten)) return "";
+
+  std::string stil;
+  for (const std::string_view angabe : base::split(wert, ';')) {
+    const std::string name = base::lower_ascii(base::trim(angabe.substr(0, angabe.find(':'))));
+    if (!angabe.contains(':') || std::ranges::find(eigenschaften, name) == std::end(eigenschaften)) continue;
+    if (!stil.empty()) stil += "; ";
+    stil += base::trim(angabe);
+  }
+  return stil;
+}
+
+std::string sichere_attribute(std::string_view element, const std::vector<HtmlStuecke::Attribut>& attribute) {
+  std::string aus;
+  std::vector<std::string> namen;
+  for (const HtmlStuecke::Attribut& attribut : attribute) {
+    if (attribut.name.size() > 20) continue;  // none of the allowed ones
+    const std::string name = base::lower_ascii(attribut.name);
+    if (!ist_erlaubt(element, name) || std::ranges::find(namen, name) != namen.end()) continue;
+    namen.push_back(name);
+
+    std::string wert = tamrek_core::html_attribut(attribut.wert);
+    if (name == "href" || name == "src" || name == "cite") {
+      if (!ist_sichere_adresse(wert, element == "img" && name == "src")) continue;
+    } else if (name == "style") {
+      wert = sicherer_stil(wert);
+      if (wert.empty()) continue;
+    }
+    aus += " " + name + "=\"";
+    for (const char c : wert) {
+      if (c == '&')
+        aus += "&amp;";
+      else if (c == '"')
+        aus += "&quot;";
+      else if (c == '<')
+        aus += "&lt;";
+      else if (c == '>')
+        aus += "&gt;";
+      else
+        aus += c;
+    }
+    aus += '"';
+  }
+  return aus;
+}
+
+// ---- elements
+
+enum class Art { zeile, leer, block, titel, tabelle, gruppe, reihe, zelle };  // tables from outside inwards
+struct Element {
+  std::string_view name;
+  Art art;
+  bool hat_inhalt() const { return art != Art::leer && name != "hr"; }
+};
+constexpr auto elemente = std::to_array<Element>(
+    {{"a", Art::zeile},      {"b", Art::zeile},       {"blockquote", Art::block}, {"br", Art::leer},
+     {"code", Art::zeile},   {"div", Art::block},     {"em", Art::zeile},         {"font", Art::zeile},
+     {"h1", Art::titel},     {"h2", Art::titel},      {"h3", Art::titel},         {"h4", Art::titel},
+     {"hr", Art::block},     {"i", Art::zeile},       {"img", Art::leer},         {"li", Art::block},
+     {"ol", Art::block},     {"p", Art::block},       {"pre", Art::block},        {"s", Art::zeile},
+     {"span", Art::zeile},   {"strike", Art::zeile},  {"strong", Art::zeile},     {"sub", Art::zeile},
+     {"sup", Art::zeile},    {"table", Art::tabelle}, {"tbody", Art::gruppe},     {"td", Art::zelle},
+     {"tfoot", Art::gruppe}, {"th", Art::zelle},      {"thead", Art::gruppe},     {"tr", Art::reihe},
+     {"u", Art::zeile},      {"ul", Art::block}});
+static_assert(std::ranges::is_sorted(elemente, {}, &Element::name));
+
+const Element* element_namens(std::string_view name) {
+  const auto stelle = std::ranges::lower_bound(elemente, name, {}, &Element::name);
+  return stelle != elemente.end() && stelle->name == name ? &*stelle : nullptr;
+}
+
+// Writes the elements so that a browser, which closes some of them unasked, finds the same ones.
+class Schreiber {
+public:
+  void text(std::string_view text, bool woertlich) {
+    for (const char c : text) {
+      if (c == '<')
+        out_ += "&lt;";
+      else if (c == '>')
+        out_ += "&gt;";
+      else if (c == '&' && woertlich)
+        out_ += "&amp;";
+      else
+        out_ += c;
+    }
+  }
+
+  void anfang(const Element& element, const std::vector<HtmlStuecke::Attribut>& attribute) {
+    if (!platz_schaffen(element)) return;
+    // Browsers stop nesting at a few hundred elements, too.
+    if (element.hat_inhalt() && offen_.size() == 200) return;
+    out_ += "<" + std::string(element.name) + sichere_attribute(element.name, attribute) + ">";
+    if (element.hat_inhalt()) offen_.push_back({&element});
+  }
+
+  void ende(const Element& element) {
+    const auto stelle = offenes([&](const Element& jedes) { return &jedes == &element; },
+                                element.art < Art::tabelle ? Art::zelle : Art::tabelle);
+    if (!stelle) return;
+    // Formatting does not end the paragraphs inside it; it ends with them.
+    if (element.art == Art::zeile && std::any_of(offen_.begin() + *stelle, offen_.end(),
+                                                 [](const Offen& o) { return o.element->art != Art::zeile; }))
+      offen_[*stelle].beendet = true;
+    else
+      schliessen(*stelle);
+  }
+
+  std::string fertig() && {
+    schliessen(0);
+    return std::move(out_);
+  }
+
+private:
+  struct Offen {
+    const Element* element;
+    bool beendet = false;
+  };
+
+  // The innermost open element that is meant, looking no further than the innermost table part `grenze`.
+  template <class F>
+  std::optional<size_t> offenes(F&& gemeint, Art grenze) const {
+    for (size_t i = offen_.size(); i-- > 0;) {
+      if (gemeint(*offen_[i].element)) return i;
+      if (offen_[i].element->art == grenze || offen_[i].element->art == Art::tabelle) break;
+    }
+    return std::nullopt;
+  }
+
+  void schliessen(size_t ab) {
+    while (offen_.size() > ab || (!offen_.empty() && offen_.back().beendet)) {
+      out_ += "</" + std::string(offen_.back().element->name) + ">";
+      offen_.pop_back();
+    }
+  }
+  template <class F>
+  void schliessen_falls_offen(F&& gemeint) {
+    if (const auto stelle = offenes(gemeint, Art::zelle)) schliessen(*stelle);
+  }
+
+  // Closes what cannot contain the element. False when the element means nothing here.
+  bool platz_schaffen(const Element& neu) {
+    const auto teil = offenes([](const Element& e) { return e.art >= Art::tabelle; }, Art::tabelle);
+    if (neu.art > Art::tabelle) {
+      if (!teil) return false;
+      schliessen(
+          *offenes([&](const Element& e) { return e.art >= Art::tabelle && e.art < neu.art; }, Art::tabelle) +
+          1);
+      return true;
+    }
+    if (neu.art == Art::tabelle && teil && offen_[*teil].element->art != Art::zelle)
+      schliessen(*offenes([](const Element& e) { return e.art == Art::tabelle; }, Art::tabelle));
+
+    if (neu.art >= Art::block) schliessen_falls_offen([](const Element& e) { return e.name == "p"; });
+    if (neu.art == Art::titel) schliessen_falls_offen([](const Element& e) { return e.art == Art::titel; });
+    if (neu.name == "a") schliessen_falls_offen([](const Element& e) { return e.name == "a"; });
+    if (neu.name == "li") {
+      const auto stelle = offenes(
+          [](const Element& e) { return e.name == "li" || e.name == "ul" || e.name == "ol"; }, Art::zelle);
+      if (stelle && offen_[*stelle].element->name == "li") schliessen(*stelle);
+    }
+    return true;
+  }
+
+  std::string out_;
+  std::vector<Offen> offen_;
+};
+
+}  // namespace
+
+std::string bereinigen(std::string_view html) {
+  Schreiber schreiber;
+  bool verborgen = false;
+  HtmlStuecke stuecke(html);
+  while (stuecke.weiter()) {
+    const auto art = stuecke.art();
+    if (art == HtmlStuecke::Art::text || art == HtmlStuecke::Art::woertlich) {
+      if (!verborgen) schreiber.text(stuecke.text(), art == HtmlStuecke::Art::woertlich);
+      continue;
+    }
+    verborgen = art == HtmlStuecke::Art::anfang && (stuecke.name() == "script" || stuecke.name() == "style");
+    const Element* element = element_namens(stuecke.name());
+    if (!element) continue;
+    if (art == HtmlStuecke::Art::anfang)
+      schreiber.anfang(*element, stuecke.attribute());
+    else
+      schreiber.ende(*element);
+  }
+  return std::move(schreiber).fertig();
+}
+
+}  // namespace tamrek_app::htmlsicherheit

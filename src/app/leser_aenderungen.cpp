@@ -1,0 +1,137 @@
+#include <algorithm>
+#include <atomic>
+
+#include "app/dto/mail.h"
+#include "app/kennung.h"
+#include "app/konto.h"
+#include "app/leser.h"
+#include "app/mime.h"
+#include "base/try.h"
+#include "core/auftrag.h"
+
+// Edits of mail, which show here at once and wait in the outbox for the provider, and the outbox itself.
+namespace tamrek_app {
+
+using tamrek_core::Mutation;
+using tamrek_store::Store;
+
+namespace {
+
+ApiResult<std::string> einreihen(Store& store, std::string_view art, const std::string& konto,
+                                 const Mutation& aenderung, int64_t now) {
+  static std::atomic<uint64_t> zaehler = 0;
+  std::string marke = auftragsmarke(art, now, zaehler);
+  TRY(store.enqueue(marke, konto, mutation_json(aenderung), now));
+  return marke;
+}
+
+// What a flag shows follows what the store holds: first `setzen` changes that, then the job is queued.
+template <class F>
+ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art,
+                          const Mutation& aenderung, int64_t now, F&& setzen) {
+  const std::string account = konto_oder_verbundenes(konto, TRY(leser.sicht()).account);
+  if (account.empty()) return {};
+  TRY(setzen(account));
+  TRY(einreihen(leser.store(), art, account, aenderung, now));
+  return {};
+}
+
+// A message leaves its folder only when the provider will learn of it: the job comes first.
+ApiResult<std::string> wegnehmen(Store& store, std::string_view art, const std::string& account,
+                                 std::string_view id, const Mutation& aenderung, int64_t now) {
+  std::string marke = TRY(einreihen(store, art, account, aenderung, now));
+  TRY(store.delete_message(account, id));
+  return marke;
+}
+
+struct Beschreibung {
+  std::string titel, an, text;
+};
+Beschreibung beschreiben(std::string_view auftrag) {
+  const auto aenderung = tamrek_core::mutation_from_json(auftrag);
+  if (!aenderung) return {"(unlesbarer Auftrag)"};
+  if (const auto* sendung = std::get_if<tamrek_core::Send>(&*aenderung))
+    return {mime::kopf_feld(sendung->raw_mime, "Subject").value_or("(ohne Betreff)"),
+            mime::kopf_feld(sendung->raw_mime, "To").value_or(""), mime::rumpf_text(sendung->raw_mime)};
+  constexpr std::string_view titel[] = {"Gelesen-Markierung", "Merker setzen",         "Antwortvermerk",
+                                        "Kategorien setzen",  "Nachricht verschieben", "Nachricht löschen",
+                                        "Entwurf ablegen"};
+  return {std::string(titel[aenderung->index()])};
+}
+
+}  // namespace
+
+ApiResult<void> Leser::gelesen_setzen(const Kontowahl& konto, std::string_view id, bool read, int64_t now) {
+  return vermerken(*this, konto, "lese", tamrek_core::MarkRead{std::string(id), read}, now,
+                   [&](const std::string& account) { return store_.set_read(account, id, read); });
+}
+
+ApiResult<void> Leser::markiert_setzen(const Kontowahl& konto, std::string_view id, bool flagged,
+                                       int64_t now) {
+  return vermerken(*this, konto, "stern", tamrek_core::Flag{std::string(id), flagged}, now,
+                   [&](const std::string& account) { return store_.set_flagged(account, id, flagged); });
+}
+
+ApiResult<void> Leser::antwort_setzen(const Kontowahl& konto, std::string_view id,
+                                      tamrek_core::Antwort antwort, int64_t now) {
+  return vermerken(*this, konto, "antwort", tamrek_core::MarkAnswered{std::string(id), antwort}, now,
+                   [&](const std::string& account) { return store_.set_antwort(account, id, antwort); });
+}
+
+ApiResult<void> Leser::kategorien_setzen(const Kontowahl& konto, std::string_view id,
+                                         const std::vector<std::string>& namen, int64_t now) {
+  return vermerken(*this, konto, "etikett", tamrek_core::SetCategories{std::string(id), namen}, now,
+                   [&](const std::string& account) { return store_.set_kategorien(account, id, namen); });
+}
+
+ApiResult<std::string> Leser::verschieben(const Kontowahl& konto, std::string_view id, std::string_view ziel,
+                                          int64_t now) {
+  const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
+  if (account.empty()) return "";
+  return wegnehmen(store_, "ruecke", account, id, tamrek_core::Move{std::string(id), std::string(ziel)}, now);
+}
+
+ApiResult<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view id, int64_t now) {
+  const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
+  if (account.empty()) return "";
+  const auto ordner = TRY(store_.folders(account));
+  const auto papierkorb =
+      std::ranges::find(ordner, tamrek_core::FolderRole::trash, &tamrek_core::Folder::role);
+  if (papierkorb != ordner.end())
+    return wegnehmen(store_, "weg", account, id, tamrek_core::Move{std::string(id), papierkorb->id}, now);
+  TRY(wegnehmen(store_, "weg", account, id, tamrek_core::Delete{std::string(id)}, now));
+  return "";  // nothing to undo
+}
+
+// ---- the outbox
+
+ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
+  std::vector<PostausgangDto> liste;
+  for (auto& auftrag : TRY(store_.outbox_offen(TRY(sicht()).account))) {
+    Beschreibung inhalt = beschreiben(auftrag.payload);
+    liste.push_back({.marke = std::move(auftrag.client_token),
+                     .text = std::move(inhalt.text),
+                     .betreff = std::move(inhalt.titel),
+                     .an = std::move(inhalt.an),
+                     .versuche = auftrag.attempts,
+                     .fehler = std::move(auftrag.last_error),
+                     .haengt = auftrag.attempts >= Store::haengt_ab,
+                     .eingereihtMs = auftrag.created_at});
+  }
+  return liste;
+}
+
+ApiResult<void> Leser::postausgang_erneut(std::string_view marke) {
+  return store_.outbox_zuruecksetzen(marke);
+}
+ApiResult<void> Leser::postausgang_verwerfen(std::string_view marke) {
+  return store_.outbox_verwerfen(marke);
+}
+ApiResult<std::optional<tamrek_store::AuftragStand>> Leser::auftrag_stand(std::string_view marke) {
+  return TRY(store_.outbox_stand_von(marke));
+}
+ApiResult<bool> Leser::auftrag_verwerfen_falls_offen(std::string_view marke) {
+  return TRY(store_.outbox_verwerfen_falls_offen(marke));
+}
+
+}  // namespace tamrek_app

@@ -1,0 +1,115 @@
+#include <algorithm>
+#include <atomic>
+#include <iostream>
+
+#include "app/dto/mail.h"
+#include "app/kennung.h"
+#include "app/konto.h"
+#include "app/leser.h"
+#include "app/leser_texte.h"
+#include "app/mime.h"
+#include "base/try.h"
+#include "core/auftrag.h"
+#include "core/texte.h"
+
+// Sending and saving drafts: the finished message goes into the outbox.
+namespace tamrek_app {
+
+namespace {
+
+constexpr std::string_view entwurf_art = "entwurf";
+
+std::vector<std::string> blanke_adressen(const std::vector<std::string>& eintraege) {
+  std::vector<std::string> adressen;
+  for (const std::string& eintrag : eintraege)
+    if (std::string adresse = blanke_adresse(eintrag); !adresse.empty())
+      adressen.push_back(std::move(adresse));
+  return adressen;
+}
+
+// The signs that set addresses apart count as well: a reply to a forged sender must not go to a second one.
+bool ist_mailadresse(std::string_view adresse) {
+  return adresse.contains('@') && std::ranges::none_of(adresse, [](unsigned char c) {
+           return c <= ' ' || c >= 0x7F || c == ',' || c == ';' || c == '<' || c == '>';
+         });
+}
+
+}  // namespace
+
+ApiResult<std::string> Sicht::auftrag_einreihen(const NeueSendung& sendung, int64_t now, bool senden) const {
+  if (account.empty())
+    return std::unexpected(ApiError::ablage("Ohne verbundenes Postfach gibt es keinen Absender."));
+  const std::vector<std::string> an = blanke_adressen(sendung.an), cc = blanke_adressen(sendung.cc),
+                                 bcc = blanke_adressen(sendung.bcc);
+  if (senden && an.empty()) return std::unexpected(ApiError::ablage("Es fehlt ein Empfänger."));
+  for (const auto* liste : {&an, &cc, &bcc})
+    for (const std::string& adresse : *liste)
+      if (!ist_mailadresse(adresse))
+        return std::unexpected(ApiError::ablage("„" + adresse + "“ ist keine E-Mail-Adresse."));
+
+  static std::atomic<uint64_t> zaehler = 0;
+  const std::string marke = auftragsmarke(senden ? "qd" : "qd-entwurf", now, zaehler);
+  const std::string text = tamrek_core::text_aus_html(sendung.html);
+  std::string nachricht = mime::nachricht({.von = account,
+                                           .an = an,
+                                           .cc = cc,
+                                           .bcc = bcc,
+                                           .betreff = sendung.betreff,
+                                           .text = text,
+                                           .html = sendung.html,
+                                           .anhaenge = sendung.anhaenge},
+                                          now, marke);
+  const tamrek_core::Mutation auftrag =
+      senden ? tamrek_core::Mutation(tamrek_core::Send{marke, std::move(nachricht)})
+             : tamrek_core::Mutation(tamrek_core::SaveDraft{marke, std::move(nachricht)});
+  TRY(store.enqueue(marke, account, mutation_json(auftrag), now));
+  if (!senden) return marke;
+
+  std::vector<tamrek_core::Address> empfaenger;
+  for (const auto* liste : {&sendung.an, &sendung.cc, &sendung.bcc})
+    for (const std::string& eintrag : *liste)
+      if (std::string adresse = blanke_adresse(eintrag); !adresse.empty())
+        empfaenger.push_back({std::move(adresse), name_vor_adresse(eintrag)});
+  // The message is on its way. An error now would make the user send it again.
+  if (const auto vermerkt = store.gesendet_vermerken(empfaenger, now); !vermerkt)
+    std::cerr << "Empfänger nicht gemerkt: " << vermerkt.error().text() << std::endl;
+  return marke;
+}
+
+ApiResult<std::string> Leser::senden_voll(const Kontowahl& konto, const NeueSendung& sendung, int64_t now) {
+  return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(sendung, now,
+                                                                                              true);
+}
+ApiResult<std::string> Leser::entwurf_speichern(const Kontowahl& konto, const NeueSendung& sendung,
+                                                int64_t now) {
+  return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(sendung, now,
+                                                                                              false);
+}
+
+// ---- the note that a drafted answer exists
+
+ApiResult<void> Leser::entwurf_vermerken(const Kontowahl& konto, std::string_view id,
+                                         std::string_view betreff, std::string_view text, int64_t now) {
+  const std::string account = TRY(sicht(konto)).account;
+  const auto nachricht = TRY(store_.message_row(account, id));
+  if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
+  const EntwurfVermerkDto vermerk{std::string(betreff), std::string(text), now};
+  return store_.assist_merken(account, id, entwurf_art,
+                              tamrek_store::Store::text_stand(nachricht->body_text.value_or("")),
+                              base::to_json(vermerk), "uebernommen", now);
+}
+
+ApiResult<std::optional<EntwurfVermerkDto>> Leser::entwurf_vermerk(const Kontowahl& konto,
+                                                                   std::string_view id) {
+  for (const auto& ergebnis : TRY(store_.assist_alles(TRY(sicht(konto)).account, id)))
+    if (ergebnis.art == entwurf_art)
+      if (auto vermerk = base::from_json<EntwurfVermerkDto>(ergebnis.inhalt)) return std::move(*vermerk);
+  return std::nullopt;
+}
+
+ApiResult<std::vector<std::string>> Leser::entwuerfe_vorhanden(const Kontowahl& konto,
+                                                               std::string_view folder) {
+  return TRY(store_.assist_vorhanden(TRY(sicht(konto)).account, folder, entwurf_art));
+}
+
+}  // namespace tamrek_app

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "app/dto/sendung.h"
+
+// Outgoing mail as the text that the outbox keeps and the provider gets, and what the outbox list reads back
+// from it.
+namespace tamrek_app::mime {
+
+struct Nachrichtenteile {
+  std::string_view von;
+  std::span<const std::string> an, cc, bcc;  // addresses without names
+  std::string_view betreff, text;
+  std::optional<std::string_view> html;
+  std::span<const NeuerAnhang> anhaenge;
+};
+
+// The whole message. `kennung` is the job's mark: ASCII, and another one for every message, because the
+// boundaries are made from it. Pictures that the HTML holds in data addresses become parts of their own.
+std::string nachricht(const Nachrichtenteile& teile, int64_t zeit, std::string_view kennung);
+
+// For messages of the form that nachricht() gives; this is no general reader.
+std::optional<std::string> kopf_feld(std::string_view mime, std::string_view name);
+std::string rumpf_text(std::string_view mime);  // the plain text, at most 2000 characters of it
+
+// Of file contents from the user interface: no white space; padding may be missing, but not be wrong.
+std::optional<std::string> b64_dekodieren(std::string_view text);
+
+}  // namespace tamrek_app::mime
