@@ -92,7 +92,8 @@ void pruefen(const GumboNode* knoten, int& marker) {
     const auto* attribut = static_cast<const GumboAttribute*>(element.attributes.data[i]);
     const std::string_view name = attribut->name;
     ASSERT_FALSE(name.starts_with("on"));
-    if (name == "href" || name == "src") ASSERT_FALSE(std::string_view(attribut->value).contains("script:"));
+    const bool adresse = name == "href" || name == "src";
+    ASSERT_FALSE(adresse && std::string_view(attribut->value).contains("script:"));
     if (name != "id") continue;
     ++marker;
     EXPECT_STREQ(gumbo_normalized_tagname(knoten->parent->v.element.tag), "body");

@@ -1,0 +1,190 @@
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <future>
+#include <thread>
+
+#include "app/dto/abgleich.h"
+#include "app/dto/mail.h"
+#include "app/dto/sendung.h"
+#include "app/leser.h"
+#include "core/auftrag.h"
+#include "kern_hilfen.h"
+
+// What the user does to mail goes through the read view and the outbox; the kernel brings it to the provider.
+namespace tamrek_app {
+namespace {
+
+using tamrek_core::FolderRole;
+using testing::ElementsAre;
+using testing::MatchesRegex;
+using testing::StartsWith;
+
+template <class Anbieter>
+struct Auftraege : Kern<Anbieter> {};
+TYPED_TEST_SUITE(Auftraege, AlleAnbieter, Namen);
+
+TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
+  for (const char* betreff : {"Gelesen", "Gemerkt", "Weg", "Verschoben"})
+    this->box.deliver("bernd@kunde.example", betreff, "Text");
+  const std::string projekte = this->box.text('F', this->box.create_folder("Projekte"));
+  OK(this->api.sync_now(this->jetzt));
+  Leser leser = OK(Leser::oeffnen(this->daten.pfad));
+  OK(leser.store().set_meta("ms_konto", anna));
+  const auto id = [&](std::string_view betreff) {
+    for (const auto& zeile : OK(leser.store().liste_in_account(anna, 10)))
+      if (zeile.subject == betreff) return zeile.id;
+    return std::string();
+  };
+
+  const auto alle = OK(leser.store().folders(anna));
+  const std::string ordner = std::ranges::find(alle, "Projekte", &tamrek_core::Folder::name)->id;
+
+  this->anbieter.http.clear_log();
+  this->anbieter.http.fault({.kind = server::Fault::Kind::delay, .duration = std::chrono::seconds(1)});
+  auto abgleich = std::async(std::launch::async, [&] { return OK(this->api.sync_now(this->jetzt)); });
+  while (this->anbieter.http.log().empty()) std::this_thread::yield();
+
+  OK(leser.gelesen_setzen({}, id("Gelesen"), true, this->jetzt));
+  OK(leser.markiert_setzen({}, id("Gemerkt"), true, this->jetzt));
+  OK(leser.kategorien_setzen({}, id("Gemerkt"), {"Wichtig"}, this->jetzt));
+  OK(leser.loeschen({}, id("Weg"), this->jetzt));
+  OK(leser.verschieben({}, id("Verschoben"), ordner, this->jetzt));
+  const std::string gesendet = OK(leser.senden_voll({},
+                                                    {.an = {"Bernd <bernd@kunde.example>"},
+                                                     .bcc = {"still@kunde.example"},
+                                                     .betreff = "Übersicht",
+                                                     .html = "<p>Grüße</p>",
+                                                     .anhaenge = {{"Köln.txt", "text/plain", "Anhang"}}},
+                                                    this->jetzt));
+  OK(leser.entwurf_speichern({}, {.betreff = "Entwurf", .html = "Später"}, this->jetzt));
+  EXPECT_EQ(id("Weg"), "");
+  EXPECT_EQ(OK(leser.postausgang()).size(), 7u);
+  ASSERT_EQ(abgleich.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "edits waited for it";
+  EXPECT_EQ(abgleich.get().versandt, 7u);
+
+  EXPECT_TRUE(OK(leser.postausgang()).empty());
+  EXPECT_TRUE(OK(leser.auftrag_stand(gesendet))->erledigt);
+  EXPECT_EQ(this->box.count("inbox"), 2u);
+  EXPECT_EQ(this->box.items("deleteditems").at(0).subject, "Weg");
+  EXPECT_EQ(this->box.items(projekte).at(0).subject, "Verschoben");
+  EXPECT_EQ(this->box.items("drafts").at(0).subject, "Entwurf");
+  for (const auto& brief : this->box.items("inbox")) {
+    EXPECT_EQ(std::get<server::Mail>(brief.data).read, brief.subject == "Gelesen");
+    EXPECT_EQ(brief.categories.size(), brief.subject == "Gemerkt" ? 1u : 0u);
+  }
+  const auto versandt = this->site.sent();
+  ASSERT_EQ(versandt.size(), 1u);
+  EXPECT_EQ(versandt[0].subject, "Übersicht");
+  EXPECT_THAT(versandt[0].recipients, ElementsAre("bernd@kunde.example", "still@kunde.example"));
+  const auto kopie = this->box.content(this->box.items("sentitems").at(0));
+  ASSERT_EQ(kopie->files.size(), 1u);
+  EXPECT_EQ(kopie->files[0].name, "Köln.txt");
+}
+
+// ---- without provider
+
+constexpr int64_t jetzt = 1'750'000'000'000;
+
+struct Postausgang : testing::Test {
+  Leser leser = *Leser::fluechtig();
+  void SetUp() override {
+    OK(leser.store().ensure_account(anna, "Anna", anna, "graph"));
+    OK(leser.store().set_meta("ms_konto", anna));
+    for (const char* id : {"m1", "m2"})
+      OK(leser.store().upsert_message({.id = id, .account = anna, .folder = "eingang", .subject = id}));
+  }
+  std::vector<std::string> auftraege() {
+    std::vector<std::string> liste;
+    for (const auto& auftrag : OK(leser.store().outbox_offen(anna))) liste.push_back(auftrag.payload);
+    return liste;
+  }
+};
+
+TEST_F(Postausgang, NimmtAenderungenAnUndLaesstSieZuruecknehmen) {
+  const std::string rand = "  " + std::string(anna) + " ";
+  OK(leser.antwort_setzen(rand, "m1", tamrek_core::Antwort::weitergeleitet, jetzt));
+  EXPECT_EQ(OK(leser.store().message_row(anna, "m1"))->antwort, tamrek_core::Antwort::weitergeleitet);
+  EXPECT_EQ(OK(leser.loeschen({}, "m1", jetzt)), "") << "deleted for good: there is no trash";
+  OK(leser.store().set_folders(anna,
+                               {{.id = "korb", .account = anna, .name = "Korb", .role = FolderRole::trash}}));
+  const std::string marke = OK(leser.loeschen({}, "m2", jetzt));
+  EXPECT_THAT(marke, MatchesRegex("weg-1750000000000-[0-9]+-[0-9]+"));
+  EXPECT_EQ(OK(leser.store().message_count(anna)), 0u);
+  EXPECT_THAT(auftraege(), ElementsAre(R"({"MarkAnswered":{"id":"m1","antwort":"weitergeleitet"}})",
+                                       R"({"Delete":{"id":"m1"}})", R"({"Move":{"id":"m2","to":"korb"}})"));
+
+  EXPECT_TRUE(OK(leser.auftrag_verwerfen_falls_offen(marke)));
+  EXPECT_EQ(OK(leser.auftrag_stand(marke)), std::nullopt);
+  EXPECT_FALSE(OK(leser.auftrag_verwerfen_falls_offen(marke)));
+
+  OK(leser.store().set_meta("ms_konto", " "));
+  EXPECT_EQ(OK(leser.verschieben({}, "m3", "korb", jetzt)), "");
+  OK(leser.gelesen_setzen(" ", "m3", true, jetzt));
+  EXPECT_EQ(OK(leser.store().outbox_stand(0)).offen, 2u) << "nobody's mail";
+}
+
+TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
+  const std::string marke = OK(leser.senden_voll(
+      {}, {.an = {"\"Berg, Eva\" <eva@firma.de>"}, .cc = {"  "}, .betreff = "Grüße", .html = "<p>Text</p>"},
+      jetzt));
+  OK(leser.store().enqueue("kaputt", anna, "{", jetzt + 1));
+  for (int i = 0; i < 5; ++i) OK(leser.store().mark_failed(marke, "besetzt"));
+  auto liste = OK(leser.postausgang());
+  ASSERT_EQ(liste.size(), 2u);
+  EXPECT_EQ(base::to_json(liste[0]),
+            R"({"marke":")" + marke +
+                R"(","text":"Text","betreff":"Grüße","an":"eva@firma.de","versuche":5,)"
+                R"("fehler":"besetzt","haengt":true,"eingereihtMs":1750000000000})");
+  EXPECT_EQ(liste[1].betreff, "(unlesbarer Auftrag)");
+  const auto bekannt = OK(leser.store().bekannte_adressen(10));
+  ASSERT_EQ(bekannt.size(), 1u);
+  EXPECT_EQ(bekannt[0].name, "Berg, Eva");
+
+  OK(leser.postausgang_erneut(marke));
+  EXPECT_FALSE(OK(leser.postausgang())[0].haengt);
+  OK(leser.postausgang_verwerfen(marke));
+  EXPECT_EQ(OK(leser.postausgang()).size(), 1u);
+}
+
+TEST_F(Postausgang, LehntAbWasNichtAnkommenKann) {
+  EXPECT_EQ(leser.senden_voll({}, {.cc = {"a@b.de"}}, jetzt).error().text(),
+            "Ablage: Es fehlt ein Empfänger.");
+  for (const std::string adresse :
+       {"eva", "jörg@firma.de", "a b@firma.de", "a@b.de\r\nBcc:c@d.de", "a@b.de,c@d.de"}) {
+    EXPECT_EQ(leser.senden_voll({}, {.an = {"a@b.de"}, .bcc = {"X <" + adresse + ">"}}, jetzt).error().text(),
+              "Ablage: „" + adresse + "“ ist keine E-Mail-Adresse.");
+    EXPECT_FALSE(leser.entwurf_speichern({}, {.an = {adresse}}, jetzt));
+  }
+  OK(leser.store().set_meta("ms_konto", ""));
+  EXPECT_EQ(leser.senden_voll({}, {.an = {"a@b.de"}}, jetzt).error().text(),
+            "Ablage: Ohne verbundenes Postfach gibt es keinen Absender.");
+  EXPECT_TRUE(auftraege().empty());
+}
+
+TEST_F(Postausgang, MerktZuEinerNachrichtDenEntwurfDerAntwort) {
+  EXPECT_EQ(leser.entwurf_vermerken({}, "weg", "b", "t", jetzt).error().text(),
+            "Nachricht weg nicht gefunden");
+  EXPECT_FALSE(OK(leser.entwurf_vermerk({}, "m1")));
+  for (const char* text : {"alt", "neu"}) OK(leser.entwurf_vermerken({}, "m1", "AW: m1", text, jetzt));
+  EXPECT_EQ(OK(leser.entwurf_vermerk({}, "m1"))->text, "neu");
+  EXPECT_THAT(OK(leser.entwuerfe_vorhanden({}, "eingang")), ElementsAre("m1"));
+}
+
+// A mail that is queued must not be reported as failed, or the user sends it twice.
+TEST(Senden, GelingtAuchWennDieEmpfaengerNichtGemerktWerden) {
+  Verzeichnis daten;
+  Leser leser = OK(Leser::oeffnen(daten.pfad));
+  OK(leser.store().ensure_account(anna, "Anna", anna, "graph"));
+  sqlite3* db = nullptr;
+  ASSERT_EQ(sqlite3_open((daten.pfad / "tamrek.db").c_str(), &db), SQLITE_OK);
+  ASSERT_EQ(sqlite3_exec(db, "DROP TABLE gesendet_an", nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(db);
+  testing::internal::CaptureStderr();
+  EXPECT_THAT(OK(leser.senden_voll(anna, {.an = {"a@b.de"}}, jetzt)), StartsWith("qd-"));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), StartsWith("Empfänger nicht gemerkt: "));
+  EXPECT_EQ(OK(leser.store().outbox_offen(anna)).size(), 1u);
+}
+
+}  // namespace
+}  // namespace tamrek_app
