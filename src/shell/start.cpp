@@ -1,14 +1,19 @@
 #include "shell/start.h"
 
 #include <cstdlib>
+#include <future>
 #include <iostream>
 
 #include "app/api.h"
 #include "app/dto/abgleich.h"
 #include "app/leser.h"
+#include "base/http.h"
 #include "base/leistung.h"
 #include "shell/fassung.h"
+#include "shell/hintergrund.h"
+#include "shell/kern.h"
 #include "shell/oberflaeche.h"
+#include "shell/waechter.h"
 
 namespace tamrek {
 
@@ -47,12 +52,38 @@ void leser_oeffnen(AppState& state) {
   state.zweitleser = zweiter ? geteilt<tamrek_app::Leser>(std::move(*zweiter)) : state.leser;
 }
 
+// Restoring the account opens the search index and may make the keychain ask the user something, so it runs
+// beside the window. Whoever needs the kernel finds its lock taken until it is done.
 void kern_oeffnen(AppState& state) {
-  auto kern = tamrek_app::Api::ohne_konto(state.datenverzeichnis);
-  if (!kern)
-    kern = muss(tamrek_app::Api::ohne_konto(std::nullopt),
-                "Ein Kern im Arbeitsspeicher muss sich einrichten lassen");
-  state.kern = geteilt<tamrek_app::Api>(std::move(*kern));
+  state.kern = geteilt<tamrek_app::Api>(muss(tamrek_app::Api::ohne_konto(std::nullopt),
+                                             "Ein Kern im Arbeitsspeicher muss sich einrichten lassen"));
+  std::promise<void> gesperrt;
+  auto bald = gesperrt.get_future();
+  state.pool->post([&state, gesperrt = std::move(gesperrt)]() mutable {
+    {
+      auto kern = state.kern->lock();
+      gesperrt.set_value();
+      if (kern) konto_wiederherstellen(state, **kern);
+    }
+    waechter_starten(state);
+  });
+  bald.wait();
+}
+
+void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
+  auto registrierung = optionen.identitaet.empty()
+                           ? tamrek_auth::registrierung_aus_umgebung()
+                           : tamrek_auth::registrierung_aus_umgebung(optionen.identitaet);
+  const auto im_browser = [&plattform =
+                               *state.plattform](const std::string& url) -> tamrek_auth::AuthResult<void> {
+    auto offen = plattform.im_system_oeffnen(url);
+    if (!offen) return std::unexpected(tamrek_auth::AuthError::ein_ausgabe(offen.error()));
+    return {};
+  };
+  state.anmeldedienst = std::make_shared<tamrek_auth::Anmeldedienst>(
+      tamrek_auth::Anmelder(std::move(registrierung), {.ca_files = optionen.ca}), base::system_clock(),
+      im_browser);
+  state.anbieter = std::make_shared<Anbieter>(state.anmeldedienst, optionen.graph, optionen.ca);
 }
 
 void zustand_anlegen(AppState& state) {
@@ -63,19 +94,22 @@ void zustand_anlegen(AppState& state) {
   state.push_waechter = geteilt<std::optional<std::stop_source>>();
   state.geteilt_waechter = geteilt<std::vector<std::stop_source>>();
   state.freigaben_suche = geteilt<std::optional<std::stop_source>>();
+  state.unvergessen = geteilt<std::vector<std::string>>();
   state.letzter_status = geteilt<std::optional<tamrek_app::StatusDto>>();
 }
 
 }  // namespace
 
-int starten(fenster::Plattform& plattform, const Optionen&) {
+int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   // Everything that background threads use stays until the process ends.
   auto& state = *new AppState;
   state.plattform = &plattform;
   state.datenverzeichnis = datenverzeichnis();
   state.pool = std::make_shared<base::Pool>();
 
+  state.zeitraffer = optionen.zeitraffer;
   zustand_anlegen(state);
+  anmeldung_einrichten(state, optionen);
   leser_oeffnen(state);
   kern_oeffnen(state);
 
@@ -87,6 +121,7 @@ int starten(fenster::Plattform& plattform, const Optionen&) {
   aufrufe_anbinden(plattform, verteiler);
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {
+    volltext_aufbau_starten(state);
     leistung::waechter_starten(
         [&plattform](std::function<void()> aufgabe) { return plattform.posten(std::move(aufgabe)); });
     gelaufen = plattform.laufen();

@@ -13,6 +13,7 @@ struct Optionen {
   std::string graph;              // base address of Microsoft Graph
   std::string identitaet;         // base address of the sign-in service
   std::vector<std::string> ca{};  // files with certificates to trust besides the system's
+  int zeitraffer = 1;             // the pauses of background tasks are shorter by this factor
 };
 
 std::filesystem::path datenverzeichnis();

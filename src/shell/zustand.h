@@ -42,14 +42,20 @@ namespace editor {
 struct Geladen;
 struct Schriften;
 }  // namespace editor
+class Anbieter;
 struct PluginHolStandDto;
+
+// Whether a run of the outbox still waits for the kernel, and whether it counts as a change.
+struct Postausgangslauf {
+  std::atomic<bool> wartet = false, zaehlen = false;
+};
 
 template <class T>
 using Geteilt = std::shared_ptr<base::Sperre<T>>;
 
 // What all commands and background tasks share. Start-up fills it once, before the first command can arrive,
-// and it lives as long as the process. A member is never replaced, only the content behind it; a task that
-// outlives a command keeps its own copy of the members it needs.
+// and it lives as long as the process, so that tasks may simply refer to it. A member is never replaced, only
+// the content behind it.
 struct AppState {
   std::shared_ptr<mcp::Zustand> mcp;
   Geteilt<tamrek_app::Api> kern;  // taken before hinweis, letzter_status, fortschritt and the watcher slots
@@ -74,6 +80,12 @@ struct AppState {
   std::shared_ptr<std::expected<editor::Geladen, std::string>> editor;
   Geteilt<editor::Schriften> schriften;
   Geteilt<PluginHolStandDto> plugin_hol_stand;
+
+  std::shared_ptr<const Anbieter> anbieter;
+  std::shared_ptr<Postausgangslauf> postausgangslauf = std::make_shared<Postausgangslauf>();
+  // Accounts that are gone but whose secrets could not be deleted; the next removal tries again.
+  Geteilt<std::vector<std::string>> unvergessen;
+  int zeitraffer = 1;  // the pauses of background tasks are shorter by this factor
 
   fenster::Plattform* plattform = nullptr;
   std::shared_ptr<base::Pool> pool;  // runs the asynchronous commands and whatever they leave running

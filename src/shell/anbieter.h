@@ -1,0 +1,43 @@
+#pragma once
+
+#include <expected>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "auth/tokenquelle.h"
+#include "core/backend.h"
+#include "ews/uebergang.h"
+
+namespace tamrek {
+
+// What it takes to open mailboxes on an Exchange server. A shared mailbox has no password of its own.
+struct EwsZugang {
+  std::string konto, server, benutzer, kennwort;
+};
+
+// Makes the connections to the mailbox providers. Making one sends no request.
+class Anbieter {
+public:
+  // `graph` is the base address of Microsoft Graph, "" for the real one; `ca` are files with certificates to
+  // trust besides the system's.
+  Anbieter(std::shared_ptr<tamrek_auth::Anmeldedienst> dienst, std::string graph, std::vector<std::string> ca)
+      : dienst_(std::move(dienst)), graph_(std::move(graph)), ca_(std::move(ca)) {}
+
+  // The mailbox of `konto`, or another one that this account may open.
+  std::unique_ptr<tamrek_core::Backend> graph(const std::string& konto,
+                                              const std::optional<std::string>& postfach = {}) const;
+  std::unique_ptr<tamrek_core::Backend> ews(const EwsZugang& zugang, const std::string& postfach) const;
+  std::shared_ptr<tamrek_ews::Uebergang> ews_uebergang(const EwsZugang& zugang) const;
+
+  // The stored password of an Exchange account, none when there is none. The error is a German sentence.
+  std::expected<std::optional<std::string>, std::string> kennwort(const std::string& konto) const;
+
+private:
+  std::shared_ptr<tamrek_auth::Anmeldedienst> dienst_;
+  std::string graph_;
+  std::vector<std::string> ca_;
+};
+
+}  // namespace tamrek

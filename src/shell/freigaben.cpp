@@ -1,0 +1,238 @@
+#include "shell/freigaben.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstdio>
+#include <iostream>
+#include <thread>
+
+#include "app/api.h"
+#include "app/dto/abgleich.h"
+#include "app/verbindungen.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "ews/adressen.h"
+#include "ews/xml.h"
+#include "shell/hintergrund.h"
+#include "shell/rahmen/sperren.h"
+#include "shell/waechter.h"
+
+namespace tamrek {
+
+using namespace std::chrono_literals;
+using tamrek_app::Verbindung;
+using tamrek_core::ErrorKind;
+
+namespace {
+
+// The main account and what is remembered already, in any letter case.
+bool bekannt(const std::string& adresse, const EwsZugang& zugang, const std::vector<Verbindung>& gemerkte) {
+  return base::equal_ignoring_ascii_case(adresse, zugang.konto) ||
+         std::ranges::any_of(gemerkte, [&](const Verbindung& jede) {
+           return base::equal_ignoring_ascii_case(adresse, jede.konto);
+         });
+}
+
+// Asks the Exchange server which mailboxes it offers the user.
+std::expected<std::vector<tamrek_ews::Entdeckt>, std::string> autodiscover(const Anbieter& anbieter,
+                                                                           const EwsZugang& zugang,
+                                                                           const std::stop_token& stop) {
+  constexpr std::string_view schema = "http://schemas.microsoft.com/exchange/autodiscover/outlook/";
+  const std::string endpunkt = TRY(tamrek_ews::endpunkt_vom_wirt(zugang.server));
+  const std::string frage = R"(<?xml version="1.0" encoding="utf-8"?><Autodiscover xmlns=")" +
+                            std::string(schema) + R"(requestschema/2006"><Request><EMailAddress>)" +
+                            tamrek_ews::xml::geschuetzt(zugang.konto) +
+                            "</EMailAddress><AcceptableResponseSchema>" + std::string(schema) +
+                            "responseschema/2006a</AcceptableResponseSchema></Request></Autodiscover>";
+  EwsZugang dort = zugang;
+  dort.server = endpunkt.substr(0, endpunkt.find('/', 8)) + "/autodiscover/autodiscover.xml";
+  const auto antwort = anbieter.ews_uebergang(dort)->rufen(frage, stop);
+  if (!antwort) return std::unexpected(antwort.error().text());
+  if (antwort->status != 200)
+    return std::unexpected("Autodiscover antwortet mit " + std::to_string(antwort->status) + ".");
+  return tamrek_ews::alternative_postfaecher(antwort->koerper);
+}
+
+}  // namespace
+
+std::string geraetekennung() {
+  char text[24];
+  std::snprintf(text, sizeof text, "QD%012llX%04X",
+                static_cast<unsigned long long>(now_ms() & 0xffff'ffff'ffff),
+                static_cast<unsigned>(getpid()) & 0xffff);
+  return text;
+}
+
+std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const Freigabe& freigabe,
+                                                         std::unique_ptr<tamrek_core::Backend>& backend) {
+  {
+    auto kern = state.kern->try_lock();
+    if (!kern && kern.error() == base::SperreFehler::belegt)
+      return std::unexpected(
+          FreigabeFehler{"Gerade läuft ein Abgleich. Bitte gleich noch einmal — die Freigabe selbst hat der "
+                         "Server angenommen.",
+                         true});
+    if (!kern) return std::unexpected(FreigabeFehler{std::string(unklarer_zustand)});
+    auto fertig = (*kern)->geteilt_anbinden(freigabe.adresse, std::move(backend));
+    if (fertig)
+      fertig = (*kern)->geteilt_merken_fuer(freigabe.adresse, freigabe.protokoll, freigabe.server,
+                                            freigabe.benutzer, freigabe.geraet, freigabe.haupt);
+    if (!fertig) return std::unexpected(FreigabeFehler{fertig.error().text()});
+  }
+  state.pool->post([&state] {
+    auto kern = state.kern->lock();
+    if (!kern) return;
+    if (auto geholt = (*kern)->sync_now(static_cast<int64_t>(now_ms())); !geholt)
+      hinweis_setzen(state, "Erstabgleich des freigegebenen Postfachs: " + geholt.error().text());
+    ++*state.sync_stand;
+  });
+  if (freigabe.protokoll == "ews-geteilt") geteilt_push_starten(state, freigabe.haupt);
+  return {};
+}
+
+// ---- before an Exchange account is connected
+
+Postfaecher ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zugang) {
+  const auto gemerkte = tamrek_app::geteilte_verbindungen(state.datenverzeichnis, zugang.konto);
+  if (!gemerkte) {
+    std::cerr << "Freigaben nicht lesbar: " + gemerkte.error().text() + "\n";
+    return {};
+  }
+  std::stop_source frist;
+  const std::jthread uhr([&frist](const std::stop_token& fertig) {
+    std::mutex mutex;
+    std::condition_variable_any niemals;
+    std::unique_lock sperre(mutex);
+    niemals.wait_for(sperre, fertig, 15s, [] { return false; });
+    if (!fertig.stop_requested()) frist.request_stop();
+  });
+  const std::stop_token stop = frist.get_token();
+
+  Postfaecher gefunden;
+  const auto angeboten = autodiscover(*state.anbieter, zugang, stop);
+  for (const tamrek_ews::Entdeckt& jedes : angeboten.value_or(std::vector<tamrek_ews::Entdeckt>{})) {
+    if (stop.stop_requested()) break;
+    if (bekannt(jedes.adresse, zugang, *gemerkte) ||
+        std::ranges::count(gefunden, jedes.adresse, &Postfaecher::value_type::first))
+      continue;
+    auto backend = state.anbieter->ews(zugang, jedes.adresse);
+    if (auto probe = backend->folders(stop))
+      gefunden.emplace_back(jedes.adresse, std::move(backend));
+    else if (!stop.stop_requested())
+      std::cerr << "Freigabe " + jedes.adresse + " nicht erreichbar: " + probe.error().text() + "\n";
+  }
+  if (stop.stop_requested())
+    std::cerr << "Freigabenprüfung wird im Hintergrund fortgesetzt.\n";
+  else if (!angeboten)
+    std::cerr << "Automatische Freigabenprüfung: " + angeboten.error() + "\n";
+  return gefunden;
+}
+
+void ews_freigaben_anbinden(tamrek_app::Api& kern, Postfaecher postfaecher, const EwsZugang& zugang) {
+  for (auto& [adresse, backend] : postfaecher) {
+    auto fertig = kern.geteilt_anbinden(adresse, std::move(backend));
+    if (fertig)
+      fertig =
+          kern.geteilt_merken_fuer(adresse, "ews-geteilt", zugang.server, zugang.benutzer, "", zugang.konto);
+    if (!fertig) std::cerr << "Freigabe " + adresse + " nicht angebunden: " + fertig.error().text() + "\n";
+  }
+}
+
+// ---- in the background
+
+namespace {
+
+class Entdeckung {
+public:
+  Entdeckung(AppState& state, EwsZugang zugang, std::stop_token stop)
+      : state_(state), zugang_(std::move(zugang)), stop_(std::move(stop)) {}
+
+  void laufen() {
+    do durchgang();
+    while (pause(state_, 1h, stop_));
+  }
+
+private:
+  void durchgang() {
+    const auto angeboten = autodiscover(*state_.anbieter, zugang_, stop_);
+    if (!angeboten) return;
+    const std::string geraet = geraetekennung();
+    for (const tamrek_ews::Entdeckt& jedes : *angeboten) {
+      if (stop_.stop_requested()) return;
+      hinzufuegen(jedes.adresse, geraet);
+    }
+
+    const auto gemerkte = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, zugang_.konto);
+    if (!gemerkte) return;
+    bool entfernt = false;
+    for (const Verbindung& jede : *gemerkte) {
+      if (stop_.stop_requested()) return;
+      if (!std::ranges::count(*angeboten, jede.konto, &tamrek_ews::Entdeckt::adresse) && entzogen(jede.konto))
+        entfernt |= entfernen(jede.konto);
+    }
+    if (entfernt && !stop_.stop_requested()) geteilt_push_starten(state_, zugang_.konto);
+  }
+
+  void hinzufuegen(const std::string& adresse, const std::string& geraet) {
+    const auto gemerkte = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, zugang_.konto);
+    if (!gemerkte || bekannt(adresse, zugang_, *gemerkte)) return;
+    auto backend = state_.anbieter->ews(zugang_, adresse);
+    if (!backend->folders(stop_)) return;
+    const Freigabe freigabe{adresse, "ews-geteilt", zugang_.server, zugang_.benutzer, geraet, zugang_.konto};
+    while (!stop_.stop_requested()) {
+      const auto fertig = freigabe_uebernehmen(state_, freigabe, backend);
+      if (fertig)
+        return hinweis_setzen(state_, "Freigegebenes Postfach " + adresse + " automatisch verbunden.");
+      if (!fertig.error().belegt) return;
+      pause(state_, 30s, stop_);
+    }
+  }
+
+  // Whether the server has refused the mailbox three times in a row: a single refusal may be a mishap.
+  bool entzogen(const std::string& adresse) const {
+    const auto probe = state_.anbieter->ews(zugang_, adresse)->folders(stop_);
+    if (probe) {
+      (void)tamrek_app::entzug_verwerfen(state_.datenverzeichnis, adresse);
+      return false;
+    }
+    const tamrek_core::Error& fehler = probe.error();
+    const bool zeichen =
+        fehler.kind() == ErrorKind::NotFound ||
+        (fehler.kind() == ErrorKind::Server && (fehler.message().contains("Vollzugriff") ||
+                                                fehler.message().contains("kennt der Server kein Postfach")));
+    return zeichen && tamrek_app::entzug_zaehlen(state_.datenverzeichnis, adresse).value_or(0) >= 3;
+  }
+
+  bool entfernen(const std::string& adresse) {
+    for (int versuch = 0; versuch < 10 && !stop_.stop_requested(); ++versuch) {
+      auto kern = state_.kern->try_lock();
+      if (kern) {
+        if (!(*kern)->konto_entfernen(adresse)) return false;
+        hinweis_setzen(state_, "Der Zugriff auf " + adresse +
+                                   " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.");
+        ++*state_.sync_stand;
+        return true;
+      }
+      if (kern.error() == base::SperreFehler::beschaedigt) return false;
+      pause(state_, 30s, stop_);
+    }
+    return false;
+  }
+
+  AppState& state_;
+  EwsZugang zugang_;
+  std::stop_token stop_;
+};
+
+}  // namespace
+
+void freigaben_entdecken_starten(AppState& state, const EwsZugang& zugang) {
+  std::stop_source stop;
+  hintergrund_ersetzen(*state.freigaben_suche, stop);
+  state.pool->post([&state, zugang, marke = stop.get_token()] { Entdeckung(state, zugang, marke).laufen(); });
+}
+
+}  // namespace tamrek

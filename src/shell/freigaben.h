@@ -1,0 +1,47 @@
+#pragma once
+
+#include <expected>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "shell/anbieter.h"
+#include "shell/zustand.h"
+
+// Mailboxes of other people that the user may open.
+namespace tamrek_app {
+class Api;
+}
+
+namespace tamrek {
+
+// How a shared mailbox is remembered.
+struct Freigabe {
+  std::string adresse, protokoll;        // "ews-geteilt", "graph-geteilt"
+  std::string server, benutzer, geraet;  // of "ews-geteilt"
+  std::string haupt;                     // the account that may open it
+};
+
+struct FreigabeFehler {
+  std::string text;
+  bool belegt = false;  // the kernel was in use; another try may succeed
+};
+
+// Attaches and remembers the mailbox and begins its first sync. `backend` stays here when
+// the kernel was in use.
+std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const Freigabe& freigabe,
+                                                         std::unique_ptr<tamrek_core::Backend>& backend);
+
+std::string geraetekennung();
+
+using Postfaecher = std::vector<std::pair<std::string, std::unique_ptr<tamrek_core::Backend>>>;
+
+// The mailboxes that the server offers the user and that are not remembered yet. Takes 15 seconds at most.
+Postfaecher ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zugang);
+void ews_freigaben_anbinden(tamrek_app::Api& kern, Postfaecher postfaecher, const EwsZugang& zugang);
+
+// Looks now and every hour what the server offers: adds what is new, removes what was withdrawn for good.
+void freigaben_entdecken_starten(AppState& state, const EwsZugang& zugang);
+
+}  // namespace tamrek

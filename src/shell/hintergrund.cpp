@@ -1,0 +1,77 @@
+#include "shell/hintergrund.h"
+
+#include <condition_variable>
+#include <mutex>
+
+#include "app/api.h"
+#include "app/leser.h"
+#include "base/zeit.h"
+
+namespace tamrek {
+
+using namespace std::chrono_literals;
+
+namespace {
+constexpr uint64_t volle_ladung = 50;  // the kernel takes no more jobs of a mailbox at a time
+}
+
+void hinweis_setzen(AppState& state, std::optional<std::string> text) {
+  *state.hinweis->lock_trotzdem() = std::move(text);
+}
+
+bool pause(const AppState& state, std::chrono::milliseconds dauer, const std::stop_token& stop) {
+  std::mutex mutex;
+  std::condition_variable_any niemals;
+  std::unique_lock sperre(mutex);
+  niemals.wait_for(sperre, stop, dauer / state.zeitraffer, [] { return false; });
+  return !stop.stop_requested();
+}
+
+void hintergrund_ersetzen(base::Sperre<std::optional<std::stop_source>>& platz,
+                          std::optional<std::stop_source> neu) {
+  auto laufend = platz.lock_trotzdem();
+  if (*laufend) (*laufend)->request_stop();
+  *laufend = std::move(neu);
+}
+
+void postausgang_im_hintergrund(AppState& state, bool zaehlen) {
+  Postausgangslauf& lauf = *state.postausgangslauf;
+  if (zaehlen) lauf.zaehlen = true;
+  // A run that still waits for the kernel takes this job along. Otherwise each of a hundred quick edits would
+  // keep a thread waiting behind a long sync.
+  if (lauf.wartet.exchange(true)) return;
+  state.pool->post([&state, &lauf] {
+    bool zaehlt = false;
+    for (uint64_t versandt = volle_ladung; versandt >= volle_ladung;) {
+      auto kern = state.kern->lock();
+      lauf.wartet = false;
+      if (!kern) return;
+      zaehlt |= lauf.zaehlen.exchange(false);
+      versandt = (*kern)->postausgang_leeren(static_cast<int64_t>(now_ms())).value_or(0);
+      if (zaehlt && versandt) ++*state.sync_stand;
+    }
+  });
+}
+
+void volltext_aufbau_starten(AppState& state) {
+  state.pool->post([&state] {
+    pause(state, 3s);
+    for (int fehlversuche = 0;;) {
+      auto leser = state.leser->lock();
+      if (!leser) return;
+      const auto offen = (*leser)->volltext_aufbau_schritt(200);
+      leser->loslassen();
+      if (offen) {
+        if (*offen == 0) return;
+        fehlversuche = 0;
+      } else if (++fehlversuche == 20) {
+        return hinweis_setzen(state, "Der Volltextindex liess sich nicht aufbauen: " + offen.error().text());
+      } else {
+        pause(state, 5s);
+      }
+      pause(state, 120ms);
+    }
+  });
+}
+
+}  // namespace tamrek

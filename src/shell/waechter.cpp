@@ -1,0 +1,162 @@
+#include "shell/waechter.h"
+
+#include <algorithm>
+
+#include "app/api.h"
+#include "app/dto/mail.h"
+#include "app/leser.h"
+#include "app/verbindungen.h"
+#include "base/leistung.h"
+#include "base/zeit.h"
+#include "shell/freigaben.h"
+#include "shell/hintergrund.h"
+
+namespace tamrek {
+
+using namespace std::chrono_literals;
+using tamrek_app::Leser;
+using tamrek_app::Verbindung;
+
+namespace {
+
+// At most one notification for everything that came since `seit`.
+void neue_post_melden(AppState& state, Leser& leser, const std::string& konto, const std::string& eingang,
+                      int64_t seit) {
+  if (!leser.meldungen_fuer(konto).value_or(true)) return;
+  auto neue = leser.messages_von(konto, eingang, 25);
+  if (!neue) return;
+  std::erase_if(*neue,
+                [&](const tamrek_app::MessageDto& mail) { return mail.receivedAt <= seit || mail.isRead; });
+  if (neue->empty()) return;
+  std::string text = neue->front().subject;
+  if (neue->size() > 1) text += " · und " + std::to_string(neue->size() - 1) + " weitere";
+  state.plattform->melden(neue->front().fromLabel, text);
+}
+
+// Brings the named folders up to date and answers how much of it is new in the inbox; none when it failed.
+std::optional<uint64_t> abgleichen(AppState& state, const std::string& konto, const std::string& eingang,
+                                   const std::vector<std::string>& ordner, const std::stop_token& stop) {
+  auto kern = state.kern->lock("kern (neue Post)");
+  // While it waited, the account may have been removed.
+  if (!kern || stop.stop_requested()) return std::nullopt;
+  const leistung::Messung messung("neue-post", 50);
+  uint64_t neue = 0;
+  bool gelungen = true;
+  for (const std::string& jeder : ordner) {
+    const auto geholt = (*kern)->sync_ordner_von(konto, jeder, static_cast<int64_t>(now_ms()));
+    gelungen = geholt.has_value();
+    if (!gelungen) break;
+    if (jeder == eingang) neue += *geholt;
+  }
+  messung.ende(std::to_string(ordner.size()) + " Ordner, " + std::to_string(neue) + " neu");
+  return gelungen ? std::optional(neue) : std::nullopt;
+}
+
+// The watcher of one mailbox.
+class Waechter {
+public:
+  Waechter(AppState& state, std::string konto, std::unique_ptr<tamrek_core::Backend> backend,
+           std::stop_token stop)
+      : state_(state), konto_(std::move(konto)), backend_(std::move(backend)), stop_(std::move(stop)) {}
+
+  void laufen() {
+    while (const auto ruhe = runde())
+      if (!pause(state_, *ruhe, stop_)) return;
+  }
+
+private:
+  // Listens once. Answers how long to rest before the next time, or none when there shall be no next time.
+  std::optional<std::chrono::milliseconds> runde() {
+    if (!leser_) {
+      auto leser = Leser::oeffnen(state_.datenverzeichnis);
+      if (!leser) return 15s;
+      leser_.emplace(std::move(*leser));
+    }
+    const auto alle = leser_->folders_von(konto_);
+    if (!alle) return 15s;
+    const auto eingang = std::ranges::find(*alle, "inbox", &tamrek_app::FolderDto::role);
+    if (eingang == alle->end()) return 15s;
+
+    const auto meldungen = backend_->watch(eingang->id, stop_);
+    if (stop_.stop_requested()) return std::nullopt;
+    if (!meldungen) {
+      if (meldungen.error().kind() != tamrek_core::ErrorKind::Auth) return 30s;
+      hinweis_setzen(state_, "Der Wächter für " + konto_ + " hat angehalten: " + meldungen.error().text() +
+                                 " Nach dem Neu-Verbinden lauscht er wieder.");
+      return std::nullopt;
+    }
+    std::vector<std::string> ordner;
+    for (const tamrek_core::Notification& jede : *meldungen)
+      if (jede.collection && !std::ranges::count(ordner, *jede.collection))
+        ordner.push_back(*jede.collection);
+    if (ordner.empty()) return 0s;
+
+    const auto bisher = leser_->messages_von(konto_, eingang->id, 1);
+    const int64_t seit = bisher && !bisher->empty() ? bisher->front().receivedAt : 0;
+    const auto neue = abgleichen(state_, konto_, eingang->id, ordner, stop_);
+    if (!neue) return 30s;
+    ++*state_.sync_stand;
+    if (*neue) neue_post_melden(state_, *leser_, konto_, eingang->id, seit);
+    return 0s;
+  }
+
+  AppState& state_;
+  std::string konto_;
+  std::unique_ptr<tamrek_core::Backend> backend_;
+  std::stop_token stop_;
+  std::optional<Leser> leser_;
+};
+
+std::stop_source waechter_fuer(AppState& state, const EwsZugang& zugang, const std::string& postfach) {
+  std::stop_source stop;
+  state.pool->post([&state, postfach, backend = state.anbieter->ews(zugang, postfach),
+                    marke = stop.get_token()]() mutable {
+    Waechter(state, postfach, std::move(backend), std::move(marke)).laufen();
+  });
+  return stop;
+}
+
+void geteilt_push_starten(AppState& state, const EwsZugang& haupt) {
+  const auto geteilte = tamrek_app::geteilte_verbindungen(state.datenverzeichnis, haupt.konto);
+  auto laufende = state.geteilt_waechter->lock_trotzdem();
+  for (std::stop_source& jeder : *laufende) jeder.request_stop();
+  laufende->clear();
+  if (!geteilte) return;
+  for (const Verbindung& jedes : *geteilte)
+    if (jedes.art == Verbindung::Art::ews)
+      laufende->push_back(
+          waechter_fuer(state, {haupt.konto, jedes.server, jedes.benutzer, haupt.kennwort}, jedes.konto));
+}
+
+}  // namespace
+
+std::optional<EwsZugang> haupt_ews_zugang(const AppState& state) {
+  const auto haupt = tamrek_app::gemerkte_verbindung(state.datenverzeichnis);
+  if (!haupt || !*haupt || (*haupt)->art != Verbindung::Art::ews) return std::nullopt;
+  auto kennwort = state.anbieter->kennwort((*haupt)->konto);
+  if (!kennwort || !*kennwort) return std::nullopt;
+  return EwsZugang{(*haupt)->konto, (*haupt)->server, (*haupt)->benutzer, std::move(**kennwort)};
+}
+
+void waechter_starten(AppState& state) {
+  const auto haupt = haupt_ews_zugang(state);
+  if (!haupt) return;
+  hintergrund_ersetzen(*state.push_waechter, waechter_fuer(state, *haupt, haupt->konto));
+  geteilt_push_starten(state, *haupt);
+  freigaben_entdecken_starten(state, *haupt);
+}
+
+void geteilt_push_starten(AppState& state, const std::string& konto) {
+  if (const auto haupt = haupt_ews_zugang(state); haupt && haupt->konto == konto)
+    geteilt_push_starten(state, *haupt);
+}
+
+void waechter_anhalten(AppState& state) {
+  hintergrund_ersetzen(*state.push_waechter, std::nullopt);
+  hintergrund_ersetzen(*state.freigaben_suche, std::nullopt);
+  auto geteilte = state.geteilt_waechter->lock_trotzdem();
+  for (std::stop_source& jeder : *geteilte) jeder.request_stop();
+  geteilte->clear();
+}
+
+}  // namespace tamrek

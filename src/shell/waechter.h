@@ -1,0 +1,20 @@
+#pragma once
+
+#include "shell/anbieter.h"
+#include "shell/zustand.h"
+
+// Watchers listen to mailboxes on Exchange servers, fetch what is new at once and announce new mail. There is
+// one for the main account and one for each mailbox shared with it. Starting a kind first ends those of this
+// kind that run. None is ever waited for, since they may wait for the kernel's lock themselves.
+namespace tamrek {
+
+// All watchers and the search for delegated mailboxes, as the remembered main account wants them.
+void waechter_starten(AppState& state);
+// Only those of the mailboxes shared with `konto`, and only when that is the main account.
+void geteilt_push_starten(AppState& state, const std::string& konto);
+void waechter_anhalten(AppState& state);
+
+// How to reach the remembered main account; none when it is not on an Exchange server or has no password.
+std::optional<EwsZugang> haupt_ews_zugang(const AppState& state);
+
+}  // namespace tamrek
