@@ -143,6 +143,8 @@ public:
   ApiResult<void> konto_merken(const std::string& konto);
   ApiResult<void> konto_vergessen();
   ApiResult<void> haupt_auf_ews_merken(const std::string& server);  // drops the mail kept from Graph
+  // These two drop the mail of the main account when another kind of provider kept it before.
+  ApiResult<void> graph_verbindung_merken();
   ApiResult<void> ews_verbindung_merken(const std::string& server, const std::string& benutzer);
   ApiResult<uint64_t> konto_entfernen(const std::string& konto);  // the number of messages removed
   ApiResult<std::vector<std::string>> alles_entfernen();          // the ids of the accounts
@@ -163,6 +165,7 @@ private:
   ApiResult<SyncResultDto> konto_abgleichen(tamrek_sync::SyncEngine& engine, const std::string& praefix,
                                             const Melder& fortschritt, int64_t now);
   ApiResult<tamrek_search::QueueReport> einbetten(tamrek_store::Store& store);
+  ApiResult<void> protokoll_merken(const std::string& protokoll);
   ApiResult<void> aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten);
   ApiResult<std::string> ordner_aufloesen(const std::string& konto, const std::optional<std::string>& ordner);
 

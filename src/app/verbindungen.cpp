@@ -159,8 +159,22 @@ ApiResult<void> Api::haupt_auf_ews_merken(const std::string& server) {
   return {};
 }
 
+// Each provider has ids of its own: mail kept from the other one would never be brought up to date again.
+ApiResult<void> Api::protokoll_merken(const std::string& protokoll) {
+  if (TRY(store().konto_wert(konto_id(), "protokoll")).value_or("graph") != protokoll) {
+    TRY(aus_dem_index(konto_id(), TRY(store().konto_leeren(konto_id()))));
+    TRY(index_.commit());
+  }
+  TRY(store().set_konto_wert(konto_id(), "protokoll", protokoll));
+  return {};
+}
+
+ApiResult<void> Api::graph_verbindung_merken() {
+  return protokoll_merken("graph");
+}
+
 ApiResult<void> Api::ews_verbindung_merken(const std::string& server, const std::string& benutzer) {
-  TRY(store().set_konto_wert(konto_id(), "protokoll", "ews"));
+  TRY(protokoll_merken("ews"));
   TRY(store().set_konto_wert(konto_id(), "eas_server", server));
   TRY(store().set_konto_wert(konto_id(), "eas_benutzer", benutzer));
   return {};

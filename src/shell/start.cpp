@@ -5,7 +5,9 @@
 #include <iostream>
 
 #include "app/api.h"
+#include "app/datenschutz.h"
 #include "app/dto/abgleich.h"
+#include "app/erinnerungen.h"
 #include "app/leser.h"
 #include "base/http.h"
 #include "base/leistung.h"
@@ -108,6 +110,7 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   state.pool = std::make_shared<base::Pool>();
 
   state.zeitraffer = optionen.zeitraffer;
+  if (!tamrek_app::datenschutz::vorbereiten(state.datenverzeichnis)) return 1;
   zustand_anlegen(state);
   anmeldung_einrichten(state, optionen);
   leser_oeffnen(state);
@@ -122,6 +125,11 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {
     volltext_aufbau_starten(state);
+    new tamrek_app::erinnerungen::Melder(state.kern, state.hinweis,
+                                         [&plattform](const std::string& titel, const std::string& text) {
+                                           plattform.melden(titel, text);
+                                           return true;
+                                         });
     leistung::waechter_starten(
         [&plattform](std::function<void()> aufgabe) { return plattform.posten(std::move(aufgabe)); });
     gelaufen = plattform.laufen();

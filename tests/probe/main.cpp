@@ -1,7 +1,9 @@
 // tamrek-probe: the whole program without a window, driven by lines of JSON.
 #include <unistd.h>
 
+#include <algorithm>
 #include <charconv>
+#include <cstdlib>
 #include <iostream>
 #include <thread>
 
@@ -24,6 +26,7 @@ The end of the input ends it like closing the window.
   --identity URL   base address of the sign-in service
   --ca FILE        trusts this certificate too; may be repeated
   --browser LIST   appends addresses that would open in the browser to this file
+  --faster N       makes the pauses of background tasks shorter by this factor
   --serve PORT     serves the user interface over HTTP on loopback; 0 chooses a port. The first line of the
                    output is {"serve":"http://…"}
 The data directory is $XDG_DATA_HOME/TAMREK.
@@ -46,6 +49,8 @@ int main(int argc, char** argv) {
       optionen.ca.emplace_back(wert);
     } else if (wert && name == "--browser") {
       browserliste = wert;
+    } else if (wert && name == "--faster") {
+      optionen.zeitraffer = std::max(1, std::atoi(wert));
     } else if (wert && name == "--serve") {
       const std::string_view text = wert;
       unsigned short zahl = 0;

@@ -1,5 +1,8 @@
-// Further windows, the program's version and its log.
+// Further windows, links and folders that other programs show, the program's version and its log.
 #include <unistd.h>
+
+#include <algorithm>
+#include <array>
 
 #include "base/leistung.h"
 #include "base/unicode.h"
@@ -37,6 +40,31 @@ std::expected<void, std::string> fenster_schliessen(fenster::Plattform& plattfor
   if (rufer.ist_hauptfenster()) return {};
   if (auto zu = plattform.schliessen(rufer.fenster); !zu)
     return std::unexpected("Das Fenster liess sich nicht schliessen: " + zu.error());
+  return {};
+}
+
+std::expected<void, std::string> link_oeffnen(fenster::Plattform& plattform, std::string url) {
+  const std::string_view link = base::trim(url);
+  const bool steuerzeichen = std::ranges::any_of(base::chars(link), [](char32_t c) {
+    return c < 0x20 || (c >= 0x7f && c <= 0x9f) || c == U'"' || c == U'\'';
+  });
+  const bool erlaubt = std::ranges::any_of(
+      std::to_array<std::string_view>({"https://", "http://", "mailto:", "tel:"}), [&](std::string_view art) {
+        return link.size() > art.size() && base::equal_ignoring_ascii_case(link.substr(0, art.size()), art);
+      });
+  if (steuerzeichen || !erlaubt)
+    return std::unexpected("„" + std::string(base::first_chars(link, 80)) +
+                           "“ ist keine Adresse, die QXV Vemra öffnet.");
+  return plattform.im_system_oeffnen(std::string(link));
+}
+
+std::expected<void, std::string> ordner_zeigen(fenster::Plattform& plattform, std::string pfad) {
+  std::error_code fehler;
+  if (!std::filesystem::is_directory(pfad, fehler)) return std::unexpected("Das ist kein Ordner.");
+  const auto ordner = std::filesystem::canonical(pfad, fehler);
+  if (fehler) return std::unexpected(fehler.message());
+  if (auto offen = plattform.im_system_oeffnen(ordner.string()); !offen)
+    return std::unexpected("Der Dateimanager liess sich nicht starten: " + offen.error());
   return {};
 }
 
@@ -83,6 +111,8 @@ BEFEHLE(fenster) {
       befehl("fassung", [] { return fassung; }),
       befehl("fenster_oeffnen", fenster_oeffnen, "pfad", "titel", "art"),
       befehl("fenster_schliessen", fenster_schliessen),
+      befehl("link_oeffnen", link_oeffnen, "url"),
+      befehl("ordner_zeigen", ordner_zeigen, "pfad"),
       befehl("protokoll_marke", protokoll_marke, "text"),
       befehl("protokoll_stand", protokoll_stand),
       befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),

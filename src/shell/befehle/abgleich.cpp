@@ -1,0 +1,85 @@
+// Syncing, the state of the local data, notifications and how long mail is kept.
+#include "app/dto/abgleich.h"
+#include "app/api.h"
+#include "app/dto/konto.h"
+#include "app/leser.h"
+#include "base/leistung.h"
+#include "base/try.h"
+#include "base/zeit.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_app::Api;
+using tamrek_app::FortschrittDto;
+using tamrek_app::Leser;
+using tamrek_app::StatusDto;
+using tamrek_app::SyncResultDto;
+using tamrek_app::ZubehoerDto;
+
+std::expected<SyncResultDto, std::string> sync_now(AppState& state) {
+  auto kern = TRY(sperren(*state.kern, "kern (Abgleich)"));
+  const leistung::Messung messung("abgleich", 50);
+  const auto melden = [&](const FortschrittDto& stand) { *state.fortschritt->lock_trotzdem() = stand; };
+  const auto ergebnis = kern->sync_now_mit_meldung(melden, static_cast<int64_t>(now_ms()));
+  state.fortschritt->lock_trotzdem()->laeuft = false;
+  if (!ergebnis) {
+    messung.ende("gescheitert");
+    return std::unexpected(ergebnis.error().text());
+  }
+  messung.ende(std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) + " weg");
+  return *ergebnis;
+}
+
+tamrek_app::ApiResult<ZubehoerDto> sync_zubehoer(Api& kern, std::optional<std::string> konto) {
+  return kern.sync_zubehoer(konto, static_cast<int64_t>(now_ms()));
+}
+
+// Never waits for a sync: meanwhile the store tells what it can, and the rest is as it was before.
+std::expected<StatusDto, std::string> status(AppState& state) {
+  if (auto kern = state.kern->try_lock()) {
+    auto stand = (*kern)->status();
+    if (!stand) return std::unexpected(stand.error().text());
+    *state.letzter_status->lock_trotzdem() = *stand;
+    return std::move(*stand);
+  }
+  auto stand = TRY(sperren(*state.leser, "leser"))->status_ohne_index();
+  if (!stand) return std::unexpected(stand.error().text());
+  if (const auto letzter = state.letzter_status->lock_trotzdem(); *letzter) {
+    stand->vectorStart = (*letzter)->vectorStart;
+    stand->indexedDocuments = (*letzter)->indexedDocuments;
+    stand->indexedVectors = (*letzter)->indexedVectors;
+    stand->semanticReady = (*letzter)->semanticReady;
+  }
+  return std::move(*stand);
+}
+
+// Who is signed in to the operating system, where it knows such accounts. This one doesn't.
+struct Identitaet {
+  std::string benutzer;
+  std::optional<std::string> adresse, domaene, ewsServer;
+  bool windows = false;
+  FIELDS(benutzer, adresse, domaene, ewsServer, windows)
+};
+
+}  // namespace
+
+BEFEHLE(abgleich) {
+  return {
+      befehl("aufbewahrung", &Leser::aufbewahrung),
+      befehl("hinweis", [](AppState& state) { return *state.hinweis->lock_trotzdem(); }),
+      befehl("meldungen_an", &Leser::meldungen_an),
+      befehl("meldungen_fuer_setzen", &Leser::meldungen_fuer_setzen, "adresse", "an"),
+      befehl("meldungen_postfaecher", &Leser::meldungen_postfaecher),
+      befehl("meldungen_setzen", &Leser::meldungen_setzen, "an"),
+      befehl("set_aufbewahrung", &Leser::set_aufbewahrung, "tage"),
+      befehl("status", status),
+      befehl("sync_fortschritt", [](AppState& state) { return *state.fortschritt->lock_trotzdem(); }),
+      befehl("sync_now", sync_now).abriss("Der Abgleich brach ab: "),
+      befehl("sync_zubehoer", sync_zubehoer, "konto").abriss("Der Abruf brach ab: "),
+      befehl("windows_identitaet", [] { return Identitaet{}; }),
+  };
+}
+
+}  // namespace tamrek

@@ -1,0 +1,93 @@
+// The accounts there are, and taking them away.
+#include "app/dto/konto.h"
+#include "app/api.h"
+#include "app/leser.h"
+#include "base/try.h"
+#include "shell/hintergrund.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/waechter.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_app::Api;
+using tamrek_app::Leser;
+using Fertig = std::expected<void, std::string>;
+using Kern = base::Sperre<Api>::Griff;
+
+Fertig ohne_konto_weiter(AppState& state, Api& kern) {
+  return tamrek_app::kern_tauschen(kern, state.datenverzeichnis, [&]() -> std::expected<Api, std::string> {
+    auto neu = Api::ohne_konto(state.datenverzeichnis);
+    if (!neu) return std::unexpected(neu.error().text());
+    return std::move(*neu);
+  });
+}
+
+// A kernel that had to start in memory doesn't know the accounts; removing them there would do nothing.
+std::expected<Kern, std::string> kern_zum_entfernen(AppState& state) {
+  auto kern = TRY(sofort_sperren(*state.kern,
+                                 "Gerade läuft ein Abgleich. Ein Postfach lässt sich erst danach entfernen — "
+                                 "sonst bräche er mitten im Schreiben ab."));
+  if (!kern->datenverzeichnis()) TRY(ohne_konto_weiter(state, *kern));
+  return kern;
+}
+
+// Deletes the secrets of accounts that are gone. Answers the first error after having tried them all; what is
+// left over gets its next try with the next call.
+Fertig vergessen(AppState& state, std::vector<std::string> konten) {
+  auto uebrig = state.unvergessen->lock_trotzdem();
+  for (std::string& jedes : *uebrig) konten.push_back(std::move(jedes));
+  uebrig->clear();
+  Fertig ergebnis;
+  for (std::string& jedes : konten) {
+    auto geloescht = state.anmeldedienst->speicher.loeschen(jedes);
+    if (geloescht) continue;
+    if (ergebnis) ergebnis = std::unexpected(geloescht.error().text());
+    uebrig->push_back(std::move(jedes));
+  }
+  return ergebnis;
+}
+
+Fertig konto_trennen(AppState& state) {
+  auto kern = TRY(kern_zum_entfernen(state));
+  waechter_anhalten(state);
+  hinweis_setzen(state, std::nullopt);
+  auto entfernt = kern->alles_entfernen();
+  if (!entfernt) return std::unexpected(entfernt.error().text());
+  auto vergessen_worden = vergessen(state, std::move(*entfernt));
+  TRY(ohne_konto_weiter(state, *kern));
+  return vergessen_worden;
+}
+
+Fertig konto_entfernen(AppState& state, std::string adresse) {
+  auto kern = TRY(kern_zum_entfernen(state));
+  const auto haupt = kern->konto();
+  if (!haupt) return std::unexpected(haupt.error().text());
+  const bool ist_haupt = *haupt == adresse;
+  if (ist_haupt) waechter_anhalten(state);
+  if (auto weg = kern->konto_entfernen(adresse); !weg) return std::unexpected(weg.error().text());
+  if (auto geloescht = state.anmeldedienst->speicher.loeschen(adresse); !geloescht) {
+    hinweis_setzen(state, geloescht.error().text());
+    state.unvergessen->lock_trotzdem()->push_back(adresse);
+  }
+  if (!ist_haupt) {
+    if (*haupt) geteilt_push_starten(state, **haupt);
+    return {};
+  }
+  if (auto fertig = kern->konto_vergessen(); !fertig) return std::unexpected(fertig.error().text());
+  return ohne_konto_weiter(state, *kern);
+}
+
+}  // namespace
+
+BEFEHLE(konto) {
+  return {
+      befehl("konten", &Leser::konten_uebersicht),
+      befehl("konto_aktuell", &Leser::konto),
+      befehl("konto_entfernen", konto_entfernen, "adresse").abriss("Das Trennen brach ab: "),
+      befehl("konto_trennen", konto_trennen),
+      befehl("trennen_verlust", &Api::trennen_verlust),
+  };
+}
+
+}  // namespace tamrek

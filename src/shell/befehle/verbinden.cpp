@@ -1,0 +1,211 @@
+// Connecting accounts and mailboxes that others share.
+#include "app/api.h"
+#include "app/verbindungen.h"
+#include "auth/vorgang.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "ews/adressen.h"
+#include "shell/freigaben.h"
+#include "shell/hintergrund.h"
+#include "shell/kern.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/verbindenfehler.h"
+#include "shell/waechter.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_app::Api;
+using tamrek_app::Verbindung;
+using tamrek_auth::Registrierung;
+template <class T>
+using Ergebnis = std::expected<T, VerbindenFehler>;
+
+constexpr uint32_t wartezeit_s = 300;  // for the user in the browser
+
+// For errors that need no consent: texts, and whatever has one.
+template <class T, class E>
+Ergebnis<T> schlicht(std::expected<T, E> ergebnis) {
+  if (!ergebnis) return std::unexpected(VerbindenFehler::schlicht(std::move(ergebnis).error()));
+  if constexpr (std::is_void_v<T>)
+    return {};
+  else
+    return std::move(*ergebnis);
+}
+
+Ergebnis<void> anwendungs_id_pruefen(const Registrierung& registrierung) {
+  const std::string& id = registrierung.client_id;
+  if (tamrek_auth::ist_anwendungs_id(id)) return {};
+  return std::unexpected(VerbindenFehler::schlicht(
+      "TAMREK_MS_CLIENT_ID ist keine Anwendungs-ID. Erwartet wird eine Kennung der Form "
+      "11112222-bbbb-3333-cccc-4444dddd5555, gefunden wurde " +
+      (id.empty() ? "nichts" : "'" + id + "'") + "."));
+}
+
+// ---- Microsoft 365
+
+Ergebnis<std::string> konto_verbinden(AppState& state, std::optional<std::string> adresse,
+                                      uint32_t aufbewahrung) {
+  tamrek_auth::Anmeldedienst& dienst = *state.anmeldedienst;
+  const Registrierung& registrierung = dienst.anmelder.registrierung();
+  TRY(anwendungs_id_pruefen(registrierung));
+  if (adresse) adresse = base::trim(*adresse);
+  if (adresse && adresse->empty()) adresse.reset();
+
+  auto vorgang = TRY(schlicht(tamrek_auth::Anmeldevorgang::starten(registrierung, adresse)));
+  TRY(schlicht(dienst.browser(vorgang.adresse())));
+  const auto mit_freigabe = [&](const tamrek_auth::AuthError& fehler) {
+    return std::unexpected(VerbindenFehler::aus(fehler, registrierung, adresse));
+  };
+  const auto code = vorgang.warten(wartezeit_s);
+  if (!code) return mit_freigabe(code.error());
+  const auto anmeldung = vorgang.einloesen(dienst.anmelder, *code, dienst.uhr());
+  if (!anmeldung) return mit_freigabe(anmeldung.error());
+  TRY(schlicht(dienst.speicher.schreiben(*anmeldung)));
+
+  const std::string& konto = anmeldung->konto;
+  waechter_anhalten(state);
+  auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
+  TRY(schlicht(tamrek_app::kern_tauschen(*kern, state.datenverzeichnis, [&] {
+    return kern_fuer(*state.anbieter, state.datenverzeichnis, konto);
+  })));
+  TRY(schlicht(kern->konto_merken(konto)));
+  TRY(schlicht(kern->graph_verbindung_merken()));
+  TRY(schlicht(kern->set_aufbewahrung(aufbewahrung)));
+  return konto;
+}
+
+Ergebnis<void> freigabe_starten(AppState& state, std::string adresse) {
+  const Registrierung& registrierung = state.anmeldedienst->anmelder.registrierung();
+  TRY(anwendungs_id_pruefen(registrierung));
+  adresse = base::trim(adresse);
+  const auto mit_freigabe = [&](const tamrek_auth::AuthError& fehler) {
+    return std::unexpected(VerbindenFehler::aus(fehler, registrierung, adresse));
+  };
+  auto vorgang = tamrek_auth::Freigabevorgang::starten(registrierung, adresse);
+  if (!vorgang) return mit_freigabe(vorgang.error());
+  TRY(schlicht(state.anmeldedienst->browser(vorgang->adresse())));
+  if (auto erteilt = vorgang->warten(wartezeit_s); !erteilt) return mit_freigabe(erteilt.error());
+  return {};
+}
+
+// ---- Exchange
+
+std::expected<std::string, std::string> exchange_adresse(const std::string& adresse, bool windows,
+                                                         const std::string& kennwort,
+                                                         const std::string& server) {
+  if (!adresse.contains('@'))
+    return std::unexpected("Es fehlt die E-Mail-Adresse des Postfachs — sie wird der Absender.");
+  if (windows) return std::unexpected("Windows-Anmeldung ist hier nicht verfügbar.");
+  if (kennwort.empty()) return std::unexpected("Es fehlt das Kennwort.");
+  return tamrek_ews::adresse_normalisieren(server);
+}
+
+Ergebnis<std::string> exchange_verbinden(AppState& state, std::string server, std::string adresse,
+                                         std::string benutzer, std::string kennwort,
+                                         std::optional<bool> windows, uint32_t aufbewahrung) {
+  adresse = base::trim(adresse);
+  benutzer = base::trim(benutzer);
+  const std::string endpunkt =
+      TRY(schlicht(exchange_adresse(adresse, windows.value_or(false), kennwort, server)));
+  const EwsZugang zugang{adresse, endpunkt, benutzer.empty() ? adresse : benutzer, kennwort};
+
+  if (auto probe = state.anbieter->ews(zugang, adresse)->folders(); !probe)
+    return std::unexpected(VerbindenFehler::schlicht(
+        "Der EWS-Endpunkt " + endpunkt + " hat die Probe nicht bestanden: " + probe.error().text()));
+  auto freigaben = ews_freigaben_vorbereiten(state, zugang);
+  TRY(schlicht(state.anmeldedienst->speicher.schreiben({.konto = adresse, .erneuerung = kennwort})));
+
+  {
+    auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
+    TRY(schlicht(tamrek_app::kern_tauschen(*kern, state.datenverzeichnis, [&] {
+      return kern_fuer_ews(*state.anbieter, state.datenverzeichnis, zugang);
+    })));
+    TRY(schlicht(kern->konto_merken(adresse)));
+    TRY(schlicht(kern->ews_verbindung_merken(endpunkt, zugang.benutzer)));
+    TRY(schlicht(kern->set_aufbewahrung(aufbewahrung)));
+    // An old notice goes; what could not be attached now stays.
+    hinweis_setzen(state, std::nullopt);
+    for (std::string& klage : geteilte_anbinden_alle(*kern, *state.anbieter, zugang))
+      hinweis_setzen(state, std::move(klage));
+    ews_freigaben_anbinden(*kern, std::move(freigaben), zugang);
+  }
+  waechter_starten(state);
+  return adresse;
+}
+
+// ---- mailboxes of others
+
+// The account that may open the mailbox: the named one, or the main account.
+std::expected<std::optional<Verbindung>, tamrek_app::ApiError> besitzer(
+    const AppState& state, const std::optional<std::string>& konto) {
+  auto haupt = TRY(tamrek_app::gemerkte_verbindung(state.datenverzeichnis));
+  if (!konto || (haupt && haupt->konto == *konto)) return haupt;
+  const std::string ausser = TRY(tamrek_app::gemerktes_konto(state.datenverzeichnis)).value_or("");
+  for (Verbindung& jede : TRY(tamrek_app::weitere_eigene_verbindungen(state.datenverzeichnis, ausser)))
+    if (jede.konto == *konto) return std::move(jede);
+  return std::nullopt;
+}
+
+std::expected<void, std::string> ews_postfach(AppState& state, const Verbindung& haupt,
+                                              const std::string& adresse) {
+  const auto kennwort = TRY(state.anbieter->kennwort(haupt.konto));
+  if (!kennwort)
+    return std::unexpected("Für " + haupt.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden.");
+  const EwsZugang zugang{haupt.konto, TRY(tamrek_ews::endpunkt_vom_wirt(haupt.server)), haupt.benutzer,
+                         *kennwort};
+  auto backend = state.anbieter->ews(zugang, adresse);
+  if (auto probe = backend->folders(); !probe)
+    return std::unexpected("Der Server hat den Zugriff auf " + adresse + " nicht angenommen: " +
+                           probe.error().text() + " | Das Postfach muss für " + haupt.konto +
+                           " mit Vollzugriff freigegeben sein — eine frisch erteilte Freigabe braucht beim "
+                           "Server manchmal bis zu einer Stunde.");
+  auto fertig = freigabe_uebernehmen(
+      state, {adresse, "ews-geteilt", zugang.server, zugang.benutzer, geraetekennung(), haupt.konto},
+      backend);
+  if (!fertig) return std::unexpected(std::move(fertig).error().text);
+  return {};
+}
+
+std::expected<void, std::string> graph_postfach(AppState& state, const Verbindung& haupt,
+                                                const std::string& adresse) {
+  auto backend = state.anbieter->graph(haupt.konto, adresse);
+  if (auto probe = backend->folders(); !probe)
+    return std::unexpected("Der Graph-Zugriff auf " + adresse + " wurde abgelehnt: " + probe.error().text() +
+                           ". Das Postfach muss für " + haupt.konto +
+                           " freigegeben sein; danach das Hauptkonto neu verbinden, um die "
+                           "Shared-Berechtigungen zu erteilen.");
+  auto fertig = freigabe_uebernehmen(state, {adresse, "graph-geteilt", "", "", "", haupt.konto}, backend);
+  if (!fertig) return std::unexpected(std::move(fertig).error().text);
+  return {};
+}
+
+Ergebnis<std::string> geteiltes_postfach(AppState& state, std::string adresse,
+                                         std::optional<std::string> hauptkonto) {
+  adresse = base::lower(base::trim(adresse));
+  if (!adresse.contains('@'))
+    return std::unexpected(
+        VerbindenFehler::schlicht("Bitte die E-Mail-Adresse des freigegebenen Postfachs angeben."));
+  const auto haupt = TRY(schlicht(besitzer(state, hauptkonto)));
+  if (!haupt || haupt->art == Verbindung::Art::eas)
+    return std::unexpected(VerbindenFehler::schlicht(
+        "Freigegebene Postfächer gehen nur an einem verbundenen Exchange-Postfach."));
+  TRY(schlicht(haupt->art == Verbindung::Art::ews ? ews_postfach(state, *haupt, adresse)
+                                                  : graph_postfach(state, *haupt, adresse)));
+  return adresse;
+}
+
+}  // namespace
+
+BEFEHLE(verbinden) {
+  return {
+      befehl("exchange_verbinden", exchange_verbinden, "server", "adresse", "benutzer", "kennwort",
+             "windowsAnmeldung", "aufbewahrungTage"),
+      befehl("freigabe_starten", freigabe_starten, "adresse").abriss("Die Freigabe brach ab: "),
+      befehl("geteiltes_postfach", geteiltes_postfach, "adresse", "hauptkonto"),
+      befehl("konto_verbinden", konto_verbinden, "adresse", "aufbewahrungTage")
+          .abriss("Der Anmeldevorgang brach ab: "),
+  };
+}
+
+}  // namespace tamrek

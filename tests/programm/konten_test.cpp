@@ -1,0 +1,123 @@
+// Accounts from the first connection to their removal, against the simulated servers.
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/http.h"
+#include "programm/programm.h"
+#include "server/server.h"
+
+using base::Json;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr const char* anna = "anna@firma.example";
+constexpr const char* team = "team@firma.example";
+
+struct Konten : testing::Test {
+  Konten() {
+    site.add_mailbox(anna, "Anna Berg").deliver("bernd@kunde.example", "Angebot", "Anbei.");
+    site.add_mailbox(team, "Team").deliver("cora@kunde.example", "Anfrage", "Bitte melden.");
+    std::filesystem::create_directories(daten);
+    starten();
+  }
+  ~Konten() override {
+    programm.reset();
+    std::filesystem::remove_all(daten);
+  }
+
+  void starten() {
+    programm.reset();
+    programm = std::make_unique<Programm>(
+        daten, std::vector<std::string>{"--graph", graph.url() + "/v1.0", "--identity", login.url(), "--ca",
+                                        server::ca_file(), "--browser", browser(), "--faster", "100"});
+  }
+
+  std::string browser() const { return daten / "browser"; }
+  // Opens the next address that the program gave to the browser, and follows it to its end.
+  std::string im_browser() {
+    std::string adresse;
+    bald([&] {
+      std::ifstream datei(browser());
+      adresse.clear();
+      for (int i = 0; i <= besucht; ++i) std::getline(datei, adresse);
+      return !adresse.empty();
+    });
+    ++besucht;
+    const auto antwort = base::http::Client().send({.url = adresse, .max_redirects = 5});
+    return antwort ? antwort->body : antwort.error().text;
+  }
+
+  Programm::Antwort exchange(const std::string& kennwort = "geheim") {
+    return programm->versuchen("exchange_verbinden", Json::object({{"server", ews.url()},
+                                                                   {"adresse", anna},
+                                                                   {"benutzer", ""},
+                                                                   {"kennwort", kennwort},
+                                                                   {"aufbewahrungTage", 0}}));
+  }
+  Programm::Antwort microsoft(const Json& adresse = anna) {
+    auto antwort =
+        programm->beginnen("konto_verbinden", Json::object({{"adresse", adresse}, {"aufbewahrungTage", 30}}));
+    im_browser();
+    return antwort.get();
+  }
+  // "address protocol messages" of each account
+  std::string konten() {
+    std::string alle;
+    const Json liste = programm->rufen("konten");
+    for (size_t i = 0; i < liste.size(); ++i)
+      alle += liste.at(i)["adresse"].text_or() + " " + liste.at(i)["protokoll"].text_or() + " " +
+              std::to_string(*liste.at(i)["nachrichten"].int64()) + "\n";
+    return alle;
+  }
+  std::string hinweis() { return programm->rufen("hinweis").text_or(); }
+
+  std::filesystem::path daten =
+      std::filesystem::temp_directory_path() / ("tamrek-programm-" + std::to_string(getpid()));
+  server::Site site;
+  std::shared_ptr<server::IdentityService> identitaet = std::make_shared<server::IdentityService>(site);
+  server::HttpServer ews{std::make_shared<server::EwsService>(site), /*tls=*/true};
+  server::HttpServer login{identitaet, /*tls=*/false};
+  server::HttpServer graph{std::make_shared<server::GraphService>(site, identitaet), /*tls=*/false};
+  std::unique_ptr<Programm> programm;
+  int besucht = 0;
+};
+
+TEST_F(Konten, an_exchange_account_stays_connected_and_hears_of_new_mail) {
+  EXPECT_THAT(exchange("falsch").error()["text"].text_or(), HasSubstr("hat die Probe nicht bestanden"));
+  EXPECT_EQ(konten(), "");
+  ASSERT_EQ(exchange(), Json(anna));
+  programm->rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
+
+  starten();
+  EXPECT_EQ(programm->rufen("konto_aktuell"), Json(anna));
+  programm->ereignisse();
+  site.mailbox(anna)->deliver("bernd@kunde.example", "Nachfrage", "Und?");
+  EXPECT_TRUE(bald([&] { return konten() == "anna@firma.example ews 2\n"; }));
+}
+
+TEST_F(Konten, microsoft_365_connects_through_the_browser) {
+  identitaet->sign_in_as("");
+  identitaet->set_consent(false);
+  const auto verweigert = microsoft();
+  ASSERT_FALSE(verweigert);
+  EXPECT_THAT(verweigert.error()["freigabe"].text_or(), HasSubstr("/firma.example/v2.0/adminconsent?"));
+
+  auto freigabe = programm->beginnen("freigabe_starten", Json::object({{"adresse", anna}}));
+  im_browser();
+  ASSERT_EQ(freigabe.get(), Json());
+  ASSERT_EQ(microsoft(), Json(anna));
+  programm->rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example graph 1\n");
+
+  starten();
+  site.mailbox(anna)->deliver("bernd@kunde.example", "Nachfrage", "Und?");
+  programm->rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example graph 2\n");
+  programm->rufen("konto_trennen");
+  EXPECT_EQ(konten(), "");
+}
+
+}  // namespace
