@@ -31,7 +31,7 @@ struct Konten : testing::Test {
     programm.reset();
     programm = std::make_unique<Programm>(
         daten, std::vector<std::string>{"--graph", graph.url() + "/v1.0", "--identity", login.url(), "--ca",
-                                        server::ca_file(), "--browser", browser(), "--faster", "100"});
+                                        server::ca_file(), "--browser", browser(), "--faster", "3000"});
   }
 
   std::string browser() const { return daten / "browser"; }
@@ -93,9 +93,14 @@ TEST_F(Konten, an_exchange_account_stays_connected_and_hears_of_new_mail) {
 
   starten();
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json(anna));
-  programm->ereignisse();
+  ASSERT_TRUE(bald([&] { return ews.count("GetStreamingEvents") > 0; }));
   site.mailbox(anna)->deliver("bernd@kunde.example", "Nachfrage", "Und?");
   EXPECT_TRUE(bald([&] { return konten() == "anna@firma.example ews 2\n"; }));
+  EXPECT_TRUE(bald([&] {
+    for (const Json& jedes : programm->ereignisse())
+      if (jedes["art"] == Json("meldung")) return jedes["text"] == Json("Nachfrage");
+    return false;
+  }));
 }
 
 TEST_F(Konten, microsoft_365_connects_through_the_browser) {
@@ -118,6 +123,34 @@ TEST_F(Konten, microsoft_365_connects_through_the_browser) {
   EXPECT_EQ(konten(), "anna@firma.example graph 2\n");
   programm->rufen("konto_trennen");
   EXPECT_EQ(konten(), "");
+}
+
+TEST_F(Konten, mailboxes_of_others_come_and_go_with_their_permission) {
+  const std::string beide = "anna@firma.example ews 1\nteam@firma.example ews-geteilt 1\n";
+  const auto von_hand = [&] {
+    return programm->versuchen("geteiltes_postfach", Json::object({{"adresse", " Team@firma.example "}}));
+  };
+  ASSERT_TRUE(exchange());
+  EXPECT_THAT(von_hand().error()["text"].text_or(), HasSubstr("mit Vollzugriff freigegeben"));
+
+  // Found by itself, withdrawn, and found again.
+  site.grant(anna, team);
+  EXPECT_TRUE(bald([&] { return konten() == beide; }));
+  EXPECT_EQ(hinweis(), "Freigegebenes Postfach team@firma.example automatisch verbunden.");
+  EXPECT_THAT(von_hand().error()["text"].text_or(), HasSubstr("ist bereits angebunden"));
+  site.revoke(anna, team);
+  EXPECT_TRUE(bald([&] { return konten() == "anna@firma.example ews 1\n"; }));
+  EXPECT_TRUE(bald([&] { return hinweis().contains("wurde entzogen"); }));
+
+  site.grant(anna, team);
+  EXPECT_TRUE(bald([&] { return konten() == beide; }));
+  starten();
+  programm->rufen("sync_now");
+  // It is refused while something else works with the mailboxes.
+  EXPECT_TRUE(bald([&] {
+    return programm->versuchen("konto_entfernen", Json::object({{"adresse", team}})).has_value();
+  }));
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
 }
 
 }  // namespace
