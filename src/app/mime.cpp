@@ -136,7 +136,7 @@ public:
   }
   void leerzeile() { aus_ += "\r\n"; }
 
-  // A multipart: its header, the parts that `schreiben` puts between begin_teil() calls, and its end.
+  // A multipart. `teile` writes its parts and calls what it is given before each of them.
   template <class F>
   void gruppe(std::string_view art, std::string_view grenze, std::string_view zusatz, F&& teile) {
     const std::string voll = "grenze-" + std::string(kennung_) + "-" + std::string(grenze);
