@@ -8,7 +8,7 @@
 namespace tamrek_store {
 
 void Row::damaged(std::string meldung) {
-  if (!fehler_) fehler_ = std::move(meldung);
+  if (fehler_.empty()) fehler_ = std::move(meldung);
 }
 
 bool Row::is_null() const {

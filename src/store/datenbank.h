@@ -107,7 +107,7 @@ private:
 
   sqlite3_stmt* stmt_;
   int spalte_ = 0;
-  std::optional<std::string> fehler_;
+  std::string fehler_;  // empty: none
 };
 
 class Datenbank {
@@ -140,13 +140,15 @@ public:
         sql, [&](Row& row) { row.read(zeilen.emplace_back()); }, parameter...));
     return zeilen;
   }
-  // The first row, or none.
+  // The first row, or none. Reads on to the end all the same: a changing statement with RETURNING is
+  // committed there, and only there can it still fail.
   template <class T, class... P>
   Result<std::optional<T>> first(Sql sql, const P&... parameter) {
-    Lauf lauf = TRY(start(sql));
-    bind(lauf, parameter...);
     std::optional<T> ergebnis;
-    if (TRY(step(lauf))) TRY(read(lauf, [&](Row& row) { row.read(ergebnis.emplace()); }));
+    const auto erste = [&](Row& row) {
+      if (!ergebnis) row.read(ergebnis.emplace());
+    };
+    TRY(each(sql, erste, parameter...));
     return ergebnis;
   }
   // For statements that always have a row, such as counts.
@@ -154,7 +156,7 @@ public:
   Result<T> one(Sql sql, const P&... parameter) {
     return TRY(first<T>(sql, parameter...)).value();
   }
-  // Calls `zeile` with every row, or until it answers false.
+  // Calls `zeile` with every row. It may answer false to stop, in statements that only read.
   template <class F, class... P>
   Result<void> each(Sql sql, F&& zeile, const P&... parameter) {
     Lauf lauf = TRY(start(sql));
@@ -201,7 +203,7 @@ private:
       weiter = zeile(row);
     else
       zeile(row);
-    if (row.fehler_) return std::unexpected(StoreError::datensatz(std::move(*row.fehler_)));
+    if (!row.fehler_.empty()) return std::unexpected(StoreError::datensatz(std::move(row.fehler_)));
     return weiter;
   }
   uint64_t changes() const;

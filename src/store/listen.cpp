@@ -8,13 +8,14 @@
 // Lists of messages.
 namespace tamrek_store {
 
-// The columns of a MessageRow. Lists leave out the body, which can be megabytes, and take its beginning.
+// The columns of a MessageRow. Lists leave out the body, which can be megabytes, and the attachments; they
+// take the beginning of the text.
 #define KOPFSPALTEN                                                                                     \
   "SELECT id, folder, thread, received_at, is_read, is_flagged, has_attachments, antwort, from_email, " \
   "from_name, subject, empfaenger, kategorien, anlass_art, anlass_start, anlass_ende, anlass_ort, "     \
-  "einladung_art, einladung_zusage, anhaenge, "
-#define ZEILE KOPFSPALTEN "body_text, body_html FROM messages "
-#define LISTENZEILE KOPFSPALTEN "vorschau, NULL FROM messages "
+  "einladung_art, einladung_zusage, "
+#define ZEILE KOPFSPALTEN "anhaenge, body_text, body_html FROM messages "
+#define LISTENZEILE KOPFSPALTEN "'', vorschau, NULL FROM messages "
 
 #define INDEXZEILE                                            \
   "SELECT id, folder, subject, COALESCE(body_text, ''), "     \
@@ -74,7 +75,9 @@ Result<uint64_t> Store::message_count(std::string_view account) {
 Result<std::vector<ItemId>> Store::unvollstaendige_nachrichten(std::string_view account,
                                                                std::string_view folder, uint32_t n) {
   return db_->all<ItemId>(
-      "SELECT id FROM messages WHERE account = ?1 AND folder = ?2 AND received_at = 0 AND subject = '' "
+      // Without the hint SQLite takes the index in the order of ids, and visits every message of the account.
+      "SELECT id FROM messages INDEXED BY messages_ordner "
+      "WHERE account = ?1 AND folder = ?2 AND received_at = 0 AND subject = '' "
       "AND from_email = '' ORDER BY id LIMIT ?3",
       account, folder, n);
 }

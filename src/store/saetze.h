@@ -48,8 +48,8 @@ struct OrdnerEinstellung {
 
 // ---- messages
 
-// One stored message. In lists body_text is only the beginning of the text, its white space joined, and there
-// is no body_html.
+// One stored message. Lists have neither body_html nor anhaenge, and of body_text only the beginning, its
+// white space joined.
 struct MessageRow {
   ItemId id;
   FolderId folder;

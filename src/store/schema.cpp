@@ -20,10 +20,15 @@ Result<int64_t> stand(Datenbank& db) {
 
 Result<void> fassung_pruefen(Datenbank& db) {
   const int64_t vorhanden = TRY(stand(db));
-  if (vorhanden <= bekannt) return {};
-  return std::unexpected(
-      StoreError::datenbank("Der Datenbestand stammt aus einer neueren Programmfassung (Stand " +
-                            std::to_string(vorhanden) + ", bekannt ist " + std::to_string(bekannt) + ")."));
+  if (vorhanden > bekannt)
+    return std::unexpected(
+        StoreError::datenbank("Der Datenbestand stammt aus einer neueren Programmfassung (Stand " +
+                              std::to_string(vorhanden) + ", bekannt ist " + std::to_string(bekannt) + ")."));
+  // One statement, because another connection may be creating the tables right now.
+  if (TRY(db.one<bool>("SELECT user_version = 0 AND EXISTS (SELECT 1 FROM sqlite_schema) "
+                       "FROM pragma_user_version")))
+    return std::unexpected(StoreError::datenbank("Die Datei gehört zu einem anderen Programm."));
+  return {};
 }
 
 Result<void> schema_einrichten(Datenbank& db) {

@@ -4,7 +4,7 @@
 
 namespace tamrek_store {
 
-// Refuses a file of a newer program version, without writing to it.
+// Refuses a file of a newer program version or of another program, without writing to it.
 Result<void> fassung_pruefen(Datenbank& db);
 
 // Brings the file to the newest schema.

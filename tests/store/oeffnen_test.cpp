@@ -57,13 +57,13 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
   std::ofstream(ordner.pfad / "muell.db") << std::string(5000, 'x');
   ok(Store::open(ordner.pfad / "neuer.db"));
   sql(ordner.pfad / "neuer.db", "PRAGMA user_version = 99; PRAGMA journal_mode = DELETE");
-  sql(ordner.pfad / "fremd.db", "CREATE TABLE accounts (x); INSERT INTO accounts VALUES (1)");
+  sql(ordner.pfad / "fremd.db", "CREATE TABLE x (y)");
   const std::pair<const char*, const char*> faelle[] = {
       {"muell.db", "Datenbankfehler: file is not a database"},
       {"neuer.db",
        "Datenbankfehler: Der Datenbestand stammt aus einer neueren Programmfassung (Stand 99, bekannt ist "
        "1)."},
-      {"fremd.db", "Datenbankfehler: table accounts already exists"},
+      {"fremd.db", "Datenbankfehler: Die Datei gehört zu einem anderen Programm."},
       {"fehlt/x.db", "Datenbankfehler: unable to open database file"},
   };
   for (const auto& [name, text] : faelle) {
@@ -71,11 +71,8 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
     const auto store = Store::open(ordner.pfad / name);
     ASSERT_FALSE(store) << name;
     EXPECT_EQ(store.error().text(), text);
-    if (name != std::string("fremd.db")) {
-      EXPECT_EQ(inhalt(ordner.pfad / name), vorher) << name;
-    }
+    EXPECT_EQ(inhalt(ordner.pfad / name), vorher) << name;
   }
-  EXPECT_EQ(sql(ordner.pfad / "fremd.db", "SELECT COUNT(*) || x FROM accounts, sqlite_schema"), "11");
 }
 
 TEST(Oeffnen, DamageIsReportedAndTheRestStaysReadable) {

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+
+// The frame of the benchmarks: prints how long something takes as a multiple of the bare work underneath it.
+//
+//   int main() {
+//     bench::Vergleich vergleich;
+//     vergleich("list of 10,000 rows", 1.5, [&] { store.liste…; }, [&] { sqlite3_step…; });
+//     return vergleich.ergebnis();
+//   }
+namespace bench {
+
+inline double seconds(auto&& work) {
+  const auto anfang = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - anfang).count();
+}
+
+class Vergleich {
+public:
+  // Runs both in turn and takes the best time of each: other programs can only make a run slower.
+  void operator()(const char* name, double grenze, auto&& eigenes, auto&& blankes, int runden = 9) {
+    double eigene = seconds(eigenes), blanke = seconds(blankes);
+    for (int i = 1; i < runden; ++i) {
+      blanke = std::min(blanke, seconds(blankes));
+      eigene = std::min(eigene, seconds(eigenes));
+    }
+    zeile(name, grenze, eigene, blanke);
+  }
+
+  // For work that cannot be repeated: the caller measured it.
+  void zeile(const char* name, double grenze, double eigene, double blanke) {
+    const double faktor = eigene / blanke;
+    const bool gut = faktor <= grenze;
+    std::printf("%-44s %10.3f ms %10.3f ms   x %5.2f  (at most %.1f)%s\n", name, eigene * 1e3, blanke * 1e3,
+                faktor, grenze, gut ? "" : "  TOO SLOW");
+    std::fflush(stdout);
+    alles_gut_ = alles_gut_ && gut;
+  }
+
+  int ergebnis() const { return alles_gut_ ? 0 : 1; }
+
+private:
+  bool alles_gut_ = true;
+};
+
+}  // namespace bench
