@@ -1,4 +1,4 @@
-#include "programm/programm.h"
+#include "gesamt/programm.h"
 
 #include <fcntl.h>
 #include <spawn.h>

@@ -4,7 +4,7 @@
 #include <fstream>
 
 #include "base/http.h"
-#include "programm/programm.h"
+#include "gesamt/programm.h"
 #include "server/server.h"
 
 using base::Json;
