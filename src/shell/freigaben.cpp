@@ -67,7 +67,8 @@ std::string geraetekennung() {
 }
 
 std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const Freigabe& freigabe,
-                                                         std::unique_ptr<tamrek_core::Backend>& backend) {
+                                                         std::unique_ptr<tamrek_core::Backend>& backend,
+                                                         const std::stop_token& stop) {
   {
     auto kern = state.kern->try_lock();
     if (!kern && kern.error() == base::SperreFehler::belegt)
@@ -76,11 +77,13 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
                          "Server angenommen.",
                          true});
     if (!kern) return std::unexpected(FreigabeFehler{std::string(unklarer_zustand)});
+    if (stop.stop_requested()) return std::unexpected(FreigabeFehler{"Der Vorgang wurde abgebrochen."});
     auto fertig = (*kern)->geteilt_anbinden(freigabe.adresse, std::move(backend));
     if (fertig)
       fertig = (*kern)->geteilt_merken_fuer(freigabe.adresse, freigabe.protokoll, freigabe.server,
                                             freigabe.benutzer, freigabe.geraet, freigabe.haupt);
     if (!fertig) return std::unexpected(FreigabeFehler{fertig.error().text()});
+    geteilt_push_starten(state, freigabe.haupt);
   }
   state.pool->post([&state] {
     auto kern = state.kern->lock();
@@ -89,7 +92,6 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
       hinweis_setzen(state, "Erstabgleich des freigegebenen Postfachs: " + geholt.error().text());
     ++*state.sync_stand;
   });
-  if (freigabe.protokoll == "ews-geteilt") geteilt_push_starten(state, freigabe.haupt);
   return {};
 }
 
@@ -167,13 +169,11 @@ private:
 
     const auto gemerkte = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, zugang_.konto);
     if (!gemerkte) return;
-    bool entfernt = false;
     for (const Verbindung& jede : *gemerkte) {
       if (stop_.stop_requested()) return;
       if (!std::ranges::count(*angeboten, jede.konto, &tamrek_ews::Entdeckt::adresse) && entzogen(jede.konto))
-        entfernt |= entfernen(jede.konto);
+        entfernen(jede.konto);
     }
-    if (entfernt && !stop_.stop_requested()) geteilt_push_starten(state_, zugang_.konto);
   }
 
   void hinzufuegen(const std::string& adresse, const std::string& geraet) {
@@ -183,7 +183,7 @@ private:
     if (!backend->folders(stop_)) return;
     const Freigabe freigabe{adresse, "ews-geteilt", zugang_.server, zugang_.benutzer, geraet, zugang_.konto};
     while (!stop_.stop_requested()) {
-      const auto fertig = freigabe_uebernehmen(state_, freigabe, backend);
+      const auto fertig = freigabe_uebernehmen(state_, freigabe, backend, stop_);
       if (fertig)
         return hinweis_setzen(state_, "Freigegebenes Postfach " + adresse + " automatisch verbunden.");
       if (!fertig.error().belegt) return;
@@ -206,20 +206,20 @@ private:
     return zeichen && tamrek_app::entzug_zaehlen(state_.datenverzeichnis, adresse).value_or(0) >= 3;
   }
 
-  bool entfernen(const std::string& adresse) {
+  void entfernen(const std::string& adresse) {
     for (int versuch = 0; versuch < 10 && !stop_.stop_requested(); ++versuch) {
       auto kern = state_.kern->try_lock();
       if (kern) {
-        if (!(*kern)->konto_entfernen(adresse)) return false;
+        if (stop_.stop_requested() || !(*kern)->konto_entfernen(adresse)) return;
+        geteilt_push_starten(state_, zugang_.konto);
         hinweis_setzen(state_, "Der Zugriff auf " + adresse +
                                    " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.");
         ++*state_.sync_stand;
-        return true;
+        return;
       }
-      if (kern.error() == base::SperreFehler::beschaedigt) return false;
+      if (kern.error() == base::SperreFehler::beschaedigt) return;
       pause(state_, 30s, stop_);
     }
-    return false;
   }
 
   AppState& state_;

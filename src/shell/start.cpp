@@ -1,5 +1,6 @@
 #include "shell/start.h"
 
+#include <csignal>
 #include <cstdlib>
 #include <future>
 #include <iostream>
@@ -62,11 +63,10 @@ void kern_oeffnen(AppState& state) {
   std::promise<void> gesperrt;
   auto bald = gesperrt.get_future();
   state.pool->post([&state, gesperrt = std::move(gesperrt)]() mutable {
-    {
-      auto kern = state.kern->lock();
-      gesperrt.set_value();
-      if (kern) konto_wiederherstellen(state, **kern);
-    }
+    auto kern = state.kern->lock();
+    gesperrt.set_value();
+    if (!kern) return;
+    konto_wiederherstellen(state, **kern);
     waechter_starten(state);
   });
   bald.wait();
@@ -103,6 +103,8 @@ void zustand_anlegen(AppState& state) {
 }  // namespace
 
 int starten(fenster::Plattform& plattform, const Optionen& optionen) {
+  // A server that hangs up must not end the program; OpenSSL writes without telling the system so.
+  std::signal(SIGPIPE, SIG_IGN);
   // Everything that background threads use stays until the process ends.
   auto& state = *new AppState;
   state.plattform = &plattform;

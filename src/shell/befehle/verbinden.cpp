@@ -64,8 +64,8 @@ Ergebnis<std::string> konto_verbinden(AppState& state, std::optional<std::string
   TRY(schlicht(dienst.speicher.schreiben(*anmeldung)));
 
   const std::string& konto = anmeldung->konto;
-  waechter_anhalten(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
+  waechter_anhalten(state);
   TRY(schlicht(tamrek_app::kern_tauschen(*kern, state.datenverzeichnis, [&] {
     return kern_fuer(*state.anbieter, state.datenverzeichnis, konto);
   })));
@@ -116,20 +116,18 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, std::string server, st
   auto freigaben = ews_freigaben_vorbereiten(state, zugang);
   TRY(schlicht(state.anmeldedienst->speicher.schreiben({.konto = adresse, .erneuerung = kennwort})));
 
-  {
-    auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
-    TRY(schlicht(tamrek_app::kern_tauschen(*kern, state.datenverzeichnis, [&] {
-      return kern_fuer_ews(*state.anbieter, state.datenverzeichnis, zugang);
-    })));
-    TRY(schlicht(kern->konto_merken(adresse)));
-    TRY(schlicht(kern->ews_verbindung_merken(endpunkt, zugang.benutzer)));
-    TRY(schlicht(kern->set_aufbewahrung(aufbewahrung)));
-    // An old notice goes; what could not be attached now stays.
-    hinweis_setzen(state, std::nullopt);
-    for (std::string& klage : geteilte_anbinden_alle(*kern, *state.anbieter, zugang))
-      hinweis_setzen(state, std::move(klage));
-    ews_freigaben_anbinden(*kern, std::move(freigaben), zugang);
-  }
+  auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
+  TRY(schlicht(tamrek_app::kern_tauschen(*kern, state.datenverzeichnis, [&] {
+    return kern_fuer_ews(*state.anbieter, state.datenverzeichnis, zugang);
+  })));
+  TRY(schlicht(kern->konto_merken(adresse)));
+  TRY(schlicht(kern->ews_verbindung_merken(endpunkt, zugang.benutzer)));
+  TRY(schlicht(kern->set_aufbewahrung(aufbewahrung)));
+  // An old notice goes; what could not be attached now stays.
+  hinweis_setzen(state, std::nullopt);
+  for (std::string& klage : geteilte_anbinden_alle(*kern, *state.anbieter, zugang))
+    hinweis_setzen(state, std::move(klage));
+  ews_freigaben_anbinden(*kern, std::move(freigaben), zugang);
   waechter_starten(state);
   return adresse;
 }
