@@ -2,10 +2,22 @@ import react from "@vitejs/plugin-react";
 import { defineConfig } from "vitest/config";
 import { probe } from "./probe/probe";
 
+/** The fonts also come in older formats, several megabytes that no window of ours would ever load. */
+const nurWoff2 = {
+  postcssPlugin: "nur-woff2",
+  AtRule: {
+    "font-face": (regel: { walkDecls(name: string, tu: (d: { value: string }) => void): void }) =>
+      regel.walkDecls("src", (d) => {
+        d.value = /url\([^)]*\.woff2[^)]*\)\s*format\([^)]*\)/.exec(d.value)?.[0] ?? d.value;
+      }),
+  },
+};
+
 export default defineConfig(({ mode }) => ({
   // Relative, because the window serves the files from its own scheme.
   base: "./",
   plugins: [react(), ...(mode === "probe" ? [probe()] : [])],
+  css: { postcss: { plugins: [nurWoff2] } },
   server: { hmr: false },
   build: {
     target: "es2022",

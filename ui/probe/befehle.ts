@@ -1,4 +1,4 @@
-import type { Signatur } from "../src/typen";
+import type { Ausgangsauftrag, Signatur, Signaturangaben, Uebernahme } from "../src/typen";
 import { ICH, TEAM, konten, nachrichten, neueNachricht, ordner, zaehle } from "./postfach";
 
 type Argumente = Record<string, unknown>;
@@ -28,7 +28,7 @@ let signaturen: Signatur[] = [
   },
 ];
 const auftraege = new Map<string, string>();
-const ausgang = [
+const ausgang: Ausgangsauftrag[] = [
   {
     marke: "m1",
     text: "Sehr geehrte Damen und Herren, anbei die unterschriebene Fassung.",
@@ -40,6 +40,37 @@ const ausgang = [
     eingereihtMs: Date.now() - 3_600_000,
   },
 ];
+
+let uebernahme: Uebernahme;
+function stelleFest(): Uebernahme {
+  uebernahme.laeuft = uebernahme.anhaenge.some((x) => x.zustand === "offen" || x.zustand === "holt");
+  uebernahme.sendbar = !uebernahme.laeuft && !uebernahme.anhaenge.some((x) => x.zustand === "fehler");
+  return structuredClone(uebernahme);
+}
+let angaben: Signaturangaben = {
+  name: "Anna Berger",
+  rolle: "Bauleitung",
+  firma: "Beispiel Bau GmbH",
+  email: ICH,
+  telefon: "+49 711 123456",
+  mobil: "",
+  webseite: "beispiel.de",
+  strasse: "Am Kai 4",
+  plz: "70173",
+  ort: "Stuttgart",
+  pflicht: false,
+  sitz: "",
+  gericht: "",
+  hrnummer: "",
+  geschaeftsfuehrer: "",
+  aufsichtsrat: "",
+  ustid: "",
+  farbe: "#0b5c7a",
+  logo: "",
+  logoHoehe: 0,
+  logoBreiteNatur: 0,
+  logoHoeheNatur: 0,
+};
 
 function nachricht(a: Argumente) {
   const n = nachrichten.get(text(a.id));
@@ -239,6 +270,56 @@ const TABELLE: Record<string, (a: Argumente) => unknown> = {
       ausgang.findIndex((x) => x.marke === a.marke),
       1,
     ),
+  postausgang_erneut: (a) => {
+    for (const x of ausgang)
+      if (x.marke === a.marke) Object.assign(x, { versuche: 0, fehler: null, haengt: false });
+  },
+  senden: async (a) => {
+    await pause(120);
+    if (!(a.an as string[]).length) throw new Weigerung("Ablage: Es fehlt ein Empfänger.");
+    ausgang.push({
+      marke: `m${Date.now()}`,
+      text: text(a.html).replace(/<[^>]*>/g, " "),
+      betreff: text(a.betreff),
+      an: (a.an as string[]).join(", "),
+      versuche: 0,
+      fehler: null,
+      haengt: false,
+      eingereihtMs: Date.now(),
+    });
+  },
+  weiterleitung_vorbereiten: (a) => {
+    const n = nachricht(a);
+    uebernahme = {
+      marke: "wl-1",
+      anhaenge: n.anhaenge.map((x) => ({ anhang: x.id, ...x, zustand: "offen", klage: null })),
+      laeuft: n.anhaenge.length > 0,
+      sendbar: n.anhaenge.length === 0,
+      klage: null,
+    };
+    return uebernahme;
+  },
+  weiterleitung_stand: () => {
+    const naechster = uebernahme.anhaenge.find((x) => x.zustand === "offen" || x.zustand === "holt");
+    if (naechster) {
+      const fertig = naechster.groesse > 10_000_000 ? "fehler" : "bereit";
+      naechster.zustand = naechster.zustand === "offen" ? "holt" : fertig;
+      if (naechster.zustand === "fehler") naechster.klage = "Zeitüberschreitung";
+    }
+    return stelleFest();
+  },
+  weiterleitung_erneut: () => {
+    for (const x of uebernahme.anhaenge)
+      if (x.zustand === "fehler") Object.assign(x, { zustand: "offen", klage: null });
+    return stelleFest();
+  },
+  weiterleitung_verwerfen: (a) => {
+    for (const x of uebernahme.anhaenge)
+      if (x.anhang === a.anhang) Object.assign(x, { zustand: "verworfen", klage: null });
+    return stelleFest();
+  },
+  signatur_angaben: () => angaben,
+  signatur_angaben_setzen: (a) => void (angaben = a.angaben as Signaturangaben),
   adressen: () => [
     ...new Map(
       [...nachrichten.values()].map((n) => [n.fromEmail, { name: n.fromLabel, email: n.fromEmail }]),

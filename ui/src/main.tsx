@@ -1,4 +1,4 @@
-import { StrictMode, Suspense, type ComponentType } from "react";
+import { lazy, StrictMode, Suspense, type ComponentType } from "react";
 import { createRoot } from "react-dom/client";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
@@ -9,6 +9,7 @@ import { Buehne } from "./teile/Buehne";
 
 const FENSTER: Record<string, ComponentType> = {
   mail: Nachrichtenfenster,
+  verfassen: lazy(() => import("./ansichten/verfassen/Verfassen").then((m) => ({ default: m.Verfassen }))),
 };
 
 const wurzel = document.getElementById("root");

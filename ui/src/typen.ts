@@ -399,4 +399,10 @@ export interface Entwurf {
   modus: "neu" | "antwort" | "allen" | "weiterleiten" | "entwurf";
   uebernahme?: string;
   anhaenge?: Sendeanhang[];
+  /** The text is complete: signature and quotation are in it. */
+  fertig?: boolean;
+  /** The user has written something. */
+  beruehrt?: boolean;
+  /** Names of attachments that were too large for the page storage. */
+  fehlend?: string[];
 }

@@ -30,7 +30,7 @@ const WEITERE: Record<string, readonly string[]> = {
   td: ["headers"],
   th: ["headers", "scope"],
 };
-const STILE = new Set(
+export const STILE: ReadonlySet<string> = new Set(
   "color background-color font-family font-size font-weight font-style text-decoration text-align vertical-align line-height border border-top border-right border-bottom border-left border-collapse border-spacing padding padding-top padding-right padding-bottom padding-left margin margin-top margin-right margin-bottom margin-left width height max-width max-height white-space".split(
     " ",
   ),
@@ -38,9 +38,14 @@ const STILE = new Set(
 const ADRESSEN = /^(https?|mailto|tel|cid):/;
 const DATENBILD = /^data:image\/(png|jpeg|gif|webp|bmp);base64,/i;
 
+/** False when a style could load something or hide what it does. */
+export function harmlos(stil: string): boolean {
+  return !/url|expression|[@\\]|\/\*/i.test(stil);
+}
+
 /** A style attribute with the harmless declarations only; null when nothing remains. */
 function reinerStil(stil: string): string | null {
-  if (/url|expression|[@\\]|\/\*/i.test(stil)) return null;
+  if (!harmlos(stil)) return null;
   const reste = stil
     .split(";")
     .map((teil) => teil.trim())

@@ -20,6 +20,38 @@ export function klassen(...namen: (string | false | null | undefined)[]): string
   return namen.filter(Boolean).join(" ");
 }
 
+/** Plain text as a paragraph; line breaks stay. */
+export function absatzHtml(text: string): string {
+  const absatz = document.createElement("p");
+  absatz.textContent = text;
+  return `<p>${absatz.innerHTML.replaceAll("\n", "<br>")}</p>`;
+}
+
+/** What a reader sees of HTML, with its lines; plain text stays as it is. */
+export function textAusHtml(html: string): string {
+  if (!/<[a-z!/]/i.test(html)) return html;
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  for (const e of body.querySelectorAll("script, style")) e.remove();
+  const zeilen: string[] = [""];
+  const lies = (knoten: Node) => {
+    for (const kind of knoten.childNodes) {
+      if (kind instanceof Text) zeilen[zeilen.length - 1] += kind.data.replace(/[ \t\r\n]+/g, " ");
+      else if (kind instanceof HTMLBRElement) zeilen.push("");
+      else if (kind instanceof Element) {
+        const block = /^(p|div|li|tr|h\d|table|ul|ol|blockquote)$/.test(kind.localName);
+        if (block && zeilen.at(-1)) zeilen.push("");
+        lies(kind);
+        if (block && zeilen.at(-1)) zeilen.push("");
+      }
+    }
+  };
+  lies(body);
+  return zeilen
+    .map((z) => z.trim())
+    .join("\n")
+    .trim();
+}
+
 /** "SCHON_DA:" in front of a refusal marks an existing file; the rest is its path. */
 export function schonDa(text: string): string | null {
   const m = /^\t?SCHON_DA:([\s\S]*)$/.exec(text);

@@ -60,6 +60,19 @@ export function ausDatumsfeld(text: string, tage = 0): number | null {
   return m ? new Date(Number(m[1]), Number(m[2]) - 1, Number(m[3]) + tage).getTime() : null;
 }
 
+/** The text of a field for date and time, in local time. */
+export function alsZeitfeld(ms: number): string {
+  const d = new Date(ms);
+  const zwei = (n: number) => String(n).padStart(2, "0");
+  const jahr = String(d.getFullYear()).padStart(4, "0");
+  return `${jahr}-${zwei(d.getMonth() + 1)}-${zwei(d.getDate())}T${zwei(d.getHours())}:${zwei(d.getMinutes())}`;
+}
+
+export function ausZeitfeld(text: string): number | null {
+  const ms = text ? new Date(text).getTime() : NaN;
+  return Number.isNaN(ms) ? null : ms;
+}
+
 /** "3 min 20 s" */
 export function dauer(ms: number): string {
   const s = Math.max(1, Math.round(ms / 1000));

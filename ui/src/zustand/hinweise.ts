@@ -1,10 +1,15 @@
 import { speicher } from "../grund/speicher";
 
+export interface Hinweistat {
+  text: string;
+  tu: () => unknown;
+}
+
 export interface Hinweis {
   /** Where it comes from: each source has one notice at a time. */
   quelle: string;
   text: string;
-  tat?: { text: string; tu: () => void };
+  taten: readonly Hinweistat[];
   /** Closed by the user; the same text stays away until it changes. */
   zu: boolean;
 }
@@ -18,12 +23,12 @@ export function hebeHinweisAuf(quelle: string): void {
   );
 }
 
-export function hinweisAus(quelle: string, text: string | null, tat?: Hinweis["tat"]): void {
+export function hinweisAus(quelle: string, text: string | null, ...taten: Hinweistat[]): void {
   if (!text) return hebeHinweisAuf(quelle);
   hinweise.setze((alle) => {
     const alt = alle.find((h) => h.quelle === quelle);
     if (alt?.text === text) return alle;
-    return [...alle.filter((h) => h !== alt), { quelle, text, tat, zu: false }];
+    return [...alle.filter((h) => h !== alt), { quelle, text, taten, zu: false }];
   });
 }
 

@@ -1,6 +1,10 @@
 import type { ComponentType } from "react";
+import { Abwesenheit } from "./Abwesenheit";
 import { Ansicht } from "./Ansicht";
+import { Benachrichtigungen } from "./Benachrichtigungen";
 import { Konten } from "./Konten";
+import { Regeln } from "./Regeln";
+import { Signaturen } from "./Signaturen";
 import { Ueber } from "./Ueber";
 
 export interface Einstellungsseite {
@@ -14,5 +18,9 @@ export interface Einstellungsseite {
 export const SEITEN: readonly Einstellungsseite[] = [
   { id: "konten", titel: "Konten", ikone: "at", Seite: Konten },
   { id: "ansicht", titel: "Ansicht", ikone: "sun", Seite: Ansicht },
+  { id: "benachrichtigungen", titel: "Benachrichtigungen", ikone: "bell", Seite: Benachrichtigungen },
+  { id: "signaturen", titel: "Signaturen", ikone: "signature", Seite: Signaturen },
+  { id: "regeln", titel: "Regeln", ikone: "funnel", Seite: Regeln },
+  { id: "abwesenheit", titel: "Abwesenheit", ikone: "airplane-tilt", Seite: Abwesenheit },
   { id: "ueber", titel: "Über", ikone: "info", Seite: Ueber },
 ];

@@ -2,8 +2,10 @@ import { Suspense, useEffect, type ReactNode } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
-import { starteHaupttakte } from "../../zustand/takte";
+import { beiAenderung, starteHaupttakte } from "../../zustand/takte";
+import { ladePostausgang } from "../postausgang/auftraege";
 import { ANSICHTEN, type Hauptansicht } from "./ansichten";
+import { hueteEntwuerfe } from "./entwuerfe";
 import { Hinweisleiste } from "./Hinweisleiste";
 import { Kopf, neueNachricht } from "./Kopf";
 import { weg, zeige } from "./weg";
@@ -12,6 +14,11 @@ import "./Hauptfenster.css";
 export function Hauptfenster() {
   const { id } = useSpeicher(weg);
   useEffect(starteHaupttakte, []);
+  useEffect(hueteEntwuerfe, []);
+  useEffect(() => {
+    void ladePostausgang();
+    return beiAenderung(() => void ladePostausgang());
+  }, []);
   useEffect(() => {
     const taste = (e: KeyboardEvent) => {
       if (!(e.ctrlKey || e.metaKey) || e.shiftKey || e.altKey || e.key.toLowerCase() !== "n") return;

@@ -13,11 +13,11 @@ export function Hinweisleiste() {
         art="warnung"
         tat={
           <>
-            {h.tat && (
-              <Knopf klein onClick={h.tat.tu}>
-                {h.tat.text}
+            {h.taten.map((t) => (
+              <Knopf key={t.text} klein onClick={t.tu}>
+                {t.text}
               </Knopf>
-            )}
+            ))}
             <Symbolknopf symbol="x" titel="Hinweis schliessen" onClick={() => schliesseHinweis(h.quelle)} />
           </>
         }

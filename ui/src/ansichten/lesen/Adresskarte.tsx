@@ -93,7 +93,16 @@ export function Adresskarte({
 }
 
 /** du or Sie for one address; also used beside a recipient. */
-export function Anredewahl({ adresse, konto }: { adresse: string; konto: string }) {
+export function Anredewahl({
+  adresse,
+  konto,
+  knapp,
+}: {
+  adresse: string;
+  konto: string;
+  /** The choice alone. */
+  knapp?: boolean;
+}) {
   const anrede = useLaden(`${konto}/${adresse}`, () => befehle.anrede({ adresse, konto }));
   const a = anrede.wert;
   const tu = async (was: () => Promise<unknown>) => {
@@ -105,7 +114,7 @@ export function Anredewahl({ adresse, konto }: { adresse: string; konto: string 
     anrede.neu();
   };
   return (
-    <div className="qd-anrede">
+    <div className="qd-anrede" title={a && !a.gesetzt ? "Aus dem Schriftwechsel erschlossen" : "Anrede"}>
       {(["du", "sie"] as const).map((wort) => (
         <button
           key={wort}
@@ -117,12 +126,12 @@ export function Anredewahl({ adresse, konto }: { adresse: string; konto: string 
           {wort === "du" ? "du" : "Sie"}
         </button>
       ))}
-      {a && (
+      {a && !knapp && (
         <Knopf klein art="leise" onClick={() => tu(() => befehle.anrede_vergessen({ adresse, konto }))}>
           Vergessen
         </Knopf>
       )}
-      {a && !a.gesetzt && <small>aus dem Schriftwechsel erschlossen</small>}
+      {a && !a.gesetzt && !knapp && <small>aus dem Schriftwechsel erschlossen</small>}
       {anrede.fehler && <small className="qd-fehlertext">{anrede.fehler}</small>}
     </div>
   );

@@ -1,21 +1,11 @@
 import { befehle } from "../../befehle";
 import { verfasse } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
+import { absatzHtml } from "../../grund/text";
 import { kurzzeit } from "../../grund/zeit";
 import { Knopf } from "../../teile/Knopf";
 import type { NachrichtVoll } from "../../typen";
 import "./Vermerk.css";
-
-function alsHtml(text: string): string {
-  const absatz = document.createElement("p");
-  return text
-    .split(/\n{2,}/)
-    .map((teil) => {
-      absatz.textContent = teil;
-      return `<p>${absatz.innerHTML.replaceAll("\n", "<br>")}</p>`;
-    })
-    .join("");
-}
 
 /** A reply that was prepared for this message but not sent. */
 export function Vermerk({ n, konto }: { n: NachrichtVoll; konto: string }) {
@@ -35,7 +25,10 @@ export function Vermerk({ n, konto }: { n: NachrichtVoll; konto: string }) {
               modus: "antwort",
               an: n.fromEmail,
               betreff: wert.betreff,
-              html: alsHtml(wert.text),
+              html: wert.text
+                .split(/\n{2,}/)
+                .map(absatzHtml)
+                .join("<p></p>"),
             })
           }
         >

@@ -4,6 +4,7 @@ import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
 import type { Ordner, Rolle } from "../../typen";
+import { weg, zeige } from "../haupt/weg";
 import { verschiebe } from "./aendern";
 import { liste, waehleOrdner } from "./liste";
 import { klappeOrdner, leereOrdner, setzeFavorit, zieheOrdnerNach } from "./ordnerTaten";
@@ -45,7 +46,8 @@ export function Ordnerzeile({
   geschwister,
   sortiere,
 }: ZeilenEigenschaften) {
-  const an = useSpeicher(liste, (l) => l?.ordner === o.id && l.konto === o.konto);
+  const gewaehlt = useSpeicher(liste, (l) => l?.ordner === o.id && l.konto === o.konto);
+  const an = useSpeicher(weg, (w) => w.id === "mail") && gewaehlt;
   const [ziel, setZiel] = useState<"hinein" | "davor" | "dahinter" | null>(null);
 
   const darueber = (e: DragEvent) => {
@@ -115,7 +117,10 @@ export function Ordnerzeile({
       onDragOver={darueber}
       onDragLeave={() => setZiel(null)}
       onDrop={ablegen}
-      onClick={() => waehleOrdner(o.konto, o.id)}
+      onClick={() => {
+        zeige("mail");
+        waehleOrdner(o.konto, o.id);
+      }}
       onContextMenu={(e) => zeigeMenue(e, menue)}
       onKeyDown={(e) => {
         if (e.target !== e.currentTarget) return;

@@ -1,0 +1,125 @@
+import { useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
+import { useSpeicher } from "../../grund/speicher";
+import { absatzHtml, textAusHtml } from "../../grund/text";
+import { alsZeitfeld, ausZeitfeld, mitternacht, TAG_MS } from "../../grund/zeit";
+import { Auswahl, Textblock, Textfeld } from "../../teile/Feld";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import { Gerippe, Leer, Leiste } from "../../teile/Zustand";
+import type { Abwesenheit as Angaben } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
+import { Abschnitt } from "./Abschnitt";
+
+const STAND = [
+  ["aus", "Aus"],
+  ["an", "An"],
+  ["geplant", "Geplant"],
+] as const;
+
+const KREIS = [
+  ["niemand", "Niemand"],
+  ["bekannte", "Bekannte"],
+  ["alle", "Alle"],
+] as const;
+
+export function Abwesenheit() {
+  const konten = useSpeicher(postfaecher, (p) => p.konten);
+  if (konten?.length === 0)
+    return <Leer symbol="airplane-tilt">Abwesenheit gibt es mit einem verbundenen Postfach.</Leer>;
+  return konten?.map((k) => <Postfach key={k.adresse} konto={k.adresse} />);
+}
+
+function Postfach({ konto }: { konto: string }) {
+  const { wert, fehler, laedt, neu } = useLaden(konto, async () =>
+    (await befehle.kann_abwesenheit({ konto })) ? befehle.abwesenheit({ konto }) : null,
+  );
+  return (
+    <Abschnitt titel={konto}>
+      {fehler && (
+        <Leiste
+          art="fehler"
+          tat={
+            <Knopf klein onClick={neu}>
+              Noch einmal versuchen
+            </Knopf>
+          }
+        >
+          {fehler}
+        </Leiste>
+      )}
+      {wert === undefined && laedt && <Gerippe zeilen={3} />}
+      {wert === null && <p className="qd-schwach">Dieses Postfach bietet keinen Abwesenheits-Assistenten.</p>}
+      {wert && <Formular key={JSON.stringify(wert)} konto={konto} alt={wert} onGespeichert={neu} />}
+    </Abschnitt>
+  );
+}
+
+/** The provider keeps HTML: the text is edited plain, and what was not touched goes back as it came. */
+function zurueck(alt: string, text: string): string {
+  if (text === textAusHtml(alt)) return alt;
+  return text.trim() ? absatzHtml(text) : "";
+}
+
+function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; onGespeichert: () => void }) {
+  const morgen = mitternacht(Date.now() + TAG_MS);
+  const [stand, setStand] = useState(alt.stand);
+  const [von, setVon] = useState(() => alsZeitfeld(alt.vonMs ?? morgen));
+  const [bis, setBis] = useState(() => alsZeitfeld(alt.bisMs ?? morgen + 7 * TAG_MS));
+  const [innen, setInnen] = useState(() => textAusHtml(alt.innen));
+  const [aussen, setAussen] = useState(() => textAusHtml(alt.aussen));
+  const [kreis, setKreis] = useState(alt.aussenkreis);
+  const [fehler, setFehler] = useState<string | null>(null);
+
+  const speichere = async () => {
+    setFehler(null);
+    const geplant = stand === "geplant";
+    try {
+      await befehle.abwesenheit_setzen({
+        konto,
+        neu: {
+          stand,
+          vonMs: geplant ? ausZeitfeld(von) : alt.vonMs,
+          bisMs: geplant ? ausZeitfeld(bis) : alt.bisMs,
+          innen: zurueck(alt.innen, innen),
+          aussen: zurueck(alt.aussen, aussen),
+          aussenkreis: kreis,
+        },
+      });
+      melde("Die Abwesenheit ist gespeichert.");
+      onGespeichert();
+    } catch (e) {
+      setFehler(fehlertext(e));
+    }
+  };
+  return (
+    <>
+      <div className="qd-eingabereihe">
+        <Auswahl name="Automatische Antwort" wert={stand} wahl={STAND} onWert={setStand} />
+        {stand === "geplant" && (
+          <>
+            <Textfeld name="Von" type="datetime-local" wert={von} onWert={setVon} />
+            <Textfeld name="Bis" type="datetime-local" wert={bis} onWert={setBis} />
+          </>
+        )}
+      </div>
+      {stand !== "aus" && (
+        <>
+          <Textblock name="Antwort innerhalb der Firma" rows={5} wert={innen} onWert={setInnen} />
+          <Auswahl name="Antwort nach draussen bekommen" wert={kreis} wahl={KREIS} onWert={setKreis} />
+          {kreis !== "niemand" && (
+            <Textblock name="Antwort nach draussen" rows={5} wert={aussen} onWert={setAussen} />
+          )}
+        </>
+      )}
+      {fehler && <p className="qd-fehlertext">{fehler}</p>}
+      <div className="qd-knopfreihe">
+        <Knopf art="haupt" onClick={speichere}>
+          Speichern
+        </Knopf>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,190 @@
+import type { Editor } from "@tiptap/react";
+import { lazy, Suspense, useRef, useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
+import { useSpeicher } from "../../grund/speicher";
+import { frage } from "../../teile/Dialog";
+import { Auswahl, Schalter, Textfeld } from "../../teile/Feld";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import { Gerippe, Leiste } from "../../teile/Zustand";
+import type { Signatur } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
+import { Abschnitt } from "./Abschnitt";
+import { Signaturbaukasten } from "./Signaturbaukasten";
+import "./Signaturen.css";
+
+// The editor is large, and the other pages do without it.
+const Schreibfeld = lazy(() =>
+  import("../../teile/schreiben/Schreibfeld").then((m) => ({ default: m.Schreibfeld })),
+);
+
+const LEER: Signatur = { name: "", html: "", konto: null, standard: false, standardAntwort: false };
+
+interface Offen {
+  /** Its place in the list; -1 for a new one. */
+  stelle: number;
+  signatur: Signatur;
+}
+
+/** Puts a signature into the list. Of each kind an account has one preset. */
+export function mitSignatur(alle: readonly Signatur[], stelle: number, neu: Signatur): Signatur[] {
+  const andere = alle.map((s) =>
+    s.konto === neu.konto
+      ? {
+          ...s,
+          standard: s.standard && !neu.standard,
+          standardAntwort: s.standardAntwort && !neu.standardAntwort,
+        }
+      : s,
+  );
+  return stelle < 0 ? [...andere, neu] : andere.map((s, i) => (i === stelle ? neu : s));
+}
+
+function wofuer(s: Signatur): string {
+  const zweck = [s.standard && "neue Nachrichten", s.standardAntwort && "Antworten"].filter(Boolean);
+  return `${s.konto ?? "Alle Postfächer"}${zweck.length ? ` · für ${zweck.join(" und ")}` : ""}`;
+}
+
+export function Signaturen() {
+  const { wert, fehler, neu } = useLaden("signaturen", befehle.signaturen);
+  const [offen, setOffen] = useState<Offen | null>(null);
+
+  const setze = async (liste: Signatur[]) => {
+    await befehle.signaturen_setzen({ liste });
+    setOffen(null);
+    neu();
+  };
+  const loesche = async (stelle: number) => {
+    const antwort = await frage({
+      titel: `Signatur „${wert![stelle]!.name}“ löschen?`,
+      ja: "Signatur löschen",
+      gefahr: true,
+    });
+    if (antwort !== "ja") return;
+    await setze(wert!.filter((_, i) => i !== stelle)).catch((e: unknown) => melde(fehlertext(e), "fehler"));
+  };
+  const formular = offen && (
+    <Formular
+      key={`${offen.stelle}/${offen.signatur.html}`}
+      alt={offen.signatur}
+      onSpeichern={(s) => setze(mitSignatur(wert ?? [], offen.stelle, s))}
+      onSchliessen={() => setOffen(null)}
+    />
+  );
+  return (
+    <>
+      <Abschnitt titel="Deine Signaturen">
+        {fehler && <Leiste art="fehler">{fehler}</Leiste>}
+        {!wert && !fehler && <Gerippe zeilen={3} />}
+        {wert?.length === 0 && !offen && <p className="qd-schwach">Noch keine Signatur.</p>}
+        {wert?.map((s, i) =>
+          offen?.stelle === i ? (
+            <div key={i}>{formular}</div>
+          ) : (
+            <div key={i} className="qd-konto">
+              <div>
+                <strong>{s.name}</strong>
+                <small>{wofuer(s)}</small>
+              </div>
+              <Knopf klein onClick={() => setOffen({ stelle: i, signatur: s })}>
+                Bearbeiten
+              </Knopf>
+              <Knopf klein art="leise" onClick={() => loesche(i)}>
+                Löschen …
+              </Knopf>
+            </div>
+          ),
+        )}
+        {offen?.stelle === -1 && formular}
+        {wert && !offen && (
+          <div className="qd-knopfreihe">
+            <Knopf
+              symbol="plus"
+              onClick={() =>
+                setOffen({
+                  stelle: -1,
+                  signatur: wert.length ? LEER : { ...LEER, standard: true, standardAntwort: true },
+                })
+              }
+            >
+              Neue Signatur
+            </Knopf>
+          </div>
+        )}
+      </Abschnitt>
+      <Signaturbaukasten
+        onUebernehmen={(html, name) => {
+          setOffen({ stelle: -1, signatur: { ...LEER, name, html, standard: !wert?.length } });
+          document.querySelector(".qd-einstellungen")?.scrollTo({ top: 0 });
+        }}
+      />
+    </>
+  );
+}
+
+function Formular({
+  alt,
+  onSpeichern,
+  onSchliessen,
+}: {
+  alt: Signatur;
+  onSpeichern: (s: Signatur) => Promise<void>;
+  onSchliessen: () => void;
+}) {
+  const konten = useSpeicher(postfaecher, (p) => p.konten) ?? [];
+  const [s, setS] = useState(alt);
+  const [fehler, setFehler] = useState<string | null>(null);
+  const editor = useRef<Editor | null>(null);
+  const aendere = (neu: Partial<Signatur>) => setS((vorher) => ({ ...vorher, ...neu }));
+  const postfachwahl: readonly (readonly [string, string])[] = [
+    ["", "Alle Postfächer"],
+    ...konten.map((k) => [k.adresse, k.adresse] as const),
+    ...(s.konto && !konten.some((k) => k.adresse === s.konto) ? [[s.konto, s.konto] as const] : []),
+  ];
+
+  const speichere = async () => {
+    const { baustein } = await import("../../teile/schreiben/ausgabe");
+    try {
+      await onSpeichern({
+        ...s,
+        name: s.name.trim(),
+        html: editor.current ? baustein(editor.current) : s.html,
+      });
+    } catch (e) {
+      setFehler(fehlertext(e));
+    }
+  };
+  return (
+    <div className="qd-signaturformular">
+      <div className="qd-eingabereihe">
+        <Textfeld name="Name" autoFocus wert={s.name} onWert={(name) => aendere({ name })} />
+        <Auswahl
+          name="Postfach"
+          wert={s.konto ?? ""}
+          wahl={postfachwahl}
+          onWert={(konto) => aendere({ konto: konto || null })}
+        />
+      </div>
+      <div className="qd-signaturtext">
+        <Suspense fallback={<Gerippe zeilen={4} />}>
+          <Schreibfeld name="Signatur" anfang={alt.html} onEditor={(e) => (editor.current = e)} />
+        </Suspense>
+      </div>
+      <Schalter an={s.standard} onAn={(standard) => aendere({ standard })}>
+        Für neue Nachrichten
+      </Schalter>
+      <Schalter an={s.standardAntwort} onAn={(standardAntwort) => aendere({ standardAntwort })}>
+        Für Antworten und Weiterleitungen
+      </Schalter>
+      {fehler && <p className="qd-fehlertext">{fehler}</p>}
+      <div className="qd-knopfreihe">
+        <Knopf art="haupt" onClick={speichere}>
+          Speichern
+        </Knopf>
+        <Knopf onClick={onSchliessen}>Abbrechen</Knopf>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,111 @@
+import { useEffect } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { useSpeicher } from "../../grund/speicher";
+import { klassen, mehrzahl } from "../../grund/text";
+import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { frage } from "../../teile/Dialog";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import { Gerippe, Leer, Leiste } from "../../teile/Zustand";
+import type { Ausgangsauftrag } from "../../typen";
+import { abgleich } from "../../zustand/takte";
+import { ladePostausgang, postausgang } from "./auftraege";
+import "./Postausgang.css";
+
+async function tu(was: () => Promise<unknown>): Promise<void> {
+  try {
+    await was();
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+  await ladePostausgang();
+}
+
+async function sendeJetzt(): Promise<void> {
+  const n = await befehle.postausgang_anstossen();
+  melde(n ? `${mehrzahl(n, "Auftrag", "Aufträge")} erledigt.` : "Gerade ging nichts hinaus.");
+}
+
+async function verwirf(a: Ausgangsauftrag): Promise<void> {
+  const antwort = await frage({
+    titel: a.an ? `„${a.betreff}“ verwerfen?` : "Auftrag verwerfen?",
+    text: a.an
+      ? "Die Nachricht wird nicht gesendet und ist danach weg."
+      : `„${a.betreff}“ erreicht den Anbieter dann nicht. Eine verschobene oder gelöschte Nachricht fehlt hier, bis ihr Ordner wieder abgeglichen ist.`,
+    ja: "Verwerfen",
+    gefahr: true,
+  });
+  if (antwort === "ja") await tu(() => befehle.postausgang_verwerfen({ marke: a.marke }));
+}
+
+export function Postausgang() {
+  const { auftraege, fehler } = useSpeicher(postausgang);
+  const haengt = useSpeicher(abgleich, (a) => a.haengt);
+  useEffect(() => void ladePostausgang(), []);
+  const woanders = haengt - (auftraege?.filter((a) => a.haengt).length ?? 0);
+  return (
+    <div className="qd-postausgang">
+      <header>
+        <h1>Postausgang</h1>
+        {auftraege && auftraege.length > 0 && (
+          <Knopf symbol="paper-plane-tilt" onClick={() => tu(sendeJetzt)}>
+            Jetzt senden
+          </Knopf>
+        )}
+      </header>
+      {fehler && (
+        <Leiste art="fehler" tat={<Knopf onClick={ladePostausgang}>Noch einmal versuchen</Knopf>}>
+          {fehler}
+        </Leiste>
+      )}
+      {woanders > 0 && (
+        <Leiste art="warnung">
+          {woanders === 1
+            ? "In weiteren Postfächern hängt 1 Auftrag."
+            : `In weiteren Postfächern hängen ${woanders} Aufträge.`}
+        </Leiste>
+      )}
+      {!auftraege && !fehler && <Gerippe zeilen={4} hoch />}
+      {auftraege?.length === 0 && <Leer symbol="paper-plane-tilt">Alles ist hinausgegangen.</Leer>}
+      <ul>
+        {auftraege?.map((a) => (
+          <Auftrag key={a.marke} a={a} />
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+function lage(a: Ausgangsauftrag): string {
+  if (a.haengt) return `Nach ${a.versuche} Versuchen angehalten. Von selbst geschieht nichts mehr.`;
+  return a.versuche ? `${mehrzahl(a.versuche, "Versuch", "Versuche")}, wird wiederholt` : "wartet";
+}
+
+function Auftrag({ a }: { a: Ausgangsauftrag }) {
+  return (
+    <li className={klassen(a.haengt && "qd-haengt")}>
+      <Ikone name={a.haengt ? "warning-circle" : a.an ? "envelope-simple" : "arrows-clockwise"} />
+      <div>
+        <strong>{a.betreff}</strong>
+        {a.an && <span className="qd-postausgang-an">an {a.an}</span>}
+        {a.text && <p>{a.text}</p>}
+        {a.fehler && <p className="qd-fehlertext">{a.fehler}</p>}
+        <small>
+          <time title={vollesDatum(a.eingereihtMs)}>{kurzzeit(a.eingereihtMs)}</time> · {lage(a)}
+        </small>
+      </div>
+      <div className="qd-knopfreihe">
+        {a.versuche > 0 && (
+          <Knopf klein onClick={() => tu(() => befehle.postausgang_erneut({ marke: a.marke }))}>
+            Noch einmal versuchen
+          </Knopf>
+        )}
+        <Knopf klein art="leise" onClick={() => verwirf(a)}>
+          Verwerfen …
+        </Knopf>
+      </div>
+    </li>
+  );
+}

@@ -1,0 +1,101 @@
+import { befehle } from "../../befehle";
+import { groesse, klassen } from "../../grund/text";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import type { Sendeanhang, UebernahmeAnhang } from "../../typen";
+import { dateiikone } from "../lesen/Anhaenge";
+import type { Uebernahmestand } from "./uebernahme";
+import "../lesen/Anhaenge.css";
+import "./Anlagen.css";
+
+const ZUSTAND: Record<UebernahmeAnhang["zustand"], string | null> = {
+  offen: "wartet",
+  holt: "wird geholt",
+  bereit: null,
+  fehler: "fehlt",
+  verworfen: "geht nicht mit",
+};
+
+/** What the message carries: fetched attachments first, in the order in which they are sent. */
+export function Anlagen({
+  uebernahme,
+  anhaenge,
+  onEntfernen,
+}: {
+  uebernahme: Uebernahmestand;
+  anhaenge: readonly Sendeanhang[];
+  onEntfernen: (stelle: number) => void;
+}) {
+  const { wert, fehler, tu } = uebernahme;
+  const klagen = [
+    fehler,
+    wert?.klage,
+    ...(wert?.anhaenge ?? []).map((a) => a.klage && `${a.name}: ${a.klage}`),
+  ];
+  const gescheitert = wert?.anhaenge.some((a) => a.zustand === "fehler");
+  if (!anhaenge.length && !wert?.anhaenge.length && !klagen.some(Boolean)) return null;
+  return (
+    <section className="qd-anlagen" aria-label="Anhänge">
+      {wert?.anhaenge.map((a) => (
+        <Anlage
+          key={a.anhang}
+          name={a.name}
+          bytes={a.groesse}
+          zustand={ZUSTAND[a.zustand]}
+          art={a.zustand}
+          onEntfernen={
+            a.zustand === "verworfen"
+              ? undefined
+              : () => tu(() => befehle.weiterleitung_verwerfen({ marke: wert.marke, anhang: a.anhang }))
+          }
+        />
+      ))}
+      {anhaenge.map((a, i) => (
+        <Anlage
+          key={`${i}/${a.name}`}
+          name={a.name}
+          bytes={a.groesse}
+          zustand={null}
+          onEntfernen={() => onEntfernen(i)}
+        />
+      ))}
+      {klagen.filter(Boolean).map((text) => (
+        <p key={text} className={klassen(text === wert?.klage ? "qd-schwach" : "qd-fehlertext")}>
+          {text}
+        </p>
+      ))}
+      {gescheitert && wert && (
+        <Knopf klein onClick={() => tu(() => befehle.weiterleitung_erneut({ marke: wert.marke }))}>
+          Noch einmal versuchen
+        </Knopf>
+      )}
+    </section>
+  );
+}
+
+function Anlage({
+  name,
+  bytes,
+  zustand,
+  art,
+  onEntfernen,
+}: {
+  name: string;
+  bytes: number;
+  zustand: string | null;
+  art?: UebernahmeAnhang["zustand"];
+  onEntfernen?: () => unknown;
+}) {
+  const holt = art === "holt" || art === "offen";
+  return (
+    <span
+      className={klassen("qd-anhang qd-anlage", holt && "qd-holt", art && `qd-anlage-${art}`)}
+      title={name}
+    >
+      <Ikone name={holt ? "circle-notch" : art === "fehler" ? "warning-circle" : dateiikone(name)} />
+      <span>{name}</span>
+      <small>{zustand ?? groesse(bytes)}</small>
+      {onEntfernen && <Symbolknopf symbol="x" titel="Aus der Liste nehmen" onClick={onEntfernen} />}
+    </span>
+  );
+}

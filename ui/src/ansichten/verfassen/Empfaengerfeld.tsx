@@ -1,0 +1,154 @@
+import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { klassen } from "../../grund/text";
+import type { Adresse } from "../../typen";
+import { adresseVon, alsEintrag, dazu, istAdresse, nameVon, schlageVor, zerlege } from "./empfaenger";
+import "./Empfaengerfeld.css";
+
+/** Recipients that are complete, and what is being typed behind them. */
+export interface Empfaenger {
+  fest: readonly string[];
+  text: string;
+}
+
+export function alleEmpfaenger({ fest, text }: Empfaenger): string[] {
+  return dazu(fest, zerlege(text));
+}
+
+interface EmpfaengerfeldEigenschaften {
+  name: string;
+  wert: Empfaenger;
+  onWert: (wert: Empfaenger) => void;
+  adressen: readonly Adresse[];
+  autoFocus?: boolean;
+  /** At the end of the line, but before the field for the Tab key: that goes on to the next line. */
+  children?: ReactNode;
+}
+
+export function Empfaengerfeld({
+  name,
+  wert,
+  onWert,
+  adressen,
+  autoFocus,
+  children,
+}: EmpfaengerfeldEigenschaften) {
+  const kennung = useId();
+  const eingabe = useRef<HTMLInputElement>(null);
+  const [offen, setOffen] = useState(false);
+  const [stelle, setStelle] = useState(0);
+  const vorschlaege = offen ? schlageVor(adressen, wert.text, wert.fest) : [];
+
+  const tippe = (text: string) => {
+    setOffen(true);
+    setStelle(0);
+    // A separator ends an entry, unless it may still be "Surname, First name".
+    if (/[;\n]/.test(text) || (/,\s*$/.test(text) && text.includes("@"))) {
+      onWert({ fest: dazu(wert.fest, zerlege(text)), text: "" });
+    } else onWert({ ...wert, text });
+  };
+  const nimm = (neue: string[]) => {
+    onWert({ fest: dazu(wert.fest, neue), text: "" });
+    setOffen(false);
+  };
+  const entferne = (i: number) => onWert({ ...wert, fest: wert.fest.filter((_, n) => n !== i) });
+  /** Back into the text, to correct it. */
+  const bearbeite = (i: number) => {
+    onWert({
+      fest: dazu(
+        wert.fest.filter((_, n) => n !== i),
+        zerlege(wert.text),
+      ),
+      text: wert.fest[i]!,
+    });
+    eingabe.current?.focus();
+  };
+
+  const taste = (e: KeyboardEvent) => {
+    if (e.ctrlKey || e.metaKey || e.altKey) return;
+    const gewaehlt = vorschlaege[stelle];
+    if (vorschlaege.length && (e.key === "ArrowDown" || e.key === "ArrowUp")) {
+      e.preventDefault();
+      const schritt = e.key === "ArrowDown" ? 1 : -1;
+      setStelle((stelle + schritt + vorschlaege.length) % vorschlaege.length);
+    } else if (e.key === "Escape" && vorschlaege.length) {
+      e.stopPropagation();
+      setOffen(false);
+    } else if ((e.key === "Enter" || (e.key === "Tab" && !e.shiftKey)) && wert.text.trim()) {
+      // Tab goes on to the next field, with the suggestion taken.
+      if (e.key === "Enter") e.preventDefault();
+      nimm(gewaehlt && !istAdresse(wert.text) ? [alsEintrag(gewaehlt)] : zerlege(wert.text));
+    } else if (e.key === "Backspace" && !wert.text && wert.fest.length) {
+      entferne(wert.fest.length - 1);
+    }
+  };
+
+  return (
+    <div className="qd-briefzeile qd-empfaengerfeld">
+      <label htmlFor={kennung}>{name}</label>
+      {children && <div className="qd-briefzeile-rechts">{children}</div>}
+      <div className="qd-empfaengerfeld-inhalt" onClick={() => eingabe.current?.focus()}>
+        <div className="qd-personen">
+          {wert.fest.map((eintrag, i) => (
+            <span
+              key={eintrag}
+              className={klassen("qd-person", !istAdresse(eintrag) && "qd-person-falsch")}
+              title={istAdresse(eintrag) ? adresseVon(eintrag) : "Das ist keine vollständige Adresse."}
+              onDoubleClick={() => bearbeite(i)}
+            >
+              {nameVon(eintrag)}
+              <button
+                type="button"
+                tabIndex={-1}
+                aria-label={`${nameVon(eintrag)} entfernen`}
+                onClick={() => entferne(i)}
+              >
+                <i className="ph ph-x" aria-hidden="true" />
+              </button>
+            </span>
+          ))}
+          <input
+            ref={eingabe}
+            id={kennung}
+            role="combobox"
+            aria-expanded={vorschlaege.length > 0}
+            aria-controls={`${kennung}-liste`}
+            aria-activedescendant={vorschlaege.length ? `${kennung}-${stelle}` : undefined}
+            autoComplete="off"
+            spellCheck={false}
+            autoFocus={autoFocus}
+            value={wert.text}
+            onChange={(e) => tippe(e.target.value)}
+            onPaste={(e) => {
+              const text = e.clipboardData.getData("text/plain");
+              if (!/[;,\n]/.test(text) || !text.includes("@")) return;
+              e.preventDefault();
+              nimm(zerlege(wert.text + text));
+            }}
+            onKeyDown={taste}
+            onBlur={() => wert.text.trim() && nimm(zerlege(wert.text))}
+          />
+        </div>
+        {vorschlaege.length > 0 && (
+          <ul id={`${kennung}-liste`} role="listbox" aria-label="Vorschläge" className="qd-vorschlaege">
+            {vorschlaege.map((a, i) => (
+              <li
+                key={a.email}
+                id={`${kennung}-${i}`}
+                role="option"
+                aria-selected={i === stelle}
+                className={klassen(i === stelle && "qd-an")}
+                onMouseDown={(e) => {
+                  e.preventDefault();
+                  nimm([alsEintrag(a)]);
+                }}
+              >
+                <strong>{a.name || a.email}</strong>
+                {a.name && <span>{a.email}</span>}
+              </li>
+            ))}
+          </ul>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,88 @@
+// What a compose window starts with: recipients, subject, signature and quotation.
+
+import { Ablehnung } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { bereinigen, ohneInnereBilder } from "../../grund/reinigen";
+import { mitInnerenStilen } from "../../grund/stile";
+import { absatzHtml } from "../../grund/text";
+import { vollesDatum } from "../../grund/zeit";
+import type { Adresse, Entwurf, NachrichtVoll, Signatur } from "../../typen";
+import { adresseVon, alsEintrag, dazu, zerlege } from "./empfaenger";
+import { alsInsel, vorgabe } from "./signatur";
+
+export function mitKuerzel(kuerzel: "AW" | "WG", betreff: string): string {
+  return betreff.toUpperCase().startsWith(`${kuerzel}:`) ? betreff : `${kuerzel}: ${betreff}`.trim();
+}
+
+function inhalt(n: NachrichtVoll): string {
+  if (!n.html) return n.body.map(absatzHtml).join("");
+  return bereinigen(ohneInnereBilder(mitInnerenStilen(n.html)));
+}
+
+function zitat(n: NachrichtVoll): string {
+  const kopf = absatzHtml(`Am ${vollesDatum(n.receivedAt)} schrieb ${n.fromLabel || n.fromEmail}:`);
+  return `<p></p>${kopf}<blockquote data-qd-zitat>${inhalt(n)}</blockquote>`;
+}
+
+/** Who gets the answer. Answering an own message goes to those who got it. */
+export function empfaengerFuer(
+  n: Pick<NachrichtVoll, "fromLabel" | "fromEmail" | "anListe" | "ccListe">,
+  modus: "antwort" | "allen",
+  eigene: readonly string[],
+): { an: string[]; cc: string[] } {
+  const ich = new Set(eigene.map((a) => a.toLowerCase()));
+  const andere = (liste: readonly Adresse[]) => liste.filter((a) => !ich.has(a.email.toLowerCase()));
+  const absender = { name: n.fromLabel, email: n.fromEmail };
+  const vonMir = ich.has(n.fromEmail.toLowerCase());
+  const an = dazu(
+    [],
+    andere([absender, ...(modus === "allen" || vonMir ? n.anListe : [])]).map((a) => alsEintrag(a)),
+  );
+  const cc = modus === "allen" ? andere(n.ccListe).map((a) => alsEintrag(a)) : [];
+  // Dropping the ones who are in "An" already.
+  const nurCc = dazu(an, cc).slice(an.length);
+  return { an: an.length ? an : [alsEintrag(absender)], cc: nurCc };
+}
+
+/** Between a prepared text and the signature. */
+async function gruss(an: string, konto: string): Promise<string> {
+  const wer = zerlege(an)[0];
+  const anrede = wer ? await befehle.anrede({ adresse: adresseVon(wer), konto }).catch(() => null) : null;
+  return `<p></p><p>${anrede?.anrede === "du" ? "Viele Grüße" : "Mit freundlichen Grüßen"}</p>`;
+}
+
+async function ladeNachricht(id: string, konto: string): Promise<NachrichtVoll> {
+  const n = await befehle.message({ id, konto });
+  if (!n) throw new Ablehnung("Die Nachricht liegt hier nicht mehr.");
+  return n;
+}
+
+/** Completes what the opener of the window has given; what it has given stays. */
+export async function vervollstaendige(e: Entwurf, signaturen: readonly Signatur[]): Promise<Entwurf> {
+  if (e.fertig) return e;
+  const konto = e.konto || (await befehle.konto_aktuell()) || "";
+  const n = e.mailId ? await ladeNachricht(e.mailId, konto) : null;
+  const fertig = { ...e, konto, fertig: true };
+
+  if (e.modus === "entwurf" && n) {
+    return {
+      ...fertig,
+      an: n.anListe.map(alsEintrag).join(", "),
+      cc: n.ccListe.map(alsEintrag).join(", "),
+      betreff: n.subject,
+      html: inhalt(n),
+    };
+  }
+  if (n && e.modus === "weiterleiten") fertig.betreff = mitKuerzel("WG", n.subject);
+  if (n && (e.modus === "antwort" || e.modus === "allen")) {
+    const { an, cc } = empfaengerFuer(n, e.modus, await befehle.eigene_adressen());
+    fertig.an = e.an || an.join(", ");
+    fertig.cc = e.cc || cc.join(", ");
+    // A prepared answer brings a subject of its own.
+    if (!e.html) fertig.betreff = mitKuerzel("AW", n.subject);
+  }
+  const signatur = vorgabe(signaturen, konto, e.modus);
+  const text = e.html ? bereinigen(e.html) + (n ? await gruss(fertig.an, konto) : "") : "<p></p>";
+  fertig.html = text + (signatur ? `<p></p>${alsInsel(signatur.html)}` : "") + (n ? zitat(n) : "");
+  return fertig;
+}

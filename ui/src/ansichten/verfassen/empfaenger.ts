@@ -1,0 +1,83 @@
+// Recipients as they are typed: "Name <address>" or a bare address.
+
+import type { Adresse } from "../../typen";
+
+/** The names of address books may hold characters that separate recipients. */
+export function alsEintrag({ name, email }: Adresse): string {
+  const rein = name
+    ?.replace(/[,;<>"]/g, " ")
+    .replace(/\s+/g, " ")
+    .trim();
+  return rein && rein.toLowerCase() !== email.toLowerCase() ? `${rein} <${email}>` : email;
+}
+
+export function adresseVon(eintrag: string): string {
+  return (/<([^<>]*)>\s*$/.exec(eintrag)?.[1] ?? eintrag).trim();
+}
+
+export function nameVon(eintrag: string): string {
+  const name = /^(.*)<[^<>]*>\s*$/
+    .exec(eintrag)?.[1]
+    ?.trim()
+    .replace(/^"(.*)"$/, "$1");
+  return name || adresseVon(eintrag);
+}
+
+export function istAdresse(eintrag: string): boolean {
+  return /^[^\s@]+@[^\s@]+$/.test(adresseVon(eintrag));
+}
+
+/**
+ * Splits at commas, semicolons and line breaks. "Weidner, Jonas <j@x.de>" is one recipient:
+ * a piece without an address belongs to the one after it.
+ */
+export function zerlege(text: string): string[] {
+  const fertig: string[] = [];
+  for (const stueck of text.split(/[;\n]/)) {
+    let davor = "";
+    for (const teil of stueck.split(",")) {
+      const wort = teil.trim();
+      if (!wort) continue;
+      if (wort.includes("@")) {
+        fertig.push(davor && wort.includes("<") ? `${davor} ${wort}`.replaceAll('"', "") : wort);
+        if (davor && !wort.includes("<")) fertig.splice(-1, 0, davor);
+        davor = "";
+      } else {
+        davor = davor ? `${davor} ${wort}` : wort;
+      }
+    }
+    if (davor) fertig.push(davor);
+  }
+  return fertig;
+}
+
+/** Adds entries whose address is not there yet. */
+export function dazu(da: readonly string[], neue: readonly string[]): string[] {
+  const alle = [...da];
+  const bekannt = new Set(da.map((e) => adresseVon(e).toLowerCase()));
+  for (const e of neue) {
+    const a = adresseVon(e).toLowerCase();
+    if (!bekannt.has(a)) alle.push(e);
+    bekannt.add(a);
+  }
+  return alle;
+}
+
+const VORSCHLAEGE = 8;
+
+/** The addresses are sorted by use; those that begin with what was typed come first. */
+export function schlageVor(alle: readonly Adresse[], text: string, schon: readonly string[]): Adresse[] {
+  const worte = text.toLowerCase().split(/\s+/).filter(Boolean);
+  if (!worte.length) return [];
+  const da = new Set(schon.map((e) => adresseVon(e).toLowerCase()));
+  const vorn: Adresse[] = [];
+  const hinten: Adresse[] = [];
+  for (const a of alle) {
+    const wo = `${a.name ?? ""} ${a.email}`.toLowerCase();
+    if (!worte.every((w) => wo.includes(w)) || da.has(a.email.toLowerCase())) continue;
+    const anfang = worte.every((w) => wo.startsWith(w) || /[\s.@<-]/.test(wo[wo.indexOf(w) - 1] ?? ""));
+    (anfang ? vorn : hinten).push(a);
+    if (vorn.length === VORSCHLAEGE) break;
+  }
+  return [...vorn, ...hinten].slice(0, VORSCHLAEGE);
+}

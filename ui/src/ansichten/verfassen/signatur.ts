@@ -1,0 +1,41 @@
+import type { Editor } from "@tiptap/react";
+import { bereinigen } from "../../grund/reinigen";
+import { findeInsel, uebernimmInseln } from "../../teile/schreiben/insel";
+import type { Entwurf, Signatur } from "../../typen";
+
+export type Modus = Entwurf["modus"];
+
+/** The signatures for an account, its own before the ones for all. */
+export function signaturenFuer(alle: readonly Signatur[], konto: string): Signatur[] {
+  const eigene = alle.filter((s) => s.konto?.toLowerCase() === konto.toLowerCase());
+  return [...eigene, ...alle.filter((s) => !s.konto)];
+}
+
+/** The one that a new text begins with. */
+export function vorgabe(alle: readonly Signatur[], konto: string, modus: Modus): Signatur | undefined {
+  return signaturenFuer(alle, konto).find((s) => (modus === "neu" ? s.standard : s.standardAntwort));
+}
+
+export function alsInsel(html: string): string {
+  return `<div data-qd-zitat="signatur">${bereinigen(html)}</div>`;
+}
+
+/** Puts a signature in the place of the present one, else above the quotation. */
+export function setzeSignatur(editor: Editor, html: string | null): void {
+  uebernimmInseln();
+  const da = findeInsel(editor, "signatur");
+  const { tr, schema, doc } = editor.state;
+  if (da) tr.delete(da.stelle, da.stelle + 1);
+  if (html !== null) {
+    const stelle = da?.stelle ?? findeInsel(editor, "zitat")?.stelle ?? doc.content.size;
+    tr.insert(stelle, schema.nodes.insel!.create({ art: "signatur", html: bereinigen(html) }));
+  }
+  editor.view.dispatch(tr);
+}
+
+/** Whether the signature still stands there as it was put in. */
+export function unberuehrt(editor: Editor, html: string | undefined): boolean {
+  uebernimmInseln();
+  const da = findeInsel(editor, "signatur")?.html;
+  return da === (html === undefined ? undefined : bereinigen(html));
+}

@@ -1,0 +1,53 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import type { Entwurf, Uebernahme } from "../../typen";
+
+const PAUSE = 700;
+
+export interface Uebernahmestand {
+  wert: Uebernahme | null;
+  fehler: string | null;
+  /** Nothing is missing that the message should carry. */
+  sendbar: boolean;
+  /** Runs one of the commands that answer the new state. */
+  tu: (was: () => Promise<Uebernahme>) => Promise<void>;
+}
+
+/** The attachments that the program fetches for a forwarded or continued message. */
+export function useUebernahme(e: Entwurf): Uebernahmestand {
+  const noetig = Boolean(e.uebernahme) || (Boolean(e.mailId) && /weiterleiten|entwurf/.test(e.modus));
+  const [wert, setWert] = useState<Uebernahme | null>(null);
+  const [fehler, setFehler] = useState<string | null>(null);
+  const lauf = useRef(0);
+
+  const tu = useCallback(async (was: () => Promise<Uebernahme>) => {
+    const meiner = ++lauf.current;
+    try {
+      const neu = await was();
+      if (meiner !== lauf.current) return;
+      setWert(neu);
+      setFehler(null);
+    } catch (grund) {
+      if (meiner === lauf.current) setFehler(fehlertext(grund));
+    }
+  }, []);
+
+  useEffect(() => {
+    if (!noetig) return;
+    void tu(() =>
+      e.uebernahme
+        ? befehle.weiterleitung_stand({ marke: e.uebernahme })
+        : befehle.weiterleitung_vorbereiten({ id: e.mailId, konto: e.konto }),
+    );
+    // Once for each window.
+  }, []);
+
+  useEffect(() => {
+    if (!wert?.laeuft) return;
+    const uhr = setTimeout(() => void tu(() => befehle.weiterleitung_stand({ marke: wert.marke })), PAUSE);
+    return () => clearTimeout(uhr);
+  }, [wert, tu]);
+
+  return { wert, fehler, sendbar: !noetig || (wert?.sendbar ?? false), tu };
+}

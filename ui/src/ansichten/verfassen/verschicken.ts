@@ -1,0 +1,92 @@
+import type { Editor } from "@tiptap/react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { frage } from "../../teile/Dialog";
+import { mailtext } from "../../teile/schreiben/ausgabe";
+import type { Antwortart, Entwurf, Sendung } from "../../typen";
+import { meldeAnderenFenstern } from "../../zustand/takte";
+import type { Modus } from "./signatur";
+import { sageImHauptfenster, vergissStand } from "./zwischenstand";
+
+export interface Fertiges {
+  token: string;
+  entwurf: Entwurf;
+  editor: Editor;
+  empfaenger: { an: string[]; cc: string[]; bcc: string[] };
+}
+
+const VERMERK: Partial<Record<Modus, Antwortart>> = {
+  antwort: "geantwortet",
+  allen: "allen",
+  weiterleiten: "weitergeleitet",
+};
+
+/** The text is in good hands: forget it and close the window. */
+export async function schliesse(token: string): Promise<void> {
+  vergissStand(token);
+  await befehle.fenster_schliessen().catch(() => undefined);
+}
+
+/** What the message means for the one it answers or continues. A failure must not look like one of sending. */
+async function vermerke({ entwurf: e }: Fertiges, weg: "senden" | "entwurf"): Promise<string | null> {
+  if (!e.mailId) return null;
+  try {
+    const art = VERMERK[e.modus];
+    if (e.modus === "entwurf") await befehle.loeschen({ id: e.mailId, konto: e.konto });
+    else if (art && weg === "senden") await befehle.beantwortet({ id: e.mailId, konto: e.konto, art });
+    return null;
+  } catch (grund) {
+    return fehlertext(grund);
+  }
+}
+
+/** Queues the message or saves it as a draft, then closes the window. Answers the reason when it was refused. */
+export async function verschicke(
+  f: Fertiges,
+  weg: "senden" | "entwurf",
+  beiErfolg: () => void,
+): Promise<string | null> {
+  const e = f.entwurf;
+  if (weg === "senden" && !e.betreff.trim()) {
+    const antwort = await frage({
+      titel: "Ohne Betreff senden?",
+      ja: "Senden",
+      nein: "Betreff eintragen",
+    });
+    if (antwort !== "ja") {
+      document.getElementById("qd-betreff")?.focus();
+      return null;
+    }
+  }
+  const sendung: Sendung = {
+    ...f.empfaenger,
+    betreff: e.betreff,
+    html: mailtext(f.editor),
+    anhaenge: e.anhaenge ?? [],
+    konto: e.konto,
+    uebernahme: e.uebernahme ?? null,
+  };
+  try {
+    await (weg === "senden" ? befehle.senden(sendung) : befehle.entwurf_speichern(sendung));
+  } catch (grund) {
+    return fehlertext(grund);
+  }
+  beiErfolg();
+  const klage = await vermerke(f, weg);
+  meldeAnderenFenstern();
+  sageImHauptfenster(weg === "senden" ? "Liegt im Postausgang." : "Der Entwurf ist gespeichert.");
+  if (klage) sageImHauptfenster(klage);
+  await schliesse(f.token);
+  return null;
+}
+
+/** Asks what becomes of a text that has been changed. */
+export async function verwirf(): Promise<"speichern" | "weg" | "zurueck"> {
+  const antwort = await frage({
+    titel: "Entwurf speichern?",
+    ja: "Speichern",
+    nein: "Zurück",
+    sonst: "Verwerfen",
+  });
+  return antwort === "ja" ? "speichern" : antwort === "sonst" ? "weg" : "zurueck";
+}

@@ -1,0 +1,90 @@
+// Texts that are being written lie in the page storage, so that closing a window loses nothing.
+
+import { liesSeite, merkeSeite, vergissSeite } from "../../grund/seitenspeicher";
+import type { Entwurf } from "../../typen";
+
+const VOR = "fensterdraft.";
+
+export function liesStand(token: string): Entwurf | null {
+  return liesSeite<Entwurf | null>(VOR + token, null);
+}
+
+export function merkeStand(token: string, entwurf: Entwurf): void {
+  if (merkeSeite(VOR + token, entwurf)) return;
+  // The storage holds a few megabytes: the text matters more than files that exist elsewhere.
+  const fehlend = entwurf.anhaenge?.map((a) => a.name);
+  merkeSeite(VOR + token, { ...entwurf, anhaenge: undefined, fehlend });
+}
+
+export function vergissStand(token: string): void {
+  vergissSeite(VOR + token);
+}
+
+type Botschaft = { art: "wer" } | { art: "hier" | "zu"; token: string } | { art: "sage"; text: string };
+
+const kanal = () => new BroadcastChannel("qd.verfassen");
+
+/** Shows a sentence in the main window, for a window that closes. */
+export function sageImHauptfenster(text: string): void {
+  kanal().postMessage({ art: "sage", text } satisfies Botschaft);
+}
+
+/** Tells the main window that this text has a window, and when it no longer has one. */
+export function haltePlatz(token: string, nochDa: () => boolean): () => void {
+  const k = kanal();
+  const sende = (b: Botschaft) => k.postMessage(b);
+  k.onmessage = (e: MessageEvent<Botschaft>) => {
+    if (e.data.art === "wer") sende({ art: "hier", token });
+  };
+  const geht = () => nochDa() && sende({ art: "zu", token });
+  addEventListener("pagehide", geht);
+  return () => {
+    removeEventListener("pagehide", geht);
+    k.close();
+  };
+}
+
+const ANTWORTZEIT = 700;
+
+/**
+ * For the main window: reports the texts that no window holds, at the start and after a
+ * window was closed, and passes on what closing windows say.
+ */
+export function findeVerwaiste(
+  melde: (verwaist: { token: string; entwurf: Entwurf }[]) => void,
+  sage: (text: string) => void,
+): () => void {
+  const k = kanal();
+  let offen = new Set<string>();
+  let uhr: ReturnType<typeof setTimeout>;
+  const suche = () => {
+    clearTimeout(uhr);
+    offen = new Set();
+    k.postMessage({ art: "wer" } satisfies Botschaft);
+    uhr = setTimeout(() => {
+      const alle = Object.keys(localStorage)
+        .filter((s) => s.startsWith(`qd.${VOR}`))
+        .map((s) => s.slice(`qd.${VOR}`.length))
+        .filter((token) => !offen.has(token));
+      melde(
+        alle.flatMap((token) => {
+          const entwurf = liesStand(token);
+          if (entwurf?.beruehrt || (entwurf && token.startsWith("mcp-"))) return [{ token, entwurf }];
+          vergissStand(token);
+          return [];
+        }),
+      );
+    }, ANTWORTZEIT);
+  };
+  k.onmessage = (e: MessageEvent<Botschaft>) => {
+    if (e.data.art === "hier") offen.add(e.data.token);
+    else if (e.data.art === "sage") sage(e.data.text);
+    // A window that only loads again answers by then.
+    else if (e.data.art === "zu") uhr = setTimeout(suche, ANTWORTZEIT);
+  };
+  suche();
+  return () => {
+    clearTimeout(uhr);
+    k.close();
+  };
+}

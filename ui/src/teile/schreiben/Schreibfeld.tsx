@@ -1,0 +1,98 @@
+import Image from "@tiptap/extension-image";
+import { Color, FontSize, TextStyle } from "@tiptap/extension-text-style";
+import { EditorContent, useEditor, type Editor } from "@tiptap/react";
+import StarterKit from "@tiptap/starter-kit";
+import { useEffect, useRef, type ReactNode } from "react";
+import { bereinigen } from "../../grund/reinigen";
+import { mitInnerenStilen } from "../../grund/stile";
+import { melde } from "../Meldungen";
+import { alsBild, istBild } from "./bilder";
+import { Insel } from "./insel";
+import { Werkzeuge } from "./Werkzeuge";
+import "./Schreibfeld.css";
+
+const ERWEITERUNGEN = [
+  StarterKit.configure({
+    code: false,
+    codeBlock: false,
+    heading: { levels: [1, 2, 3] },
+    link: { openOnClick: false, defaultProtocol: "https" },
+  }),
+  TextStyle,
+  Color,
+  FontSize,
+  Image.configure({ inline: true, allowBase64: true }),
+  Insel,
+];
+
+/** Puts images at the cursor, or at `stelle`. */
+export async function fuegeBilderEin(editor: Editor, dateien: File[], stelle?: number): Promise<void> {
+  for (const datei of dateien) {
+    try {
+      const src = await alsBild(datei);
+      const bild = { type: "image", attrs: { src, alt: datei.name } };
+      if (stelle === undefined) editor.chain().focus().insertContent(bild).run();
+      else editor.chain().focus().insertContentAt(stelle, bild).run();
+    } catch {
+      melde(`„${datei.name}“ ist kein lesbares Bild.`, "fehler");
+    }
+  }
+}
+
+interface SchreibfeldEigenschaften {
+  name: string;
+  /** HTML to begin with; later changes of it are ignored. */
+  anfang: string;
+  onEditor?: (editor: Editor | null) => void;
+  onAenderung?: () => void;
+  /** Pasted files that are no images. */
+  onDateien?: (dateien: File[]) => void;
+  /** Further tools at the right. */
+  werkzeuge?: ReactNode;
+}
+
+/** Rich text, shown as its reader will see it: on white, in both themes. */
+export function Schreibfeld(p: SchreibfeldEigenschaften) {
+  const aktuell = useRef(p);
+  aktuell.current = p;
+  const editor = useEditor({
+    extensions: ERWEITERUNGEN,
+    content: p.anfang,
+    onUpdate: () => aktuell.current.onAenderung?.(),
+    editorProps: {
+      attributes: { class: "qd-schreibfeld-text", "aria-label": p.name, role: "textbox", lang: "de" },
+      transformPastedHTML: (html) => bereinigen(mitInnerenStilen(html)),
+      handlePaste: (_, e) => {
+        const dateien = [...(e.clipboardData?.files ?? [])];
+        // Office programs add a picture of the text they copy; the text is worth more.
+        const mitText = Boolean(e.clipboardData?.getData("text/plain").trim());
+        if (!dateien.length || mitText) return false;
+        const andere = dateien.filter((d) => !istBild(d));
+        void fuegeBilderEin(editor, dateien.filter(istBild));
+        if (andere.length) aktuell.current.onDateien?.(andere);
+        return true;
+      },
+    },
+  });
+
+  useEffect(() => {
+    aktuell.current.onEditor?.(editor);
+    return () => aktuell.current.onEditor?.(null);
+  }, [editor]);
+
+  return (
+    <div className="qd-schreibfeld">
+      <EditorContent
+        editor={editor}
+        className="qd-schreibfeld-blatt"
+        onMouseDown={(e) => {
+          // The empty part of the sheet belongs to the text as well.
+          if (e.target !== e.currentTarget) return;
+          e.preventDefault();
+          editor.commands.focus("end");
+        }}
+      />
+      <Werkzeuge editor={editor}>{p.werkzeuge}</Werkzeuge>
+    </div>
+  );
+}

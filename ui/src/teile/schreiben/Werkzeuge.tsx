@@ -1,0 +1,227 @@
+import { useEditorState, type Editor } from "@tiptap/react";
+import { useCallback, useEffect, useRef, useState, type ReactNode } from "react";
+import { Dialog } from "../Dialog";
+import { Textfeld } from "../Feld";
+import { Knopf, Symbolknopf } from "../Knopf";
+import { zeigeMenue } from "../Menue";
+import { istBild } from "./bilder";
+import { fuegeBilderEin } from "./Schreibfeld";
+
+const GROESSEN = [
+  ["9pt", "Klein"],
+  ["", "Normal"],
+  ["14pt", "Gross"],
+  ["18pt", "Sehr gross"],
+] as const;
+
+const FARBEN = [
+  ["", "Schwarz"],
+  ["#5f626c", "Grau"],
+  ["#b3261e", "Rot"],
+  ["#b45309", "Orange"],
+  ["#1f7a3d", "Grün"],
+  ["#1d5fb4", "Blau"],
+  ["#5b43c9", "Violett"],
+] as const;
+
+/** Marks also work in the islands, where the browser edits. */
+const SCHRIFT = [
+  ["bold", "text-b", "Fett (Strg+B)"],
+  ["italic", "text-italic", "Kursiv (Strg+I)"],
+  ["underline", "text-underline", "Unterstrichen (Strg+U)"],
+  ["strike", "text-strikethrough", "Durchgestrichen"],
+] as const;
+
+function inInsel(): boolean {
+  return Boolean(document.activeElement?.closest(".qd-insel"));
+}
+
+export function Werkzeuge({ editor, children }: { editor: Editor; children?: ReactNode }) {
+  const bildwahl = useRef<HTMLInputElement>(null);
+  const [verweis, setVerweis] = useState<string | null>(null);
+  const an = useEditorState({
+    editor,
+    selector: ({ editor: e }) => ({
+      bold: e.isActive("bold"),
+      italic: e.isActive("italic"),
+      underline: e.isActive("underline"),
+      strike: e.isActive("strike"),
+      punkte: e.isActive("bulletList"),
+      nummern: e.isActive("orderedList"),
+      zitat: e.isActive("blockquote"),
+      verweis: e.isActive("link"),
+      groesse: (e.getAttributes("textStyle").fontSize as string | null) ?? "",
+      farbe: (e.getAttributes("textStyle").color as string | null) ?? "",
+    }),
+  });
+  const text = () => editor.chain().focus();
+  const frageVerweis = useCallback(
+    () => setVerweis((editor.getAttributes("link").href as string | undefined) ?? ""),
+    [editor],
+  );
+  useEffect(() => {
+    const taste = (e: KeyboardEvent) => {
+      if (!(e.ctrlKey || e.metaKey) || e.key.toLowerCase() !== "k" || !editor.isFocused) return;
+      e.preventDefault();
+      frageVerweis();
+    };
+    addEventListener("keydown", taste);
+    return () => removeEventListener("keydown", taste);
+  }, [editor, frageVerweis]);
+
+  return (
+    <div
+      className="qd-werkzeuge"
+      role="toolbar"
+      aria-label="Text gestalten"
+      // The text keeps the focus and its selection.
+      onMouseDown={(e) => {
+        if (!(e.target instanceof HTMLSelectElement)) e.preventDefault();
+      }}
+    >
+      <select
+        className="qd-eingabe"
+        aria-label="Schriftgrösse"
+        title="Schriftgrösse"
+        value={GROESSEN.some(([g]) => g === an.groesse) ? an.groesse : ""}
+        onChange={(e) => {
+          const groesse = e.target.value;
+          if (groesse) text().setFontSize(groesse).run();
+          else text().unsetFontSize().run();
+        }}
+      >
+        {GROESSEN.map(([wert, name]) => (
+          <option key={wert} value={wert}>
+            {name}
+          </option>
+        ))}
+      </select>
+      {SCHRIFT.map(([marke, symbol, titel]) => (
+        <Symbolknopf
+          key={marke}
+          symbol={symbol}
+          titel={titel}
+          an={an[marke]}
+          onClick={() => {
+            if (inInsel()) document.execCommand(marke === "strike" ? "strikeThrough" : marke);
+            else text().toggleMark(marke).run();
+          }}
+        />
+      ))}
+      <Symbolknopf
+        symbol="palette"
+        titel="Schriftfarbe"
+        an={an.farbe !== ""}
+        onClick={(e) =>
+          zeigeMenue(
+            e,
+            FARBEN.map(([farbe, name]) => ({
+              text: name,
+              an: an.farbe === farbe,
+              vorne: <span className="qd-farbpunkt" style={{ background: farbe || "#1c1d21" }} />,
+              tu: () => (farbe ? text().setColor(farbe).run() : text().unsetColor().run()),
+            })),
+          )
+        }
+      />
+      <hr />
+      <Symbolknopf
+        symbol="list-bullets"
+        titel="Aufzählung"
+        an={an.punkte}
+        onClick={() => void text().toggleBulletList().run()}
+      />
+      <Symbolknopf
+        symbol="list-numbers"
+        titel="Nummerierung"
+        an={an.nummern}
+        onClick={() => void text().toggleOrderedList().run()}
+      />
+      <Symbolknopf
+        symbol="quotes"
+        titel="Zitat"
+        an={an.zitat}
+        onClick={() => void text().toggleBlockquote().run()}
+      />
+      <hr />
+      <Symbolknopf symbol="link" titel="Link (Strg+K)" an={an.verweis} onClick={frageVerweis} />
+      <Symbolknopf symbol="image" titel="Bild einfügen" onClick={() => bildwahl.current?.click()} />
+      <Symbolknopf
+        symbol="text-t-slash"
+        titel="Formatierung entfernen"
+        onClick={() => void text().clearNodes().unsetAllMarks().run()}
+      />
+      <input
+        ref={bildwahl}
+        type="file"
+        accept="image/png,image/jpeg,image/gif,image/webp,image/bmp"
+        multiple
+        hidden
+        onChange={(e) => {
+          void fuegeBilderEin(editor, [...(e.target.files ?? [])].filter(istBild));
+          e.target.value = "";
+        }}
+      />
+      {children && <span className="qd-werkzeuge-rechts">{children}</span>}
+      {verweis !== null && (
+        <Verweisdialog editor={editor} href={verweis} onSchliessen={() => setVerweis(null)} />
+      )}
+    </div>
+  );
+}
+
+function Verweisdialog({
+  editor,
+  href,
+  onSchliessen,
+}: {
+  editor: Editor;
+  href: string;
+  onSchliessen: () => void;
+}) {
+  const [adresse, setAdresse] = useState(href);
+  const setze = (wert: string) => {
+    onSchliessen();
+    const ziel = wert.trim();
+    const kette = editor.chain().focus().extendMarkRange("link");
+    if (!ziel) {
+      kette.unsetLink().run();
+      return;
+    }
+    const mitSchema = /^[a-z]+:/i.test(ziel)
+      ? ziel
+      : ziel.includes("@")
+        ? `mailto:${ziel}`
+        : `https://${ziel}`;
+    if (editor.state.selection.empty && !href) {
+      kette.insertContent({
+        type: "text",
+        text: ziel,
+        marks: [{ type: "link", attrs: { href: mitSchema } }],
+      });
+    } else kette.setLink({ href: mitSchema });
+    kette.run();
+  };
+  return (
+    <Dialog
+      titel="Link"
+      onSchliessen={onSchliessen}
+      onSenden={() => setze(adresse)}
+      fuss={
+        <>
+          {href && (
+            <Knopf art="leise" className="qd-dialog-sonst" onClick={() => setze("")}>
+              Link entfernen
+            </Knopf>
+          )}
+          <Knopf onClick={onSchliessen}>Abbrechen</Knopf>
+          <Knopf art="haupt" type="submit">
+            Übernehmen
+          </Knopf>
+        </>
+      }
+    >
+      <Textfeld name="Adresse" data-fokus placeholder="https://" wert={adresse} onWert={setAdresse} />
+    </Dialog>
+  );
+}

@@ -1,0 +1,107 @@
+import { Node, type Editor } from "@tiptap/react";
+import { bereinigen } from "../../grund/reinigen";
+import { mitInnerenStilen } from "../../grund/stile";
+
+export type Inselart = "zitat" | "signatur" | "tabelle";
+
+/** Islands whose text has been changed but not yet taken over into the document. */
+const offene = new Set<() => void>();
+
+/** Call before reading the document: what was typed in an island a moment ago is part of it then. */
+export function uebernimmInseln(): void {
+  for (const u of [...offene]) u();
+}
+
+function element(art: Inselart, html: string): HTMLElement {
+  const e = document.createElement(art === "zitat" ? "blockquote" : "div");
+  if (art !== "tabelle") e.setAttribute("data-qd-zitat", art === "signatur" ? art : "");
+  e.innerHTML = bereinigen(html);
+  return e;
+}
+
+/**
+ * A block whose HTML stays as it came: quoted mail, signatures and tables from other programs
+ * would lose their form in the editor's own elements. The browser edits the text inside.
+ */
+export const Insel = Node.create({
+  name: "insel",
+  group: "block",
+  atom: true,
+  // A selected node would be replaced by the next key.
+  selectable: false,
+  addAttributes: () => ({
+    art: { default: "zitat", rendered: false },
+    html: { default: "", rendered: false },
+  }),
+  parseHTML: () => [
+    {
+      tag: "[data-qd-zitat]",
+      priority: 100,
+      getAttrs: (e) => ({
+        art: e.getAttribute("data-qd-zitat") === "signatur" ? "signatur" : "zitat",
+        html: e.innerHTML,
+      }),
+    },
+    { tag: "table", priority: 100, getAttrs: (e) => ({ art: "tabelle", html: e.outerHTML }) },
+  ],
+  renderHTML: ({ node }) => element(node.attrs.art as Inselart, node.attrs.html as string),
+  addNodeView:
+    () =>
+    ({ node, editor, getPos }) => {
+      const dom = document.createElement("div");
+      dom.className = `qd-insel qd-insel-${node.attrs.art as Inselart}`;
+      const inhalt = element(node.attrs.art as Inselart, node.attrs.html as string);
+      inhalt.contentEditable = "true";
+      dom.append(inhalt);
+      const uebernimm = () => {
+        if (!offene.delete(uebernimm)) return;
+        const stelle = getPos();
+        if (stelle === undefined) return;
+        const leer = !inhalt.textContent?.trim() && !inhalt.querySelector("img,table");
+        const tr = editor.state.tr;
+        editor.view.dispatch(
+          leer
+            ? tr.delete(stelle, stelle + 1)
+            : tr.setNodeAttribute(stelle, "html", inhalt.innerHTML).setMeta("addToHistory", false),
+        );
+      };
+      inhalt.addEventListener("input", () => {
+        offene.add(uebernimm);
+        editor.emit("update", { editor, transaction: editor.state.tr, appendedTransactions: [] });
+      });
+      inhalt.addEventListener("blur", uebernimm);
+      inhalt.addEventListener("paste", (e) => {
+        const html = e.clipboardData?.getData("text/html");
+        if (!html) return;
+        e.preventDefault();
+        document.execCommand("insertHTML", false, bereinigen(mitInnerenStilen(html)));
+      });
+      inhalt.addEventListener("drop", (e) => e.preventDefault());
+      return {
+        dom,
+        update: (neu) => {
+          if (neu.type !== node.type || neu.attrs.art !== node.attrs.art) return false;
+          // The text that was typed here is newer than the document.
+          if (neu.attrs.html !== inhalt.innerHTML && neu.attrs.html !== node.attrs.html) {
+            offene.delete(uebernimm);
+            inhalt.innerHTML = bereinigen(neu.attrs.html as string);
+          }
+          node = neu;
+          return true;
+        },
+        stopEvent: (e) => inhalt.contains(e.target as globalThis.Node),
+        ignoreMutation: () => true,
+        destroy: () => offene.delete(uebernimm),
+      };
+    },
+});
+
+/** Where the signature stands, and its HTML. */
+export function findeInsel(editor: Editor, art: Inselart): { stelle: number; html: string } | null {
+  let gefunden: { stelle: number; html: string } | null = null;
+  editor.state.doc.forEach((node, stelle) => {
+    if (!gefunden && node.type.name === "insel" && node.attrs.art === art)
+      gefunden = { stelle, html: node.attrs.html as string };
+  });
+  return gefunden;
+}
