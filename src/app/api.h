@@ -35,6 +35,7 @@ struct KontaktUebernahmeDto;
 struct NotizWegDto;
 struct SammelordnerDto;
 struct StatusDto;
+struct SuchtrefferDto;
 struct SyncResultDto;
 struct TerminDto;
 struct VerlustDto;
@@ -83,6 +84,14 @@ public:
   ApiResult<uint64_t> einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64_t breite);
   std::pair<uint64_t, uint64_t> einbettverbrauch_buchen(int64_t now);  // tokens, calls
   ApiResult<bool> vektoren_sichern();
+
+  // ---- search by meaning (bedeutung.cpp). A question becomes a vector first. That may take a model long, so
+  // it is done without holding the kernel.
+  ApiResult<std::shared_ptr<tamrek_search::Embedder>> frage_einbetter();  // null while mail lacks its vector
+  // The nearest mail, without trash and junk; the empty account or folder means all.
+  ApiResult<std::vector<SuchtrefferDto>> bedeutung_suchen(const std::vector<float>& frage,
+                                                          const std::string& konto, const std::string& ordner,
+                                                          uint64_t grenze);
 
   // ---- syncing (sync.cpp, zubehoer.cpp)
   ApiResult<SyncResultDto> sync_now(int64_t now);

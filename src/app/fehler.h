@@ -40,6 +40,7 @@ public:
 
   Art art() const { return art_; }
   const std::string& text() const { return text_; }  // the German sentence shown to the user
+  operator std::string() const { return text_; }     // where callers answer nothing but sentences
 
 private:
   ApiError(Art art, std::string text) : art_(art), text_(std::move(text)) {}

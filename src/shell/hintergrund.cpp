@@ -34,20 +34,26 @@ void hintergrund_ersetzen(base::Sperre<std::optional<std::stop_source>>& platz,
   *laufend = std::move(neu);
 }
 
-void postausgang_im_hintergrund(AppState& state, bool zaehlen) {
+void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen) {
   Postausgangslauf& lauf = *state.postausgangslauf;
   if (zaehlen) lauf.zaehlen = true;
+  if (klagen) lauf.klagen = true;
   // A run that still waits for the kernel takes this job along. Otherwise each of a hundred quick edits would
   // keep a thread waiting behind a long sync.
   if (lauf.wartet.exchange(true)) return;
   state.pool->post([&state, &lauf] {
-    bool zaehlt = false;
+    bool zaehlt = false, klagt = false;
     for (uint64_t versandt = volle_ladung; versandt >= volle_ladung;) {
       auto kern = state.kern->lock();
       lauf.wartet = false;
       if (!kern) return;
       zaehlt |= lauf.zaehlen.exchange(false);
-      versandt = (*kern)->postausgang_leeren(static_cast<int64_t>(now_ms())).value_or(0);
+      klagt |= lauf.klagen.exchange(false);
+      const auto ergebnis = (*kern)->postausgang_leeren(static_cast<int64_t>(now_ms()));
+      if (!ergebnis && klagt)
+        hinweis_setzen(state, "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus: " +
+                                  ergebnis.error().text());
+      versandt = ergebnis.value_or(0);
       if (zaehlt && versandt) ++*state.sync_stand;
     }
   });

@@ -21,9 +21,9 @@ void hintergrund_ersetzen(base::Sperre<std::optional<std::stop_source>>& platz,
                           std::optional<std::stop_source> neu);
 
 // Carries the outbox to the providers, behind whatever works with the kernel just now. With `zaehlen` the
-// counter of changes goes up when something was carried out. To be called when the job is stored and without
-// holding a lock.
-void postausgang_im_hintergrund(AppState& state, bool zaehlen);
+// counter of changes goes up when something was carried out; with `klagen` a failure of the outbox itself
+// becomes a notice. To be called when the job is stored and without holding a lock.
+void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen = false);
 
 // Fills the full-text table with mail from before it existed, in small steps between the user's own.
 void volltext_aufbau_starten(AppState& state);

@@ -45,9 +45,10 @@ struct Schriften;
 class Anbieter;
 struct PluginHolStandDto;
 
-// Whether a run of the outbox still waits for the kernel, and whether it counts as a change.
+// Whether a run of the outbox still waits for the kernel, whether it counts as a change, and whether the user
+// learns of its failure.
 struct Postausgangslauf {
-  std::atomic<bool> wartet = false, zaehlen = false;
+  std::atomic<bool> wartet = false, zaehlen = false, klagen = false;
 };
 
 template <class T>

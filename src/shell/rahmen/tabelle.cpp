@@ -43,7 +43,6 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"signaturen", S},
     {"signaturen_setzen", S},
     {"signaturkontakt_abgleich", S},
-    {"suche", S},
     {"weiterleitung_erneut", S},
     {"weiterleitung_stand", S},
     {"weiterleitung_verwerfen", S},
@@ -73,6 +72,7 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"senden", A},
     {"signaturkontakt_uebernehmen", A},
     {"smtp_mail_feedback", A},
+    {"suche", A},  // may ask a model, which takes long
     {"verschieben", A},
     // Accounts, sign-in and synchronising
     {"aufbewahrung", S},

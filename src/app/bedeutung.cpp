@@ -1,0 +1,61 @@
+#include <algorithm>
+#include <map>
+
+#include "app/api.h"
+#include "app/einbetter.h"
+#include "app/sicht_dto.h"
+#include "base/try.h"
+
+// The search for mail that means the same without using the same words.
+namespace tamrek_app {
+
+using tamrek_core::FolderRole;
+
+ApiResult<std::shared_ptr<tamrek_search::Embedder>> Api::frage_einbetter() {
+  if (index_.vector_count() == 0 || TRY(store().embed_offen()) > 0) return nullptr;
+  if (einbetter_) return einbetter_;
+  return std::make_shared<tamrek_search::DemoEmbedder>();
+}
+
+ApiResult<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(const std::vector<float>& frage,
+                                                             const std::string& konto,
+                                                             const std::string& ordner, uint64_t grenze) {
+  // The index knows nothing of accounts and folders. When they leave too little over, more is asked for.
+  const uint64_t hoechstens = std::min<uint64_t>(512, index_.vector_count());
+  std::map<std::string, std::vector<tamrek_core::Folder>> ordner_von;
+  std::vector<SuchtrefferDto> treffer;
+  for (uint64_t k = std::min(hoechstens, 4 * grenze);; k = std::min(hoechstens, 4 * k)) {
+    treffer.clear();  // a wider search may order the near ones anew
+    for (const auto& [key, aehnlichkeit] : TRY(index_.vector_search(frage, k))) {
+      if (treffer.size() == grenze) break;
+      const size_t trenner = key.find('/');
+      const std::string account = trenner == key.npos ? konto_id() : key.substr(0, trenner);
+      if (!konto.empty() && account != konto) continue;
+      auto zeile = TRY(store().message_row(account, std::string_view(key).substr(trenner + 1)));
+      if (!zeile || (!ordner.empty() && zeile->folder != ordner)) continue;
+
+      auto bekannt = ordner_von.find(account);
+      if (bekannt == ordner_von.end())
+        bekannt = ordner_von.emplace(account, TRY(store().folders(account))).first;
+      const auto seiner = std::ranges::find(bekannt->second, zeile->folder, &tamrek_core::Folder::id);
+      const bool benannt = seiner != bekannt->second.end();
+      if (benannt && (seiner->role == FolderRole::trash || seiner->role == FolderRole::junk)) continue;
+
+      treffer.push_back(treffer_dto({.account = account,
+                                     .id = std::move(zeile->id),
+                                     .folder = std::move(zeile->folder),
+                                     .folder_name = benannt ? seiner->name : "",
+                                     .subject = std::move(zeile->subject),
+                                     .from_name = std::move(zeile->from_name),
+                                     .from_email = std::move(zeile->from_email),
+                                     .received_at = zeile->received_at,
+                                     .is_read = zeile->is_read,
+                                     .anlass = std::move(zeile->anlass),
+                                     .has_attachments = zeile->has_attachments}));
+      treffer.back().quelle = "bedeutung";
+    }
+    if (treffer.size() == grenze || k == hoechstens) return treffer;
+  }
+}
+
+}  // namespace tamrek_app

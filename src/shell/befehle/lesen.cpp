@@ -1,0 +1,150 @@
+// Lists of mail, single messages and the search.
+#include <algorithm>
+#include <set>
+
+#include "app/api.h"
+#include "app/dto/konto.h"
+#include "app/dto/mail.h"
+#include "app/konto.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "search/queue.h"
+#include "shell/befehle/hilfen.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_app::AdresseDto;
+using tamrek_app::FolderDto;
+using tamrek_app::MessageDetailDto;
+using tamrek_app::MessageDto;
+using tamrek_app::SuchergebnisDto;
+using tamrek_app::SuchtrefferDto;
+
+// ---- lists. They are asked for in numbers; that one waits for another is nothing to log.
+
+constexpr uint32_t listenlaenge = 10'000;
+
+Antwort<std::vector<FolderDto>> folders(AppState& state, Kontowahl konto) {
+  auto leser = TRY(sperren(*state.leser));
+  return konto ? leser->folders_von(*konto) : leser->folders();
+}
+
+Antwort<std::vector<MessageDto>> messages(AppState& state, std::optional<std::string> folder,
+                                          Kontowahl konto) {
+  auto leser = TRY(sperren(*state.leser));
+  return konto ? leser->messages_von(*konto, folder, listenlaenge) : leser->messages(folder, listenlaenge);
+}
+
+// Has a connection of its own, for gathering the addresses may take a while.
+Antwort<std::vector<AdresseDto>> adressen(AppState& state) {
+  return TRY(sperren(*state.zweitleser))->adressen();
+}
+
+// ---- a message
+
+// Whether the provider has more of it than the stored copy.
+bool ist_unvollstaendig(const MessageDetailDto& nachricht) {
+  return (nachricht.html && nachricht.html->contains("cid:")) ||
+         (nachricht.hasAttachments && nachricht.anhaenge.empty()) ||
+         (nachricht.anlass && nachricht.anlass->art == "termin" && !nachricht.anlass->einladung);
+}
+
+Antwort<std::optional<MessageDetailDto>> message(AppState& state, std::string id, Kontowahl konto) {
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  auto nachricht = TRY(konto ? leser->message_von(*konto, id) : leser->message(id));
+  leser.loslassen();
+  // The user reads what is there. What is missing shows up later, or next time when the kernel is busy.
+  if (nachricht && ist_unvollstaendig(*nachricht))
+    state.pool->post([&state, id = std::move(id), konto = std::move(konto)] {
+      auto kern = state.kern->try_lock();
+      if (kern && (*kern)->nachricht_auffrischen(konto, id).value_or(false)) ++*state.sync_stand;
+    });
+  return nachricht;
+}
+
+// ---- search
+
+// Why the search by meaning has no result, as SuchergebnisDto tells it.
+struct OhneBedeutung {
+  std::string bedeutung, klage;
+};
+
+std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(AppState& state,
+                                                                         const std::string& anfrage,
+                                                                         const std::string& konto,
+                                                                         const std::string& ordner) {
+  const auto kern_nehmen = [&]() -> std::expected<base::Sperre<tamrek_app::Api>::Griff, OhneBedeutung> {
+    auto kern = state.kern->try_lock();
+    if (kern) return std::move(*kern);
+    if (kern.error() == base::SperreFehler::belegt) return std::unexpected(OhneBedeutung{"besetzt", ""});
+    return std::unexpected(OhneBedeutung{"fehler", std::string(unklarer_zustand)});
+  };
+  const auto gescheitert = [](const auto& fehler) {
+    return std::unexpected(OhneBedeutung{"fehler", "Die Bedeutungssuche ging nicht: " + fehler.text()});
+  };
+
+  auto kern = TRY(kern_nehmen());
+  const auto einbetter = kern->frage_einbetter();
+  kern.loslassen();
+  if (!einbetter) return gescheitert(einbetter.error());
+  if (!*einbetter) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
+  const auto frage = (*einbetter)->embed({anfrage});
+  if (!frage) return gescheitert(frage.error());
+  if (frage->empty()) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
+
+  auto treffer = TRY(kern_nehmen())->bedeutung_suchen(frage->front(), konto, ordner, 8);
+  if (!treffer) return gescheitert(treffer.error());
+  return std::move(*treffer);
+}
+
+Antwort<SuchergebnisDto> suche(AppState& state, std::string query, std::string bereich, Kontowahl konto,
+                               std::optional<std::string> ordner, std::optional<int64_t> von_ms,
+                               std::optional<int64_t> bis_ms, std::optional<bool> nur_anhang,
+                               std::optional<std::string> von_adresse, std::optional<bool> nur_betreff,
+                               std::optional<bool> nach_datum) {
+  const tamrek_store::Suchfilter filter{.von_ms = von_ms,
+                                        .bis_ms = bis_ms,
+                                        .von_adresse = std::string(base::trim(von_adresse.value_or(""))),
+                                        .nur_anhang = nur_anhang.value_or(false),
+                                        .nur_betreff = nur_betreff.value_or(false)};
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  const std::string account = tamrek_app::konto_oder_verbundenes(konto, TRY(leser->konto()).value_or(""));
+  auto ergebnis = TRY(leser->suche(query, bereich, account, ordner, filter, 60, nach_datum.value_or(false)));
+  leser.loslassen();
+  if (base::blank(query)) return ergebnis;
+
+  auto verwandt = nach_bedeutung(state, query, ergebnis.bereich == "alles" ? "" : account,
+                                 ergebnis.bereich == "ordner" ? std::string(base::trim(*ordner)) : "");
+  if (!verwandt) {
+    ergebnis.bedeutung = std::move(verwandt.error().bedeutung);
+    ergebnis.klage = std::move(verwandt.error().klage);
+    return ergebnis;
+  }
+  std::set<std::pair<std::string, std::string>> gefunden;
+  for (const SuchtrefferDto& treffer : ergebnis.treffer) gefunden.emplace(treffer.konto, treffer.id);
+  std::erase_if(*verwandt, [&](const SuchtrefferDto& t) { return gefunden.contains({t.konto, t.id}); });
+  ergebnis.bedeutung = verwandt->empty() ? "nichts" : "beigetragen";
+  ergebnis.gesamt += verwandt->size();
+  std::ranges::move(*verwandt, std::back_inserter(ergebnis.treffer));
+  return ergebnis;
+}
+
+}  // namespace
+
+BEFEHLE(lesen) {
+  return {
+      befehl("adressen", adressen).abriss("Die Adressen liessen sich nicht holen: "),
+      befehl("antwort_suchen", konto_zuletzt(&Leser::antwort_suchen), "id", "konto"),
+      befehl(
+          "bestand", [](Leser& leser, Kontowahl konto) { return leser.bestand(konto, jetzt()); }, "konto"),
+      befehl("folders", folders, "konto").abriss("Die Ordnerliste liess sich nicht holen: "),
+      befehl("message", message, "id", "konto"),
+      befehl("messages", messages, "folder", "konto").abriss("Die Liste liess sich nicht holen: "),
+      befehl("suche", suche, "query", "bereich", "konto", "ordner", "vonMs", "bisMs", "nurAnhang",
+             "vonAdresse", "nurBetreff", "nachDatum"),
+  };
+}
+
+}  // namespace tamrek

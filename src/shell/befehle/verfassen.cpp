@@ -1,0 +1,101 @@
+// Sending, drafts and the outbox.
+#include "app/api.h"
+#include "app/dto/mail.h"
+#include "app/dto/sendung.h"
+#include "base/bytes.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "shell/befehle/hilfen.h"
+#include "shell/hintergrund.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_app::NeueSendung;
+using Texte = std::vector<std::string>;
+
+struct AnhangEingang {
+  std::string name, art;
+  std::string daten;  // in base64
+  FIELDS(name, art, daten)
+};
+using Anhaenge = std::optional<std::vector<AnhangEingang>>;
+
+Antwort<NeueSendung> sendung_bauen(Texte an, std::optional<Texte> cc, std::optional<Texte> bcc,
+                                   std::string betreff, std::string html, Anhaenge anhaenge,
+                                   const std::optional<std::string>& uebernahme) {
+  NeueSendung sendung{std::move(an),
+                      std::move(cc).value_or(Texte()),
+                      std::move(bcc).value_or(Texte()),
+                      std::move(betreff),
+                      std::move(html),
+                      {}};
+  if (const auto marke = base::trim(uebernahme ? *uebernahme : ""); !marke.empty())
+    return std::unexpected(
+        "Ablage: Zu diesem Verfassen-Fenster liegen keine übernommenen Anhänge (mehr) bereit (" +
+        std::string(marke) +
+        "). Das passiert, wenn es sehr lange offen stand. Schliesse es und leite die Nachricht neu weiter — "
+        "dann gehen die Anhänge wieder mit.");
+  if (anhaenge)
+    for (AnhangEingang& anhang : *anhaenge) {
+      auto daten = base::base64_decode(anhang.daten);
+      if (!daten) return std::unexpected("Der Anhang „" + anhang.name + "“ kam unlesbar an.");
+      anhang.daten.clear();
+      anhang.daten.shrink_to_fit();
+      sendung.anhaenge.push_back({std::move(anhang.name), std::move(anhang.art), std::move(*daten)});
+    }
+  return sendung;
+}
+
+// Answers as soon as the message lies in the outbox. From then on it goes out, so nothing may fail any more:
+// the user would send it twice.
+template <auto operation, bool senden>
+Antwort<void> einreihen(AppState& state, Texte an, std::optional<Texte> cc, std::optional<Texte> bcc,
+                        std::string betreff, std::string html, Anhaenge anhaenge, Kontowahl konto,
+                        std::optional<std::string> uebernahme) {
+  const auto sendung = TRY(sendung_bauen(std::move(an), std::move(cc), std::move(bcc), std::move(betreff),
+                                         std::move(html), std::move(anhaenge), uebernahme));
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  TRY(((*leser).*operation)(konto, sendung, jetzt()));
+  leser.loslassen();
+  postausgang_im_hintergrund(state, senden, senden);
+  return {};
+}
+
+Antwort<void> postausgang_erneut(AppState& state, std::string marke) {
+  TRY(TRY(sperren(*state.leser, "leser"))->postausgang_erneut(marke));
+  postausgang_im_hintergrund(state, true);
+  return {};
+}
+
+tamrek_app::ApiResult<uint64_t> postausgang_anstossen(AppState& state, tamrek_app::Api& kern) {
+  auto versandt = kern.postausgang_leeren(jetzt());
+  if (versandt.value_or(0)) ++*state.sync_stand;
+  return versandt;
+}
+
+tamrek_app::ApiResult<void> entwurf_vermerken(Leser& leser, std::string id, Kontowahl konto,
+                                              std::string betreff, std::string text) {
+  return leser.entwurf_vermerken(konto, id, betreff, text, jetzt());
+}
+
+}  // namespace
+
+BEFEHLE(verfassen) {
+  return {
+      befehl("entwuerfe_vorhanden", konto_zuletzt(&Leser::entwuerfe_vorhanden), "folder", "konto"),
+      befehl("entwurf_speichern", einreihen<&Leser::entwurf_speichern, false>, "an", "cc", "bcc", "betreff",
+             "html", "anhaenge", "konto", "uebernahme"),
+      befehl("entwurf_vermerk", konto_zuletzt(&Leser::entwurf_vermerk), "id", "konto"),
+      befehl("entwurf_vermerken", entwurf_vermerken, "id", "konto", "betreff", "text"),
+      befehl("postausgang", &Leser::postausgang),
+      befehl("postausgang_anstossen", postausgang_anstossen).abriss("Der Postausgang brach ab: "),
+      befehl("postausgang_erneut", postausgang_erneut, "marke"),
+      befehl("postausgang_verwerfen", &Leser::postausgang_verwerfen, "marke"),
+      befehl("senden", einreihen<&Leser::senden_voll, true>, "an", "cc", "bcc", "betreff", "html", "anhaenge",
+             "konto", "uebernahme"),
+  };
+}
+
+}  // namespace tamrek
