@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <cinttypes>
 #include <cstdio>
 #include <cstdlib>
 
@@ -115,6 +116,12 @@ uint64_t fnv1a(std::string_view bytes) {
   uint64_t hash = 0xcbf29ce484222325;
   for (const char byte : bytes) hash = (hash ^ static_cast<unsigned char>(byte)) * 0x100000001b3;
   return hash;
+}
+
+std::string fnv1a_hex(std::string_view bytes) {
+  char digits[17];
+  std::snprintf(digits, sizeof digits, "%016" PRIx64, fnv1a(bytes));
+  return digits;
 }
 
 std::string random_bytes(size_t count) {

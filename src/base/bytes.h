@@ -17,8 +17,9 @@ std::optional<std::string> base64_decode_lenient(std::string_view text);
 
 std::string hex(std::string_view bytes);  // lower case
 
-std::string sha256(std::string_view bytes);  // 32 bytes
-uint64_t fnv1a(std::string_view bytes);      // 64 bits
+std::string sha256(std::string_view bytes);     // 32 bytes
+uint64_t fnv1a(std::string_view bytes);         // 64 bits
+std::string fnv1a_hex(std::string_view bytes);  // the same as 16 digits
 
 std::string random_bytes(size_t count);  // from the operating system; ends the process when it has none
 std::string random_uuid();               // version 4, lower case

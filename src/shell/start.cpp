@@ -10,6 +10,7 @@
 #include "app/dto/abgleich.h"
 #include "app/erinnerungen.h"
 #include "app/leser.h"
+#include "app/uebernahme.h"
 #include "base/http.h"
 #include "base/leistung.h"
 #include "shell/fassung.h"
@@ -98,6 +99,7 @@ void zustand_anlegen(AppState& state) {
   state.freigaben_suche = geteilt<std::optional<std::stop_source>>();
   state.unvergessen = geteilt<std::vector<std::string>>();
   state.letzter_status = geteilt<std::optional<tamrek_app::StatusDto>>();
+  state.uebernahmen = std::make_shared<tamrek_app::Uebernahmen>();
 }
 
 }  // namespace

@@ -1,6 +1,3 @@
-#include <cinttypes>
-#include <cstdio>
-
 #include "base/bytes.h"
 #include "store/datenbank.h"
 #include "store/store.h"
@@ -9,9 +6,7 @@
 namespace tamrek_store {
 
 std::string Store::text_stand(std::string_view text) {
-  char stand[17];
-  std::snprintf(stand, sizeof stand, "%016" PRIx64, base::fnv1a(text));
-  return stand;
+  return base::fnv1a_hex(text);
 }
 
 Result<void> Store::assist_merken(std::string_view account, std::string_view id, std::string_view art,
