@@ -3,14 +3,15 @@ import { defineConfig } from "vitest/config";
 import { probe } from "./probe/probe";
 
 /** The fonts also come in older formats, several megabytes that no window of ours would ever load. */
+interface Stilbaum {
+  walkDecls(name: string, tu: (d: { value: string }) => void): void;
+}
 const nurWoff2 = {
   postcssPlugin: "nur-woff2",
-  AtRule: {
-    "font-face": (regel: { walkDecls(name: string, tu: (d: { value: string }) => void): void }) =>
-      regel.walkDecls("src", (d) => {
-        d.value = /url\([^)]*\.woff2[^)]*\)\s*format\([^)]*\)/.exec(d.value)?.[0] ?? d.value;
-      }),
-  },
+  Once: (baum: Stilbaum) =>
+    baum.walkDecls("src", (d) => {
+      d.value = /url\([^)]*\.woff2[^)]*\)\s*format\([^)]*\)/.exec(d.value)?.[0] ?? d.value;
+    }),
 };
 
 export default defineConfig(({ mode }) => ({
