@@ -64,8 +64,8 @@ using SearchResult = std::expected<T, SearchError>;
 // The search index of all mail of one kernel: full text and, under the same keys, one vector a mail.
 //
 // Changes of the text are buffered until commit(), those of the vectors until sichern(); what was not written
-// when the object goes is lost and gets queued again. Not for use by two threads at once, and only one index
-// may be open on a folder.
+// when the object goes may be lost, and gets queued again. Not for use by two threads at once, and only one
+// index may be open on a folder.
 class SearchIndex {
 public:
   static SearchResult<SearchIndex> open(const std::filesystem::path& dir, const IndexSettings& settings);

@@ -1,0 +1,169 @@
+#include "search/index.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "base/bytes.h"
+#include "base/datei.h"
+#include "search/queue.h"
+#include "search/sprache.h"
+
+namespace tamrek_search {
+namespace {
+
+using testing::HasSubstr;
+
+struct Ordner {
+  std::filesystem::path pfad = std::filesystem::temp_directory_path() / ("tamrek-" + base::random_uuid());
+  ~Ordner() { std::filesystem::remove_all(pfad); }
+};
+
+Document mail(const std::string& id, const std::string& betreff = "Angebot") {
+  return {"anna/" + id, "anna", betreff, "Sehr geehrte Frau Berg, anbei der Bericht.", "Bernd", 5, {}};
+}
+
+TEST(Volltext, ReplacesRemovesAndCountsWhatIsCommitted) {
+  const Ordner ordner;
+  const std::string lang(2000, 'k');  // ids of some servers are longer than a term may be
+  {
+    auto index = SearchIndex::open(ordner.pfad, {});
+    ASSERT_TRUE(index) << index.error().text();
+    for (const std::string& id : {std::string("1"), std::string("1"), std::string("2"), lang})
+      ASSERT_TRUE(index->upsert(mail(id)));
+    EXPECT_EQ(index->doc_count(), 0u);
+    ASSERT_TRUE(index->commit());
+    EXPECT_EQ(index->doc_count(), 3u);
+    const auto zweiter = SearchIndex::open(ordner.pfad, {});
+    ASSERT_FALSE(zweiter);
+    EXPECT_THAT(zweiter.error().text(), HasSubstr("Volltextindex: "));
+  }
+  auto index = SearchIndex::open(ordner.pfad, {});
+  ASSERT_TRUE(index) << index.error().text();
+  ASSERT_TRUE(index->remove("anna/" + lang));
+  ASSERT_TRUE(index->remove("anna/nie da"));
+  ASSERT_TRUE(index->commit());
+  EXPECT_EQ(index->doc_count(), 2u);
+}
+
+TEST(Volltext, DamagedIndexStartsAfresh) {
+  const Ordner ordner;
+  {
+    auto index = SearchIndex::open(ordner.pfad, {});
+    ASSERT_TRUE(index && index->upsert(mail("1")) && index->commit());
+  }
+  std::ofstream(ordner.pfad / "iamglass") << "kaputt";
+  auto index = SearchIndex::open(ordner.pfad, {});
+  ASSERT_TRUE(index) << index.error().text();
+  EXPECT_EQ(index->doc_count(), 0u);
+  EXPECT_TRUE(index->upsert(mail("1")) && index->commit());
+}
+
+TEST(Sprache, CommonWordsDecide) {
+  std::string viele;
+  for (int i = 0; i < 400; ++i) viele += "der ";
+  for (int i = 0; i < 1000; ++i) viele += "the ";
+  const std::pair<std::string, lang::Sprache> faelle[] = {
+      {"Dear customer, please find the report attached. Best regards", lang::Sprache::Englisch},
+      {"Sehr geehrte Damen und Herren, anbei der Bericht", lang::Sprache::Deutsch},
+      {"THE AND", lang::Sprache::Englisch},
+      {"the Über", lang::Sprache::Deutsch},
+      {"", lang::Sprache::Deutsch},
+      {viele, lang::Sprache::Deutsch},
+  };
+  for (const auto& [text, sprache] : faelle) EXPECT_EQ(lang::detect(text), sprache) << text.substr(0, 60);
+}
+
+TEST(Demo, SameWordsSameVector) {
+  auto einzeln = embed_text("");
+  EXPECT_EQ(einzeln[0], 1.0f);
+  EXPECT_EQ(embed_text("Grüße, GRÜSSE"), embed_text("grüße! grüsse"));
+  EXPECT_EQ(embed_text("Angebot, angebot"), embed_text("ANGEBOT"));
+}
+
+std::vector<float> richtung(size_t achse, size_t breite = 64) {
+  std::vector<float> vektor(breite, 0.01f);
+  vektor[achse] = 1;
+  return vektor;
+}
+
+TEST(Vektoren, FindTheNearestAcrossRestarts) {
+  const Ordner ordner;
+  {
+    auto index = SearchIndex::open(ordner.pfad, {});
+    ASSERT_TRUE(index);
+    EXPECT_EQ(index->vektorstand().art, Vektorstand::Art::Neu);
+    EXPECT_TRUE(index->vector_search(richtung(1), 3)->empty());
+    for (size_t i = 0; i < 3000; ++i)  // several times the room reserved at first
+      ASSERT_TRUE(index->attach_embedding("anna/" + std::to_string(i), richtung(i % 64)));
+    ASSERT_TRUE(index->attach_embedding("anna/7", richtung(8)));  // moves
+    ASSERT_TRUE(index->remove("anna/8"));
+    EXPECT_EQ(index->vector_count(), 2999u);
+    EXPECT_EQ(index->attach_embedding("anna/9", richtung(1, 63)).error().text(),
+              "Falsche Vektorlänge: erwartet 64, bekommen 63");
+    EXPECT_EQ(index->sichern(false), false);
+    EXPECT_EQ(index->sichern(true), true);
+    EXPECT_EQ(index->sichern(true), false);
+  }
+  auto index = SearchIndex::open(ordner.pfad, {});
+  ASSERT_TRUE(index);
+  EXPECT_EQ(index->vektorstand().art, Vektorstand::Art::Geladen);
+  EXPECT_TRUE(index->hat_vektor("anna/7"));
+  EXPECT_FALSE(index->hat_vektor("anna/8"));
+  ASSERT_TRUE(index->attach_embedding("anna/neu", richtung(8)));
+  auto treffer = index->vector_search(richtung(8), 100);
+  ASSERT_TRUE(treffer);
+  std::set<std::string> nah;
+  for (const Hit& hit : *treffer)
+    if (hit.score > 0.99f) nah.insert(hit.key);
+  EXPECT_TRUE(nah.contains("anna/7") && nah.contains("anna/neu") && nah.contains("anna/72"));
+  EXPECT_FALSE(nah.contains("anna/8"));
+  EXPECT_EQ(nah.size(), 48u);  // 47 from the start less one, and two
+}
+
+// The library takes bare pointers and believes its file.
+TEST(Vektoren, UnusableFilesAreDroppedAndNeverRead) {
+  const Ordner ordner;
+  const auto vektoren = ordner.pfad / "vektoren.usearch",
+             schluessel = ordner.pfad / "vektoren.schluessel.json";
+  {
+    auto index = SearchIndex::open(ordner.pfad, {});
+    ASSERT_TRUE(index && index->attach_embedding("anna/1", richtung(1)) && index->sichern(true));
+  }
+  const std::string gut = *base::datei_lesen(vektoren), zuordnung = *base::datei_lesen(schluessel);
+  std::string riesig = gut;
+  riesig.replace(0, 4, "\xff\xff\xff\x7f");
+  struct {
+    std::string vektoren, schluessel;
+    uint64_t breite;
+    const char* grund;
+  } faelle[] = {
+      {gut, zuordnung, 128, "Vektoren unlesbar: "},
+      {gut.substr(0, gut.size() / 2), zuordnung, 64, "Vektoren unlesbar: "},
+      {"", zuordnung, 64, "Vektoren unlesbar: "},
+      {riesig, zuordnung, 64, "Vektoren unlesbar: "},
+      {std::string(5000, 'x'), zuordnung, 64, "Vektoren unlesbar: "},
+      {gut, "[[0]]", 64, "Zuordnung unlesbar: "},
+      {gut, zuordnung, 64, ""},
+  };
+  for (const auto& fall : faelle) {
+    ASSERT_TRUE(base::datei_ersetzen(vektoren, fall.vektoren));
+    ASSERT_TRUE(base::datei_ersetzen(schluessel, fall.schluessel));
+    auto index = SearchIndex::open(ordner.pfad, {.dimensions = fall.breite});
+    ASSERT_TRUE(index);
+    EXPECT_THAT(index->vektorstand().grund, testing::StartsWith(fall.grund));
+    EXPECT_EQ(index->vector_count(), *fall.grund ? 0u : 1u);
+    EXPECT_TRUE(index->attach_embedding("anna/1", richtung(1, fall.breite)));
+    EXPECT_EQ(index->vector_search(richtung(1, fall.breite), 5)->size(), 1u);
+  }
+  auto index = SearchIndex::open(ordner.pfad, {});
+  EXPECT_EQ(index->vektorbreite_setzen(64), false);
+  EXPECT_EQ(index->vektorbreite_setzen(128), true);
+  EXPECT_EQ(index->vector_count(), 0u);
+  EXPECT_EQ(base::datei_lesen(schluessel), "[]");
+  EXPECT_TRUE(index->attach_embedding("anna/1", richtung(1, 128)));
+}
+
+}  // namespace
+}  // namespace tamrek_search

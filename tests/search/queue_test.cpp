@@ -1,0 +1,95 @@
+#include "search/queue.h"
+
+#include <gmock/gmock.h>
+
+#include "core/texte.h"
+
+namespace tamrek_search {
+namespace {
+
+constexpr const char* anna = "anna@firma.example";
+
+// Answers what the test says, and the offline vectors when it says nothing.
+struct Modell : Embedder {
+  std::expected<Vektoren, EmbedError> embed(const std::vector<std::string>& texte) override {
+    ++aufrufe;
+    if (antwort) return *antwort;
+    return DemoEmbedder().embed(texte);
+  }
+  std::optional<std::expected<Vektoren, EmbedError>> antwort;
+  int aufrufe = 0;
+};
+
+struct Warteschlange : testing::Test {
+  tamrek_store::Store store = *tamrek_store::Store::open_in_memory();
+  SearchIndex index = *SearchIndex::in_memory({});
+  Modell modell;
+
+  void ablegen(const std::string& id, const std::string& betreff, const std::string& ordner = "eingang") {
+    tamrek_core::Message mail;
+    mail.id = id;
+    mail.account = anna;
+    mail.folder = ordner;
+    mail.subject = betreff;
+    mail.body_text = "Text von " + id;
+    mail.received_at = 1000;
+    ASSERT_TRUE(store.upsert_message(mail));
+  }
+  std::array<uint64_t, 4> lauf() {
+    const auto report = queue::run_once(store, index, modell, 64);
+    EXPECT_TRUE(report) << report.error().text();
+    return {report->embedded, report->deferred, report->given_up, report->backlog};
+  }
+  uint64_t nachtragen() {
+    return queue::nachtragen(store, index, anna, 100, 7, {"papierkorb"}).value_or(999);
+  }
+};
+using Zahlen = std::array<uint64_t, 4>;
+
+TEST_F(Warteschlange, FailuresAreCountedAndAnHourWithoutTheModelHeals) {
+  ASSERT_TRUE(store.ensure_account(anna, anna, anna, "ews"));
+  ablegen("1", "Angebot");
+  ablegen("2", "Rechnung");
+  ablegen("3", "Automatische Antwort: Urlaub");
+  ablegen("4", "Weg damit", "papierkorb");
+  EXPECT_EQ(nachtragen(), 2u);
+  EXPECT_EQ(nachtragen(), 0u);
+
+  const struct {
+    std::expected<Embedder::Vektoren, EmbedError> antwort;
+    Zahlen erwartet;
+  } faelle[] = {
+      {std::unexpected(EmbedError::unreachable("weg")), {0, 2, 0, 2}},
+      {std::unexpected(EmbedError::model("kaputt")), {0, 0, 2, 2}},
+      {Embedder::Vektoren{std::vector<float>(64)}, {0, 2, 0, 2}},
+      {Embedder::Vektoren(2, std::vector<float>(768)), {0, 0, 2, 2}},
+      {std::unexpected(EmbedError::unreachable("weg")), {0, 0, 2, 2}},  // the fifth
+      {std::unexpected(EmbedError::unreachable("weg")), {0, 0, 0, 2}},
+  };
+  for (const auto& fall : faelle) {
+    modell.antwort = fall.antwort;
+    EXPECT_EQ(lauf(), fall.erwartet);
+  }
+  EXPECT_EQ(modell.aufrufe, 5);
+  EXPECT_EQ(index.vector_count(), 0u);
+
+  modell.antwort.reset();
+  EXPECT_EQ(lauf(), (Zahlen{0, 0, 0, 2}));
+  EXPECT_EQ(nachtragen(), 2u);
+  EXPECT_EQ(lauf(), (Zahlen{2, 0, 0, 0}));
+  EXPECT_EQ(nachtragen(), 0u);
+  EXPECT_TRUE(index.hat_vektor(tamrek_core::doc_key(anna, "2")));
+}
+
+TEST_F(Warteschlange, AutomaticMessagesAreTakenOutOnce) {
+  for (int i = 0; i < 4500; ++i)
+    ASSERT_TRUE(store.enqueue_embedding("anna/" + std::to_string(i), anna,
+                                        i % 3 ? "Angebot\nText" : "Unzustellbar: Angebot\nText", 1));
+  EXPECT_EQ(*queue::autoantworten_austragen(store), 1500u);
+  EXPECT_EQ(store.embed_backlog(), 3000u);
+  ASSERT_TRUE(store.enqueue_embedding("anna/neu", anna, "Unzustellbar: x", 1));
+  EXPECT_EQ(*queue::autoantworten_austragen(store), 0u);
+}
+
+}  // namespace
+}  // namespace tamrek_search
