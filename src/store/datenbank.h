@@ -167,9 +167,11 @@ public:
   }
 
   // Does the work, which gives a Result, in one transaction; a failure undoes all of it. The lock for writing
-  // is taken at the start: a transaction that reads first could not wait for another writer any more.
+  // is taken at the start: a transaction that reads first could not wait for another writer any more. Inside
+  // another one it is a part of that.
   template <class F>
   auto transaction(F&& arbeit) -> decltype(arbeit()) {
+    if (in_transaction()) return arbeit();
     TRY(run("BEGIN IMMEDIATE"));
     struct Ende {
       Datenbank& db;
@@ -207,6 +209,7 @@ private:
     return weiter;
   }
   uint64_t changes() const;
+  bool in_transaction() const;
   void rollback();  // nothing when no transaction is open
   StoreError fehler() const;
 

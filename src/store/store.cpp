@@ -29,6 +29,10 @@ Result<Store> Store::einrichten(std::unique_ptr<Datenbank> db, base::Clock uhr) 
   return Store(std::move(db), std::move(uhr));
 }
 
+Result<void> Store::gebuendelt(const std::function<Result<void>()>& arbeit) {
+  return db_->transaction(arbeit);
+}
+
 bool Store::auf_platte() const {
   return db_->on_disk();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string_view>
@@ -29,6 +30,10 @@ public:
 
   bool auf_platte() const;
   bool verschluesselt() const { return false; }
+
+  // Makes many small changes one transaction, which is several times as fast; a failure undoes them all.
+  // Nobody else can write meanwhile: no waiting inside, and no more than some hundred changes.
+  Result<void> gebuendelt(const std::function<Result<void>()>& arbeit);
 
   // ---- settings
   Result<std::optional<std::string>> meta(std::string_view key);

@@ -9,10 +9,13 @@ namespace tamrek_sync {
 namespace {
 
 using namespace tamrek_core;
+template <class T>
+using StoreResult = tamrek_store::Result<T>;
 
 constexpr uint32_t max_seiten = 1000;
 constexpr uint32_t max_platzhalter = 100;
 constexpr size_t max_einbetten = 2000;  // characters
+constexpr ptrdiff_t buendel = 100;      // changes in one transaction: some 30 ms, so that edits need not wait
 constexpr size_t portion = 200;         // messages held in memory while a listing is checked
 
 // One run over one folder.
@@ -64,22 +67,28 @@ private:
       for (Item& item : items)
         if (auto id = item_id(item)) geholt.try_emplace(std::move(*id), std::move(item));
     }
-    for (Change& change : batch.changes) {
-      if (change.art == Change::Art::remove) {
-        TRY(entfernen(change.id));
-        ++report_.deleted;
-      } else if (change.item) {
-        TRY(aufnehmen(change.id, *change.item));
-      } else if (const auto fund = geholt.find(change.id); fund != geholt.end()) {
-        TRY(aufnehmen(change.id, fund->second));
-      }
+    for (auto ab = batch.changes.begin(); ab != batch.changes.end();) {
+      const auto bis = ab + std::min<ptrdiff_t>(buendel, batch.changes.end() - ab);
+      TRY(store_.gebuendelt([&]() -> StoreResult<void> {
+        for (; ab != bis; ++ab) {
+          if (ab->art == Change::Art::remove) {
+            TRY(entfernen(ab->id));
+            ++report_.deleted;
+          } else if (ab->item) {
+            TRY(aufnehmen(ab->id, *ab->item));
+          } else if (const auto fund = geholt.find(ab->id); fund != geholt.end()) {
+            TRY(aufnehmen(ab->id, fund->second));
+          }
+        }
+        return {};
+      }));
     }
     TRY(store_.set_sync_state(engine_.account, collection_, batch.state, now_));
     state_ = std::move(batch.state);
     return batch.more;
   }
 
-  SyncResult<bool> aufnehmen(const ItemId& id, Item& item) {
+  StoreResult<bool> aufnehmen(const ItemId& id, Item& item) {
     auto* message = std::get_if<Message>(&item);
     if (!message || (since_ && message->received_at < *since_)) return false;
     message->account = engine_.account;
@@ -93,7 +102,7 @@ private:
     return true;
   }
 
-  SyncResult<void> entfernen(const ItemId& id) {
+  StoreResult<void> entfernen(const ItemId& id) {
     TRY(store_.delete_message(engine_.account, id));
     TRY(store_.embed_cancel(doc_key(engine_.account, id)));
     return {};
