@@ -1,7 +1,6 @@
 #include <sqlite3.h>
 #include <sys/resource.h>
 
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -10,6 +9,7 @@
 
 #include "base/bytes.h"
 #include "sync/engine.h"
+#include "vergleich.h"
 
 // The first synchronisation of a large folder, against SQLite taking in the same mails without any of our
 // work: one table with a full-text index, a hundred mails a transaction.
@@ -87,12 +87,6 @@ private:
   uint64_t anzahl_;
 };
 
-double sekunden_fuer(auto&& arbeit) {
-  const auto beginn = std::chrono::steady_clock::now();
-  arbeit();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - beginn).count();
-}
-
 long speicher_mib() {
   rusage verbrauch{};
   getrusage(RUSAGE_SELF, &verbrauch);
@@ -141,7 +135,7 @@ void nur_sqlite(const std::filesystem::path& pfad, uint64_t anzahl) {
   sqlite3_close(db);
 }
 
-void messen(uint64_t anzahl) {
+int messen(uint64_t anzahl) {
   const auto ordner = std::filesystem::temp_directory_path() / ("tamrek-" + base::random_uuid());
   std::filesystem::create_directories(ordner);
   auto store = tamrek_store::Store::open(ordner / "tamrek.db");
@@ -149,11 +143,11 @@ void messen(uint64_t anzahl) {
   pruefen(store->ensure_account("anna", "Anna", "anna@firma.example", "graph"));
   tamrek_sync::SyncEngine engine{std::make_unique<Anbieter>(anzahl), std::move(*store), "anna"};
 
-  const double erzeugen = sekunden_fuer([&] {
+  const double erzeugen = bench::seconds([&] {
     for (uint64_t i = 0; i < anzahl; ++i) (void)mail(i);
   });
   const long vorher = speicher_mib();
-  const double abgleich = sekunden_fuer([&] {
+  const double abgleich = bench::seconds([&] {
                             for (bool fertig = false; !fertig;) {
                               const auto report = engine.sync_collection("eingang", std::nullopt, 1, true);
                               pruefen(report);
@@ -165,20 +159,21 @@ void messen(uint64_t anzahl) {
   const auto gespeichert = engine.store.message_count("anna");
   pruefen(gespeichert);
   if (*gespeichert != anzahl) abbrechen("stored " + std::to_string(*gespeichert));
-  const double sqlite = sekunden_fuer([&] { nur_sqlite(ordner / "vergleich.db", anzahl); }) - erzeugen;
+  const double sqlite = bench::seconds([&] { nur_sqlite(ordner / "vergleich.db", anzahl); }) - erzeugen;
   std::filesystem::remove_all(ordner);
 
-  const auto je_sekunde = [&](double dauer) { return static_cast<double>(anzahl) / dauer; };
-  std::printf("first sync of %llu mails: %.0f a second, %ld MiB more memory at its peak\n",
-              static_cast<unsigned long long>(anzahl), je_sekunde(abgleich), danach - vorher);
-  std::printf("SQLite alone: %.0f a second; ratio %.2f\n", je_sekunde(sqlite), sqlite / abgleich);
+  std::printf("first sync: %.0f mails a second, at most %ld MiB more memory\n",
+              static_cast<double>(anzahl) / abgleich, danach - vorher);
+  bench::Vergleich vergleich;
+  vergleich.zeile(("first sync of " + std::to_string(anzahl) + " mails").c_str(), 2.0, abgleich, sqlite);
+  return vergleich.ergebnis();
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
   try {
-    messen(argc > 1 ? std::strtoull(argv[1], nullptr, 10) : 100'000);
+    return messen(argc > 1 ? std::strtoull(argv[1], nullptr, 10) : 100'000);
   } catch (const std::exception& fehler) {
     std::fprintf(stderr, "%s\n", fehler.what());
     return 1;

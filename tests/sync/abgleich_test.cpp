@@ -1,0 +1,119 @@
+#include <gmock/gmock.h>
+
+#include "sync/engine.h"
+
+namespace tamrek_sync {
+namespace {
+
+using namespace tamrek_core;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+constexpr const char* anna = "anna@firma.example";
+
+Message mail(const ItemId& id, int64_t received_at = 1000) {
+  Message m;
+  m.id = id;
+  m.folder = "eingang";
+  m.subject = received_at ? "Betreff " + id : "";
+  m.received_at = received_at;
+  return m;
+}
+
+// Answers the pages it is given; what `fetch` may find lies in `vorhanden`.
+struct Anbieter : Backend {
+  Capabilities capabilities() const override { return {}; }
+  Result<std::vector<Folder>> folders(std::stop_token) override { return {}; }
+  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>&) override { return {}; }
+  Result<std::vector<Notification>> watch(const CollectionId&, std::stop_token) override { return {}; }
+  Result<ChangeBatch> sync(const CollectionId&, const SyncRequest& request) override {
+    zeichen.push_back(request.state.value_or("-"));
+    if (seiten.empty()) return ChangeBatch{.changes = {}, .state = "ende", .more = endlos, .reset = false};
+    auto seite = std::move(seiten.front());
+    seiten.erase(seiten.begin());
+    return seite;
+  }
+  Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
+    if (stoerung) return std::unexpected(Error::network("weg"));
+    std::vector<Item> items;
+    for (auto id = ids.rbegin(); id != ids.rend(); ++id)  // the order is free
+      if (const auto m = vorhanden.find(*id); m != vorhanden.end()) items.push_back(m->second);
+    return items;
+  }
+  std::vector<ChangeBatch> seiten;
+  std::map<ItemId, Message> vorhanden;
+  std::vector<std::string> zeichen;
+  bool stoerung = false, endlos = false;
+};
+
+struct Abgleichen : testing::Test {
+  Abgleichen() { EXPECT_TRUE(engine.store.ensure_account(anna, "Anna", anna, "ews")); }
+  SyncResult<SyncReport> abgleichen(std::optional<int64_t> since = {}) {
+    return engine.sync_collection("eingang", since, 5, true);
+  }
+  std::vector<ItemId> ids() {
+    std::vector<ItemId> alle;
+    const auto liste = engine.store.liste_in_account(anna, 1000);
+    for (const auto& zeile : *liste) alle.push_back(zeile.id);
+    return alle;
+  }
+  static Change neu(const ItemId& id) { return {.art = Change::Art::upsert, .id = id, .item = {}}; }
+  static Change ganz(const Message& m) { return {.art = Change::Art::upsert, .id = m.id, .item = m}; }
+
+  Anbieter* anbieter = new Anbieter;
+  SyncEngine engine{std::unique_ptr<Backend>(anbieter), *tamrek_store::Store::open_in_memory(), anna};
+};
+
+TEST_F(Abgleichen, ListingFromScratchRemovesOnlyWhatIsGoneForSure) {
+  for (const char* id : {"1", "2", "3", "4"}) anbieter->vorhanden[id] = mail(id);
+  anbieter->seiten = {
+      {.changes = {neu("1"), neu("2")}, .state = "a", .more = true, .reset = true},
+      {.changes = {neu("3"), neu("4"), neu("nie da")}, .state = "b", .more = false, .reset = false}};
+  ASSERT_TRUE(abgleichen());
+  EXPECT_THAT(ids(), UnorderedElementsAre("1", "2", "3", "4"));
+
+  // The new listing names 1 only; 2 still exists, and the connection breaks while 2 to 4 are asked for.
+  anbieter->vorhanden.erase("3");
+  anbieter->vorhanden.erase("4");
+  anbieter->seiten = {{.changes = {ganz(mail("1"))}, .state = "c", .more = false, .reset = true}};
+  anbieter->stoerung = true;
+  EXPECT_FALSE(abgleichen());
+  EXPECT_THAT(ids(), UnorderedElementsAre("1", "2", "3", "4"));
+  anbieter->stoerung = false;
+  const auto report = abgleichen();
+  ASSERT_TRUE(report);
+  EXPECT_THAT(report->deleted_ids, UnorderedElementsAre("3", "4"));
+  EXPECT_THAT(ids(), UnorderedElementsAre("1", "2"));
+  EXPECT_EQ(engine.store.embed_backlog(), 2u);
+  EXPECT_THAT(anbieter->zeichen, ElementsAre("-", "a", "b", "c"));
+}
+
+TEST_F(Abgleichen, LeavesOutOldMailAndFillsPlaceholders) {
+  Message leer = mail("leer", 0);
+  leer.account = anna;
+  ASSERT_TRUE(engine.store.upsert_message(leer));
+  anbieter->vorhanden["leer"] = mail("leer");
+  anbieter->seiten = {
+      {.changes = {ganz(mail("alt", 99)),
+                   ganz(mail("neu", 100)),
+                   {.art = Change::Art::upsert, .id = "termin", .item = CalendarEvent{.id = "termin"}}},
+       .state = "a",
+       .more = false,
+       .reset = true}};
+  const auto report = abgleichen(100);
+  ASSERT_TRUE(report);
+  EXPECT_THAT(report->upserted_ids, ElementsAre("neu", "leer"));
+  EXPECT_EQ(engine.store.message_row(anna, "leer")->value().subject, "Betreff leer");
+  EXPECT_THAT(ids(), UnorderedElementsAre("neu", "leer"));
+}
+
+TEST_F(Abgleichen, FeedWithoutEndIsContinuedNextTime) {
+  anbieter->endlos = true;
+  EXPECT_EQ(abgleichen()->pages, 1000u);
+  anbieter->endlos = false;
+  EXPECT_EQ(abgleichen()->pages, 1u);
+  EXPECT_EQ(anbieter->zeichen.back(), "ende");
+}
+
+}  // namespace
+}  // namespace tamrek_sync

@@ -1,0 +1,119 @@
+#include <gmock/gmock.h>
+
+#include "sync/engine.h"
+
+namespace tamrek_sync {
+namespace {
+
+using namespace tamrek_core;
+using testing::ElementsAre;
+
+constexpr const char* anna = "anna@firma.example";
+
+// Carries out what it is told to, and notes the order.
+struct Anbieter : Backend {
+  Capabilities capabilities() const override { return {}; }
+  Result<std::vector<Folder>> folders(std::stop_token) override { return {}; }
+  Result<ChangeBatch> sync(const CollectionId&, const SyncRequest&) override { return {}; }
+  Result<std::vector<Notification>> watch(const CollectionId&, std::stop_token) override { return {}; }
+  Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
+    std::vector<Item> da;
+    if (vorhanden) da.push_back(Message{.id = ids.at(0)});
+    return da;
+  }
+  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override {
+    getan.push_back(mutation_json(mutations.at(0)));
+    if (vorher) vorher();
+    if (antworten.empty()) return std::vector{MutationResult{.ok = true, .new_id = "neu", .text = {}}};
+    auto antwort = std::move(antworten.front());
+    antworten.erase(antworten.begin());
+    return antwort;
+  }
+  std::vector<Result<std::vector<MutationResult>>> antworten;  // then success
+  std::function<void()> vorher;
+  std::vector<std::string> getan;
+  bool vorhanden = true;
+};
+
+struct Postausgang : testing::Test {
+  Postausgang() { EXPECT_TRUE(engine.store.ensure_account(anna, "Anna", anna, "ews")); }
+  void auftrag(const std::string& marke, const std::string& payload) {
+    EXPECT_TRUE(engine.store.enqueue(marke, anna, payload, 1));
+  }
+  std::array<uint64_t, 3> leeren() {
+    const auto report = engine.flush_outbox(50, 9);
+    EXPECT_TRUE(report);
+    return {report->sent, report->retrying, report->given_up};
+  }
+  Anbieter* anbieter = new Anbieter;
+  SyncEngine engine{std::unique_ptr<Backend>(anbieter), *tamrek_store::Store::open_in_memory(), anna};
+};
+using Zahlen = std::array<uint64_t, 3>;
+const std::string lesen = R"({"MarkRead":{"id":"1","read":true}})",
+                  weg = R"({"Move":{"id":"1","to":"ablage"}})", andere = R"({"Delete":{"id":"2"}})";
+
+// After the move the first job would not find its message any more.
+TEST_F(Postausgang, EditsOfOneMessageStayInOrder) {
+  auftrag("a", lesen);
+  auftrag("b", weg);
+  auftrag("c", andere);
+  anbieter->antworten = {std::unexpected(Error::server(503, "spaeter"))};
+  EXPECT_EQ(leeren(), (Zahlen{1, 2, 0}));
+  EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
+  EXPECT_THAT(anbieter->getan, ElementsAre(lesen, andere, lesen, weg));
+  EXPECT_EQ(engine.store.outbox_stand_von("b")->value().new_id, "neu");
+}
+
+TEST_F(Postausgang, JobsTakenBackMeanwhileAreNotCarriedOut) {
+  auftrag("a", lesen);
+  auftrag("b", andere);
+  anbieter->vorher = [&] {
+    EXPECT_TRUE(engine.store.outbox_verwerfen("a") && engine.store.outbox_verwerfen("b"));
+  };
+  anbieter->antworten = {std::unexpected(Error::network("weg"))};
+  leeren();
+  EXPECT_THAT(anbieter->getan, ElementsAre(lesen));
+}
+
+TEST_F(Postausgang, StuckJobsHoldUpNobody) {
+  for (int i = 0; i < 60; ++i) auftrag("x" + std::to_string(i), "{\"Unsinn\":{}}");
+  EXPECT_EQ(leeren(), (Zahlen{0, 0, 50}));
+  EXPECT_EQ(leeren(), (Zahlen{0, 0, 50}));
+  auftrag("neu", andere);
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 49}));
+}
+
+TEST_F(Postausgang, OutcomesOfOneJob) {
+  using Antwort = Result<std::vector<MutationResult>>;
+  const auto abgelehnt = [](bool retry) {
+    return std::vector{MutationResult{.ok = false, .new_id = {}, .text = "nein", .retry = retry}};
+  };
+  const struct {
+    Antwort antwort;
+    Zahlen erwartet;
+    std::string fehler;
+  } faelle[] = {
+      {std::unexpected(Error::timeout(5)), {0, 1, 0}, "Zeitüberschreitung nach 5 ms"},
+      {std::unexpected(Error::not_found("x")), {0, 0, 1}, "Nicht gefunden: x"},
+      {std::vector<MutationResult>{}, {0, 0, 1}, "Adapter lieferte kein Ergebnis"},
+      {abgelehnt(false), {0, 0, 1}, "nein"},
+      {abgelehnt(true), {0, 0, 1}, "nein"},  // the fifth
+  };
+  auftrag("a", weg);
+  for (const auto& fall : faelle) {
+    anbieter->antworten = {fall.antwort};
+    EXPECT_EQ(leeren(), fall.erwartet);
+    EXPECT_EQ(engine.store.outbox_offen(anna)->at(0).last_error, fall.fehler);
+  }
+  EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
+  EXPECT_EQ(anbieter->getan.size(), 5u);
+
+  // The answer to the first try got lost; the message is where it should be.
+  ASSERT_TRUE(engine.store.outbox_zuruecksetzen("a"));
+  anbieter->vorhanden = false;
+  anbieter->antworten = {abgelehnt(false)};
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
+}
+
+}  // namespace
+}  // namespace tamrek_sync
