@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "auth/speicher.h"
 #include "base/http.h"
 #include "gesamt/programm.h"
 #include "server/server.h"
@@ -151,6 +152,44 @@ TEST_F(Konten, mailboxes_of_others_come_and_go_with_their_permission) {
     return programm->versuchen("konto_entfernen", Json::object({{"adresse", team}})).has_value();
   }));
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
+}
+
+TEST_F(Konten, an_address_that_moves_to_microsoft_365_leaves_nothing_of_exchange) {
+  identitaet->sign_in_as("");
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  ASSERT_TRUE(microsoft());
+  programm->rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example graph 1\n");
+
+  // The old server must not get the new secret, neither now nor after the next start.
+  ews.clear_log();
+  starten();
+  programm->rufen("sync_now");
+  EXPECT_EQ(programm->rufen("konto_aktuell"), Json(anna));
+  EXPECT_TRUE(ews.log().empty());
+}
+
+TEST_F(Konten, a_lost_password_keeps_the_mail_and_everything_can_still_be_removed) {
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  programm.reset();
+  ASSERT_TRUE(tamrek_auth::Anmeldespeicher().loeschen(anna));
+  starten();
+  EXPECT_TRUE(bald([&] { return !hinweis().empty(); }));
+  EXPECT_EQ(hinweis(), "Fuer anna@firma.example liegt kein Kennwort mehr vor. Bitte neu verbinden.");
+  EXPECT_EQ(programm->rufen("status")["storage"], Json("Platte"));
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
+
+  // A second program on the same data can change nothing behind the first one's back.
+  Programm zweites(daten);
+  EXPECT_TRUE(bald([&] { return zweites.rufen("status")["storage"] == Json("Arbeitsspeicher"); }));
+  EXPECT_FALSE(zweites.versuchen("konto_trennen"));
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
+
+  programm->rufen("konto_trennen");
+  EXPECT_EQ(konten(), "");
+  EXPECT_EQ(programm->rufen("konto_aktuell"), Json());
 }
 
 }  // namespace
