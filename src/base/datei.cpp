@@ -5,10 +5,12 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <mutex>
 #include <system_error>
 #include <utility>
 
+#include "base/bytes.h"
 #include "base/try.h"
 
 namespace base {
@@ -53,6 +55,23 @@ std::expected<void, std::string> write_synced(const std::filesystem::path& path,
   return {};
 }
 
+// Makes a move into the folder last. Some file systems cannot sync a folder; the content is safe there all
+// the same.
+void sync_folder(const std::filesystem::path& path) {
+  const auto folder = path.has_parent_path() ? path.parent_path() : std::filesystem::path(".");
+  if (const auto opened = open_file(folder, O_RDONLY | O_DIRECTORY)) ::fsync(opened->get());
+}
+
+bool move_to_free_name(const std::filesystem::path& from, const std::filesystem::path& to) {
+  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+  if (errno != EINVAL) return false;
+  // This file system cannot do both in one step.
+  struct stat info {};
+  if (::lstat(to.c_str(), &info) != 0) return ::rename(from.c_str(), to.c_str()) == 0;
+  errno = EEXIST;
+  return false;
+}
+
 }  // namespace
 
 std::expected<std::string, std::string> datei_lesen(const std::filesystem::path& pfad) {
@@ -87,11 +106,23 @@ std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfa
     ::unlink(neu.c_str());
     return error;
   }
-  // Makes the move itself last. Some file systems cannot sync a folder; the content is safe there all the
-  // same.
-  const auto folder = pfad.has_parent_path() ? pfad.parent_path() : std::filesystem::path(".");
-  if (const auto opened = open_file(folder, O_RDONLY | O_DIRECTORY)) ::fsync(opened->get());
+  sync_folder(pfad);
   return {};
+}
+
+std::expected<bool, std::string> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt,
+                                               bool ersetzen) {
+  const auto neu = pfad.parent_path() / ("." + hex(random_bytes(8)) + ".neu");
+  auto written = write_synced(neu, inhalt);
+  if (written && (ersetzen ? ::rename(neu.c_str(), pfad.c_str()) == 0 : move_to_free_name(neu, pfad))) {
+    sync_folder(pfad);
+    return true;
+  }
+  const bool taken = written && errno == EEXIST;
+  if (written) written = system_error();
+  ::unlink(neu.c_str());
+  if (taken) return false;
+  return std::unexpected(std::move(written).error());
 }
 
 }  // namespace base

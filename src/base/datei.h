@@ -14,4 +14,9 @@ std::expected<std::string, std::string> datei_lesen(const std::filesystem::path&
 // old content or the new one, never a part, also after a crash. The new file is readable by the user only.
 std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt);
 
+// The same for a file in a folder that others use as well: never touches another file than this one, and
+// answers false, without having written, when it exists and must not be replaced.
+std::expected<bool, std::string> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt,
+                                               bool ersetzen);
+
 }  // namespace base

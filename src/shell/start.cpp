@@ -13,6 +13,7 @@
 #include "app/uebernahme.h"
 #include "base/http.h"
 #include "base/leistung.h"
+#include "shell/anhangdateien.h"
 #include "shell/fassung.h"
 #include "shell/hintergrund.h"
 #include "shell/kern.h"
@@ -129,6 +130,7 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {
     volltext_aufbau_starten(state);
+    anhaenge_aufraeumen_starten(state);
     new tamrek_app::erinnerungen::Melder(state.kern, state.hinweis,
                                          [&plattform](const std::string& titel, const std::string& text) {
                                            plattform.melden(titel, text);

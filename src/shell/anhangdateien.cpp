@@ -1,0 +1,192 @@
+#include "shell/anhangdateien.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <iostream>
+
+#include "app/api.h"
+#include "base/bytes.h"
+#include "base/datei.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "shell/hintergrund.h"
+#include "shell/rahmen/sperren.h"
+
+namespace tamrek {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using std::chrono::system_clock;
+
+namespace {
+
+std::unexpected<std::string> absage(const std::string& name, const std::string& text) {
+  return std::unexpected("„" + name + "“ " + text);
+}
+
+// A folder that nobody else can read or put links into.
+std::expected<void, std::string> eigener_ordner(const fs::path& ordner) {
+  struct stat stand {};
+  int fehler = 0;
+  if (::mkdir(ordner.c_str(), 0700) != 0 && errno != EEXIST)
+    fehler = errno;
+  else if (::lstat(ordner.c_str(), &stand) != 0)
+    fehler = errno;
+  else if (!S_ISDIR(stand.st_mode))
+    fehler = ENOTDIR;
+  else if (stand.st_uid != ::geteuid())
+    fehler = EACCES;
+  else if ((stand.st_mode & 0077) && ::chmod(ordner.c_str(), 0700) != 0)
+    fehler = errno;
+  if (!fehler) return {};
+  return std::unexpected("Der Ablageordner liess sich nicht anlegen: " +
+                         std::generic_category().message(fehler));
+}
+
+// When something was last put into the compartment or changed there.
+std::expected<system_clock::time_point, std::error_code> juengste_aenderung(const fs::path& fach) {
+  const auto aenderung = [](const fs::path& pfad) -> std::optional<system_clock::time_point> {
+    struct stat stand {};
+    if (::lstat(pfad.c_str(), &stand) != 0) return std::nullopt;
+    return system_clock::time_point(std::chrono::seconds(stand.st_mtim.tv_sec) +
+                                    std::chrono::nanoseconds(stand.st_mtim.tv_nsec));
+  };
+  std::optional<system_clock::time_point> juengste;
+  std::error_code fehler;
+  for (fs::directory_iterator inhalt(fach, fehler); !fehler && inhalt != fs::directory_iterator();
+       inhalt.increment(fehler))
+    juengste = std::max(juengste, aenderung(inhalt->path()));
+  if (fehler) return std::unexpected(fehler);
+  if (!juengste) juengste = aenderung(fach);
+  if (!juengste) return std::unexpected(std::error_code(errno, std::generic_category()));
+  return *juengste;
+}
+
+bool ist_fach(const fs::directory_entry& eintrag) {
+  const std::string name = eintrag.path().filename();
+  std::error_code fehler;
+  return name.size() == 16 && name.find_first_not_of("0123456789abcdef") == name.npos &&
+         eintrag.is_directory(fehler);
+}
+
+}  // namespace
+
+std::expected<std::string, std::string> datei_ablegen(const std::string& ordner, const std::string& name,
+                                                      std::string_view inhalt, bool ueberschreiben) {
+  std::error_code fehler;
+  if (!fs::is_directory(ordner, fehler)) return absage(ordner, "ist kein Ordner.");
+  if (name.empty() || name == "." || name == ".." || name.contains('/'))
+    return absage(name, "ist kein Dateiname, sondern ein Pfad.");
+  const fs::path ziel = fs::path(ordner) / name;
+  fs::path datei = ziel;
+  if (fs::is_symlink(fs::symlink_status(ziel, fehler))) {
+    const fs::path innen = fs::canonical(ordner, fehler);
+    if (fehler) return absage(ordner, "liess sich nicht aufloesen: " + fehler.message());
+    datei = fs::canonical(ziel, fehler);
+    if (fehler || !liegt_in(datei, innen))
+      return absage(name, "zeigt aus „" + ordner + "“ hinaus — dorthin schreibt QXV Vemra nicht.");
+  }
+  const auto geschrieben = base::datei_anlegen(datei, inhalt, ueberschreiben);
+  if (!geschrieben) return absage(name, "liess sich nicht schreiben: " + geschrieben.error());
+  if (!*geschrieben) return std::unexpected("SCHON_DA:" + ziel.string());
+  return ziel.string();
+}
+
+bool liegt_in(const fs::path& pfad, const fs::path& ordner) {
+  return std::ranges::mismatch(ordner, pfad).in1 == ordner.end();
+}
+
+void herkunftsmarke_setzen(const fs::path& datei) {
+  fs::path marke = datei;
+  marke += ":Zone.Identifier";
+  if (!base::datei_anlegen(marke, "[ZoneTransfer]\r\nZoneId=3\r\n", true))
+    std::cerr << "Herkunftsmarke fuer " << marke.string() << " liess sich nicht setzen" << std::endl;
+}
+
+std::expected<std::string, std::string> anhang_holen(AppState& state, const std::optional<std::string>& konto,
+                                                     const std::string& nachricht,
+                                                     const std::string& anhang) {
+  auto kern = TRY(sperren(*state.kern));
+  return TRY(kern->anhang_holen(konto, nachricht, anhang)).bytes;
+}
+
+fs::path anhangablage() {
+  std::error_code fehler;
+  fs::path ablage = fs::temp_directory_path(fehler) / "tamrek-anhaenge";
+  // On a computer with several users the first one has taken the name.
+  struct stat stand {};
+  if (::lstat(ablage.c_str(), &stand) == 0 && stand.st_uid != ::geteuid())
+    ablage += "-" + std::to_string(::geteuid());
+  return ablage;
+}
+
+std::expected<fs::path, std::string> anhang_ins_fach(AppState& state, const std::optional<std::string>& konto,
+                                                     const std::string& nachricht, const std::string& anhang,
+                                                     std::string_view name) {
+  const std::string inhalt = TRY(anhang_holen(state, konto, nachricht, anhang));
+  const fs::path ablage = anhangablage(), fach = ablage / base::fnv1a_hex(nachricht + "-" + anhang);
+  TRY(eigener_ordner(ablage));
+  TRY(eigener_ordner(fach));
+  const fs::path datei = fach / anhang_name_saeubern(name);
+  if (const auto geschrieben = base::datei_anlegen(datei, inhalt, true); !geschrieben)
+    return std::unexpected("Der Anhang liess sich nicht ablegen: " + geschrieben.error());
+  herkunftsmarke_setzen(datei);
+  return datei;
+}
+
+Aufraeumbericht anhaenge_aufraeumen(const fs::path& wurzel, std::chrono::seconds grenze,
+                                    system_clock::time_point jetzt) {
+  Aufraeumbericht bericht;
+  std::error_code fehler;
+  if (!fs::is_directory(wurzel, fehler)) return bericht;
+  fs::directory_iterator inhalt(wurzel, fehler);
+  if (fehler) {
+    bericht.fehler.push_back(wurzel.string() + " liess sich nicht lesen: " + fehler.message());
+    return bericht;
+  }
+  for (; inhalt != fs::directory_iterator(); inhalt.increment(fehler)) {
+    if (!ist_fach(*inhalt)) {
+      ++bericht.fremd;
+      continue;
+    }
+    const fs::path fach = inhalt->path();
+    const auto aenderung = juengste_aenderung(fach);
+    if (!aenderung) {
+      ++bericht.behalten;
+      bericht.fehler.push_back("Das Alter von " + fach.string() + " war nicht zu ermitteln (" +
+                               aenderung.error().message() + ") — es bleibt liegen.");
+    } else if (jetzt - *aenderung < grenze) {
+      ++bericht.behalten;
+    } else if (std::error_code gescheitert; fs::remove_all(fach, gescheitert), !gescheitert) {
+      ++bericht.geraeumt;
+    } else {
+      ++bericht.behalten;
+      bericht.fehler.push_back(fach.string() + " liess sich nicht räumen (" + gescheitert.message() +
+                               ") — vermutlich ist eine Datei daraus gerade in einem Programm geöffnet.");
+    }
+  }
+  if (fehler)
+    bericht.fehler.push_back("Ein Eintrag in " + wurzel.string() + " war unlesbar: " + fehler.message());
+  return bericht;
+}
+
+void anhaenge_aufraeumen_starten(AppState& state) {
+  state.pool->post([&state] {
+    pause(state, 5s);
+    const fs::path ablage = anhangablage();
+    const auto bericht = anhaenge_aufraeumen(ablage, 7 * 24h, system_clock::now());
+    for (const std::string& fehler : bericht.fehler) std::cerr << "Anhangfaecher: " << fehler << "\n";
+    std::cerr << "Anhangfaecher unter " << ablage.string() << ": " << bericht.geraeumt << " geraeumt, "
+              << bericht.behalten << " behalten, " << bericht.fremd << " fremd." << std::endl;
+    if (bericht.fehler.empty() || bericht.geraeumt + bericht.behalten + bericht.fremd) return;
+    auto hinweis = state.hinweis->lock_trotzdem();
+    if (!*hinweis)
+      *hinweis = "Die abgelegten Anhänge unter " + ablage.string() +
+                 " liessen sich nicht aufräumen: " + base::join(bericht.fehler, " ");
+  });
+}
+
+}  // namespace tamrek

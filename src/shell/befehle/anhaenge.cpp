@@ -1,0 +1,72 @@
+// Attachments of received mail: saved, opened by other programs, dragged out of the window.
+#include "base/try.h"
+#include "base/unicode.h"
+#include "shell/anhangdateien.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+using Konto = std::optional<std::string>;
+template <class T>
+using Ergebnis = std::expected<T, std::string>;
+
+Ergebnis<std::string> anhang_ablegen(AppState& state, std::string id, Konto konto, std::string anhang,
+                                     std::string name, std::string ordner,
+                                     std::optional<std::string> wunschname, bool ueberschreiben) {
+  const std::string dateiname = TRY(ablagename(wunschname.value_or(""), anhang_name_saeubern(name)));
+  const std::string inhalt = TRY(anhang_holen(state, konto, id, anhang));
+  std::string pfad = TRY(datei_ablegen(ordner, dateiname, inhalt, ueberschreiben));
+  herkunftsmarke_setzen(pfad);
+  return pfad;
+}
+
+Ergebnis<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, std::string id, Konto konto,
+                              std::string anhang, std::string name) {
+  const std::string dateiname = anhang_name_saeubern(name);
+  if (const auto endung = startende_endung(dateiname))
+    return std::unexpected("„" + dateiname + "“ ist eine ausführbare Datei (" + std::string(*endung) +
+                           ") — die öffnet QXV Vemra nicht. Wenn du dem Absender wirklich traust, öffne sie "
+                           "selbst über den Explorer.");
+  const auto datei = TRY(anhang_ins_fach(state, konto, id, anhang, dateiname));
+  if (auto offen = plattform.im_system_oeffnen(datei.string()); !offen)
+    return std::unexpected("Das Standardprogramm liess sich nicht starten: " + offen.error());
+  return {};
+}
+
+Ergebnis<std::string> anhang_bereitstellen(AppState& state, std::string id, Konto konto, std::string anhang,
+                                           std::string name) {
+  return base::valid_utf8(TRY(anhang_ins_fach(state, konto, id, anhang, name)).string());
+}
+
+// Pages may say any path, so only what was put into the compartments can leave the window.
+Ergebnis<void> anhang_ziehen(fenster::Plattform& plattform, const Rufer& rufer, std::string pfad) {
+  std::error_code fehler;
+  const auto datei = std::filesystem::canonical(pfad, fehler);
+  if (fehler) return std::unexpected("Der Anhang liegt nicht mehr bereit — noch einmal versuchen.");
+  const auto ablage = std::filesystem::canonical(anhangablage(), fehler);
+  if (fehler) return std::unexpected("Der Ablageordner für Anhänge fehlt.");
+  if (!liegt_in(datei, ablage) || !std::filesystem::is_regular_file(datei, fehler))
+    return std::unexpected("Gezogen werden nur Anhänge aus dem eigenen Ablagefach von QXV Vemra.");
+  if (auto gezogen = plattform.datei_ziehen(rufer.fenster, datei); !gezogen)
+    return std::unexpected("Der Ziehvorgang liess sich nicht starten: " + gezogen.error());
+  return {};
+}
+
+constexpr std::string_view abgerissen = "Das Holen des Anhangs ist abgerissen.";
+
+}  // namespace
+
+BEFEHLE(anhaenge) {
+  return {
+      befehl("anhang_ablegen", anhang_ablegen, "id", "konto", "anhang", "name", "ordner", "wunschname",
+             "ueberschreiben")
+          .abriss(abgerissen),
+      befehl("anhang_bereitstellen", anhang_bereitstellen, "id", "konto", "anhang", "name")
+          .abriss(abgerissen),
+      befehl("anhang_oeffnen", anhang_oeffnen, "id", "konto", "anhang", "name").abriss(abgerissen),
+      befehl("anhang_ziehen", anhang_ziehen, "pfad").abriss("Der Ziehvorgang ist abgerissen."),
+  };
+}
+
+}  // namespace tamrek

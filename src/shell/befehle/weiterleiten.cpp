@@ -1,0 +1,144 @@
+// Forwarding: the attachments of the forwarded message are fetched while the user writes.
+#include <iostream>
+
+#include "app/api.h"
+#include "app/dto/mail.h"
+#include "app/leser.h"
+#include "app/uebernahme.h"
+#include "base/try.h"
+#include "base/zeit.h"
+#include "shell/hintergrund.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+using namespace std::chrono_literals;
+using tamrek_app::ApiResult;
+using tamrek_app::Uebernahmen;
+using tamrek_app::UebernahmeStandDto;
+using Konto = std::optional<std::string>;
+using Anhaenge = std::vector<tamrek_app::AnhangDto>;
+template <class T>
+using Ergebnis = std::expected<T, std::string>;
+
+auto nachricht_lesen(tamrek_app::Leser& leser, const Konto& konto, const std::string& id) {
+  return konto ? leser.message_von(*konto, id) : leser.message(id);
+}
+
+// Lets a sync or whatever else works with the mailboxes finish, but not for ever.
+Ergebnis<base::Sperre<tamrek_app::Api>::Griff> kern_abwarten(AppState& state) {
+  using Uhr = std::chrono::steady_clock;
+  const auto ende = Uhr::now() + std::chrono::milliseconds(5min) / state.zeitraffer;
+  while (true) {
+    auto kern = state.kern->try_lock();
+    if (kern) return std::move(*kern);
+    if (kern.error() == base::SperreFehler::beschaedigt)
+      return std::unexpected(std::string(unklarer_zustand));
+    if (Uhr::now() > ende)
+      return std::unexpected(
+          "Der Kern gleicht seit 5 Minuten ab — in dieser Zeit war kein Anhang zu holen. „Noch einmal "
+          "versuchen“ nimmt einen neuen Anlauf.");
+    pause(state, 400ms);
+  }
+}
+
+// The message came without the list of its attachments, so it is fetched once more.
+Ergebnis<Anhaenge> liste_nachschlagen(AppState& state, const Konto& konto, const std::string& id) {
+  auto kern = TRY(kern_abwarten(state));
+  if (!TRY(kern->nachricht_auffrischen(konto, id)))
+    return std::unexpected("Die Nachricht " + id +
+                           " liess sich beim Anbieter nicht nachschlagen — ist das Postfach verbunden?");
+  kern.loslassen();
+  auto nachricht = TRY(nachricht_lesen(*TRY(sperren(*state.leser)), konto, id));
+  if (!nachricht)
+    return std::unexpected("Die Nachricht " + id + " liegt nach dem Abruf immer noch nicht ab.");
+  if (nachricht->anhaenge.empty())
+    return std::unexpected("Der Anbieter nennt zu dieser Nachricht keine Anhänge, obwohl sie welche trägt.");
+  return std::move(nachricht->anhaenge);
+}
+
+// An attachment may be too large for the memory. The compose window must hear of that, too, or it would wait
+// for ever.
+template <class F>
+auto bis_zum_abriss(F tun) -> decltype(tun()) {
+  try {
+    return tun();
+  } catch (const std::exception& ursache) {
+    std::cerr << "Weiterleitung: " << ursache.what() << std::endl;
+    return std::unexpected("Das Holen des Anhangs ist abgerissen.");
+  }
+}
+
+// Ends when there is nothing left to fetch, or when the compose window has given up the takeover.
+ApiResult<void> uebernahme_holen(AppState& state, const std::string& marke) {
+  Uebernahmen& uebernahmen = *state.uebernahmen;
+  const auto [nachricht, konto, liste_fehlt] = TRY(uebernahmen.auftrag(marke));
+  if (liste_fehlt) {
+    const auto liste = bis_zum_abriss([&] { return liste_nachschlagen(state, konto, nachricht); });
+    TRY(liste ? uebernahmen.liste_nachtragen(marke, *liste)
+              : uebernahmen.liste_gescheitert(marke, liste.error()));
+  }
+  while (const auto offen = TRY(uebernahmen.naechster_offener(marke))) {
+    // The kernel is free again between two attachments.
+    auto anhang = bis_zum_abriss([&]() -> Ergebnis<tamrek_core::AnhangInhalt> {
+      return TRY(TRY(kern_abwarten(state))->anhang_holen(konto, nachricht, offen->id));
+    });
+    TRY(anhang ? uebernahmen.eingetroffen(marke, offen->id, std::move(anhang->content_type),
+                                          std::move(anhang->bytes))
+               : uebernahmen.gescheitert(marke, offen->id, anhang.error()));
+  }
+  return {};
+}
+
+void uebernahme_starten(AppState& state, const std::string& marke) {
+  state.pool->post([&state, marke] { (void)uebernahme_holen(state, marke); });
+}
+
+Ergebnis<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::string id, Konto konto) {
+  const auto jetzt = static_cast<int64_t>(now_ms());
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  const auto nachricht = TRY(nachricht_lesen(*leser, konto, id));
+  leser.loslassen();
+  if (!nachricht)
+    return std::unexpected("Die Nachricht " + id +
+                           " liegt hier nicht ab — ihre Anhänge lassen sich nicht übernehmen.");
+  const bool liste_fehlt = nachricht->anhaenge.empty() && nachricht->hasAttachments;
+  const std::string marke =
+      TRY(state.uebernahmen->anlegen(konto, id, nachricht->anhaenge, liste_fehlt, jetzt));
+  uebernahme_starten(state, marke);
+  return TRY(state.uebernahmen->stand(marke));
+}
+
+ApiResult<UebernahmeStandDto> weiterleitung_stand(AppState& state, std::string marke) {
+  return state.uebernahmen->stand(marke);
+}
+
+ApiResult<UebernahmeStandDto> weiterleitung_erneut(AppState& state, std::string marke) {
+  if (TRY(state.uebernahmen->erneut(marke))) uebernahme_starten(state, marke);
+  return state.uebernahmen->stand(marke);
+}
+
+ApiResult<UebernahmeStandDto> weiterleitung_verwerfen(AppState& state, std::string marke,
+                                                      std::string anhang) {
+  TRY(state.uebernahmen->verwerfen(marke, anhang));
+  return state.uebernahmen->stand(marke);
+}
+
+void weiterleitung_freigeben(AppState& state, std::string marke) {
+  state.uebernahmen->freigeben(marke);
+}
+
+}  // namespace
+
+BEFEHLE(weiterleiten) {
+  return {
+      befehl("weiterleitung_erneut", weiterleitung_erneut, "marke"),
+      befehl("weiterleitung_freigeben", weiterleitung_freigeben, "marke"),
+      befehl("weiterleitung_stand", weiterleitung_stand, "marke"),
+      befehl("weiterleitung_verwerfen", weiterleitung_verwerfen, "marke", "anhang"),
+      befehl("weiterleitung_vorbereiten", weiterleitung_vorbereiten, "id", "konto"),
+  };
+}
+
+}  // namespace tamrek
