@@ -2,6 +2,7 @@
 #include "app/api.h"
 #include "app/dto/mail.h"
 #include "app/dto/sendung.h"
+#include "app/uebernahme.h"
 #include "base/bytes.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -22,21 +23,16 @@ struct AnhangEingang {
 };
 using Anhaenge = std::optional<std::vector<AnhangEingang>>;
 
-Antwort<NeueSendung> sendung_bauen(Texte an, std::optional<Texte> cc, std::optional<Texte> bcc,
-                                   std::string betreff, std::string html, Anhaenge anhaenge,
-                                   const std::optional<std::string>& uebernahme) {
+Antwort<NeueSendung> sendung_bauen(AppState& state, Texte an, std::optional<Texte> cc,
+                                   std::optional<Texte> bcc, std::string betreff, std::string html,
+                                   Anhaenge anhaenge, const std::string& uebernahme) {
   NeueSendung sendung{std::move(an),
                       std::move(cc).value_or(Texte()),
                       std::move(bcc).value_or(Texte()),
                       std::move(betreff),
                       std::move(html),
                       {}};
-  if (const auto marke = base::trim(uebernahme ? *uebernahme : ""); !marke.empty())
-    return std::unexpected(
-        "Ablage: Zu diesem Verfassen-Fenster liegen keine übernommenen Anhänge (mehr) bereit (" +
-        std::string(marke) +
-        "). Das passiert, wenn es sehr lange offen stand. Schliesse es und leite die Nachricht neu weiter — "
-        "dann gehen die Anhänge wieder mit.");
+  if (!uebernahme.empty()) sendung.anhaenge = TRY(state.uebernahmen->abholen(uebernahme));
   if (anhaenge)
     for (AnhangEingang& anhang : *anhaenge) {
       auto daten = base::base64_decode(anhang.daten);
@@ -54,11 +50,13 @@ template <auto operation, bool senden>
 Antwort<void> einreihen(AppState& state, Texte an, std::optional<Texte> cc, std::optional<Texte> bcc,
                         std::string betreff, std::string html, Anhaenge anhaenge, Kontowahl konto,
                         std::optional<std::string> uebernahme) {
-  const auto sendung = TRY(sendung_bauen(std::move(an), std::move(cc), std::move(bcc), std::move(betreff),
-                                         std::move(html), std::move(anhaenge), uebernahme));
+  const std::string marke(base::trim(uebernahme ? *uebernahme : ""));
+  const auto sendung = TRY(sendung_bauen(state, std::move(an), std::move(cc), std::move(bcc),
+                                         std::move(betreff), std::move(html), std::move(anhaenge), marke));
   auto leser = TRY(sperren(*state.leser, "leser"));
   TRY(((*leser).*operation)(konto, sendung, jetzt()));
   leser.loslassen();
+  state.uebernahmen->freigeben(marke);
   postausgang_im_hintergrund(state, senden, senden);
   return {};
 }

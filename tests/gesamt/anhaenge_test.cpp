@@ -1,0 +1,209 @@
+// Attachments of received mail: forwarded, opened, saved and dragged, against the simulated servers.
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/bytes.h"
+#include "base/datei.h"
+#include "base/http.h"
+#include "gesamt/programm.h"
+#include "server/mime.h"
+#include "server/server.h"
+
+using base::Json;
+using server::Fault;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+using testing::StartsWith;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* anna = "anna@firma.example";
+
+struct Anhaenge : testing::Test {
+  Anhaenge() {
+    fs::create_directories(temporaer);
+    fs::create_directories(ordner);
+    starten();
+  }
+  ~Anhaenge() override {
+    programm.reset();
+    fs::remove_all(daten);
+  }
+
+  void starten() {
+    programm.reset();
+    const std::vector<std::string> optionen = {
+        "--graph",         graph.url() + "/v1.0", "--identity",      login.url(), "--ca",
+        server::ca_file(), "--browser",           daten / "browser", "--faster",  "100"};
+    setenv("TMPDIR", temporaer.c_str(), 1);
+    programm = std::make_unique<Programm>(daten, optionen);
+    unsetenv("TMPDIR");
+  }
+  void exchange() {
+    programm->rufen("exchange_verbinden", Json::object({{"server", ews.url()},
+                                                        {"adresse", anna},
+                                                        {"benutzer", ""},
+                                                        {"kennwort", "geheim"},
+                                                        {"aufbewahrungTage", 0}}));
+    programm->rufen("sync_now");
+  }
+  void microsoft() {
+    identitaet->sign_in_as(anna);
+    auto antwort =
+        programm->beginnen("konto_verbinden", Json::object({{"adresse", anna}, {"aufbewahrungTage", 0}}));
+    std::string adresse;
+    ASSERT_TRUE(bald([&] { return !!std::getline(std::ifstream(daten / "browser"), adresse); }));
+    ASSERT_TRUE(base::http::Client().send({.url = adresse, .max_redirects = 5}));
+    ASSERT_TRUE(antwort.get());
+    programm->rufen("sync_now");
+  }
+
+  // A mail with these files, as name and content.
+  void zustellen(const std::vector<std::pair<std::string, std::string>>& dateien) {
+    const auto sperre = site.lock();
+    server::Item mail = server::letter({"bernd@kunde.example", "Bernd"}, {{anna, ""}}, "Plan", "Anbei.", 1);
+    box.set_content(mail, [&](server::Content& inhalt) {
+      for (const auto& [name, daten] : dateien)
+        inhalt.files.push_back({.name = name,
+                                .type = "application/pdf",
+                                .content_id = "",
+                                .data = std::make_shared<const std::string>(daten)});
+    });
+    box.deliver(std::move(mail));
+  }
+  std::string nachricht() { return programm->rufen("messages").at(0)["id"].text_or(); }
+
+  Json stand(const Json& uebernahme) {
+    Json stand;
+    bald([&] {
+      stand = programm->rufen("weiterleitung_stand", Json::object({{"marke", uebernahme["marke"]}}));
+      return stand["laeuft"] == Json(false);
+    });
+    return stand;
+  }
+  Programm::Antwort senden(const Json& uebernahme) {
+    return programm->versuchen("senden", Json::object({{"an", Json::list({"cora@kunde.example"})},
+                                                       {"betreff", "WG: Plan"},
+                                                       {"html", "<p>Siehe unten</p>"},
+                                                       {"uebernahme", uebernahme["marke"]}}));
+  }
+  std::vector<std::string> gesendete_dateien() {
+    std::vector<std::string> dateien;
+    for (const server::SentMail& mail : site.sent()) {
+      const auto gelesen = server::read_mime(mail.mime);
+      if (!gelesen) return {gelesen.error()};
+      for (const server::File& datei : box.content(*gelesen)->files)
+        dateien.push_back(datei.name + " " + base::fnv1a_hex(*datei.data));
+    }
+    return dateien;
+  }
+
+  const fs::path daten = fs::temp_directory_path() / ("tamrek-anhaenge-" + std::to_string(getpid()));
+  const fs::path temporaer = daten / "tmp", ordner = daten / "ordner";
+  server::Site site;
+  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
+  std::shared_ptr<server::IdentityService> identitaet = std::make_shared<server::IdentityService>(site);
+  server::HttpServer ews{std::make_shared<server::EwsService>(site), /*tls=*/true};
+  server::HttpServer login{identitaet, /*tls=*/false};
+  server::HttpServer graph{std::make_shared<server::GraphService>(site, identitaet), /*tls=*/false};
+  std::unique_ptr<Programm> programm;
+};
+
+TEST_F(Anhaenge, a_message_is_forwarded_with_everything_or_not_at_all) {
+  zustellen({{"Plan.pdf", "eins"}, {"Übersicht.pdf", std::string(5'000'000, 'x')}, {"Preise.pdf", "drei"}});
+  graph.fault(
+      {.kind = Fault::Kind::substitute, .match = "/attachments", .status = 200, .body = R"({"value":[]})"});
+  microsoft();
+  const auto zustaende = [](const Json& stand) {
+    std::vector<std::string> alle;
+    for (size_t i = 0; i < stand["anhaenge"].size(); ++i)
+      alle.push_back(stand["anhaenge"].at(i)["zustand"].text_or());
+    return alle;
+  };
+
+  // The list came without attachments, the server is slow to tell them, and one of them fails.
+  graph.fault({.kind = Fault::Kind::delay, .match = "$batch", .duration = std::chrono::seconds(1)});
+  graph.fault({.kind = Fault::Kind::cut, .match = "/attachments/{id}", .skip = 1});
+  const Json uebernahme = programm->rufen("weiterleitung_vorbereiten", Json::object({{"id", nachricht()}}));
+  EXPECT_THAT(uebernahme["klage"].text_or(), StartsWith("Diese Nachricht trägt Anhänge"));
+  EXPECT_THAT(senden(uebernahme).error().text_or(), HasSubstr("einen Moment"));
+  EXPECT_THAT(zustaende(stand(uebernahme)), ElementsAre("bereit", "fehler", "bereit"));
+  EXPECT_THAT(senden(uebernahme).error().text_or(), HasSubstr("„Übersicht.pdf“ liess sich nicht holen"));
+
+  programm->rufen("weiterleitung_erneut", Json::object({{"marke", uebernahme["marke"]}}));
+  EXPECT_EQ(stand(uebernahme)["sendbar"], Json(true));
+  EXPECT_THAT(site.sent(), IsEmpty());
+
+  // From here on the message must survive anything.
+  graph.fault({.match = "sendMail", .times = -1});
+  ASSERT_TRUE(senden(uebernahme));
+  EXPECT_THAT(senden(uebernahme).error().text_or(), HasSubstr("liegen keine übernommenen Anhänge"));
+  programm->abbrechen();
+  graph.clear_faults();
+  starten();
+  programm->rufen("sync_now");
+  EXPECT_TRUE(bald([&] { return !site.sent().empty(); }));
+  EXPECT_THAT(gesendete_dateien(),
+              ElementsAre("Plan.pdf " + base::fnv1a_hex("eins"),
+                          "Übersicht.pdf " + base::fnv1a_hex(std::string(5'000'000, 'x')),
+                          "Preise.pdf " + base::fnv1a_hex("drei")));
+}
+
+TEST_F(Anhaenge, names_from_strangers_decide_nothing) {
+  zustellen({{"../../..\\Rechnung\u202Efdp.pdf", "neu"}, {"Post.desktop", "[Desktop Entry]"}});
+  exchange();
+  const std::string id = nachricht();
+  const Json liste = programm->rufen("message", Json::object({{"id", id}}))["anhaenge"];
+  const auto rufen = [&](const std::string& befehl, size_t nummer, std::vector<Json::Member> dazu = {}) {
+    Json argumente = Json::object({{"id", id},
+                                   {"anhang", liste.at(nummer)["id"]},
+                                   {"name", liste.at(nummer)["name"]},
+                                   {"ordner", ordner.string()},
+                                   {"ueberschreiben", false}});
+    for (auto& [name, wert] : dazu) argumente.set(name, wert);
+    return programm->versuchen(befehl, argumente);
+  };
+  const std::string name = "_.._.._Rechnung_fdp.pdf";
+
+  // Opened: in a folder that nobody else can read.
+  ASSERT_TRUE(rufen("anhang_oeffnen", 0));
+  const fs::path offen = programm->ereignisse().back()["ziel"].text_or();
+  EXPECT_EQ(offen.filename(), name);
+  EXPECT_EQ(offen.parent_path().parent_path(), temporaer / "tamrek-anhaenge");
+  EXPECT_EQ(base::datei_lesen(offen), "neu");
+  EXPECT_EQ(fs::status(offen).permissions(), fs::perms(0600));
+  EXPECT_EQ(fs::status(temporaer / "tamrek-anhaenge").permissions(), fs::perms(0700));
+  ews.clear_log();
+  EXPECT_THAT(rufen("anhang_oeffnen", 1).error().text_or(), HasSubstr("ausführbare Datei (desktop)"));
+  EXPECT_EQ(ews.count("GetAttachment"), 0);
+
+  // Dragged: that file, but no other one.
+  EXPECT_EQ(rufen("anhang_bereitstellen", 0), Json(offen.string()));
+  EXPECT_TRUE(programm->versuchen("anhang_ziehen", Json::object({{"pfad", offen.string()}})));
+  EXPECT_EQ(programm->ereignisse().back()["art"], Json("gezogen"));
+  fs::create_symlink("/etc/passwd", offen.parent_path() / "verweis");
+  for (const fs::path& fremd :
+       {fs::path("/etc/passwd"), offen.parent_path() / "verweis", offen.parent_path()})
+    EXPECT_FALSE(programm->versuchen("anhang_ziehen", Json::object({{"pfad", fremd.string()}})));
+
+  // Saved: the old file stays until the user agrees, and no link leads outside.
+  const fs::path ziel = ordner / name;
+  std::ofstream(ziel) << "alt";
+  EXPECT_EQ(rufen("anhang_ablegen", 0).error(), Json("SCHON_DA:" + ziel.string()));
+  EXPECT_EQ(base::datei_lesen(ziel), "alt");
+  EXPECT_EQ(rufen("anhang_ablegen", 0, {{"ueberschreiben", true}}), Json(ziel.string()));
+  EXPECT_EQ(base::datei_lesen(ziel), "neu");
+  fs::create_symlink(daten / "draussen", ordner / "neu.pdf");
+  EXPECT_THAT(
+      rufen("anhang_ablegen", 0, {{"wunschname", "neu.pdf"}, {"ueberschreiben", true}}).error().text_or(),
+      HasSubstr("zeigt aus"));
+  EXPECT_FALSE(fs::exists(daten / "draussen"));
+  EXPECT_THAT(rufen("anhang_ablegen", 0, {{"wunschname", "x.exe ."}}).error().text_or(),
+              HasSubstr("traegt die Endung exe"));
+}
+
+}  // namespace

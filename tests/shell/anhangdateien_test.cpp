@@ -1,0 +1,54 @@
+#include "shell/anhangdateien.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <fstream>
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace {
+
+TEST(Anhangdateien, names_become_harmless) {
+  const std::pair<const char*, const char*> faelle[] = {
+      {"Angebot März.pdf", "Angebot März.pdf"}, {" .. ", "Anhang"},
+      {"../../.bashrc", "_.._.bashrc"},         {"C:\\Windows\\x.dll", "C__Windows_x.dll"},
+      {"a\nb\u202Egpj.exe", "a_b_gpj.exe"},     {"CON.txt", "_CON.txt"},
+      {"lpt1 .tar.gz", "_lpt1 .tar.gz"},        {"com10.txt", "com10.txt"},
+  };
+  for (const auto& [name, sauber] : faelle) EXPECT_EQ(tamrek::anhang_name_saeubern(name), sauber);
+  for (const char* name : {"a.pdf.EXE", "a.exe .", "a.js. . "})
+    EXPECT_FALSE(tamrek::ablagename(name, "")) << name;
+  EXPECT_EQ(tamrek::ablagename(" ", "a.exe.pdf"), "a.exe.pdf");
+}
+
+TEST(Anhangdateien, only_old_compartments_are_cleared) {
+  std::string vorlage = (fs::temp_directory_path() / "tamrek-XXXXXX").string();
+  const fs::path wurzel = ::mkdtemp(vorlage.data());
+  const auto jetzt = std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now());
+  // A folder whose newest file has this age.
+  const auto fach = [&](const char* name, std::chrono::seconds alter) {
+    fs::create_directory(wurzel / name);
+    for (const auto& [datei, wann] : {std::pair("alt", jetzt - 720h), std::pair("neu", jetzt - alter)}) {
+      std::ofstream(wurzel / name / datei) << "x";
+      const timespec zeit{wann.time_since_epoch().count(), 0}, zeiten[] = {zeit, zeit};
+      ::utimensat(AT_FDCWD, (wurzel / name / datei).c_str(), zeiten, 0);
+    }
+  };
+  fach("0123456789abcdef", 168h);
+  fach("0123456789abcde0", 168h - 1s);
+  fach("0123456789abcde1", -1h);
+  fach("0123456789ABCDEF", 720h);
+  std::ofstream(wurzel / "0123456789abcde2") << "x";
+
+  const auto bericht = tamrek::anhaenge_aufraeumen(wurzel, 168h, jetzt);
+  EXPECT_TRUE(bericht.fehler.empty());
+  EXPECT_EQ(std::tuple(bericht.geraeumt, bericht.behalten, bericht.fremd), std::tuple(1, 2, 2));
+  EXPECT_FALSE(fs::exists(wurzel / "0123456789abcdef"));
+  fs::remove_all(wurzel);
+}
+
+}  // namespace
