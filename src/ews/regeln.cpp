@@ -22,17 +22,14 @@ E wort_lesen(const std::string_view (&worte)[N], std::string_view wort, E sonst)
 
 Result<void> regeln_aendern(const Dienst& dienst, std::string_view kontext, const xml::Stueck& schritt) {
   // Outlook keeps switched-off and local rules in a store of its own, which "true" would delete unasked.
-  auto ergebnis = dienst.fragen(
+  const auto ergebnis = dienst.fragen(
       kontext,
       xml::stueck("<m:UpdateInboxRules><m:MailboxSmtpAddress>{}</m:MailboxSmtpAddress>"
                   "<m:RemoveOutlookRuleBlob>false</m:RemoveOutlookRuleBlob><m:Operations>{}</m:Operations>"
                   "</m:UpdateInboxRules>",
                   dienst.postfach(), schritt));
-  std::optional<Fehlschlag> fehler;
-  if (!ergebnis)
-    fehler = std::move(ergebnis).error();
-  else
-    fehler = std::move(ergebnis->meldungen.front().fehler);
+  std::optional<Fehlschlag> fehler =
+      ergebnis ? ergebnis->meldungen.front().fehler : std::optional(ergebnis.error());
   if (!fehler) return {};
   if (fehler->code == "ErrorOutlookRuleBlobExists")
     return std::unexpected(Error::other(
