@@ -21,7 +21,9 @@ public:
     if (sqlite3_open_v2(datei.c_str(), &db_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr) !=
         SQLITE_OK)
       throw std::runtime_error(sqlite3_errmsg(db_));
-    sqlite3_exec(db_, "PRAGMA synchronous = NORMAL; PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
+    sqlite3_exec(db_,
+                 "PRAGMA synchronous = NORMAL; PRAGMA temp_store = MEMORY; PRAGMA wal_autocheckpoint = 4000",
+                 nullptr, nullptr, nullptr);
   }
   sqlite3_stmt* prepare(const char* sql) {
     sqlite3_stmt* stmt = nullptr;
