@@ -73,7 +73,7 @@ export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string
       <div className="qd-einladung-was">
         <strong>
           {a.einladung ? ART[a.einladung] : "Termin"}
-          {a.zusage && <small> · {ZUSAGE[a.zusage]}</small>}
+          {a.zusage && (a.beantwortbar || a.zusage !== "offen") && <small> · {ZUSAGE[a.zusage]}</small>}
         </strong>
         {a.start !== null && <span>{zeitraum(a.start, a.ende)}</span>}
         {a.ort && <span>{a.ort}</span>}

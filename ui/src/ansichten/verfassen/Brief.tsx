@@ -161,7 +161,11 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
     } else if (strg && e.key.toLowerCase() === "s") {
       e.preventDefault();
       gib("entwurf");
-    } else if (e.key === "Escape") brichAb();
+    } else if (e.key === "Escape") {
+      // Else the same key would close the question at once.
+      e.preventDefault();
+      brichAb();
+    }
   };
 
   const einer = an.fest.length === 1 && !an.text && !cc.fest.length ? adresseVon(an.fest[0]!) : null;

@@ -33,7 +33,8 @@ export function mailtext(editor: Editor): string {
   const huelle = dok.createElement("div");
   huelle.setAttribute("style", GRUND);
   huelle.append(...dok.body.childNodes);
-  return huelle.outerHTML;
+  // Some servers break lines of more than a thousand characters, wherever that is.
+  return huelle.outerHTML.replace(/<\/(p|div|li|tr|td|blockquote|h\d)>/g, "$&\n");
 }
 
 /** A piece of text that will stand in messages. */

@@ -1,0 +1,104 @@
+// Mail that wants out of its frame.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+let p, seite;
+const anfragen = [];
+
+before(async () => {
+  p = await starteProgramm({ nachrichten: 10 });
+  await p.verbinde();
+  seite = await p.oeffneHauptfenster();
+  // Nothing of these mails may reach anything outside.
+  await p.kontext.route(/boese\.example|127\.0\.0\.1:9\//, (weg) => {
+    anfragen.push(weg.request().url());
+    return weg.abort();
+  });
+});
+after(() => p?.beende());
+
+const HTML = `
+<html><head>
+  <meta http-equiv="refresh" content="0;url=https://boese.example/weiter">
+  <base href="https://boese.example/">
+  <link rel="stylesheet" href="https://boese.example/stil.css">
+  <style>
+    @import url(https://boese.example/import.css);
+    body { background: url(http://127.0.0.1:9/hintergrund) }
+    .decke { position: fixed; inset: 0; z-index: 2147483647; background: red }
+  </style></head>
+<body onload="top.gehackt = 1" onpageshow="top.gehackt = 1">
+  <div class="decke">Gewonnen</div>
+  <script>top.gehackt = 1</script>
+  <img src="data:image/png;base64,xx" onerror="top.gehackt = 1">
+  <svg onload="top.gehackt = 1"><script>top.gehackt = 1</script><a xlink:href="javascript:top.gehackt=1"><text>svg</text></a></svg>
+  <iframe src="https://boese.example/rahmen" srcdoc="<script>top.gehackt=1</script>"></iframe>
+  <object data="https://boese.example/objekt"></object>
+  <form action="https://boese.example/kennwort" method="post"><input name="kennwort" autofocus><button>Anmelden</button></form>
+  <video src="http://127.0.0.1:9/film" autoplay></video>
+  <p><a id="skript" href="java&#10;script:top.gehackt=1">Skript</a>
+     <a id="oben" target="_top" ping="https://boese.example/ping" href="https://boese.example/oben">Nach oben</a></p>
+  <math><mtext><table><mglyph><style><img src=x onerror="top.gehackt=1"></style></mglyph></table></mtext></math>
+</body></html>`;
+
+test("a hostile message stays in its frame", async () => {
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "x@boese.example",
+    name: '<img src=x onerror="top.gehackt=1">',
+    subject: '<script>top.gehackt=1</script>"><img src=x onerror="top.gehackt=1">',
+    text: "x",
+    html: HTML,
+  });
+  await seite.getByRole("button", { name: "Abgleichen" }).click();
+  await seite.locator(".qd-zeile", { hasText: "onerror" }).first().click();
+  const rahmen = seite.frameLocator(".qd-mailrahmen");
+  await rahmen.locator("#oben").waitFor();
+  await seite.waitForTimeout(500);
+
+  assert.equal(await seite.evaluate(() => window.gehackt), undefined);
+  assert.equal(
+    await rahmen
+      .locator("form, input, button, iframe, object, video, script, meta[http-equiv=refresh]")
+      .count(),
+    0,
+  );
+  assert.deepEqual(anfragen, []);
+
+  // It covers itself at most: the buttons above it still work.
+  const flaeche = await seite.locator(".qd-mailrahmen").boundingBox();
+  const leiste = await seite.getByRole("toolbar", { name: "Nachricht" }).boundingBox();
+  assert.ok(flaeche.y >= leiste.y + leiste.height);
+  await seite.getByRole("button", { name: "Merker setzen" }).click();
+  await seite.getByRole("button", { name: "Merker entfernen" }).waitFor();
+
+  // A link asks for a new window, which the program turns into a question to the system's browser.
+  const adresse = seite.url();
+  const [neues] = await Promise.all([
+    p.kontext.waitForEvent("page"),
+    rahmen.locator("#oben").evaluate((a) => a.click()),
+  ]);
+  await neues.close();
+  await rahmen.locator("#skript").evaluate((a) => a.click());
+  await seite.waitForTimeout(200);
+  assert.equal(seite.url(), adresse);
+  assert.equal(await seite.evaluate(() => window.gehackt), undefined);
+  assert.ok(!anfragen.some((a) => a.includes("ping")));
+});
+
+test("answering it brings none of it into the editor", async () => {
+  const brief = await p.neuesFenster(() =>
+    seite.getByRole("button", { name: "Antworten", exact: true }).click(),
+  );
+  const zitat = brief.locator(".qd-insel-zitat");
+  await zitat.getByText("Gewonnen").waitFor();
+  await brief.waitForTimeout(300);
+  assert.equal(await brief.evaluate(() => window.gehackt), undefined);
+  assert.equal(
+    await zitat.locator("form, input, button, iframe, object, video, script, svg, style, [onerror]").count(),
+    0,
+  );
+  const decke = await zitat.getByText("Gewonnen").evaluate((e) => getComputedStyle(e).position);
+  assert.equal(decke, "static");
+});

@@ -1,0 +1,145 @@
+// The whole program with its real pages: simulated mail server, tamrek-probe and Chromium.
+import { execFileSync, spawn } from "node:child_process";
+import { mkdtemp, rm } from "node:fs/promises";
+import { createRequire } from "node:module";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+
+const { chromium } = createRequire(new URL("../../ui/package.json", import.meta.url))("playwright-core");
+const BIN = process.env.BIN ?? new URL("../../build/bin", import.meta.url).pathname;
+
+/** Runs a program that talks in lines of JSON; each line goes to `hoere`. */
+function starte(name, argumente, umgebung, hoere) {
+  const prozess = spawn(join(BIN, name), argumente, {
+    env: { ...process.env, ...umgebung },
+    stdio: ["pipe", "pipe", process.env.LAUT ? "inherit" : "ignore"],
+  });
+  const erste = new Promise((fertig, gescheitert) => {
+    let da = false;
+    createInterface(prozess.stdout).on("line", (zeile) => {
+      const wert = JSON.parse(zeile);
+      if (da) hoere?.(wert);
+      else fertig(wert);
+      da = true;
+    });
+    prozess.on("exit", (code) => gescheitert(new Error(`${name} ended with ${code}`)));
+    prozess.on("error", gescheitert);
+  });
+  const ende = new Promise((fertig) => prozess.on("exit", fertig));
+  return {
+    erste,
+    schreibe: (wert) => prozess.stdin.write(`${JSON.stringify(wert)}\n`),
+    async beende() {
+      prozess.stdin.end();
+      const uhr = setTimeout(() => prozess.kill("SIGKILL"), 10_000);
+      await ende;
+      clearTimeout(uhr);
+    },
+  };
+}
+
+export async function starteProgramm({ nachrichten = 60 } = {}) {
+  const daten = await mkdtemp(join(tmpdir(), "tamrek-ui-"));
+  const server = starte("tamrek-gegenstellen", ["--nachrichten", String(nachrichten)]);
+  const gegenstellen = await server.erste;
+
+  const offen = new Map();
+  let nummer = 0;
+  const programm = starte(
+    "tamrek-probe",
+    [
+      "--ca",
+      gegenstellen.ca,
+      "--graph",
+      gegenstellen.graph,
+      "--identity",
+      gegenstellen.identity,
+      "--serve",
+      "0",
+    ],
+    { XDG_DATA_HOME: daten },
+    (antwort) => {
+      offen.get(antwort.id)?.(antwort);
+      offen.delete(antwort.id);
+    },
+  );
+  const { serve } = await programm.erste;
+  const frage = (zeile) =>
+    new Promise((fertig) => {
+      const id = ++nummer;
+      offen.set(id, fertig);
+      programm.schreibe({ id, ...zeile });
+    });
+
+  const browser = await chromium.launch({
+    executablePath: execFileSync("sh", ["-c", "command -v chromium"], { encoding: "utf8" }).trim(),
+    args: ["--no-sandbox"],
+  });
+  const kontext = await browser.newContext({ viewport: { width: 1440, height: 900 }, locale: "de-DE" });
+  kontext.setDefaultTimeout(15_000);
+  const klagen = [];
+  kontext.on("page", (seite) => seite.on("pageerror", (e) => klagen.push(String(e))));
+
+  // The servers' own certificate: only their control calls go this way.
+  const steuere = async (was, inhalt) => {
+    const adresse = new URL(`/_control/${was}`, gegenstellen.ews).href;
+    const antwort = inhalt
+      ? await steuerung.request.post(adresse, { data: inhalt })
+      : await steuerung.request.get(adresse);
+    return antwort.json();
+  };
+  const steuerung = await browser.newContext({ ignoreHTTPSErrors: true });
+
+  return {
+    gegenstellen,
+    kontext,
+    /** What went wrong in the pages without anybody catching it. */
+    klagen,
+    steuere,
+    /** What the window would have shown or opened since the last call. */
+    ereignisse: async () => (await frage({ events: true })).events,
+    async rufe(cmd, args = {}) {
+      const { ok, err } = await frage({ cmd, args });
+      if (err !== undefined) throw new Error(`${cmd}: ${JSON.stringify(err)}`);
+      return ok;
+    },
+    verbinde() {
+      return this.rufe("exchange_verbinden", {
+        server: gegenstellen.ews,
+        adresse: gegenstellen.address,
+        benutzer: gegenstellen.address,
+        kennwort: gegenstellen.password,
+        windowsAnmeldung: false,
+        aufbewahrungTage: 0,
+      });
+    },
+    async oeffneHauptfenster() {
+      const seite = await kontext.newPage();
+      await seite.goto(serve);
+      return seite;
+    },
+    /** The window that `tu` makes the program open. */
+    async neuesFenster(tu, groesse = { width: 1080, height: 780 }) {
+      await this.ereignisse();
+      await tu();
+      for (let versuch = 0; versuch < 100; versuch++) {
+        const da = (await this.ereignisse()).find((e) => e.art === "fenster_offen");
+        if (da) {
+          const seite = await kontext.newPage();
+          await seite.setViewportSize(groesse);
+          await seite.goto(`${new URL(da.seite, serve).href}&window=${encodeURIComponent(da.fenster)}`);
+          return seite;
+        }
+        await new Promise((weiter) => setTimeout(weiter, 50));
+      }
+      throw new Error("no window opened");
+    },
+    async beende() {
+      await browser.close();
+      await programm.beende();
+      await server.beende();
+      await rm(daten, { recursive: true, force: true });
+    },
+  };
+}

@@ -1,0 +1,167 @@
+// The roads that people use every day, from connecting a mailbox to sending, in the real pages.
+import assert from "node:assert/strict";
+import { after, afterEach, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+let p, seite;
+
+before(async () => {
+  p = await starteProgramm();
+  seite = await p.oeffneHauptfenster();
+});
+after(() => p?.beende());
+afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
+
+const zeile = (text) => seite.locator(".qd-zeile", { hasText: text }).first();
+const ordner = (name) => seite.getByRole("treeitem", { name: new RegExp(`^${name}`) }).first();
+
+/** A message that is new in the inbox and shown there. */
+async function bekommt(subject, inhalt = {}) {
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "jonas.weidner@fremd.example",
+    name: "Jonas Weidner",
+    subject,
+    text: "Guten Tag.",
+    ...inhalt,
+  });
+  await seite.getByRole("button", { name: "Abgleichen" }).click();
+  await zeile(subject).waitFor();
+}
+
+const gesendet = async (betreff) => {
+  for (let versuch = 0; versuch < 100; versuch++) {
+    const da = (await p.steuere("sent")).filter((m) => m.subject === betreff);
+    if (da.length) return da;
+    await new Promise((weiter) => setTimeout(weiter, 100));
+  }
+  throw new Error(`"${betreff}" never left`);
+};
+
+test("connecting a mailbox brings its mail", async () => {
+  const { ews, address, password } = p.gegenstellen;
+  await seite.getByRole("tab", { name: /Exchange/ }).click();
+  await seite.getByLabel("Server").fill(ews);
+  await seite.getByLabel("Adresse").fill(address);
+  await seite.getByLabel("Benutzer").fill(address);
+  await seite.getByLabel("Kennwort").fill("falsch");
+  await seite.getByRole("button", { name: "Verbinden", exact: true }).click();
+  await seite.getByRole("alert").or(seite.locator(".qd-fehlertext")).first().waitFor();
+
+  await seite.getByLabel("Kennwort").fill(password);
+  await seite.getByRole("button", { name: "Noch einmal versuchen" }).click();
+  await seite.getByRole("listbox", { name: /Posteingang/ }).waitFor();
+  assert.ok((await seite.locator(".qd-zeile").count()) > 5);
+});
+
+test("reading a message marks it as read, here and at the provider", async () => {
+  await bekommt("Lies mich", { text: "Der ganze Text steht hier." });
+  assert.match(await zeile("Lies mich").innerHTML(), /qd-ungelesen/);
+  await zeile("Lies mich").click();
+  await seite.getByText("Der ganze Text steht hier.").last().waitFor();
+  await seite.waitForFunction(() => !document.querySelector(".qd-zeile.qd-an .qd-ungelesen"));
+  await seite.keyboard.press("ArrowDown");
+  await seite.waitForFunction(
+    () => !document.querySelector(".qd-nachrichtkopf h1")?.textContent.includes("Lies mich"),
+  );
+});
+
+test("a search finds words in the text and leads to the message", async () => {
+  await bekommt("Ohne das Wort im Betreff", { text: "Die Quittenmarmelade ist fertig." });
+  await seite.keyboard.press("Control+f");
+  // The index is built in the background.
+  const treffer = seite.locator(".qd-treffer", { hasText: "Ohne das Wort" });
+  for (let versuch = 0; versuch < 30 && !(await treffer.count()); versuch++) {
+    await seite.getByPlaceholder("Nachrichten suchen").fill("");
+    await seite.getByPlaceholder("Nachrichten suchen").fill("Quittenmarmelade");
+    await seite.waitForTimeout(700);
+  }
+  assert.equal(await treffer.locator("mark").first().textContent(), "Quittenmarmelade");
+  await treffer.click();
+  await seite.locator(".qd-nachrichtkopf h1", { hasText: "Ohne das Wort" }).waitFor();
+  await seite.keyboard.press("Escape");
+  await seite.getByRole("listbox", { name: /Posteingang/ }).waitFor();
+});
+
+test("a new message goes out once, with its attachment and its picture", async () => {
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
+  await brief.keyboard.press("Tab");
+  await brief.keyboard.type("Grüße aus Köln");
+  await brief.keyboard.press("Tab");
+  await brief.keyboard.type("Hallo Eva,");
+  await brief.keyboard.press("Enter");
+  await brief.keyboard.press("Control+b");
+  await brief.keyboard.type("wichtig");
+  const png = Buffer.from(
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+    "base64",
+  );
+  const dateien = brief.locator("input[type=file]");
+  await dateien
+    .first()
+    .setInputFiles({ name: "Plan Süd.txt", mimeType: "text/plain", buffer: Buffer.from("Plan") });
+  await brief.getByText("Plan Süd.txt").waitFor();
+  await dateien.last().setInputFiles({ name: "punkt.png", mimeType: "image/png", buffer: png });
+  await brief.locator(".qd-schreibfeld-text img[alt='punkt.png']").waitFor();
+  await brief.keyboard.press("Control+Enter");
+
+  const [mail, ...weitere] = await gesendet("Grüße aus Köln");
+  assert.deepEqual(mail.recipients, ["eva@fremd.example"]);
+  assert.match(mail.mime, new RegExp(Buffer.from("Plan").toString("base64")));
+  assert.match(mail.mime, /Content-ID/i);
+  assert.equal(weitere.length, 0);
+  assert.ok((await p.ereignisse()).some((e) => e.art === "fenster_zu"));
+  assert.equal(
+    await brief.evaluate(() => Object.keys(localStorage).filter((k) => k.includes("draft")).length),
+    0,
+  );
+  await brief.close();
+});
+
+test("an answer quotes the message and marks it as answered", async () => {
+  await bekommt("Frage zum Vertrag", {
+    html: "<style>b{color:red}</style><p>Geht das <b>bis Freitag</b>?</p>",
+  });
+  await zeile("Frage zum Vertrag").click();
+  await seite.locator(".qd-nachrichtkopf h1", { hasText: "Frage zum Vertrag" }).waitFor();
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+r"));
+  await brief.locator(".qd-insel-zitat b", { hasText: "bis Freitag" }).waitFor();
+  assert.equal(await brief.getByLabel("Betreff").inputValue(), "AW: Frage zum Vertrag");
+  await brief.keyboard.type("Ja, das geht.");
+  await brief.getByRole("button", { name: "Senden" }).click();
+  const [mail] = await gesendet("AW: Frage zum Vertrag");
+  assert.deepEqual(mail.recipients, ["jonas.weidner@fremd.example"]);
+  await zeile("Frage zum Vertrag").getByLabel("Beantwortet").waitFor();
+  await brief.close();
+});
+
+test("a text whose window was closed is offered again", async () => {
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByLabel("Betreff").fill("Angefangen");
+  await brief.getByLabel("Text der Nachricht").click();
+  await brief.keyboard.type("Halber Satz");
+  await brief.close({ runBeforeUnload: true });
+  await seite.getByText("Nicht gesendeter Entwurf: Angefangen").waitFor();
+  const weiter = await p.neuesFenster(() => seite.getByRole("button", { name: "Weiterschreiben" }).click());
+  await weiter.getByText("Halber Satz").waitFor();
+  await weiter.keyboard.press("Escape");
+  await weiter.getByRole("button", { name: "Verwerfen", exact: true }).click();
+  await weiter.waitForFunction(() => !Object.keys(localStorage).some((k) => k.includes("draft")));
+  await weiter.close();
+});
+
+test("a deleted message comes back, before and after the provider has heard of it", async () => {
+  for (const [betreff, pause] of [
+    ["Versehen eins", 0],
+    ["Versehen zwei", 3000],
+  ]) {
+    await bekommt(betreff);
+    await zeile(betreff).click();
+    await seite.keyboard.press("Delete");
+    await zeile(betreff).waitFor({ state: "detached" });
+    await seite.waitForTimeout(pause);
+    await seite.getByRole("button", { name: "Rückgängig" }).last().click();
+    await zeile(betreff).waitFor();
+  }
+});
