@@ -2,6 +2,7 @@
 #include "app/api.h"
 #include "app/konto.h"
 #include "base/try.h"
+#include "sync/aenderungen.h"
 
 namespace tamrek_app {
 
@@ -19,6 +20,8 @@ ApiResult<bool> Api::nachricht_auffrischen(const Konto& konto, const std::string
   std::vector<Item> geholt = TRY(vom_abgleich(engine->backend->fetch({id})));
   auto* nachricht = geholt.empty() ? nullptr : std::get_if<Message>(&geholt.front());
   if (!nachricht) return false;
+  if (!TRY(tamrek_sync::OffeneAenderungen::lesen(engine->store, engine->account)).anwenden(*nachricht))
+    return false;
   nachricht->account = engine->account;
   TRY(engine->store.upsert_message(*nachricht));
   return true;

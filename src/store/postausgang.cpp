@@ -48,6 +48,13 @@ Result<std::vector<OffenerAuftrag>> Store::outbox_offen(std::string_view account
       account);
 }
 
+Result<std::vector<std::string>> Store::outbox_aenderungen(std::string_view account) {
+  return db_->all<std::string>(
+      "SELECT payload FROM outbox WHERE done_at IS NULL AND account = ?1 AND attempts < ?2 "
+      "AND payload NOT GLOB '{\"Send\"*' AND payload NOT GLOB '{\"SaveDraft\"*' ORDER BY created_at, rowid",
+      account, haengt_ab);
+}
+
 Result<OutboxStand> Store::outbox_stand(uint32_t schwelle) {
   return db_->one<OutboxStand>(
       "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox WHERE done_at IS NULL", schwelle);

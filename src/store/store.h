@@ -144,6 +144,8 @@ public:
   Result<uint32_t> mark_failed(std::string_view client_token, std::string_view text);  // attempts, 0 = gone
   Result<void> mark_dead(std::string_view client_token, std::string_view text, uint32_t attempts);
   Result<std::vector<OffenerAuftrag>> outbox_offen(std::string_view account);
+  // The payloads of open edits of stored messages that are not given up.
+  Result<std::vector<std::string>> outbox_aenderungen(std::string_view account);
   Result<OutboxStand> outbox_stand(uint32_t schwelle);  // haengend: with at least that many attempts
   Result<std::optional<AuftragStand>> outbox_stand_von(std::string_view client_token);
   Result<void> outbox_verwerfen(std::string_view client_token);

@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "core/texte.h"
+#include "sync/aenderungen.h"
 #include "sync/engine.h"
 
 namespace tamrek_sync {
@@ -70,14 +71,15 @@ private:
     for (auto ab = batch.changes.begin(); ab != batch.changes.end();) {
       const auto bis = ab + std::min<ptrdiff_t>(buendel, batch.changes.end() - ab);
       TRY(store_.gebuendelt([&]() -> StoreResult<void> {
+        const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account));
         for (; ab != bis; ++ab) {
           if (ab->art == Change::Art::remove) {
             TRY(entfernen(ab->id));
             ++report_.deleted;
           } else if (ab->item) {
-            TRY(aufnehmen(ab->id, *ab->item));
+            TRY(aufnehmen(ab->id, *ab->item, offene));
           } else if (const auto fund = geholt.find(ab->id); fund != geholt.end()) {
-            TRY(aufnehmen(ab->id, fund->second));
+            TRY(aufnehmen(ab->id, fund->second, offene));
           }
         }
         return {};
@@ -88,9 +90,10 @@ private:
     return batch.more;
   }
 
-  StoreResult<bool> aufnehmen(const ItemId& id, Item& item) {
+  StoreResult<bool> aufnehmen(const ItemId& id, Item& item, const OffeneAenderungen& offene) {
     auto* message = std::get_if<Message>(&item);
     if (!message || (since_ && message->received_at < *since_)) return false;
+    if (!offene.anwenden(*message)) return false;
     message->account = engine_.account;
     TRY(store_.upsert_message(*message));
     if (embed_)
@@ -112,8 +115,10 @@ private:
   SyncResult<void> platzhalter_fuellen() {
     const auto ids = TRY(store_.unvollstaendige_nachrichten(engine_.account, collection_, max_platzhalter));
     if (ids.empty()) return {};
-    for (Item& item : TRY(engine_.backend->fetch(ids)))
-      if (const auto id = item_id(item); id && TRY(aufnehmen(*id, item))) ++report_.fetched;
+    auto items = TRY(engine_.backend->fetch(ids));
+    const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account));
+    for (Item& item : items)
+      if (const auto id = item_id(item); id && TRY(aufnehmen(*id, item, offene))) ++report_.fetched;
     return {};
   }
 

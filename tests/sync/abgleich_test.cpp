@@ -107,6 +107,20 @@ TEST_F(Abgleichen, LeavesOutOldMailAndFillsPlaceholders) {
   EXPECT_THAT(ids(), UnorderedElementsAre("neu", "leer"));
 }
 
+TEST_F(Abgleichen, KeepsWhatTheUserChangedAndTheProviderDoesNotKnow) {
+  for (const auto& [marke, was] : std::map<std::string, Mutation>{{"1", MarkRead{"da", true}},
+                                                                  {"2", SetCategories{"da", {"Wichtig"}}},
+                                                                  {"3", Move{"weg", "papierkorb"}}})
+    ASSERT_TRUE(engine.store.enqueue(marke, anna, mutation_json(was), 1));
+  anbieter->seiten = {
+      {.changes = {ganz(mail("da")), ganz(mail("weg"))}, .state = "a", .more = false, .reset = false}};
+  ASSERT_TRUE(abgleichen());
+  EXPECT_THAT(ids(), ElementsAre("da"));
+  const auto zeile = engine.store.message_row(anna, "da")->value();
+  EXPECT_TRUE(zeile.is_read);
+  EXPECT_THAT(zeile.kategorien, ElementsAre("Wichtig"));
+}
+
 TEST_F(Abgleichen, FeedWithoutEndIsContinuedNextTime) {
   anbieter->endlos = true;
   EXPECT_EQ(abgleichen()->pages, 1000u);

@@ -1,0 +1,37 @@
+#include "sync/aenderungen.h"
+
+#include "base/try.h"
+
+namespace tamrek_sync {
+
+using namespace tamrek_core;
+
+tamrek_store::Result<OffeneAenderungen> OffeneAenderungen::lesen(tamrek_store::Store& store,
+                                                                 std::string_view account) {
+  OffeneAenderungen offene;
+  for (const std::string& payload : TRY(store.outbox_aenderungen(account))) {
+    auto mutation = mutation_from_json(payload);
+    if (!mutation) continue;
+    std::visit(
+        [&](const auto& m) {
+          if constexpr (requires { m.id; }) offene.je_nachricht_[m.id].emplace_back(m);
+        },
+        *mutation);
+  }
+  return offene;
+}
+
+bool OffeneAenderungen::anwenden(Message& message) const {
+  const auto seine = je_nachricht_.find(message.id);
+  if (seine == je_nachricht_.end()) return true;
+  for (const Mutation& jede : seine->second) {
+    if (std::holds_alternative<Move>(jede) || std::holds_alternative<Delete>(jede)) return false;
+    if (const auto* m = std::get_if<MarkRead>(&jede)) message.is_read = m->read;
+    if (const auto* m = std::get_if<Flag>(&jede)) message.is_flagged = m->flagged;
+    if (const auto* m = std::get_if<MarkAnswered>(&jede)) message.antwort = m->antwort;
+    if (const auto* m = std::get_if<SetCategories>(&jede)) message.kategorien = m->kategorien;
+  }
+  return true;
+}
+
+}  // namespace tamrek_sync
