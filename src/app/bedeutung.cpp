@@ -12,7 +12,8 @@ namespace tamrek_app {
 using tamrek_core::FolderRole;
 
 ApiResult<std::shared_ptr<tamrek_search::Embedder>> Api::frage_einbetter() {
-  if (index_.vector_count() == 0 || TRY(store().embed_offen()) > 0) return nullptr;
+  const auto offen = TRY(store().embed_pending(1, tamrek_store::Store::haengt_ab));
+  if (index_.vector_count() == 0 || !offen.empty()) return nullptr;
   if (einbetter_) return einbetter_;
   return std::make_shared<tamrek_search::DemoEmbedder>();
 }

@@ -36,8 +36,13 @@ ApiResult<FolderDto> Api::ordner_anlegen(const Konto& konto, const std::string& 
   std::vector<Folder> ordner = TRY(store().folders(id));
   if (eltern && std::ranges::find(ordner, *eltern, &Folder::id) == ordner.end())
     return std::unexpected(ApiError::ungueltig("Diesen Ordner gibt es in diesem Postfach nicht: " + *eltern));
+  // Some providers name a parent for folders at the top as well; it isn't among the folders.
+  const auto daneben = [&](const Folder& jeder) {
+    if (eltern) return jeder.parent == eltern;
+    return !jeder.parent || std::ranges::find(ordner, *jeder.parent, &Folder::id) == ordner.end();
+  };
   for (const Folder& jeder : ordner)
-    if (jeder.parent == eltern && base::equal_ignoring_ascii_case(jeder.name, name))
+    if (base::equal_ignoring_ascii_case(jeder.name, name) && daneben(jeder))
       return std::unexpected(ApiError::ungueltig("„" + name + "\" gibt es an dieser Stelle schon."));
 
   const Folder neu = TRY(vom_anbieter(TRY(backend_von(konto))->folder_create(name, eltern)));

@@ -45,10 +45,6 @@ Result<uint64_t> Store::embed_backlog() {
   return db_->one<uint64_t>("SELECT COUNT(*) FROM embed_queue");
 }
 
-Result<uint64_t> Store::embed_offen() {
-  return db_->one<uint64_t>("SELECT COUNT(*) FROM embed_queue WHERE attempts < ?1", haengt_ab);
-}
-
 Result<std::vector<EinbettKopf>> Store::embed_koepfe(std::string_view after, uint32_t n) {
   return db_->all<EinbettKopf>(
       "SELECT doc_key, substr(text, 1, instr(text || char(10), char(10)) - 1) FROM embed_queue "

@@ -1,9 +1,27 @@
+#include <set>
+
+#include "base/sperre.h"
 #include "store/datenbank.h"
 #include "store/store.h"
 
 // The outbox. A job is open while done_at is NULL. Finished rows stay, so that a job that is queued or
 // carried out a second time is recognised as done.
 namespace tamrek_store {
+
+namespace {
+
+// The jobs that the provider is busy with. Not in the file: when the process ends, they are open again.
+base::Sperre<std::set<std::string, std::less<>>>& unterwegs() {
+  static auto& marken = *new base::Sperre<std::set<std::string, std::less<>>>;  // outlives all threads
+  return marken;
+}
+
+struct Unterwegs {
+  std::string marke;
+  ~Unterwegs() { unterwegs().lock_trotzdem()->erase(marke); }
+};
+
+}  // namespace
 
 Result<bool> Store::enqueue(std::string_view client_token, std::string_view account, std::string_view payload,
                             int64_t created_at) {
@@ -69,7 +87,17 @@ Result<void> Store::outbox_verwerfen(std::string_view client_token) {
   return db_->run("DELETE FROM outbox WHERE client_token = ?1", client_token);
 }
 
+Result<std::shared_ptr<void>> Store::outbox_beginnen(std::string_view client_token) {
+  auto marken = unterwegs().lock_trotzdem();
+  const auto stand = TRY(outbox_stand_von(client_token));
+  if (!stand || stand->erledigt) return nullptr;
+  marken->emplace(client_token);
+  return std::make_shared<Unterwegs>(std::string(client_token));
+}
+
 Result<bool> Store::outbox_verwerfen_falls_offen(std::string_view client_token) {
+  const auto marken = unterwegs().lock_trotzdem();
+  if (marken->contains(client_token)) return false;
   return TRY(db_->changed("DELETE FROM outbox WHERE client_token = ?1 AND done_at IS NULL", client_token)) >
          0;
 }

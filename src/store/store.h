@@ -149,7 +149,9 @@ public:
   Result<OutboxStand> outbox_stand(uint32_t schwelle);  // haengend: with at least that many attempts
   Result<std::optional<AuftragStand>> outbox_stand_von(std::string_view client_token);
   Result<void> outbox_verwerfen(std::string_view client_token);
-  Result<bool> outbox_verwerfen_falls_offen(std::string_view client_token);
+  // Takes an open job for carrying it out, for as long as the answer lives; null when it is no longer open.
+  Result<std::shared_ptr<void>> outbox_beginnen(std::string_view client_token);
+  Result<bool> outbox_verwerfen_falls_offen(std::string_view client_token);  // and nobody carries it out
   Result<void> outbox_zuruecksetzen(std::string_view client_token);
 
   // ---- embedding queue; the key is core's doc_key
@@ -161,7 +163,6 @@ public:
   Result<uint32_t> embed_failed(std::string_view key, std::string_view text);  // attempts
   Result<bool> embed_queued(std::string_view key);                             // and not given up
   Result<uint64_t> embed_backlog();                                            // with the given-up ones
-  Result<uint64_t> embed_offen();                                              // without them
   Result<std::vector<EinbettKopf>> embed_koepfe(std::string_view after, uint32_t n);
 
   // ---- contacts; those without a folder belong to the account's default folder

@@ -53,8 +53,8 @@ SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
       continue;
     }
     // The jobs before this one took their time, and the user may have taken this one back meanwhile.
-    const auto stand = TRY(store.outbox_stand_von(auftrag.client_token));
-    if (!stand || stand->erledigt) continue;
+    const auto unterwegs = TRY(store.outbox_beginnen(auftrag.client_token));
+    if (!unterwegs) continue;
 
     auto antwort = backend->apply({*mutation});
     MutationResult ergebnis;

@@ -110,7 +110,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
   this->api = OK(Api::ohne_konto(std::nullopt));
   this->api = this->kern();
   for (int i = 0; i < 6; ++i) EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).embedBacklog, 2u);
-  EXPECT_EQ(OK(this->api.store().embed_offen()), 2u);
+  EXPECT_EQ(OK(this->api.store().embed_pending(9, 5)).size(), 2u);
 }
 
 TEST(KernOhneKonto, AntwortetMitEinemSatz) {

@@ -176,7 +176,8 @@ json delta(Call call, const Folder& folder) {
 }
 
 json attachment_json(const Call& call, const Item& item, size_t index, bool with_content) {
-  const File& file = call.box->content(item)->files[index];
+  const auto content = call.box->content(item);  // may be made up just now, and lives only here
+  const File& file = content->files[index];
   json found = {{"@odata.type",
                  file.is_message ? "#microsoft.graph.itemAttachment" : "#microsoft.graph.fileAttachment"},
                 {"id", call.box->text('A', item.id, index + 1)},

@@ -106,8 +106,9 @@ TEST_F(Eintraege, EmbeddingQueueGivesUpAndStartsOver) {
   for (uint32_t i = 1; i <= 5; ++i) EXPECT_EQ(ok(store.embed_failed("k/1", "Modell")), i);
   EXPECT_FALSE(ok(store.embed_queued("k/1")));
   EXPECT_EQ(ok(store.embed_backlog()), 2u);
-  EXPECT_EQ(ok(store.embed_offen()), 1u);
-  EXPECT_EQ(ok(store.embed_pending(9, 5)).at(0).key, "k/2");
+  const auto offen = ok(store.embed_pending(9, 5));
+  ASSERT_EQ(offen.size(), 1u);
+  EXPECT_EQ(offen[0].key, "k/2");
   const auto koepfe = ok(store.embed_koepfe("", 9));
   EXPECT_EQ(koepfe.at(0).erste_zeile + "|" + koepfe.at(1).erste_zeile, "Betreff|nur eine Zeile");
   ok(store.enqueue_embedding("k/1", "k", "neu", 3));

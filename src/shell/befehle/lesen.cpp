@@ -109,7 +109,8 @@ Antwort<SuchergebnisDto> suche(AppState& state, std::string query, std::string b
                                         .von_adresse = std::string(base::trim(von_adresse.value_or(""))),
                                         .nur_anhang = nur_anhang.value_or(false),
                                         .nur_betreff = nur_betreff.value_or(false)};
-  auto leser = TRY(sperren(*state.leser, "leser"));
+  // A search through much mail takes long enough to be felt by whoever opens a message meanwhile.
+  auto leser = TRY(sperren(*state.zweitleser, "leser"));
   const std::string account = tamrek_app::konto_oder_verbundenes(konto, TRY(leser->konto()).value_or(""));
   auto ergebnis = TRY(leser->suche(query, bereich, account, ordner, filter, 60, nach_datum.value_or(false)));
   leser.loslassen();
