@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { Auffang } from "./Auffang";
 import { Fragen } from "./Dialog";
 import { Meldungen } from "./Meldungen";
 import { Menue } from "./Menue";
@@ -7,7 +8,7 @@ import { Menue } from "./Menue";
 export function Buehne({ children }: { children: ReactNode }) {
   return (
     <>
-      {children}
+      <Auffang>{children}</Auffang>
       <Menue />
       <Fragen />
       <Meldungen />

@@ -23,10 +23,10 @@ const PERSON: readonly (readonly [Textschluessel, string])[] = [
   ["email", "E-Mail"],
   ["telefon", "Telefon"],
   ["mobil", "Mobil"],
-  ["webseite", "Webseite"],
   ["strasse", "Strasse"],
   ["plz", "PLZ"],
   ["ort", "Ort"],
+  ["webseite", "Webseite"],
 ];
 
 const PFLICHT: readonly (readonly [Textschluessel, string])[] = [
@@ -169,9 +169,11 @@ function Formular({
           }}
         />
       </div>
-      <div className="qd-signaturvorschau" aria-label="Vorschau">
-        <Mailrahmen html={html} />
-      </div>
+      {(a.name || a.firma) && (
+        <div className="qd-signaturvorschau" aria-label="Vorschau">
+          <Mailrahmen html={html} />
+        </div>
+      )}
       {fehler && <p className="qd-fehlertext">{fehler}</p>}
       <div className="qd-knopfreihe">
         <Knopf

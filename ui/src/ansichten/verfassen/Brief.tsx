@@ -77,10 +77,11 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
     uhr.current = setTimeout(merke, 1000);
   }).current;
 
-  const erstes = useRef(true);
+  const gezeigt = useRef([konto, an, cc, bcc, betreff, anhaenge]);
   useEffect(() => {
-    if (erstes.current) erstes.current = false;
-    else merkeBald();
+    const neu = [konto, an, cc, bcc, betreff, anhaenge];
+    if (neu.some((wert, i) => wert !== gezeigt.current[i])) merkeBald();
+    gezeigt.current = neu;
   }, [konto, an, cc, bcc, betreff, anhaenge, merkeBald]);
 
   const marke = uebernahme.wert?.marke;

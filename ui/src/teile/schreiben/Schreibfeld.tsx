@@ -76,6 +76,9 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
   });
 
   useEffect(() => {
+    // Lets the extensions complete the text now. WebKit would do it in the middle of the first focus,
+    // and what the user has not touched must not count as changed.
+    editor.view.dispatch(editor.state.tr.setMeta("preventUpdate", true));
     aktuell.current.onEditor?.(editor);
     return () => aktuell.current.onEditor?.(null);
   }, [editor]);
