@@ -136,6 +136,46 @@ test("an answer quotes the message and marks it as answered", async () => {
   await brief.close();
 });
 
+test("a draft is saved, found again, finished and gone", async () => {
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
+  await brief.getByLabel("Betreff").fill("Später fertig");
+  await brief.getByLabel("Betreff").press("Enter");
+  await brief.keyboard.type("Erster Teil");
+  await brief.getByRole("button", { name: "Entwurf speichern" }).click();
+  await seite.getByText("Der Entwurf ist gespeichert.").waitFor();
+  await brief.close();
+
+  await ordner("Entwürfe").click();
+  await seite.getByRole("button", { name: "Abgleichen" }).click();
+  await zeile("Später fertig").waitFor();
+  const weiter = await p.neuesFenster(() => zeile("Später fertig").dblclick());
+  await weiter.getByText("Erster Teil").click();
+  await weiter.keyboard.press("End");
+  await weiter.keyboard.type(" und der Rest");
+  await weiter.keyboard.press("Control+Enter");
+  const [mail] = await gesendet("Später fertig");
+  assert.match(mail.mime, /Erster Teil und der Rest/);
+  assert.deepEqual(mail.recipients, ["eva@fremd.example"]);
+  await zeile("Später fertig").waitFor({ state: "detached" });
+  await weiter.close();
+  await ordner("Posteingang").click();
+});
+
+test("a forwarded message takes its attachments along", async () => {
+  const mit = seite.locator(".qd-zeile", { has: seite.getByLabel("Mit Anhang") }).first();
+  await mit.click();
+  const name = await seite.locator(".qd-anhang span").first().textContent();
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+Shift+F"));
+  await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
+  const betreff = await brief.getByLabel("Betreff").inputValue();
+  assert.match(betreff, /^WG: /);
+  await brief.getByRole("button", { name: "Senden" }).click();
+  const [mail] = await gesendet(betreff);
+  assert.ok(mail.mime.includes(name) || mail.mime.includes(Buffer.from(name).toString("base64")));
+  await brief.close();
+});
+
 test("a text whose window was closed is offered again", async () => {
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   await brief.getByLabel("Betreff").fill("Angefangen");
