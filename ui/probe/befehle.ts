@@ -353,7 +353,7 @@ const TABELLE: Record<string, (a: Argumente) => unknown> = {
       name: "Von rechnung@… nach Rechnungen",
       aktiv: true,
       von: ["rechnung@stadtwerke-sued.example"],
-      ziel: "Rechnungen",
+      ziel: "nordhafen",
     },
   ],
   kann_abwesenheit: (a) => kontoVon(a) !== TEAM,

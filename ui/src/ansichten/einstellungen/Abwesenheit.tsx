@@ -66,8 +66,10 @@ function zurueck(alt: string, text: string): string {
 function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; onGespeichert: () => void }) {
   const morgen = mitternacht(Date.now() + TAG_MS);
   const [stand, setStand] = useState(alt.stand);
-  const [von, setVon] = useState(() => alsZeitfeld(alt.vonMs ?? morgen));
-  const [bis, setBis] = useState(() => alsZeitfeld(alt.bisMs ?? morgen + 7 * TAG_MS));
+  // Providers keep some window also while none is planned.
+  const geplant = alt.stand === "geplant";
+  const [von, setVon] = useState(() => alsZeitfeld((geplant && alt.vonMs) || morgen));
+  const [bis, setBis] = useState(() => alsZeitfeld((geplant && alt.bisMs) || morgen + 7 * TAG_MS));
   const [innen, setInnen] = useState(() => textAusHtml(alt.innen));
   const [aussen, setAussen] = useState(() => textAusHtml(alt.aussen));
   const [kreis, setKreis] = useState(alt.aussenkreis);
@@ -75,14 +77,13 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
 
   const speichere = async () => {
     setFehler(null);
-    const geplant = stand === "geplant";
     try {
       await befehle.abwesenheit_setzen({
         konto,
         neu: {
           stand,
-          vonMs: geplant ? ausZeitfeld(von) : alt.vonMs,
-          bisMs: geplant ? ausZeitfeld(bis) : alt.bisMs,
+          vonMs: stand === "geplant" ? ausZeitfeld(von) : alt.vonMs,
+          bisMs: stand === "geplant" ? ausZeitfeld(bis) : alt.bisMs,
           innen: zurueck(alt.innen, innen),
           aussen: zurueck(alt.aussen, aussen),
           aussenkreis: kreis,

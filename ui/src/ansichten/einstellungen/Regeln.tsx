@@ -38,6 +38,7 @@ function Postfachregeln({ konto }: { konto: string }) {
     const uhr = setTimeout(neu, NOCH_EINMAL);
     return () => clearTimeout(uhr);
   }, [fehler, laedt, neu]);
+  const ordner = useSpeicher(postfaecher, (p) => p.ordner[konto]);
   const loesche = async (r: Regel) => {
     const antwort = await frage({
       titel: `Regel „${r.name}“ löschen?`,
@@ -79,7 +80,10 @@ function Postfachregeln({ konto }: { konto: string }) {
             <strong>{r.name || "(ohne Namen)"}</strong>
             {!r.aktiv && <span className="qd-etikett">aus</span>}
             <small>
-              {[r.von.length > 0 && `von ${r.von.join(", ")}`, r.ziel && `→ ${r.ziel}`]
+              {[
+                r.von.length > 0 && `von ${r.von.join(", ")}`,
+                r.ziel && `→ ${ordner?.find((o) => o.id === r.ziel)?.name ?? "ein anderer Ordner"}`,
+              ]
                 .filter(Boolean)
                 .join(" ") || "Bedingungen stehen beim Anbieter."}
             </small>
