@@ -16,7 +16,6 @@ using StoreResult = tamrek_store::Result<T>;
 constexpr uint32_t max_seiten = 1000;
 constexpr uint32_t max_platzhalter = 100;
 constexpr size_t max_einbetten = 2000;  // characters
-constexpr ptrdiff_t buendel = 100;      // changes in one transaction: some 30 ms, so that edits need not wait
 constexpr size_t portion = 200;         // messages held in memory while a listing is checked
 
 // One run over one folder.
@@ -44,22 +43,17 @@ public:
   }
 
 private:
-  // Takes in one page, and only then its token: a page that broke off comes again. Answers whether more
-  // follow.
+  // Takes in one page; one that broke off comes again. Answers whether more follow.
   SyncResult<bool> seite() {
     ChangeBatch batch = TRY(engine_.backend->sync(collection_, {since_, state_}));
     ++report_.pages;
-    if (batch.reset) {
-      TRY(store_.baseline_beginnen(engine_.account, collection_));
-      offen_ = true;
-    }
+    if (batch.reset) offen_ = true;
     std::vector<ItemId> genannt, ohne_inhalt;
     for (const Change& change : batch.changes) {
       if (change.art != Change::Art::upsert) continue;
       if (offen_) genannt.push_back(change.id);
       if (!change.item) ohne_inhalt.push_back(change.id);
     }
-    if (!genannt.empty()) TRY(store_.baseline_merken(engine_.account, collection_, genannt));
 
     std::unordered_map<ItemId, Item> geholt;
     if (!ohne_inhalt.empty()) {
@@ -68,24 +62,24 @@ private:
       for (Item& item : items)
         if (auto id = item_id(item)) geholt.try_emplace(std::move(*id), std::move(item));
     }
-    for (auto ab = batch.changes.begin(); ab != batch.changes.end();) {
-      const auto bis = ab + std::min<ptrdiff_t>(buendel, batch.changes.end() - ab);
-      TRY(store_.gebuendelt([&]() -> StoreResult<void> {
-        const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account));
-        for (; ab != bis; ++ab) {
-          if (ab->art == Change::Art::remove) {
-            TRY(entfernen(ab->id));
-            ++report_.deleted;
-          } else if (ab->item) {
-            TRY(aufnehmen(ab->id, *ab->item, offene));
-          } else if (const auto fund = geholt.find(ab->id); fund != geholt.end()) {
-            TRY(aufnehmen(ab->id, fund->second, offene));
-          }
+    // The page and its token get in together or not at all. A message that was stored without the token, and
+    // then deleted at the provider before we ask again, would never be reported as deleted.
+    TRY(store_.gebuendelt([&]() -> StoreResult<void> {
+      if (batch.reset) TRY(store_.baseline_beginnen(engine_.account, collection_));
+      if (!genannt.empty()) TRY(store_.baseline_merken(engine_.account, collection_, genannt));
+      const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account));
+      for (Change& change : batch.changes) {
+        if (change.art == Change::Art::remove) {
+          TRY(entfernen(change.id));
+          ++report_.deleted;
+        } else if (change.item) {
+          TRY(aufnehmen(change.id, *change.item, offene));
+        } else if (const auto fund = geholt.find(change.id); fund != geholt.end()) {
+          TRY(aufnehmen(change.id, fund->second, offene));
         }
-        return {};
-      }));
-    }
-    TRY(store_.set_sync_state(engine_.account, collection_, batch.state, now_));
+      }
+      return store_.set_sync_state(engine_.account, collection_, batch.state, now_);
+    }));
     state_ = std::move(batch.state);
     return batch.more;
   }

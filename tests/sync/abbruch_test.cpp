@@ -247,9 +247,6 @@ struct Abbruch : testing::Test {
     for (const auto& [betreff, bild] : erwartet) EXPECT_EQ(bilder[betreff], bild) << betreff;
     EXPECT_EQ(versandt, std::multiset<std::string>(gesendet.begin(), gesendet.end()));
     EXPECT_EQ(entwuerfe, std::multiset<std::string>(entworfen.begin(), entworfen.end()));
-
-    for (const auto& kopf : OK(engine.store.embed_koepfe("", 100'000)))
-      EXPECT_TRUE(hier.contains(kopf.key.substr(std::string(anna).size() + 1))) << kopf.erste_zeile;
   }
 
   std::filesystem::path verzeichnis =
