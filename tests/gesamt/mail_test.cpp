@@ -1,0 +1,219 @@
+// Reading, changing and sending mail, against a simulated Exchange server.
+#include <gmock/gmock.h>
+
+#include "gesamt/programm.h"
+#include "server/server.h"
+
+using base::Json;
+using testing::ElementsAre;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr const char* anna = "anna@firma.example";
+
+struct Mail : testing::Test {
+  Mail() {
+    std::filesystem::create_directories(daten);
+    box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
+    box.deliver("bernd@kunde.example", "Rechnung", "Bitte zahlen.");
+    starten();
+    rufen("exchange_verbinden", {{"server", ews.url()},
+                                 {"adresse", anna},
+                                 {"benutzer", ""},
+                                 {"kennwort", "geheim"},
+                                 {"aufbewahrungTage", 0}});
+    rufen("sync_now");
+  }
+  ~Mail() override {
+    programm.reset();
+    std::filesystem::remove_all(daten);
+  }
+
+  void starten() {
+    programm.reset();
+    programm = std::make_unique<Programm>(
+        daten, std::vector<std::string>{"--ca", server::ca_file(), "--faster", "100"});
+  }
+  Json rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
+    return programm->rufen(befehl, Json::object(argumente));
+  }
+  // The listed message with this subject, null when there is none.
+  Json nachricht(const std::string& betreff) {
+    const Json liste = rufen("messages");
+    for (size_t i = 0; i < liste.size(); ++i)
+      if (liste.at(i)["subject"].text_or() == betreff) return liste.at(i);
+    return {};
+  }
+  void senden(const std::string& betreff) {
+    rufen("senden", {{"an", Json::list({"Bernd <bernd@kunde.example>"})},
+                     {"betreff", betreff},
+                     {"html", "<p>Hallo</p>"}});
+  }
+  std::vector<std::string> versandt() {
+    std::vector<std::string> betreffe;
+    for (const auto& mail : site.sent()) betreffe.push_back(mail.subject);
+    return betreffe;
+  }
+  // Has the server take long for the next such request. Answers a test whether it has begun.
+  std::function<bool()> aufhalten(const std::string& anfrage, std::chrono::milliseconds dauer) {
+    ews.fault({.kind = server::Fault::Kind::delay, .match = anfrage, .duration = dauer});
+    return [this, anfrage, vorher = ews.count(anfrage)] { return ews.count(anfrage) > vorher; };
+  }
+  // Occupies the kernel for a while.
+  std::future<Programm::Antwort> abgleichen(std::chrono::milliseconds dauer) {
+    const auto begonnen = aufhalten("SyncFolderItems", dauer);
+    auto abgleich = programm->beginnen("sync_now");
+    EXPECT_TRUE(bald(begonnen));
+    return abgleich;
+  }
+
+  std::filesystem::path daten =
+      std::filesystem::temp_directory_path() / ("tamrek-mail-" + std::to_string(getpid()));
+  server::Site site;
+  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
+  server::HttpServer ews{std::make_shared<server::EwsService>(site), /*tls=*/true};
+  std::unique_ptr<Programm> programm;
+};
+
+TEST_F(Mail, goes_out_once_whatever_happens) {
+  const auto wartend = [&] { return rufen("postausgang"); };
+
+  // The server took it, but its answer got lost.
+  ews.fault({.kind = server::Fault::Kind::lose, .match = "SendItem"});
+  senden("Antwort verloren");
+  EXPECT_TRUE(bald([&] { return !versandt().empty(); }));
+  rufen("postausgang_anstossen");
+  rufen("sync_now");
+  EXPECT_EQ(wartend().size(), 0u);
+
+  // Out of order for long: the message waits for the user.
+  ews.fault({.kind = server::Fault::Kind::refuse, .match = "Item", .times = -1});
+  senden("Server gestört");
+  ASSERT_TRUE(bald([&] {
+    rufen("postausgang_anstossen");
+    return wartend().at(0)["haengt"] == Json(true);
+  }));
+  EXPECT_EQ(wartend().at(0)["an"], Json("bernd@kunde.example"));
+  EXPECT_NE(wartend().at(0)["fehler"], Json());
+  ews.clear_faults();
+  EXPECT_EQ(rufen("postausgang_anstossen"), Json(0));
+  rufen("postausgang_erneut", {{"marke", wartend().at(0)["marke"]}});
+  EXPECT_TRUE(bald([&] { return wartend().size() == 0; }));
+
+  // The program ends while the server works on it.
+  const auto begonnen = aufhalten("SendItem", 300ms);
+  senden("Programm beendet");
+  EXPECT_TRUE(bald(begonnen));
+  programm->abbrechen();
+  starten();
+  rufen("sync_now");
+  EXPECT_TRUE(bald([&] { return wartend().size() == 0; }));
+
+  EXPECT_THAT(versandt(), ElementsAre("Antwort verloren", "Server gestört", "Programm beendet"));
+  EXPECT_EQ(box.count("sentitems"), 3u);
+}
+
+TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
+  const Json id = nachricht("Angebot")["id"], eingang = nachricht("Angebot")["folder"];
+  const auto loeschen = [&] { return rufen("loeschen", {{"id", id}}); };
+
+  // It still waits behind a sync.
+  auto abgleich = abgleichen(500ms);
+  Json marke = loeschen();
+  EXPECT_EQ(nachricht("Angebot"), Json());
+  EXPECT_EQ(rufen("auftrag_verwerfen", {{"marke", marke}}), Json(true));
+  EXPECT_EQ(rufen("nachricht_zurueckholen", {{"id", id}}), Json(true));
+  ASSERT_TRUE(abgleich.get());
+  EXPECT_EQ(nachricht("Angebot")["id"], id);
+
+  // The server is busy with it: too late to discard it, so the message is moved back.
+  const auto begonnen = aufhalten("MoveItem", 300ms);
+  marke = loeschen();
+  ASSERT_TRUE(bald(begonnen));
+  EXPECT_EQ(rufen("auftrag_verwerfen", {{"marke", marke}}), Json(false));
+  ASSERT_TRUE(bald([&] { return rufen("auftrag_stand", {{"marke", marke}})["erledigt"] == Json(true); }));
+  EXPECT_EQ(box.count("deleteditems"), 1u);
+  rufen("verschieben", {{"id", rufen("auftrag_stand", {{"marke", marke}})["kennung"]}, {"ziel", eingang}});
+  EXPECT_TRUE(bald([&] { return box.count("inbox") == 2; }));
+  rufen("ordner_nachziehen", {{"ordner", eingang}});
+  EXPECT_EQ(nachricht("Angebot")["folder"], eingang);
+}
+
+TEST_F(Mail, reading_and_searching_never_wait_for_the_server) {
+  const auto suchen = [&] { return rufen("suche", {{"query", "Preis"}, {"bereich", "postfach"}}); };
+  // All mail has its vector: what no word finds, the meaning may.
+  Json ergebnis = suchen();
+  EXPECT_EQ(ergebnis["bedeutung"], Json("beigetragen"));
+  EXPECT_EQ(ergebnis["gesamt"], Json(2));
+  EXPECT_EQ(ergebnis["treffer"].at(0)["quelle"], Json("volltext"));
+  EXPECT_EQ(ergebnis["treffer"].at(1)["quelle"], Json("bedeutung"));
+
+  auto abgleich = abgleichen(1000ms);
+  ergebnis = suchen();
+  EXPECT_EQ(ergebnis["bedeutung"], Json("besetzt"));
+  EXPECT_EQ(ergebnis["gesamt"], Json(1));
+  const Json id = nachricht("Rechnung")["id"];
+  rufen("gelesen", {{"id", id}, {"gelesen", true}});
+  EXPECT_EQ(rufen("message", {{"id", id}})["isRead"], Json(true));
+  EXPECT_EQ(programm->versuchen("regeln").error(),
+            Json("Der Kern gleicht gerade ab — gleich noch einmal versuchen."));
+  EXPECT_EQ(abgleich.wait_for(0s), std::future_status::timeout) << "something waited";
+  ASSERT_TRUE(abgleich.get());
+  EXPECT_TRUE(bald([&] { return std::get<server::Mail>(box.items("inbox").back().data).read; }));
+}
+
+// What the user sets is kept, and what needs a mailbox says so.
+TEST(MailOhneKonto, every_command_answers) {
+  const auto daten =
+      std::filesystem::temp_directory_path() / ("tamrek-mail-ohne-konto-" + std::to_string(getpid()));
+  std::filesystem::create_directories(daten);
+  struct {
+    const char *befehl, *argumente, *antwort;
+  } const faelle[] = {
+      {"folders", "{}", "[]"},
+      {"messages", R"({"folder":"x"})", "[]"},
+      {"message", R"({"id":"x"})", "null"},
+      {"loeschen", R"({"id":"x"})", R"("")"},
+      {"beantwortet", R"({"id":"x","art":"Allen"})", R"("Unbekannte Antwortart „Allen“.")"},
+      {"senden", R"({"an":["a@b.de"],"betreff":"","html":""})",
+       R"("Ablage: Ohne verbundenes Postfach gibt es keinen Absender.")"},
+      {"senden", R"({"an":[],"betreff":"","html":"","anhaenge":[{"name":"a","art":"","daten":"YQ==\n"}]})",
+       R"("Der Anhang „a“ kam unlesbar an.")"},
+      {"suche", R"({"query":"x","bereich":"ordner"})",
+       R"("Ablage: Für die Suche im Ordner muss einer gewählt sein.")"},
+      {"ordner_anlegen", R"({"name":"x"})",
+       R"("Postfach: Nicht unterstützt: Dieser Anbieter kann keinen Ordner anlegen.")"},
+      {"kann_abwesenheit", "{}", "false"},
+      {"nachricht_zurueckholen", R"({"id":"x"})", "false"},
+      {"anrede_setzen", R"({"adresse":"Eva <EVA@firma.de>","anrede":"du"})", "null"},
+      {"anrede_setzen", R"({"adresse":"eva","anrede":"du"})", R"("„eva“ ist keine Mailadresse.")"},
+      {"anrede_setzen", R"({"adresse":"eva@firma.de","anrede":"Sie"})", R"("Unbekannte Anrede: Sie")"},
+      {"anrede", R"({"adresse":"eva@firma.de"})",
+       R"({"adresse":"eva@firma.de","anrede":"du","gesetzt":true})"},
+      {"anrede", R"({"adresse":"eva@firma.de","konto":"a@b.de"})", "null"},
+      {"anrede_vergessen", R"({"adresse":"eva@firma.de"})", "true"},
+      {"anreden", "{}", "[]"},
+      {"bin_ich_setzen", R"({"adressen":["a@b.de","b"],"wert":true})", R"("„b“ ist keine Mailadresse.")"},
+      {"eigene_adressen", "{}", "[]"},
+      {"bin_ich_setzen", R"({"adressen":["A@b.de"],"wert":true})", "null"},
+      {"eigene_adressen", "{}", R"(["a@b.de"])"},
+      {"set_eingeklappt", R"({"ja":true})", "null"},
+      {"eingeklappt", "{}", "true"},
+      {"signaturen_setzen", R"({"liste":[{"name":"Kurz","html":"<b onclick=\"x\">A</b>"}]})", "null"},
+      {"signaturen", "{}",
+       R"([{"html":"<b>A</b>","konto":null,"name":"Kurz","standard":false,"standardAntwort":false}])"},
+      {"notizen", R"({"suche":" "})", "[]"},
+      {"auftrag_stand", R"({"marke":"x"})", R"({"erledigt":false,"kennung":"","vorhanden":false})"},
+  };
+  {
+    Programm programm(daten);
+    for (const auto& [befehl, argumente, antwort] : faelle) {
+      const auto bekommen = programm.versuchen(befehl, Json::parse(argumente).value());
+      EXPECT_EQ(bekommen ? bekommen->write() : bekommen.error().write(), antwort) << befehl << argumente;
+    }
+  }
+  std::filesystem::remove_all(daten);
+}
+
+}  // namespace
