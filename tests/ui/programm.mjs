@@ -82,11 +82,9 @@ export async function starteProgramm({ nachrichten = 60 } = {}) {
   kontext.on("page", (seite) => seite.on("pageerror", (e) => klagen.push(String(e))));
 
   // The servers' own certificate: only their control calls go this way.
-  const steuere = async (was, inhalt) => {
+  const steuere = async (was, inhalt, methode = inhalt ? "POST" : "GET") => {
     const adresse = new URL(`/_control/${was}`, gegenstellen.ews).href;
-    const antwort = inhalt
-      ? await steuerung.request.post(adresse, { data: inhalt })
-      : await steuerung.request.get(adresse);
+    const antwort = await steuerung.request.fetch(adresse, { method: methode, data: inhalt });
     return antwort.json();
   };
   const steuerung = await browser.newContext({ ignoreHTTPSErrors: true });

@@ -136,6 +136,27 @@ test("an answer quotes the message and marks it as answered", async () => {
   await brief.close();
 });
 
+test("what the server refuses waits in the outbox and goes out once", async () => {
+  await p.steuere("faults", { kind: "refuse", match: "CreateItem", status: 500, times: -1 });
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
+  await brief.getByLabel("Betreff").fill("Mit Geduld");
+  await brief.keyboard.press("Control+Enter");
+  await seite.getByRole("button", { name: /Postausgang/ }).click();
+  await seite.locator(".qd-postausgang li", { hasText: "Mit Geduld" }).locator(".qd-fehlertext").waitFor();
+
+  await p.steuere("faults", undefined, "DELETE");
+  // The answer to the next attempt gets lost on its way: the message must not go out again.
+  await p.steuere("faults", { kind: "lose", match: "SendItem" });
+  await seite.getByRole("button", { name: "Jetzt senden" }).click();
+  await gesendet("Mit Geduld");
+  await seite.getByRole("button", { name: "Jetzt senden" }).click();
+  await seite.getByText("Alles ist hinausgegangen.").waitFor();
+  assert.equal((await gesendet("Mit Geduld")).length, 1);
+  await brief.close();
+  await ordner("Posteingang").click();
+});
+
 test("a draft is saved, found again, finished and gone", async () => {
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");

@@ -22,6 +22,9 @@ const Schreibfeld = lazy(() =>
 
 const LEER: Signatur = { name: "", html: "", konto: null, standard: false, standardAntwort: false };
 
+/** Whoever makes a signature wants to see it in the next message. */
+const ERSTE: Signatur = { ...LEER, standard: true, standardAntwort: true };
+
 interface Offen {
   /** Its place in the list; -1 for a new one. */
   stelle: number;
@@ -105,7 +108,7 @@ export function Signaturen() {
               onClick={() =>
                 setOffen({
                   stelle: -1,
-                  signatur: wert.length ? LEER : { ...LEER, standard: true, standardAntwort: true },
+                  signatur: wert.length ? LEER : ERSTE,
                 })
               }
             >
@@ -116,7 +119,7 @@ export function Signaturen() {
       </Abschnitt>
       <Signaturbaukasten
         onUebernehmen={(html, name) => {
-          setOffen({ stelle: -1, signatur: { ...LEER, name, html, standard: !wert?.length } });
+          setOffen({ stelle: -1, signatur: { ...(wert?.length ? LEER : ERSTE), name, html } });
           document.querySelector(".qd-einstellungen")?.scrollTo({ top: 0 });
         }}
       />

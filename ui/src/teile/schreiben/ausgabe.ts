@@ -23,6 +23,9 @@ function fertig(editor: Editor): Document {
     p.setAttribute("style", [ABSATZ, p.getAttribute("style")].filter(Boolean).join("; "));
     if (!p.hasChildNodes()) p.append(dok.createElement("br"));
   }
+  // The editor keeps an empty line at the end, to write behind a table or quotation.
+  const letzte = dok.body.lastElementChild;
+  if (letzte?.localName === "p" && !letzte.textContent && !letzte.querySelector("img")) letzte.remove();
   for (const zitat of eigene("blockquote")) zitat.setAttribute("style", ZITAT);
   return dok;
 }
