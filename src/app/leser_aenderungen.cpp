@@ -47,7 +47,13 @@ ApiResult<std::string> wegnehmen(Store& store, std::string_view art, const std::
 struct Beschreibung {
   std::string titel, an, text;
 };
-Beschreibung beschreiben(std::string_view auftrag) {
+Beschreibung beschreiben(std::string auftrag) {
+  // Of a message with large attachments only the beginning is here, which has all that is shown. It is closed
+  // after its last whole line.
+  if (auftrag.size() >= Store::anfang) {
+    auftrag.resize(std::min(auftrag.rfind("\\r\\n"), auftrag.size()));
+    auftrag += "\"}}";
+  }
   const auto aenderung = tamrek_core::mutation_from_json(auftrag);
   if (!aenderung) return {"(unlesbarer Auftrag)"};
   if (const auto* sendung = std::get_if<tamrek_core::Send>(&*aenderung))
@@ -108,7 +114,7 @@ ApiResult<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view 
 ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
   std::vector<PostausgangDto> liste;
   for (auto& auftrag : TRY(store_.outbox_offen(TRY(sicht()).account))) {
-    Beschreibung inhalt = beschreiben(auftrag.payload);
+    Beschreibung inhalt = beschreiben(std::move(auftrag.payload));
     liste.push_back({.marke = std::move(auftrag.client_token),
                      .text = std::move(inhalt.text),
                      .betreff = std::move(inhalt.titel),

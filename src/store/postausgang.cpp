@@ -33,9 +33,14 @@ Result<bool> Store::enqueue(std::string_view client_token, std::string_view acco
 Result<std::vector<Auftrag>> Store::pending(std::string_view account, uint32_t n) {
   // Stuck jobs come last, so that they cannot keep newer mail from being sent.
   return db_->all<Auftrag>(
-      "SELECT client_token, account, payload, attempts FROM outbox WHERE done_at IS NULL AND account = ?1 "
+      "SELECT client_token, account, attempts FROM outbox WHERE done_at IS NULL AND account = ?1 "
       "ORDER BY attempts >= ?3, created_at, rowid LIMIT ?2",
       account, n, haengt_ab);
+}
+
+Result<std::optional<std::string>> Store::outbox_inhalt(std::string_view client_token) {
+  return db_->first<std::string>("SELECT payload FROM outbox WHERE client_token = ?1 AND done_at IS NULL",
+                                 client_token);
 }
 
 Result<void> Store::mark_done_mit_kennung(std::string_view client_token, int64_t time,
@@ -61,9 +66,9 @@ Result<void> Store::mark_dead(std::string_view client_token, std::string_view te
 
 Result<std::vector<OffenerAuftrag>> Store::outbox_offen(std::string_view account) {
   return db_->all<OffenerAuftrag>(
-      "SELECT client_token, payload, attempts, last_error, created_at FROM outbox "
+      "SELECT client_token, substr(payload, 1, ?2), attempts, last_error, created_at FROM outbox "
       "WHERE done_at IS NULL AND account = ?1 ORDER BY created_at, rowid",
-      account);
+      account, anfang);
 }
 
 Result<std::vector<std::string>> Store::outbox_aenderungen(std::string_view account) {

@@ -131,9 +131,8 @@ struct AnredeEintrag {
 struct Auftrag {
   std::string client_token;
   AccountId account;
-  std::string payload;
   uint32_t attempts = 0;
-  FIELDS(client_token, account, payload, attempts)
+  FIELDS(client_token, account, attempts)
 };
 
 struct OffenerAuftrag {

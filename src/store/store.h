@@ -139,10 +139,12 @@ public:
   Result<bool> enqueue(std::string_view client_token, std::string_view account, std::string_view payload,
                        int64_t created_at);
   Result<std::vector<Auftrag>> pending(std::string_view account, uint32_t n);
+  Result<std::optional<std::string>> outbox_inhalt(std::string_view client_token);  // of an open job
   Result<void> mark_done_mit_kennung(std::string_view client_token, int64_t time,
                                      const std::optional<ItemId>& new_id);
   Result<uint32_t> mark_failed(std::string_view client_token, std::string_view text);  // attempts, 0 = gone
   Result<void> mark_dead(std::string_view client_token, std::string_view text, uint32_t attempts);
+  static constexpr uint32_t anfang = 65536;  // characters of a payload that outbox_offen() answers
   Result<std::vector<OffenerAuftrag>> outbox_offen(std::string_view account);
   // The payloads of open edits of stored messages that are not given up.
   Result<std::vector<std::string>> outbox_aenderungen(std::string_view account);

@@ -41,7 +41,11 @@ SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
       ++report.given_up;
       continue;
     }
-    const auto mutation = mutation_from_json(auftrag.payload);
+    // One at a time: there may be many large attachments in them.
+    auto inhalt = TRY(store.outbox_inhalt(auftrag.client_token));
+    if (!inhalt) continue;
+    const auto mutation = mutation_from_json(*inhalt);
+    inhalt.reset();
     if (!mutation) {
       TRY(store.mark_dead(auftrag.client_token, "Auftrag unlesbar: " + mutation.error(), Store::haengt_ab));
       ++report.given_up;

@@ -125,9 +125,13 @@ TEST_F(Postausgang, NimmtAenderungenAnUndLaesstSieZuruecknehmen) {
 }
 
 TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
-  const std::string marke = OK(leser.senden_voll(
-      {}, {.an = {"\"Berg, Eva\" <eva@firma.de>"}, .cc = {"  "}, .betreff = "Grüße", .html = "<p>Text</p>"},
-      jetzt));
+  const std::string marke = OK(leser.senden_voll({},
+                                                 {.an = {"\"Berg, Eva\" <eva@firma.de>"},
+                                                  .cc = {"  "},
+                                                  .betreff = "Grüße",
+                                                  .html = "<p>Text</p>",
+                                                  .anhaenge = {{"gross.bin", "", std::string(200'000, 'x')}}},
+                                                 jetzt));
   OK(leser.store().enqueue("kaputt", anna, "{", jetzt + 1));
   for (int i = 0; i < 5; ++i) OK(leser.store().mark_failed(marke, "besetzt"));
   auto liste = OK(leser.postausgang());
