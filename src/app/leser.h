@@ -167,7 +167,9 @@ public:
   // ---- outbox jobs by their mark
   ApiResult<std::vector<PostausgangDto>> postausgang();  // open ones of the current account
   ApiResult<void> postausgang_erneut(std::string_view marke);
-  ApiResult<void> postausgang_verwerfen(std::string_view marke);
+  // Answers the message that the job was to change, if any: the provider never did, so the local copy is
+  // wrong.
+  ApiResult<std::optional<tamrek_core::ItemId>> postausgang_verwerfen(std::string_view marke);
   ApiResult<std::optional<tamrek_store::AuftragStand>> auftrag_stand(std::string_view marke);
   ApiResult<bool> auftrag_verwerfen_falls_offen(std::string_view marke);
 

@@ -130,8 +130,19 @@ ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
 ApiResult<void> Leser::postausgang_erneut(std::string_view marke) {
   return store_.outbox_zuruecksetzen(marke);
 }
-ApiResult<void> Leser::postausgang_verwerfen(std::string_view marke) {
-  return store_.outbox_verwerfen(marke);
+ApiResult<std::optional<tamrek_core::ItemId>> Leser::postausgang_verwerfen(std::string_view marke) {
+  std::optional<tamrek_core::ItemId> betroffen;
+  for (const auto& auftrag : TRY(store_.outbox_offen(TRY(sicht()).account))) {
+    if (auftrag.client_token != marke) continue;
+    if (const auto mutation = tamrek_core::mutation_from_json(auftrag.payload))
+      std::visit(
+          [&](const auto& m) {
+            if constexpr (requires { m.id; }) betroffen = m.id;
+          },
+          *mutation);
+  }
+  TRY(store_.outbox_verwerfen(marke));
+  return betroffen;
 }
 ApiResult<std::optional<tamrek_store::AuftragStand>> Leser::auftrag_stand(std::string_view marke) {
   return TRY(store_.outbox_stand_von(marke));

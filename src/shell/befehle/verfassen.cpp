@@ -67,6 +67,21 @@ Antwort<void> postausgang_erneut(AppState& state, std::string marke) {
   return {};
 }
 
+// An edit that is given up has to be undone in the local copy, too. A message that was to be moved is missing
+// there, and the provider would never mention it again.
+Antwort<void> postausgang_verwerfen(AppState& state, std::string marke) {
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  const auto konto = TRY(leser->konto());
+  const auto betroffen = TRY(leser->postausgang_verwerfen(marke));
+  leser.loslassen();
+  if (betroffen)
+    state.pool->post([&state, id = *betroffen, konto] {
+      auto kern = state.kern->lock();
+      if (kern && (*kern)->nachricht_auffrischen(konto, id).value_or(false)) ++*state.sync_stand;
+    });
+  return {};
+}
+
 tamrek_app::ApiResult<uint64_t> postausgang_anstossen(AppState& state, tamrek_app::Api& kern) {
   auto versandt = kern.postausgang_leeren(jetzt());
   if (versandt.value_or(0)) ++*state.sync_stand;
@@ -90,7 +105,7 @@ BEFEHLE(verfassen) {
       befehl("postausgang", &Leser::postausgang),
       befehl("postausgang_anstossen", postausgang_anstossen).abriss("Der Postausgang brach ab: "),
       befehl("postausgang_erneut", postausgang_erneut, "marke"),
-      befehl("postausgang_verwerfen", &Leser::postausgang_verwerfen, "marke"),
+      befehl("postausgang_verwerfen", postausgang_verwerfen, "marke"),
       befehl("senden", einreihen<&Leser::senden_voll, true>, "an", "cc", "bcc", "betreff", "html", "anhaenge",
              "konto", "uebernahme"),
   };
