@@ -97,6 +97,14 @@ ProtokollDto protokoll_stand() {
           leistung::laengste_blockade_ms()};
 }
 
+std::expected<void, std::string> protokoll_zeigen(fenster::Plattform& plattform) {
+  const auto pfad = leistung::pfad();
+  if (!pfad) return std::unexpected("Es wird gerade kein Protokoll geschrieben.");
+  if (auto offen = plattform.im_system_oeffnen(pfad->parent_path().string()); !offen)
+    return std::unexpected("Der Ordner liess sich nicht öffnen: " + offen.error());
+  return {};
+}
+
 void protokoll_marke(std::string text) {
   std::string marke;
   for (char32_t c : base::chars(base::first_chars(text, 200)))
@@ -115,6 +123,7 @@ BEFEHLE(fenster) {
       befehl("ordner_zeigen", ordner_zeigen, "pfad"),
       befehl("protokoll_marke", protokoll_marke, "text"),
       befehl("protokoll_stand", protokoll_stand),
+      befehl("protokoll_zeigen", protokoll_zeigen),
       befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
       befehl("ueber", ueber),
   };
