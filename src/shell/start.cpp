@@ -1,5 +1,7 @@
 #include "shell/start.h"
 
+#include <malloc.h>
+
 #include <csignal>
 #include <cstdlib>
 #include <future>
@@ -108,6 +110,10 @@ void zustand_anlegen(AppState& state) {
 int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   // A server that hangs up must not end the program; OpenSSL writes without telling the system so.
   std::signal(SIGPIPE, SIG_IGN);
+#ifdef __GLIBC__
+  // Otherwise each of the many short-lived threads gets a heap of its own, which keeps what it once held.
+  mallopt(M_ARENA_MAX, 4);
+#endif
   // Everything that background threads use stays until the process ends.
   auto& state = *new AppState;
   state.plattform = &plattform;
