@@ -102,6 +102,19 @@ export async function starteProgramm({ nachrichten = 60 } = {}) {
       if (err !== undefined) throw new Error(`${cmd}: ${JSON.stringify(err)}`);
       return ok;
     },
+    /** What the user would do in the system's browser, which the program has just opened. */
+    async imBrowser() {
+      for (let versuch = 0; versuch < 100; versuch++) {
+        const da = (await this.ereignisse()).find((e) => e.art === "im_system");
+        if (da) {
+          const seite = await steuerung.newPage();
+          await seite.goto(da.ziel);
+          return seite;
+        }
+        await new Promise((weiter) => setTimeout(weiter, 50));
+      }
+      throw new Error("no browser opened");
+    },
     verbinde() {
       return this.rufe("exchange_verbinden", {
         server: gegenstellen.ews,

@@ -23,6 +23,8 @@ import "./Nachrichtenliste.css";
 const HOECHSTENS = 10_000;
 const ZEILENHOEHE = 74;
 
+const VOR_DEM_ABGLEICH = "Die Nachrichten kommen mit dem ersten Abgleich.";
+
 const ANTWORT: Record<Antwortart, [ikone: string, titel: string]> = {
   geantwortet: ["arrow-bend-up-left", "Beantwortet"],
   allen: ["arrow-bend-double-up-left", "Allen geantwortet"],
@@ -36,6 +38,10 @@ export function Nachrichtenliste() {
     l ? p.ordner[l.konto]?.find((o) => o.id === l.ordner) : undefined,
   );
   const ohneOrdner = useSpeicher(postfaecher, (p) => p.aktuell !== null && p.ordner[p.aktuell]?.length === 0);
+  const ohneNachrichten = useSpeicher(
+    postfaecher,
+    (p) => l !== null && (p.ordner[l.konto]?.every((o) => o.total === 0) ?? false),
+  );
   const taten = useNachrichttaten();
 
   useEffect(() => {
@@ -43,7 +49,7 @@ export function Nachrichtenliste() {
     void sucheSpamfilter();
   }, []);
 
-  if (!l && ohneOrdner) return <Leer symbol="tray">Die Nachrichten kommen mit dem ersten Abgleich.</Leer>;
+  if (!l && ohneOrdner) return <Leer symbol="tray">{VOR_DEM_ABGLEICH}</Leer>;
   if (!l) return <Gerippe zeilen={10} hoch />;
   const post = (n: Nachricht): Zeilenpost => ({ ...n, konto: l.konto, ordner: l.ordner });
   const entwuerfe = ordner?.role === "drafts";
@@ -76,7 +82,9 @@ export function Nachrichtenliste() {
         </Leiste>
       )}
       {!l.zeilen && l.laedt && <Gerippe key={l.ordner} zeilen={10} hoch />}
-      {l.zeilen?.length === 0 && <Leer symbol="tray">{leerText(ordner?.role)}</Leer>}
+      {l.zeilen?.length === 0 && (
+        <Leer symbol="tray">{ohneNachrichten ? VOR_DEM_ABGLEICH : leerText(ordner?.role)}</Leer>
+      )}
       {l.zeilen && l.zeilen.length > 0 && (
         <Liste
           key={`${l.konto}/${l.ordner}`}

@@ -1,0 +1,45 @@
+// A Microsoft 365 mailbox, from the sign-in in the browser to an answer.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+let p, seite;
+
+before(async () => {
+  p = await starteProgramm();
+  seite = await p.oeffneHauptfenster();
+});
+after(() => p?.beende());
+
+test("signing in happens in the browser", async () => {
+  await seite.getByRole("tab", { name: /Microsoft 365/ }).click();
+  await seite.getByRole("button", { name: "Anmelden" }).click();
+  await seite.getByText("Bitte im Browser anmelden …").waitFor();
+  await (await p.imBrowser()).close();
+  await seite.getByRole("listbox", { name: /Posteingang/ }).waitFor();
+  assert.deepEqual(await p.rufe("konto_aktuell"), p.gegenstellen.address);
+});
+
+test("an answer goes out", async () => {
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "eva@fremd.example",
+    name: "Eva Lang",
+    subject: "Treffen mit Eva",
+    text: "Passt Montag?",
+  });
+  await seite.getByRole("button", { name: "Abgleichen" }).click();
+  await seite.locator(".qd-zeile", { hasText: "Treffen mit Eva" }).click();
+  await seite.locator(".qd-nachrichtkopf h1", { hasText: "Treffen mit Eva" }).waitFor();
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+r"));
+  await brief.getByText("Passt Montag?").waitFor();
+  await brief.keyboard.type("Ja.");
+  await brief.keyboard.press("Control+Enter");
+  await seite.getByText("Liegt im Postausgang.").waitFor();
+  await seite.waitForTimeout(2000);
+  const mails = (await p.steuere("sent")).filter((m) => m.subject === "AW: Treffen mit Eva");
+  assert.deepEqual(
+    mails.map((m) => m.recipients),
+    [["eva@fremd.example"]],
+  );
+});
