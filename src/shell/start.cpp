@@ -1,6 +1,8 @@
 #include "shell/start.h"
 
+#ifdef __linux__
 #include <malloc.h>
+#endif
 
 #include <csignal>
 #include <cstdlib>
