@@ -41,6 +41,16 @@ public:
     alles_gut_ = alles_gut_ && gut;
   }
 
+  // For what the user waits for: an absolute limit, in seconds.
+  void zeitgrenze(const char* name, double grenze, auto&& arbeit, int runden = 9) {
+    double zeit = seconds(arbeit);
+    for (int i = 1; i < runden; ++i) zeit = std::min(zeit, seconds(arbeit));
+    std::printf("%-44s %10.3f ms   (at most %.0f ms)%s\n", name, zeit * 1e3, grenze * 1e3,
+                zeit <= grenze ? "" : "  TOO SLOW");
+    std::fflush(stdout);
+    alles_gut_ = alles_gut_ && zeit <= grenze;
+  }
+
   int ergebnis() const { return alles_gut_ ? 0 : 1; }
 
 private:

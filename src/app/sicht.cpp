@@ -73,8 +73,10 @@ ApiResult<std::vector<FolderDto>> Sicht::folders() const {
 
 ApiResult<std::vector<MessageDto>> Sicht::messages(const std::optional<std::string>& folder,
                                                    uint32_t n) const {
-  return je(TRY(folder ? store.liste_in_folder(account, *folder, n) : store.liste_in_account(account, n)),
-            to_dto);
+  std::vector<MessageDto> messages;
+  TRY(store.liste(account, folder, n,
+                  [&](tamrek_store::MessageRow zeile) { messages.push_back(to_dto(std::move(zeile))); }));
+  return messages;
 }
 
 ApiResult<std::optional<MessageDetailDto>> Sicht::message(std::string_view id) const {

@@ -56,6 +56,18 @@ std::string_view zusage_text(Zusage zusage) {
   return "";
 }
 
+// Precondition: the text doesn't begin with white space.
+std::string_view erstes_wort(std::string_view text) {
+  for (size_t i = 0; i < text.size();) {
+    const size_t anfang = i;
+    if (text[i] > ' ')  // the letters of most words
+      ++i;
+    else if (base::is_space(base::next_char(text, i)))
+      return text.substr(0, anfang);
+  }
+  return text;
+}
+
 std::optional<AnlassDto> anlass_dto(const std::optional<tamrek_core::Anlass>& anlass) {
   if (!anlass) return std::nullopt;
   return tamrek_app::anlass_dto(*anlass);
@@ -67,7 +79,7 @@ MessageDto to_dto(tamrek_store::MessageRow zeile) {
   MessageDto dto;
   dto.fromLabel = zeile.from_name ? std::move(*zeile.from_name) : zeile.from_email;
   dto.initials = initials(dto.fromLabel);
-  dto.preview = preview(zeile.body_text ? *zeile.body_text : "", 90);
+  if (zeile.body_text) dto.preview = preview(*zeile.body_text, 90);
   dto.antwort = antwort_text(zeile.antwort);
   dto.anlass = anlass_dto(zeile.anlass);
   dto.id = std::move(zeile.id);
@@ -129,11 +141,19 @@ AdresseDto adresse_dto(tamrek_core::Address adresse) {
 }
 
 std::string preview(std::string_view text, size_t limit) {
-  std::string zeile = base::collapse_space(text);
-  const size_t laenge = base::first_chars(zeile, limit).size();
-  if (laenge == zeile.size()) return zeile;
-  zeile.resize(laenge);
-  // Cuts at the end of a word, unless that costs half of the line.
+  std::string zeile;  // the words joined by single blanks, no further than needed
+  size_t zeichen = 0;
+  while (zeichen <= limit && !(text = base::trim_start(text)).empty()) {
+    const std::string_view wort = erstes_wort(text);
+    text.remove_prefix(wort.size());
+    if (zeichen > 0) zeile += ' ';
+    const std::string_view anfang = base::first_chars(wort, limit + 1);
+    zeile += anfang;
+    zeichen += base::char_count(anfang) + (zeichen > 0);
+  }
+  if (zeichen <= limit) return zeile;
+  zeile.resize(base::first_chars(zeile, limit).size());
+  // Ends behind a word, unless that costs half of the line.
   if (const size_t luecke = zeile.rfind(' '); luecke != zeile.npos && luecke > limit / 2)
     zeile.resize(luecke);
   return zeile + " …";

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <nlohmann/json.hpp>
 
@@ -274,11 +275,27 @@ bool Json::operator==(const Json& other) const {
   return value_ == other.value_;
 }
 
+namespace {
+// Length of the part at the start that needs no escaping, in steps of eight bytes.
+size_t plain_prefix(std::string_view text) {
+  constexpr uint64_t ones = 0x0101010101010101u, tops = 0x8080808080808080u;
+  const auto has_zero = [](uint64_t block) { return (block - ones) & ~block & tops; };
+  size_t i = 0;
+  for (; i + 8 <= text.size(); i += 8) {
+    uint64_t block;
+    std::memcpy(&block, text.data() + i, 8);
+    const uint64_t controls = (block - ones * 0x20) & ~block & tops;
+    if (controls | has_zero(block ^ ones * '"') | has_zero(block ^ ones * '\\')) break;
+  }
+  return i;
+}
+}  // namespace
+
 void write_json_text(std::string& out, std::string_view text) {
   static constexpr char hex[] = "0123456789abcdef";
   out += '"';
   size_t written = 0;
-  for (size_t i = 0; i < text.size(); ++i) {
+  for (size_t i = plain_prefix(text); i < text.size(); ++i) {
     const auto c = static_cast<unsigned char>(text[i]);
     if (c >= 0x20 && c != '"' && c != '\\') continue;
     out.append(text, written, i - written);

@@ -169,16 +169,23 @@ void append_char(std::string& out, char32_t c) {
 std::string collapse_space(std::string_view text) {
   std::string out;
   out.reserve(text.size());
-  bool pending = false;
+  size_t word = 0;  // start of the word being read
+  const auto take = [&](size_t end) {
+    if (end == word) return;
+    if (!out.empty()) out += ' ';
+    out.append(text, word, end - word);
+  };
   for (size_t i = 0; i < text.size();) {
     const size_t start = i;
-    if (is_space(next_char(text, i))) {
-      pending = !out.empty();
+    if (static_cast<unsigned char>(text[i] - '!') <= '~' - '!') {  // most of any text
+      ++i;
       continue;
     }
-    if (std::exchange(pending, false)) out += ' ';
-    out += text.substr(start, i - start);
+    if (!is_space(next_char(text, i))) continue;
+    take(start);
+    word = i;
   }
+  take(text.size());
   return out;
 }
 

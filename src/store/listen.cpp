@@ -35,16 +35,32 @@ Result<std::optional<MessageRow>> Store::message_row(std::string_view account, s
   return db_->first<MessageRow>(ZEILE "WHERE account = ?1 AND id = ?2", account, id);
 }
 
+Result<void> Store::liste(std::string_view account, const std::optional<std::string>& folder, uint32_t n,
+                          const std::function<void(MessageRow)>& zeile) {
+  const auto lesen = [&](Row& row) {
+    MessageRow gelesen;
+    row.read(gelesen);
+    zeile(std::move(gelesen));
+  };
+  if (folder)
+    return db_->each(
+        LISTENZEILE "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3", lesen,
+        account, *folder, n);
+  return db_->each(LISTENZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2", lesen,
+                   account, n);
+}
+
 Result<std::vector<MessageRow>> Store::liste_in_folder(std::string_view account, std::string_view folder,
                                                        uint32_t n) {
-  return db_->all<MessageRow>(
-      LISTENZEILE "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3", account,
-      folder, n);
+  std::vector<MessageRow> zeilen;
+  TRY(liste(account, std::string(folder), n, [&](MessageRow zeile) { zeilen.push_back(std::move(zeile)); }));
+  return zeilen;
 }
 
 Result<std::vector<MessageRow>> Store::liste_in_account(std::string_view account, uint32_t n) {
-  return db_->all<MessageRow>(LISTENZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2",
-                              account, n);
+  std::vector<MessageRow> zeilen;
+  TRY(liste(account, std::nullopt, n, [&](MessageRow zeile) { zeilen.push_back(std::move(zeile)); }));
+  return zeilen;
 }
 
 Result<std::vector<Gelesen>> Store::messages_in_account(std::string_view account, uint32_t n) {

@@ -27,20 +27,38 @@ std::string suchausdruck(std::string_view query, bool nur_betreff) {
   return nur_betreff && !ausdruck.empty() ? "subject:(" + ausdruck + ")" : ausdruck;
 }
 
+// A common word is in most of a hundred thousand messages. So their rows, which are slow to reach, are only
+// looked at for filters that need them: what must not be found is told by an index, and everything shown is
+// read for the chosen few alone.
+//
 // Mail in the trash and in the junk folder is never found.
-#define TREFFER                                                                             \
-  " FROM mail_fts JOIN messages m ON m.nr = mail_fts.rowid "                                \
-  "LEFT JOIN folders f ON f.account = m.account AND f.id = m.folder "                       \
-  "WHERE mail_fts MATCH ?1 AND (?2 = '' OR m.account = ?2) AND (?3 = '' OR m.folder = ?3) " \
-  "AND COALESCE(f.role, 'other') NOT IN ('trash', 'junk') "                                 \
-  "AND (?4 IS NULL OR m.received_at >= ?4) AND (?5 IS NULL OR m.received_at < ?5) "         \
-  "AND (?6 = 0 OR m.has_attachments = 1) AND (?7 = '' OR m.from_email = ?7) "
+#define GEFUNDEN                                                                                             \
+  " FROM mail_fts WHERE mail_fts MATCH ?1 AND mail_fts.rowid NOT IN ("                                       \
+  "SELECT nr FROM messages WHERE account IN (WITH RECURSIVE konten(id) AS (SELECT MIN(account) FROM "        \
+  "messages "                                                                                                \
+  "WHERE ?2 <> '' UNION ALL SELECT (SELECT MIN(account) FROM messages WHERE account > konten.id) FROM "      \
+  "konten "                                                                                                  \
+  "WHERE id IS NOT NULL) SELECT id FROM konten WHERE id <> ?2) "                                             \
+  "UNION ALL SELECT m.nr FROM folders f CROSS JOIN messages m ON m.account = f.account AND m.folder = f.id " \
+  "WHERE f.role IN ('trash', 'junk')) "                                                                      \
+  "AND (?3 = '' OR mail_fts.rowid IN (SELECT nr FROM messages WHERE account = ?2 AND folder = ?3 "           \
+  "UNION ALL SELECT nr FROM messages WHERE ?2 = '' AND folder = ?3)) "                                       \
+  "AND (?4 IS NULL AND ?5 IS NULL AND ?6 = 0 AND ?7 = '' OR EXISTS (SELECT 1 FROM messages m "               \
+  "WHERE m.nr = mail_fts.rowid AND (?4 IS NULL OR m.received_at >= ?4) AND (?5 IS NULL OR m.received_at < "  \
+  "?5) "                                                                                                     \
+  "AND (?6 = 0 OR m.has_attachments = 1) AND (?7 = '' OR m.from_email = ?7))) "
 
-#define TREFFERZEILE                                                                                    \
-  "SELECT * FROM (SELECT m.account, m.id, m.folder, COALESCE(f.name, ''), m.subject, m.from_name, "     \
-  "m.from_email, m.received_at, m.is_read, snippet(mail_fts, -1, char(14), char(15), '…', 12), "      \
-  "bm25(mail_fts, 10, 4, 4, 4, 1) AS rang, m.anlass_art, m.anlass_start, m.anlass_ende, m.anlass_ort, " \
-  "m.einladung_art, m.einladung_zusage, m.has_attachments" TREFFER
+#define RANG "bm25(mail_fts, 10, 4, 4, 4, 1)"
+
+// `auswahl` names the messages to show. The plus keeps SQLite from searching again for each of them.
+#define TREFFERZEILEN(auswahl)                                                                        \
+  "SELECT m.account, m.id, m.folder, COALESCE(f.name, ''), m.subject, m.from_name, "                  \
+  "m.from_email, m.received_at, m.is_read, snippet(mail_fts, -1, char(14), char(15), '…', 12), " RANG \
+  ", m.anlass_art, m.anlass_start, m.anlass_ende, m.anlass_ort, "                                     \
+  "m.einladung_art, m.einladung_zusage, m.has_attachments "                                           \
+  "FROM mail_fts CROSS JOIN messages m ON m.nr = mail_fts.rowid "                                     \
+  "LEFT JOIN folders f ON f.account = m.account AND f.id = m.folder "                                 \
+  "WHERE mail_fts MATCH ?1 AND +mail_fts.rowid IN (" auswahl ") ORDER BY m.received_at DESC, m.id"
 
 }  // namespace
 
@@ -55,11 +73,14 @@ Result<std::vector<Suchtreffer>> Store::volltext_suchen(std::string_view query, 
                                                         uint32_t grenze, bool newest_first) {
   const std::string ausdruck = suchausdruck(query, filter.nur_betreff);
   if (ausdruck.empty()) return {};
+  // Some more than asked for, so that among equally good ones the newest can be chosen.
   return db_->all<Suchtreffer>(
       newest_first
-          ? Sql(TREFFERZEILE "ORDER BY m.received_at DESC, m.id LIMIT ?8) ORDER BY received_at DESC, id")
-          : Sql(TREFFERZEILE
-                "ORDER BY rang, m.received_at DESC, m.id LIMIT ?8) ORDER BY received_at DESC, id"),
+          ? Sql(TREFFERZEILEN("SELECT nr FROM messages WHERE nr IN (SELECT rowid" GEFUNDEN
+                              ") ORDER BY received_at DESC, id LIMIT ?8"))
+          : Sql(TREFFERZEILEN("SELECT m.nr FROM (SELECT rowid AS nr, " RANG " AS rang" GEFUNDEN
+                              "ORDER BY rang LIMIT ?8 + 200) beste CROSS JOIN messages m ON m.nr = beste.nr "
+                              "ORDER BY beste.rang, m.received_at DESC, m.id LIMIT ?8")),
       ausdruck, account, folder, filter.von_ms, filter.bis_ms, filter.nur_anhang, filter.von_adresse, grenze);
 }
 
@@ -67,7 +88,7 @@ Result<uint64_t> Store::volltext_zaehlen(std::string_view query, std::string_vie
                                          std::string_view folder, const Suchfilter& filter) {
   const std::string ausdruck = suchausdruck(query, filter.nur_betreff);
   if (ausdruck.empty()) return 0;
-  return db_->one<uint64_t>("SELECT COUNT(*)" TREFFER, ausdruck, account, folder, filter.von_ms,
+  return db_->one<uint64_t>("SELECT COUNT(*)" GEFUNDEN, ausdruck, account, folder, filter.von_ms,
                             filter.bis_ms, filter.nur_anhang, filter.von_adresse);
 }
 

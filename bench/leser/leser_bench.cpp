@@ -1,0 +1,109 @@
+#include <sqlite3.h>
+
+#include <cstdlib>
+#include <stdexcept>
+#include <thread>
+
+#include "app/dto/mail.h"
+#include "app/leser.h"
+#include "store/post.h"
+#include "vergleich.h"
+
+// What the user waits for when a folder is opened or searched, on 100,000 messages, alone and while a sync
+// writes. Needs some 3 GB; a folder named as argument is kept and used again.
+namespace {
+
+template <class T, class E>
+T ok(std::expected<T, E> ergebnis) {
+  if (!ergebnis) throw std::runtime_error(ergebnis.error().text());
+  if constexpr (!std::is_void_v<T>) return std::move(*ergebnis);
+}
+
+constexpr uint64_t menge = 100'000;
+constexpr const char* konto = "eva.muster@firma-beispiel.de";
+
+// Reads the columns of a list with nothing around SQLite.
+class BlankeListe {
+public:
+  BlankeListe(const std::filesystem::path& datei, const std::string& folder) {
+    sqlite3_open_v2(datei.c_str(), &db_, SQLITE_OPEN_READONLY | SQLITE_OPEN_NOMUTEX, nullptr);
+    sqlite3_prepare_v2(
+        db_,
+        "SELECT id, folder, thread, received_at, is_read, is_flagged, has_attachments, antwort, from_email, "
+        "from_name, subject, empfaenger, kategorien, anlass_art, anlass_start, anlass_ende, anlass_ort, "
+        "einladung_art, einladung_zusage, vorschau FROM messages "
+        "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT 10000",
+        -1, &stmt_, nullptr);
+    sqlite3_bind_text(stmt_, 1, konto, -1, SQLITE_STATIC);
+    sqlite3_bind_text(stmt_, 2, folder.data(), static_cast<int>(folder.size()), SQLITE_TRANSIENT);
+  }
+  ~BlankeListe() {
+    sqlite3_finalize(stmt_);
+    sqlite3_close(db_);
+  }
+  void operator()() {
+    int zeilen = 0;
+    for (; sqlite3_step(stmt_) == SQLITE_ROW; ++zeilen)
+      for (int i = 0; i < sqlite3_column_count(stmt_); ++i)
+        if (sqlite3_column_type(stmt_, i) == SQLITE_TEXT)
+          bytes_ += *sqlite3_column_text(stmt_, i) + sqlite3_column_bytes(stmt_, i);
+        else
+          bytes_ += sqlite3_column_int64(stmt_, i);
+    sqlite3_reset(stmt_);
+    if (zeilen != 10'000) throw std::runtime_error("expected 10,000 rows, not " + std::to_string(zeilen));
+  }
+
+private:
+  sqlite3* db_ = nullptr;
+  sqlite3_stmt* stmt_ = nullptr;
+  volatile int64_t bytes_ = 0;
+};
+
+void messen(bench::Vergleich& vergleich, tamrek_app::Leser& leser, BlankeListe& blank,
+            const std::string& folder, const std::string& wann) {
+  vergleich(("messages: 10,000 rows as JSON" + wann).c_str(), 2,
+            [&] { base::to_json(ok(leser.messages(folder, 10'000))); }, blank);
+  for (const auto& [name, wort] : {std::pair{"suche: common word", bench::Post::wort(5)},
+                                   std::pair{"suche: word in nearly all mails", bench::Post::wort(0)}})
+    vergleich.zeitgrenze((name + wann).c_str(), 0.1,
+                         [&] { ok(leser.suche(wort, "postfach", {}, {}, {}, 60, false)); });
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  std::string ordner = (std::filesystem::temp_directory_path() / "tamrek-bench-XXXXXX").string();
+  const bool behalten = argc > 1;
+  if (behalten)
+    ordner = argv[1];
+  else if (!mkdtemp(ordner.data()))
+    return 1;
+  struct Aufraeumen {
+    const std::string& ordner;
+    bool behalten;
+    ~Aufraeumen() {
+      if (!behalten) std::filesystem::remove_all(ordner);
+    }
+  } aufraeumen{ordner, behalten};
+
+  auto leser = ok(tamrek_app::Leser::oeffnen(ordner));
+  auto& store = leser.store();
+  ok(store.set_meta("ms_konto", konto));
+  bench::Post post;
+  for (uint64_t i = ok(store.message_count(konto)); i < menge; ++i) ok(store.upsert_message(post.naechste()));
+  std::string folder;
+  uint32_t groesster = 0;
+  for (const auto& [id, zaehler] : ok(store.ordner_zaehler(konto)))
+    if (zaehler.gesamt > groesster) folder = id, groesster = zaehler.gesamt;
+
+  BlankeListe blank(ordner + "/tamrek.db", folder);
+  bench::Vergleich vergleich;
+  messen(vergleich, leser, blank, folder, "");
+  std::jthread sync([&](std::stop_token ende) {
+    auto eigener = ok(tamrek_store::Store::open(ordner + "/tamrek.db"));
+    bench::Post nochmal;
+    while (!ende.stop_requested()) ok(eigener.upsert_message(nochmal.naechste()));
+  });
+  messen(vergleich, leser, blank, folder, ", during a sync");
+  return vergleich.ergebnis();
+}
