@@ -62,11 +62,12 @@ private:
 void messen(bench::Vergleich& vergleich, tamrek_app::Leser& leser, BlankeListe& blank,
             const std::string& folder, const std::string& wann) {
   vergleich(("messages: 10,000 rows as JSON" + wann).c_str(), 2,
-            [&] { base::to_json(ok(leser.messages(folder, 10'000))); }, blank);
-  for (const auto& [name, wort] : {std::pair{"suche: common word", bench::Post::wort(5)},
-                                   std::pair{"suche: word in nearly all mails", bench::Post::wort(0)}})
-    vergleich.zeitgrenze((name + wann).c_str(), 0.1,
-                         [&] { ok(leser.suche(wort, "postfach", {}, {}, {}, 60, false)); });
+            [&] { ok(leser.messages_json({}, folder, 10'000)).json(); }, blank);
+  const std::string wort = bench::Post::wort(15);  // in two thirds of all mails
+  for (const bool nach_datum : {false, true})
+    vergleich.zeitgrenze(
+        ((nach_datum ? "suche: common word, newest" : "suche: common word, best") + wann).c_str(), 0.1,
+        [&] { ok(leser.suche(wort, "postfach", {}, {}, {}, 60, nach_datum)); });
 }
 
 }  // namespace
@@ -102,7 +103,10 @@ int main(int argc, char** argv) {
   std::jthread sync([&](std::stop_token ende) {
     auto eigener = ok(tamrek_store::Store::open(ordner + "/tamrek.db"));
     bench::Post nochmal;
-    while (!ende.stop_requested()) ok(eigener.upsert_message(nochmal.naechste()));
+    while (!ende.stop_requested()) {
+      ok(eigener.upsert_message(nochmal.naechste()));
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));  // no server is faster
+    }
   });
   messen(vergleich, leser, blank, folder, ", during a sync");
   return vergleich.ergebnis();

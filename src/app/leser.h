@@ -16,6 +16,7 @@ struct AntwortSucheDto;
 struct AufgabeDto;
 struct BestandDto;
 struct EntwurfVermerkDto;
+struct Jsonliste;
 struct KategorieDto;
 struct KontaktDto;
 struct KontaktordnerDto;
@@ -61,6 +62,8 @@ public:
   ApiResult<std::vector<MessageDto>> messages(const std::optional<std::string>& folder, uint32_t n);
   ApiResult<std::vector<MessageDto>> messages_von(std::string_view konto,
                                                   const std::optional<std::string>& folder, uint32_t n);
+  ApiResult<Jsonliste> messages_json(const Kontowahl& konto, const std::optional<std::string>& folder,
+                                     uint32_t n);
   ApiResult<std::optional<MessageDetailDto>> message(std::string_view id);
   ApiResult<std::optional<MessageDetailDto>> message_von(std::string_view konto, std::string_view id);
   ApiResult<BestandDto> bestand(const Kontowahl& konto, int64_t now);

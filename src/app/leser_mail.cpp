@@ -1,9 +1,11 @@
+#include <algorithm>
 #include <map>
 
 #include "app/dto/abgleich.h"
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/sicht_dto.h"
 
 // Accounts, mail lists, and the folder tree as the user arranged it.
 namespace tamrek_app {
@@ -54,6 +56,18 @@ ApiResult<std::vector<MessageDto>> Leser::messages(const std::optional<std::stri
 ApiResult<std::vector<MessageDto>> Leser::messages_von(std::string_view konto,
                                                        const std::optional<std::string>& folder, uint32_t n) {
   return Sicht{std::string(konto), store_}.messages(folder, n);
+}
+
+ApiResult<Jsonliste> Leser::messages_json(const Kontowahl& konto, const std::optional<std::string>& folder,
+                                          uint32_t n) {
+  Jsonliste liste{"["};
+  liste.text.reserve(std::min<size_t>(n, 10'000) * 1000);  // memory that isn't written to costs nothing
+  TRY(store_.liste(TRY(sicht(konto)).account, folder, n, [&](tamrek_store::MessageRow zeile) {
+    if (liste.text.size() > 1) liste.text += ',';
+    base::write_json(liste.text, to_dto(std::move(zeile)));
+  }));
+  liste.text += ']';
+  return liste;
 }
 
 ApiResult<std::optional<MessageDetailDto>> Leser::message(std::string_view id) {

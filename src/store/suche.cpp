@@ -76,8 +76,11 @@ Result<std::vector<Suchtreffer>> Store::volltext_suchen(std::string_view query, 
   // Some more than asked for, so that among equally good ones the newest can be chosen.
   return db_->all<Suchtreffer>(
       newest_first
-          ? Sql(TREFFERZEILEN("SELECT nr FROM messages WHERE nr IN (SELECT rowid" GEFUNDEN
-                              ") ORDER BY received_at DESC, id LIMIT ?8"))
+          ? Sql(TREFFERZEILEN("SELECT m.nr FROM (SELECT nr FROM messages INDEXED BY messages_zeit "
+                              "WHERE account >= '' AND +nr IN (SELECT rowid" GEFUNDEN
+                              ") ORDER BY received_at DESC LIMIT ?8 + 200) neueste "
+                              "CROSS JOIN messages m ON m.nr = neueste.nr "
+                              "ORDER BY m.received_at DESC, m.id LIMIT ?8"))
           : Sql(TREFFERZEILEN("SELECT m.nr FROM (SELECT rowid AS nr, " RANG " AS rang" GEFUNDEN
                               "ORDER BY rang LIMIT ?8 + 200) beste CROSS JOIN messages m ON m.nr = beste.nr "
                               "ORDER BY beste.rang, m.received_at DESC, m.id LIMIT ?8")),

@@ -85,6 +85,8 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
       R"("start":7,"ende":null,"ort":null,"einladung":"aktualisierung","zusage":"organisator",)"
       R"("beantwortbar":false},"kategorien":[])";
   EXPECT_EQ(base::to_json(ok(leser.messages(std::nullopt, 10))), "[" + kopf + "}]");
+  EXPECT_EQ(ok(leser.messages_json({}, "eingang", 10)).text, "[" + kopf + "}]");
+  EXPECT_EQ(ok(leser.messages_json({}, "leer", 10)).text, "[]");
   EXPECT_EQ(base::to_json(ok(leser.message("1"))),
             kopf + R"(,"body":["Hallo","zwei Worte weiter"],"html":"<p>Hallo</p>",)"
                    R"("anListe":[{"name":null,"email":"ich@firma.de"}],)"

@@ -17,8 +17,8 @@ namespace {
 
 using tamrek_app::AdresseDto;
 using tamrek_app::FolderDto;
+using tamrek_app::Jsonliste;
 using tamrek_app::MessageDetailDto;
-using tamrek_app::MessageDto;
 using tamrek_app::SuchergebnisDto;
 using tamrek_app::SuchtrefferDto;
 
@@ -31,10 +31,8 @@ Antwort<std::vector<FolderDto>> folders(AppState& state, Kontowahl konto) {
   return konto ? leser->folders_von(*konto) : leser->folders();
 }
 
-Antwort<std::vector<MessageDto>> messages(AppState& state, std::optional<std::string> folder,
-                                          Kontowahl konto) {
-  auto leser = TRY(sperren(*state.leser));
-  return konto ? leser->messages_von(*konto, folder, listenlaenge) : leser->messages(folder, listenlaenge);
+Antwort<Jsonliste> messages(AppState& state, std::optional<std::string> folder, Kontowahl konto) {
+  return TRY(sperren(*state.leser))->messages_json(konto, folder, listenlaenge);
 }
 
 // Has a connection of its own, for gathering the addresses may take a while.

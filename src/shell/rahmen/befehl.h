@@ -243,6 +243,8 @@ Befehlsantwort antwort_aus(F&& rufen) {
     if (!ergebnis) return {false, fehler_json(ergebnis.error())};
     if constexpr (std::is_void_v<typename R::value_type>)
       return {true, "null"};
+    else if constexpr (requires { std::move(*ergebnis).json(); })  // was written piece by piece
+      return {true, std::move(*ergebnis).json()};
     else
       return {true, base::to_json(*ergebnis)};
   } else {
