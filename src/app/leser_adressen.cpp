@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "agent/anrede.h"
 #include "app/konto.h"
 #include "app/leser.h"
 #include "app/leser_texte.h"
@@ -53,6 +54,19 @@ ApiResult<bool> Leser::anrede_setzen(const Kontowahl& konto, std::string_view ad
 
 ApiResult<bool> Leser::anrede_vergessen(const Kontowahl& konto, std::string_view adresse) {
   return TRY(store_.anrede_vergessen(TRY(sicht(konto)).account, adresse));
+}
+
+ApiResult<std::optional<Anrede>> Leser::anrede_erschliessen(const Kontowahl& konto, std::string_view id,
+                                                            int64_t now) {
+  const std::string account = TRY(sicht(konto)).account;
+  const auto nachricht = TRY(store_.message_row(account, id));
+  if (!nachricht || base::equal_ignoring_ascii_case(nachricht->from_email, account)) return std::nullopt;
+  const auto befund = tamrek_agent::anrede::anrede(nachricht->body_text.value_or(""));
+  if (befund.urteil != tamrek_agent::anrede::Anredebefund::Urteil::sicher) return std::nullopt;
+  const Anrede anrede = befund.sie ? Anrede::sie : Anrede::du;
+  const int64_t wann = std::min(now, nachricht->received_at);
+  if (!TRY(store_.anrede_vormerken(account, nachricht->from_email, anrede, wann))) return std::nullopt;
+  return anrede;
 }
 
 ApiResult<void> Leser::bin_ich_setzen(const std::vector<std::string>& adressen, bool eigen, int64_t now) {

@@ -101,3 +101,22 @@ TEST_F(LeserTest, BueroObjekte) {
   EXPECT_EQ(ok(leser.buero_objekt({}, "kontakte.lesen", "a")), "null");
   EXPECT_EQ(klage(leser.buero_objekt({}, "Aufgaben.lesen", "a")), "Unbekannte Büroobjektart.");
 }
+
+TEST_F(LeserTest, AnredeAusMailUeberstimmtNieDenNutzer) {
+  const auto mail = [&](const char* id, int64_t wann, const char* text) {
+    auto message = nachricht(id, wann);
+    message.body_text = text;
+    ok(store.upsert_message(message));
+    return ok(leser.anrede_erschliessen({}, id, 100));
+  };
+  using tamrek_store::Anrede;
+  const char *du = "Hallo Ich,\nkannst du das? Danke dir!",
+             *sie = "Sehr geehrter Herr Ich,\nich danke Ihnen.";
+  EXPECT_EQ(mail("1", 10, du), Anrede::du);
+  EXPECT_EQ(mail("2", 9, sie), std::nullopt);  // older than what is known
+  EXPECT_EQ(mail("3", 11, sie), Anrede::sie);
+  EXPECT_EQ(mail("4", 12, "Hallo"), std::nullopt);
+  ok(leser.anrede_setzen({}, "eva@firma.de", Anrede::du, 5));
+  EXPECT_EQ(mail("5", 13, sie), std::nullopt);
+  EXPECT_EQ(ok(leser.anrede({}, "eva@firma.de"))->anrede, Anrede::du);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "base/unicode.h"
+
+namespace tamrek_agent {
+
+// The longest runs of characters of one kind, such as base::is_letter, as views of the text.
+inline std::vector<std::string_view> worte(std::string_view text, bool (*gehoert_dazu)(char32_t)) {
+  std::vector<std::string_view> worte;
+  size_t anfang = 0;
+  for (size_t i = 0; i < text.size();) {
+    const size_t hier = i;
+    if (gehoert_dazu(base::next_char(text, i))) continue;
+    if (hier > anfang) worte.push_back(text.substr(anfang, hier - anfang));
+    anfang = i;
+  }
+  if (anfang < text.size()) worte.push_back(text.substr(anfang));
+  return worte;
+}
+
+}  // namespace tamrek_agent
