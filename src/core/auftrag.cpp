@@ -37,8 +37,12 @@ std::expected<Mutation, std::string> lesen(std::string_view name, const base::Js
     return lesen<I + 1>(name, felder);
   } else {
     using Art = std::variant_alternative_t<I, Mutation>;
-    constexpr bool antwort = std::same_as<Art, MarkAnswered>;
-    auto gelesen = base::read_json<Art>(antwort ? mit_heutiger_antwort(felder) : felder);
+    auto gelesen = [&] {
+      if constexpr (std::same_as<Art, MarkAnswered>)
+        return base::read_json<Art>(mit_heutiger_antwort(felder));
+      else
+        return base::read_json<Art>(felder);
+    }();
     if (!gelesen) return std::unexpected(gelesen.error().text());
     return std::move(*gelesen);
   }

@@ -95,7 +95,8 @@ std::string bilder_einsetzen(std::string_view html,
       bis = stelle.anfang + 4;
     }
   });
-  return aus += html.substr(bis);
+  aus += html.substr(bis);
+  return aus;
 }
 
 }  // namespace tamrek_core

@@ -93,21 +93,24 @@ Result<Fund> suchen(const Dienst& dienst, std::string_view kontext, const std::s
   return fund;
 }
 
-Result<Fund> entwurf_anlegen(const Dienst& dienst, std::string_view kontext, const std::string& marke,
-                             const std::string& mime) {
-  const OhneBcc nachricht = ohne_bcc(mime);
+// A mail may be a hundred megabytes long, so none of its forms is kept for longer than it is needed.
+xml::Stueck entwurf_anfrage(const Dienst& dienst, const std::string& marke, const std::string& mime) {
+  OhneBcc nachricht = ohne_bcc(mime);
   xml::Stueck blinde;
   for (const std::string& adresse : nachricht.bcc)
     blinde += xml::stueck("<t:Mailbox><t:EmailAddress>{}</t:EmailAddress></t:Mailbox>", adresse);
   if (!blinde.leer()) blinde = xml::stueck("<t:BccRecipients>{}</t:BccRecipients>", blinde);
-  const Ergebnis ergebnis = TRY(dienst.verlangen(
-      kontext,
-      xml::stueck(
-          R"(<m:CreateItem MessageDisposition="SaveOnly"><m:SavedItemFolderId>{}</m:SavedItemFolderId>)"
-          R"(<m:Items><t:Message><t:MimeContent CharacterSet="UTF-8">{}</t:MimeContent>{}{})"
-          "<t:IsRead>true</t:IsRead></t:Message></m:Items></m:CreateItem>",
-          dienst.bekannt("drafts"), xml::Stueck::roh(base::base64_encode(nachricht.mime)),
-          sendemarke.wert(marke), blinde)));
+  const auto inhalt = xml::Stueck::roh(base::base64_encode(std::exchange(nachricht.mime, {})));
+  return xml::stueck(
+      R"(<m:CreateItem MessageDisposition="SaveOnly"><m:SavedItemFolderId>{}</m:SavedItemFolderId>)"
+      R"(<m:Items><t:Message><t:MimeContent CharacterSet="UTF-8">{}</t:MimeContent>{}{})"
+      "<t:IsRead>true</t:IsRead></t:Message></m:Items></m:CreateItem>",
+      dienst.bekannt("drafts"), inhalt, sendemarke.wert(marke), blinde);
+}
+
+Result<Fund> entwurf_anlegen(const Dienst& dienst, std::string_view kontext, const std::string& marke,
+                             const std::string& mime) {
+  const Ergebnis ergebnis = TRY(dienst.verlangen(kontext, entwurf_anfrage(dienst, marke, mime)));
   const xml::Element& id = ergebnis.erste().nachkomme("ItemId");
   if (id.attribut("Id").empty())
     return std::unexpected(Error::protocol("Exchange hat die Nachricht ohne Kennung bestaetigt."));

@@ -138,22 +138,22 @@ std::expected<Ergebnis, Fehlschlag> Dienst::beurteilen(std::string_view kontext,
   return ergebnis;
 }
 
-std::string Dienst::umschlag(const xml::Stueck& anfrage) {
-  std::string xml;
-  xml.reserve(kopf.size() + anfrage.text().size() + fuss.size());
-  return xml.append(kopf).append(anfrage.text()).append(fuss);
+std::string Dienst::umschlag(xml::Stueck anfrage) {
+  std::string xml = std::move(anfrage).text();
+  xml.insert(0, kopf).append(fuss);
+  return xml;
 }
 
-std::expected<Ergebnis, Fehlschlag> Dienst::fragen(std::string_view kontext, const xml::Stueck& anfrage,
+std::expected<Ergebnis, Fehlschlag> Dienst::fragen(std::string_view kontext, xml::Stueck anfrage,
                                                    size_t erwartet, std::stop_token stop) const {
-  auto antwort = uebergang_->rufen(umschlag(anfrage), std::move(stop));
+  auto antwort = uebergang_->rufen(umschlag(std::move(anfrage)), std::move(stop));
   if (!antwort) return std::unexpected(Fehlschlag{als_error(std::move(antwort).error())});
   return beurteilen(kontext, std::move(*antwort), erwartet);
 }
 
-std::expected<Ergebnis, Fehlschlag> Dienst::verlangen(std::string_view kontext, const xml::Stueck& anfrage,
+std::expected<Ergebnis, Fehlschlag> Dienst::verlangen(std::string_view kontext, xml::Stueck anfrage,
                                                       std::stop_token stop) const {
-  auto ergebnis = TRY(fragen(kontext, anfrage, 1, stop));
+  auto ergebnis = TRY(fragen(kontext, std::move(anfrage), 1, stop));
   for (Meldung& meldung : ergebnis.meldungen)
     if (meldung.fehler) return std::unexpected(std::move(*meldung.fehler));
   return ergebnis;

@@ -66,15 +66,15 @@ public:
   Uebergang& uebergang() const { return *uebergang_; }
 
   // Fails when the request as a whole failed. Each of the `erwartet` messages may still be a failure.
-  std::expected<Ergebnis, Fehlschlag> fragen(std::string_view kontext, const xml::Stueck& anfrage,
+  std::expected<Ergebnis, Fehlschlag> fragen(std::string_view kontext, xml::Stueck anfrage,
                                              size_t erwartet = 1, std::stop_token stop = {}) const;
   // As fragen(), and the first failed message fails the call.
-  std::expected<Ergebnis, Fehlschlag> verlangen(std::string_view kontext, const xml::Stueck& anfrage,
+  std::expected<Ergebnis, Fehlschlag> verlangen(std::string_view kontext, xml::Stueck anfrage,
                                                 std::stop_token stop = {}) const;
   std::expected<Ergebnis, Fehlschlag> beurteilen(std::string_view kontext, Antwort antwort,
                                                  size_t erwartet) const;
 
-  static std::string umschlag(const xml::Stueck& anfrage);  // the complete request
+  static std::string umschlag(xml::Stueck anfrage);  // the complete request
 
   // Folders: a well-known one of this mailbox, or the one with this id and the well-known one for "".
   xml::Stueck bekannt(std::string_view name) const;

@@ -16,7 +16,7 @@ std::string TransportFehler::text() const {
          ursache;
 }
 
-std::expected<int, TransportFehler> Uebergang::strom(std::string_view, std::function<bool(std::string_view)>,
+std::expected<int, TransportFehler> Uebergang::strom(std::string, std::function<bool(std::string_view)>,
                                                      std::stop_token) {
   return std::unexpected(TransportFehler{TransportFehler::Art::Netz, "Dieser Weg kann nicht mitlesen."});
 }
@@ -73,11 +73,11 @@ struct HttpUebergang::Zustand {
     return std::nullopt;
   }
 
-  std::expected<base::http::Response, TransportFehler> senden(std::string_view xml, milliseconds stille,
+  std::expected<base::http::Response, TransportFehler> senden(std::string xml, milliseconds stille,
                                                               std::function<bool(std::string_view)> teil,
                                                               const std::stop_token& stop) {
     if (auto grund = hindernis()) return std::unexpected(std::move(*grund));
-    base::http::Request anfrage{.method = "POST", .url = url, .body = std::string(xml)};
+    base::http::Request anfrage{.method = "POST", .url = url, .body = std::move(xml)};
     anfrage.headers = {{"Content-Type", "text/xml; charset=utf-8"}};
     if (teil) anfrage.headers.emplace_back("Accept-Encoding", "identity");  // packers hold pieces back
     if (std::string alle = keks_zeile(); !alle.empty())
@@ -132,16 +132,17 @@ std::shared_ptr<HttpUebergang> HttpUebergang::neu(std::string url, std::string b
 HttpUebergang::HttpUebergang(std::unique_ptr<Zustand> zustand) : zustand_(std::move(zustand)) {}
 HttpUebergang::~HttpUebergang() = default;
 
-std::expected<Antwort, TransportFehler> HttpUebergang::rufen(std::string_view xml, std::stop_token stop) {
-  auto antwort = zustand_->senden(xml, zustand_->einstellungen.stille, nullptr, stop);
+std::expected<Antwort, TransportFehler> HttpUebergang::rufen(std::string xml, std::stop_token stop) {
+  auto antwort = zustand_->senden(std::move(xml), zustand_->einstellungen.stille, nullptr, stop);
   if (!antwort) return std::unexpected(std::move(antwort).error());
   return Antwort{antwort->status, std::move(antwort->body)};
 }
 
-std::expected<int, TransportFehler> HttpUebergang::strom(std::string_view xml,
+std::expected<int, TransportFehler> HttpUebergang::strom(std::string xml,
                                                          std::function<bool(std::string_view)> teil,
                                                          std::stop_token stop) {
-  auto antwort = zustand_->senden(xml, zustand_->einstellungen.strom_stille, std::move(teil), stop);
+  auto antwort =
+      zustand_->senden(std::move(xml), zustand_->einstellungen.strom_stille, std::move(teil), stop);
   if (!antwort) return std::unexpected(std::move(antwort).error());
   return antwort->status;
 }

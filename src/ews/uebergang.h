@@ -31,11 +31,11 @@ public:
   virtual ~Uebergang() = default;
 
   // Every status is an answer, 401 included.
-  virtual std::expected<Antwort, TransportFehler> rufen(std::string_view xml, std::stop_token stop = {}) = 0;
+  virtual std::expected<Antwort, TransportFehler> rufen(std::string xml, std::stop_token stop = {}) = 0;
 
   virtual bool kann_strom() const { return false; }
   // Gives each piece of a 200 body to `teil`, which ends the reading with false; the result is the status.
-  virtual std::expected<int, TransportFehler> strom(std::string_view xml,
+  virtual std::expected<int, TransportFehler> strom(std::string xml,
                                                     std::function<bool(std::string_view)> teil,
                                                     std::stop_token stop);
 };
@@ -54,9 +54,9 @@ public:
   static std::shared_ptr<HttpUebergang> neu(std::string url, std::string benutzer, std::string kennwort);
 
   ~HttpUebergang() override;
-  std::expected<Antwort, TransportFehler> rufen(std::string_view xml, std::stop_token stop = {}) override;
+  std::expected<Antwort, TransportFehler> rufen(std::string xml, std::stop_token stop = {}) override;
   bool kann_strom() const override { return true; }
-  std::expected<int, TransportFehler> strom(std::string_view xml, std::function<bool(std::string_view)> teil,
+  std::expected<int, TransportFehler> strom(std::string xml, std::function<bool(std::string_view)> teil,
                                             std::stop_token stop) override;
 
 private:

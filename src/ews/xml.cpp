@@ -333,18 +333,19 @@ std::string geschuetzt(std::string_view text) {
   return aus;
 }
 
-std::string detail::einsetzen(std::string_view vorlage, std::initializer_list<std::string> werte) {
+std::string detail::einsetzen(std::string_view vorlage, std::initializer_list<std::string_view> werte) {
   size_t laenge = vorlage.size();
-  for (const std::string& wert : werte) laenge += wert.size();
+  for (const std::string_view wert : werte) laenge += wert.size();
   std::string aus;
   aus.reserve(laenge);
-  for (const std::string& wert : werte) {
+  for (const std::string_view wert : werte) {
     const size_t stelle = vorlage.find("{}");
     aus += vorlage.substr(0, stelle);
     aus += wert;
     vorlage.remove_prefix(stelle + 2);
   }
-  return aus += vorlage;
+  aus += vorlage;
+  return aus;
 }
 
 }  // namespace tamrek_ews::xml

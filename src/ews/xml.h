@@ -95,7 +95,7 @@ private:
 };
 
 namespace detail {
-inline std::string wert(const Stueck& stueck) {
+inline const std::string& wert(const Stueck& stueck) {
   return stueck.text();
 }
 inline std::string wert(std::string_view text) {
@@ -108,7 +108,7 @@ std::string wert(T wert) {
   else
     return std::to_string(wert);
 }
-std::string einsetzen(std::string_view vorlage, std::initializer_list<std::string> werte);
+std::string einsetzen(std::string_view vorlage, std::initializer_list<std::string_view> werte);
 
 // A literal with as many "{}" as there are values.
 template <class... Werte>
@@ -126,7 +126,7 @@ struct Vorlage {
 //   xml::stueck(R"(<t:ItemId Id="{}"/>)", id)
 template <class... Werte>
 Stueck stueck(std::type_identity_t<detail::Vorlage<Werte...>> vorlage, const Werte&... werte) {
-  return Stueck::roh(detail::einsetzen(vorlage.text, {detail::wert(werte)...}));
+  return Stueck::roh(detail::einsetzen(vorlage.text, {std::string_view(detail::wert(werte))...}));
 }
 
 }  // namespace tamrek_ews::xml

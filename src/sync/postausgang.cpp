@@ -44,14 +44,16 @@ SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
     // One at a time: there may be many large attachments in them.
     auto inhalt = TRY(store.outbox_inhalt(auftrag.client_token));
     if (!inhalt) continue;
-    const auto mutation = mutation_from_json(*inhalt);
+    auto mutation = mutation_from_json(*inhalt);
     inhalt.reset();
     if (!mutation) {
       TRY(store.mark_dead(auftrag.client_token, "Auftrag unlesbar: " + mutation.error(), Store::haengt_ab));
       ++report.given_up;
       continue;
     }
-    const ItemId* const id = betrifft(*mutation);
+    std::vector<Mutation> aenderung;  // filled by moving: a braced list would copy the attachments
+    aenderung.push_back(std::move(*mutation));
+    const ItemId* const id = betrifft(aenderung.front());
     if (id && wartend.contains(*id)) {
       ++report.retrying;
       continue;
@@ -60,7 +62,7 @@ SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
     const auto unterwegs = TRY(store.outbox_beginnen(auftrag.client_token));
     if (!unterwegs) continue;
 
-    auto antwort = backend->apply({*mutation});
+    auto antwort = backend->apply(aenderung);
     MutationResult ergebnis;
     if (!antwort)
       ergebnis = MutationResult::from(antwort.error());
@@ -69,7 +71,7 @@ SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
     else
       ergebnis = std::move(antwort->front());
 
-    if (!ergebnis.ok && !ergebnis.retry && schon_geschehen(*backend, *mutation))
+    if (!ergebnis.ok && !ergebnis.retry && schon_geschehen(*backend, aenderung.front()))
       ergebnis = {.ok = true, .new_id = {}, .text = {}};
 
     if (ergebnis.ok) {
