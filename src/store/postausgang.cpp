@@ -72,9 +72,11 @@ Result<std::vector<OffenerAuftrag>> Store::outbox_offen(std::string_view account
 }
 
 Result<std::vector<std::string>> Store::outbox_aenderungen(std::string_view account) {
+  // Outgoing mail is told by its mark: looking into the payload would read all attachments, for every page of
+  // a sync.
   return db_->all<std::string>(
       "SELECT payload FROM outbox WHERE done_at IS NULL AND account = ?1 AND attempts < ?2 "
-      "AND payload NOT GLOB '{\"Send\"*' AND payload NOT GLOB '{\"SaveDraft\"*' ORDER BY created_at, rowid",
+      "AND client_token NOT GLOB 'qd-*' ORDER BY created_at, rowid",
       account, haengt_ab);
 }
 
