@@ -17,31 +17,34 @@ using tamrek_store::Store;
 
 namespace {
 
-ApiResult<std::string> einreihen(Store& store, std::string_view art, const std::string& konto,
-                                 const Mutation& aenderung, int64_t now) {
+// Changes the stored message with `setzen` and queues the job that tells the provider; answers the job's
+// mark. Both happen or neither: a change that was never queued would stay here alone for good.
+template <class F>
+ApiResult<std::string> einreihen(Store& store, std::string_view art, const std::string& account,
+                                 const Mutation& aenderung, int64_t now, F&& setzen) {
   static std::atomic<uint64_t> zaehler = 0;
   std::string marke = auftragsmarke(art, now, zaehler);
-  TRY(store.enqueue(marke, konto, mutation_json(aenderung), now));
+  TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
+    TRY(setzen(account));
+    TRY(store.enqueue(marke, account, mutation_json(aenderung), now));
+    return {};
+  }));
   return marke;
 }
 
-// What a flag shows follows what the store holds: first `setzen` changes that, then the job is queued.
 template <class F>
 ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art,
                           const Mutation& aenderung, int64_t now, F&& setzen) {
   const std::string account = konto_oder_verbundenes(konto, TRY(leser.sicht()).account);
   if (account.empty()) return {};
-  TRY(setzen(account));
-  TRY(einreihen(leser.store(), art, account, aenderung, now));
+  TRY(einreihen(leser.store(), art, account, aenderung, now, setzen));
   return {};
 }
 
-// A message leaves its folder only when the provider will learn of it: the job comes first.
 ApiResult<std::string> wegnehmen(Store& store, std::string_view art, const std::string& account,
                                  std::string_view id, const Mutation& aenderung, int64_t now) {
-  std::string marke = TRY(einreihen(store, art, account, aenderung, now));
-  TRY(store.delete_message(account, id));
-  return marke;
+  return einreihen(store, art, account, aenderung, now,
+                   [&](const std::string& konto) { return store.delete_message(konto, id); });
 }
 
 struct Beschreibung {
@@ -141,7 +144,12 @@ ApiResult<std::optional<tamrek_core::ItemId>> Leser::postausgang_verwerfen(std::
           },
           *mutation);
   }
-  TRY(store_.outbox_verwerfen(marke));
+  if (!TRY(store_.outbox_verwerfen_falls_offen(marke))) {
+    const auto stand = TRY(store_.outbox_stand_von(marke));
+    if (stand && !stand->erledigt)  // a mail would go out that the user believes discarded
+      return std::unexpected(ApiError::ungueltig("Der Auftrag wird gerade ausgeführt."));
+    TRY(store_.outbox_verwerfen(marke));
+  }
   return betroffen;
 }
 ApiResult<std::optional<tamrek_store::AuftragStand>> Leser::auftrag_stand(std::string_view marke) {

@@ -119,7 +119,8 @@ std::string bilder_ausbetten(std::string_view html, std::string_view kennung,
     }
     i = ende + 1;
   }
-  return aus += html.substr(bis);
+  aus += html.substr(bis);
+  return aus;
 }
 
 // ---- the tree of parts

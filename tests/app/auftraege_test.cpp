@@ -147,6 +147,10 @@ TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
 
   OK(leser.postausgang_erneut(marke));
   EXPECT_FALSE(OK(leser.postausgang())[0].haengt);
+  {
+    const auto unterwegs = OK(leser.store().outbox_beginnen(marke));
+    EXPECT_EQ(leser.postausgang_verwerfen(marke).error().text(), "Der Auftrag wird gerade ausgeführt.");
+  }
   OK(leser.postausgang_verwerfen(marke));
   EXPECT_EQ(OK(leser.postausgang()).size(), 1u);
 }
