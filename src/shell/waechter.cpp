@@ -19,14 +19,20 @@ using tamrek_app::Verbindung;
 
 namespace {
 
-// At most one notification for everything that came since `seit`.
+constexpr uint32_t neueste = 25;
+
+// At most one notification for everything that came since these were the newest messages.
 void neue_post_melden(AppState& state, Leser& leser, const std::string& konto, const std::string& eingang,
-                      int64_t seit) {
+                      const std::vector<tamrek_app::MessageDto>& bisher) {
   if (!leser.meldungen_fuer(konto).value_or(true)) return;
-  auto neue = leser.messages_von(konto, eingang, 25);
+  auto neue = leser.messages_von(konto, eingang, neueste);
   if (!neue) return;
-  std::erase_if(*neue,
-                [&](const tamrek_app::MessageDto& mail) { return mail.receivedAt <= seit || mail.isRead; });
+  // Servers tell the time of receipt in seconds, so a new message may be as old as a known one.
+  const int64_t seit = bisher.empty() ? 0 : bisher.front().receivedAt;
+  std::erase_if(*neue, [&](const tamrek_app::MessageDto& mail) {
+    return mail.receivedAt < seit || mail.isRead ||
+           std::ranges::count(bisher, mail.id, &tamrek_app::MessageDto::id);
+  });
   if (neue->empty()) return;
   std::string text = neue->front().subject;
   if (neue->size() > 1) text += " · und " + std::to_string(neue->size() - 1) + " weitere";
@@ -91,12 +97,11 @@ private:
         ordner.push_back(*jede.collection);
     if (ordner.empty()) return 0s;
 
-    const auto bisher = leser_->messages_von(konto_, eingang->id, 1);
-    const int64_t seit = bisher && !bisher->empty() ? bisher->front().receivedAt : 0;
+    const auto bisher = leser_->messages_von(konto_, eingang->id, neueste);
     const auto neue = abgleichen(state_, konto_, eingang->id, ordner, stop_);
     if (!neue) return 30s;
     ++*state_.sync_stand;
-    if (*neue) neue_post_melden(state_, *leser_, konto_, eingang->id, seit);
+    if (*neue && bisher) neue_post_melden(state_, *leser_, konto_, eingang->id, *bisher);
     return 0s;
   }
 

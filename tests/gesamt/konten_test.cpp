@@ -92,6 +92,8 @@ TEST_F(Konten, an_exchange_account_stays_connected_and_hears_of_new_mail) {
   programm->rufen("sync_now");
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
 
+  programm.reset();
+  ews.clear_log();  // it was listening, too
   starten();
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json(anna));
   ASSERT_TRUE(bald([&] { return ews.count("GetStreamingEvents") > 0; }));
