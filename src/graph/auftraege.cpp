@@ -31,11 +31,6 @@ std::optional<std::string> message_id(std::string_view raw_mime) {
   return std::nullopt;
 }
 
-// Whether the service may have acted in spite of the failure. It refuses with 429 and 503 before it does.
-bool kann_angekommen_sein(const Error& error) {
-  return error.retry() && error.kind() != ErrorKind::RateLimited && error.status() != 503;
-}
-
 }  // namespace
 
 Result<std::vector<MutationResult>> GraphBackend::apply(const std::vector<Mutation>& mutations) {
@@ -118,14 +113,10 @@ Result<std::optional<ItemId>> GraphBackend::einmal_hochladen(const std::string& 
     hochgeladen_.insert(client_token);
     return *schon_da;
   }
-  if (!schon_da && schon_da.error().retry() && ungewiss_.contains(client_token))
-    return std::unexpected(schon_da.error());
+  if (!schon_da && schon_da.error().retry()) return std::unexpected(schon_da.error());
 
   const auto antwort = zugang_.mime(zugang_.wurzel() + pfad, raw_mime);
-  if (!antwort) {
-    if (kann_angekommen_sein(antwort.error())) ungewiss_.insert(client_token);
-    return std::unexpected(antwort.error());
-  }
+  if (!antwort) return std::unexpected(antwort.error());
   hochgeladen_.insert(client_token);
   return kennung(*antwort);
 }

@@ -104,7 +104,6 @@ private:
   // Drafts and mails go up one at a time, so that each token is looked at and settled as one step.
   std::mutex hochladen_;
   std::set<std::string> hochgeladen_;  // client tokens
-  std::set<std::string> ungewiss_;     // those whose upload may have arrived although it failed
 };
 
 }  // namespace tamrek_graph

@@ -170,19 +170,24 @@ TEST(Senden, HappensExactlyOnceWhateverGetsLost) {
     return json(gesendet ? R"({"value":[{"id":"x","internetMessageId":"<qd-1@tamrek>"}]})"
                          : R"({"value":[]})");
   });
-  const auto senden = [&] {
-    return dienst.backend.apply({Send{"qd-1", "From: a\r\nMessage-ID: <qd-1@tamrek>\r\n\r\nText"}})->front();
+  const auto senden = [&](GraphBackend& backend) {
+    return backend.apply({Send{"qd-1", "From: a\r\nMessage-ID: <qd-1@tamrek>\r\n\r\nText"}})->front();
   };
   using Kind = Fault::Kind;
   dienst.http.fault({.kind = Kind::refuse, .match = "sendMail", .status = 503});
-  EXPECT_TRUE(senden().retry);
+  EXPECT_TRUE(senden(dienst.backend).retry);
   dienst.http.fault({.kind = Kind::hang_up, .match = "sendMail"});
-  EXPECT_TRUE(senden().retry);
+  EXPECT_TRUE(senden(dienst.backend).retry);
   EXPECT_EQ(gesendet, 0);
   dienst.http.fault({.kind = Kind::lose, .match = "sendMail"});
-  EXPECT_TRUE(senden().retry);
-  EXPECT_TRUE(senden().ok);
-  EXPECT_TRUE(senden().ok);
+  EXPECT_TRUE(senden(dienst.backend).retry);
+  // After a restart nobody knows of the first try, so without an answer to the question nothing may go out.
+  GraphBackend danach(std::make_shared<Transport>(dienst.token, dienst.http.url() + "/v1.0"), "konto");
+  dienst.http.fault({.kind = Kind::refuse, .match = "internetMessageId", .status = 503});
+  EXPECT_TRUE(senden(danach).retry);
+  EXPECT_TRUE(senden(danach).ok);
+  EXPECT_TRUE(senden(dienst.backend).ok);
+  EXPECT_TRUE(senden(dienst.backend).ok);
   EXPECT_EQ(gesendet, 1);
 }
 
