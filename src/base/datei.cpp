@@ -90,6 +90,14 @@ std::expected<std::string, std::string> datei_lesen(const std::filesystem::path&
   }
 }
 
+std::expected<void, std::string> datei_nachruecken(const std::filesystem::path& neu,
+                                                   const std::filesystem::path& pfad) {
+  const Descriptor file = TRY(open_file(neu, O_RDONLY));
+  if (::fsync(file.get()) != 0 || ::rename(neu.c_str(), pfad.c_str()) != 0) return system_error();
+  sync_folder(pfad);
+  return {};
+}
+
 std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt) {
   // Two threads replacing one file would share the file beside it.
   static std::mutex one_at_a_time;

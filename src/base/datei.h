@@ -13,6 +13,9 @@ std::expected<std::string, std::string> datei_lesen(const std::filesystem::path&
 // Writes beside the target with the extension ".neu", syncs, and moves it over the target: readers see the
 // old content or the new one, never a part, also after a crash. The new file is readable by the user only.
 std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt);
+// The last two of these steps, for a file that others have written.
+std::expected<void, std::string> datei_nachruecken(const std::filesystem::path& neu,
+                                                   const std::filesystem::path& pfad);
 
 // The same for a file in a folder that others use as well: never touches another file than this one, and
 // answers false, without having written, when it exists and must not be replaced.

@@ -210,9 +210,9 @@ SearchResult<void> SearchIndex::vektoren_sichern() {
   auto neu = *i.dir / vektordatei;
   neu += ".neu";
   TRY(als_vektorfehler(i.vektoren.save(neu)));
-  std::error_code fehler;
-  std::filesystem::rename(neu, *i.dir / vektordatei, fehler);
-  if (fehler) return std::unexpected(SearchError::io(fehler.message()));
+  // The library trusts its file: one that a power cut left half empty would end the program at every start.
+  if (auto ersetzt = base::datei_nachruecken(neu, *i.dir / vektordatei); !ersetzt)
+    return std::unexpected(SearchError::io(std::move(ersetzt).error()));
   const Paare paare(i.key_of.begin(), i.key_of.end());
   if (auto geschrieben = base::datei_ersetzen(*i.dir / schluesseldatei, base::to_json(paare)); !geschrieben)
     return std::unexpected(SearchError::io(std::move(geschrieben).error()));

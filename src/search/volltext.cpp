@@ -50,11 +50,36 @@ auto gefangen(F&& f) -> decltype(f()) {
 }  // namespace
 
 struct Volltext::Inneres {
+  std::string dir;  // empty: in memory
   Xapian::WritableDatabase db;
   Xapian::Stem deutsch{"german"}, englisch{"english"};
   uint64_t heap = 0;
   uint64_t offen = 0;  // estimated bytes of the changes that the engine holds in memory
   uint64_t sichtbar = 0;
+
+  void oeffnen(int art) {
+    db = Xapian::WritableDatabase();  // lets go of the folder
+    db = Xapian::WritableDatabase(dir, art);
+    if (db.get_metadata("form").empty() && db.get_doccount() == 0) {
+      db.set_metadata("form", form);
+      db.commit();
+    }
+  }
+
+  // A damaged index starts afresh: it is only a copy of what the store holds, and must keep neither the
+  // program from starting nor mail from coming in.
+  template <class F>
+  SearchResult<void> versuchen(F&& arbeit) {
+    return gefangen([&]() -> SearchResult<void> {
+      try {
+        arbeit();
+      } catch (const Xapian::DatabaseCorruptError&) {
+        oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
+        arbeit();
+      }
+      return {};
+    });
+  }
 
   void feld(Xapian::Document& ziel, const char* name, const Xapian::Stem& stamm, std::string_view text) {
     Xapian::termpos stelle = 0;
@@ -74,22 +99,17 @@ Volltext::~Volltext() = default;
 SearchResult<Volltext> Volltext::open(const std::filesystem::path& dir, uint64_t heap) {
   return gefangen([&]() -> SearchResult<Volltext> {
     auto inneres = std::make_unique<Inneres>();
+    inneres->dir = dir.string();
     inneres->heap = heap;
     try {
-      inneres->db = Xapian::WritableDatabase(dir.string(), Xapian::DB_CREATE_OR_OPEN);
+      inneres->oeffnen(Xapian::DB_CREATE_OR_OPEN);
     } catch (const Xapian::DatabaseCorruptError&) {
-      // A copy of what the store holds is no reason to refuse the start.
-      inneres->db = Xapian::WritableDatabase(dir.string(), Xapian::DB_CREATE_OR_OVERWRITE);
+      inneres->oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
     } catch (const Xapian::DatabaseOpeningError& error) {
       return std::unexpected(SearchError::dir(error.get_msg()));
     }
-    const std::string vorhanden = inneres->db.get_metadata("form");
-    if (vorhanden.empty() && inneres->db.get_doccount() == 0) {
-      inneres->db.set_metadata("form", form);
-      inneres->db.commit();
-    } else if (vorhanden != form) {
+    if (inneres->db.get_metadata("form") != form)
       return std::unexpected(SearchError::text_index("An index exists but the schema does not match."));
-    }
     inneres->sichtbar = inneres->db.get_doccount();
     return Volltext(std::move(inneres));
   });
@@ -105,7 +125,7 @@ SearchResult<Volltext> Volltext::in_memory(uint64_t heap) {
 }
 
 SearchResult<void> Volltext::upsert(const Document& document) {
-  return gefangen([&]() -> SearchResult<void> {
+  return inneres_->versuchen([&] {
     const bool englisch = lang::detect(document.subject + " " + document.body) == lang::Sprache::Englisch;
     const Xapian::Stem& stamm = englisch ? inneres_->englisch : inneres_->deutsch;
     const Ablage ablage{document.key, document.account, englisch ? "en" : "de", document.received_at};
@@ -129,23 +149,18 @@ SearchResult<void> Volltext::upsert(const Document& document) {
       inneres_->db.commit();
       inneres_->offen = 0;
     }
-    return {};
   });
 }
 
 SearchResult<void> Volltext::remove(std::string_view key) {
-  return gefangen([&]() -> SearchResult<void> {
-    inneres_->db.delete_document(ganz(feld_schluessel, key));
-    return {};
-  });
+  return inneres_->versuchen([&] { inneres_->db.delete_document(ganz(feld_schluessel, key)); });
 }
 
 SearchResult<void> Volltext::commit() {
-  return gefangen([&]() -> SearchResult<void> {
+  return inneres_->versuchen([&] {
     inneres_->db.commit();
     inneres_->offen = 0;
     inneres_->sichtbar = inneres_->db.get_doccount();
-    return {};
   });
 }
 

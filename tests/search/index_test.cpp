@@ -47,17 +47,26 @@ TEST(Volltext, ReplacesRemovesAndCountsWhatIsCommitted) {
   EXPECT_EQ(index->doc_count(), 2u);
 }
 
+// Most damage shows only when the index is used.
 TEST(Volltext, DamagedIndexStartsAfresh) {
-  const Ordner ordner;
-  {
+  for (const char* datei : {"iamglass", "termlist.glass"}) {
+    const Ordner ordner;
+    {
+      auto index = SearchIndex::open(ordner.pfad, {});
+      ASSERT_TRUE(index);
+      for (int i = 0; i < 1000; ++i) ASSERT_TRUE(index->upsert(mail(std::to_string(i))));
+      ASSERT_TRUE(index->commit());
+    }
+    const auto pfad = ordner.pfad / datei;
+    std::string inhalt = *base::datei_lesen(pfad);
+    std::fill(inhalt.begin() + static_cast<ptrdiff_t>(inhalt.size() / 2), inhalt.end(), '\0');
+    std::ofstream(pfad) << inhalt;
     auto index = SearchIndex::open(ordner.pfad, {});
-    ASSERT_TRUE(index && index->upsert(mail("1")) && index->commit());
+    ASSERT_TRUE(index) << datei << ": " << index.error().text();
+    for (int i = 0; i < 1000; ++i) ASSERT_TRUE(index->upsert(mail(std::to_string(i)))) << datei;
+    EXPECT_TRUE(index->commit()) << datei;
+    EXPECT_GT(*index->doc_count(), 0u) << datei;
   }
-  std::ofstream(ordner.pfad / "iamglass") << "kaputt";
-  auto index = SearchIndex::open(ordner.pfad, {});
-  ASSERT_TRUE(index) << index.error().text();
-  EXPECT_EQ(index->doc_count(), 0u);
-  EXPECT_TRUE(index->upsert(mail("1")) && index->commit());
 }
 
 TEST(Sprache, CommonWordsDecide) {
