@@ -15,7 +15,7 @@ export class Ablehnung extends Error {
 const UNKLAR = "Das ging nicht. Bitte noch einmal versuchen.";
 
 // Refusals in English mean that the page called wrongly; they help no user.
-const PROGRAMMFEHLER = /^(invalid args `|Command .* not found)/i;
+const PROGRAMMFEHLER = /^(invalid args |state not managed |Command \S+ (not found|is not built yet))/i;
 
 /** Reads the reason with which a command was refused. */
 export function ablehnungAus(grund: unknown): Ablehnung {

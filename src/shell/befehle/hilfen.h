@@ -7,8 +7,9 @@
 
 #include "app/leser.h"
 #include "base/zeit.h"
+#include "shell/zustand.h"
 
-// What the commands over the read view have in common.
+// What the commands have in common.
 namespace tamrek {
 
 using tamrek_app::Kontowahl;
@@ -20,12 +21,20 @@ inline int64_t jetzt() {
   return static_cast<int64_t>(now_ms());
 }
 
-// The body for an operation of Leser whose account comes first there, but last among a command's arguments.
-template <class R, class... P>
-auto konto_zuletzt(R (Leser::*operation)(const Kontowahl&, P...)) {
-  return [operation](Leser& leser, P... argumente, Kontowahl konto) {
-    return (leser.*operation)(konto, argumente...);
+// The body for an operation of Leser or Api whose account comes first there, but last among a command's
+// arguments.
+template <class T, class R, class... P>
+auto konto_zuletzt(R (T::*operation)(const Kontowahl&, P...)) {
+  return [operation](T& objekt, P... argumente, Kontowahl konto) {
+    return (objekt.*operation)(konto, argumente...);
   };
+}
+
+// Has the lists read again when the change went well.
+template <class T>
+tamrek_app::ApiResult<T> listen_neu(AppState& state, tamrek_app::ApiResult<T> ergebnis) {
+  if (ergebnis) ++*state.sync_stand;
+  return ergebnis;
 }
 
 }  // namespace tamrek

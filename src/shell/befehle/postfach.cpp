@@ -33,12 +33,6 @@ Antwort<void> regel_loeschen(AppState& state, Kontowahl konto, std::string id) {
 
 // ---- folders and messages. The lists are read again afterwards.
 
-template <class T>
-tamrek_app::ApiResult<T> listen_neu(AppState& state, tamrek_app::ApiResult<T> ergebnis) {
-  if (ergebnis) ++*state.sync_stand;
-  return ergebnis;
-}
-
 auto ordner_anlegen(AppState& state, Api& kern, std::string name, std::optional<std::string> eltern,
                     Kontowahl konto) {
   return listen_neu(state, kern.ordner_anlegen(konto, name, eltern));

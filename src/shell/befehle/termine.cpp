@@ -1,0 +1,99 @@
+// Appointments at the provider, invitations, the calendars' colours and the reminders.
+#include "app/api.h"
+#include "app/dto/ablage.h"
+#include "app/erinnerungen.h"
+#include "base/try.h"
+#include "shell/befehle/hilfen.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+using std::optional;
+using std::string;
+using tamrek_app::Api;
+
+auto termin_speichern(Api& kern, optional<string> id, string titel, int64_t beginn, int64_t ende,
+                      bool ganztaegig, optional<string> ort, optional<string> nachricht,
+                      optional<std::vector<string>> teilnehmer, optional<string> serie, Kontowahl konto) {
+  return kern.termin_speichern(konto, {.id = id,
+                                       .titel = titel,
+                                       .beginn = beginn,
+                                       .ende = ende,
+                                       .ganztaegig = ganztaegig,
+                                       .ort = ort,
+                                       .nachricht = nachricht,
+                                       .teilnehmer = teilnehmer.value_or(std::vector<string>()),
+                                       .serie = serie});
+}
+
+Antwort<void> einladung_beantworten(AppState& state, string id, string wort, optional<string> kommentar,
+                                    bool senden, Kontowahl konto) {
+  using enum tamrek_core::Einladungsantwort;
+  optional<tamrek_core::Einladungsantwort> antwort;
+  if (wort == "zusagen") antwort = zusagen;
+  if (wort == "vorbehalt") antwort = vorlaeufig;
+  if (wort == "absagen") antwort = absagen;
+  if (!antwort) return std::unexpected("Unbekannte Antwort auf eine Einladung: „" + wort + "“.");
+  auto kern = TRY(sperren(*state.kern));
+  TRY(listen_neu(state, kern->einladung_beantworten(konto, id, *antwort, kommentar, senden)));
+  return {};
+}
+
+// The colours are asked for beside the calendar; that one waits for another is nothing to log.
+Antwort<std::map<string, string>> kalender_farben(AppState& state) {
+  return TRY(sperren(*state.leser))->kalender_farben();
+}
+Antwort<void> kalender_farbe_setzen(AppState& state, string adresse, optional<string> farbe) {
+  return TRY(sperren(*state.leser))->kalender_farbe_setzen(adresse, farbe);
+}
+
+// ---- reminders
+
+namespace erinnerungen = tamrek_app::erinnerungen;
+
+Antwort<int32_t> erinnerung_vorlauf(Api& kern, Kontowahl konto) {
+  const string account = TRY(erinnerungen::konto_fuer(kern.store(), konto));
+  const bool hauptkonto = TRY(kern.konto()) == account;
+  return TRY(erinnerungen::Speicher::lesen(kern.store(), account, hauptkonto)).minuten;
+}
+
+Antwort<void> erinnerung_einstellen(Api& kern, Kontowahl konto, int32_t minuten) {
+  const string account = TRY(erinnerungen::konto_fuer(kern.store(), konto));
+  auto speicher = TRY(erinnerungen::Speicher::lesen(kern.store(), account, false));
+  TRY(speicher.einstellen(minuten));
+  return speicher.speichern(kern.store(), account);
+}
+
+Antwort<void> erinnerung_quittieren(Api& kern, string konto, string schluessel,
+                                    optional<uint32_t> schlummer_minuten) {
+  const string account = TRY(erinnerungen::konto_fuer(kern.store(), konto));
+  auto speicher = TRY(erinnerungen::Speicher::lesen(kern.store(), account, false));
+  TRY(speicher.quittieren(schluessel, schlummer_minuten, jetzt()));
+  return speicher.speichern(kern.store(), account);
+}
+
+}  // namespace
+
+BEFEHLE(termine) {
+  return {
+      befehl("einladung_beantworten", einladung_beantworten, "id", "antwort", "kommentar", "senden", "konto")
+          .abriss("Die Antwort brach ab: "),
+      befehl("erinnerung_einstellen", erinnerung_einstellen, "konto", "minuten"),
+      befehl("erinnerung_quittieren", erinnerung_quittieren, "konto", "schluessel", "schlummerMinuten"),
+      befehl("erinnerung_vorlauf", erinnerung_vorlauf, "konto"),
+      befehl("erinnerungen", [](Api& kern) { return erinnerungen::abfragen(kern.store(), jetzt); }),
+      befehl("kalender_farbe_setzen", kalender_farbe_setzen, "adresse", "farbe")
+          .abriss("Die Farbe liess sich nicht setzen: "),
+      befehl("kalender_farben", kalender_farben).abriss("Die Kalenderfarben liessen sich nicht holen: "),
+      befehl("termin_entfernen", konto_zuletzt(&Api::termin_entfernen), "id", "konto")
+          .abriss("Das Loeschen brach ab: "),
+      befehl("termin_holen", konto_zuletzt(&Api::termin_holen), "id", "konto")
+          .abriss("Das Nachschlagen brach ab: "),
+      befehl("termin_speichern", termin_speichern, "id", "titel", "beginnMs", "endeMs", "ganztaegig", "ort",
+             "nachricht", "teilnehmer", "serie", "konto")
+          .abriss("Das Speichern brach ab: "),
+  };
+}
+
+}  // namespace tamrek
