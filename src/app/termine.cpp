@@ -72,7 +72,14 @@ ApiResult<void> Api::einladung_beantworten(const Konto& konto, const std::string
         ApiError::ungueltig(account +
                             " kann Besprechungsanfragen nicht beantworten — das Postfach ist über einen "
                             "Anbieter angebunden, der dafür keinen Weg hat."));
-  TRY(vom_anbieter(backend.einladung_beantworten(nachricht, antwort, kommentar, senden)));
+  const auto beantwortet = backend.einladung_beantworten(nachricht, antwort, kommentar, senden);
+  // Exchange throws an answered invitation away, and who changes their mind may still have it before them.
+  if (!beantwortet && beantwortet.error().kind() == ErrorKind::NotFound)
+    return std::unexpected(
+        ApiError::ungueltig("Diese Einladung liegt nicht mehr in ihrem Ordner. Wurde sie schon beantwortet, "
+                            "liegt sie nach dem nächsten Abgleich bei den gelöschten Elementen; dort lässt "
+                            "sich die Antwort ändern."));
+  TRY(vom_anbieter(beantwortet));
   static constexpr Zusage zusagen[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
   TRY(store().set_zusage(account, nachricht, zusagen[static_cast<size_t>(antwort)]));
   return {};

@@ -19,6 +19,7 @@ describe("calls to the program", () => {
     ["a refusal can carry a link", 400, { text: "Nein.", freigabe: "https://x" }, "Nein.", "https://x"],
     ["a link of another kind is none", 400, { text: "Nein.", freigabe: 5 }, "Nein.", null],
     ["own mistakes are not shown", 400, "invalid args `id` for command `message`: …", UNKLAR, null],
+    ["nor are commands that don't exist yet", 400, "Command assist is not built yet", UNKLAR, null],
     ["a broken road is not shown", 502, "Bad Gateway", UNKLAR, null],
   ])("%s", async (_, status, wert, text, freigabe) => {
     antworte(status, wert);

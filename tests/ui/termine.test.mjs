@@ -1,0 +1,86 @@
+// Invitations, contacts and reminders in the pages, with both kinds of mailboxes.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+const anmelden = {
+  Exchange: (p) => p.verbinde(),
+  async "Microsoft 365"(p) {
+    const verbunden = p.rufe("konto_verbinden", {
+      adresse: p.gegenstellen.address,
+      aufbewahrungTage: 0,
+    });
+    await (await p.imBrowser()).close();
+    await verbunden;
+  },
+};
+
+for (const [art, verbinde] of Object.entries(anmelden))
+  test(`${art}: answering an invitation, noting its sender, setting the reminder`, async (t) => {
+    const p = await starteProgramm();
+    t.after(() => p.beende());
+    await verbinde(p);
+    await p.rufe("sync_now");
+    const seite = await p.oeffneHauptfenster();
+
+    await seite
+      .locator(".qd-zeile", { hasText: "Kostenrunde Verladebrücke" })
+      .first()
+      .click();
+    const einladung = seite.getByRole("region", { name: "Einladung" });
+    await einladung
+      .getByPlaceholder("Kommentar an den Organisator")
+      .fill("Komme später");
+    await einladung.getByRole("button", { name: "Vorbehalt" }).click();
+    await einladung.getByText("unter Vorbehalt zugesagt").waitFor();
+    const antworten = (await p.steuere("sent")).filter((m) =>
+      /Kostenrunde/.test(m.subject),
+    );
+    assert.deepEqual(
+      antworten.map((m) => m.recipients),
+      [["bernd.jaeger@nordlicht.example"]],
+    );
+
+    await p.steuere("deliver", {
+      to: p.gegenstellen.address,
+      from: "eva@fremd.example",
+      name: "Eva Lang",
+      subject: "Neue Anschrift",
+      text: "Hallo.",
+    });
+    await seite.getByRole("button", { name: "Abgleichen" }).click();
+    await seite
+      .locator(".qd-zeile", { hasText: "Neue Anschrift" })
+      .first()
+      .click();
+    await seite
+      .locator(".qd-nachrichtkopf")
+      .getByRole("button", { name: /Eva Lang/ })
+      .first()
+      .click();
+    await seite.getByRole("button", { name: "Als Kontakt anlegen" }).click();
+    await seite.getByText("Im Adressbuch angelegt.").waitFor();
+    await seite
+      .getByRole("button", { name: "Als Kontakt anlegen" })
+      .waitFor({ state: "detached" });
+    await p.rufe("sync_zubehoer");
+    assert.equal(
+      (await p.rufe("kontakte_suchen", { suche: "Eva Lang" })).length,
+      1,
+    );
+    await seite.keyboard.press("Escape");
+
+    await seite.getByRole("button", { name: "Einstellungen" }).click();
+    await seite.getByText("Ansicht", { exact: true }).click();
+    const vorlauf = seite.getByLabel(p.gegenstellen.address);
+    await seite.waitForFunction(
+      () => document.querySelector("select:disabled") === null,
+    );
+    assert.equal(await vorlauf.inputValue(), "15");
+    const gesetzt = seite.waitForResponse(/erinnerung_einstellen/);
+    await vorlauf.selectOption("30 Minuten vorher");
+    await gesetzt;
+    assert.equal(await p.rufe("erinnerung_vorlauf"), 30);
+
+    assert.deepEqual(p.klagen, []);
+  });
