@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <thread>
 
 #include "app/api.h"
 #include "app/leser.h"
@@ -44,6 +45,8 @@ void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen) {
   state.pool->post([&state, &lauf] {
     bool zaehlt = false, klagt = false;
     for (uint64_t versandt = volle_ladung; versandt >= volle_ladung;) {
+      // Between two loads the others get their turn; taken again at once, the lock would never reach them.
+      std::this_thread::sleep_for(5ms);
       auto kern = state.kern->lock();
       lauf.wartet = false;
       if (!kern) return;
