@@ -23,19 +23,12 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await p.rufe("sync_now");
     const seite = await p.oeffneHauptfenster();
 
-    await seite
-      .locator(".qd-zeile", { hasText: "Kostenrunde Verladebrücke" })
-      .first()
-      .click();
+    await seite.locator(".qd-zeile", { hasText: "Kostenrunde Verladebrücke" }).first().click();
     const einladung = seite.getByRole("region", { name: "Einladung" });
-    await einladung
-      .getByPlaceholder("Kommentar an den Organisator")
-      .fill("Komme später");
+    await einladung.getByPlaceholder("Kommentar an den Organisator").fill("Komme später");
     await einladung.getByRole("button", { name: "Vorbehalt" }).click();
     await einladung.getByText("unter Vorbehalt zugesagt").waitFor();
-    const antworten = (await p.steuere("sent")).filter((m) =>
-      /Kostenrunde/.test(m.subject),
-    );
+    const antworten = (await p.steuere("sent")).filter((m) => /Kostenrunde/.test(m.subject));
     assert.deepEqual(
       antworten.map((m) => m.recipients),
       [["bernd.jaeger@nordlicht.example"]],
@@ -49,10 +42,7 @@ for (const [art, verbinde] of Object.entries(anmelden))
       text: "Hallo.",
     });
     await seite.getByRole("button", { name: "Abgleichen" }).click();
-    await seite
-      .locator(".qd-zeile", { hasText: "Neue Anschrift" })
-      .first()
-      .click();
+    await seite.locator(".qd-zeile", { hasText: "Neue Anschrift" }).first().click();
     await seite
       .locator(".qd-nachrichtkopf")
       .getByRole("button", { name: /Eva Lang/ })
@@ -60,22 +50,15 @@ for (const [art, verbinde] of Object.entries(anmelden))
       .click();
     await seite.getByRole("button", { name: "Als Kontakt anlegen" }).click();
     await seite.getByText("Im Adressbuch angelegt.").waitFor();
-    await seite
-      .getByRole("button", { name: "Als Kontakt anlegen" })
-      .waitFor({ state: "detached" });
+    await seite.getByRole("button", { name: "Als Kontakt anlegen" }).waitFor({ state: "detached" });
     await p.rufe("sync_zubehoer");
-    assert.equal(
-      (await p.rufe("kontakte_suchen", { suche: "Eva Lang" })).length,
-      1,
-    );
+    assert.equal((await p.rufe("kontakte_suchen", { suche: "Eva Lang" })).length, 1);
     await seite.keyboard.press("Escape");
 
     await seite.getByRole("button", { name: "Einstellungen" }).click();
     await seite.getByText("Ansicht", { exact: true }).click();
     const vorlauf = seite.getByLabel(p.gegenstellen.address);
-    await seite.waitForFunction(
-      () => document.querySelector("select:disabled") === null,
-    );
+    await seite.waitForFunction(() => document.querySelector("select:disabled") === null);
     assert.equal(await vorlauf.inputValue(), "15");
     const gesetzt = seite.waitForResponse(/erinnerung_einstellen/);
     await vorlauf.selectOption("30 Minuten vorher");
