@@ -107,8 +107,8 @@ AuthResult<Anmeldung> Anmelder::anfragen(const Form& form, int64_t now_ms, const
   anfrage.method = "POST";
   anfrage.url =
       registrierung_.plattform + "/" + base::url_encode(registrierung_.mandant) + "/oauth2/v2.0/token";
-  // An hour lies between two refreshes; on a kept connection that died meanwhile it would stay unclear whether
-  // the platform has already replaced the refresh token.
+  // An hour lies between two refreshes; on a kept connection that died meanwhile it would stay unclear
+  // whether the platform has already replaced the refresh token.
   anfrage.headers = {{"Content-Type", "application/x-www-form-urlencoded"},
                      {"Accept", "application/json"},
                      {"Connection", "close"}};

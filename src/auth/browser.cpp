@@ -34,6 +34,9 @@ AuthResult<void> im_browser_oeffnen(const std::string& url) {
   posix_spawn_file_actions_init(&dateien);
   posix_spawn_file_actions_addopen(&dateien, 0, "/dev/null", O_RDONLY, 0);
   posix_spawn_file_actions_addopen(&dateien, 1, "/dev/null", O_WRONLY, 0);
+#ifdef __GLIBC__
+  posix_spawn_file_actions_addclosefrom_np(&dateien, 3);  // such as the port that waits for the redirect
+#endif
   posix_spawnattr_t attribute;
   posix_spawnattr_init(&attribute);
 #ifdef POSIX_SPAWN_SETSID

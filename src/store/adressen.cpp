@@ -1,4 +1,4 @@
-#include <algorithm>
+#include <unordered_set>
 
 #include "store/datenbank.h"
 #include "store/spalten.h"
@@ -39,12 +39,12 @@ std::optional<std::string> name_oder_keiner(const std::optional<std::string>& na
 template <class F>
 Result<void> je_schluessel(const Address& from, const std::vector<Address>& to,
                            const std::vector<Address>& cc, F&& merke) {
-  std::vector<std::string> gesehen;
+  std::unordered_set<std::string> gesehen;
   const auto eine = [&](const Address& address) -> Result<void> {
     auto schluessel = Store::adresse_schluessel(address.email);
-    if (!schluessel || std::ranges::find(gesehen, *schluessel) != gesehen.end()) return {};
-    gesehen.push_back(std::move(*schluessel));
-    return merke(gesehen.back(), name_oder_keiner(address.name));
+    if (!schluessel) return {};
+    const auto [einer, neu] = gesehen.insert(std::move(*schluessel));
+    return neu ? merke(*einer, name_oder_keiner(address.name)) : Result<void>();
   };
   TRY(eine(from));
   for (const Address& address : to) TRY(eine(address));

@@ -105,7 +105,9 @@ uint64_t Datenbank::changes() const {
   return static_cast<uint64_t>(sqlite3_changes64(db_));
 }
 
-bool Datenbank::in_transaction() const { return !sqlite3_get_autocommit(db_); }
+bool Datenbank::in_transaction() const {
+  return !sqlite3_get_autocommit(db_);
+}
 
 void Datenbank::rollback() {
   if (!sqlite3_get_autocommit(db_)) sqlite3_exec(db_, "ROLLBACK", nullptr, nullptr, nullptr);

@@ -97,8 +97,7 @@ Result<void> Store::outbox_verwerfen(std::string_view client_token) {
 Result<std::shared_ptr<void>> Store::outbox_beginnen(std::string_view client_token) {
   auto marken = unterwegs().lock_trotzdem();
   const auto stand = TRY(outbox_stand_von(client_token));
-  if (!stand || stand->erledigt) return nullptr;
-  marken->emplace(client_token);
+  if (!stand || stand->erledigt || !marken->emplace(client_token).second) return nullptr;
   return std::make_shared<Unterwegs>(std::string(client_token));
 }
 

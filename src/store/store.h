@@ -154,7 +154,8 @@ public:
   Result<OutboxStand> outbox_stand(uint32_t schwelle);  // haengend: with at least that many attempts
   Result<std::optional<AuftragStand>> outbox_stand_von(std::string_view client_token);
   Result<void> outbox_verwerfen(std::string_view client_token);
-  // Takes an open job for carrying it out, for as long as the answer lives; null when it is no longer open.
+  // Takes an open job for carrying it out, for as long as the answer lives; null when it is no longer open or
+  // somebody else carries it out.
   Result<std::shared_ptr<void>> outbox_beginnen(std::string_view client_token);
   Result<bool> outbox_verwerfen_falls_offen(std::string_view client_token);  // and nobody carries it out
   Result<void> outbox_zuruecksetzen(std::string_view client_token);

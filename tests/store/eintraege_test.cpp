@@ -94,6 +94,12 @@ TEST_F(Eintraege, OutboxOffersNewJobsBeforeStuckOnes) {
   EXPECT_TRUE(ok(store.outbox_stand_von("a"))->erledigt);
   EXPECT_FALSE(ok(store.outbox_verwerfen_falls_offen("a")));
   EXPECT_FALSE(ok(store.enqueue("a", "konto", "A", 1)));  // never sent twice
+  {
+    const auto unterwegs = ok(store.outbox_beginnen("b"));
+    EXPECT_TRUE(unterwegs);
+    EXPECT_FALSE(ok(store.outbox_beginnen("b")));  // by one at a time
+    EXPECT_FALSE(ok(store.outbox_verwerfen_falls_offen("b")));
+  }
   EXPECT_TRUE(ok(store.outbox_verwerfen_falls_offen("b")));
   EXPECT_EQ(ok(store.mark_failed("b", "weg")), 0u);
   ok(store.outbox_verwerfen("z"));
