@@ -113,7 +113,9 @@ Result<std::optional<ItemId>> GraphBackend::einmal_hochladen(const std::string& 
     hochgeladen_.insert(client_token);
     return *schon_da;
   }
-  if (!schon_da && schon_da.error().retry()) return std::unexpected(schon_da.error());
+  // Only where the service refuses to search at all does the mail go up unseen.
+  if (!schon_da && (schon_da.error().retry() || schon_da.error().kind() != ErrorKind::Server))
+    return std::unexpected(schon_da.error());
 
   const auto antwort = zugang_.mime(zugang_.wurzel() + pfad, raw_mime);
   if (!antwort) return std::unexpected(antwort.error());
