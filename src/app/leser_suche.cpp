@@ -31,9 +31,9 @@ ApiResult<SuchergebnisDto> Leser::suche(std::string_view anfrage, std::string_vi
           "Es ist kein Postfach verbunden — im Bereich „alles“ lässt sich trotzdem suchen."));
     }
   }
-  ergebnis.treffer =
-      je(TRY(store_.volltext_suchen(anfrage, account, folder, filter, grenze, nach_datum)), treffer_dto);
-  ergebnis.gesamt = TRY(store_.volltext_zaehlen(anfrage, account, folder, filter));
+  auto funde = TRY(store_.volltext_suchen(anfrage, account, folder, filter, grenze, nach_datum));
+  ergebnis.treffer = je(std::move(funde.treffer), treffer_dto);
+  ergebnis.gesamt = funde.gesamt;
   ergebnis.aufbauOffen = TRY(store_.volltext_offen());
   return ergebnis;
 }

@@ -5,6 +5,8 @@
 #include <chrono>
 #include <thread>
 
+#include "store/rang.h"
+
 namespace tamrek_store {
 
 void Row::damaged(std::string meldung) {
@@ -34,6 +36,7 @@ Result<std::unique_ptr<Datenbank>> Datenbank::open_file(const char* name, int fl
   if (!roh) return std::unexpected(StoreError::datenbank(sqlite3_errstr(rc)));
   std::unique_ptr<Datenbank> db(new Datenbank(roh));
   if (rc != SQLITE_OK) return std::unexpected(db->fehler());
+  if (rang_einrichten(roh) != SQLITE_OK) return std::unexpected(db->fehler());
   // SQLite quietly opens a write-protected file for reading only; better to fail here than at the first
   // change.
   if (sqlite3_db_readonly(roh, "main") == 1)

@@ -106,9 +106,13 @@ struct Suchtreffer {
   int64_t received_at = 0;
   bool is_read = false;
   std::string auszug;  // matches stand between U+000E and U+000F
-  double rang = 0;     // the lower the better
   std::optional<tamrek_core::Anlass> anlass;
   bool has_attachments = false;
+};
+
+struct Suchfunde {
+  std::vector<Suchtreffer> treffer;
+  uint64_t gesamt = 0;  // all matches, also beyond the bound
 };
 
 // ---- salutations

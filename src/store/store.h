@@ -109,11 +109,9 @@ public:
   Result<std::vector<Indexzeile>> indexzeilen_in_account(std::string_view account, uint32_t n);
 
   // ---- full-text search; the empty account or folder means all
-  Result<std::vector<Suchtreffer>> volltext_suchen(std::string_view query, std::string_view account,
-                                                   std::string_view folder, const Suchfilter& filter,
-                                                   uint32_t grenze, bool newest_first);
-  Result<uint64_t> volltext_zaehlen(std::string_view query, std::string_view account, std::string_view folder,
-                                    const Suchfilter& filter);
+  // At most `grenze` messages, the best or the newest; in any case the newest come first.
+  Result<Suchfunde> volltext_suchen(std::string_view query, std::string_view account, std::string_view folder,
+                                    const Suchfilter& filter, uint32_t grenze, bool newest_first);
   Result<uint64_t> volltext_offen();
   Result<uint64_t> volltext_aufbau_schritt(uint32_t batch);  // the number of messages still missing
 

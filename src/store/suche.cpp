@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "store/datenbank.h"
 #include "store/spalten.h"
 #include "store/store.h"
@@ -27,72 +29,134 @@ std::string suchausdruck(std::string_view query, bool nur_betreff) {
   return nur_betreff && !ausdruck.empty() ? "subject:(" + ausdruck + ")" : ausdruck;
 }
 
-// A common word is in most of a hundred thousand messages. So their rows, which are slow to reach, are only
-// looked at for filters that need them: what must not be found is told by an index, and everything shown is
-// read for the chosen few alone.
-//
-// Mail in the trash and in the junk folder is never found.
-#define GEFUNDEN                                                                                             \
-  " FROM mail_fts WHERE mail_fts MATCH ?1 AND mail_fts.rowid NOT IN ("                                       \
-  "SELECT nr FROM messages WHERE account IN (WITH RECURSIVE konten(id) AS (SELECT MIN(account) FROM "        \
-  "messages "                                                                                                \
-  "WHERE ?2 <> '' UNION ALL SELECT (SELECT MIN(account) FROM messages WHERE account > konten.id) FROM "      \
-  "konten "                                                                                                  \
-  "WHERE id IS NOT NULL) SELECT id FROM konten WHERE id <> ?2) "                                             \
-  "UNION ALL SELECT m.nr FROM folders f CROSS JOIN messages m ON m.account = f.account AND m.folder = f.id " \
-  "WHERE f.role IN ('trash', 'junk')) "                                                                      \
-  "AND (?3 = '' OR mail_fts.rowid IN (SELECT nr FROM messages WHERE account = ?2 AND folder = ?3 "           \
-  "UNION ALL SELECT nr FROM messages WHERE ?2 = '' AND folder = ?3)) "                                       \
-  "AND (?4 IS NULL AND ?5 IS NULL AND ?6 = 0 AND ?7 = '' OR EXISTS (SELECT 1 FROM messages m "               \
-  "WHERE m.nr = mail_fts.rowid AND (?4 IS NULL OR m.received_at >= ?4) AND (?5 IS NULL OR m.received_at < "  \
-  "?5) "                                                                                                     \
-  "AND (?6 = 0 OR m.has_attachments = 1) AND (?7 = '' OR m.from_email = ?7))) "
+struct Fund {
+  int64_t nr = 0;
+  double rang = 0;                     // the lower the better
+  std::optional<int64_t> received_at;  // none: not a message that the search is about
+  FIELDS(nr, rang)
+  auto reihe() const { return std::pair(rang, -received_at.value_or(0)); }
+};
+using Funde = std::vector<Fund>;  // by number
 
-#define RANG "bm25(mail_fts, 10, 4, 4, 4, 1)"
+Fund* fund(Funde& funde, int64_t nr) {
+  const auto stelle = std::ranges::lower_bound(funde, nr, {}, &Fund::nr);
+  return stelle != funde.end() && stelle->nr == nr ? &*stelle : nullptr;
+}
 
-// `auswahl` names the messages to show. The plus keeps SQLite from searching again for each of them.
-#define TREFFERZEILEN(auswahl)                                                                        \
-  "SELECT m.account, m.id, m.folder, COALESCE(f.name, ''), m.subject, m.from_name, "                  \
-  "m.from_email, m.received_at, m.is_read, snippet(mail_fts, -1, char(14), char(15), '…', 12), " RANG \
-  ", m.anlass_art, m.anlass_start, m.anlass_ende, m.anlass_ort, "                                     \
-  "m.einladung_art, m.einladung_zusage, m.has_attachments "                                           \
-  "FROM mail_fts CROSS JOIN messages m ON m.nr = mail_fts.rowid "                                     \
-  "LEFT JOIN folders f ON f.account = m.account AND f.id = m.folder "                                 \
-  "WHERE mail_fts MATCH ?1 AND +mail_fts.rowid IN (" auswahl ") ORDER BY m.received_at DESC, m.id"
+std::string nummern(const Funde& funde) {
+  std::vector<int64_t> nummern;
+  for (const Fund& fund : funde) nummern.push_back(fund.nr);
+  return base::to_json(nummern);
+}
+
+// A common word is in most of a hundred thousand messages, and their rows are slow to reach. So when there
+// are many, one pass over an index tells what the search needs to know of them.
+#define IM_BEREICH                                                                  \
+  "(?1 = '' OR m.account = ?1) AND (?2 = '' OR m.folder = ?2) "                     \
+  "AND (?3 IS NULL OR m.received_at >= ?3) AND (?4 IS NULL OR m.received_at < ?4) " \
+  "AND (?5 = 0 OR m.has_attachments = 1) AND (?6 = '' OR m.from_email = ?6)"
+#define EINZELN                                                                              \
+  Sql("SELECT m.nr, m.received_at FROM json_each(?7) CROSS JOIN messages m ON m.nr = value " \
+      "WHERE " IM_BEREICH)
+#define UEBERBLICK(index)                                            \
+  Sql("SELECT m.nr, m.received_at FROM messages m INDEXED BY " index \
+      " WHERE m.account >= '' AND ?7 = '' AND " IM_BEREICH)
+
+Result<Funde> finden(Datenbank& db, const std::string& ausdruck, std::string_view account,
+                     std::string_view folder, const Suchfilter& filter, bool newest_first) {
+  Funde funde = TRY(
+      db.all<Fund>(newest_first ? Sql("SELECT rowid, 0 FROM mail_fts WHERE mail_fts MATCH ?1 ORDER BY rowid")
+                                : Sql("SELECT mail_fts.rowid, rang(mail_fts, d.sz, 10, 4, 4, 4, 1) "
+                                      "FROM mail_fts CROSS JOIN mail_fts_docsize d ON d.id = mail_fts.rowid "
+                                      "WHERE mail_fts MATCH ?1 ORDER BY mail_fts.rowid"),
+                   ausdruck));
+  const bool einzeln = funde.size() < 1000 || filter.nur_anhang || !filter.von_adresse.empty();
+  TRY(db.each(
+      einzeln          ? EINZELN
+      : folder.empty() ? UEBERBLICK("messages_zeit")
+                       : UEBERBLICK("messages_ordner"),
+      [&](Row& row) {
+        int64_t nr = 0, received_at = 0;
+        row.read(nr, received_at);
+        if (Fund* gefunden = fund(funde, nr)) gefunden->received_at = received_at;
+      },
+      account, folder, filter.von_ms, filter.bis_ms, filter.nur_anhang, filter.von_adresse,
+      einzeln ? nummern(funde) : ""));
+  // Mail in the trash and in the junk folder is never found.
+  TRY(
+      db.each("SELECT m.nr FROM folders f CROSS JOIN messages m ON m.account = f.account AND m.folder = f.id "
+              "WHERE f.role IN ('trash', 'junk')",
+              [&](Row& row) {
+                int64_t nr = 0;
+                row.read(nr);
+                if (Fund* gefunden = fund(funde, nr)) gefunden->received_at.reset();
+              }));
+  std::erase_if(funde, [](const Fund& fund) { return !fund.received_at; });
+  return funde;
+}
+
+// Keeps the best ones, and more when some are as good as the last one: then their ids decide.
+void auswaehlen(Funde& funde, size_t grenze) {
+  if (funde.size() <= grenze) return;
+  const auto letzter = funde.begin() + static_cast<ptrdiff_t>(grenze) - 1;
+  std::ranges::nth_element(funde, letzter, {}, &Fund::reihe);
+  const auto gleich_gut = [&](const Fund& fund) { return fund.reihe() == letzter->reihe(); };
+  funde.erase(std::partition(letzter + 1, funde.end(), gleich_gut), funde.end());
+  std::ranges::sort(funde, {}, &Fund::nr);
+}
+
+Result<std::vector<Suchtreffer>> zeigen(Datenbank& db, const std::string& ausdruck, Funde funde,
+                                        size_t grenze) {
+  std::vector<std::pair<double, Suchtreffer>> bewertet;
+  TRY(db.each(
+      "SELECT mail_fts.rowid, m.account, m.id, m.folder, COALESCE(f.name, ''), m.subject, m.from_name, "
+      "m.from_email, m.received_at, m.is_read, snippet(mail_fts, -1, char(14), char(15), '…', 12), "
+      "m.anlass_art, m.anlass_start, m.anlass_ende, m.anlass_ort, m.einladung_art, m.einladung_zusage, "
+      "m.has_attachments FROM mail_fts CROSS JOIN messages m ON m.nr = mail_fts.rowid "
+      "LEFT JOIN folders f ON f.account = m.account AND f.id = m.folder "
+      "WHERE mail_fts MATCH ?1 AND mail_fts.rowid BETWEEN ?3 AND ?4 "
+      // The plus keeps SQLite from searching again for each of them.
+      "AND +mail_fts.rowid IN (SELECT value FROM json_each(?2))",
+      [&](Row& row) {
+        int64_t nr = 0;
+        auto& [rang, treffer] = bewertet.emplace_back();
+        row.read(nr, treffer);
+        if (const Fund* gefunden = fund(funde, nr)) rang = gefunden->rang;
+      },
+      ausdruck, nummern(funde), funde.front().nr, funde.back().nr));
+
+  const auto neueste = [](const Suchtreffer& treffer) {
+    return std::pair<int64_t, const std::string&>(-treffer.received_at, treffer.id);
+  };
+  std::ranges::sort(bewertet, [&](const auto& a, const auto& b) {
+    return a.first != b.first ? a.first < b.first : neueste(a.second) < neueste(b.second);
+  });
+  if (bewertet.size() > grenze) bewertet.resize(grenze);
+  std::vector<Suchtreffer> liste;
+  for (auto& [rang, treffer] : bewertet) liste.push_back(std::move(treffer));
+  std::ranges::sort(liste, {}, neueste);
+  return liste;
+}
 
 }  // namespace
 
 void read_row(Row& row, Suchtreffer& treffer) {
   row.read(treffer.account, treffer.id, treffer.folder, treffer.folder_name, treffer.subject,
            treffer.from_name, treffer.from_email, treffer.received_at, treffer.is_read, treffer.auszug,
-           treffer.rang, treffer.anlass, treffer.has_attachments);
+           treffer.anlass, treffer.has_attachments);
 }
 
-Result<std::vector<Suchtreffer>> Store::volltext_suchen(std::string_view query, std::string_view account,
-                                                        std::string_view folder, const Suchfilter& filter,
-                                                        uint32_t grenze, bool newest_first) {
+Result<Suchfunde> Store::volltext_suchen(std::string_view query, std::string_view account,
+                                         std::string_view folder, const Suchfilter& filter, uint32_t grenze,
+                                         bool newest_first) {
   const std::string ausdruck = suchausdruck(query, filter.nur_betreff);
   if (ausdruck.empty()) return {};
-  // Some more than asked for, so that among equally good ones the newest can be chosen.
-  return db_->all<Suchtreffer>(
-      newest_first
-          ? Sql(TREFFERZEILEN("SELECT m.nr FROM (SELECT nr FROM messages INDEXED BY messages_zeit "
-                              "WHERE account >= '' AND +nr IN (SELECT rowid" GEFUNDEN
-                              ") ORDER BY received_at DESC LIMIT ?8 + 200) neueste "
-                              "CROSS JOIN messages m ON m.nr = neueste.nr "
-                              "ORDER BY m.received_at DESC, m.id LIMIT ?8"))
-          : Sql(TREFFERZEILEN("SELECT m.nr FROM (SELECT rowid AS nr, " RANG " AS rang" GEFUNDEN
-                              "ORDER BY rang LIMIT ?8 + 200) beste CROSS JOIN messages m ON m.nr = beste.nr "
-                              "ORDER BY beste.rang, m.received_at DESC, m.id LIMIT ?8")),
-      ausdruck, account, folder, filter.von_ms, filter.bis_ms, filter.nur_anhang, filter.von_adresse, grenze);
-}
-
-Result<uint64_t> Store::volltext_zaehlen(std::string_view query, std::string_view account,
-                                         std::string_view folder, const Suchfilter& filter) {
-  const std::string ausdruck = suchausdruck(query, filter.nur_betreff);
-  if (ausdruck.empty()) return 0;
-  return db_->one<uint64_t>("SELECT COUNT(*)" GEFUNDEN, ausdruck, account, folder, filter.von_ms,
-                            filter.bis_ms, filter.nur_anhang, filter.von_adresse);
+  Funde funde = TRY(finden(*db_, ausdruck, account, folder, filter, newest_first));
+  Suchfunde ergebnis{.gesamt = funde.size()};
+  if (funde.empty() || grenze == 0) return ergebnis;
+  auswaehlen(funde, grenze);
+  ergebnis.treffer = TRY(zeigen(*db_, ausdruck, std::move(funde), grenze));
+  return ergebnis;
 }
 
 // Meta "volltext_aufbau" is the mark of a back-fill: messages numbered up to it are not in the full-text

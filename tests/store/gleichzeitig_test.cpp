@@ -61,7 +61,7 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
     Store store = ok(Store::open(ordner.datei()));
     while (!fertig) {
       EXPECT_GE(ok(store.liste_in_folder("konto", "eingang", 1000)).size(), 200u);
-      EXPECT_GE(ok(store.volltext_zaehlen("betreff", "", "", {})), 200u);
+      EXPECT_GE(ok(store.volltext_suchen("betreff", "", "", {}, 1, false)).gesamt, 200u);
     }
   });
   for (auto& einer : schreiber) einer.join();

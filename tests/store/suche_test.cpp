@@ -1,3 +1,5 @@
+#include <random>
+
 #include "hilfen.h"
 
 namespace tamrek_store {
@@ -30,9 +32,9 @@ struct Suche : testing::Test {
     }
   }
   std::vector<std::string> finde(std::string_view query, Suchfilter filter = {}, std::string folder = "") {
-    const auto treffer = ids(ok(store.volltext_suchen(query, "konto", folder, filter, 10, false)));
-    EXPECT_EQ(ok(store.volltext_zaehlen(query, "konto", folder, filter)), treffer.size()) << query;
-    return treffer;
+    const Suchfunde funde = ok(store.volltext_suchen(query, "konto", folder, filter, 10, false));
+    EXPECT_EQ(funde.gesamt, funde.treffer.size()) << query;
+    return ids(funde.treffer);
   }
 };
 
@@ -61,13 +63,46 @@ TEST_F(Suche, Filters) {
   EXPECT_THAT(finde("angebot", {.von_ms = 2, .bis_ms = 4}), ElementsAre("2"));
   EXPECT_THAT(finde("angebot", {.von_adresse = "wer@anders.de"}), IsEmpty());
   EXPECT_THAT(finde("angebot", {}, "eingang"), ElementsAre("2", "1"));
-  EXPECT_THAT(ids(ok(store.volltext_suchen("angebot", "", "", {}, 1, true))), ElementsAre("4"));
-  EXPECT_THAT(ids(ok(store.volltext_suchen("angebot", "", "", {}, 1, false))), ElementsAre("1"));
-  EXPECT_THAT(ok(store.volltext_suchen("angebot", "fremd", "", {}, 9, false)), IsEmpty());
+  EXPECT_THAT(ids(ok(store.volltext_suchen("angebot", "", "", {}, 1, true)).treffer), ElementsAre("4"));
+  EXPECT_THAT(ids(ok(store.volltext_suchen("angebot", "", "", {}, 1, false)).treffer), ElementsAre("1"));
+  EXPECT_THAT(ok(store.volltext_suchen("angebot", "fremd", "", {}, 9, false)).treffer, IsEmpty());
 
-  const Suchtreffer treffer = ok(store.volltext_suchen("übers", "", "eingang", {}, 9, false)).at(0);
+  const Suchtreffer treffer = ok(store.volltext_suchen("übers", "", "eingang", {}, 9, false)).treffer.at(0);
   EXPECT_EQ(treffer.folder_name, "Posteingang");
   EXPECT_EQ(treffer.auszug, "Die \x0eÜbersicht\x0f liegt bei.");
+}
+
+// The search takes a way of its own to be quick with common words. SQLite's plain one must agree, also where
+// many messages are equally good.
+TEST_F(Suche, ChoosesTheBestAmongManyLikeSqliteDoes) {
+  ok(store.gebuendelt([&]() -> Result<void> {
+    std::mt19937 zufall(1);
+    for (int i = 0; i < 1500; ++i) {
+      auto message = nachricht("m" + std::to_string(zufall()), 100 + i / 3 * 7 % 400);
+      message.subject = zufall() % 4 ? "Sicherung" : "Bericht zum Angebot";
+      std::string text;
+      for (unsigned n = zufall() % 4 * 50; n > 0; --n) text += zufall() % 20 ? "wort " : "sicherungen ";
+      message.body_text = text + (zufall() % 3 ? "Sicherung fertig" : "");
+      TRY(store.upsert_message(message));
+    }
+    return {};
+  }));
+  for (const auto& [query, ausdruck] : {std::pair{"sicherung", "\"sicherung\"*"},
+                                        std::pair{"fertig sicherung", "\"fertig\"* AND \"sicherung\"*"},
+                                        std::pair{"angebot", "\"angebot\"*"}}) {
+    const Suchfunde funde = ok(store.volltext_suchen(query, "konto", "", {}, 60, false));
+    std::string erwartet =
+        sql(ordner.datei(),
+            "SELECT GROUP_CONCAT(id, ' ') FROM (SELECT id FROM (SELECT m.id, m.received_at FROM mail_fts "
+            "JOIN messages m ON m.nr = mail_fts.rowid WHERE mail_fts MATCH '" +
+                std::string(ausdruck) +
+                "' AND m.folder <> 'muell' ORDER BY bm25(mail_fts, 10, 4, 4, 4, 1), m.received_at DESC, m.id "
+                "LIMIT 60) "
+                "ORDER BY received_at DESC, id)");
+    std::string gefunden;
+    for (const Suchtreffer& treffer : funde.treffer) gefunden += (gefunden.empty() ? "" : " ") + treffer.id;
+    EXPECT_EQ(gefunden, erwartet) << query;
+  }
 }
 
 TEST_F(Suche, FollowsChangesAndFlagChangesCostNoIndexWork) {
