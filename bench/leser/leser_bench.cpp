@@ -63,7 +63,7 @@ void messen(bench::Vergleich& vergleich, tamrek_app::Leser& leser, BlankeListe& 
             const std::string& folder, const std::string& wann) {
   vergleich(("messages: 10,000 rows as JSON" + wann).c_str(), 2,
             [&] { ok(leser.messages_json({}, folder, 10'000)).json(); }, blank);
-  const std::string wort = bench::Post::wort(15);  // in two thirds of all mails
+  const std::string wort = bench::Post::wort(1);  // in nearly every mail
   for (const bool nach_datum : {false, true})
     vergleich.zeitgrenze(
         ((nach_datum ? "suche: common word, newest" : "suche: common word, best") + wann).c_str(), 0.1,
