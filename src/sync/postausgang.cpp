@@ -21,11 +21,10 @@ const ItemId* betrifft(const Mutation& mutation) {
       mutation);
 }
 
-// A move or deletion whose answer got lost fails when it is repeated, because the id is gone. Then there is
-// nothing left to do, and nothing the user could do about the job.
-bool schon_geschehen(Backend& backend, const Mutation& mutation) {
-  if (!std::holds_alternative<Move>(mutation) && !std::holds_alternative<Delete>(mutation)) return false;
-  const auto noch_da = backend.fetch({*betrifft(mutation)});
+// An edit fails when its message is gone: deleted elsewhere, or moved by an earlier try whose answer got
+// lost. Then there is nothing left to do, and nothing the user could do about the job.
+bool gegenstandslos(Backend& backend, const ItemId& id) {
+  const auto noch_da = backend.fetch({id});
   return noch_da && noch_da->empty();
 }
 
@@ -71,7 +70,7 @@ SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
     else
       ergebnis = std::move(antwort->front());
 
-    if (!ergebnis.ok && !ergebnis.retry && schon_geschehen(*backend, aenderung.front()))
+    if (!ergebnis.ok && !ergebnis.retry && id && gegenstandslos(*backend, *id))
       ergebnis = {.ok = true, .new_id = {}, .text = {}};
 
     if (ergebnis.ok) {

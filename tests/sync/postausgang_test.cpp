@@ -108,11 +108,12 @@ TEST_F(Postausgang, OutcomesOfOneJob) {
   EXPECT_EQ(leeren(), (Zahlen{0, 0, 1}));
   EXPECT_EQ(anbieter->getan.size(), 5u);
 
-  // The answer to the first try got lost; the message is where it should be.
+  // The message is gone: moved by the first try, or deleted on another device.
   ASSERT_TRUE(engine.store.outbox_zuruecksetzen("a"));
+  auftrag("b", lesen);
   anbieter->vorhanden = false;
-  anbieter->antworten = {abgelehnt(false)};
-  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
+  anbieter->antworten = {abgelehnt(false), abgelehnt(false)};
+  EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
 }
 
 }  // namespace
