@@ -50,9 +50,7 @@ AuthError ablehnung(int status, std::string_view body) {
 
 AuthResult<Anmeldung> anmeldung_aus_json(std::string_view body, int64_t now_ms, const Anmeldung* previous) {
   const auto json = Json::parse(body);
-  // The reader quotes what it read last, which may be a token.
-  if (!json)
-    return std::unexpected(AuthError::unlesbar(json.error().substr(0, json.error().find("; last read"))));
+  if (!json) return std::unexpected(AuthError::unlesbar(json.error()));
   if (!json->is_object()) return std::unexpected(AuthError::unlesbar("Die Antwort ist kein Objekt."));
   Anmeldung anmeldung;
   anmeldung.zugriff = (*json)["access_token"].text_or();

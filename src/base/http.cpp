@@ -101,7 +101,7 @@ CURLcode add_ca_files(CURL*, void* ssl_context, void* files) {
 class Exchange {
 public:
   Exchange(const Options& options, Line& line, const Request& request, Instant begin)
-      : options_(options), line_(line), request_(request), begin_(begin), active_(begin) {}
+      : options_(options), line_(line), request_(request), begin_(begin) {}
   Exchange(const Exchange&) = delete;
   Exchange& operator=(const Exchange&) = delete;
   ~Exchange() {
@@ -320,7 +320,8 @@ private:
   const Options& options_;
   Line& line_;
   const Request& request_;
-  Instant begin_, active_;
+  Instant begin_;                                      // of the whole call, redirects included
+  Instant active_ = std::chrono::steady_clock::now();  // when something last moved
   curl_slist* headers_ = nullptr;
   Response response_;
   uint64_t received_ = 0, moved_ = 0;

@@ -35,6 +35,8 @@ public:
   bool parse_error(size_t position, const std::string&, const nlohmann::detail::exception& cause) override {
     error = std::string(cause.what());
     if (auto end = error.find("] "); end != std::string::npos) error.erase(0, end + 2);
+    // What was read last may be a secret, megabytes long or no UTF-8.
+    error.erase(std::min(error.find("; last read: "), error.size()));
     if (error.empty()) error = "invalid JSON at " + std::to_string(position);
     return false;
   }

@@ -104,7 +104,10 @@ TEST(Http, TellsFailuresApartWithoutTellingSecrets) {
 TEST(Http, LimitsCountWhatTheyAreFor) {
   RawServer server([](const std::string& request, const RawServer::Connection& connection) {
     if (request.starts_with("GET /silent")) return !connection.wait_closed();
-    connection.send("HTTP/1.1 200 OK\r\nContent-Length: 12\r\n\r\n");
+    const bool away = request.starts_with("GET /away");
+    std::this_thread::sleep_for(30ms);
+    connection.send(away ? "HTTP/1.1 302 Found\r\nLocation: /slow\r\n" : "HTTP/1.1 200 OK\r\n");
+    connection.send("Content-Length: 12\r\n\r\n");
     for (int i = 0; i < 12; ++i) {
       std::this_thread::sleep_for(30ms);
       connection.send("x");
@@ -115,6 +118,10 @@ TEST(Http, LimitsCountWhatTheyAreFor) {
   Request slow = get(server.url("/slow"));
   slow.limits.idle = 250ms;  // shorter than the whole answer, longer than each pause
   EXPECT_EQ(client.send(slow)->body.size(), 12u);
+  Request away = slow;
+  away.url = server.url("/away");
+  away.max_redirects = 1;
+  EXPECT_TRUE(client.send(away));
 
   slow.limits.total = 100ms;
   auto late = client.send(slow);

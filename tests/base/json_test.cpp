@@ -83,6 +83,9 @@ TEST(Json, RefusesHostileText) {
   EXPECT_FALSE(Json::parse(std::string(1'000'000, '[')));
   for (const char* text : {"", "\"\xff\"", R"("\ud800")", "{\"a\":1,}", "nul", "1 2", "\"a\nb\"", "01"})
     EXPECT_FALSE(Json::parse(text)) << text;
+  EXPECT_EQ(Json::parse("{\"kennwort\":\"geheim\xff").error(),
+            "parse error at line 1, column 20: syntax error while parsing value - invalid string: ill-formed "
+            "UTF-8 byte");
 }
 
 TEST(Json, ByteListsStaySmallAndReadable) {

@@ -64,6 +64,7 @@ void Protokoll::zeile_lesen(const std::string& text) {
       anfrage.query = anfrage.pfad.substr(frage + 1);
       anfrage.pfad.resize(frage);
     }
+    if (!anfrage.pfad.starts_with('/')) anfrage.pfad.insert(0, "/");
     anfrage.kopf.assign(zeile->headers.begin(), zeile->headers.end());
     auto koerper = base::base64_decode(zeile->body.value_or(""));
     if (!koerper) return antworten(zeile->id, "err", "\"body is no Base64\"");

@@ -110,7 +110,10 @@ public:
 
   std::expected<void, std::string> laufen() override {
     if (!bildschirm_) return std::unexpected(kein_bildschirm);
-    while (!fenster_.empty()) g_main_context_iteration(nullptr, TRUE);
+    while (!fenster_.empty()) {
+      g_main_context_iteration(nullptr, TRUE);
+      if (fenster_.empty()) nachlaufen();
+    }
     beendet_ = true;
     return {};
   }
@@ -135,6 +138,16 @@ private:
     if (!posten([fertig, aufgabe = std::move(aufgabe)] { fertig->set_value(aufgabe()); }))
       return std::unexpected("the event loop has ended");
     return ergebnis.get();
+  }
+
+  // What a page wrote into its storage at the very end is lost when the program ends right after it, and so is
+  // its last call.
+  static void nachlaufen() {
+    bool genug = false;
+    g_timeout_add(
+        500, [](gpointer daten) -> gboolean { return *static_cast<bool*>(daten) = true, G_SOURCE_REMOVE; },
+        &genug);
+    while (!genug) g_main_context_iteration(nullptr, TRUE);
   }
 
   WebKitWebContext* kontext() {

@@ -21,7 +21,7 @@ public:
   Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool& pool,
             std::vector<Befehl> befehle = alle_befehle());
 
-  // Returns at once; the answer comes from another thread. `argumente` is the text of a JSON object.
+  // Returns at once. A body answers from another thread. `argumente` is the text of a JSON object.
   void rufen(std::string_view name, std::string argumente, std::string fenster, Antworten antworten);
 
   std::vector<std::string_view> ohne_rumpf() const;  // commands that are listed but not built

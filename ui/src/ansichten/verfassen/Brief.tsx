@@ -90,8 +90,9 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
       if (geaendert.current) merke();
       if (marke && !erledigt.current) void befehle.weiterleitung_freigeben({ marke }).catch(() => undefined);
     };
-    addEventListener("pagehide", geht);
-    return () => removeEventListener("pagehide", geht);
+    // Later, at "pagehide", WebKit sends no more calls.
+    addEventListener("beforeunload", geht);
+    return () => removeEventListener("beforeunload", geht);
   }, [marke, merke]);
   useEffect(() => haltePlatz(token, () => !erledigt.current), [token]);
   useEffect(() => {
