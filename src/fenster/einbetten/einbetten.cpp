@@ -34,7 +34,9 @@ std::string lesen(const fs::path& pfad) {
 }
 
 void schreiben(const fs::path& pfad, const std::string& inhalt) {
-  const fs::path neu = pfad.string() + ".neu";
+  // Two equal files are packed to the same place, perhaps at the same time.
+  static std::atomic<int> nummer = 0;
+  const fs::path neu = pfad.string() + ".neu" + std::to_string(nummer++);
   std::ofstream datei(neu, std::ios::binary);
   datei << inhalt;
   datei.close();
