@@ -43,7 +43,9 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
   request.headers.emplace_back("Authorization", "Bearer " + *token);
   request.body = std::move(anfrage.koerper);
   request.limits.idle = std::chrono::seconds(120);  // large mails may take long, a dead line may not
-  request.max_redirects = 10;
+  request.limits.idle_bytes = 64;                   // a trickle is no progress
+  // A redirected change would become a mere GET, and its success would not mean that anything was changed.
+  request.max_redirects = request.method == "GET" ? 10 : 0;
   int status = 0;
   request.on_headers = [&](int gemeldet, const base::http::Headers&) { status = gemeldet; };
 
