@@ -1,7 +1,6 @@
 #include "server/graph.h"
 
 #include <algorithm>
-#include <atomic>
 
 #include "server/graph_intern.h"
 #include "server/kalender.h"
@@ -170,8 +169,6 @@ using namespace graph;
 struct GraphService::Inner {
   Site& site;
   std::shared_ptr<IdentityService> identity;
-  std::atomic<size_t> page_size = 10;
-  std::atomic<int> batch_status = 0, batch_refusals = 0;
 
   static json error(const std::string& code, const std::string& text) {
     return {
@@ -190,8 +187,7 @@ struct GraphService::Inner {
               .root = origin + "/v1.0",
               .prefer = prefer,
               .content_type = lower(content_type),
-              .raw = body,
-              .page_size = page_size};
+              .raw = body};
     const size_t question = target.find('?');
     if (question != target.npos) call.query = form_decoded(target.substr(question + 1));
     for (const std::string& part : split(target.substr(0, question), '/'))
@@ -238,12 +234,8 @@ struct GraphService::Inner {
       const json inner = part.value("body", json());
       if (!inner.is_null() && !part.contains("headers"))
         return {400, error("BadRequest", "A body in a batch needs its Content-Type.")};
-      Answer answer;
-      if (batch_refusals > 0 && batch_refusals-- > 0)
-        answer = {batch_status, error("ApplicationThrottled", "Application is over its limit.")};
-      else
-        answer = handle(user, request.origin, part.value("method", ""), url,
-                        inner.is_null() ? "" : inner.dump(), "application/json", "");
+      Answer answer = handle(user, request.origin, part.value("method", ""), url,
+                             inner.is_null() ? "" : inner.dump(), "application/json", "");
       json response = {
           {"id", id}, {"status", answer.status}, {"headers", {{"Content-Type", "application/json"}}}};
       if (!answer.body.is_null()) response["body"] = std::move(answer.body);
@@ -305,13 +297,6 @@ Response GraphService::answer(const Request& request) {
 
 std::optional<Response> GraphService::control(const Request& request) {
   return control_mailboxes(inner_->site, request);
-}
-void GraphService::set_page_size(size_t size) {
-  inner_->page_size = size;
-}
-void GraphService::refuse_in_batch(int status, int times) {
-  inner_->batch_status = status;
-  inner_->batch_refusals = times;
 }
 
 }  // namespace server

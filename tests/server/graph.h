@@ -20,10 +20,6 @@ public:
   Response refusal(int status) override;
   std::optional<Response> control(const Request& request) override;
 
-  void set_page_size(size_t size);  // of message deltas; 10 like the real one
-  // The next `times` requests inside of batches are refused with this status.
-  void refuse_in_batch(int status, int times = 1);
-
 private:
   struct Inner;
   std::unique_ptr<Inner> inner_;

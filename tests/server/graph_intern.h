@@ -31,7 +31,6 @@ struct Call {
   std::string root;  // "https://localhost:1234/v1.0/me"
   std::string prefer, content_type;
   std::string raw;  // the body
-  size_t page_size = 10;
 
   json body() const;  // an object, or 400
   std::string parameter(std::string_view name) const;

@@ -156,7 +156,8 @@ json delta(Call call, const Folder& folder) {
     call.query.clear();  // the first request's choice of members lives on in the token
     if (parts.size() > 4) call.query.emplace_back("$select", parts[4]);
   }
-  const auto found = call.box->changes(folder, since, call.page_size);
+  constexpr size_t page_size = 10;  // as the real service has it
+  const auto found = call.box->changes(folder, since, page_size);
   json list = json::array();
   for (const Mailbox::Change& change : found.changes) {
     const Item* one = call.box->item(change.item);

@@ -70,7 +70,7 @@ struct IdentityService::Inner {
   Site& site;
   std::mutex mutex;  // guards all below
   std::optional<std::string> automatic;
-  bool consent = true, strict_rotation = false;
+  bool consent = true;
   int lifetime = 3600;
   std::map<std::string, Code> codes;
   std::map<std::string, Access, std::less<>> access;
@@ -164,7 +164,6 @@ struct IdentityService::Inner {
       if (found == refresh.end() || found->second.client != client)
         throw Refused{"invalid_grant", "AADSTS700082: The refresh token has expired or was revoked."};
       grant = found->second;
-      if (strict_rotation) refresh.erase(found);
       if (!consent) throw Refused{"invalid_grant", std::string(no_consent)};
     } else {
       throw Refused{"unsupported_grant_type", "AADSTS70003: The app requested an unsupported grant type."};
@@ -253,10 +252,6 @@ void IdentityService::set_consent(bool given) {
 void IdentityService::set_lifetime(int seconds) {
   const std::lock_guard guard(inner_->mutex);
   inner_->lifetime = seconds;
-}
-void IdentityService::set_strict_rotation(bool strict) {
-  const std::lock_guard guard(inner_->mutex);
-  inner_->strict_rotation = strict;
 }
 void IdentityService::revoke(const std::string& user) {
   const std::lock_guard guard(inner_->mutex);

@@ -26,9 +26,8 @@ public:
   void sign_in_as(std::optional<std::string> user);
   // Whether an administrator has consented for the organisation. True at first; adminconsent sets it.
   void set_consent(bool given);
-  void set_lifetime(int seconds);         // of access tokens given from now on; 3600
-  void set_strict_rotation(bool strict);  // a refresh token that was used once is refused
-  void revoke(const std::string& user);   // all tokens of this user are refused from now on
+  void set_lifetime(int seconds);        // of access tokens given from now on; 3600
+  void revoke(const std::string& user);  // all tokens of this user are refused from now on
 
   std::string issue(const std::string& user);  // an access token without any sign-in, for tests
   std::optional<std::string> user_of(std::string_view access_token);
