@@ -51,6 +51,17 @@ Result<void> Store::mark_done_mit_kennung(std::string_view client_token, int64_t
       client_token, time, new_id);
 }
 
+Result<void> Store::outbox_ueberholte_abschliessen(std::string_view client_token, std::string_view art,
+                                                   std::string_view message, int64_t time) {
+  return db_->run(
+      "UPDATE outbox SET done_at = ?4, last_error = NULL, payload = '' FROM "
+      "(SELECT rowid AS nummer, account AS konto, created_at AS zeit FROM outbox WHERE client_token = ?1) "
+      "WHERE done_at IS NULL AND account = konto AND (created_at, outbox.rowid) < (zeit, nummer) "
+      "AND client_token NOT GLOB 'qd-*' "
+      "AND CASE WHEN json_valid(payload) THEN json_extract(payload, '$.' || ?2 || '.id') END = ?3",
+      client_token, art, message, time);
+}
+
 Result<uint32_t> Store::mark_failed(std::string_view client_token, std::string_view text) {
   // None when the user discarded the job meanwhile.
   return TRY(db_->first<uint32_t>("UPDATE outbox SET attempts = attempts + 1, last_error = ?2 "

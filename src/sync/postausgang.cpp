@@ -28,12 +28,21 @@ bool gegenstandslos(Backend& backend, const ItemId& id) {
   return noch_da && noch_da->empty();
 }
 
+// What an edit is called in the outbox when it leaves nothing of earlier ones of its kind; else nothing.
+std::string_view ueberschreibt(const Mutation& mutation) {
+  if (std::holds_alternative<MarkRead>(mutation)) return "MarkRead";
+  if (std::holds_alternative<Flag>(mutation)) return "Flag";
+  if (std::holds_alternative<MarkAnswered>(mutation)) return "MarkAnswered";
+  if (std::holds_alternative<SetCategories>(mutation)) return "SetCategories";
+  return "";
+}
+
 }  // namespace
 
 SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
   FlushReport report;
-  // Messages with a job that is to be tried again. What follows for them must wait, too: after a move the
-  // earlier job would no longer find its message.
+  // Messages with a job that the next run tries again. What follows for them must wait, too: after a move the
+  // earlier job would no longer find its message, and an older edit would replace a newer one.
   std::set<ItemId> wartend;
   for (const auto& auftrag : TRY(store.pending(account, limit))) {
     if (auftrag.attempts >= Store::haengt_ab) {
@@ -75,12 +84,14 @@ SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
 
     if (ergebnis.ok) {
       TRY(store.mark_done_mit_kennung(auftrag.client_token, now, ergebnis.new_id));
+      if (const auto art = ueberschreibt(aenderung.front()); !art.empty())
+        TRY(store.outbox_ueberholte_abschliessen(auftrag.client_token, art, *id, now));
       ++report.sent;
     } else {
       const uint32_t versuche = TRY(store.mark_failed(auftrag.client_token, ergebnis.text));
       const bool nochmal = ergebnis.retry && versuche < Store::haengt_ab;
       ++(nochmal ? report.retrying : report.given_up);
-      if (nochmal && id) wartend.insert(*id);
+      if (versuche < Store::haengt_ab && id) wartend.insert(*id);
     }
   }
   return report;

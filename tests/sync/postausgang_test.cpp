@@ -64,6 +64,27 @@ TEST_F(Postausgang, EditsOfOneMessageStayInOrder) {
   EXPECT_EQ(engine.store.outbox_stand_von("b")->value().new_id, "neu");
 }
 
+// Whatever happens to the first edit, the message ends as the user left it.
+TEST_F(Postausgang, AnOlderEditNeverReplacesANewerOne) {
+  const std::string ungelesen = R"({"MarkRead":{"id":"1","read":false}})";
+  auftrag("a", lesen);
+  auftrag("b", ungelesen);
+  auftrag("c", R"({"MarkRead":{"id":"2","read":true}})");
+  anbieter->antworten.assign(1, std::unexpected(Error::auth("abgelaufen")));
+  EXPECT_EQ(leeren(), (Zahlen{1, 1, 1}));
+  EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
+  EXPECT_EQ(anbieter->getan.back(), ungelesen);
+
+  // The user tries one again that was given up long ago.
+  auftrag("d", lesen);
+  EXPECT_TRUE(engine.store.mark_dead("d", "nein", tamrek_store::Store::haengt_ab));
+  auftrag("e", ungelesen);
+  leeren();
+  EXPECT_TRUE(engine.store.outbox_zuruecksetzen("d"));
+  leeren();
+  EXPECT_EQ(anbieter->getan.back(), ungelesen);
+}
+
 TEST_F(Postausgang, JobsTakenBackMeanwhileAreNotCarriedOut) {
   auftrag("a", lesen);
   auftrag("b", andere);
