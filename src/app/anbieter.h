@@ -25,4 +25,18 @@ ApiResult<T> vom_anbieter(tamrek_core::Result<T> ergebnis) {
     return std::move(*ergebnis);
 }
 
+inline std::unexpected<ApiError> ordner_schon_da(const std::string& name) {
+  return std::unexpected(ApiError::ungueltig("„" + name + "\" gibt es an dieser Stelle schon."));
+}
+
+// For new folders. The user may not see the one that has the name already: it came from another device a
+// moment ago, or it is of another kind.
+template <class T>
+ApiResult<T> neuer_ordner(const std::string& name, tamrek_core::Result<T> ergebnis) {
+  if (!ergebnis &&
+      (ergebnis.error().status() == 409 || ergebnis.error().message().contains("ErrorFolderExists")))
+    return ordner_schon_da(name);
+  return vom_anbieter(std::move(ergebnis));
+}
+
 }  // namespace tamrek_app

@@ -58,7 +58,7 @@ ApiResult<std::string> Api::aufgabe_ablegen(const Konto& konto, const std::strin
 }
 
 ApiResult<SammelordnerDto> Api::aufgabenordner_anlegen(const Konto& konto, const std::string& name) {
-  const auto ordner = TRY(vom_anbieter(TRY(backend_von(konto))->task_folder_create(name)));
+  const auto ordner = TRY(neuer_ordner(name, TRY(backend_von(konto))->task_folder_create(name)));
   TRY(store().aufgabenordner_merken(ordner));
   return SammelordnerDto{ordner.id, ordner.account, ordner.name, ordner.standard};
 }

@@ -59,7 +59,7 @@ ApiResult<std::string> Api::notiz_ablegen(const Konto& konto, const std::string&
 }
 
 ApiResult<SammelordnerDto> Api::notizordner_anlegen(const Konto& konto, const std::string& name) {
-  const auto ordner = TRY(vom_anbieter(TRY(backend_von(konto))->note_folder_create(name)));
+  const auto ordner = TRY(neuer_ordner(name, TRY(backend_von(konto))->note_folder_create(name)));
   TRY(store().notizordner_merken(ordner));
   return SammelordnerDto{ordner.id, ordner.account, ordner.name, ordner.standard};
 }

@@ -42,10 +42,9 @@ ApiResult<FolderDto> Api::ordner_anlegen(const Konto& konto, const std::string& 
     return !jeder.parent || std::ranges::find(ordner, *jeder.parent, &Folder::id) == ordner.end();
   };
   for (const Folder& jeder : ordner)
-    if (base::equal_ignoring_ascii_case(jeder.name, name) && daneben(jeder))
-      return std::unexpected(ApiError::ungueltig("„" + name + "\" gibt es an dieser Stelle schon."));
+    if (base::equal_ignoring_ascii_case(jeder.name, name) && daneben(jeder)) return ordner_schon_da(name);
 
-  const Folder neu = TRY(vom_anbieter(TRY(backend_von(konto))->folder_create(name, eltern)));
+  const Folder neu = TRY(neuer_ordner(name, TRY(backend_von(konto))->folder_create(name, eltern)));
   ordner.push_back(neu);
   TRY(store().set_folders(id, ordner));
   return FolderDto{.id = neu.id, .name = neu.name, .konto = id, .parent = neu.parent, .role = "other"};

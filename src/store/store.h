@@ -143,8 +143,8 @@ public:
   Result<std::optional<std::string>> outbox_inhalt(std::string_view client_token);  // of an open job
   Result<void> mark_done_mit_kennung(std::string_view client_token, int64_t time,
                                      const std::optional<ItemId>& new_id);
-  // Finishes the earlier open jobs that would do the same to the message as this one. `art` is the name of the
-  // edit in the payload.
+  // Finishes the earlier open jobs that would do the same to the message as this one. `art` is the name of
+  // the edit in the payload.
   Result<void> outbox_ueberholte_abschliessen(std::string_view client_token, std::string_view art,
                                               std::string_view message, int64_t time);
   Result<uint32_t> mark_failed(std::string_view client_token, std::string_view text);  // attempts, 0 = gone

@@ -114,6 +114,9 @@ TYPED_TEST(KernSync, LegtOrdnerAnUndLeertNurPapierkorbUndSpam) {
   const FolderDto kind = OK(this->api.ordner_anlegen({}, "2025", neu.id));
   EXPECT_EQ(this->api.ordner_anlegen({}, "2025", neu.id).error().text(),
             "„2025\" gibt es an dieser Stelle schon.");
+  this->box.create_folder("Von unterwegs");
+  EXPECT_EQ(this->api.ordner_anlegen({}, "Von unterwegs", std::nullopt).error().text(),
+            "„Von unterwegs\" gibt es an dieser Stelle schon.");
 
   const std::string papierkorb = this->ordner(FolderRole::trash);
   OK(this->api.ordner_anlegen({}, "Altes", papierkorb));
