@@ -122,6 +122,9 @@ struct Abbruch : testing::Test {
     int ende = 0;
     waitpid(pid, &ende, 0);
     ASSERT_TRUE(WIFSIGNALED(ende)) << "the worker ended by itself";
+    // The server may still be busy with its last request. Started again this fast, the next worker's requests
+    // would overtake it, as no user could make them do.
+    std::this_thread::sleep_for(60ms);
   }
 
   void stoeren() {
