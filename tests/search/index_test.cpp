@@ -49,7 +49,7 @@ TEST(Volltext, ReplacesRemovesAndCountsWhatIsCommitted) {
 
 // Most damage shows only when the index is used.
 TEST(Volltext, DamagedIndexStartsAfresh) {
-  for (const char* datei : {"iamglass", "termlist.glass"}) {
+  for (const char* datei : {"iamglass", "docdata.glass"}) {
     const Ordner ordner;
     {
       auto index = SearchIndex::open(ordner.pfad, {});
