@@ -7,6 +7,8 @@
 #include <limits>
 #include <nlohmann/json.hpp>
 
+#include "base/unicode.h"
+
 namespace base {
 
 // Builds our values from the parser's events. Nesting is bounded, so that neither this nor anything that
@@ -33,7 +35,7 @@ public:
   bool start_array(size_t) override { return open(Json::list()); }
   bool end_array() override { return close(); }
   bool parse_error(size_t position, const std::string&, const nlohmann::detail::exception& cause) override {
-    error = std::string(cause.what());
+    error = valid_utf8(cause.what());  // it quotes what it could not read
     if (auto end = error.find("] "); end != std::string::npos) error.erase(0, end + 2);
     // What was read last may be a secret, megabytes long or no UTF-8.
     error.erase(std::min(error.find("; last read: "), error.size()));

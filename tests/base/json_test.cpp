@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "base/record.h"
+#include "base/unicode.h"
 
 namespace {
 
@@ -96,6 +97,13 @@ TEST(Json, ByteListsStaySmallAndReadable) {
   EXPECT_EQ(json->bytes()->size(), 3'000'000u);
   EXPECT_EQ(json->at(5).int64(), 7);
   EXPECT_EQ(base::read_json<std::vector<uint8_t>>(*json)->size(), 3'000'000u);
+}
+
+// Errors end up in replies, which have to be readable in turn.
+TEST(Json, TellsOfBrokenTextInWholeCharacters) {
+  const auto gelesen = Json::parse("[\"a\xff\"]");
+  ASSERT_FALSE(gelesen);
+  EXPECT_TRUE(base::is_valid_utf8(gelesen.error())) << gelesen.error();
 }
 
 }  // namespace
