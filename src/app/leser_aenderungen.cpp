@@ -44,7 +44,11 @@ ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view
 ApiResult<std::string> wegnehmen(Store& store, std::string_view art, const std::string& account,
                                  std::string_view id, const Mutation& aenderung, int64_t now) {
   return einreihen(store, art, account, aenderung, now,
-                   [&](const std::string& konto) { return store.delete_message(konto, id); });
+                   [&](const std::string& konto) -> tamrek_store::Result<void> {
+                     if (std::holds_alternative<tamrek_core::Move>(aenderung))
+                       TRY(store.antwort_aufheben(konto, id));
+                     return store.delete_message(konto, id);
+                   });
 }
 
 struct Beschreibung {

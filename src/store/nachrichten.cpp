@@ -56,6 +56,11 @@ struct AnlassSpalten {
   }
 };
 
+// Where the answered state of a message lies that is away, among the account's settings.
+std::string aufgehoben(std::string_view id) {
+  return "antwort/" + std::string(id);
+}
+
 }  // namespace
 
 void read_row(Row& row, std::optional<tamrek_core::Anlass>& anlass) {
@@ -97,6 +102,13 @@ Result<void> Store::upsert_message(const Message& message) {
     const bool bekannt =
         TRY(db_->one<bool>("SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2)",
                            message.account, message.id));
+    std::string antwort(antwort_texte[static_cast<size_t>(message.antwort)]);
+    if (!bekannt) {
+      const auto alte = TRY(db_->first<std::string>(
+          "DELETE FROM account_settings WHERE account = ?1 AND key = ?2 RETURNING value", message.account,
+          aufgehoben(message.id)));
+      if (antwort.empty()) antwort = alte.value_or("");
+    }
     // No provider delivers the answered state always, and nobody can take it back: "none" keeps the stored
     // one.
     TRY(db_->run(
@@ -122,10 +134,10 @@ Result<void> Store::upsert_message(const Message& message) {
         message.account, message.id, message.folder,
         // Messages without a conversation must not form one together.
         message.thread.empty() ? message.id : message.thread, message.received_at, message.is_read,
-        message.is_flagged, message.has_attachments, antwort_texte[static_cast<size_t>(message.antwort)],
-        message.from.email, message.from.name, message.subject, kategorien, anlass.art, anlass.start,
-        anlass.ende, anlass.ort, anlass.einladung, anlass.zusage, vorschau(message.body_text),
-        empfaengerzeile(message.to), anhaenge, an, cc, extensions, message.body_text, message.body_html));
+        message.is_flagged, message.has_attachments, antwort, message.from.email, message.from.name,
+        message.subject, kategorien, anlass.art, anlass.start, anlass.ende, anlass.ort, anlass.einladung,
+        anlass.zusage, vorschau(message.body_text), empfaengerzeile(message.to), anhaenge, an, cc, extensions,
+        message.body_text, message.body_html));
     TRY(korrespondenten_merken(*db_, message, !bekannt));
     return kategorien_merken(*db_, message.kategorien, uhr_());
   });
@@ -142,6 +154,18 @@ Result<Empfaenger> Store::empfaenger_von(std::string_view account, std::string_v
 
 Result<void> Store::delete_message(std::string_view account, std::string_view id) {
   return db_->run("DELETE FROM messages WHERE account = ?1 AND id = ?2", account, id);
+}
+
+Result<void> Store::antwort_aufheben(std::string_view account, std::string_view id) {
+  return db_->run(
+      "INSERT OR REPLACE INTO account_settings (account, key, value) "
+      "SELECT account, ?3, antwort FROM messages WHERE account = ?1 AND id = ?2 AND antwort <> ''",
+      account, id, aufgehoben(id));
+}
+
+Result<void> Store::antwort_umziehen(std::string_view account, std::string_view id, std::string_view new_id) {
+  return db_->run("UPDATE OR REPLACE account_settings SET key = ?3 WHERE account = ?1 AND key = ?2", account,
+                  aufgehoben(id), aufgehoben(new_id));
 }
 
 Result<void> Store::set_read(std::string_view account, std::string_view id, bool read) {

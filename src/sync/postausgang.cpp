@@ -84,6 +84,7 @@ SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
 
     if (ergebnis.ok) {
       TRY(store.mark_done_mit_kennung(auftrag.client_token, now, ergebnis.new_id));
+      if (id && ergebnis.new_id) TRY(store.antwort_umziehen(account, *id, *ergebnis.new_id));
       if (const auto art = ueberschreibt(aenderung.front()); !art.empty())
         TRY(store.outbox_ueberholte_abschliessen(auftrag.client_token, art, *id, now));
       ++report.sent;

@@ -49,6 +49,7 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
   OK(leser.markiert_setzen({}, id("Gemerkt"), true, this->jetzt));
   OK(leser.kategorien_setzen({}, id("Gemerkt"), {"Wichtig"}, this->jetzt));
   OK(leser.loeschen({}, id("Weg"), this->jetzt));
+  OK(leser.antwort_setzen({}, id("Verschoben"), tamrek_core::Antwort::geantwortet, this->jetzt));
   OK(leser.verschieben({}, id("Verschoben"), ordner, this->jetzt));
   const std::string gesendet = OK(leser.senden_voll({},
                                                     {.an = {"Bernd <bernd@kunde.example>"},
@@ -59,9 +60,9 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
                                                     this->jetzt));
   OK(leser.entwurf_speichern({}, {.betreff = "Entwurf", .html = "Später"}, this->jetzt));
   EXPECT_EQ(id("Weg"), "");
-  EXPECT_EQ(OK(leser.postausgang()).size(), 7u);
+  EXPECT_EQ(OK(leser.postausgang()).size(), 8u);
   ASSERT_EQ(abgleich.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "edits waited for it";
-  EXPECT_EQ(abgleich.get().versandt, 7u);
+  EXPECT_EQ(abgleich.get().versandt, 8u);
 
   EXPECT_TRUE(OK(leser.postausgang()).empty());
   EXPECT_TRUE(OK(leser.auftrag_stand(gesendet))->erledigt);
@@ -73,6 +74,11 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
     EXPECT_EQ(std::get<server::Mail>(brief.data).read, brief.subject == "Gelesen");
     EXPECT_EQ(brief.categories.size(), brief.subject == "Gemerkt" ? 1u : 0u);
   }
+  // It has another id there, and one of the providers isn't asked for this state.
+  OK(this->api.sync_now(this->jetzt));
+  EXPECT_EQ(OK(leser.store().message_row(anna, id("Verschoben")))->antwort,
+            tamrek_core::Antwort::geantwortet);
+
   const auto versandt = this->site.sent();
   ASSERT_EQ(versandt.size(), 1u);
   EXPECT_EQ(versandt[0].subject, "Übersicht");
