@@ -403,6 +403,8 @@ export interface Entwurf {
   fertig?: boolean;
   /** The user has written something. */
   beruehrt?: boolean;
+  /** When its window was asked for. */
+  seit?: number;
   /** Names of attachments that were too large for the page storage. */
   fehlend?: string[];
 }

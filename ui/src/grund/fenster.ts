@@ -34,6 +34,7 @@ export async function verfasse(angaben: Partial<Entwurf>): Promise<void> {
     mailId: "",
     konto: "",
     modus: "neu",
+    seit: Date.now(),
     ...angaben,
   };
   const token = crypto.randomUUID();

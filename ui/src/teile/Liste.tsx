@@ -1,5 +1,6 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import {
+  useCallback,
   useEffect,
   useId,
   useRef,
@@ -40,12 +41,16 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   const liste = useId();
   const rollkasten = useRef<HTMLDivElement>(null);
   const { eintraege, kennung, gewaehlt } = p;
+  const kennungVon = useRef(kennung);
+  kennungVon.current = kennung;
+  // With a new function each time the virtualizer would measure all rows again.
+  const schluessel = useCallback((i: number) => kennungVon.current(eintraege[i]!), [eintraege]);
   const virtuell = useVirtualizer({
     count: eintraege.length,
     getScrollElement: () => rollkasten.current,
     estimateSize: () => p.zeilenhoehe,
     overscan: 8,
-    getItemKey: (i) => kennung(eintraege[i]!),
+    getItemKey: schluessel,
   });
   // A menu can be about another row than the chosen one.
   const [gemeint, setGemeint] = useState<string | null>(null);
@@ -79,6 +84,14 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     const e = eintraege[i];
     anker.current = e ? { kennung: kennung(e), abstand: oben - i * p.zeilenhoehe } : null;
   };
+
+  // A choice made elsewhere comes into view. After a click nothing may move under the pointer.
+  const selbst = useRef(gewaehlt);
+  useEffect(() => {
+    if (stelle >= 0 && selbst.current !== gewaehlt) virtuell.scrollToIndex(stelle, { align: "auto" });
+    selbst.current = gewaehlt;
+    // Only a new choice may move the view.
+  }, [gewaehlt]);
 
   const waehle = (i: number) => {
     const ziel = Math.max(0, Math.min(eintraege.length - 1, i));
@@ -151,7 +164,10 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
               style={{ height: p.zeilenhoehe, transform: `translateY(${v.start}px)` }}
               draggable={Boolean(p.onZiehen)}
               onDragStart={(ev) => p.onZiehen?.(ev, e)}
-              onClick={() => (p.onKlick ?? p.onWahl)(e)}
+              onClick={() => {
+                selbst.current = kennung(e);
+                (p.onKlick ?? p.onWahl)(e);
+              }}
               onDoubleClick={() => p.onOeffnen?.(e)}
               onContextMenu={
                 p.onMenue &&

@@ -38,16 +38,23 @@ interface Offen {
 
 const menue = speicher<Offen | null>(null);
 
-/** Opens a menu at the pointer, or below the element when a button or the keyboard asks for it. */
-export function zeigeMenue(e: MouseEvent | KeyboardEvent, eintraege: Menueeintrag[]): void {
+/**
+ * Opens a menu at the pointer, or below the element when a button or the keyboard asks for it.
+ * Entries that must be fetched first can come as a promise; null opens nothing.
+ */
+export function zeigeMenue(
+  e: MouseEvent | KeyboardEvent,
+  eintraege: Menueeintrag[] | Promise<Menueeintrag[] | null>,
+): void {
   e.preventDefault();
   e.stopPropagation();
-  if (e.type === "contextmenu" && "clientX" in e && (e.clientX || e.clientY)) {
-    menue.setze({ eintraege, x: e.clientX, y: e.clientY });
-    return;
-  }
   const r = e.currentTarget.getBoundingClientRect();
-  menue.setze({ eintraege, x: r.left, y: r.bottom + 4, rechts: r.right });
+  const ort =
+    e.type === "contextmenu" && "clientX" in e && (e.clientX || e.clientY)
+      ? { x: e.clientX, y: e.clientY }
+      : { x: r.left, y: r.bottom + 4, rechts: r.right };
+  if (Array.isArray(eintraege)) menue.setze({ eintraege, ...ort });
+  else void eintraege.then((da) => da && menue.setze({ eintraege: da, ...ort }));
 }
 
 export function Menue() {

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
+import { useHerrenloseTasten } from "../../grund/tasten";
 import { ladeOrdner } from "../../zustand/postfach";
 import { beiAenderung, starteStandtakt } from "../../zustand/takte";
 import { setzeGelesen } from "../mail/aendern";
@@ -22,7 +23,13 @@ export function Nachrichtenfenster() {
   useEffect(() => {
     if (betreff) document.title = betreff;
   }, [betreff]);
-  return <Lesebereich nachWeg={() => void befehle.fenster_schliessen()} />;
+  useHerrenloseTasten(".qd-lesen");
+  const schliesse = () => void befehle.fenster_schliessen();
+  return (
+    <div className="qd-nachrichtenfenster" onKeyDown={(e) => e.key === "Escape" && schliesse()}>
+      <Lesebereich nachWeg={schliesse} />
+    </div>
+  );
 }
 
 async function beginne(id: string, konto: string | null): Promise<void> {

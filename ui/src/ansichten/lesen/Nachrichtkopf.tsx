@@ -14,7 +14,7 @@ export function Nachrichtkopf({ n, konto }: { n: NachrichtVoll; konto: string })
   const absender = { name: n.fromLabel, email: n.fromEmail };
   return (
     <header className="qd-nachrichtkopf">
-      <h1>{n.subject || "(ohne Betreff)"}</h1>
+      <h1 title={n.subject}>{n.subject || "(ohne Betreff)"}</h1>
       {n.kategorien.length > 0 && (
         <div className="qd-nachrichtkopf-marken">
           <Kategoriemarken namen={n.kategorien} />

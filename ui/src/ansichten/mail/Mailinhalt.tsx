@@ -1,5 +1,6 @@
 import { useEffect, useRef, type KeyboardEvent } from "react";
 import { useSpeicher } from "../../grund/speicher";
+import { schreibt, useHerrenloseTasten } from "../../grund/tasten";
 import { Leer } from "../../teile/Zustand";
 import { Teiler, useBreite } from "../../teile/Teiler";
 import { beiAenderung } from "../../zustand/takte";
@@ -10,7 +11,7 @@ import { Start } from "../start/Start";
 import { setzeGelesen } from "./aendern";
 import { ladeListe, offen } from "./liste";
 import { Nachrichtenliste } from "./Nachrichtenliste";
-import { nimmAngeboteAn } from "./rueckgaengig";
+import { nimmAngeboteAn, nimmLetztesZurueck } from "./rueckgaengig";
 import { schliesseSuche, suche } from "./suche";
 import { Trefferliste } from "./Trefferliste";
 import "./Mailinhalt.css";
@@ -31,6 +32,17 @@ export function Mailinhalt() {
     [],
   );
   useEffect(nimmAngeboteAn, []);
+  useHerrenloseTasten(".qd-mail-liste .qd-liste");
+  useEffect(() => {
+    const taste = (e: globalThis.KeyboardEvent) => {
+      if (!(e.ctrlKey || e.metaKey) || e.shiftKey || e.key.toLowerCase() !== "z" || schreibt(e.target))
+        return;
+      e.preventDefault();
+      nimmLetztesZurueck();
+    };
+    addEventListener("keydown", taste);
+    return () => removeEventListener("keydown", taste);
+  }, []);
   useEffect(() => {
     if (!bezug) {
       detail.setze({ id: "", konto: "", fehler: null });

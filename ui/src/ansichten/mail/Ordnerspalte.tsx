@@ -10,6 +10,7 @@ import { NeuerOrdner } from "./NeuerOrdner";
 import { baumzeilen, favoriten, umgestellt, vorfahren } from "./ordnerbaum";
 import {
   aufgeklappt,
+  ausFavoriten,
   eingeklappt,
   favoritenreihe,
   klappe,
@@ -49,6 +50,7 @@ export function Ordnerspalte() {
               key={`${o.konto}/${o.id}`}
               ordner={o}
               tiefe={0}
+              favorit
               beiwort={konten.length > 1 ? o.konto : undefined}
               onNeu={setNeu}
               sortiere={(was, ziel, dahinter) =>
@@ -90,7 +92,8 @@ function Postfach({
 
   // The chosen folder must not hide in a folded parent.
   useEffect(() => {
-    if (gewaehlt && ordner) vorfahren(ordner, gewaehlt).forEach((id) => klappeOrdner(id, true));
+    if (gewaehlt && ordner && !ausFavoriten.lies())
+      vorfahren(ordner, gewaehlt).forEach((id) => klappeOrdner(id, true));
     // Only on a new choice: the user may fold it afterwards.
   }, [gewaehlt, ordner === undefined]);
 

@@ -10,6 +10,9 @@ import "./Ordnerwahl.css";
 
 const KEINE: Ordner[] = [];
 
+/** Where the last message of an account went: the next one mostly follows. */
+const zuletzt = new Map<string, string>();
+
 /** Finds a folder by typing a part of its path. */
 export function Ordnerwahl({
   titel,
@@ -26,7 +29,7 @@ export function Ordnerwahl({
 }) {
   const alle = useSpeicher(postfaecher, (p) => p.ordner[konto]);
   const [text, setText] = useState("");
-  const [gewaehlt, setGewaehlt] = useState<string | null>(null);
+  const [gewaehlt, setGewaehlt] = useState(() => zuletzt.get(konto) ?? null);
   useEffect(() => {
     if (!alle) void ladeOrdner(konto);
   }, [alle, konto]);
@@ -38,6 +41,10 @@ export function Ordnerwahl({
     .map((o) => ({ o, pfad: ordnerpfad(ordner, o.id) }))
     .filter(({ pfad }) => worte.every((w) => pfad.toLowerCase().includes(w)));
   const aktuell = passend.find((p) => p.o.id === gewaehlt) ?? passend[0];
+  const nimm = (o: Ordner) => {
+    zuletzt.set(konto, o.id);
+    onWahl(o);
+  };
   const gehe = (schritt: number) => {
     const i = aktuell ? passend.indexOf(aktuell) : -1;
     setGewaehlt(passend[Math.max(0, Math.min(passend.length - 1, i + schritt))]?.o.id ?? null);
@@ -47,7 +54,7 @@ export function Ordnerwahl({
       titel={titel}
       breite={460}
       onSchliessen={onSchliessen}
-      onSenden={() => aktuell && onWahl(aktuell.o)}
+      onSenden={() => aktuell && nimm(aktuell.o)}
     >
       <input
         className="qd-eingabe"
@@ -55,7 +62,10 @@ export function Ordnerwahl({
         placeholder="Ordner suchen"
         data-fokus
         value={text}
-        onChange={(e) => setText(e.target.value)}
+        onChange={(e) => {
+          setText(e.target.value);
+          setGewaehlt(null);
+        }}
         onKeyDown={(e) => {
           if (e.key !== "ArrowDown" && e.key !== "ArrowUp") return;
           e.preventDefault();
@@ -71,8 +81,8 @@ export function Ordnerwahl({
             zeilenhoehe={30}
             gewaehlt={aktuell?.o.id ?? null}
             onWahl={(p) => setGewaehlt(p.o.id)}
-            onKlick={(p) => onWahl(p.o)}
-            onOeffnen={(p) => onWahl(p.o)}
+            onKlick={(p) => nimm(p.o)}
+            onOeffnen={(p) => nimm(p.o)}
             zeile={(p) => <span title={p.pfad}>{p.pfad}</span>}
           />
         ) : (

@@ -7,7 +7,7 @@ import type { Ordner, Rolle } from "../../typen";
 import { weg, zeige } from "../haupt/weg";
 import { verschiebe } from "./aendern";
 import { liste, waehleOrdner } from "./liste";
-import { klappeOrdner, leereOrdner, setzeFavorit, zieheOrdnerNach } from "./ordnerTaten";
+import { ausFavoriten, klappeOrdner, leereOrdner, setzeFavorit, zieheOrdnerNach } from "./ordnerTaten";
 import { gezogen, ziehe } from "./ziehen";
 
 const IKONEN: Record<Rolle, string> = {
@@ -26,6 +26,8 @@ export type Neu = (angaben: { konto: string; eltern: Ordner | null }) => void;
 interface ZeilenEigenschaften {
   ordner: Ordner;
   tiefe: number;
+  /** Stands among the favourites. */
+  favorit?: boolean;
   /** Undefined without subfolders. */
   auf?: boolean;
   /** The account, where folders of several accounts stand together. */
@@ -40,6 +42,7 @@ interface ZeilenEigenschaften {
 export function Ordnerzeile({
   ordner: o,
   tiefe,
+  favorit = false,
   auf,
   beiwort,
   onNeu,
@@ -47,9 +50,15 @@ export function Ordnerzeile({
   sortiere,
 }: ZeilenEigenschaften) {
   const gewaehlt = useSpeicher(liste, (l) => l?.ordner === o.id && l.konto === o.konto);
-  const an = useSpeicher(weg, (w) => w.id === "mail") && gewaehlt;
+  const hierGewaehlt = useSpeicher(ausFavoriten, (aus) => (aus && o.favorit) === favorit);
+  const an = useSpeicher(weg, (w) => w.id === "mail") && gewaehlt && hierGewaehlt;
   const [ziel, setZiel] = useState<"hinein" | "davor" | "dahinter" | null>(null);
 
+  const waehle = () => {
+    ausFavoriten.setze(favorit);
+    zeige("mail");
+    waehleOrdner(o.konto, o.id);
+  };
   const darueber = (e: DragEvent) => {
     const g = gezogen();
     if (g?.art === "nachricht" && g.post.konto === o.konto && g.post.ordner !== o.id) {
@@ -117,16 +126,13 @@ export function Ordnerzeile({
       onDragOver={darueber}
       onDragLeave={() => setZiel(null)}
       onDrop={ablegen}
-      onClick={() => {
-        zeige("mail");
-        waehleOrdner(o.konto, o.id);
-      }}
+      onClick={waehle}
       onContextMenu={(e) => zeigeMenue(e, menue)}
       onKeyDown={(e) => {
         if (e.target !== e.currentTarget) return;
         if (e.key === "Enter" || e.key === " ") {
           e.preventDefault();
-          waehleOrdner(o.konto, o.id);
+          waehle();
         } else if (e.key === "ArrowRight" && auf === false) klappeOrdner(o.id, true);
         else if (e.key === "ArrowLeft" && auf) klappeOrdner(o.id, false);
         else if (e.key === "ContextMenu" || (e.shiftKey && e.key === "F10")) zeigeMenue(e, menue);

@@ -1,3 +1,5 @@
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
 import { oeffneNachricht } from "../../grund/fenster";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, mehrzahl, zahl } from "../../grund/text";
@@ -5,16 +7,21 @@ import { kurzzeit, vollesDatum } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
+import { melde } from "../../teile/Meldungen";
+import { zeigeMenue } from "../../teile/Menue";
 import { Ladebalken, Leer, Leiste } from "../../teile/Zustand";
 import type { Suchergebnis, Treffer } from "../../typen";
 import { loesche } from "./aendern";
+import { detail } from "../lesen/detail";
 import { offen } from "./liste";
+import { nachrichttaste, useNachrichttaten, type Zeilenpost } from "./nachrichtmenue";
 import { schliesseSuche, suche, sucheJetzt, treffstellen } from "./suche";
 import "./Trefferliste.css";
 
 export function Trefferliste() {
   const { ergebnis, fehler, laedt } = useSpeicher(suche);
   const gewaehlt = useSpeicher(offen);
+  const taten = useNachrichttaten();
   const treffer = ergebnis?.treffer ?? [];
   const hinweis = ergebnis && nebenbei(ergebnis);
   return (
@@ -50,16 +57,36 @@ export function Trefferliste() {
           gewaehlt={gewaehlt && `${gewaehlt.konto}/${gewaehlt.id}`}
           onWahl={(t) => offen.setze({ id: t.id, konto: t.konto })}
           onOeffnen={(t) => oeffneNachricht(t.id, t.konto, t.subject)}
-          onEntfernen={(t) =>
-            void loesche(t).then((weg) => {
-              if (weg) void sucheJetzt();
-            })
+          onEntfernen={(t) => void loesche(t)}
+          onMenue={(e, t) =>
+            zeigeMenue(
+              e,
+              ganz(t).then((post) => post && taten.menue(post)),
+            )
           }
+          onTaste={(e, t) => {
+            // The chosen hit is the open message, unless it is still on its way.
+            const { id, wert } = detail.lies();
+            if (wert && id === t.id && nachrichttaste(e, { ...wert, ...t }, taten)) e.preventDefault();
+          }}
           zeile={(t) => <Zeile t={t} />}
         />
       )}
+      {taten.dialog}
     </>
   );
+}
+
+/** A hit knows less of its message than the menu needs. */
+async function ganz(t: Treffer): Promise<Zeilenpost | null> {
+  try {
+    const n = await befehle.message({ id: t.id, konto: t.konto });
+    if (n) return { ...n, konto: t.konto, ordner: n.folder };
+    melde("Die Nachricht liegt hier nicht mehr.", "fehler");
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+  return null;
 }
 
 function nebenbei(e: Suchergebnis): string | null {

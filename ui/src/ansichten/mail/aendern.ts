@@ -8,8 +8,9 @@ import type { Nachricht } from "../../typen";
 import { ladeOrdner, ordnerVon } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "../lesen/detail";
-import { aendereZeile, ladeListe, nimmHeraus, zaehleNeu, type Bezug } from "./liste";
+import { aendereZeile, ladeListe, mitAenderung, nimmHeraus, zaehleNeu, type Bezug } from "./liste";
 import { bieteRueckgaengig } from "./rueckgaengig";
+import { frischeTrefferAuf } from "./suche";
 
 /** What an edit needs to know of a message, from a row, a hit or the reading pane. */
 export interface Post extends Bezug {
@@ -28,7 +29,7 @@ async function aendere(
   };
   zeige(neu);
   try {
-    await sende();
+    await mitAenderung(sende);
     meldeAnderenFenstern();
   } catch (e) {
     zeige(alt);
@@ -58,7 +59,7 @@ export function setzeKategorien(post: Bezug, alt: string[], neu: string[]): Prom
 async function entferne(post: Post, text: string, sende: () => Promise<string>): Promise<boolean> {
   nimmHeraus(post);
   try {
-    const marke = await sende();
+    const marke = await mitAenderung(sende);
     zaehleNeu(post.konto);
     if (marke)
       bieteRueckgaengig({ text, marke, post: { id: post.id, konto: post.konto, ordner: post.ordner } });
@@ -66,6 +67,7 @@ async function entferne(post: Post, text: string, sende: () => Promise<string>):
     return true;
   } catch (e) {
     void ladeListe();
+    frischeTrefferAuf();
     melde(fehlertext(e), "fehler");
     return false;
   }

@@ -8,7 +8,7 @@ import type { Nachricht } from "../../typen";
 import { findeOrdner, ladeOrdner, postfaecher } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "../lesen/detail";
-import { schliesseSuche } from "./suche";
+import { aendereTreffer, nimmTreffer, schliesseSuche } from "./suche";
 
 export interface Liste {
   konto: string;
@@ -34,17 +34,41 @@ export const offen = speicher<Bezug | null>(null);
 const KEINE: ReadonlySet<string> = new Set();
 let lauf = 0;
 
+let aenderungen = 0;
+let unterwegs = 0;
+let nachholen = false;
+
+/** Sends an edit. Rows that were read before it arrived would take it back for a moment. */
+export async function mitAenderung<T>(sende: () => Promise<T>): Promise<T> {
+  aenderungen++;
+  unterwegs++;
+  try {
+    return await sende();
+  } finally {
+    unterwegs--;
+    if (!unterwegs && nachholen) void ladeListe();
+  }
+}
+
 export async function ladeListe(): Promise<void> {
   const vorher = liste.lies();
   if (!vorher) return;
   const { konto, ordner } = vorher;
   const meiner = ++lauf;
+  const stand = aenderungen;
+  nachholen = false;
   const setze = (neu: Partial<Liste>) => {
     if (meiner === lauf) liste.setze((l) => l && { ...l, ...neu });
   };
   setze({ laedt: true });
   try {
     const zeilen = await befehle.messages({ folder: ordner, konto });
+    if (meiner !== lauf) return;
+    if (unterwegs) {
+      nachholen = true;
+      return;
+    }
+    if (stand !== aenderungen) return ladeListe();
     setze({ zeilen, fehler: null, laedt: false });
     frischeDetailAuf(zeilen);
   } catch (e) {
@@ -100,23 +124,27 @@ export function waehleEingang(): void {
 }
 
 export function aendereZeile(bezug: Bezug, neu: Partial<Nachricht>): void {
+  if (neu.isRead !== undefined) aendereTreffer(bezug, neu.isRead);
   liste.setze((l) => {
     if (!l?.zeilen || l.konto !== bezug.konto) return l;
     return { ...l, zeilen: l.zeilen.map((z) => (z.id === bezug.id ? { ...z, ...neu } : z)) };
   });
 }
 
-/** Takes a row out and opens its neighbour when it was the open one. */
+function nachbar<T extends { id: string }>(reihe: readonly T[], id: string): T | undefined {
+  const stelle = reihe.findIndex((z) => z.id === id);
+  return stelle < 0 ? undefined : (reihe[stelle + 1] ?? reihe[stelle - 1]);
+}
+
+/** Takes a message out of the list and the hits, and opens its neighbour when it was the open one. */
 export function nimmHeraus(bezug: Bezug): void {
   const l = liste.lies();
-  const zeilen = l?.konto === bezug.konto ? l.zeilen : undefined;
-  const stelle = zeilen?.findIndex((z) => z.id === bezug.id) ?? -1;
-  if (l && zeilen && stelle >= 0) {
-    liste.setze({ ...l, zeilen: zeilen.filter((z) => z.id !== bezug.id) });
-  }
+  const zeilen = (l?.konto === bezug.konto && l.zeilen) || [];
+  if (l && zeilen.length) liste.setze({ ...l, zeilen: zeilen.filter((z) => z.id !== bezug.id) });
+  const treffer = nimmTreffer(bezug);
   if (offen.lies()?.id !== bezug.id) return;
-  const nachbar = stelle >= 0 && zeilen ? (zeilen[stelle + 1] ?? zeilen[stelle - 1]) : undefined;
-  offen.setze(nachbar ? { id: nachbar.id, konto: bezug.konto } : null);
+  const neben = nachbar<{ id: string; konto?: string }>(treffer ?? zeilen, bezug.id);
+  offen.setze(neben ? { id: neben.id, konto: neben.konto ?? bezug.konto } : null);
 }
 
 /** Unread counts do not move the change counter: ask for them after own edits. */

@@ -18,6 +18,9 @@ export async function ladeFavoritenreihe(): Promise<void> {
   favoritenreihe.setze(await befehle.favoriten_reihe().catch(() => []));
 }
 
+/** Whether the open folder was chosen among the favourites: it is marked in one place only. */
+export const ausFavoriten = speicher(false);
+
 /** Accounts whose tree is folded. The program keeps it for the current account, the page for the others. */
 export const eingeklappt = speicher<ReadonlySet<string>>(new Set());
 

@@ -1,7 +1,8 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { melde } from "../../teile/Meldungen";
-import { ladeListe, zaehleNeu, type Bezug } from "./liste";
+import { ladeListe, liste, offen, zaehleNeu, type Bezug } from "./liste";
+import { frischeTrefferAuf } from "./suche";
 
 const zuletztGezogen = new Map<string, number>();
 const ABSTAND = 2000;
@@ -37,9 +38,25 @@ const FRIST = 10_000;
 // A message window closes after a move; the main window then offers to take it back.
 const kanal = new BroadcastChannel("qd.rueckgaengig");
 
+let letztes: (() => void) | null = null;
+
 function zeigeAngebot({ text, marke, post }: Angebot): void {
-  const tat = { text: "Rückgängig", tu: () => void macheRueckgaengig(marke, post) };
-  melde(text, "gut", { tat, dauerMs: FRIST });
+  const tu = () => {
+    if (letztes === zurueck) letztes = null;
+    void macheRueckgaengig(marke, post);
+  };
+  const schliesse = melde(text, "gut", { tat: { text: "Rückgängig", tu }, dauerMs: FRIST });
+  const zurueck = () => {
+    schliesse();
+    tu();
+  };
+  letztes = zurueck;
+  setTimeout(() => letztes === zurueck && (letztes = null), FRIST);
+}
+
+/** Takes back the last move or deletion while its offer stands. */
+export function nimmLetztesZurueck(): void {
+  letztes?.();
 }
 
 export function bieteRueckgaengig(angebot: Angebot): void {
@@ -59,6 +76,7 @@ export async function macheRueckgaengig(marke: string, post: Bezug & { ordner: s
     let zurueck: boolean;
     if (await befehle.auftrag_verwerfen({ marke })) {
       zurueck = await befehle.nachricht_zurueckholen({ id, konto });
+      if (zurueck && liste.lies()?.ordner === ordner) offen.setze({ id, konto });
     } else {
       const kennung = await neueKennung(marke);
       zurueck = kennung !== null;
@@ -72,5 +90,6 @@ export async function macheRueckgaengig(marke: string, post: Bezug & { ordner: s
     melde(fehlertext(e), "fehler");
   }
   void ladeListe();
+  frischeTrefferAuf();
   zaehleNeu(konto);
 }

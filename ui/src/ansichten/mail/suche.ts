@@ -2,9 +2,9 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { ausDatumsfeld } from "../../grund/zeit";
-import type { Suchbereich, Suchergebnis } from "../../typen";
+import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { liste } from "./liste";
+import { liste, type Bezug } from "./liste";
 
 export interface Suchfilter {
   von: string;
@@ -91,6 +91,28 @@ export function schliesseSuche(): void {
   clearTimeout(uhr);
   lauf++;
   suche.setze((s) => ({ ...s, text: "", filter: OHNE_FILTER, ergebnis: null, fehler: null, laedt: false }));
+}
+
+/** After a message has come back: the hits are searched anew, when there are any. */
+export function frischeTrefferAuf(): void {
+  if (suche.lies().ergebnis) void sucheJetzt();
+}
+
+function aendereErgebnis(wie: (treffer: Treffer[]) => Treffer[]): void {
+  suche.setze((s) =>
+    s.ergebnis ? { ...s, ergebnis: { ...s.ergebnis, treffer: wie(s.ergebnis.treffer) } } : s,
+  );
+}
+
+export function aendereTreffer({ id, konto }: Bezug, gelesen: boolean): void {
+  aendereErgebnis((alle) => alle.map((t) => (t.id === id && t.konto === konto ? { ...t, gelesen } : t)));
+}
+
+/** Takes a message out of the hits. Answers them as they were, or null without a search. */
+export function nimmTreffer({ id, konto }: Bezug): readonly Treffer[] | null {
+  const vorher = suche.lies().ergebnis?.treffer ?? null;
+  aendereErgebnis((alle) => alle.filter((t) => t.id !== id || t.konto !== konto));
+  return vorher;
 }
 
 /** Splits an excerpt at its marks. Odd entries are matches. */

@@ -302,6 +302,8 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
               klein
               art="leise"
               symbol="signature"
+              className="qd-brief-kurz"
+              title="Signatur"
               onClick={(e) =>
                 zeigeMenue(e, [
                   ...auswahl.map((s) => ({ text: s.name, symbol: "signature", tu: () => waehleSignatur(s) })),
@@ -310,7 +312,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
                 ])
               }
             >
-              Signatur
+              <span>Signatur</span>
             </Knopf>
           )
         }

@@ -48,6 +48,8 @@ export function haltePlatz(token: string, nochDa: () => boolean): () => void {
   k.onmessage = (e: MessageEvent<Botschaft>) => {
     if (e.data.art === "wer") sende({ art: "hier", token });
   };
+  // The main window may have looked for it while this one was still loading.
+  sende({ art: "hier", token });
   const geht = () => nochDa() && sende({ art: "zu", token });
   addEventListener("pagehide", geht);
   return () => {
@@ -57,6 +59,9 @@ export function haltePlatz(token: string, nochDa: () => boolean): () => void {
 }
 
 const ANTWORTZEIT = 700;
+
+/** A window that was only just asked for cannot answer yet. */
+const OEFFNUNGSZEIT = 60_000;
 
 /**
  * For the main window: reports the texts that no window holds, at the start and after a
@@ -69,6 +74,8 @@ export function findeVerwaiste(
   const k = kanal();
   let offen = new Set<string>();
   let uhr: ReturnType<typeof setTimeout>;
+  let gemeldet: Parameters<typeof melde>[0] = [];
+  const sageVerwaiste = (neu: typeof gemeldet) => melde((gemeldet = neu));
   const suche = () => {
     clearTimeout(uhr);
     offen = new Set();
@@ -78,19 +85,22 @@ export function findeVerwaiste(
         .filter((s) => s.startsWith(`qd.${VOR}`))
         .map((s) => s.slice(`qd.${VOR}`.length))
         .filter((token) => !offen.has(token));
-      melde(
+      sageVerwaiste(
         alle.flatMap((token) => {
           const entwurf = liesStand(token);
           if (entwurf?.beruehrt || (entwurf && token.startsWith("mcp-"))) return [{ token, entwurf }];
-          vergissStand(token);
+          if (Date.now() - (entwurf?.seit ?? 0) > OEFFNUNGSZEIT) vergissStand(token);
           return [];
         }),
       );
     }, ANTWORTZEIT);
   };
   k.onmessage = (e: MessageEvent<Botschaft>) => {
-    if (e.data.art === "hier") offen.add(e.data.token);
-    else if (e.data.art === "sage") sage(e.data.text);
+    if (e.data.art === "hier") {
+      const { token } = e.data;
+      offen.add(token);
+      if (gemeldet.some((v) => v.token === token)) sageVerwaiste(gemeldet.filter((v) => v.token !== token));
+    } else if (e.data.art === "sage") sage(e.data.text);
     // A window that only loads again answers by then.
     else if (e.data.art === "zu") uhr = setTimeout(suche, ANTWORTZEIT);
   };
