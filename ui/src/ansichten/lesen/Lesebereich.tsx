@@ -19,7 +19,7 @@ import "./Lesebereich.css";
 
 /** The open message. `nachWeg` runs after it has left its folder. */
 export function Lesebereich({ nachWeg }: { nachWeg?: () => void }) {
-  const { id, konto, wert, fehler } = useSpeicher(detail);
+  const { id, konto, wert, fehler, veraltet } = useSpeicher(detail);
   if (fehler && !wert) {
     return (
       <Leer
@@ -32,7 +32,7 @@ export function Lesebereich({ nachWeg }: { nachWeg?: () => void }) {
   }
   if (wert === undefined) return <Gerippe key={id} />;
   if (wert === null) return <Leer symbol="envelope-simple-open">Die Nachricht liegt hier nicht mehr.</Leer>;
-  return <Nachricht key={id} n={wert} konto={konto} fehler={fehler} nachWeg={nachWeg} />;
+  return <Nachricht key={id} n={wert} konto={konto} fehler={fehler} nachWeg={nachWeg} veraltet={veraltet} />;
 }
 
 function Nachricht({
@@ -40,11 +40,13 @@ function Nachricht({
   konto,
   fehler,
   nachWeg,
+  veraltet,
 }: {
   n: NachrichtVoll;
   konto: string;
   fehler: string | null;
   nachWeg?: () => void;
+  veraltet?: boolean;
 }) {
   const taten = useNachrichttaten(nachWeg);
   const entwurf = useSpeicher(
@@ -60,7 +62,7 @@ function Nachricht({
     if (nachrichttaste(e, post, { ...taten, nachWeg })) e.preventDefault();
   };
   return (
-    <article className="qd-lesen" onKeyDown={taste} tabIndex={-1}>
+    <article className="qd-lesen" onKeyDown={taste} tabIndex={-1} inert={veraltet}>
       <div className="qd-lesen-taten" role="toolbar" aria-label="Nachricht">
         {entwurf ? (
           <Knopf art="haupt" symbol="pencil-simple-line" onClick={() => antworte(post, "entwurf")}>

@@ -11,7 +11,11 @@ interface Detail {
   /** Null: the program does not have the message any more. */
   wert?: NachrichtVoll | null;
   fehler: string | null;
+  /** Another message was chosen and is on its way; this one only keeps the pane from flashing. */
+  veraltet?: boolean;
 }
+
+const HOECHSTENS_VERALTET = 300;
 
 export const detail = speicher<Detail>({ id: "", konto: "", fehler: null });
 
@@ -24,7 +28,11 @@ async function lade(id: string, konto: string): Promise<void> {
     const wert = await befehle.message({ id, konto });
     if (meiner === lauf) detail.setze({ id, konto, wert, fehler: null });
   } catch (e) {
-    if (meiner === lauf) detail.setze((d) => ({ ...d, fehler: fehlertext(e) }));
+    if (meiner === lauf)
+      detail.setze((d) => ({
+        ...(d.id === id && d.konto === konto ? d : { id, konto }),
+        fehler: fehlertext(e),
+      }));
   }
 }
 
@@ -32,7 +40,13 @@ async function lade(id: string, konto: string): Promise<void> {
 export async function oeffneDetail(id: string, konto: string, liestEs?: () => void): Promise<void> {
   const d = detail.lies();
   nachgeladen = false;
-  if (d.id !== id || d.konto !== konto) detail.setze({ id, konto, fehler: null });
+  if (d.id !== id || d.konto !== konto) {
+    detail.setze(d.wert ? { ...d, veraltet: true } : { id, konto, fehler: null });
+    const meiner = lauf + 1;
+    setTimeout(() => {
+      if (meiner === lauf && detail.lies().veraltet) detail.setze({ id, konto, fehler: null });
+    }, HOECHSTENS_VERALTET);
+  }
   await lade(id, konto);
   const da = detail.lies();
   if (!liestEs || da.id !== id || !da.wert || da.wert.isRead) return;

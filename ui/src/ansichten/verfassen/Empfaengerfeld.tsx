@@ -95,7 +95,7 @@ export function Empfaengerfeld({
               title={istAdresse(eintrag) ? adresseVon(eintrag) : "Das ist keine vollständige Adresse."}
               onDoubleClick={() => bearbeite(i)}
             >
-              {nameVon(eintrag)}
+              <span>{nameVon(eintrag)}</span>
               <button
                 type="button"
                 tabIndex={-1}
