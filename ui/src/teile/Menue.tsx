@@ -139,7 +139,7 @@ function Offenes({ eintraege, x, y, rechts }: Offen) {
             }}
           >
             {e.vorne ?? <Ikone name={e.symbol ?? (e.an ? "check" : "")} />}
-            <span>{e.text}</span>
+            <span className="qd-menue-text">{e.text}</span>
             {e.vorne !== undefined && e.an && <Ikone name="check" />}
             {e.taste && <kbd>{e.taste}</kbd>}
           </button>

@@ -29,10 +29,7 @@ async function lade(id: string, konto: string): Promise<void> {
     if (meiner === lauf) detail.setze({ id, konto, wert, fehler: null });
   } catch (e) {
     if (meiner === lauf)
-      detail.setze((d) => ({
-        ...(d.id === id && d.konto === konto ? d : { id, konto }),
-        fehler: fehlertext(e),
-      }));
+      detail.setze((d) => ({ id, konto, wert: d.id === id ? d.wert : undefined, fehler: fehlertext(e) }));
   }
 }
 
@@ -66,8 +63,8 @@ function unvollstaendig(n: NachrichtVoll): boolean {
  * Each reading can start another fetch, so this reloads a message once only.
  */
 export function ladeDetailNach(): void {
-  const { id, konto, wert } = detail.lies();
-  if (!wert || nachgeladen || !unvollstaendig(wert)) return;
+  const { id, konto, wert, veraltet } = detail.lies();
+  if (!wert || veraltet || nachgeladen || !unvollstaendig(wert)) return;
   nachgeladen = true;
   void lade(id, konto);
 }

@@ -72,12 +72,14 @@ export function nimmAngeboteAn(): () => void {
 /** Takes back a move or deletion: from the queue when it still waits there, else by moving back. */
 export async function macheRueckgaengig(marke: string, post: Bezug & { ordner: string }): Promise<void> {
   const { id, konto, ordner } = post;
+  let schliesse: (() => void) | undefined;
   try {
     let zurueck: boolean;
     if (await befehle.auftrag_verwerfen({ marke })) {
       zurueck = await befehle.nachricht_zurueckholen({ id, konto });
       if (zurueck && liste.lies()?.ordner === ordner) offen.setze({ id, konto });
     } else {
+      schliesse = melde("Die Nachricht wird zurückgeholt …", "gut", { dauerMs: 0 });
       const kennung = await neueKennung(marke);
       zurueck = kennung !== null;
       if (kennung !== null) {
@@ -89,6 +91,7 @@ export async function macheRueckgaengig(marke: string, post: Bezug & { ordner: s
   } catch (e) {
     melde(fehlertext(e), "fehler");
   }
+  schliesse?.();
   void ladeListe();
   frischeTrefferAuf();
   zaehleNeu(konto);

@@ -28,6 +28,8 @@ interface BriefEigenschaften {
   signaturen: Signatur[];
 }
 
+const UNVOLLSTAENDIG = "Die Anhänge sind noch nicht vollständig.";
+
 const feld = (text: string): Empfaenger => ({ fest: zerlege(text), text: "" });
 
 export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften) {
@@ -109,7 +111,11 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
     empfaenger: { an: alleEmpfaenger(an), cc: alleEmpfaenger(cc), bcc: alleEmpfaenger(bcc) },
   });
   const gib = (weg: "senden" | "entwurf") => {
-    if (arbeitet || !uebernahme.sendbar) return;
+    if (arbeitet) return;
+    if (!uebernahme.sendbar) {
+      setFehler(UNVOLLSTAENDIG);
+      return;
+    }
     arbeite(async () => {
       setFehler(null);
       const klage = await verschicke(fertiges(), weg, () => (erledigt.current = true));
@@ -193,7 +199,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
         <Knopf
           art="haupt"
           symbol="paper-plane-tilt"
-          title={uebernahme.sendbar ? "Senden (Strg+Enter)" : "Die Anhänge sind noch nicht vollständig."}
+          title={uebernahme.sendbar ? "Senden (Strg+Enter)" : UNVOLLSTAENDIG}
           disabled={arbeitet || !uebernahme.sendbar}
           onClick={() => gib("senden")}
         >
