@@ -67,7 +67,9 @@ test("reading a message marks it as read, here and at the provider", async () =>
 });
 
 test("a search finds words in the text and leads to the message", async () => {
-  await bekommt("Ohne das Wort im Betreff", { text: "Die Quittenmarmelade ist fertig." });
+  await bekommt("Ohne das Wort im Betreff", {
+    text: "Die Quittenmarmelade ist fertig.",
+  });
   await seite.keyboard.press("Control+f");
   // The index is built in the background.
   const treffer = seite.locator(".qd-treffer", { hasText: "Ohne das Wort" });
@@ -98,9 +100,11 @@ test("a new message goes out once, with its attachment and its picture", async (
     "base64",
   );
   const dateien = brief.locator("input[type=file]");
-  await dateien
-    .first()
-    .setInputFiles({ name: "Plan Süd.txt", mimeType: "text/plain", buffer: Buffer.from("Plan") });
+  await dateien.first().setInputFiles({
+    name: "Plan Süd.txt",
+    mimeType: "text/plain",
+    buffer: Buffer.from("Plan"),
+  });
   await brief.getByText("Plan Süd.txt").waitFor();
   await dateien.last().setInputFiles({ name: "punkt.png", mimeType: "image/png", buffer: png });
   await brief.locator(".qd-schreibfeld-text img[alt='punkt.png']").waitFor();
@@ -111,7 +115,12 @@ test("a new message goes out once, with its attachment and its picture", async (
   assert.match(mail.mime, new RegExp(Buffer.from("Plan").toString("base64")));
   assert.match(mail.mime, /Content-ID/i);
   assert.equal(weitere.length, 0);
-  assert.ok((await p.ereignisse()).some((e) => e.art === "fenster_zu"));
+  // The message can be out before its window has closed.
+  const zu = async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu");
+  for (let versuch = 0; !(await zu()); versuch++) {
+    assert.ok(versuch < 50, "the window stays");
+    await brief.waitForTimeout(100);
+  }
   assert.equal(
     await brief.evaluate(() => Object.keys(localStorage).filter((k) => k.includes("draft")).length),
     0,
@@ -137,7 +146,12 @@ test("an answer quotes the message and marks it as answered", async () => {
 });
 
 test("what the server refuses waits in the outbox and goes out once", async () => {
-  await p.steuere("faults", { kind: "refuse", match: "CreateItem", status: 500, times: -1 });
+  await p.steuere("faults", {
+    kind: "refuse",
+    match: "CreateItem",
+    status: 500,
+    times: -1,
+  });
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
   await brief.getByLabel("Betreff").fill("Mit Geduld");
@@ -225,4 +239,34 @@ test("a deleted message comes back, before and after the provider has heard of i
     await seite.getByRole("button", { name: "Rückgängig" }).last().click();
     await zeile(betreff).waitFor();
   }
+});
+
+test("clearing the inbox by keyboard never loses the place", async () => {
+  for (const betreff of ["Dritte", "Zweite", "Erste"]) await bekommt(`${betreff} zum Aufräumen`);
+  const offen = (text) => seite.locator(".qd-nachrichtkopf h1", { hasText: text }).waitFor();
+  await zeile("Erste zum").click();
+  await offen("Erste zum");
+  // The button goes with its message, and the focus with the button.
+  await seite.getByRole("button", { name: "Löschen" }).click();
+  await offen("Zweite zum");
+  await seite.keyboard.press("Delete");
+  await offen("Dritte zum");
+  await seite.keyboard.press("Control+z");
+  await zeile("Zweite zum").waitFor();
+  assert.equal(await zeile("Erste zum").count(), 0);
+});
+
+test("a window that opens while another one closes keeps its text", async () => {
+  const erster = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await erster.getByLabel("Betreff").fill("Weg damit");
+  await erster.close({ runBeforeUnload: true });
+  const zweiter = await p.neuesFenster(async () => {
+    await seite.keyboard.press("Control+n");
+    // A slow machine: the main window has long looked for texts without a window.
+    await seite.getByText("Nicht gesendeter Entwurf: Weg damit").waitFor();
+    await seite.waitForTimeout(500);
+  });
+  await zweiter.getByLabel("Betreff").waitFor();
+  await zweiter.close();
+  await seite.getByRole("button", { name: "Verwerfen" }).click();
 });

@@ -5,7 +5,7 @@ import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf, useArbeit } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
-import { fuegeBilderEin, Schreibfeld } from "../../teile/schreiben/Schreibfeld";
+import { fuegeBilderEin, schreibeAb, Schreibfeld } from "../../teile/schreiben/Schreibfeld";
 import { istBild } from "../../teile/schreiben/bilder";
 import { zwischenstand } from "../../teile/schreiben/ausgabe";
 import { Leiste } from "../../teile/Zustand";
@@ -231,7 +231,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
           }}
         />
       </div>
-      {fehler && <Leiste art="fehler">{fehler}</Leiste>}
+      {fehler && !(fehler === UNVOLLSTAENDIG && uebernahme.sendbar) && <Leiste art="fehler">{fehler}</Leiste>}
       {fehlend.length > 0 && (
         <Leiste
           art="warnung"
@@ -288,7 +288,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
             onKeyDown={(e) => {
               if (e.key !== "Enter" || e.ctrlKey || e.metaKey) return;
               e.preventDefault();
-              editor.current?.commands.focus("start");
+              if (editor.current) schreibeAb(editor.current, "start");
             }}
           />
         </div>
@@ -300,7 +300,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
         onDateien={(dateien) => void haenge(dateien)}
         onEditor={(e) => {
           editor.current = e;
-          if (entwurf.an) e?.commands.focus("start");
+          if (e && entwurf.an) schreibeAb(e, "start");
         }}
         werkzeuge={
           auswahl.length > 0 && (

@@ -39,6 +39,13 @@ export async function fuegeBilderEin(editor: Editor, dateien: File[], stelle?: n
   }
 }
 
+/** Puts the cursor into the text, ready for the very next key. */
+export function schreibeAb(editor: Editor, ort: "start" | "end"): void {
+  editor.commands.focus(ort);
+  // The command itself waits for the next frame, and a fast typist's first letter would go elsewhere.
+  editor.view.focus();
+}
+
 interface SchreibfeldEigenschaften {
   name: string;
   /** HTML to begin with; later changes of it are ignored. */
@@ -92,7 +99,7 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
           // The empty part of the sheet belongs to the text as well.
           if (e.target !== e.currentTarget) return;
           e.preventDefault();
-          editor.commands.focus("end");
+          schreibeAb(editor, "end");
         }}
       />
       <Werkzeuge editor={editor}>{p.werkzeuge}</Werkzeuge>
