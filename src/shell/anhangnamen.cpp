@@ -22,6 +22,17 @@ bool ist_geraet(std::string_view name) {
   return stamm == "con" || stamm == "prn" || stamm == "aux" || stamm == "nul";
 }
 
+// File systems take 255 bytes, some of which the mark of origin needs. The extension stays.
+std::string gekuerzt(std::string_view name) {
+  constexpr size_t hoechstens = 200, laengste_endung = 20;
+  if (name.size() <= hoechstens) return std::string(name);
+  std::string_view endung = name.substr(std::min(name.rfind('.'), name.size()));
+  if (endung.size() > laengste_endung) endung = "";
+  size_t ende = hoechstens - endung.size();
+  while ((name[ende] & 0xC0) == 0x80) --ende;  // no half characters
+  return std::string(name.substr(0, ende)) + std::string(endung);
+}
+
 std::optional<std::string_view> endung_aus(std::string_view name,
                                            std::span<const std::string_view> endungen) {
   // Windows drops blanks and dots at the end of a name when it makes the file.
@@ -45,7 +56,7 @@ std::string anhang_name_saeubern(std::string_view name) {
   rest.remove_prefix(std::min(rest.find_first_not_of('.'), rest.size()));
   rest = rest.substr(0, rest.find_last_not_of('.') + 1);
   if (rest.empty()) return "Anhang";
-  return (ist_geraet(rest) ? "_" : "") + std::string(rest);
+  return (ist_geraet(rest) ? "_" : "") + gekuerzt(rest);
 }
 
 std::optional<std::string_view> gefaehrliche_endung(std::string_view name) {

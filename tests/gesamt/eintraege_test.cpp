@@ -81,6 +81,8 @@ TEST_F(Eintraege, what_the_user_enters_is_at_the_provider_and_still_here_after_a
   EXPECT_EQ(dazu.at(0)["id"], aufgabe);
   EXPECT_EQ(dazu.at(0)["ordner"], ordner);
   EXPECT_THAT(feld(rufen("notizen"), "titel"), testing::UnorderedElementsAre("Beim Anbieter", "Nur hier"));
+  EXPECT_THAT(feld(rufen("notizen", {{"suche", "  beim Anbieter  "}}), "titel"),
+              testing::ElementsAre("Beim Anbieter"));
 
   // The appointment is due for its reminder until the user closes that.
   const Json erinnerungen = rufen("erinnerungen");

@@ -20,6 +20,9 @@ TEST(Anhangdateien, names_become_harmless) {
       {"lpt1 .tar.gz", "_lpt1 .tar.gz"},        {"com10.txt", "com10.txt"},
   };
   for (const auto& [name, sauber] : faelle) EXPECT_EQ(tamrek::anhang_name_saeubern(name), sauber);
+  std::string lang = "x";
+  for (int i = 0; i < 150; ++i) lang += "ü";
+  EXPECT_EQ(tamrek::anhang_name_saeubern(lang + ".pdf"), lang.substr(0, 195) + ".pdf");
   for (const char* name : {"a.pdf.EXE", "a.exe .", "a.js. . "})
     EXPECT_FALSE(tamrek::ablagename(name, "")) << name;
   EXPECT_EQ(tamrek::ablagename(" ", "a.exe.pdf"), "a.exe.pdf");

@@ -19,7 +19,7 @@ auto kontakte_suchen(Leser& leser, std::string suche, std::optional<std::string>
 }
 
 auto notizen(Leser& leser, std::optional<std::string> suche, Kontowahl konto) {
-  const std::string_view text = base::trim(suche ? *suche : "");
+  const std::string text(base::trim(suche.value_or("")));
   return text.empty() ? leser.notizen(konto, notizen_hoechstens)
                       : leser.notizen_suchen(konto, text, notizen_hoechstens);
 }
