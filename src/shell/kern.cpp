@@ -172,12 +172,16 @@ void konto_wiederherstellen(AppState& state, Api& kern) {
   const auto gebaut = tamrek_app::kern_tauschen(kern, datenverzeichnis, [&] {
     return gemerkter_kern(*state.anbieter, datenverzeichnis, gemerkt.value_or(std::nullopt), hinweise);
   });
-  if (!gebaut) hinweise.push_back(gebaut.error());
-  if (!gebaut && !kern.datenverzeichnis())
-    std::cerr << "Die Ablage unter " + datenverzeichnis.string() +
-                     " liess sich nicht oeffnen: " + gebaut.error() + "\n" + std::string(17, ' ') +
-                     "Laeuft QXV Vemra bereits? Es startet jetzt fluechtig weiter —" + std::string(18, ' ') +
-                     "was hier ankommt, ueberlebt das Fenster nicht.\n";
+  if (!gebaut && !kern.datenverzeichnis()) {
+    // The user must know, too: what is saved now is gone at the end.
+    hinweise.push_back("Die Ablage unter " + datenverzeichnis.string() +
+                       " liess sich nicht oeffnen: " + gebaut.error() + "\n" + std::string(17, ' ') +
+                       "Laeuft QXV Vemra bereits? Es startet jetzt fluechtig weiter —" +
+                       std::string(18, ' ') + "was hier ankommt, ueberlebt das Fenster nicht.");
+    std::cerr << hinweise.back() + "\n";
+  } else if (!gebaut) {
+    hinweise.push_back(gebaut.error());
+  }
   for (std::string& jeder : hinweise) hinweis_setzen(state, std::move(jeder));
 }
 
