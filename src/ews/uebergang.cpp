@@ -39,6 +39,8 @@ std::string ursache(const base::http::Error& fehler) {
       return "Die Antwort ist größer als erlaubt.";
     case Kind::resolve:
       return "Der Servername ist unbekannt (" + fehler.text + ").";
+    case Kind::connect:
+      return "Es kommt keine Verbindung zustande (" + fehler.text + ").";
     case Kind::tls:
       return "Die Verbindung ist nicht vertrauenswürdig (" + fehler.text + ").";
     default:
