@@ -95,7 +95,7 @@ ApiResult<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesy
   for (const std::string& id : TRY(store.accounts())) {
     if (id == haupt) continue;
     const Gemerkt stand = TRY(gemerkt(store, id));
-    if (stand.haupt) continue;  // shared by another account
+    if (stand.haupt && stand.haupt != id) continue;  // shared by another account
     if (!stand.protokoll || stand.protokoll == "graph")
       liste.push_back({.konto = id});
     else if (stand.protokoll == "ews" && stand.server && stand.benutzer)
@@ -166,6 +166,8 @@ ApiResult<void> Api::protokoll_merken(const std::string& protokoll) {
     TRY(index_.commit());
   }
   TRY(store().set_konto_wert(konto_id(), "protokoll", protokoll));
+  // It may have been shared by another account before.
+  TRY(store().set_konto_wert(konto_id(), "eas_haupt", konto_id()));
   return {};
 }
 

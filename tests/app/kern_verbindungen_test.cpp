@@ -63,6 +63,17 @@ TEST_F(Verbindungen, WerdenNachIhrerArtGelesen) {
   EXPECT_EQ(OK(entzug_zaehlen(daten.pfad, "team-ews@x")), 1u);
 }
 
+// Otherwise nobody would sync it any more as soon as another account is the main one again.
+TEST_F(Verbindungen, EinGeteiltesPostfachKannEinEigenesWerden) {
+  merken(anna, {{"protokoll", "ews"}});
+  merken("team@x", {{"protokoll", "ews-geteilt"}, {"eas_haupt", anna}});
+  Api api = OK(Api::mit_backend(daten.pfad, std::make_unique<KeinKonto>(), "team@x", "team@x"));
+  OK(api.ews_verbindung_merken("s", "b"));
+  EXPECT_THAT(OK(geteilte_verbindungen(daten.pfad, anna)), IsEmpty());
+  EXPECT_THAT(OK(weitere_eigene_verbindungen(daten.pfad, anna)),
+              ElementsAre(Verbindung{Art::ews, "team@x", "s", "b", ""}));
+}
+
 TEST_F(Verbindungen, VerschwindenMitIhremKonto) {
   Api api = OK(Api::mit_backend(daten.pfad, std::make_unique<KeinKonto>(), anna, anna));
   OK(api.konto_merken(anna));
