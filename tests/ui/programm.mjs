@@ -73,15 +73,10 @@ export async function starteProgramm({ nachrichten = 60 } = {}) {
     });
 
   const browser = await chromium.launch({
-    executablePath: execFileSync("sh", ["-c", "command -v chromium"], {
-      encoding: "utf8",
-    }).trim(),
+    executablePath: execFileSync("sh", ["-c", "command -v chromium"], { encoding: "utf8" }).trim(),
     args: ["--no-sandbox"],
   });
-  const kontext = await browser.newContext({
-    viewport: { width: 1440, height: 900 },
-    locale: "de-DE",
-  });
+  const kontext = await browser.newContext({ viewport: { width: 1440, height: 900 }, locale: "de-DE" });
   kontext.setDefaultTimeout(15_000);
   const klagen = [];
   kontext.on("page", (seite) => seite.on("pageerror", (e) => klagen.push(String(e))));
@@ -89,10 +84,7 @@ export async function starteProgramm({ nachrichten = 60 } = {}) {
   // The servers' own certificate: only their control calls go this way.
   const steuere = async (was, inhalt, methode = inhalt ? "POST" : "GET") => {
     const adresse = new URL(`/_control/${was}`, gegenstellen.ews).href;
-    const antwort = await steuerung.request.fetch(adresse, {
-      method: methode,
-      data: inhalt,
-    });
+    const antwort = await steuerung.request.fetch(adresse, { method: methode, data: inhalt });
     return antwort.json();
   };
   const steuerung = await browser.newContext({ ignoreHTTPSErrors: true });
