@@ -98,7 +98,7 @@ export function Nachrichtenliste() {
           onEntfernen={(n) => void loesche(post(n))}
           onMenue={(e, n) => zeigeMenue(e, taten.menue(post(n)))}
           onTaste={(e, n) => nachrichttaste(e, post(n), taten) && e.preventDefault()}
-          onZiehen={(e, n) => ziehe(e, { art: "nachricht", post: post(n) })}
+          onZiehen={(e, n) => ziehe(e, { art: "nachricht", post: post(n) }, n.subject || "(ohne Betreff)")}
           zeile={(n) => (
             <Zeile
               n={n}

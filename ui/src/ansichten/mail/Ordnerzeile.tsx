@@ -122,7 +122,7 @@ export function Ordnerzeile({
       title={`${beiwort ? `${o.name}\n${beiwort}` : o.name}${hier}`}
       style={{ paddingLeft: 8 + tiefe * 14 }}
       draggable={Boolean(sortiere)}
-      onDragStart={(e) => ziehe(e, { art: "ordner", id: o.id, geschwister })}
+      onDragStart={(e) => ziehe(e, { art: "ordner", id: o.id, geschwister }, o.name)}
       onDragOver={darueber}
       onDragLeave={() => setZiel(null)}
       onDrop={ablegen}

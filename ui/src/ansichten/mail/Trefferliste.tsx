@@ -16,6 +16,7 @@ import { detail } from "../lesen/detail";
 import { offen } from "./liste";
 import { nachrichttaste, useNachrichttaten, type Zeilenpost } from "./nachrichtmenue";
 import { schliesseSuche, suche, sucheJetzt, treffstellen } from "./suche";
+import { ziehe } from "./ziehen";
 import "./Trefferliste.css";
 
 export function Trefferliste() {
@@ -69,6 +70,7 @@ export function Trefferliste() {
             const { id, wert } = detail.lies();
             if (wert && id === t.id && nachrichttaste(e, { ...wert, ...t }, taten)) e.preventDefault();
           }}
+          onZiehen={(e, t) => ziehe(e, { art: "nachricht", post: t }, t.subject || "(ohne Betreff)")}
           zeile={(t) => <Zeile t={t} />}
         />
       )}

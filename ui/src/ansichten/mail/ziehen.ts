@@ -1,5 +1,6 @@
 import type { DragEvent } from "react";
 import type { Post } from "./aendern";
+import "./ziehen.css";
 
 export type Gezogen =
   { art: "nachricht"; post: Post } | { art: "ordner"; id: string; geschwister: readonly string[] };
@@ -7,10 +8,22 @@ export type Gezogen =
 // While something is dragged the browser hides its data from the places it passes over.
 let stueck: Gezogen | null = null;
 
-export function ziehe(e: DragEvent, was: Gezogen): void {
+/** What follows the pointer. WebKit would show another row: it overlooks how the list places them. */
+function bild(text: string): HTMLElement {
+  const zettel = document.createElement("div");
+  zettel.className = "qd-ziehbild";
+  zettel.textContent = text;
+  document.body.append(zettel);
+  // The browser takes its picture right after this event.
+  setTimeout(() => zettel.remove());
+  return zettel;
+}
+
+export function ziehe(e: DragEvent, was: Gezogen, name: string): void {
   stueck = was;
   e.dataTransfer.effectAllowed = "move";
   e.dataTransfer.setData("text/plain", "");
+  e.dataTransfer.setDragImage(bild(name), -10, -6);
   addEventListener("dragend", () => (stueck = null), { once: true });
 }
 
