@@ -1,5 +1,11 @@
 import { useEffect } from "react";
 
+/** Gives an element the focus and the key that was pressed elsewhere. */
+export function reicheWeiter(e: KeyboardEvent, element: HTMLElement): void {
+  element.focus({ preventScroll: true });
+  if (!element.dispatchEvent(new KeyboardEvent(e.type, e))) e.preventDefault();
+}
+
 /**
  * Keys pressed while nothing has the focus, such as after a click beside everything or on a button that
  * has gone with its message, are meant for the element that `ziel` selects.
@@ -11,8 +17,7 @@ export function useHerrenloseTasten(ziel: string): void {
       const element = document.querySelector<HTMLElement>(ziel);
       if (!element) return;
       e.stopImmediatePropagation();
-      element.focus({ preventScroll: true });
-      if (!element.dispatchEvent(new KeyboardEvent(e.type, e))) e.preventDefault();
+      reicheWeiter(e, element);
     };
     addEventListener("keydown", taste, true);
     return () => removeEventListener("keydown", taste, true);

@@ -85,6 +85,11 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     anker.current = e ? { kennung: kennung(e), abstand: oben - i * p.zeilenhoehe } : null;
   };
 
+  // When the chosen entry has gone, the arrow keys go on from its place.
+  const platz = useRef(0);
+  if (stelle >= 0) platz.current = stelle;
+  const hier = stelle >= 0 ? stelle : platz.current - 1;
+
   // A choice made elsewhere comes into view. After a click nothing may move under the pointer.
   const selbst = useRef(gewaehlt);
   useEffect(() => {
@@ -105,10 +110,10 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     if (e.target !== e.currentTarget) return;
     const seite = Math.max(1, Math.floor((rollkasten.current?.clientHeight ?? 0) / p.zeilenhoehe) - 1);
     const wege: Record<string, number> = {
-      ArrowDown: stelle + 1,
-      ArrowUp: stelle - 1,
-      PageDown: stelle + seite,
-      PageUp: stelle - seite,
+      ArrowDown: hier + 1,
+      ArrowUp: platz.current - 1,
+      PageDown: hier + seite,
+      PageUp: platz.current - seite,
       Home: 0,
       End: eintraege.length - 1,
     };

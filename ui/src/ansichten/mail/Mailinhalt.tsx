@@ -66,6 +66,10 @@ export function Mailinhalt() {
         style={{ width: breite }}
         onKeyDown={(e) => {
           if (e.key === "Escape" && sucht) schliesseSuche();
+          if (e.key === " " && (e.target as HTMLElement).matches(".qd-liste")) {
+            e.preventDefault();
+            blaettere(e.shiftKey ? -1 : 1);
+          }
         }}
       >
         {sucht ? <Trefferliste /> : <Nachrichtenliste />}
@@ -76,6 +80,12 @@ export function Mailinhalt() {
       </div>
     </>
   );
+}
+
+/** Reads on in the open message while the list keeps the focus. */
+function blaettere(richtung: 1 | -1): void {
+  const text = document.querySelector(".qd-lesen-rollen");
+  text?.scrollBy({ top: richtung * text.clientHeight * 0.9 });
 }
 
 function zurueckZurListe(e: KeyboardEvent): void {

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
+import { reicheWeiter } from "../../grund/tasten";
 import { Schalter, Textfeld } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
@@ -79,8 +80,8 @@ export function Suchfeld() {
         onChange={(e) => aendere({ text: e.target.value })}
         onKeyDown={(e) => {
           if (e.key === "Enter") void sucheJetzt();
-          if (e.key === "ArrowDown")
-            document.querySelector<HTMLElement>(".qd-haupt-inhalt .qd-liste")?.focus();
+          const treffer = document.querySelector<HTMLElement>(".qd-haupt-inhalt .qd-liste");
+          if (e.key === "ArrowDown" && treffer) reicheWeiter(e.nativeEvent, treffer);
         }}
       />
       {(text || filtert(filter)) && <Symbolknopf symbol="x" titel="Suche beenden" onClick={schliesseSuche} />}
