@@ -72,7 +72,7 @@ ApiResult<std::string> Sicht::auftrag_einreihen(const NeueSendung& sendung, int6
         empfaenger.push_back({std::move(adresse), name_vor_adresse(eintrag)});
   // The message is on its way. An error now would make the user send it again.
   if (const auto vermerkt = store.gesendet_vermerken(empfaenger, now); !vermerkt)
-    std::cerr << "Empfänger nicht gemerkt: " << vermerkt.error().text() << std::endl;
+    std::cerr << "Empfänger nicht gemerkt: " << vermerkt.error().text() << "\n";
   return marke;
 }
 

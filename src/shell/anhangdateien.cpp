@@ -103,7 +103,7 @@ void herkunftsmarke_setzen(const fs::path& datei) {
   fs::path marke = datei;
   marke += ":Zone.Identifier";
   if (!base::datei_anlegen(marke, "[ZoneTransfer]\r\nZoneId=3\r\n", true))
-    std::cerr << "Herkunftsmarke fuer " << marke.string() << " liess sich nicht setzen" << std::endl;
+    std::cerr << "Herkunftsmarke fuer " << marke.string() << " liess sich nicht setzen\n";
 }
 
 std::expected<std::string, std::string> anhang_holen(AppState& state, const std::optional<std::string>& konto,
@@ -180,7 +180,7 @@ void anhaenge_aufraeumen_starten(AppState& state) {
     const auto bericht = anhaenge_aufraeumen(ablage, 7 * 24h, system_clock::now());
     for (const std::string& fehler : bericht.fehler) std::cerr << "Anhangfaecher: " << fehler << "\n";
     std::cerr << "Anhangfaecher unter " << ablage.string() << ": " << bericht.geraeumt << " geraeumt, "
-              << bericht.behalten << " behalten, " << bericht.fremd << " fremd." << std::endl;
+              << bericht.behalten << " behalten, " << bericht.fremd << " fremd.\n";
     if (bericht.fehler.empty() || bericht.geraeumt + bericht.behalten + bericht.fremd) return;
     auto hinweis = state.hinweis->lock_trotzdem();
     if (!*hinweis)

@@ -22,14 +22,16 @@ void link_melden(WebKitWebView* ansicht, const char* adresse) {
                                       nullptr, nullptr, nullptr, nullptr);
 }
 
-// Frames and the page itself ask here alike; only the response tells them apart. Which frames there can be is
-// said by the page's content-security policy.
+// Frames and the page itself ask here alike; only the response tells them apart. The window itself shows own
+// pages only, a frame in it whatever else the page's content-security policy admits.
 gboolean entscheiden(WebKitWebView* ansicht, WebKitPolicyDecision* entscheidung, WebKitPolicyDecisionType art,
                      gpointer) {
   if (art == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) {
     auto* antwort = WEBKIT_RESPONSE_POLICY_DECISION(entscheidung);
     const char* adresse = webkit_uri_request_get_uri(webkit_response_policy_decision_get_request(antwort));
-    if (webkit_response_policy_decision_is_main_frame_main_resource(antwort) && !ist_eigene_seite(adresse))
+    // In a frame of somebody else's page an own one would let the user click commands unseen.
+    const bool ganz_oben = webkit_response_policy_decision_is_main_frame_main_resource(antwort);
+    if (ganz_oben != ist_eigene_seite(adresse))
       webkit_policy_decision_ignore(entscheidung);
     else if (!webkit_response_policy_decision_is_mime_type_supported(antwort))
       webkit_policy_decision_ignore(entscheidung);  // it would become a download

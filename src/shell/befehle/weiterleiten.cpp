@@ -65,7 +65,7 @@ auto bis_zum_abriss(F tun) -> decltype(tun()) {
   try {
     return tun();
   } catch (const std::exception& ursache) {
-    std::cerr << "Weiterleitung: " << ursache.what() << std::endl;
+    std::cerr << "Weiterleitung: " << ursache.what() << "\n";
     return std::unexpected("Das Holen des Anhangs ist abgerissen.");
   }
 }
