@@ -18,7 +18,7 @@ const UNKLAR = "Das ging nicht. Bitte noch einmal versuchen.";
 const PROGRAMMFEHLER = /^(invalid args |state not managed |Command \S+ (not found|is not built yet))/i;
 
 /** Reads the reason with which a command was refused. */
-export function ablehnungAus(grund: unknown): Ablehnung {
+function ablehnungAus(grund: unknown): Ablehnung {
   if (typeof grund === "object" && grund !== null && "text" in grund && typeof grund.text === "string") {
     const freigabe = "freigabe" in grund && typeof grund.freigabe === "string" ? grund.freigabe : null;
     return new Ablehnung(grund.text, freigabe);

@@ -51,9 +51,3 @@ export function textAusHtml(html: string): string {
     .join("\n")
     .trim();
 }
-
-/** "SCHON_DA:" in front of a refusal marks an existing file; the rest is its path. */
-export function schonDa(text: string): string | null {
-  const m = /^\t?SCHON_DA:([\s\S]*)$/.exec(text);
-  return m ? m[1]!.trim() : null;
-}

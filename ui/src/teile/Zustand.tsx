@@ -1,6 +1,7 @@
 import { useEffect, useState, type ReactNode } from "react";
 import { klassen } from "../grund/text";
 import { Ikone } from "./Ikone";
+import { Knopf } from "./Knopf";
 import "./Zustand.css";
 
 /** A bar with something to know, over the content it concerns. */
@@ -25,6 +26,24 @@ export function Leiste({
   );
 }
 
+/** What went wrong, with the way to try it again. Shows nothing without a text. */
+export function Fehlerleiste({ text, onErneut }: { text: string | null; onErneut: () => unknown }) {
+  return (
+    text && (
+      <Leiste
+        art="fehler"
+        tat={
+          <Knopf klein onClick={onErneut}>
+            Noch einmal versuchen
+          </Knopf>
+        }
+      >
+        {text}
+      </Leiste>
+    )
+  );
+}
+
 /** One sentence where nothing is, and the next step when there is one. */
 export function Leer({ symbol, tat, children }: { symbol?: string; tat?: ReactNode; children: ReactNode }) {
   return (
@@ -37,7 +56,7 @@ export function Leer({ symbol, tat, children }: { symbol?: string; tat?: ReactNo
 }
 
 /** True once `an` has held for 300 ms: short waits show nothing. */
-export function useVerzoegert(an: boolean): boolean {
+function useVerzoegert(an: boolean): boolean {
   const [lang, setLang] = useState(false);
   useEffect(() => {
     if (!an) return;

@@ -8,7 +8,7 @@ import { alsZeitfeld, ausZeitfeld, mitternacht, TAG_MS } from "../../grund/zeit"
 import { Auswahl, Textblock, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
-import { Gerippe, Leer, Leiste } from "../../teile/Zustand";
+import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Abwesenheit as Angaben } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { Abschnitt } from "./Abschnitt";
@@ -38,18 +38,7 @@ function Postfach({ konto }: { konto: string }) {
   );
   return (
     <Abschnitt titel={konto}>
-      {fehler && (
-        <Leiste
-          art="fehler"
-          tat={
-            <Knopf klein onClick={neu}>
-              Noch einmal versuchen
-            </Knopf>
-          }
-        >
-          {fehler}
-        </Leiste>
-      )}
+      <Fehlerleiste text={fehler} onErneut={neu} />
       {wert === undefined && laedt && <Gerippe zeilen={3} />}
       {wert === null && <p className="qd-schwach">Dieses Postfach bietet keinen Abwesenheits-Assistenten.</p>}
       {wert && <Formular key={JSON.stringify(wert)} konto={konto} alt={wert} onGespeichert={neu} />}

@@ -5,7 +5,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl } from "../../grund/text";
 import { Auswahl } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
-import { Gerippe, Leer, Leiste } from "../../teile/Zustand";
+import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Kontoangabe } from "../../typen";
 import { ladeKonten, postfaecher } from "../../zustand/postfach";
 import { AUFBEWAHRUNG } from "../start/verbunden";
@@ -48,11 +48,7 @@ export function Konten() {
   return (
     <>
       <Abschnitt titel="Postfächer">
-        {fehler && (
-          <Leiste art="fehler" tat={<Knopf onClick={ladeKonten}>Noch einmal versuchen</Knopf>}>
-            {fehler}
-          </Leiste>
-        )}
+        <Fehlerleiste text={fehler} onErneut={ladeKonten} />
         {klage && <Leiste art="fehler">{klage}</Leiste>}
         {!konten && !fehler && <Gerippe zeilen={3} />}
         {konten?.length === 0 && <Leer symbol="at">Kein Postfach verbunden.</Leer>}

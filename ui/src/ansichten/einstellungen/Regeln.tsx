@@ -6,7 +6,7 @@ import { fehlertext } from "../../aufruf";
 import { frage } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
-import { Gerippe, Leer, Leiste } from "../../teile/Zustand";
+import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Regel } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { Abschnitt } from "./Abschnitt";
@@ -56,18 +56,7 @@ function Postfachregeln({ konto }: { konto: string }) {
   };
   return (
     <Abschnitt titel={konto}>
-      {regeln.fehler && (
-        <Leiste
-          art="fehler"
-          tat={
-            <Knopf klein onClick={regeln.neu}>
-              Noch einmal versuchen
-            </Knopf>
-          }
-        >
-          {regeln.fehler}
-        </Leiste>
-      )}
+      <Fehlerleiste text={regeln.fehler} onErneut={regeln.neu} />
       {!regeln.wert && regeln.laedt && <Gerippe zeilen={3} />}
       {regeln.wert?.length === 0 && (
         <p className="qd-schwach">

@@ -32,7 +32,7 @@ interface Offen {
 }
 
 /** Puts a signature into the list. Of each kind an account has one preset. */
-export function mitSignatur(alle: readonly Signatur[], stelle: number, neu: Signatur): Signatur[] {
+function mitSignatur(alle: readonly Signatur[], stelle: number, neu: Signatur): Signatur[] {
   const andere = alle.map((s) =>
     s.konto === neu.konto
       ? {

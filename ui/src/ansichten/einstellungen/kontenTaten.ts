@@ -5,7 +5,7 @@ import type { Verlust } from "../../typen";
 import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
 
 /** What exists on this machine only and goes with the account; null when nothing does. */
-export function verlusttext(v: Verlust): string | null {
+function verlusttext(v: Verlust): string | null {
   const nurHier = [
     !v.notizenBeimAnbieter && v.notizen > 0 && mehrzahl(v.notizen, "Notiz", "Notizen"),
     !v.aufgabenBeimAnbieter && v.aufgaben > 0 && mehrzahl(v.aufgaben, "Aufgabe", "Aufgaben"),

@@ -24,7 +24,7 @@ function mitPunkten(...stuecke: (Node | string | false)[]): (Node | string)[] {
     .flatMap((s, i) => (i ? [" · ", s as Node] : [s as Node]));
 }
 
-export function hoechsteLogobreite(a: Signaturangaben): number {
+function hoechsteLogobreite(a: Signaturangaben): number {
   return a.logoHoeheNatur ? Math.round((a.logoHoehe * a.logoBreiteNatur) / a.logoHoeheNatur) : 0;
 }
 

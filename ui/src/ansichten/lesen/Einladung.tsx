@@ -33,7 +33,7 @@ const ANTWORTEN = [
 ] as const;
 
 /** All-day appointments lie on UTC midnights. */
-export function zeitraum(start: number, ende: number | null): string {
+function zeitraum(start: number, ende: number | null): string {
   const bis = ende ?? start;
   if (start % TAG_MS === 0 && bis % TAG_MS === 0 && bis > start) {
     const letzter = bis - TAG_MS;

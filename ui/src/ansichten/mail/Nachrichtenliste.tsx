@@ -4,11 +4,10 @@ import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
-import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { zeigeMenue } from "../../teile/Menue";
 import { Scheibe } from "../../teile/Scheibe";
-import { Gerippe, Ladebalken, Leer, Leiste } from "../../teile/Zustand";
+import { Fehlerleiste, Gerippe, Ladebalken, Leer } from "../../teile/Zustand";
 import type { Antwortart, Nachricht, Rolle } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { loesche } from "./aendern";
@@ -69,18 +68,7 @@ export function Nachrichtenliste() {
         </span>
       </header>
       <Ladebalken an={l.laedt && Boolean(l.zeilen)} />
-      {l.fehler && (
-        <Leiste
-          art="fehler"
-          tat={
-            <Knopf klein onClick={ladeListe}>
-              Noch einmal versuchen
-            </Knopf>
-          }
-        >
-          {l.fehler}
-        </Leiste>
-      )}
+      <Fehlerleiste text={l.fehler} onErneut={ladeListe} />
       {!l.zeilen && l.laedt && <Gerippe key={l.ordner} zeilen={10} hoch />}
       {l.zeilen?.length === 0 && (
         <Leer symbol="tray">{ohneNachrichten ? VOR_DEM_ABGLEICH : leerText(ordner?.role)}</Leer>

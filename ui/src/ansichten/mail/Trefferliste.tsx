@@ -9,7 +9,7 @@ import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { melde } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
-import { Ladebalken, Leer, Leiste } from "../../teile/Zustand";
+import { Fehlerleiste, Ladebalken, Leer, Leiste } from "../../teile/Zustand";
 import type { Suchergebnis, Treffer } from "../../typen";
 import { loesche } from "./aendern";
 import { detail } from "../lesen/detail";
@@ -35,18 +35,7 @@ export function Trefferliste() {
         </Knopf>
       </header>
       <Ladebalken an={laedt} />
-      {fehler && (
-        <Leiste
-          art="fehler"
-          tat={
-            <Knopf klein onClick={sucheJetzt}>
-              Noch einmal versuchen
-            </Knopf>
-          }
-        >
-          {fehler}
-        </Leiste>
-      )}
+      <Fehlerleiste text={fehler} onErneut={sucheJetzt} />
       {hinweis && <Leiste>{hinweis}</Leiste>}
       {ergebnis && !treffer.length && <Leer symbol="magnifying-glass">Nichts gefunden.</Leer>}
       {treffer.length > 0 && (

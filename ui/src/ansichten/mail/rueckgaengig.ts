@@ -70,7 +70,7 @@ export function nimmAngeboteAn(): () => void {
 }
 
 /** Takes back a move or deletion: from the queue when it still waits there, else by moving back. */
-export async function macheRueckgaengig(marke: string, post: Bezug & { ordner: string }): Promise<void> {
+async function macheRueckgaengig(marke: string, post: Bezug & { ordner: string }): Promise<void> {
   const { id, konto, ordner } = post;
   let schliesse: (() => void) | undefined;
   try {

@@ -8,7 +8,7 @@ import { frage } from "../../teile/Dialog";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
-import { Gerippe, Leer, Leiste } from "../../teile/Zustand";
+import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Ausgangsauftrag } from "../../typen";
 import { abgleich } from "../../zustand/takte";
 import { ladePostausgang, postausgang } from "./auftraege";
@@ -55,11 +55,7 @@ export function Postausgang() {
           </Knopf>
         )}
       </header>
-      {fehler && (
-        <Leiste art="fehler" tat={<Knopf onClick={ladePostausgang}>Noch einmal versuchen</Knopf>}>
-          {fehler}
-        </Leiste>
-      )}
+      <Fehlerleiste text={fehler} onErneut={ladePostausgang} />
       {woanders > 0 && (
         <Leiste art="warnung">
           {woanders === 1
