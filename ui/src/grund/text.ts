@@ -15,6 +15,12 @@ export function groesse(bytes: number): string {
   return `${(bytes / 1024 / 1024).toLocaleString("de-DE", { maximumFractionDigits: 1 })} MB`;
 }
 
+/** The first letters of the first two words, as the program makes them for senders. */
+export function initialen(name: string): string {
+  const worte = name.trim().split(/\s+/).slice(0, 2);
+  return worte.map((w) => /[\p{L}\p{N}]/u.exec(w)?.[0].toUpperCase() ?? "").join("") || "?";
+}
+
 /** Joins class names and leaves out the ones that do not apply. */
 export function klassen(...namen: (string | false | null | undefined)[]): string {
   return namen.filter(Boolean).join(" ");

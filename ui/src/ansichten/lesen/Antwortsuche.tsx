@@ -5,6 +5,7 @@ import { useLaden } from "../../grund/laden";
 import { kurzzeit } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
+import { namenVon } from "../verfassen/empfaenger";
 import "./Antwortsuche.css";
 
 /** Whether this message has been answered from here, and by which message. */
@@ -27,7 +28,7 @@ function Ergebnis({ id, konto, onSchliessen }: { id: string; konto: string; onSc
           <Ikone name={t.woher === "gesendet" ? "paper-plane-tilt" : "user"} />
           <span>{t.subject || "(ohne Betreff)"}</span>
           <small>
-            an {t.an} · {t.folderName} · {kurzzeit(t.receivedAt)}
+            an {namenVon(t.an)} · {t.folderName} · {kurzzeit(t.receivedAt)}
           </small>
         </button>
       ))}

@@ -1,7 +1,7 @@
 import { useEffect, useRef, type KeyboardEvent } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { schreibt, useHerrenloseTasten } from "../../grund/tasten";
-import { Leer } from "../../teile/Zustand";
+import { Ladebalken, Leer } from "../../teile/Zustand";
 import { Teiler, useBreite } from "../../teile/Teiler";
 import { beiAenderung } from "../../zustand/takte";
 import { postfaecher } from "../../zustand/postfach";
@@ -19,6 +19,7 @@ import "./Mailinhalt.css";
 export function Mailinhalt() {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   const sucht = useSpeicher(suche, (s) => s.ergebnis !== null || s.fehler !== null);
+  const suchtNoch = useSpeicher(suche, (s) => s.laedt);
   const bezug = useSpeicher(offen);
   const zuletzt = useRef(0);
   const [breite, setBreite] = useBreite("ansicht.liste", 392, 300, 640);
@@ -72,6 +73,7 @@ export function Mailinhalt() {
           }
         }}
       >
+        <Ladebalken an={suchtNoch && !sucht} />
         {sucht ? <Trefferliste /> : <Nachrichtenliste />}
       </div>
       <Teiler breite={breite} onBreite={setBreite} name="Breite der Liste" />

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { oeffneNachricht } from "../../grund/fenster";
 import { useSpeicher } from "../../grund/speicher";
-import { klassen, zahl } from "../../grund/text";
+import { initialen, klassen, zahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import { Liste } from "../../teile/Liste";
@@ -10,6 +10,7 @@ import { Scheibe } from "../../teile/Scheibe";
 import { Fehlerleiste, Gerippe, Ladebalken, Leer } from "../../teile/Zustand";
 import type { Antwortart, Nachricht, Rolle } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
+import { adresseVon, nameVon, namenVon, zerlege } from "../verfassen/empfaenger";
 import { loesche } from "./aendern";
 import { Kategoriemarken } from "./Kategorien";
 import { ladeKategorien } from "./kategorienliste";
@@ -90,7 +91,7 @@ export function Nachrichtenliste() {
           zeile={(n) => (
             <Zeile
               n={n}
-              wer={ordner?.role === "sent" || entwuerfe ? n.an || "(ohne Empfänger)" : n.fromLabel}
+              anWen={ordner?.role === "sent" || entwuerfe}
               vermerkt={l.vermerkt.has(n.id)}
               eingeschaetzt={l.eingeschaetzt.has(n.id)}
             />
@@ -117,19 +118,25 @@ function leerText(rolle: Rolle | undefined): string {
 
 interface ZeilenEigenschaften {
   n: Nachricht;
-  wer: string;
+  /** Own messages are known by whom they went to. */
+  anWen: boolean;
   vermerkt: boolean;
   eingeschaetzt: boolean;
 }
 
-function Zeile({ n, wer, vermerkt, eingeschaetzt }: ZeilenEigenschaften) {
+function Zeile({ n, anWen, vermerkt, eingeschaetzt }: ZeilenEigenschaften) {
   const antwort = n.antwort ? ANTWORT[n.antwort] : null;
+  const erster = anWen ? (zerlege(n.an)[0] ?? "") : "";
   return (
     <div className={klassen("qd-post", !n.isRead && "qd-ungelesen")}>
-      <Scheibe kuerzel={n.initials} name={n.fromEmail || n.fromLabel} />
+      {anWen ? (
+        <Scheibe kuerzel={initialen(nameVon(erster))} name={adresseVon(erster)} />
+      ) : (
+        <Scheibe kuerzel={n.initials} name={n.fromEmail || n.fromLabel} />
+      )}
       <div className="qd-post-text">
         <div className="qd-post-kopf">
-          <span className="qd-post-wer">{wer}</span>
+          <span className="qd-post-wer">{anWen ? namenVon(n.an) || "(ohne Empfänger)" : n.fromLabel}</span>
           {antwort && <Marke ikone={antwort[0]} titel={antwort[1]} />}
           {vermerkt && <Marke ikone="pencil-simple" titel="Antwort vorbereitet" />}
           {eingeschaetzt && <Marke ikone="sparkle" titel="Vom Assistenten eingeschätzt" />}

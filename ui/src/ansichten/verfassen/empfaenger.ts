@@ -51,6 +51,11 @@ export function zerlege(text: string): string[] {
   return fertig;
 }
 
+/** "Jonas Weidner, Eva Lang": recipients for a line in which addresses would only take room. */
+export function namenVon(text: string): string {
+  return zerlege(text).map(nameVon).join(", ");
+}
+
 /** Adds entries whose address is not there yet. */
 export function dazu(da: readonly string[], neue: readonly string[]): string[] {
   const alle = [...da];
