@@ -68,7 +68,11 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
     onUpdate: () => aktuell.current.onAenderung?.(),
     editorProps: {
       attributes: { class: "qd-schreibfeld-text", "aria-label": p.name, role: "textbox", lang: "de" },
-      transformPastedHTML: (html) => bereinigen(mitInnerenStilen(html)),
+      transformPastedHTML: (html) => {
+        const rein = bereinigen(mitInnerenStilen(html));
+        // Behind a table there must be a line to go on in, else the cursor lands before it.
+        return /<\/(table|blockquote)>\s*$/.test(rein) ? `${rein}<p></p>` : rein;
+      },
       handlePaste: (_, e) => {
         const dateien = [...(e.clipboardData?.files ?? [])];
         // Office programs add a picture of the text they copy; the text is worth more.
