@@ -1,7 +1,7 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { melde } from "../../teile/Meldungen";
-import { ladeListe, liste, offen, zaehleNeu, type Bezug } from "./liste";
+import { ladeListe, liste, nimmHeraus, offen, zaehleNeu, type Bezug } from "./liste";
 import { frischeTrefferAuf } from "./suche";
 
 const zuletztGezogen = new Map<string, number>();
@@ -65,7 +65,10 @@ export function bieteRueckgaengig(angebot: Angebot): void {
 }
 
 export function nimmAngeboteAn(): () => void {
-  kanal.onmessage = (e: MessageEvent<Angebot>) => zeigeAngebot(e.data);
+  kanal.onmessage = (e: MessageEvent<Angebot>) => {
+    nimmHeraus(e.data.post);
+    zeigeAngebot(e.data);
+  };
   return () => void (kanal.onmessage = null);
 }
 
