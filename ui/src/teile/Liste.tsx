@@ -130,7 +130,8 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
       p.onOeffnen(eintrag);
     } else if (e.key === "Delete" && p.onEntfernen) {
       e.preventDefault();
-      p.onEntfernen(eintrag);
+      // A key that is held down must not empty the list.
+      if (!e.repeat) p.onEntfernen(eintrag);
     } else if ((e.key === "ContextMenu" || (e.key === "F10" && e.shiftKey)) && p.onMenue) {
       p.onMenue(e, eintrag);
     } else {

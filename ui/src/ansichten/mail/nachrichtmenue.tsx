@@ -122,10 +122,11 @@ export function useNachrichttaten(nachWeg?: () => void): {
 
 /** The keys that act on a message, in the list and in the reading pane. False when the key is another. */
 export function nachrichttaste(
-  e: { key: string; ctrlKey: boolean; metaKey: boolean; shiftKey: boolean },
+  e: { key: string; ctrlKey: boolean; metaKey: boolean; shiftKey: boolean; repeat: boolean },
   post: Zeilenpost,
   taten: { waehleZiel: (post: Zeilenpost) => void; nachWeg?: () => void },
 ): boolean {
+  if (e.repeat) return false;
   const strg = e.ctrlKey || e.metaKey;
   const taste = `${strg ? "Strg+" : ""}${e.shiftKey ? "Umschalt+" : ""}${e.key.length === 1 ? e.key.toLowerCase() : e.key}`;
   const geht = (weg: Promise<boolean>) => void weg.then((ja) => ja && taten.nachWeg?.());
