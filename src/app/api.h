@@ -47,6 +47,8 @@ struct ZubehoerDto;
 // One thread at a time: the program keeps it in a base::Sperre for the length of an operation, waits for the
 // provider included. `konto` names an account; absent or blank it is the main one. `now` and `jetzt` are the
 // current time. What the provider has accepted stays done when storing it here fails.
+//
+// The bodies are in app/api/, in the files that the headings below name.
 class Api {
 public:
   using Konto = std::optional<std::string>;

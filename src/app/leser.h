@@ -39,7 +39,7 @@ using Kontowahl = std::optional<std::string>;
 // once and reach the provider later. It never waits for the network or for a running sync. One thread at a
 // time.
 //
-// The records that the operations answer are declared in app/dto/.
+// The bodies are in app/leser/, the records that they answer in app/dto/.
 class Leser {
 public:
   // Opens tamrek.db in the data directory; both are created when missing.

@@ -1,6 +1,6 @@
 #include "app/dto/mail.h"
 #include "app/dto/konto.h"
-#include "app/leser_texte.h"
+#include "app/leser/texte.h"
 #include "app/sicht_dto.h"
 #include "leser/hilfen.h"
 

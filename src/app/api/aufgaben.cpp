@@ -1,4 +1,4 @@
-#include "app/aufgaben_notizen.h"
+#include "app/api/aufgaben_notizen.h"
 
 // Tasks. The operations on notes are much alike, see notizen.cpp.
 namespace tamrek_app {

@@ -1,4 +1,4 @@
-#include "app/aufgaben_notizen.h"
+#include "app/api/aufgaben_notizen.h"
 
 namespace tamrek_app {
 

@@ -1,7 +1,7 @@
 #include "app/dto/signatur.h"
 #include "app/htmlsicherheit.h"
 #include "app/leser.h"
-#include "app/leser_texte.h"
+#include "app/leser/texte.h"
 #include "base/try.h"
 #include "base/unicode.h"
 

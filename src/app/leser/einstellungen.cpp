@@ -3,7 +3,7 @@
 
 #include "app/dto/konto.h"
 #include "app/leser.h"
-#include "app/leser_texte.h"
+#include "app/leser/texte.h"
 #include "app/sicht_dto.h"
 #include "base/unicode.h"
 

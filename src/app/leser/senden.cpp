@@ -6,7 +6,7 @@
 #include "app/kennung.h"
 #include "app/konto.h"
 #include "app/leser.h"
-#include "app/leser_texte.h"
+#include "app/leser/texte.h"
 #include "app/mime.h"
 #include "base/try.h"
 #include "core/auftrag.h"
