@@ -14,6 +14,10 @@ namespace {
 
 constexpr int64_t zwei_tage = 2 * 86'400'000;  // whatever is due now lies within two days of now
 
+ApiResult<std::vector<std::string>> konten(Store& store) {
+  return TRY(store.accounts());
+}
+
 Ergebnis<std::vector<Erinnerung>> eines_kontos(Store& store, const std::string& konto, bool hauptkonto,
                                                int64_t jetzt, const Melden& melden) {
   Speicher speicher = TRY(Speicher::lesen(store, konto, hauptkonto));
@@ -31,27 +35,19 @@ Ergebnis<std::vector<Erinnerung>> eines_kontos(Store& store, const std::string& 
 }  // namespace
 
 Ergebnis<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr, const Melden& melden) {
-  const auto haupt = hauptkonto(store);
-  if (!haupt) return std::unexpected(haupt.error().text());
-  const auto konten = store.accounts();
-  if (!konten) return std::unexpected(ApiError(konten.error()).text());
+  const auto haupt = TRY(hauptkonto(store));
   std::vector<Erinnerung> alle;
-  for (const std::string& konto : *konten)
-    std::ranges::move(TRY(eines_kontos(store, konto, konto == *haupt, uhr(), melden)),
+  for (const std::string& konto : TRY(konten(store)))
+    std::ranges::move(TRY(eines_kontos(store, konto, konto == haupt, uhr(), melden)),
                       std::back_inserter(alle));
   std::ranges::stable_sort(alle, {}, &Erinnerung::beginnMs);
   return alle;
 }
 
 Ergebnis<std::string> konto_fuer(Store& store, const std::optional<std::string>& konto) {
-  const auto haupt = hauptkonto(store);
-  if (!haupt) return std::unexpected(haupt.error().text());
-  const std::optional<std::string>& gemeint = konto ? konto : *haupt;
+  const auto gemeint = konto ? konto : TRY(hauptkonto(store));
   if (!gemeint) return std::unexpected("Kein Postfach verbunden.");
-  const auto konten = store.accounts();
-  if (!konten) return std::unexpected(ApiError(konten.error()).text());
-  if (std::ranges::find(*konten, *gemeint) == konten->end())
-    return std::unexpected("Postfach nicht verbunden.");
+  if (!std::ranges::count(TRY(konten(store)), *gemeint)) return std::unexpected("Postfach nicht verbunden.");
   return *gemeint;
 }
 

@@ -26,36 +26,6 @@ std::string_view antwort_text(Antwort antwort) {
   return "";
 }
 
-std::string_view einladung_text(Einladungsart art) {
-  switch (art) {
-    case Einladungsart::anfrage:
-      return "anfrage";
-    case Einladungsart::aktualisierung:
-      return "aktualisierung";
-    case Einladungsart::absage:
-      return "absage";
-    case Einladungsart::antwort:
-      return "antwort";
-  }
-  return "";
-}
-
-std::string_view zusage_text(Zusage zusage) {
-  switch (zusage) {
-    case Zusage::offen:
-      return "offen";
-    case Zusage::zugesagt:
-      return "zugesagt";
-    case Zusage::vorbehalt:
-      return "vorbehalt";
-    case Zusage::abgesagt:
-      return "abgesagt";
-    case Zusage::organisator:
-      return "organisator";
-  }
-  return "";
-}
-
 // Precondition: the text doesn't begin with white space.
 std::string_view erstes_wort(std::string_view text) {
   for (size_t i = 0; i < text.size();) {
@@ -127,8 +97,8 @@ AnlassDto anlass_dto(const tamrek_core::Anlass& anlass) {
   dto.ende = termin.ende;
   dto.ort = termin.ort;
   if (termin.einladung) {
-    dto.einladung = einladung_text(*termin.einladung);
-    dto.zusage = zusage_text(termin.zusage);
+    dto.einladung = base::text_of(*termin.einladung);
+    dto.zusage = base::text_of(termin.zusage);
     dto.beantwortbar =
         (termin.einladung == Einladungsart::anfrage || termin.einladung == Einladungsart::aktualisierung) &&
         termin.zusage != Zusage::organisator;

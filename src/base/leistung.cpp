@@ -80,7 +80,7 @@ void oeffnen(const std::filesystem::path& datenverzeichnis) {
 }
 
 void schreiben(std::string_view art, uint64_t millisekunden, std::string_view text) {
-  const uint64_t jetzt = now_ms();
+  const int64_t jetzt = now_ms();
   char uhrzeit[16];
   std::snprintf(uhrzeit, sizeof uhrzeit, "%02u:%02u:%02u.%03u", static_cast<unsigned>(jetzt / 3'600'000 % 24),
                 static_cast<unsigned>(jetzt / 60'000 % 60), static_cast<unsigned>(jetzt / 1'000 % 60),

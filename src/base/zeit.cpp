@@ -5,10 +5,10 @@
 
 namespace tamrek {
 
-uint64_t now_ms() {
+int64_t now_ms() {
   using namespace std::chrono;
   const auto since_epoch = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
-  return static_cast<uint64_t>(std::max<int64_t>(since_epoch, 0));
+  return std::max<int64_t>(since_epoch, 0);
 }
 
 }  // namespace tamrek

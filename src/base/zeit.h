@@ -6,7 +6,7 @@
 namespace tamrek {
 
 // Milliseconds since the Unix epoch, 0 before it. The clock of the whole program.
-uint64_t now_ms();
+int64_t now_ms();
 
 }  // namespace tamrek
 
@@ -15,7 +15,7 @@ namespace base {
 // Components that act on the time take it as an argument, so that tests can set it.
 using Clock = std::function<int64_t()>;
 inline Clock system_clock() {
-  return [] { return static_cast<int64_t>(tamrek::now_ms()); };
+  return tamrek::now_ms;
 }
 
 }  // namespace base

@@ -70,7 +70,9 @@ struct Sammelordner {
 };
 
 enum class Einladungsart { anfrage, aktualisierung, absage, antwort };
+ENUM_TEXTS(Einladungsart, anfrage, aktualisierung, absage, antwort)
 enum class Zusage { offen, zugesagt, vorbehalt, abgesagt, organisator };
+ENUM_TEXTS(Zusage, offen, zugesagt, vorbehalt, abgesagt, organisator)
 
 struct AnlassTermin {
   int64_t start = 0;
@@ -184,7 +186,9 @@ struct NeueRegel {
 };
 
 enum class Abwesenheitsstand { aus, an, geplant };
+ENUM_TEXTS(Abwesenheitsstand, aus, an, geplant)
 enum class Aussenkreis { niemand, bekannte, alle };
+ENUM_TEXTS(Aussenkreis, niemand, bekannte, alle)
 struct Abwesenheit {
   std::optional<int64_t> beginn, ende;
   std::string innen, aussen;

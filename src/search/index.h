@@ -79,7 +79,6 @@ public:
   SearchResult<void> commit();
   SearchResult<uint64_t> doc_count() const;  // as of the last commit
 
-  SearchResult<void> put_vector(std::string_view key, const std::vector<float>& vector);
   SearchResult<void> attach_embedding(std::string_view key, const std::vector<float>& vector);
   bool hat_vektor(std::string_view key) const;
   uint64_t vector_count() const;
@@ -87,7 +86,6 @@ public:
   const Vektorstand& vektorstand() const;
   SearchResult<std::vector<Hit>> vector_search(const std::vector<float>& query,
                                                uint64_t k) const;  // nearest first
-  SearchResult<void> vektoren_sichern();
   // Writes the vector files when enough has changed, or anything at all with `force`; answers whether it did.
   SearchResult<bool> sichern(bool force);
   // Starts over without vectors when the width is another one; answers whether it did.
@@ -96,6 +94,8 @@ public:
 private:
   struct Inneres;
   explicit SearchIndex(std::unique_ptr<Inneres> inneres);
+  SearchResult<void> put_vector(std::string_view key, const std::vector<float>& vector);
+  SearchResult<void> vektoren_sichern();
   std::unique_ptr<Inneres> inneres_;
 };
 

@@ -88,7 +88,7 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
   state.pool->post([&state] {
     auto kern = state.kern->lock();
     if (!kern) return;
-    if (auto geholt = (*kern)->sync_now(static_cast<int64_t>(now_ms())); !geholt)
+    if (auto geholt = (*kern)->sync_now(now_ms()); !geholt)
       hinweis_setzen(state, "Erstabgleich des freigegebenen Postfachs: " + geholt.error().text());
     ++*state.sync_stand;
   });

@@ -52,7 +52,7 @@ void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen) {
       if (!kern) return;
       zaehlt |= lauf.zaehlen.exchange(false);
       klagt |= lauf.klagen.exchange(false);
-      const auto ergebnis = (*kern)->postausgang_leeren(static_cast<int64_t>(now_ms()));
+      const auto ergebnis = (*kern)->postausgang_leeren(now_ms());
       if (!ergebnis && klagt)
         hinweis_setzen(state, "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus: " +
                                   ergebnis.error().text());

@@ -17,16 +17,6 @@ using Pfad = std::filesystem::path;
 
 namespace {
 
-// The texts of the kernel's errors, for callers whose errors are sentences.
-template <class T>
-std::expected<T, std::string> als_text(tamrek_app::ApiResult<T> ergebnis) {
-  if (!ergebnis) return std::unexpected(ergebnis.error().text());
-  if constexpr (std::is_void_v<T>)
-    return {};
-  else
-    return std::move(*ergebnis);
-}
-
 void nicht_angebunden(const std::string& konto, const std::string& ursache) {
   std::cerr << "Freigegebenes Postfach " + konto + " konnte nicht angebunden werden: " + ursache + "\n";
 }
@@ -77,7 +67,7 @@ std::expected<void, std::string> ein_weiteres_konto_anbinden(Api& kern, const An
                          "Für " + eigen.konto + " liegt kein EWS-Kennwort mehr vor. Bitte neu verbinden."));
     backend = anbieter.ews({eigen.konto, eigen.server, eigen.benutzer, kennwort}, eigen.konto);
   }
-  TRY(als_text(kern.geteilt_anbinden(eigen.konto, std::move(backend))));
+  TRY(kern.geteilt_anbinden(eigen.konto, std::move(backend)));
   return seine_geteilten_anbinden(kern, anbieter, datenverzeichnis, eigen);
 }
 
@@ -97,10 +87,10 @@ void weitere_konten_anbinden(Api& kern, const Anbieter& anbieter, const Pfad& da
 
 std::expected<Api, std::string> kern_fuer(const Anbieter& anbieter, const Pfad& datenverzeichnis,
                                           const std::string& konto) {
-  Api kern = TRY(als_text(Api::mit_backend(datenverzeichnis, anbieter.graph(konto), konto, konto)));
-  for (const Verbindung& jedes : TRY(als_text(tamrek_app::geteilte_verbindungen(datenverzeichnis, konto))))
+  Api kern = TRY(Api::mit_backend(datenverzeichnis, anbieter.graph(konto), konto, konto));
+  for (const Verbindung& jedes : TRY(tamrek_app::geteilte_verbindungen(datenverzeichnis, konto)))
     if (jedes.art == Verbindung::Art::graph)
-      TRY(als_text(kern.geteilt_anbinden(jedes.konto, anbieter.graph(konto, jedes.konto))));
+      TRY(kern.geteilt_anbinden(jedes.konto, anbieter.graph(konto, jedes.konto)));
   weitere_konten_anbinden(kern, anbieter, datenverzeichnis, konto);
   return kern;
 }
@@ -108,7 +98,7 @@ std::expected<Api, std::string> kern_fuer(const Anbieter& anbieter, const Pfad& 
 std::expected<Api, std::string> kern_fuer_ews(const Anbieter& anbieter, const Pfad& datenverzeichnis,
                                               const EwsZugang& zugang) {
   const std::string& konto = zugang.konto;
-  Api kern = TRY(als_text(Api::mit_backend(datenverzeichnis, anbieter.ews(zugang, konto), konto, konto)));
+  Api kern = TRY(Api::mit_backend(datenverzeichnis, anbieter.ews(zugang, konto), konto, konto));
   weitere_konten_anbinden(kern, anbieter, datenverzeichnis, konto);
   return kern;
 }
@@ -143,7 +133,7 @@ constexpr const char* umzug =
 std::expected<Api, std::string> gemerkter_kern(const Anbieter& anbieter, const Pfad& datenverzeichnis,
                                                const std::optional<Verbindung>& verbindung,
                                                std::vector<std::string>& hinweise) {
-  if (!verbindung) return als_text(Api::ohne_konto(datenverzeichnis));
+  if (!verbindung) return Api::ohne_konto(datenverzeichnis);
   const std::string& konto = verbindung->konto;
   if (verbindung->art == Verbindung::Art::graph) return kern_fuer(anbieter, datenverzeichnis, konto);
 
@@ -154,7 +144,7 @@ std::expected<Api, std::string> gemerkter_kern(const Anbieter& anbieter, const P
     zugang.server = TRY(tamrek_ews::endpunkt_vom_wirt(zugang.server));
   Api kern = TRY(kern_fuer_ews(anbieter, datenverzeichnis, zugang));
   if (verbindung->art == Verbindung::Art::eas) {
-    TRY(als_text(kern.haupt_auf_ews_merken(zugang.server)));
+    TRY(kern.haupt_auf_ews_merken(zugang.server));
     hinweise.push_back(umzug);
   }
   std::ranges::move(geteilte_anbinden_alle(kern, anbieter, zugang), std::back_inserter(hinweise));

@@ -49,7 +49,7 @@ std::optional<uint64_t> abgleichen(AppState& state, const std::string& konto, co
   uint64_t neue = 0;
   bool gelungen = true;
   for (const std::string& jeder : ordner) {
-    const auto geholt = (*kern)->sync_ordner_von(konto, jeder, static_cast<int64_t>(now_ms()));
+    const auto geholt = (*kern)->sync_ordner_von(konto, jeder, now_ms());
     gelungen = geholt.has_value();
     if (!gelungen) break;
     if (jeder == eingang) neue += *geholt;

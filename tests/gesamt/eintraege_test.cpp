@@ -52,7 +52,7 @@ struct Eintraege : testing::Test {
 
 TEST_F(Eintraege, what_the_user_enters_is_at_the_provider_and_still_here_after_a_sync) {
   verbinden();
-  const int64_t beginn = (static_cast<int64_t>(tamrek::now_ms()) / minute + 10) * minute;
+  const int64_t beginn = (tamrek::now_ms() / minute + 10) * minute;
   const Json termin = rufen("termin_speichern", {{"titel", "Treffen"},
                                                  {"beginnMs", beginn},
                                                  {"endeMs", beginn + 30 * minute},

@@ -5,11 +5,6 @@
 #include "base/unicode.h"
 
 // Inbox rules and out of office. Both live on the server alone; nothing of them is stored here.
-namespace tamrek_core {
-ENUM_TEXTS(Abwesenheitsstand, aus, an, geplant)
-ENUM_TEXTS(Aussenkreis, niemand, bekannte, alle)
-}  // namespace tamrek_core
-
 namespace tamrek_app {
 
 using namespace tamrek_core;

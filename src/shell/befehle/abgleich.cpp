@@ -22,37 +22,33 @@ std::expected<SyncResultDto, std::string> sync_now(AppState& state) {
   auto kern = TRY(sperren(*state.kern, "kern (Abgleich)"));
   const leistung::Messung messung("abgleich", 50);
   const auto melden = [&](const FortschrittDto& stand) { *state.fortschritt->lock_trotzdem() = stand; };
-  const auto ergebnis = kern->sync_now_mit_meldung(melden, static_cast<int64_t>(now_ms()));
+  const auto ergebnis = kern->sync_now_mit_meldung(melden, now_ms());
   state.fortschritt->lock_trotzdem()->laeuft = false;
-  if (!ergebnis) {
-    messung.ende("gescheitert");
-    return std::unexpected(ergebnis.error().text());
-  }
-  messung.ende(std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) + " weg");
-  return *ergebnis;
+  messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
+                              " weg"
+                        : "gescheitert");
+  return ergebnis;
 }
 
 tamrek_app::ApiResult<ZubehoerDto> sync_zubehoer(Api& kern, std::optional<std::string> konto) {
-  return kern.sync_zubehoer(konto, static_cast<int64_t>(now_ms()));
+  return kern.sync_zubehoer(konto, now_ms());
 }
 
 // Never waits for a sync: meanwhile the store tells what it can, and the rest is as it was before.
 std::expected<StatusDto, std::string> status(AppState& state) {
   if (auto kern = state.kern->try_lock()) {
-    auto stand = (*kern)->status();
-    if (!stand) return std::unexpected(stand.error().text());
-    *state.letzter_status->lock_trotzdem() = *stand;
-    return std::move(*stand);
+    StatusDto stand = TRY((*kern)->status());
+    *state.letzter_status->lock_trotzdem() = stand;
+    return stand;
   }
-  auto stand = TRY(sperren(*state.leser, "leser"))->status_ohne_index();
-  if (!stand) return std::unexpected(stand.error().text());
+  StatusDto stand = TRY(TRY(sperren(*state.leser, "leser"))->status_ohne_index());
   if (const auto letzter = state.letzter_status->lock_trotzdem(); *letzter) {
-    stand->vectorStart = (*letzter)->vectorStart;
-    stand->indexedDocuments = (*letzter)->indexedDocuments;
-    stand->indexedVectors = (*letzter)->indexedVectors;
-    stand->semanticReady = (*letzter)->semanticReady;
+    stand.vectorStart = (*letzter)->vectorStart;
+    stand.indexedDocuments = (*letzter)->indexedDocuments;
+    stand.indexedVectors = (*letzter)->indexedVectors;
+    stand.semanticReady = (*letzter)->semanticReady;
   }
-  return std::move(*stand);
+  return stand;
 }
 
 // Who is signed in to the operating system, where it knows such accounts. This one doesn't.

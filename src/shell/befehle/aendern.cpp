@@ -15,7 +15,7 @@ auto aendern(AppState& state, std::string id, Kontowahl konto, Wert... wert)
     -> Antwort<typename std::invoke_result_t<decltype(operation), Leser&, Kontowahl, std::string, Wert...,
                                              int64_t>::value_type> {
   auto leser = TRY(sperren(*state.leser, "leser"));
-  auto ergebnis = ((*leser).*operation)(konto, id, wert..., jetzt());
+  auto ergebnis = ((*leser).*operation)(konto, id, wert..., now_ms());
   leser.loslassen();
   if (ergebnis) postausgang_im_hintergrund(state, danach == Danach::listen_neu);
   return ergebnis;

@@ -38,7 +38,7 @@ Antwort<std::vector<AnredeDto>> anreden(Leser& leser, Kontowahl konto) {
 Antwort<void> anrede_setzen(AppState& state, std::string adresse, std::string anrede, Kontowahl konto) {
   if (anrede != "du" && anrede != "sie") return std::unexpected("Unbekannte Anrede: " + anrede);
   auto leser = TRY(sperren(*state.leser, "leser"));
-  if (!TRY(leser->anrede_setzen(konto, adresse, anrede == "du" ? Anrede::du : Anrede::sie, jetzt())))
+  if (!TRY(leser->anrede_setzen(konto, adresse, anrede == "du" ? Anrede::du : Anrede::sie, now_ms())))
     return std::unexpected("„" + adresse + "“ ist keine Mailadresse.");
   return {};
 }

@@ -15,7 +15,7 @@ tamrek_app::ApiResult<void> folder_favorit(Leser& leser, std::string folder, boo
 Antwort<void> bin_ich_setzen(AppState& state, std::vector<std::string> adressen, bool wert) {
   for (const std::string& adresse : adressen)
     if (!adresse.contains('@')) return std::unexpected("„" + adresse + "“ ist keine Mailadresse.");
-  return TRY(sperren(*state.leser, "leser"))->bin_ich_setzen(adressen, wert, jetzt());
+  return TRY(sperren(*state.leser, "leser"))->bin_ich_setzen(adressen, wert, now_ms());
 }
 
 // The colours are read for every list; that one waits for another is nothing to log.

@@ -39,7 +39,7 @@ Antwort<string> aufgabe_merken(AppState& state, optional<string> id, string tite
                                                         .erledigt = erledigt,
                                                         .quelle = quelle,
                                                         .ordner = ordner},
-                                                       jetzt())));
+                                                       now_ms())));
 }
 
 Antwort<string> notiz_merken(AppState& state, optional<string> id, string titel, string text,
@@ -52,7 +52,7 @@ Antwort<string> notiz_merken(AppState& state, optional<string> id, string titel,
                                                       .text = text,
                                                       .html = html.value_or(""),
                                                       .nur_lokal = nur_lokal.value_or(false)},
-                                                     jetzt())));
+                                                     now_ms())));
 }
 
 // As konto_zuletzt(), for changes after which the lists are read again.

@@ -17,10 +17,6 @@ using tamrek_app::Leser;
 template <class T>
 using Antwort = std::expected<T, std::string>;
 
-inline int64_t jetzt() {
-  return static_cast<int64_t>(now_ms());
-}
-
 // The body for an operation of Leser or Api whose account comes first there, but last among a command's
 // arguments.
 template <class T, class R, class... P>

@@ -16,11 +16,8 @@ using Fertig = std::expected<void, std::string>;
 using Kern = base::Sperre<Api>::Griff;
 
 Fertig ohne_konto_weiter(AppState& state, Api& kern) {
-  return tamrek_app::kern_tauschen(kern, state.datenverzeichnis, [&]() -> std::expected<Api, std::string> {
-    auto neu = Api::ohne_konto(state.datenverzeichnis);
-    if (!neu) return std::unexpected(neu.error().text());
-    return std::move(*neu);
-  });
+  return tamrek_app::kern_tauschen(kern, state.datenverzeichnis,
+                                   [&] { return Api::ohne_konto(state.datenverzeichnis); });
 }
 
 // A kernel that had to start in memory doesn't know the accounts; removing them there would do nothing.
@@ -52,29 +49,26 @@ Fertig konto_trennen(AppState& state) {
   auto kern = TRY(kern_zum_entfernen(state));
   waechter_anhalten(state);
   hinweis_setzen(state, std::nullopt);
-  auto entfernt = kern->alles_entfernen();
-  if (!entfernt) return std::unexpected(entfernt.error().text());
-  auto vergessen_worden = vergessen(state, std::move(*entfernt));
+  const Fertig vergessen_worden = vergessen(state, TRY(kern->alles_entfernen()));
   TRY(ohne_konto_weiter(state, *kern));
   return vergessen_worden;
 }
 
 Fertig konto_entfernen(AppState& state, std::string adresse) {
   auto kern = TRY(kern_zum_entfernen(state));
-  const auto haupt = kern->konto();
-  if (!haupt) return std::unexpected(haupt.error().text());
-  const bool ist_haupt = *haupt == adresse;
+  const auto haupt = TRY(kern->konto());
+  const bool ist_haupt = haupt == adresse;
   if (ist_haupt) waechter_anhalten(state);
-  if (auto weg = kern->konto_entfernen(adresse); !weg) return std::unexpected(weg.error().text());
+  TRY(kern->konto_entfernen(adresse));
   if (auto geloescht = state.anmeldedienst->speicher.loeschen(adresse); !geloescht) {
     hinweis_setzen(state, geloescht.error().text());
     state.unvergessen->lock_trotzdem()->push_back(adresse);
   }
   if (!ist_haupt) {
-    if (*haupt) geteilt_push_starten(state, **haupt);
+    if (haupt) geteilt_push_starten(state, *haupt);
     return {};
   }
-  if (auto fertig = kern->konto_vergessen(); !fertig) return std::unexpected(fertig.error().text());
+  TRY(kern->konto_vergessen());
   return ohne_konto_weiter(state, *kern);
 }
 

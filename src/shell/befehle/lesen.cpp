@@ -137,7 +137,7 @@ BEFEHLE(lesen) {
       befehl("adressen", adressen).abriss("Die Adressen liessen sich nicht holen: "),
       befehl("antwort_suchen", konto_zuletzt(&Leser::antwort_suchen), "id", "konto"),
       befehl(
-          "bestand", [](Leser& leser, Kontowahl konto) { return leser.bestand(konto, jetzt()); }, "konto"),
+          "bestand", [](Leser& leser, Kontowahl konto) { return leser.bestand(konto, now_ms()); }, "konto"),
       befehl("folders", folders, "konto").abriss("Die Ordnerliste liess sich nicht holen: "),
       befehl("message", message, "id", "konto"),
       befehl("messages", messages, "folder", "konto").abriss("Die Liste liess sich nicht holen: "),

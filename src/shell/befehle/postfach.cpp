@@ -45,7 +45,7 @@ Antwort<uint64_t> ordner_nachziehen(AppState& state, std::string ordner, Kontowa
   std::string account = tamrek_app::konto_oder_verbundenes(konto, "");
   if (account.empty()) account = TRY(TRY(sperren(*state.leser, "leser"))->konto()).value_or("");
   auto kern = TRY(sperren(*state.kern));
-  return listen_neu(state, kern->sync_ordner_von(account, ordner, jetzt()));
+  return listen_neu(state, kern->sync_ordner_von(account, ordner, now_ms()));
 }
 
 tamrek_app::ApiResult<bool> nachricht_zurueckholen(AppState& state, Api& kern, std::string id,

@@ -69,7 +69,7 @@ Antwort<void> erinnerung_quittieren(Api& kern, string konto, string schluessel,
                                     optional<uint32_t> schlummer_minuten) {
   const string account = TRY(erinnerungen::konto_fuer(kern.store(), konto));
   auto speicher = TRY(erinnerungen::Speicher::lesen(kern.store(), account, false));
-  TRY(speicher.quittieren(schluessel, schlummer_minuten, jetzt()));
+  TRY(speicher.quittieren(schluessel, schlummer_minuten, now_ms()));
   return speicher.speichern(kern.store(), account);
 }
 
@@ -82,7 +82,7 @@ BEFEHLE(termine) {
       befehl("erinnerung_einstellen", erinnerung_einstellen, "konto", "minuten"),
       befehl("erinnerung_quittieren", erinnerung_quittieren, "konto", "schluessel", "schlummerMinuten"),
       befehl("erinnerung_vorlauf", erinnerung_vorlauf, "konto"),
-      befehl("erinnerungen", [](Api& kern) { return erinnerungen::abfragen(kern.store(), jetzt); }),
+      befehl("erinnerungen", [](Api& kern) { return erinnerungen::abfragen(kern.store(), now_ms); }),
       befehl("kalender_farbe_setzen", kalender_farbe_setzen, "adresse", "farbe")
           .abriss("Die Farbe liess sich nicht setzen: "),
       befehl("kalender_farben", kalender_farben).abriss("Die Kalenderfarben liessen sich nicht holen: "),

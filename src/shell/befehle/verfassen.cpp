@@ -54,7 +54,7 @@ Antwort<void> einreihen(AppState& state, Texte an, std::optional<Texte> cc, std:
   const auto sendung = TRY(sendung_bauen(state, std::move(an), std::move(cc), std::move(bcc),
                                          std::move(betreff), std::move(html), std::move(anhaenge), marke));
   auto leser = TRY(sperren(*state.leser, "leser"));
-  TRY(((*leser).*operation)(konto, sendung, jetzt()));
+  TRY(((*leser).*operation)(konto, sendung, now_ms()));
   leser.loslassen();
   state.uebernahmen->freigeben(marke);
   postausgang_im_hintergrund(state, senden, senden);
@@ -83,14 +83,14 @@ Antwort<void> postausgang_verwerfen(AppState& state, std::string marke) {
 }
 
 tamrek_app::ApiResult<uint64_t> postausgang_anstossen(AppState& state, tamrek_app::Api& kern) {
-  auto versandt = kern.postausgang_leeren(jetzt());
+  auto versandt = kern.postausgang_leeren(now_ms());
   if (versandt.value_or(0)) ++*state.sync_stand;
   return versandt;
 }
 
 tamrek_app::ApiResult<void> entwurf_vermerken(Leser& leser, std::string id, Kontowahl konto,
                                               std::string betreff, std::string text) {
-  return leser.entwurf_vermerken(konto, id, betreff, text, jetzt());
+  return leser.entwurf_vermerken(konto, id, betreff, text, now_ms());
 }
 
 }  // namespace

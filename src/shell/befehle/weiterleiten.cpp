@@ -96,7 +96,7 @@ void uebernahme_starten(AppState& state, const std::string& marke) {
 }
 
 Ergebnis<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::string id, Konto konto) {
-  const auto jetzt = static_cast<int64_t>(now_ms());
+  const auto jetzt = now_ms();
   auto leser = TRY(sperren(*state.leser, "leser"));
   const auto nachricht = TRY(nachricht_lesen(*leser, konto, id));
   leser.loslassen();
