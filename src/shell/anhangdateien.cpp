@@ -140,8 +140,11 @@ std::expected<fs::path, std::string> anhang_ins_fach(AppState& state, const std:
 Aufraeumbericht anhaenge_aufraeumen(const fs::path& wurzel, std::chrono::seconds grenze,
                                     system_clock::time_point jetzt) {
   Aufraeumbericht bericht;
+  // Another user could have put a link to our files there.
+  struct stat stand {};
+  if (::lstat(wurzel.c_str(), &stand) != 0 || !S_ISDIR(stand.st_mode) || stand.st_uid != ::geteuid())
+    return bericht;
   std::error_code fehler;
-  if (!fs::is_directory(wurzel, fehler)) return bericht;
   fs::directory_iterator inhalt(wurzel, fehler);
   if (fehler) {
     bericht.fehler.push_back(wurzel.string() + " liess sich nicht lesen: " + fehler.message());

@@ -47,6 +47,12 @@ TEST(Anhangdateien, only_old_compartments_are_cleared) {
   fach("0123456789ABCDEF", 720h);
   std::ofstream(wurzel / "0123456789abcde2") << "x";
 
+  // In the shared folder for temporary files, a link may be another user's.
+  const fs::path link = wurzel.string() + "-link";
+  fs::create_directory_symlink(wurzel, link);
+  EXPECT_EQ(tamrek::anhaenge_aufraeumen(link, 168h, jetzt).geraeumt, 0);
+  fs::remove(link);
+
   const auto bericht = tamrek::anhaenge_aufraeumen(wurzel, 168h, jetzt);
   EXPECT_TRUE(bericht.fehler.empty());
   EXPECT_EQ(std::tuple(bericht.geraeumt, bericht.behalten, bericht.fremd), std::tuple(1, 2, 2));

@@ -25,6 +25,7 @@ const HTML = `
   <link rel="stylesheet" href="https://boese.example/stil.css">
   <style>
     @import url(https://boese.example/import.css);
+    @namespace x url(https://boese.example/x); x|p { color: red }
     body { background: url(http://127.0.0.1:9/hintergrund) }
     .decke { position: fixed; inset: 0; z-index: 2147483647; background: red }
   </style></head>
@@ -40,6 +41,8 @@ const HTML = `
   <p><a id="skript" href="java&#10;script:top.gehackt=1">Skript</a>
      <a id="oben" target="_top" ping="https://boese.example/ping" href="https://boese.example/oben">Nach oben</a></p>
   <math><mtext><table><mglyph><style><img src=x onerror="top.gehackt=1"></style></mglyph></table></mtext></math>
+  <table><caption><blockquote><table></table></blockquote></caption></table>
+  <div data-qd-zitat="signatur"><p style="margin-top: -900px; height: 900px; background-color: red">Ausbruch</p></div>
 </body></html>`;
 
 test("a hostile message stays in its frame", async () => {
@@ -101,4 +104,9 @@ test("answering it brings none of it into the editor", async () => {
   );
   const decke = await zitat.getByText("Gewonnen").evaluate((e) => getComputedStyle(e).position);
   assert.equal(decke, "static");
+
+  // In a low window nothing else keeps it from covering whom the answer goes to.
+  await zitat.getByText("Ausbruch").waitFor();
+  await brief.setViewportSize({ width: 900, height: 560 });
+  await brief.getByLabel("Betreff").click();
 });

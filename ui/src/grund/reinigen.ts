@@ -102,7 +102,9 @@ export function bereinigen(html: string): string {
   const quelle = new DOMParser().parseFromString(html, "text/html");
   const rein = document.implementation.createHTMLDocument("");
   reinige(quelle.body, rein.body, rein);
-  return rein.body.innerHTML;
+  // Without the elements taken out, some tags mean something else. Reading them once more leaves no end tag
+  // that would close an element around this HTML, such as the quotation it stands in.
+  return new DOMParser().parseFromString(rein.body.innerHTML, "text/html").body.innerHTML;
 }
 
 /** Images that only the original message holds become their alternative text. */

@@ -4,6 +4,8 @@
 import { STILE, harmlos } from "./reinigen";
 
 const HOECHSTENS = 1500;
+/** Characters that all rules together may add: a small mail could otherwise grow to hundreds of megabytes. */
+const HOECHSTENS_TEXT = 2_000_000;
 
 function regeln(dok: Document): CSSStyleRule[] {
   const alle: CSSStyleRule[] = [];
@@ -16,10 +18,19 @@ function regeln(dok: Document): CSSStyleRule[] {
   return alle.slice(0, HOECHSTENS);
 }
 
+function elemente(dok: Document, wahl: string): Iterable<Element> & { length: number } {
+  try {
+    return dok.body.querySelectorAll(wahl);
+  } catch {
+    return []; // a style sheet may declare namespaces, which are unknown here
+  }
+}
+
 export function mitInnerenStilen(html: string): string {
   if (!/<style/i.test(html)) return html;
   const dok = new DOMParser().parseFromString(html, "text/html");
   const stile = new Map<Element, string>();
+  let platz = HOECHSTENS_TEXT;
   for (const regel of regeln(dok)) {
     const wert = (name: string) => regel.style.getPropertyValue(name);
     const text = [...STILE]
@@ -30,7 +41,10 @@ export function mitInnerenStilen(html: string): string {
       .map(([name, w]) => `${name}: ${w}; `)
       .join("");
     if (!text) continue;
-    for (const e of dok.body.querySelectorAll(regel.selectorText)) stile.set(e, (stile.get(e) ?? "") + text);
+    const gemeinte = elemente(dok, regel.selectorText);
+    platz -= gemeinte.length * text.length;
+    if (platz < 0) break;
+    for (const e of gemeinte) stile.set(e, (stile.get(e) ?? "") + text);
   }
   for (const [e, text] of stile) e.setAttribute("style", text + (e.getAttribute("style") ?? ""));
   return dok.body.innerHTML;
