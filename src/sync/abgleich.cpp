@@ -72,6 +72,7 @@ private:
         if (change.art == Change::Art::remove) {
           TRY(entfernen(change.id));
           ++report_.deleted;
+          report_.reported_ids.push_back(change.id);
         } else if (change.item) {
           TRY(aufnehmen(change.id, *change.item, offene));
         } else if (const auto fund = geholt.find(change.id); fund != geholt.end()) {

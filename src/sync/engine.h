@@ -29,7 +29,8 @@ template <class T>
 using SyncResult = std::expected<T, SyncError>;
 
 struct SyncReport {
-  std::vector<std::string> deleted_ids;  // what a full listing no longer named; not what the provider deleted
+  std::vector<std::string> deleted_ids;   // what a full listing no longer named
+  std::vector<std::string> reported_ids;  // what the provider reported as deleted
   std::vector<std::string> upserted_ids;  // in the order they were stored
   uint64_t upserted = 0;
   uint64_t deleted = 0;  // both kinds

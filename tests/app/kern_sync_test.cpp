@@ -83,6 +83,23 @@ TYPED_TEST(KernSync, HaeltNurDenGewuenschtenZeitraum) {
   }
 }
 
+// Dead entries would crowd the living ones out of the search by meaning, which looks at the nearest few.
+TYPED_TEST(KernSync, WasGeloeschtWirdVerlaesstAuchDenIndex) {
+  const std::string weg = this->brief(this->jetzt, "Weg damit");
+  this->brief(this->jetzt, "Bleibt");
+  OK(this->api.sync_now(this->jetzt));
+  EXPECT_EQ(OK(this->api.status()).indexedVectors, 2u);
+  {
+    const auto sperre = this->site.lock();
+    this->box.remove(this->box.item(weg)->id);
+  }
+  OK(this->api.sync_now(this->jetzt));
+  const StatusDto status = OK(this->api.status());
+  EXPECT_EQ(status.messageCount, 1u);
+  EXPECT_EQ(status.indexedDocuments, 1u);
+  EXPECT_EQ(status.indexedVectors, 1u);
+}
+
 TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
   OK(this->api.sync_now(this->jetzt));
   const std::string eingang = this->ordner(FolderRole::inbox);

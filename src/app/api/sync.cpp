@@ -41,7 +41,11 @@ ApiResult<std::optional<int64_t>> grenze(Store& store, const std::string& konto,
 
 // Brings the full-text index in line with the store; the caller commits.
 ApiResult<void> index_nachziehen(Store& store, SearchIndex& index, const std::string& konto,
-                                 const std::vector<std::string>& ids, bool durchsuchbar) {
+                                 const tamrek_sync::SyncReport& bericht, bool durchsuchbar) {
+  // A message may have been deleted and come back within one run, so what is gone goes first.
+  for (const auto* weg : {&bericht.deleted_ids, &bericht.reported_ids})
+    for (const std::string& id : *weg) TRY(index.remove(doc_key(konto, id)));
+  const std::vector<std::string>& ids = bericht.upserted_ids;
   if (!durchsuchbar) {
     for (const std::string& id : ids) {
       TRY(index.remove(doc_key(konto, id)));
@@ -150,8 +154,7 @@ ApiResult<SyncResultDto> Api::konto_abgleichen(SyncEngine& engine, const std::st
     verlauf.melden(ordner[i].name, i, TRY(store.message_count(konto)));
     const bool suchbar = durchsuchbar(ordner[i]);
     const auto bericht = TRY(engine.sync_collection(ordner[i].id, seit, now, suchbar));
-    TRY(index_nachziehen(store, index_, konto, bericht.upserted_ids, suchbar));
-    TRY(aus_dem_index(konto, bericht.deleted_ids));
+    TRY(index_nachziehen(store, index_, konto, bericht, suchbar));
     ergebnis.upserted += bericht.upserted;
     ergebnis.deleted += bericht.deleted;
   }
@@ -218,11 +221,8 @@ ApiResult<uint64_t> Api::sync_ordner_von(const std::string& konto, const std::st
 
   const bool suchbar = durchsuchbar(*gemeint);
   const auto bericht = TRY(engine->sync_collection(ordner, TRY(grenze(store, konto, now)), now, suchbar));
-  TRY(aus_dem_index(konto, bericht.deleted_ids));
-  if (!bericht.upserted_ids.empty()) {
-    TRY(index_nachziehen(store, index_, konto, bericht.upserted_ids, suchbar));
-    TRY(index_.commit());
-  }
+  TRY(index_nachziehen(store, index_, konto, bericht, suchbar));
+  if (!bericht.upserted_ids.empty()) TRY(index_.commit());
   TRY(einbetten(store));
   einbettverbrauch_buchen(now);
   return bericht.upserted;
