@@ -53,6 +53,7 @@ class Api {
 public:
   using Konto = std::optional<std::string>;
   using Verzeichnis = std::optional<std::filesystem::path>;  // none: everything in memory
+  // Comes again and again during a sync, and may call postausgang_leeren.
   using Melder = std::function<void(const FortschrittDto&)>;
 
   // ---- building it (api.cpp). Only one kernel may be open on a data directory.

@@ -76,9 +76,12 @@ Result<ChangeBatch> GraphBackend::sync(const CollectionId& collection, const Syn
 }
 
 Result<ChangeBatch> GraphBackend::seite(const CollectionId& collection, const SyncRequest& request) const {
+  // Without the wish the service answers ten at a time, and a large folder takes thousands of round trips.
+  static const base::http::Headers grosse_seiten = {{"Prefer", "odata.maxpagesize=100"}};
   const Json antwort = TRY(zugang_.hole(
       request.state.value_or(zugang_.wurzel() + "/mailFolders/" + segment(collection) +
-                             "/messages/delta?$select=" + (request.since ? knappe_felder : alle_felder))));
+                             "/messages/delta?$select=" + (request.since ? knappe_felder : alle_felder)),
+      grosse_seiten));
 
   ChangeBatch ergebnis;
   ergebnis.reset = !request.state;

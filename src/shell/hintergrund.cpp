@@ -35,29 +35,38 @@ void hintergrund_ersetzen(base::Sperre<std::optional<std::stop_source>>& platz,
   *laufend = std::move(neu);
 }
 
+bool postausgang_mitnehmen(AppState& state, tamrek_app::Api& kern) {
+  Postausgangslauf& lauf = *state.postausgangslauf;
+  if (!lauf.neues.exchange(false)) return false;
+  const bool zaehlt = lauf.zaehlen.exchange(false), klagt = lauf.klagen.exchange(false);
+  const auto versandt = kern.postausgang_leeren(now_ms());
+  if (!versandt && klagt)
+    hinweis_setzen(
+        state, "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus: " + versandt.error().text());
+  if (zaehlt && versandt.value_or(0)) ++*state.sync_stand;
+  if (versandt.value_or(0) < volle_ladung) return false;
+  if (zaehlt) lauf.zaehlen = true;
+  if (klagt) lauf.klagen = true;
+  lauf.neues = true;
+  return true;
+}
+
 void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen) {
   Postausgangslauf& lauf = *state.postausgangslauf;
   if (zaehlen) lauf.zaehlen = true;
   if (klagen) lauf.klagen = true;
+  lauf.neues = true;
   // A run that still waits for the kernel takes this job along. Otherwise each of a hundred quick edits would
   // keep a thread waiting behind a long sync.
   if (lauf.wartet.exchange(true)) return;
   state.pool->post([&state, &lauf] {
-    bool zaehlt = false, klagt = false;
-    for (uint64_t versandt = volle_ladung; versandt >= volle_ladung;) {
+    for (bool mehr = true; mehr;) {
       // Between two loads the others get their turn; taken again at once, the lock would never reach them.
       std::this_thread::sleep_for(5ms);
       auto kern = state.kern->lock();
       lauf.wartet = false;
       if (!kern) return;
-      zaehlt |= lauf.zaehlen.exchange(false);
-      klagt |= lauf.klagen.exchange(false);
-      const auto ergebnis = (*kern)->postausgang_leeren(now_ms());
-      if (!ergebnis && klagt)
-        hinweis_setzen(state, "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus: " +
-                                  ergebnis.error().text());
-      versandt = ergebnis.value_or(0);
-      if (zaehlt && versandt) ++*state.sync_stand;
+      mehr = postausgang_mitnehmen(state, **kern);
     }
   });
 }

@@ -45,10 +45,10 @@ struct Schriften;
 class Anbieter;
 struct PluginHolStandDto;
 
-// Whether a run of the outbox still waits for the kernel, whether it counts as a change, and whether the user
-// learns of its failure.
+// Whether there are jobs that nobody has tried yet and a run of the outbox that still waits for the kernel;
+// whether the jobs count as a change, and whether the user learns of a failure.
 struct Postausgangslauf {
-  std::atomic<bool> wartet = false, zaehlen = false, klagen = false;
+  std::atomic<bool> neues = false, wartet = false, zaehlen = false, klagen = false;
 };
 
 template <class T>

@@ -22,19 +22,23 @@ constexpr size_t portion = 200;         // messages held in memory while a listi
 class Abgleich {
 public:
   Abgleich(SyncEngine& engine, const CollectionId& collection, std::optional<int64_t> since, int64_t now,
-           bool embed)
+           bool embed, const std::function<void()>& nach_seite)
       : engine_(engine),
         store_(engine.store),
         collection_(collection),
         since_(since),
         now_(now),
-        embed_(embed) {}
+        embed_(embed),
+        nach_seite_(nach_seite) {}
 
   SyncResult<SyncReport> laufen() {
     state_ = TRY(store_.sync_state(engine_.account, collection_));
     offen_ = TRY(store_.baseline_offen(engine_.account, collection_));
     bool mehr = true;
-    while (mehr && report_.pages < max_seiten) mehr = TRY(seite());
+    while (mehr && report_.pages < max_seiten) {
+      mehr = TRY(seite());
+      if (nach_seite_) nach_seite_();
+    }
     if (!mehr) {
       TRY(platzhalter_fuellen());
       if (offen_) TRY(ungenannte_entfernen());
@@ -147,6 +151,7 @@ private:
   std::optional<int64_t> since_;
   int64_t now_;
   bool embed_;
+  const std::function<void()>& nach_seite_;
   std::optional<std::string> state_;
   bool offen_ = false;  // the folder is being listed from scratch
   SyncReport report_;
@@ -155,8 +160,9 @@ private:
 }  // namespace
 
 SyncResult<SyncReport> SyncEngine::sync_collection(const CollectionId& collection,
-                                                   std::optional<int64_t> since, int64_t now, bool embed) {
-  return Abgleich(*this, collection, since, now, embed).laufen();
+                                                   std::optional<int64_t> since, int64_t now, bool embed,
+                                                   const std::function<void()>& nach_seite) {
+  return Abgleich(*this, collection, since, now, embed, nach_seite).laufen();
 }
 
 }  // namespace tamrek_sync

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -52,9 +53,11 @@ struct SyncEngine {
   tamrek_core::AccountId account;
 
   // Brings one mail folder up to date. `embed` queues the stored messages for their vector; messages received
-  // before `since` are left out.
+  // before `since` are left out. `nach_seite` runs whenever some of them are stored and the next are not yet
+  // asked for; it may flush the outbox.
   SyncResult<SyncReport> sync_collection(const tamrek_core::CollectionId& collection,
-                                         std::optional<int64_t> since, int64_t now, bool embed);
+                                         std::optional<int64_t> since, int64_t now, bool embed,
+                                         const std::function<void()>& nach_seite = {});
   // Hands the oldest open jobs of the outbox to the provider, one after the other.
   SyncResult<FlushReport> flush_outbox(uint32_t limit, int64_t now);
 };

@@ -114,6 +114,17 @@ TEST_F(Mail, goes_out_once_whatever_happens) {
   EXPECT_EQ(box.count("sentitems"), 3u);
 }
 
+TEST_F(Mail, goes_out_in_the_middle_of_a_long_sync) {
+  ews.fault({.kind = server::Fault::Kind::delay, .match = "SyncFolderItems", .duration = 500ms, .times = -1});
+  const auto abgleich = programm->beginnen("sync_now");
+  senden("Eilig");
+  EXPECT_TRUE(bald([&] { return !versandt().empty(); }));
+  EXPECT_EQ(abgleich.wait_for(0s), std::future_status::timeout);
+  ews.clear_faults();
+  abgleich.wait();
+  EXPECT_THAT(versandt(), ElementsAre("Eilig"));
+}
+
 TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
   const Json id = nachricht("Angebot")["id"], eingang = nachricht("Angebot")["folder"];
   const auto loeschen = [&] { return rufen("loeschen", {{"id", id}}); };

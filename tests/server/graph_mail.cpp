@@ -156,7 +156,13 @@ json delta(Call call, const Folder& folder) {
     call.query.clear();  // the first request's choice of members lives on in the token
     if (parts.size() > 4) call.query.emplace_back("$select", parts[4]);
   }
-  constexpr size_t page_size = 10;  // as the real service has it
+  // As the real service has it: ten, unless the client wishes for more.
+  constexpr std::string_view wish = "odata.maxpagesize=";
+  const size_t at = call.prefer.find(wish);
+  const size_t page_size =
+      at == std::string::npos
+          ? 10
+          : std::clamp<size_t>(std::strtoul(call.prefer.c_str() + at + wish.size(), nullptr, 10), 1, 1000);
   const auto found = call.box->changes(folder, since, page_size);
   json list = json::array();
   for (const Mailbox::Change& change : found.changes) {

@@ -41,7 +41,8 @@ ApiResult<std::optional<int64_t>> grenze(Store& store, const std::string& konto,
 
 // Brings the full-text index in line with the store; the caller commits.
 ApiResult<void> index_nachziehen(Store& store, SearchIndex& index, const std::string& konto,
-                                 const tamrek_sync::SyncReport& bericht, bool durchsuchbar) {
+                                 const tamrek_sync::SyncReport& bericht, bool durchsuchbar,
+                                 const std::function<void()>& nach_stueck = {}) {
   // A message may have been deleted and come back within one run, so what is gone goes first.
   for (const auto* weg : {&bericht.deleted_ids, &bericht.reported_ids})
     for (const std::string& id : *weg) TRY(index.remove(doc_key(konto, id)));
@@ -63,6 +64,7 @@ ApiResult<void> index_nachziehen(Store& store, SearchIndex& index, const std::st
                         .body = std::move(zeile.body_text),
                         .sender = std::move(zeile.sender),
                         .received_at = zeile.received_at}));
+    if (nach_stueck) nach_stueck();
   }
   return {};
 }
@@ -151,10 +153,13 @@ ApiResult<SyncResultDto> Api::konto_abgleichen(SyncEngine& engine, const std::st
   SyncResultDto ergebnis;
   const Verlauf verlauf(fortschritt, praefix, ordner, TRY(store.message_count(konto)));
   for (size_t i = 0; i < ordner.size(); ++i) {
-    verlauf.melden(ordner[i].name, i, TRY(store.message_count(konto)));
+    const auto melden = [&] {
+      if (const auto bestand = store.message_count(konto)) verlauf.melden(ordner[i].name, i, *bestand);
+    };
+    melden();
     const bool suchbar = durchsuchbar(ordner[i]);
-    const auto bericht = TRY(engine.sync_collection(ordner[i].id, seit, now, suchbar));
-    TRY(index_nachziehen(store, index_, konto, bericht, suchbar));
+    const auto bericht = TRY(engine.sync_collection(ordner[i].id, seit, now, suchbar, melden));
+    TRY(index_nachziehen(store, index_, konto, bericht, suchbar, melden));
     ergebnis.upserted += bericht.upserted;
     ergebnis.deleted += bericht.deleted;
   }
@@ -207,7 +212,7 @@ ApiResult<SyncResultDto> Api::sync_now_mit_meldung(const Melder& fortschritt, in
   einbettverbrauch_buchen(now);
   if (const auto gesichert = vektoren_sichern(); !gesichert)
     std::fprintf(stderr, "Vektoren nicht sicherbar: %s\n", gesichert.error().text().c_str());
-  summe.haengtImPostausgang = TRY(store().outbox_stand(Store::haengt_ab)).offen;
+  summe.haengtImPostausgang = TRY(store().outbox_stand(Store::haengt_ab)).haengend;
   return summe;
 }
 

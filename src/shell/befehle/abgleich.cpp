@@ -1,11 +1,14 @@
 // Syncing, the state of the local data, notifications and how long mail is kept.
-#include "app/dto/abgleich.h"
+#include <utility>
+
 #include "app/api.h"
+#include "app/dto/abgleich.h"
 #include "app/dto/konto.h"
 #include "app/leser.h"
 #include "base/leistung.h"
 #include "base/try.h"
 #include "base/zeit.h"
+#include "shell/hintergrund.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
@@ -21,7 +24,13 @@ using tamrek_app::ZubehoerDto;
 std::expected<SyncResultDto, std::string> sync_now(AppState& state) {
   auto kern = TRY(sperren(*state.kern, "kern (Abgleich)"));
   const leistung::Messung messung("abgleich", 50);
-  const auto melden = [&](const FortschrittDto& stand) { *state.fortschritt->lock_trotzdem() = stand; };
+  // The first sync of a large mailbox takes long. Meanwhile its mail shows, and the user's own goes out.
+  std::optional<uint64_t> bestand;
+  const auto melden = [&](const FortschrittDto& stand) {
+    *state.fortschritt->lock_trotzdem() = stand;
+    if (std::exchange(bestand, stand.geholt).value_or(stand.geholt) < stand.geholt) ++*state.sync_stand;
+    postausgang_mitnehmen(state, *kern);
+  };
   const auto ergebnis = kern->sync_now_mit_meldung(melden, now_ms());
   state.fortschritt->lock_trotzdem()->laeuft = false;
   messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +

@@ -99,13 +99,9 @@ export async function gleicheZubehoerAb(): Promise<void> {
 export async function gleicheAb(): Promise<void> {
   if (abgleich.lies().laeuft || !postfaecher.lies().konten?.length) return;
   abgleich.setze((a) => ({ ...a, laeuft: true }));
-  // The first sync of an account can take long: its mail shows as it arrives.
   const erster = postfaecher.lies().konten?.some((k) => k.nachrichten === 0);
-  let fertig = 0;
   const endeFortschritt = takt(400, async () => {
     const fortschritt = await befehle.sync_fortschritt();
-    if (erster && fortschritt.ordnerFertig !== fertig) meldeAenderung();
-    fertig = fortschritt.ordnerFertig;
     abgleich.setze((a) => (a.laeuft ? { ...a, fortschritt: fortschritt.laeuft ? fortschritt : null } : a));
   });
   try {
