@@ -71,8 +71,8 @@ Error::Kind kind_of(CURLcode code) {
     case CURLE_COULDNT_RESOLVE_PROXY:
       return Error::Kind::resolve;
     case CURLE_COULDNT_CONNECT:
+    case CURLE_SSL_CONNECT_ERROR:  // broke off before there was a certificate to judge
       return Error::Kind::connect;
-    case CURLE_SSL_CONNECT_ERROR:
     case CURLE_PEER_FAILED_VERIFICATION:
     case CURLE_SSL_CERTPROBLEM:
     case CURLE_SSL_CIPHER:

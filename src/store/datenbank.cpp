@@ -117,6 +117,8 @@ void Datenbank::rollback() {
 }
 
 StoreError Datenbank::fehler() const {
+  // The one failure that users can mend themselves.
+  if ((sqlite3_errcode(db_) & 0xff) == SQLITE_FULL) return StoreError::datenbank("Der Datenträger ist voll.");
   return StoreError::datenbank(sqlite3_errmsg(db_));
 }
 

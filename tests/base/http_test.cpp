@@ -86,7 +86,7 @@ TEST(Http, TellsFailuresApartWithoutTellingSecrets) {
       {there + "/endless?geheim", Kind::too_large},
       {there + "/noise?geheim", Kind::network},
       {there + "/nothing?geheim", Kind::network},
-      {"https://geheim:geheim@127.0.0.1:" + std::to_string(server.port()) + "/?geheim", Kind::tls},
+      {"https://geheim:geheim@127.0.0.1:" + std::to_string(server.port()) + "/?geheim", Kind::connect},
       {"http://geheim@127.0.0.1:" + std::to_string(closed_port) + "/?geheim", Kind::connect},
       {"http://geheim@nirgends.invalid/?geheim", Kind::resolve},
   };

@@ -212,7 +212,7 @@ ApiResult<SyncResultDto> Api::sync_now_mit_meldung(const Melder& fortschritt, in
   einbettverbrauch_buchen(now);
   if (const auto gesichert = vektoren_sichern(); !gesichert)
     std::fprintf(stderr, "Vektoren nicht sicherbar: %s\n", gesichert.error().text().c_str());
-  summe.haengtImPostausgang = TRY(store().outbox_stand(Store::haengt_ab)).haengend;
+  summe.haengtImPostausgang = TRY(store().outbox_stand(Store::haengt_ab)).offen;
   return summe;
 }
 

@@ -10,7 +10,7 @@ struct SyncResultDto {
   uint64_t embedded = 0, embedBacklog = 0;
   uint64_t restored = 0;             // texts queued again for their vector
   uint64_t versandt = 0;             // jobs of the outbox
-  uint64_t haengtImPostausgang = 0;  // jobs of all accounts that no longer go out by themselves
+  uint64_t haengtImPostausgang = 0;  // jobs of all accounts that are still open
   std::optional<std::string> teilFehler;
   FIELDS(upserted, deleted, embedded, embedBacklog, restored, versandt, haengtImPostausgang, teilFehler)
 };

@@ -67,7 +67,7 @@ export function starteStandtakt(): () => void {
 interface Abgleich {
   laeuft: boolean;
   fortschritt: Fortschritt | null;
-  /** Jobs of all accounts that no longer go out by themselves. */
+  /** Jobs of all accounts that were still open after the last sync. */
   haengt: number;
 }
 

@@ -44,7 +44,7 @@ export function Postausgang() {
   const { auftraege, fehler } = useSpeicher(postausgang);
   const haengt = useSpeicher(abgleich, (a) => a.haengt);
   useEffect(() => void ladePostausgang(), []);
-  const woanders = haengt - (auftraege?.filter((a) => a.haengt).length ?? 0);
+  const woanders = auftraege ? haengt - auftraege.length : 0;
   return (
     <div className="qd-postausgang">
       <header>
