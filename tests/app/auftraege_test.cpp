@@ -165,7 +165,7 @@ TEST_F(Postausgang, LehntAbWasNichtAnkommenKann) {
   EXPECT_EQ(leser.senden_voll({}, {.cc = {"a@b.de"}}, jetzt).error().text(),
             "Ablage: Es fehlt ein Empfänger.");
   for (const std::string adresse :
-       {"eva", "jörg@firma.de", "a b@firma.de", "a@b.de\r\nBcc:c@d.de", "a@b.de,c@d.de"}) {
+       {"eva", "eva@", "jörg@firma.de", "a b@firma.de", "a@b.de\r\nBcc:c@d.de", "a@b.de,c@d.de"}) {
     EXPECT_EQ(leser.senden_voll({}, {.an = {"a@b.de"}, .bcc = {"X <" + adresse + ">"}}, jetzt).error().text(),
               "Ablage: „" + adresse + "“ ist keine E-Mail-Adresse.");
     EXPECT_FALSE(leser.entwurf_speichern({}, {.an = {adresse}}, jetzt));

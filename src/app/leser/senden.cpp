@@ -29,7 +29,8 @@ std::vector<std::string> blanke_adressen(const std::vector<std::string>& eintrae
 
 // The signs that set addresses apart count as well: a reply to a forged sender must not go to a second one.
 bool ist_mailadresse(std::string_view adresse) {
-  return adresse.contains('@') && std::ranges::none_of(adresse, [](unsigned char c) {
+  return adresse.contains('@') && !adresse.starts_with('@') && !adresse.ends_with('@') &&
+         std::ranges::none_of(adresse, [](unsigned char c) {
            return c <= ' ' || c >= 0x7F || c == ',' || c == ';' || c == '<' || c == '>';
          });
 }

@@ -140,8 +140,8 @@ private:
     return ergebnis.get();
   }
 
-  // What a page wrote into its storage at the very end is lost when the program ends right after it, and so is
-  // its last call.
+  // What a page wrote into its storage at the very end is lost when the program ends right after it, and so
+  // is its last call.
   static void nachlaufen() {
     bool genug = false;
     g_timeout_add(
@@ -170,6 +170,14 @@ private:
     WebKitWebView* seite = ansicht(kontext(), sitzung(), fenster.label);
     gtk_widget_set_size_request(GTK_WIDGET(seite), fenster.min_breite, fenster.min_hoehe);
     gtk_window_set_child(rahmen, GTK_WIDGET(seite));
+    // A draft is found again by its subject. Until a page names itself, its title is that of the program.
+    g_signal_connect(seite, "notify::title",
+                     G_CALLBACK(+[](WebKitWebView* ansicht, GParamSpec*, GtkWindow* w) {
+                       if (const char* titel = webkit_web_view_get_title(ansicht);
+                           titel && *titel && g_strcmp0(titel, g_get_application_name()) != 0)
+                         gtk_window_set_title(w, titel);
+                     }),
+                     rahmen);
     g_signal_connect(rahmen, "close-request", G_CALLBACK(schliesst), seite);
     g_signal_connect_swapped(seite, "close", G_CALLBACK(gtk_window_destroy), rahmen);
     g_signal_connect_data(

@@ -1,6 +1,7 @@
 import { useEffect, useId, useRef, type ReactNode } from "react";
 import { createPortal } from "react-dom";
 import { speicher, useSpeicher } from "../grund/speicher";
+import { Fokuskreis } from "./Fokuskreis";
 import { Knopf } from "./Knopf";
 import "./Dialog.css";
 
@@ -47,17 +48,19 @@ export function Dialog({ titel, onSchliessen, breite = 440, fuss, onSenden, chil
         if (e.target === dialog.current) onSchliessen();
       }}
     >
-      <form
-        method="dialog"
-        onSubmit={(e) => {
-          e.preventDefault();
-          onSenden?.();
-        }}
-      >
-        <h2 id={kennung}>{titel}</h2>
-        <div className="qd-dialog-inhalt">{children}</div>
-        {fuss && <div className="qd-dialog-fuss">{fuss}</div>}
-      </form>
+      <Fokuskreis>
+        <form
+          method="dialog"
+          onSubmit={(e) => {
+            e.preventDefault();
+            onSenden?.();
+          }}
+        >
+          <h2 id={kennung}>{titel}</h2>
+          <div className="qd-dialog-inhalt">{children}</div>
+          {fuss && <div className="qd-dialog-fuss">{fuss}</div>}
+        </form>
+      </Fokuskreis>
     </dialog>,
     document.body,
   );

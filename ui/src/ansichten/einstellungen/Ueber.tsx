@@ -18,8 +18,13 @@ export function Ueber() {
             <dd>{programm.wert[0]}</dd>
             <dt>Herausgeber</dt>
             <dd>{programm.wert[1].herausgeber}</dd>
-            <dt>Ordner der Plugins</dt>
-            <dd>{programm.wert[1].pluginordner}</dd>
+            {/* Without a plugin folder, the program names where Windows would have it. */}
+            {!programm.wert[1].pluginordner.startsWith("%") && (
+              <>
+                <dt>Ordner der Plugins</dt>
+                <dd>{programm.wert[1].pluginordner}</dd>
+              </>
+            )}
           </dl>
         ) : (
           programm.laedt && <Gerippe zeilen={3} />
@@ -39,8 +44,11 @@ export function Ueber() {
             </dd>
             <dt>Suche nach Bedeutung</dt>
             <dd>
-              {s.semanticReady ? `${zahl(s.indexedVectors)} Einträge` : "nicht eingerichtet"}
-              {s.embedBacklog > 0 && ` · ${zahl(s.embedBacklog)} warten`}
+              {s.embedBacklog
+                ? `entsteht noch — ${zahl(s.embedBacklog)} Nachrichten fehlen`
+                : s.semanticReady
+                  ? "vollständig"
+                  : "nicht eingerichtet"}
             </dd>
             <dt>Speicherort</dt>
             <dd>
