@@ -69,8 +69,7 @@ export async function verschicke(
   try {
     await (weg === "senden" ? befehle.senden(sendung) : befehle.entwurf_speichern(sendung));
   } catch (grund) {
-    // What is wrong with a message has nothing to do with the store that refuses it.
-    return fehlertext(grund).replace(/^Ablage: /, "");
+    return fehlertext(grund);
   }
   beiErfolg();
   const klage = await vermerke(f, weg);
