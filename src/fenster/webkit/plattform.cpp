@@ -151,7 +151,12 @@ private:
   }
 
   WebKitWebContext* kontext() {
-    if (!kontext_) kontext_ = webkit_web_context_new();
+    if (!kontext_) {
+      kontext_ = webkit_web_context_new();
+      // The pages are German on every system, so their date fields must be, too.
+      const char* const sprachen[] = {"de-DE", nullptr};
+      webkit_web_context_set_preferred_languages(kontext_, sprachen);
+    }
     return kontext_;
   }
   WebKitNetworkSession* sitzung() {
