@@ -84,6 +84,11 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     const e = eintraege[i];
     anker.current = e ? { kennung: kennung(e), abstand: oben - i * p.zeilenhoehe } : null;
   };
+  const zeige = (i: number) => {
+    virtuell.scrollToIndex(i, { align: "auto" });
+    // The scroll event comes later than new entries may.
+    merkeAnker();
+  };
 
   // When the chosen entry has gone, the arrow keys go on from its place.
   const platz = useRef(0);
@@ -93,7 +98,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   // A choice made elsewhere comes into view. After a click nothing may move under the pointer.
   const selbst = useRef(gewaehlt);
   useEffect(() => {
-    if (stelle >= 0 && selbst.current !== gewaehlt) virtuell.scrollToIndex(stelle, { align: "auto" });
+    if (stelle >= 0 && selbst.current !== gewaehlt) zeige(stelle);
     selbst.current = gewaehlt;
     // Only a new choice may move the view.
   }, [gewaehlt]);
@@ -102,7 +107,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     const ziel = Math.max(0, Math.min(eintraege.length - 1, i));
     const e = eintraege[ziel];
     if (!e) return;
-    virtuell.scrollToIndex(ziel, { align: "auto" });
+    zeige(ziel);
     p.onWahl(e);
   };
 
