@@ -16,13 +16,6 @@ afterEach(() => vi.unstubAllGlobals());
 describe("calls to the program", () => {
   it.each([
     ["a sentence stays as it is", 400, "Kein Kalender genannt.", "Kein Kalender genannt.", null],
-    [
-      "the way of an error through the program is not shown",
-      400,
-      "Synchronisierung: Adapter: Netzwerkfehler: aus",
-      "Netzwerkfehler: aus",
-      null,
-    ],
     ["a refusal can carry a link", 400, { text: "Nein.", freigabe: "https://x" }, "Nein.", "https://x"],
     ["a link of another kind is none", 400, { text: "Nein.", freigabe: 5 }, "Nein.", null],
     ["own mistakes are not shown", 400, "invalid args `id` for command `message`: …", UNKLAR, null],

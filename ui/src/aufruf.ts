@@ -17,19 +17,14 @@ const UNKLAR = "Das ging nicht. Bitte noch einmal versuchen.";
 // Refusals in English mean that the page called wrongly; they help no user.
 const PROGRAMMFEHLER = /^(invalid args |state not managed |Command \S+ (not found|is not built yet))/i;
 
-/** Without the parts of the program that an error came through: users know only what happened. */
-export function ohneWeg(text: string): string {
-  return text.replace(/(^|\n|: )(?:(?:Synchronisierung|Adapter|Postfach|Ablage): )+/g, "$1");
-}
-
 /** Reads the reason with which a command was refused. */
 function ablehnungAus(grund: unknown): Ablehnung {
   if (typeof grund === "object" && grund !== null && "text" in grund && typeof grund.text === "string") {
     const freigabe = "freigabe" in grund && typeof grund.freigabe === "string" ? grund.freigabe : null;
-    return new Ablehnung(ohneWeg(grund.text), freigabe);
+    return new Ablehnung(grund.text, freigabe);
   }
   const text = typeof grund === "string" ? grund : JSON.stringify(grund);
-  return new Ablehnung(PROGRAMMFEHLER.test(text) ? UNKLAR : ohneWeg(text));
+  return new Ablehnung(PROGRAMMFEHLER.test(text) ? UNKLAR : text);
 }
 
 /** The sentence to show for anything that was thrown. */

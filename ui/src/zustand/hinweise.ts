@@ -1,7 +1,5 @@
 import { speicher } from "../grund/speicher";
 
-import { ohneWeg } from "../aufruf";
-
 export interface Hinweistat {
   text: string;
   tu: () => unknown;
@@ -25,9 +23,8 @@ export function hebeHinweisAuf(quelle: string): void {
   );
 }
 
-export function hinweisAus(quelle: string, grund: string | null, ...taten: Hinweistat[]): void {
-  if (!grund) return hebeHinweisAuf(quelle);
-  const text = ohneWeg(grund);
+export function hinweisAus(quelle: string, text: string | null, ...taten: Hinweistat[]): void {
+  if (!text) return hebeHinweisAuf(quelle);
   hinweise.setze((alle) => {
     const alt = alle.find((h) => h.quelle === quelle);
     if (alt?.text === text) return alle;

@@ -69,7 +69,8 @@ export async function verschicke(
   try {
     await (weg === "senden" ? befehle.senden(sendung) : befehle.entwurf_speichern(sendung));
   } catch (grund) {
-    return fehlertext(grund);
+    // What is wrong with a message has nothing to do with the store that refuses it.
+    return fehlertext(grund).replace(/^Ablage: /, "");
   }
   beiErfolg();
   const klage = await vermerke(f, weg);
