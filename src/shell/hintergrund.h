@@ -25,8 +25,8 @@ void hintergrund_ersetzen(base::Sperre<std::optional<std::stop_source>>& platz,
 // becomes a notice. To be called when the job is stored and without holding a lock.
 void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen = false);
 
-// Does the same for whoever holds the kernel for long: carries out what was queued since the last time. Answers
-// whether there is more.
+// Does the same for whoever holds the kernel for long: carries out what was queued since the last time.
+// Answers whether there is more.
 bool postausgang_mitnehmen(AppState& state, tamrek_app::Api& kern);
 
 // Fills the full-text table with mail from before it existed, in small steps between the user's own.

@@ -43,9 +43,9 @@ Result<void> Store::liste(std::string_view account, const std::optional<std::str
     zeile(std::move(gelesen));
   };
   if (folder)
-    return db_->each(
-        LISTENZEILE "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3", lesen,
-        account, *folder, n);
+    return db_->each(LISTENZEILE
+                     "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3",
+                     lesen, account, *folder, n);
   return db_->each(LISTENZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2", lesen,
                    account, n);
 }

@@ -46,8 +46,8 @@ struct MessageDto {
          isFlagged, hasAttachments, antwort, anlass, kategorien)
 };
 
-// Records that are written as JSON already. A command answers a long list this way, so that it never exists as
-// a whole in another form.
+// Records that are written as JSON already. A command answers a long list this way, so that it never exists
+// as a whole in another form.
 struct Jsonliste {
   std::string text;
   std::string json() && { return std::move(text); }

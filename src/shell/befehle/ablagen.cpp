@@ -1,4 +1,5 @@
-// Appointments, contacts, tasks and notes as they are kept here. Changes are in termine.cpp and eintraege.cpp.
+// Appointments, contacts, tasks and notes as they are kept here. Changes are in termine.cpp and
+// eintraege.cpp.
 #include "app/dto/ablage.h"
 #include "base/unicode.h"
 #include "shell/befehle/hilfen.h"
