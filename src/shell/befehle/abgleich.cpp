@@ -1,8 +1,6 @@
 // Syncing, the state of the local data, notifications and how long mail is kept.
-#include <utility>
-
-#include "app/api.h"
 #include "app/dto/abgleich.h"
+#include "app/api.h"
 #include "app/dto/konto.h"
 #include "app/leser.h"
 #include "base/leistung.h"
@@ -24,11 +22,9 @@ using tamrek_app::ZubehoerDto;
 std::expected<SyncResultDto, std::string> sync_now(AppState& state) {
   auto kern = TRY(sperren(*state.kern, "kern (Abgleich)"));
   const leistung::Messung messung("abgleich", 50);
-  // The first sync of a large mailbox takes long. Meanwhile its mail shows, and the user's own goes out.
-  std::optional<uint64_t> bestand;
   const auto melden = [&](const FortschrittDto& stand) {
     *state.fortschritt->lock_trotzdem() = stand;
-    if (std::exchange(bestand, stand.geholt).value_or(stand.geholt) < stand.geholt) ++*state.sync_stand;
+    // The first sync of a large mailbox takes long; the user's own mail goes out meanwhile.
     postausgang_mitnehmen(state, *kern);
   };
   const auto ergebnis = kern->sync_now_mit_meldung(melden, now_ms());

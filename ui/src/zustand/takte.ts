@@ -100,8 +100,12 @@ export async function gleicheAb(): Promise<void> {
   if (abgleich.lies().laeuft || !postfaecher.lies().konten?.length) return;
   abgleich.setze((a) => ({ ...a, laeuft: true }));
   const erster = postfaecher.lies().konten?.some((k) => k.nachrichten === 0);
+  // A long sync: its mail shows as it arrives. The program's counter does not move for it.
+  let bestand = Infinity;
   const endeFortschritt = takt(400, async () => {
     const fortschritt = await befehle.sync_fortschritt();
+    if (fortschritt.geholt > bestand) meldeAenderung();
+    bestand = fortschritt.geholt;
     abgleich.setze((a) => (a.laeuft ? { ...a, fortschritt: fortschritt.laeuft ? fortschritt : null } : a));
   });
   try {
