@@ -80,10 +80,10 @@ export function Symbolknopf({
   return (
     <button
       type="button"
+      title={titel}
       {...rest}
       className={klassen("qd-symbolknopf", an && "qd-an", className)}
       aria-label={titel}
-      title={titel}
       aria-pressed={an}
       disabled={disabled || arbeitet}
       onClick={onClick && ((e) => arbeite(() => onClick(e)))}

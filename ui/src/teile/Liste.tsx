@@ -26,7 +26,6 @@ interface ListenEigenschaften<T> {
   onKlick?: (eintrag: T) => void;
   /** Double click and Enter. */
   onOeffnen?: (eintrag: T) => void;
-  onEntfernen?: (eintrag: T) => void;
   onMenue?: (ereignis: MouseEvent | KeyboardEvent, eintrag: T) => void;
   /** Further keys on the chosen entry. */
   onTaste?: (ereignis: KeyboardEvent, eintrag: T) => void;
@@ -133,10 +132,6 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     if (e.key === "Enter" && p.onOeffnen) {
       e.preventDefault();
       p.onOeffnen(eintrag);
-    } else if (e.key === "Delete" && p.onEntfernen) {
-      e.preventDefault();
-      // A key that is held down must not empty the list.
-      if (!e.repeat) p.onEntfernen(eintrag);
     } else if ((e.key === "ContextMenu" || (e.key === "F10" && e.shiftKey)) && p.onMenue) {
       p.onMenue(e, eintrag);
     } else {

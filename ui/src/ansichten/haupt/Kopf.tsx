@@ -1,50 +1,46 @@
-import { verfasse } from "../../grund/fenster";
+import { Suspense } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Knopf } from "../../teile/Knopf";
-import { abgleich, gleicheAb } from "../../zustand/takte";
 import { postfaecher } from "../../zustand/postfach";
-import { liste } from "../mail/liste";
-import { Suchfeld } from "../mail/Suchfeld";
+import { abgleich, gleicheAb } from "../../zustand/takte";
+import { NEUE_NACHRICHT, type Hauptansicht } from "./ansichten";
 import { Fortschrittszeile } from "./Fortschrittszeile";
 import "./Kopf.css";
 
-/** The account that the user works in right now. */
-function arbeitskonto(): string {
-  return liste.lies()?.konto ?? postfaecher.lies().aktuell ?? "";
-}
-
-export function neueNachricht(): void {
-  void verfasse({ konto: arbeitskonto() });
-}
-
-export function Kopf() {
+/** The top bar, in every view the same: make something new, the view's own part, the state of the sync. */
+export function Kopf({ ansicht }: { ansicht: Hauptansicht }) {
   const laeuft = useSpeicher(abgleich, (a) => a.laeuft);
   const mitKonto = useSpeicher(postfaecher, (p) => Boolean(p.konten?.length));
+  const { Kopf: Eigenes, neu = NEUE_NACHRICHT, gleicheAb: hole = gleicheAb } = ansicht;
   return (
     <header className="qd-kopf">
       <div className="qd-kopf-links">
         <Knopf
           art="haupt"
-          symbol="pencil-simple-line"
-          disabled={!mitKonto}
-          title="Neue Nachricht (Strg+N)"
-          onClick={neueNachricht}
+          symbol={neu.symbol}
+          disabled={neu === NEUE_NACHRICHT && !mitKonto}
+          title={`${neu.text} (Strg+N)`}
+          onClick={neu.tu}
         >
-          Neue Nachricht
+          {neu.text}
         </Knopf>
       </div>
-      <Suchfeld />
+      <div className="qd-kopf-eigenes">
+        <Suspense>{Eigenes && <Eigenes />}</Suspense>
+      </div>
       <Fortschrittszeile />
-      <Knopf
-        art="leise"
-        symbol="arrows-clockwise"
-        className={klassen("qd-kopf-abgleich", laeuft && "qd-dreht")}
-        disabled={laeuft || !mitKonto}
-        onClick={() => void gleicheAb()}
-      >
-        Abgleichen
-      </Knopf>
+      {hole && (
+        <Knopf
+          art="leise"
+          symbol="arrows-clockwise"
+          className={klassen("qd-kopf-abgleich", laeuft && "qd-dreht")}
+          disabled={laeuft || !mitKonto}
+          onClick={hole}
+        >
+          Abgleichen
+        </Knopf>
+      )}
     </header>
   );
 }

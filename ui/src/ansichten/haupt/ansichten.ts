@@ -1,53 +1,96 @@
 import { lazy, type ComponentType } from "react";
+import { verfasse } from "../../grund/fenster";
+import { useSpeicher } from "../../grund/speicher";
+import { postfaecher } from "../../zustand/postfach";
+import { gleicheAb } from "../../zustand/takte";
+import { liste } from "../mail/liste";
 import { Mailinhalt } from "../mail/Mailinhalt";
 import { Ordnerspalte } from "../mail/Ordnerspalte";
+import { Suchfeld } from "../mail/Suchfeld";
 import { Postausgang } from "../postausgang/Postausgang";
-import { postausgang } from "../postausgang/auftraege";
-import { useSpeicher } from "../../grund/speicher";
-import { abgleich } from "../../zustand/takte";
 
 export interface Hauptansicht {
   id: string;
   titel: string;
   ikone: string;
-  /** Upper part of the side bar: the folders, pages or filters of the view. */
+  /** Goes to this view from everywhere. */
+  taste?: string;
+  /** Stands at the foot of the rail, apart from the others. */
+  unten?: boolean;
+  /** Is reached from this other view instead of the rail. */
+  in?: string;
+  /** What the main button and Strg+N make here. Without it they write a mail. */
+  neu?: { text: string; symbol: string; tu: () => unknown };
+  /** The view's own part of the top bar: a search field, a choice of days. */
+  Kopf?: ComponentType;
+  /** What "Abgleichen" fetches here. Null: nothing, the button is not there. */
+  gleicheAb?: (() => Promise<unknown>) | null;
+  /** The side bar: the folders, pages or filters of the view. */
   Spalte?: ComponentType;
   Inhalt: ComponentType;
-  /** The number beside the name. A hook; null shows none. */
-  useZahl?: () => number | null;
-  /** A hook: the entry is shown only while this holds. */
-  useSichtbar?: () => boolean;
+  /** The number at the symbol. A hook; 0 shows none. */
+  useZahl?: () => number;
 }
 
-/** Jobs that have not reached the provider; the stuck ones of other accounts are known by number only. */
-function usePostausgang(): number {
-  const hier = useSpeicher(postausgang, (p) => p.auftraege?.length ?? 0);
-  return Math.max(
-    hier,
-    useSpeicher(abgleich, (a) => a.haengt),
+/** The account that the user works in right now. */
+export function arbeitskonto(): string {
+  return liste.lies()?.konto ?? postfaecher.lies().aktuell ?? "";
+}
+
+export const NEUE_NACHRICHT = {
+  text: "Neue Nachricht",
+  symbol: "pencil-simple-line",
+  tu: () => verfasse({ konto: arbeitskonto() }),
+};
+
+function useUngelesene(): number {
+  return useSpeicher(postfaecher, (p) =>
+    Object.values(p.ordner)
+      .flat()
+      .reduce((summe, o) => summe + (o.role === "inbox" ? o.unread : 0), 0),
   );
 }
 
 // Loaded when they are first shown.
 const einstellungen = () => import("../einstellungen/Einstellungen");
 
-/** The view switch, in this order. A new view is one entry here. */
+/** The views in the order of the rail. A new view is one entry here. */
 export const ANSICHTEN: readonly Hauptansicht[] = [
-  { id: "mail", titel: "E-Mail", ikone: "envelope-simple", Spalte: Ordnerspalte, Inhalt: Mailinhalt },
+  {
+    id: "mail",
+    titel: "E-Mail",
+    ikone: "envelope-simple",
+    taste: "Strg+1",
+    Kopf: Suchfeld,
+    gleicheAb,
+    Spalte: Ordnerspalte,
+    Inhalt: Mailinhalt,
+    useZahl: useUngelesene,
+  },
   {
     id: "postausgang",
     titel: "Postausgang",
     ikone: "paper-plane-tilt",
+    in: "mail",
+    Kopf: Suchfeld,
+    gleicheAb,
     Spalte: Ordnerspalte,
     Inhalt: Postausgang,
-    useZahl: usePostausgang,
-    useSichtbar: () => usePostausgang() > 0,
   },
   {
     id: "einstellungen",
     titel: "Einstellungen",
     ikone: "gear-six",
+    taste: "Strg+,",
+    unten: true,
+    gleicheAb: null,
     Spalte: lazy(() => einstellungen().then((m) => ({ default: m.Seitenliste }))),
     Inhalt: lazy(() => einstellungen().then((m) => ({ default: m.Seiteninhalt }))),
   },
 ];
+
+/** Panels at the right edge of the window. They stay there whatever view is shown, and take no room while empty. */
+export const RECHTS: readonly ComponentType[] = [];
+
+/** What lies over the upper right corner of the view, one below the other. */
+export const OBEN_RECHTS: readonly ComponentType[] = [];

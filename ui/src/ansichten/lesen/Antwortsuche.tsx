@@ -1,18 +1,20 @@
-import { useImperativeHandle, useState, type Ref } from "react";
 import { befehle } from "../../befehle";
 import { oeffneNachricht } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
+import { speicher, useSpeicher } from "../../grund/speicher";
 import { kurzzeit } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
 import { namenVon } from "../verfassen/empfaenger";
 import "./Antwortsuche.css";
 
+/** The message whose answers are looked for. */
+export const antwortsuche = speicher<{ id: string; konto: string } | null>(null);
+
 /** Whether this message has been answered from here, and by which message. */
-export function Antwortsuche({ id, konto, ref }: { id: string; konto: string; ref: Ref<() => void> }) {
-  const [offen, setOffen] = useState(false);
-  useImperativeHandle(ref, () => () => setOffen(true), []);
-  return offen && <Ergebnis id={id} konto={konto} onSchliessen={() => setOffen(false)} />;
+export function Antwortsuche({ id, konto }: { id: string; konto: string }) {
+  const hier = useSpeicher(antwortsuche, (a) => a?.id === id && a.konto === konto);
+  return hier && <Ergebnis id={id} konto={konto} onSchliessen={() => antwortsuche.setze(null)} />;
 }
 
 function Ergebnis({ id, konto, onSchliessen }: { id: string; konto: string; onSchliessen: () => void }) {

@@ -4,8 +4,9 @@ import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { ladeOrdner } from "../../zustand/postfach";
 import { beiAenderung, starteStandtakt } from "../../zustand/takte";
-import { setzeGelesen } from "../mail/aendern";
+import { setzeGelesen, wennEineGeht } from "../mail/aendern";
 import { ladeKategorien } from "../mail/kategorienliste";
+import { Nachrichtdialoge } from "../mail/Nachrichtdialoge";
 import { detail, ladeDetailNach, oeffneDetail } from "./detail";
 import { Lesebereich } from "./Lesebereich";
 
@@ -17,20 +18,22 @@ export function Nachrichtenfenster() {
     const id = abfrage.get("id") ?? "";
     void beginne(id, abfrage.get("konto"));
     void ladeKategorien();
-    const ende = [starteStandtakt(), beiAenderung(ladeDetailNach)];
+    const ende = [starteStandtakt(), beiAenderung(ladeDetailNach), wennEineGeht(schliesse)];
     return () => ende.forEach((e) => e());
   }, []);
   useEffect(() => {
     if (betreff) document.title = betreff;
   }, [betreff]);
   useHerrenloseTasten(".qd-lesen");
-  const schliesse = () => void befehle.fenster_schliessen();
   return (
     <div className="qd-nachrichtenfenster" onKeyDown={(e) => e.key === "Escape" && schliesse()}>
-      <Lesebereich nachWeg={schliesse} />
+      <Lesebereich />
+      <Nachrichtdialoge />
     </div>
   );
 }
+
+const schliesse = () => void befehle.fenster_schliessen();
 
 async function beginne(id: string, konto: string | null): Promise<void> {
   const bekannt = konto ?? (await befehle.konto_aktuell().catch(() => null)) ?? "";

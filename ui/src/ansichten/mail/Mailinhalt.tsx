@@ -1,6 +1,7 @@
 import { useEffect, useRef, type KeyboardEvent } from "react";
+import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
-import { schreibt, useHerrenloseTasten } from "../../grund/tasten";
+import { useHerrenloseTasten } from "../../grund/tasten";
 import { Ladebalken, Leer } from "../../teile/Zustand";
 import { Teiler, useBreite } from "../../teile/Teiler";
 import { beiAenderung } from "../../zustand/takte";
@@ -10,11 +11,22 @@ import { Lesebereich } from "../lesen/Lesebereich";
 import { Start } from "../start/Start";
 import { setzeGelesen } from "./aendern";
 import { ladeListe, offen } from "./liste";
+import { Nachrichtdialoge } from "./Nachrichtdialoge";
 import { Nachrichtenliste } from "./Nachrichtenliste";
 import { nimmAngeboteAn, nimmLetztesZurueck } from "./rueckgaengig";
 import { schliesseSuche, suche } from "./suche";
 import { Trefferliste } from "./Trefferliste";
 import "./Mailinhalt.css";
+
+const AKTIONEN: Aktionen<null> = [
+  {
+    name: "rueckgaengig",
+    text: "Rückgängig",
+    symbol: "arrow-u-up-left",
+    taste: "Strg+Z",
+    tu: nimmLetztesZurueck,
+  },
+];
 
 export function Mailinhalt() {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
@@ -34,16 +46,7 @@ export function Mailinhalt() {
   );
   useEffect(nimmAngeboteAn, []);
   useHerrenloseTasten(".qd-mail-liste .qd-liste");
-  useEffect(() => {
-    const taste = (e: globalThis.KeyboardEvent) => {
-      if (!(e.ctrlKey || e.metaKey) || e.shiftKey || e.key.toLowerCase() !== "z" || schreibt(e.target))
-        return;
-      e.preventDefault();
-      nimmLetztesZurueck();
-    };
-    addEventListener("keydown", taste);
-    return () => removeEventListener("keydown", taste);
-  }, []);
+  useTasten(AKTIONEN, null);
   useEffect(() => {
     if (!bezug) {
       detail.setze({ id: "", konto: "", fehler: null });
@@ -80,6 +83,7 @@ export function Mailinhalt() {
       <div className="qd-mail-lesen" onKeyDown={zurueckZurListe}>
         {bezug ? <Lesebereich /> : <Leer symbol="envelope-simple-open">Keine Nachricht gewählt.</Leer>}
       </div>
+      <Nachrichtdialoge />
     </>
   );
 }

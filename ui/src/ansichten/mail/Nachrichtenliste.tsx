@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { oeffneNachricht } from "../../grund/fenster";
+import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { initialen, klassen, zahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
@@ -11,11 +12,10 @@ import { Fehlerleiste, Gerippe, Ladebalken, Leer } from "../../teile/Zustand";
 import type { Antwortart, Nachricht, Rolle } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { adresseVon, nameVon, namenVon, zerlege } from "../verfassen/empfaenger";
-import { loesche } from "./aendern";
 import { Kategoriemarken } from "./Kategorien";
 import { ladeKategorien } from "./kategorienliste";
 import { ladeListe, liste, offen } from "./liste";
-import { antworte, nachrichttaste, useNachrichttaten, type Zeilenpost } from "./nachrichtmenue";
+import { antworte, NACHRICHTAKTIONEN, type Zeilenpost } from "./nachrichtaktionen";
 import { sucheSpamfilter } from "./spamfilter";
 import { ziehe } from "./ziehen";
 import "./Nachrichtenliste.css";
@@ -42,7 +42,6 @@ export function Nachrichtenliste() {
     postfaecher,
     (p) => l !== null && (p.ordner[l.konto]?.every((o) => o.total === 0) ?? false),
   );
-  const taten = useNachrichttaten();
 
   useEffect(() => {
     void ladeKategorien();
@@ -84,9 +83,8 @@ export function Nachrichtenliste() {
           gewaehlt={gewaehlt?.konto === l.konto ? gewaehlt.id : null}
           onWahl={waehle}
           onOeffnen={oeffne}
-          onEntfernen={(n) => void loesche(post(n))}
-          onMenue={(e, n) => zeigeMenue(e, taten.menue(post(n)))}
-          onTaste={(e, n) => nachrichttaste(e, post(n), taten) && e.preventDefault()}
+          onMenue={(e, n) => zeigeMenue(e, menueAus(NACHRICHTAKTIONEN, post(n)))}
+          onTaste={(e, n) => tasteAus(e, NACHRICHTAKTIONEN, post(n))}
           onZiehen={(e, n) => ziehe(e, { art: "nachricht", post: post(n) }, n.subject || "(ohne Betreff)")}
           zeile={(n) => (
             <Zeile
@@ -103,7 +101,6 @@ export function Nachrichtenliste() {
           }
         />
       )}
-      {taten.dialog}
     </>
   );
 }

@@ -5,6 +5,7 @@ import { Symbolknopf } from "../../teile/Knopf";
 import { Gerippe, Leiste } from "../../teile/Zustand";
 import type { Kontoangabe, Ordner } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
+import { Postausgangszeile } from "../postausgang/Postausgangszeile";
 import { liste, waehleEingang, waehleLetztenEingang } from "./liste";
 import { NeuerOrdner } from "./NeuerOrdner";
 import { baumzeilen, favoriten, umgestellt, vorfahren } from "./ordnerbaum";
@@ -40,38 +41,41 @@ export function Ordnerspalte() {
   );
   const reiheJetzt = beliebt.map((o) => o.id);
   return (
-    <div className="qd-ordnerspalte" role="tree" aria-label="Ordner" onKeyDown={wandere}>
-      {fehler && <Leiste art="fehler">{fehler}</Leiste>}
-      {beliebt.length > 0 && (
-        <section>
-          <h2 className="qd-postfach">Favoriten</h2>
-          {beliebt.map((o) => (
-            <Ordnerzeile
-              key={`${o.konto}/${o.id}`}
-              ordner={o}
-              tiefe={0}
-              favorit
-              beiwort={konten.length > 1 ? o.konto : undefined}
-              onNeu={setNeu}
-              sortiere={(was, ziel, dahinter) =>
-                void ordneFavoriten(umgestellt(reiheJetzt, was, ziel, dahinter))
-              }
-              geschwister={reiheJetzt}
-            />
-          ))}
-        </section>
-      )}
-      {konten.map((k) => (
-        <Postfach
-          key={k.adresse}
-          konto={k}
-          ordner={ordner[k.adresse]}
-          sortierbar={k.adresse === aktuell}
-          onNeu={setNeu}
-        />
-      ))}
-      {neu && <NeuerOrdner {...neu} onSchliessen={() => setNeu(null)} />}
-    </div>
+    <>
+      <div className="qd-ordnerspalte" role="tree" aria-label="Ordner" onKeyDown={wandere}>
+        {fehler && <Leiste art="fehler">{fehler}</Leiste>}
+        {beliebt.length > 0 && (
+          <section>
+            <h2 className="qd-postfach">Favoriten</h2>
+            {beliebt.map((o) => (
+              <Ordnerzeile
+                key={`${o.konto}/${o.id}`}
+                ordner={o}
+                tiefe={0}
+                favorit
+                beiwort={konten.length > 1 ? o.konto : undefined}
+                onNeu={setNeu}
+                sortiere={(was, ziel, dahinter) =>
+                  void ordneFavoriten(umgestellt(reiheJetzt, was, ziel, dahinter))
+                }
+                geschwister={reiheJetzt}
+              />
+            ))}
+          </section>
+        )}
+        {konten.map((k) => (
+          <Postfach
+            key={k.adresse}
+            konto={k}
+            ordner={ordner[k.adresse]}
+            sortierbar={k.adresse === aktuell}
+            onNeu={setNeu}
+          />
+        ))}
+        {neu && <NeuerOrdner {...neu} onSchliessen={() => setNeu(null)} />}
+      </div>
+      <Postausgangszeile />
+    </>
   );
 }
 
@@ -119,7 +123,7 @@ function Postfach({
       </h2>
       {!zu &&
         (ordner ? (
-          baumzeilen(ordner, (id) => auf.has(id)).map((z) => (
+          baumzeilen(ordner.filter(sichtbar), (id) => auf.has(id)).map((z) => (
             <Ordnerzeile
               key={z.ordner.id}
               ordner={z.ordner}
@@ -140,6 +144,11 @@ function Postfach({
         ))}
     </section>
   );
+}
+
+/** The server's own outbox is empty but for a moment. Beside ours it would only be a second one. */
+function sichtbar(o: Ordner): boolean {
+  return o.role !== "other" || o.total > 0 || !/^(Postausgang|Outbox)$/i.test(o.name);
 }
 
 /** Up and down go through everything that is visible, across the accounts. */

@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState, type RefObject } from "react";
+import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { reicheWeiter } from "../../grund/tasten";
 import { Schalter, Textfeld } from "../../teile/Feld";
@@ -23,22 +24,26 @@ const BEREICHE: [Suchbereich, string][] = [
   ["alles", "Alle Postfächer"],
 ];
 
+const AKTIONEN: Aktionen<RefObject<HTMLInputElement | null>> = [
+  {
+    name: "suchen",
+    text: "Suchen",
+    symbol: "magnifying-glass",
+    taste: "Strg+F",
+    tu: (feld) => {
+      feld.current?.focus();
+      feld.current?.select();
+    },
+  },
+];
+
 export function Suchfeld() {
   const { text, bereich, filter } = useSpeicher(suche);
   const [filterAuf, setFilterAuf] = useState(false);
   const feld = useRef<HTMLInputElement>(null);
   const kasten = useRef<HTMLDivElement>(null);
 
-  useEffect(() => {
-    const taste = (e: KeyboardEvent) => {
-      if (!(e.ctrlKey || e.metaKey) || e.shiftKey || e.altKey || e.key.toLowerCase() !== "f") return;
-      e.preventDefault();
-      feld.current?.focus();
-      feld.current?.select();
-    };
-    addEventListener("keydown", taste);
-    return () => removeEventListener("keydown", taste);
-  }, []);
+  useTasten(AKTIONEN, feld);
 
   useEffect(() => {
     if (!filterAuf) return;

@@ -1,5 +1,6 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { menueAus, tasteAus } from "../../grund/aktionen";
 import { oeffneNachricht } from "../../grund/fenster";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, mehrzahl, zahl } from "../../grund/text";
@@ -11,10 +12,9 @@ import { melde } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leer, Leiste } from "../../teile/Zustand";
 import type { Suchergebnis, Treffer } from "../../typen";
-import { loesche } from "./aendern";
 import { detail } from "../lesen/detail";
 import { offen } from "./liste";
-import { nachrichttaste, useNachrichttaten, type Zeilenpost } from "./nachrichtmenue";
+import { NACHRICHTAKTIONEN, type Zeilenpost } from "./nachrichtaktionen";
 import { schliesseSuche, suche, sucheJetzt, treffstellen } from "./suche";
 import { ziehe } from "./ziehen";
 import "./Trefferliste.css";
@@ -22,7 +22,6 @@ import "./Trefferliste.css";
 export function Trefferliste() {
   const { ergebnis, fehler, laedt } = useSpeicher(suche);
   const gewaehlt = useSpeicher(offen);
-  const taten = useNachrichttaten();
   const treffer = ergebnis?.treffer ?? [];
   const hinweis = ergebnis && nebenbei(ergebnis);
   return (
@@ -47,23 +46,21 @@ export function Trefferliste() {
           gewaehlt={gewaehlt && `${gewaehlt.konto}/${gewaehlt.id}`}
           onWahl={(t) => offen.setze({ id: t.id, konto: t.konto })}
           onOeffnen={(t) => oeffneNachricht(t.id, t.konto, t.subject)}
-          onEntfernen={(t) => void loesche(t)}
           onMenue={(e, t) =>
             zeigeMenue(
               e,
-              ganz(t).then((post) => post && taten.menue(post)),
+              ganz(t).then((post) => post && menueAus(NACHRICHTAKTIONEN, post)),
             )
           }
           onTaste={(e, t) => {
             // The chosen hit is the open message, unless it is still on its way.
             const { id, wert } = detail.lies();
-            if (wert && id === t.id && nachrichttaste(e, { ...wert, ...t }, taten)) e.preventDefault();
+            if (wert && id === t.id) tasteAus(e, NACHRICHTAKTIONEN, { ...wert, ...t });
           }}
           onZiehen={(e, t) => ziehe(e, { art: "nachricht", post: t }, t.subject || "(ohne Betreff)")}
           zeile={(t) => <Zeile t={t} />}
         />
       )}
-      {taten.dialog}
     </>
   );
 }

@@ -56,6 +56,14 @@ export function setzeKategorien(post: Bezug, alt: string[], neu: string[]): Prom
   );
 }
 
+const nachWeg = new Set<() => void>();
+
+/** Calls when a message was moved or deleted from this window. */
+export function wennEineGeht(tu: () => void): () => void {
+  nachWeg.add(tu);
+  return () => nachWeg.delete(tu);
+}
+
 async function entferne(post: Post, text: string, sende: () => Promise<string>): Promise<boolean> {
   nimmHeraus(post);
   try {
@@ -64,6 +72,7 @@ async function entferne(post: Post, text: string, sende: () => Promise<string>):
     if (marke)
       bieteRueckgaengig({ text, marke, post: { id: post.id, konto: post.konto, ordner: post.ordner } });
     else melde(text);
+    for (const tu of nachWeg) tu();
     return true;
   } catch (e) {
     void ladeListe();
@@ -90,12 +99,13 @@ export async function archiviere(post: Post): Promise<boolean> {
 }
 
 /** In the trash nothing is deleted singly: the program would only move it to where it is. */
-export function loeschbar(post: Post): boolean {
-  return ordnerVon(post.konto).find((o) => o.id === post.ordner)?.role !== "trash";
+export function warumNichtLoeschbar(post: Post): string | null {
+  const ordner = ordnerVon(post.konto).find((o) => o.id === post.ordner);
+  if (ordner?.role !== "trash") return null;
+  return `„${ordner.name}“ wird nur im Ganzen geleert: mit „Leeren …“ im Menü des Ordners.`;
 }
 
 export async function loesche(post: Post): Promise<boolean> {
-  if (!loeschbar(post)) return false;
   if (!ordnerVon(post.konto).length) await ladeOrdner(post.konto);
   const mitPapierkorb = ordnerVon(post.konto).some((o) => o.role === "trash");
   if (!mitPapierkorb) {

@@ -1,0 +1,124 @@
+import type { Aktionen } from "../../grund/aktionen";
+import { oeffneNachricht, verfasse } from "../../grund/fenster";
+import { speicher } from "../../grund/speicher";
+import type { Nachricht } from "../../typen";
+import { antwortsuche } from "../lesen/Antwortsuche";
+import { detail } from "../lesen/detail";
+import { archiviere, loesche, setzeGelesen, setzeMerker, warumNichtLoeschbar, type Post } from "./aendern";
+import { meldeSpam, spamfilter } from "./spamfilter";
+
+export type Zeilenpost = Post &
+  Pick<Nachricht, "subject" | "fromEmail" | "isRead" | "isFlagged" | "kategorien">;
+
+/** What is being asked about a message, see `Nachrichtdialoge`. */
+export const nachgefragt = speicher<{ was: "verschieben" | "kategorien" | "regel"; post: Zeilenpost } | null>(
+  null,
+);
+
+export function antworte(
+  post: { id: string; konto: string; subject: string },
+  modus: "antwort" | "allen" | "weiterleiten" | "entwurf",
+) {
+  return verfasse({ mailId: post.id, konto: post.konto, betreff: post.subject, modus });
+}
+
+const mitSpamfilter = () => spamfilter.lies();
+
+/** Everything that can be done with a message. */
+export const NACHRICHTAKTIONEN: Aktionen<Zeilenpost> = [
+  {
+    name: "antworten",
+    text: "Antworten",
+    symbol: "arrow-bend-up-left",
+    taste: "Strg+R",
+    tu: (p) => antworte(p, "antwort"),
+  },
+  {
+    name: "allen",
+    text: "Allen antworten",
+    symbol: "arrow-bend-double-up-left",
+    taste: "Strg+Umschalt+R",
+    tu: (p) => antworte(p, "allen"),
+  },
+  {
+    name: "weiterleiten",
+    text: "Weiterleiten",
+    symbol: "arrow-bend-up-right",
+    taste: "Strg+Umschalt+F",
+    tu: (p) => antworte(p, "weiterleiten"),
+  },
+  "trenner",
+  {
+    name: "gelesen",
+    text: (p) => (p.isRead ? "Als ungelesen markieren" : "Als gelesen markieren"),
+    symbol: (p) => (p.isRead ? "envelope-simple" : "envelope-simple-open"),
+    taste: "Strg+U",
+    tu: (p) => setzeGelesen(p, !p.isRead),
+  },
+  {
+    name: "merker",
+    text: (p) => (p.isFlagged ? "Merker entfernen" : "Merker setzen"),
+    symbol: "flag",
+    taste: "Einfg",
+    tu: (p) => setzeMerker(p, !p.isFlagged),
+  },
+  {
+    name: "kategorien",
+    text: "Kategorien …",
+    symbol: "tag",
+    tu: (post) => nachgefragt.setze({ was: "kategorien", post }),
+  },
+  "trenner",
+  {
+    name: "verschieben",
+    text: "Verschieben …",
+    symbol: "folder",
+    taste: "Strg+Umschalt+V",
+    tu: (post) => nachgefragt.setze({ was: "verschieben", post }),
+  },
+  { name: "archivieren", text: "Archivieren", symbol: "archive", taste: "Rücktaste", tu: archiviere },
+  {
+    name: "regel",
+    text: "Regel aus Absender …",
+    symbol: "funnel",
+    tu: (post) => nachgefragt.setze({ was: "regel", post }),
+  },
+  {
+    name: "antwortSuchen",
+    text: "Antwort suchen",
+    symbol: "magnifying-glass",
+    geht: (p) => detail.lies().id === p.id,
+    tu: ({ id, konto }) => antwortsuche.setze({ id, konto }),
+  },
+  {
+    name: "fenster",
+    text: "In eigenem Fenster",
+    symbol: "arrow-square-out",
+    geht: () => !new URLSearchParams(location.search).has("fenster"),
+    tu: (p) => oeffneNachricht(p.id, p.konto, p.subject),
+  },
+  {
+    name: "spam",
+    text: "Als Spam melden",
+    symbol: "shield-warning",
+    geht: mitSpamfilter,
+    tu: (p) => meldeSpam(p, "report-spam"),
+  },
+  {
+    name: "sperren",
+    text: "Absender sperren",
+    symbol: "prohibit",
+    geht: mitSpamfilter,
+    tu: (p) => meldeSpam(p, "block-sender"),
+  },
+  "trenner",
+  {
+    name: "loeschen",
+    text: "Löschen",
+    symbol: "trash",
+    taste: "Entf",
+    gefahr: true,
+    hindernis: warumNichtLoeschbar,
+    tu: loesche,
+  },
+];

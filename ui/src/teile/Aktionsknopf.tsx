@@ -1,0 +1,36 @@
+import { aktionssymbol, aktionstext, type Aktion, type Aktionen } from "../grund/aktionen";
+import { Knopf, Symbolknopf } from "./Knopf";
+
+interface Eigenschaften<T> {
+  aktionen: Aktionen<T>;
+  /** The name of the action in its list. */
+  name: string;
+  t: T;
+  gefuellt?: boolean;
+  className?: string;
+  /** With its text beside the symbol. */
+  mitText?: boolean;
+}
+
+/** A button for one of a list of actions. Shows nothing while the action is not there. */
+export function Aktionsknopf<T>({ aktionen, name, t, mitText, gefuellt, className }: Eigenschaften<T>) {
+  const a = aktionen.find((x): x is Aktion<T> => x !== "trenner" && x.name === name);
+  if (!a || !(a.geht?.(t) ?? true)) return null;
+  const text = aktionstext(a, t);
+  const hindernis = a.hindernis?.(t);
+  const titel = hindernis ?? (a.taste ? `${text} (${a.taste})` : text);
+  const gemeinsam = { symbol: aktionssymbol(a, t), className, disabled: Boolean(hindernis) };
+  return mitText ? (
+    <Knopf {...gemeinsam} art="leise" title={titel} aria-label={text} onClick={() => a.tu(t)}>
+      <span>{text}</span>
+    </Knopf>
+  ) : (
+    <Symbolknopf
+      {...gemeinsam}
+      titel={text.replace(/ …$/, "")}
+      title={titel}
+      gefuellt={gefuellt}
+      onClick={() => a.tu(t)}
+    />
+  );
+}
