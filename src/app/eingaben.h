@@ -5,20 +5,24 @@
 #include <string>
 #include <vector>
 
+#include "base/record.h"
 #include "core/modell.h"
 
-// What the user enters, as the operations of Api take it. Without an id, or with a blank one, it is new.
+// What the user enters, as the commands read it and the operations take it. Without an id, or with a blank
+// one, it is new.
 namespace tamrek_app {
 
 struct TerminEingabe {
   std::optional<std::string> id;
   std::string titel;
-  int64_t beginn = 0, ende = 0;  // epoch milliseconds
+  int64_t beginnMs = 0, endeMs = 0;
   bool ganztaegig = false;
   std::optional<std::string> ort;
   std::optional<std::string> nachricht;  // the appointment's own text; none keeps the stored one
   std::vector<std::string> teilnehmer;   // mail addresses; only for a new appointment
   std::optional<std::string> serie;      // RRULE text; none keeps the stored one
+  FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie)
+  DEFAULTED(teilnehmer)
 };
 
 struct KontaktEingabe {
@@ -28,22 +32,26 @@ struct KontaktEingabe {
   std::optional<std::string> firma;
   std::optional<tamrek_core::Anschrift> anschrift;
   std::optional<std::string> ordner;  // only for a new contact
+  FIELDS(id, name, firma, adressen, telefone, anschrift, ordner)
 };
 
 struct AufgabeEingabe {
   std::optional<std::string> id;
   std::string titel;
-  std::optional<int64_t> faellig;
+  std::optional<int64_t> faelligMs;
   bool erledigt = false;
   std::optional<std::string> quelle;  // the message it was made from; none keeps the stored one
   std::optional<std::string> ordner;  // none keeps the stored one
+  FIELDS(id, titel, faelligMs, erledigt, quelle, ordner)
 };
 
 struct NotizEingabe {
   std::optional<std::string> id;
   std::string titel, text;
-  std::string html;        // empty when there is only text
-  bool nur_lokal = false;  // keeps a new note on this computer
+  std::string html;       // empty when there is only text
+  bool nurLokal = false;  // keeps a new note on this computer
+  FIELDS(id, titel, text, html, nurLokal)
+  DEFAULTED(html, nurLokal)
 };
 
 }  // namespace tamrek_app

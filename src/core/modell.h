@@ -183,6 +183,7 @@ struct Regel {
 struct NeueRegel {
   std::string name, von;  // one sender address
   FolderId ziel;
+  FIELDS(name, von, ziel)
 };
 
 enum class Abwesenheitsstand { aus, an, geplant };

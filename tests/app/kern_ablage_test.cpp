@@ -26,8 +26,8 @@ struct KernAblage : Kern<Anbieter> {
   }
   std::string termin(const std::string& titel, std::optional<std::string> serie = {}) {
     return OK(this->api.termin_speichern({}, {.titel = titel,
-                                              .beginn = this->jetzt + tag,
-                                              .ende = this->jetzt + tag + stunde,
+                                              .beginnMs = this->jetzt + tag,
+                                              .endeMs = this->jetzt + tag + stunde,
                                               .nachricht = "Tagesordnung",
                                               .teilnehmer = {" bernd@kunde.example ", " "},
                                               .serie = std::move(serie)}));
@@ -47,8 +47,8 @@ TYPED_TEST(KernAblage, SpeichertTermineUndLaesstUnberuehrtesStehen) {
   const std::string spaeter =
       OK(this->api.termin_speichern(" " + std::string(anna) + " ", {.id = id,
                                                                     .titel = " Besprechung neu ",
-                                                                    .beginn = this->jetzt + tag,
-                                                                    .ende = this->jetzt + tag + stunde,
+                                                                    .beginnMs = this->jetzt + tag,
+                                                                    .endeMs = this->jetzt + tag + stunde,
                                                                     .teilnehmer = {"fremd@kunde.example"}}));
   {
     const auto sperre = this->site.lock();
@@ -63,7 +63,7 @@ TYPED_TEST(KernAblage, SpeichertTermineUndLaesstUnberuehrtesStehen) {
 
   OK(this->api.termin_entfernen({}, spaeter));
   EXPECT_THAT(this->termine(), IsEmpty());
-  EXPECT_EQ(this->api.termin_speichern({}, {.titel = " ", .beginn = 1}).error().text(),
+  EXPECT_EQ(this->api.termin_speichern({}, {.titel = " ", .beginnMs = 1}).error().text(),
             "Ein Termin braucht einen Titel.");
 }
 
@@ -136,7 +136,7 @@ TYPED_TEST(KernAblage, HaeltAufgabenUndNotizenBeimAnbieterOderNurHier) {
   EXPECT_EQ(OK(this->api.store().aufgabe(anna, abgelegt))->source_message, "mail-1");
 
   const std::string hier =
-      OK(this->api.notiz_speichern({}, {.titel = "Geheim", .text = "x", .nur_lokal = true}, this->jetzt));
+      OK(this->api.notiz_speichern({}, {.titel = "Geheim", .text = "x", .nurLokal = true}, this->jetzt));
   EXPECT_TRUE(ist_eigene_kennung("n", hier));
   const std::string dort = OK(this->api.notiz_speichern({}, {.titel = "Offen", .text = "y"}, this->jetzt));
   EXPECT_EQ(ist_eigene_kennung("n", dort), !notizen);

@@ -31,15 +31,23 @@ struct Verteilung : testing::Test {
   }
 };
 
-std::string suche(AppState&, std::string query, std::optional<std::string_view> konto, uint32_t tage,
-                  std::optional<int64_t> vonMs, bool an, const std::vector<std::string>& liste) {
-  return query + "|" + std::string(konto.value_or("-")) + "|" + std::to_string(tage) + "|" +
-         std::to_string(vonMs.value_or(-1)) + "|" + (an ? "ja" : "nein") + "|" + std::to_string(liste.size());
+struct Anfrage {
+  std::string query;
+  std::optional<std::string> konto;
+  uint32_t tage = 7;
+  std::optional<int64_t> vonMs;
+  FIELDS(query, konto, tage, vonMs)
+  DEFAULTED(tage)
+};
+
+std::string suche(AppState&, const Anfrage& anfrage, bool an, std::span<const std::string> liste) {
+  return anfrage.query + "|" + anfrage.konto.value_or("-") + "|" + std::to_string(anfrage.tage) + "|" +
+         std::to_string(anfrage.vonMs.value_or(-1)) + "|" + (an ? "ja" : "nein") + "|" +
+         std::to_string(liste.size());
 }
 
 TEST_F(Verteilung, reads_the_arguments_strictly_and_in_their_order) {
-  Verteiler verteiler(&state, plattform, pool,
-                      {befehl("suche", suche, "query", "konto", "tage", "vonMs", "an", "liste")});
+  Verteiler verteiler(&state, plattform, pool, {befehl("suche", suche, "an", "liste")});
   const auto falsch = [](std::string key, std::string ursache) {
     return "err \"invalid args `" + key + "` for command `suche`: " + ursache + "\"";
   };
@@ -48,6 +56,7 @@ TEST_F(Verteilung, reads_the_arguments_strictly_and_in_their_order) {
       {gut + "}", "ok \"a|-|0|-1|ja|0\""},
       {gut + R"(,"konto":null,"vonMs":null,"fremd":{}})", "ok \"a|-|0|-1|ja|0\""},
       {gut + R"(,"konto":"","vonMs":9223372036854775807})", "ok \"a||0|9223372036854775807|ja|0\""},
+      {R"({"query":"a","tage":null,"an":true,"liste":[]})", "ok \"a|-|7|-1|ja|0\""},
       {"{}", falsch("query", "command suche missing required key query")},
       {"[1]", falsch("query", "command suche missing required key query")},
       {R"({"Query":"a"})", falsch("query", "command suche missing required key query")},

@@ -15,7 +15,7 @@ ApiResult<std::string> Api::aufgabe_speichern(const Konto& konto, const AufgabeE
 
   Task aufgabe = bisher.value_or(Task{.id = id, .account = account});
   aufgabe.title = titel;
-  aufgabe.due_at = eingabe.faellig;
+  aufgabe.due_at = eingabe.faelligMs;
   aufgabe.completed = eingabe.erledigt;
   if (eingabe.quelle) aufgabe.source_message = eingabe.quelle;
   if (eingabe.ordner && !base::blank(*eingabe.ordner)) aufgabe.collection = base::trim(*eingabe.ordner);

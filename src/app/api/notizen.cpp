@@ -15,7 +15,7 @@ ApiResult<std::string> Api::notiz_speichern(const Konto& konto, const NotizEinga
   notiz.html = eingabe.html;
   notiz.updated_at = jetzt;
 
-  const bool hier = id.empty() && eingabe.nur_lokal;
+  const bool hier = id.empty() && eingabe.nurLokal;
   if (Backend* backend = hier ? nullptr : anbieter_fuer(*this, account, id, notizen_ablage))
     notiz.id = TRY(vom_anbieter(backend->note_save(notiz)));
   else if (id.empty())

@@ -28,7 +28,7 @@ ApiResult<std::optional<TerminDto>> Api::termin_holen(const Konto& konto, const 
 ApiResult<std::string> Api::termin_speichern(const Konto& konto, const TerminEingabe& eingabe) {
   if (base::blank(eingabe.titel))
     return std::unexpected(ApiError::ungueltig("Ein Termin braucht einen Titel."));
-  if (eingabe.ende < eingabe.beginn)
+  if (eingabe.endeMs < eingabe.beginnMs)
     return std::unexpected(ApiError::ungueltig("Der Termin endet vor seinem Beginn."));
   const std::string account = konto_oder_verbundenes(konto, konto_id());
   const std::string id = gefuellt(eingabe.id).value_or("");
@@ -36,8 +36,8 @@ ApiResult<std::string> Api::termin_speichern(const Konto& konto, const TerminEin
 
   CalendarEvent termin = bisher.value_or(CalendarEvent{.id = id, .account = account});
   termin.titel = base::trim(eingabe.titel);
-  termin.beginn_ms = eingabe.beginn;
-  termin.ende_ms = eingabe.ende;
+  termin.beginn_ms = eingabe.beginnMs;
+  termin.ende_ms = eingabe.endeMs;
   termin.ganztaegig = eingabe.ganztaegig;
   termin.ort = gefuellt(eingabe.ort);
   if (!bisher)

@@ -11,32 +11,44 @@ using Konto = std::optional<std::string>;
 template <class T>
 using Ergebnis = std::expected<T, std::string>;
 
-Ergebnis<std::string> anhang_ablegen(AppState& state, std::string id, Konto konto, std::string anhang,
-                                     std::string name, std::string ordner,
-                                     std::optional<std::string> wunschname, bool ueberschreiben) {
-  const std::string dateiname = TRY(ablagename(wunschname.value_or(""), anhang_name_saeubern(name)));
-  const std::string inhalt = TRY(anhang_holen(state, konto, id, anhang));
-  std::string pfad = TRY(datei_ablegen(ordner, dateiname, inhalt, ueberschreiben));
+struct Anhangwahl {
+  std::string id;  // of the message
+  Konto konto;
+  std::string anhang, name;
+  FIELDS(id, konto, anhang, name)
+};
+
+struct Anhangziel {
+  std::string id;
+  Konto konto;
+  std::string anhang, name, ordner, wunschname;
+  bool ueberschreiben = false;
+  FIELDS(id, konto, anhang, name, ordner, wunschname, ueberschreiben)
+  DEFAULTED(wunschname)
+};
+
+Ergebnis<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
+  const std::string dateiname = TRY(ablagename(ziel.wunschname, anhang_name_saeubern(ziel.name)));
+  const std::string inhalt = TRY(anhang_holen(state, ziel.konto, ziel.id, ziel.anhang));
+  std::string pfad = TRY(datei_ablegen(ziel.ordner, dateiname, inhalt, ziel.ueberschreiben));
   herkunftsmarke_setzen(pfad);
   return pfad;
 }
 
-Ergebnis<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, std::string id, Konto konto,
-                              std::string anhang, std::string name) {
-  const std::string dateiname = anhang_name_saeubern(name);
+Ergebnis<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, Anhangwahl wahl) {
+  const std::string dateiname = anhang_name_saeubern(wahl.name);
   if (const auto endung = startende_endung(dateiname))
     return std::unexpected("„" + dateiname + "“ ist eine ausführbare Datei (" + std::string(*endung) +
                            ") — die öffnet QXV Vemra nicht. Wenn du dem Absender wirklich traust, öffne sie "
                            "selbst über den Explorer.");
-  const auto datei = TRY(anhang_ins_fach(state, konto, id, anhang, dateiname));
+  const auto datei = TRY(anhang_ins_fach(state, wahl.konto, wahl.id, wahl.anhang, dateiname));
   if (auto offen = plattform.im_system_oeffnen(datei.string()); !offen)
     return std::unexpected("Das Standardprogramm liess sich nicht starten: " + offen.error());
   return {};
 }
 
-Ergebnis<std::string> anhang_bereitstellen(AppState& state, std::string id, Konto konto, std::string anhang,
-                                           std::string name) {
-  return base::valid_utf8(TRY(anhang_ins_fach(state, konto, id, anhang, name)).string());
+Ergebnis<std::string> anhang_bereitstellen(AppState& state, Anhangwahl wahl) {
+  return base::valid_utf8(TRY(anhang_ins_fach(state, wahl.konto, wahl.id, wahl.anhang, wahl.name)).string());
 }
 
 // Pages may say any path, so only what was put into the compartments can leave the window.
@@ -59,12 +71,9 @@ constexpr std::string_view abgerissen = "Das Holen des Anhangs ist abgerissen.";
 
 BEFEHLE(anhaenge) {
   return {
-      befehl("anhang_ablegen", anhang_ablegen, "id", "konto", "anhang", "name", "ordner", "wunschname",
-             "ueberschreiben")
-          .abriss(abgerissen),
-      befehl("anhang_bereitstellen", anhang_bereitstellen, "id", "konto", "anhang", "name")
-          .abriss(abgerissen),
-      befehl("anhang_oeffnen", anhang_oeffnen, "id", "konto", "anhang", "name").abriss(abgerissen),
+      befehl("anhang_ablegen", anhang_ablegen).abriss(abgerissen),
+      befehl("anhang_bereitstellen", anhang_bereitstellen).abriss(abgerissen),
+      befehl("anhang_oeffnen", anhang_oeffnen).abriss(abgerissen),
       befehl("anhang_ziehen", anhang_ziehen, "pfad").abriss("Der Ziehvorgang ist abgerissen."),
   };
 }

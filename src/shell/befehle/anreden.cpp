@@ -48,10 +48,16 @@ auto signaturkontakt_abgleich(Leser& leser, std::optional<std::string> id, Signa
   return leser.signaturkontakt_abgleich(konto, id.value_or(""), kontakt);
 }
 
-auto signaturkontakt_uebernehmen(tamrek_app::Api& kern, std::optional<std::string> id,
-                                 Signaturkontakt kontakt, std::optional<std::string> ordner,
-                                 Kontowahl konto) {
-  return kern.signaturkontakt_uebernehmen(konto, id.value_or(""), kontakt, ordner);
+struct Uebernahme {
+  std::string id;  // "" for a new contact
+  Signaturkontakt kontakt;
+  std::optional<std::string> ordner;
+  FIELDS(id, kontakt, ordner)
+  DEFAULTED(id)
+};
+
+auto signaturkontakt_uebernehmen(tamrek_app::Api& kern, Uebernahme neu, Kontowahl konto) {
+  return kern.signaturkontakt_uebernehmen(konto, neu.id, neu.kontakt, neu.ordner);
 }
 
 }  // namespace
@@ -67,7 +73,7 @@ BEFEHLE(anreden) {
       befehl("signaturen", &Leser::signaturen),
       befehl("signaturen_setzen", &Leser::signaturen_setzen, "liste"),
       befehl("signaturkontakt_abgleich", signaturkontakt_abgleich, "id", "kontakt", "konto"),
-      befehl("signaturkontakt_uebernehmen", signaturkontakt_uebernehmen, "id", "kontakt", "ordner", "konto")
+      befehl("signaturkontakt_uebernehmen", signaturkontakt_uebernehmen, "konto")
           .abriss("Das Uebernehmen brach ab: "),
   };
 }

@@ -9,50 +9,20 @@
 namespace tamrek {
 namespace {
 
-using std::optional;
 using std::string;
 using tamrek_app::Api;
-using Texte = std::vector<string>;
 
-auto kontakt_speichern(Api& kern, optional<string> id, string name, optional<string> firma, Texte adressen,
-                       Texte telefone, optional<tamrek_core::Anschrift> anschrift, optional<string> ordner,
-                       Kontowahl konto) {
-  return kern.kontakt_speichern(konto, {.id = id,
-                                        .name = name,
-                                        .adressen = adressen,
-                                        .telefone = telefone,
-                                        .firma = firma,
-                                        .anschrift = anschrift,
-                                        .ordner = ordner});
-}
-
-Antwort<string> aufgabe_merken(AppState& state, optional<string> id, string titel, optional<int64_t> faellig,
-                               bool erledigt, optional<string> quelle, optional<string> ordner,
-                               Kontowahl konto) {
-  if (base::blank(titel))
+Antwort<string> aufgabe_merken(AppState& state, tamrek_app::AufgabeEingabe eingabe, Kontowahl konto) {
+  if (base::blank(eingabe.titel))
     return std::unexpected("Eine Aufgabe ohne Titel wäre in der Liste nicht wiederzufinden.");
   auto kern = TRY(sperren(*state.kern));
-  return TRY(listen_neu(state, kern->aufgabe_speichern(konto,
-                                                       {.id = id,
-                                                        .titel = titel,
-                                                        .faellig = faellig,
-                                                        .erledigt = erledigt,
-                                                        .quelle = quelle,
-                                                        .ordner = ordner},
-                                                       now_ms())));
+  return TRY(listen_neu(state, kern->aufgabe_speichern(konto, eingabe, now_ms())));
 }
 
-Antwort<string> notiz_merken(AppState& state, optional<string> id, string titel, string text,
-                             optional<string> html, Kontowahl konto, optional<bool> nur_lokal) {
-  if (base::blank(titel) && base::blank(text)) return std::unexpected("Die Notiz ist leer.");
+Antwort<string> notiz_merken(AppState& state, tamrek_app::NotizEingabe eingabe, Kontowahl konto) {
+  if (base::blank(eingabe.titel) && base::blank(eingabe.text)) return std::unexpected("Die Notiz ist leer.");
   auto kern = TRY(sperren(*state.kern));
-  return TRY(listen_neu(state, kern->notiz_speichern(konto,
-                                                     {.id = id,
-                                                      .titel = titel,
-                                                      .text = text,
-                                                      .html = html.value_or(""),
-                                                      .nur_lokal = nur_lokal.value_or(false)},
-                                                     now_ms())));
+  return TRY(listen_neu(state, kern->notiz_speichern(konto, eingabe, now_ms())));
 }
 
 // As konto_zuletzt(), for changes after which the lists are read again.
@@ -74,18 +44,14 @@ BEFEHLE(eintraege) {
       befehl("aufgabe_ablegen", aendern(&Api::aufgabe_ablegen), "id", "ordner", "konto")
           .abriss(beim_verschieben),
       befehl("aufgabe_loeschen", aendern(&Api::aufgabe_entfernen), "id", "konto").abriss(beim_loeschen),
-      befehl("aufgabe_merken", aufgabe_merken, "id", "titel", "faelligMs", "erledigt", "quelle", "ordner",
-             "konto")
-          .abriss(beim_speichern),
+      befehl("aufgabe_merken", aufgabe_merken, "konto").abriss(beim_speichern),
       befehl("aufgabenordner_anlegen", aendern(&Api::aufgabenordner_anlegen), "name", "konto")
           .abriss(beim_anlegen),
       befehl("aufgabenordner_entfernen", aendern(&Api::aufgabenordner_entfernen), "id", "konto")
           .abriss(beim_loeschen),
       befehl("kontakt_entfernen", konto_zuletzt(&Api::kontakt_entfernen), "id", "konto")
           .abriss(beim_loeschen),
-      befehl("kontakt_speichern", kontakt_speichern, "id", "name", "firma", "adressen", "telefone",
-             "anschrift", "ordner", "konto")
-          .abriss(beim_speichern),
+      befehl("kontakt_speichern", konto_zuletzt(&Api::kontakt_speichern), "konto").abriss(beim_speichern),
       befehl(
           "kontakt_verschieben",
           [](Api& kern, string id, string nach, Kontowahl konto) {
@@ -95,8 +61,7 @@ BEFEHLE(eintraege) {
           .abriss(beim_verschieben),
       befehl("notiz_ablegen", aendern(&Api::notiz_ablegen), "id", "ordner", "konto").abriss(beim_verschieben),
       befehl("notiz_loeschen", aendern(&Api::notiz_entfernen), "id", "konto").abriss(beim_loeschen),
-      befehl("notiz_merken", notiz_merken, "id", "titel", "text", "html", "konto", "nurLokal")
-          .abriss(beim_speichern),
+      befehl("notiz_merken", notiz_merken, "konto").abriss(beim_speichern),
       befehl("notizordner_anlegen", aendern(&Api::notizordner_anlegen), "name", "konto").abriss(beim_anlegen),
       befehl("notizordner_entfernen", aendern(&Api::notizordner_entfernen), "id", "konto")
           .abriss(beim_loeschen),

@@ -97,25 +97,36 @@ std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(AppStat
   return std::move(*treffer);
 }
 
-Antwort<SuchergebnisDto> suche(AppState& state, std::string query, std::string bereich, Kontowahl konto,
-                               std::optional<std::string> ordner, std::optional<int64_t> von_ms,
-                               std::optional<int64_t> bis_ms, std::optional<bool> nur_anhang,
-                               std::optional<std::string> von_adresse, std::optional<bool> nur_betreff,
-                               std::optional<bool> nach_datum) {
-  const tamrek_store::Suchfilter filter{.von_ms = von_ms,
-                                        .bis_ms = bis_ms,
-                                        .von_adresse = std::string(base::trim(von_adresse.value_or(""))),
-                                        .nur_anhang = nur_anhang.value_or(false),
-                                        .nur_betreff = nur_betreff.value_or(false)};
+struct Suchanfrage {
+  std::string query, bereich;
+  Kontowahl konto;
+  std::optional<std::string> ordner;
+  std::optional<int64_t> vonMs, bisMs;
+  bool nurAnhang = false;
+  std::string vonAdresse;
+  bool nurBetreff = false, nachDatum = false;
+  FIELDS(query, bereich, konto, ordner, vonMs, bisMs, nurAnhang, vonAdresse, nurBetreff, nachDatum)
+  DEFAULTED(nurAnhang, vonAdresse, nurBetreff, nachDatum)
+};
+
+Antwort<SuchergebnisDto> suche(AppState& state, Suchanfrage anfrage) {
+  const tamrek_store::Suchfilter filter{.von_ms = anfrage.vonMs,
+                                        .bis_ms = anfrage.bisMs,
+                                        .von_adresse = std::string(base::trim(anfrage.vonAdresse)),
+                                        .nur_anhang = anfrage.nurAnhang,
+                                        .nur_betreff = anfrage.nurBetreff};
   // A search through much mail takes long enough to be felt by whoever opens a message meanwhile.
   auto leser = TRY(sperren(*state.zweitleser, "leser"));
-  const std::string account = tamrek_app::konto_oder_verbundenes(konto, TRY(leser->konto()).value_or(""));
-  auto ergebnis = TRY(leser->suche(query, bereich, account, ordner, filter, 60, nach_datum.value_or(false)));
+  const std::string account =
+      tamrek_app::konto_oder_verbundenes(anfrage.konto, TRY(leser->konto()).value_or(""));
+  auto ergebnis = TRY(
+      leser->suche(anfrage.query, anfrage.bereich, account, anfrage.ordner, filter, 60, anfrage.nachDatum));
   leser.loslassen();
-  if (base::blank(query)) return ergebnis;
+  if (base::blank(anfrage.query)) return ergebnis;
 
-  auto verwandt = nach_bedeutung(state, query, ergebnis.bereich == "alles" ? "" : account,
-                                 ergebnis.bereich == "ordner" ? std::string(base::trim(*ordner)) : "");
+  auto verwandt =
+      nach_bedeutung(state, anfrage.query, ergebnis.bereich == "alles" ? "" : account,
+                     ergebnis.bereich == "ordner" ? std::string(base::trim(*anfrage.ordner)) : "");
   if (!verwandt) {
     ergebnis.bedeutung = std::move(verwandt.error().bedeutung);
     ergebnis.klage = std::move(verwandt.error().klage);
@@ -141,8 +152,7 @@ BEFEHLE(lesen) {
       befehl("folders", folders, "konto").abriss("Die Ordnerliste liess sich nicht holen: "),
       befehl("message", message, "id", "konto"),
       befehl("messages", messages, "folder", "konto").abriss("Die Liste liess sich nicht holen: "),
-      befehl("suche", suche, "query", "bereich", "konto", "ordner", "vonMs", "bisMs", "nurAnhang",
-             "vonAdresse", "nurBetreff", "nachDatum"),
+      befehl("suche", suche),
   };
 }
 

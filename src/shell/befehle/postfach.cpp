@@ -23,9 +23,8 @@ Antwort<base::Sperre<Api>::Griff> kern_sofort(AppState& state) {
 Antwort<std::vector<tamrek_core::Regel>> regeln(AppState& state, Kontowahl konto) {
   return TRY(kern_sofort(state))->regeln(konto);
 }
-Antwort<void> regel_anlegen(AppState& state, Kontowahl konto, std::string name, std::string von,
-                            std::string ziel) {
-  return TRY(kern_sofort(state))->regel_anlegen(konto, {.name = name, .von = von, .ziel = ziel});
+Antwort<void> regel_anlegen(AppState& state, tamrek_core::NeueRegel regel, Kontowahl konto) {
+  return TRY(kern_sofort(state))->regel_anlegen(konto, regel);
 }
 Antwort<void> regel_loeschen(AppState& state, Kontowahl konto, std::string id) {
   return TRY(kern_sofort(state))->regel_loeschen(konto, id);
@@ -73,8 +72,7 @@ BEFEHLE(postfach) {
       befehl("ordner_anlegen", ordner_anlegen, "name", "eltern", "konto").abriss("Das Anlegen brach ab: "),
       befehl("ordner_leeren", ordner_leeren, "ordner", "konto").abriss("Das Leeren brach ab: "),
       befehl("ordner_nachziehen", ordner_nachziehen, "ordner", "konto").abriss("Das Nachziehen brach ab: "),
-      befehl("regel_anlegen", regel_anlegen, "konto", "name", "von", "ziel")
-          .abriss("Das Anlegen der Regel ist abgerissen."),
+      befehl("regel_anlegen", regel_anlegen, "konto").abriss("Das Anlegen der Regel ist abgerissen."),
       befehl("regel_loeschen", regel_loeschen, "konto", "id").abriss("Das Löschen der Regel ist abgerissen."),
       befehl("regeln", regeln, "konto").abriss("Die Regelabfrage ist abgerissen."),
   };

@@ -13,22 +13,15 @@ using std::optional;
 using std::string;
 using tamrek_app::Api;
 
-auto termin_speichern(Api& kern, optional<string> id, string titel, int64_t beginn, int64_t ende,
-                      bool ganztaegig, optional<string> ort, optional<string> nachricht,
-                      optional<std::vector<string>> teilnehmer, optional<string> serie, Kontowahl konto) {
-  return kern.termin_speichern(konto, {.id = id,
-                                       .titel = titel,
-                                       .beginn = beginn,
-                                       .ende = ende,
-                                       .ganztaegig = ganztaegig,
-                                       .ort = ort,
-                                       .nachricht = nachricht,
-                                       .teilnehmer = teilnehmer.value_or(std::vector<string>()),
-                                       .serie = serie});
-}
+struct Einladungsbescheid {
+  string id, antwort;
+  optional<string> kommentar;
+  bool senden = false;
+  FIELDS(id, antwort, kommentar, senden)
+};
 
-Antwort<void> einladung_beantworten(AppState& state, string id, string wort, optional<string> kommentar,
-                                    bool senden, Kontowahl konto) {
+Antwort<void> einladung_beantworten(AppState& state, Einladungsbescheid bescheid, Kontowahl konto) {
+  const string& wort = bescheid.antwort;
   using enum tamrek_core::Einladungsantwort;
   optional<tamrek_core::Einladungsantwort> antwort;
   if (wort == "zusagen") antwort = zusagen;
@@ -36,7 +29,8 @@ Antwort<void> einladung_beantworten(AppState& state, string id, string wort, opt
   if (wort == "absagen") antwort = absagen;
   if (!antwort) return std::unexpected("Unbekannte Antwort auf eine Einladung: „" + wort + "“.");
   auto kern = TRY(sperren(*state.kern));
-  TRY(listen_neu(state, kern->einladung_beantworten(konto, id, *antwort, kommentar, senden)));
+  TRY(listen_neu(
+      state, kern->einladung_beantworten(konto, bescheid.id, *antwort, bescheid.kommentar, bescheid.senden)));
   return {};
 }
 
@@ -77,8 +71,7 @@ Antwort<void> erinnerung_quittieren(Api& kern, string konto, string schluessel,
 
 BEFEHLE(termine) {
   return {
-      befehl("einladung_beantworten", einladung_beantworten, "id", "antwort", "kommentar", "senden", "konto")
-          .abriss("Die Antwort brach ab: "),
+      befehl("einladung_beantworten", einladung_beantworten, "konto").abriss("Die Antwort brach ab: "),
       befehl("erinnerung_einstellen", erinnerung_einstellen, "konto", "minuten"),
       befehl("erinnerung_quittieren", erinnerung_quittieren, "konto", "schluessel", "schlummerMinuten"),
       befehl("erinnerung_vorlauf", erinnerung_vorlauf, "konto"),
@@ -90,8 +83,7 @@ BEFEHLE(termine) {
           .abriss("Das Loeschen brach ab: "),
       befehl("termin_holen", konto_zuletzt(&Api::termin_holen), "id", "konto")
           .abriss("Das Nachschlagen brach ab: "),
-      befehl("termin_speichern", termin_speichern, "id", "titel", "beginnMs", "endeMs", "ganztaegig", "ort",
-             "nachricht", "teilnehmer", "serie", "konto")
+      befehl("termin_speichern", konto_zuletzt(&Api::termin_speichern), "konto")
           .abriss("Das Speichern brach ab: "),
   };
 }

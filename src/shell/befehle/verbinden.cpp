@@ -101,13 +101,19 @@ std::expected<std::string, std::string> exchange_adresse(const std::string& adre
   return tamrek_ews::adresse_normalisieren(server);
 }
 
-Ergebnis<std::string> exchange_verbinden(AppState& state, std::string server, std::string adresse,
-                                         std::string benutzer, std::string kennwort,
-                                         std::optional<bool> windows, uint32_t aufbewahrung) {
-  adresse = base::trim(adresse);
-  benutzer = base::trim(benutzer);
+struct ExchangeEingabe {
+  std::string server, adresse, benutzer, kennwort;
+  bool windowsAnmeldung = false;
+  uint32_t aufbewahrungTage = 0;
+  FIELDS(server, adresse, benutzer, kennwort, windowsAnmeldung, aufbewahrungTage)
+  DEFAULTED(windowsAnmeldung)
+};
+
+Ergebnis<std::string> exchange_verbinden(AppState& state, ExchangeEingabe eingabe) {
+  const std::string adresse(base::trim(eingabe.adresse)), benutzer(base::trim(eingabe.benutzer));
+  const std::string& kennwort = eingabe.kennwort;
   const std::string endpunkt =
-      TRY(schlicht(exchange_adresse(adresse, windows.value_or(false), kennwort, server)));
+      TRY(schlicht(exchange_adresse(adresse, eingabe.windowsAnmeldung, kennwort, eingabe.server)));
   const EwsZugang zugang{adresse, endpunkt, benutzer.empty() ? adresse : benutzer, kennwort};
 
   if (auto probe = state.anbieter->ews(zugang, adresse)->folders(); !probe)
@@ -122,7 +128,7 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, std::string server, st
   })));
   TRY(schlicht(kern->konto_merken(adresse)));
   TRY(schlicht(kern->ews_verbindung_merken(endpunkt, zugang.benutzer)));
-  TRY(schlicht(kern->set_aufbewahrung(aufbewahrung)));
+  TRY(schlicht(kern->set_aufbewahrung(eingabe.aufbewahrungTage)));
   // An old notice goes; what could not be attached now stays.
   hinweis_setzen(state, std::nullopt);
   for (std::string& klage : geteilte_anbinden_alle(*kern, *state.anbieter, zugang))
@@ -197,8 +203,7 @@ Ergebnis<std::string> geteiltes_postfach(AppState& state, std::string adresse,
 
 BEFEHLE(verbinden) {
   return {
-      befehl("exchange_verbinden", exchange_verbinden, "server", "adresse", "benutzer", "kennwort",
-             "windowsAnmeldung", "aufbewahrungTage"),
+      befehl("exchange_verbinden", exchange_verbinden),
       befehl("freigabe_starten", freigabe_starten, "adresse").abriss("Die Freigabe brach ab: "),
       befehl("geteiltes_postfach", geteiltes_postfach, "adresse", "hauptkonto"),
       befehl("konto_verbinden", konto_verbinden, "adresse", "aufbewahrungTage")

@@ -21,38 +21,36 @@ struct AnhangEingang {
   std::string daten;  // in base64
   FIELDS(name, art, daten)
 };
-using Anhaenge = std::optional<std::vector<AnhangEingang>>;
 
-Antwort<NeueSendung> sendung_bauen(AppState& state, Texte an, std::optional<Texte> cc,
-                                   std::optional<Texte> bcc, std::string betreff, std::string html,
-                                   Anhaenge anhaenge, const std::string& uebernahme) {
-  NeueSendung sendung{std::move(an),
-                      std::move(cc).value_or(Texte()),
-                      std::move(bcc).value_or(Texte()),
-                      std::move(betreff),
-                      std::move(html),
-                      {}};
+struct Brief {
+  Texte an, cc, bcc;
+  std::string betreff, html;
+  std::vector<AnhangEingang> anhaenge;
+  std::string uebernahme;  // the marker of attachments that are taken over from a forwarded message
+  FIELDS(an, cc, bcc, betreff, html, anhaenge, uebernahme)
+  DEFAULTED(cc, bcc, anhaenge, uebernahme)
+};
+
+Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::string& uebernahme) {
+  NeueSendung sendung{std::move(brief.an),      std::move(brief.cc),   std::move(brief.bcc),
+                      std::move(brief.betreff), std::move(brief.html), {}};
   if (!uebernahme.empty()) sendung.anhaenge = TRY(state.uebernahmen->abholen(uebernahme));
-  if (anhaenge)
-    for (AnhangEingang& anhang : *anhaenge) {
-      auto daten = base::base64_decode(anhang.daten);
-      if (!daten) return std::unexpected("Der Anhang „" + anhang.name + "“ kam unlesbar an.");
-      anhang.daten.clear();
-      anhang.daten.shrink_to_fit();
-      sendung.anhaenge.push_back({std::move(anhang.name), std::move(anhang.art), std::move(*daten)});
-    }
+  for (AnhangEingang& anhang : brief.anhaenge) {
+    auto daten = base::base64_decode(anhang.daten);
+    if (!daten) return std::unexpected("Der Anhang „" + anhang.name + "“ kam unlesbar an.");
+    anhang.daten.clear();
+    anhang.daten.shrink_to_fit();
+    sendung.anhaenge.push_back({std::move(anhang.name), std::move(anhang.art), std::move(*daten)});
+  }
   return sendung;
 }
 
 // Answers as soon as the message lies in the outbox. From then on it goes out, so nothing may fail any more:
 // the user would send it twice.
 template <auto operation, bool senden>
-Antwort<void> einreihen(AppState& state, Texte an, std::optional<Texte> cc, std::optional<Texte> bcc,
-                        std::string betreff, std::string html, Anhaenge anhaenge, Kontowahl konto,
-                        std::optional<std::string> uebernahme) {
-  const std::string marke(base::trim(uebernahme ? *uebernahme : ""));
-  const auto sendung = TRY(sendung_bauen(state, std::move(an), std::move(cc), std::move(bcc),
-                                         std::move(betreff), std::move(html), std::move(anhaenge), marke));
+Antwort<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
+  const std::string marke(base::trim(brief.uebernahme));
+  const auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
   auto leser = TRY(sperren(*state.leser, "leser"));
   TRY(((*leser).*operation)(konto, sendung, now_ms()));
   leser.loslassen();
@@ -88,9 +86,13 @@ tamrek_app::ApiResult<uint64_t> postausgang_anstossen(AppState& state, tamrek_ap
   return versandt;
 }
 
-tamrek_app::ApiResult<void> entwurf_vermerken(Leser& leser, std::string id, Kontowahl konto,
-                                              std::string betreff, std::string text) {
-  return leser.entwurf_vermerken(konto, id, betreff, text, now_ms());
+struct Entwurfsvermerk {
+  std::string id, betreff, text;
+  FIELDS(id, betreff, text)
+};
+
+tamrek_app::ApiResult<void> entwurf_vermerken(Leser& leser, Entwurfsvermerk vermerk, Kontowahl konto) {
+  return leser.entwurf_vermerken(konto, vermerk.id, vermerk.betreff, vermerk.text, now_ms());
 }
 
 }  // namespace
@@ -98,16 +100,14 @@ tamrek_app::ApiResult<void> entwurf_vermerken(Leser& leser, std::string id, Kont
 BEFEHLE(verfassen) {
   return {
       befehl("entwuerfe_vorhanden", konto_zuletzt(&Leser::entwuerfe_vorhanden), "folder", "konto"),
-      befehl("entwurf_speichern", einreihen<&Leser::entwurf_speichern, false>, "an", "cc", "bcc", "betreff",
-             "html", "anhaenge", "konto", "uebernahme"),
+      befehl("entwurf_speichern", einreihen<&Leser::entwurf_speichern, false>, "konto"),
       befehl("entwurf_vermerk", konto_zuletzt(&Leser::entwurf_vermerk), "id", "konto"),
-      befehl("entwurf_vermerken", entwurf_vermerken, "id", "konto", "betreff", "text"),
+      befehl("entwurf_vermerken", entwurf_vermerken, "konto"),
       befehl("postausgang", &Leser::postausgang),
       befehl("postausgang_anstossen", postausgang_anstossen).abriss("Der Postausgang brach ab: "),
       befehl("postausgang_erneut", postausgang_erneut, "marke"),
       befehl("postausgang_verwerfen", postausgang_verwerfen, "marke"),
-      befehl("senden", einreihen<&Leser::senden_voll, true>, "an", "cc", "bcc", "betreff", "html", "anhaenge",
-             "konto", "uebernahme"),
+      befehl("senden", einreihen<&Leser::senden_voll, true>, "konto"),
   };
 }
 

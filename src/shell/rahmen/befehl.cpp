@@ -7,18 +7,21 @@ AppState* Befehlslauf::gib_state() {
   return state;
 }
 
-const base::Json* Befehlslauf::gib_argument(bool darf_fehlen) {
+std::string_view Befehlslauf::naechster_schluessel() {
   const std::string_view key = schluessel.front();
   schluessel = schluessel.subspan(1);
+  return key;
+}
+
+const base::Json* Befehlslauf::gib_argument(std::string_view key, bool darf_fehlen) {
   const base::Json* gefunden = argumente.find(key);
   if (!gefunden && !darf_fehlen)
-    falsches_argument({base::ReadError::Kind::missing, "",
-                       "command " + std::string(name) + " missing required key " + std::string(key)});
+    falsches_argument(key, {base::ReadError::Kind::missing, "",
+                            "command " + std::string(name) + " missing required key " + std::string(key)});
   return gefunden;
 }
 
-void Befehlslauf::falsches_argument(const base::ReadError& ursache) {
-  const std::string_view key = *(schluessel.data() - 1);
+void Befehlslauf::falsches_argument(std::string_view key, const base::ReadError& ursache) {
   fehler =
       "invalid args `" + std::string(key) + "` for command `" + std::string(name) + "`: " + ursache.text();
 }

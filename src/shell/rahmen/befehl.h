@@ -39,6 +39,7 @@
 //         befehl("anreden", &tamrek_app::Leser::anreden, "konto"),
 //         befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
 //         befehl("ordner_leeren", ordner_leeren, "folder").abriss("Das Leeren brach ab: "),
+//         befehl("termin_speichern", termin_speichern, "konto"),
 //     };
 //   }
 //
@@ -46,6 +47,19 @@
 //
 // A row is the name, the body (function, lambda or member function) and the keys of its JSON arguments, in
 // the order of the parameters. Whether the command is synchronous is said in tabelle.cpp, once for all.
+//
+// Positions are easily mixed up, so at most three keys are named that way. A body with more arguments takes
+// them in one record, whose FIELDS are their keys. It stands before the other arguments and gets no key:
+//
+//   struct TerminEingabe {
+//     std::optional<std::string> id;
+//     std::string titel;
+//     std::vector<std::string> teilnehmer;
+//     FIELDS(id, titel, teilnehmer)
+//     DEFAULTED(teilnehmer)  // may be missing or null and then keeps its initial value
+//   };
+//   std::expected<std::string, std::string> termin_speichern(AppState& state, TerminEingabe eingabe,
+//                                                            std::optional<std::string> konto);
 //
 // Parameters with these types don't come from the arguments:
 //   AppState&             the shared state
@@ -91,9 +105,10 @@ struct Befehlslauf {
   std::span<const std::string_view> schluessel{};  // of the arguments still to read
   std::string fehler{};                            // why the body cannot run
 
-  AppState* gib_state();                                   // sets fehler when there is none
-  const base::Json* gib_argument(bool darf_fehlen);        // the next one; null pointer when missing
-  void falsches_argument(const base::ReadError& ursache);  // for the one read last
+  AppState* gib_state();  // sets fehler when there is none
+  std::string_view naechster_schluessel();
+  const base::Json* gib_argument(std::string_view key, bool darf_fehlen);  // null pointer when missing
+  void falsches_argument(std::string_view key, const base::ReadError& ursache);
 };
 
 struct Befehl {
@@ -133,30 +148,47 @@ struct Besitz<std::optional<T>> {
   using Typ = std::optional<typename Besitz<T>::Typ>;
 };
 
+// A record with this key is made of all the arguments.
+constexpr std::string_view alle_argumente = "";
+
+// Leaves the target as it is when the argument is missing and may be.
+template <class T>
+bool argument_lesen(Befehlslauf& lauf, std::string_view key, bool darf_fehlen, T& ziel) {
+  const base::Json* json = lauf.gib_argument(key, darf_fehlen);
+  if (!json || (darf_fehlen && json->is_null())) return lauf.fehler.empty();
+  auto gelesen = base::read_json<T>(*json);
+  if (gelesen)
+    ziel = std::move(*gelesen);
+  else
+    lauf.falsches_argument(key, gelesen.error());
+  return lauf.fehler.empty();
+}
+
+template <base::Record T>
+bool felder_lesen(Befehlslauf& lauf, T& eingabe) {
+  T::each_field(eingabe, [&](std::string_view key, auto& feld) {
+    bool darf_fehlen = base::detail::is_optional<std::remove_cvref_t<decltype(feld)>>;
+    if constexpr (requires { T::may_be_missing(key); }) darf_fehlen = darf_fehlen || T::may_be_missing(key);
+    if (lauf.fehler.empty()) argument_lesen(lauf, key, darf_fehlen, feld);
+  });
+  return lauf.fehler.empty();
+}
+
 // Gets one parameter ready: lesen() for all of them, then sperren() for all of them, then geben().
 template <class P>
 struct Parameter {
   using T = typename Besitz<std::remove_cvref_t<P>>::Typ;
   static constexpr bool ist_argument = true;
-  std::optional<T> wert;
+  T wert{};
 
   bool lesen(Befehlslauf& lauf) {
-    const base::Json* json = lauf.gib_argument(base::detail::is_optional<T>);
-    if (!lauf.fehler.empty()) return false;
-    if (!json) {
-      wert.emplace();
-      return true;
-    }
-    auto gelesen = base::read_json<T>(*json);
-    if (!gelesen) {
-      lauf.falsches_argument(gelesen.error());
-      return false;
-    }
-    wert.emplace(std::move(*gelesen));
-    return true;
+    const std::string_view key = lauf.naechster_schluessel();
+    if constexpr (base::Record<T>)
+      if (key == alle_argumente) return felder_lesen(lauf, wert);
+    return argument_lesen(lauf, key, base::detail::is_optional<T>, wert);
   }
   bool sperren(Befehlslauf&) { return true; }
-  T&& geben() { return std::move(*wert); }
+  T&& geben() { return std::move(wert); }
 };
 
 template <class T>
@@ -273,10 +305,26 @@ Befehl zeile(std::string_view name, F rumpf, std::vector<std::string_view> schlu
 template <class... P>
 inline constexpr size_t argumente = (size_t{Parameter<P>::ist_argument} + ... + 0);
 
+template <class... P>
+consteval bool erstes_ist_record() {
+  [[maybe_unused]] bool gefunden = false;
+  bool record = false;
+  ((Parameter<P>::ist_argument && !std::exchange(gefunden, true)
+        ? void(record = base::Record<std::remove_cvref_t<P>>)
+        : void()),
+   ...);
+  return record;
+}
+
 template <class F, class R, class... P, class... K>
 Befehl zerlegt(std::string_view name, F rumpf, std::type_identity<R(P...)>, K... schluessel) {
-  static_assert(argumente<P...> == sizeof...(K), "one key for each parameter that is an argument");
-  return zeile<R, F, P...>(name, std::move(rumpf), {std::string_view(schluessel)...});
+  static_assert(sizeof...(K) <= 3, "take the arguments in a record; it names the keys itself");
+  if constexpr (argumente<P...> == sizeof...(K) + 1 && erstes_ist_record<P...>()) {
+    return zeile<R, F, P...>(name, std::move(rumpf), {alle_argumente, std::string_view(schluessel)...});
+  } else {
+    static_assert(argumente<P...> == sizeof...(K), "one key for each parameter that is an argument");
+    return zeile<R, F, P...>(name, std::move(rumpf), {std::string_view(schluessel)...});
+  }
 }
 
 // The parameters of a function, a lambda or a member function; the last has its object as the first of them.
