@@ -306,9 +306,11 @@ private:
     moved(static_cast<uint64_t>(uploaded - std::exchange(uploaded_, uploaded)));
     const Instant now = std::chrono::steady_clock::now();
 
+    const bool may_be_idle = request_.limits.idle_in_body && !headers_done_;
     auto left = milliseconds(60'000);
     for (const auto& [limit, since] :
-         {std::pair{request_.limits.total, begin_}, std::pair{request_.limits.idle, active_}}) {
+         {std::pair{request_.limits.total, begin_},
+          std::pair{may_be_idle ? milliseconds(0) : request_.limits.idle, active_}}) {
       if (limit.count() == 0) continue;
       if (now - since >= limit)
         return std::unexpected(Error{Error::Kind::timeout, "no answer in time", limit});

@@ -22,6 +22,7 @@ struct Limits {
   std::chrono::milliseconds total{0};  // whole exchange; 0 = none
   std::chrono::milliseconds idle{0};   // between two pieces of the answer, and until its first; 0 = none
   uint64_t idle_bytes = 1;             // fewer than these within `idle` count as silence, in either direction
+  bool idle_in_body = false;           // the silence before the answer's headers doesn't count
   uint64_t max_body = 256ull << 20;    // more ends the exchange with too_large
 };
 

@@ -1,5 +1,9 @@
 #include "core/fehler.h"
 
+#include <chrono>
+
+#include "base/http.h"
+
 namespace tamrek_core {
 
 std::string Error::text() const {
@@ -30,6 +34,28 @@ std::string Error::text() const {
 bool Error::retry() const {
   return kind_ == ErrorKind::Network || kind_ == ErrorKind::Timeout || kind_ == ErrorKind::RateLimited ||
          status() > 499;
+}
+
+std::string netzursache(const base::http::Error& fehler) {
+  using Kind = base::http::Error::Kind;
+  switch (fehler.kind) {
+    case Kind::cancelled:
+      return "Der Vorgang wurde abgebrochen.";
+    case Kind::timeout:
+      return "Der Server hat innerhalb von " +
+             std::to_string(std::chrono::ceil<std::chrono::seconds>(fehler.elapsed).count()) +
+             " Sekunden nicht geantwortet.";
+    case Kind::too_large:
+      return "Die Antwort ist größer als erlaubt.";
+    case Kind::resolve:
+      return "Der Servername ist unbekannt (" + fehler.text + ").";
+    case Kind::connect:
+      return "Es kommt keine Verbindung zustande (" + fehler.text + ").";
+    case Kind::tls:
+      return "Die Verbindung ist nicht vertrauenswürdig (" + fehler.text + ").";
+    default:
+      return fehler.text;
+  }
 }
 
 }  // namespace tamrek_core

@@ -5,6 +5,10 @@
 #include <string>
 #include <string_view>
 
+namespace base::http {
+struct Error;
+}
+
 namespace tamrek_core {
 
 enum class ErrorKind { Network, Timeout, Server, RateLimited, Auth, NotFound, Protocol, Unsupported, Other };
@@ -40,6 +44,9 @@ private:
   std::string message_;
   uint64_t number_;  // milliseconds, status or seconds
 };
+
+// Why a server could not be reached, in German.
+std::string netzursache(const base::http::Error& fehler);
 
 template <class T>
 using Result = std::expected<T, Error>;

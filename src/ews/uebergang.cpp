@@ -6,6 +6,7 @@
 #include "base/http.h"
 #include "base/sperre.h"
 #include "base/unicode.h"
+#include "core/fehler.h"
 
 namespace tamrek_ews {
 
@@ -25,28 +26,6 @@ namespace {
 
 // Fewer bytes within the time limit count as silence: a server that trickles would hold a call for days.
 constexpr uint64_t fortschritt = 64;
-
-std::string ursache(const base::http::Error& fehler) {
-  using Kind = base::http::Error::Kind;
-  switch (fehler.kind) {
-    case Kind::cancelled:
-      return "Der Vorgang wurde abgebrochen.";
-    case Kind::timeout:
-      return "Der Server hat innerhalb von " +
-             std::to_string(std::chrono::ceil<std::chrono::seconds>(fehler.elapsed).count()) +
-             " Sekunden nicht geantwortet.";
-    case Kind::too_large:
-      return "Die Antwort ist größer als erlaubt.";
-    case Kind::resolve:
-      return "Der Servername ist unbekannt (" + fehler.text + ").";
-    case Kind::connect:
-      return "Es kommt keine Verbindung zustande (" + fehler.text + ").";
-    case Kind::tls:
-      return "Die Verbindung ist nicht vertrauenswürdig (" + fehler.text + ").";
-    default:
-      return fehler.text;
-  }
-}
 
 }  // namespace
 
@@ -90,7 +69,8 @@ struct HttpUebergang::Zustand {
 
     auto antwort = client.send(anfrage, stop);
     if (!antwort)
-      return std::unexpected(TransportFehler{TransportFehler::Art::Netz, ursache(antwort.error())});
+      return std::unexpected(
+          TransportFehler{TransportFehler::Art::Netz, tamrek_core::netzursache(antwort.error())});
     kekse_merken(antwort->headers);
     return std::move(*antwort);
   }

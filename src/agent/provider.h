@@ -1,0 +1,94 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <functional>
+#include <stop_token>
+#include <string>
+#include <utility>
+
+#include "base/json.h"
+#include "base/record.h"
+
+// What everything that asks a language model is built on.
+namespace tamrek_agent {
+
+// One question to a model. The answer is JSON of this schema.
+struct JsonRequest {
+  std::string system, user;
+  base::Json schema;
+  uint32_t max_tokens = 0;  // of the answer, its thinking included
+};
+
+struct Verbrauch {
+  uint32_t eingabe_token = 0, ausgabe_token = 0;
+  FIELDS(eingabe_token, ausgabe_token)
+
+  uint32_t summe() const;  // at most what fits
+  Verbrauch& operator+=(const Verbrauch& mehr);
+  bool operator==(const Verbrauch&) const = default;
+};
+
+struct LlmAntwort {
+  std::string text;  // complete, valid JSON; whether it fits the schema is for the caller to see
+  Verbrauch verbrauch;
+};
+
+// What every call of a model fails with.
+class LlmError {
+public:
+  enum class Art { Unerreichbar, Abgelehnt, Unlesbar, KeinEndpunkt };
+
+  static LlmError unerreichbar(std::string meldung) { return {Art::Unerreichbar, std::move(meldung)}; }
+  static LlmError abgelehnt(int status, std::string meldung) {
+    return {Art::Abgelehnt, std::move(meldung), status};
+  }
+  static LlmError unlesbar(std::string meldung, Verbrauch verbrauch = {}) {
+    return {Art::Unlesbar, std::move(meldung), 0, verbrauch};
+  }
+  static LlmError kein_endpunkt() { return {Art::KeinEndpunkt, ""}; }
+
+  Art art() const { return art_; }
+  int status() const { return status_; }                     // of the HTTP answer, when it was refused
+  const Verbrauch& verbrauch() const { return verbrauch_; }  // what an unreadable answer cost all the same
+  std::string text() const;                                  // the German sentence shown to the user
+
+private:
+  LlmError(Art art, std::string meldung, int status = 0, Verbrauch verbrauch = {})
+      : art_(art), meldung_(std::move(meldung)), status_(status), verbrauch_(verbrauch) {}
+
+  Art art_;
+  std::string meldung_;
+  int status_;
+  Verbrauch verbrauch_;
+};
+
+using LlmErgebnis = std::expected<LlmAntwort, LlmError>;
+
+// A language model. It has no state: any number of threads may ask it at the same time, and whoever holds a
+// reference can go on asking it after the settings name another one. Calls block until the whole answer is
+// there, which may take minutes; another thread can end them through the stop token. Never hold a lock
+// meanwhile.
+class LlmProvider {
+public:
+  // Gets the readable part of an answer, again and again from its beginning, while it arrives: the text under
+  // the key "antwort" when that is the first key. Called on the thread that waits for the answer.
+  using Vorschau = std::function<void(const std::string&)>;
+
+  virtual ~LlmProvider() = default;
+  virtual std::string name() const = 0;  // of the model; stored beside its results
+
+  LlmErgebnis complete_json(const JsonRequest& request, std::stop_token stop = {}) const {
+    return fragen(request, nullptr, std::move(stop));
+  }
+  LlmErgebnis complete_json_live(const JsonRequest& request, const Vorschau& vorschau,
+                                 std::stop_token stop = {}) const {
+    return fragen(request, vorschau, std::move(stop));
+  }
+
+private:
+  virtual LlmErgebnis fragen(const JsonRequest& request, const Vorschau& vorschau,
+                             std::stop_token stop) const = 0;
+};
+
+}  // namespace tamrek_agent

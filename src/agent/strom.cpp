@@ -1,0 +1,210 @@
+#include "agent/strom.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+
+#include "agent/text.h"
+#include "base/unicode.h"
+
+namespace tamrek_agent {
+
+namespace {
+
+uint32_t anzahl(const base::Json& wert) {
+  constexpr uint32_t hoechstens = std::numeric_limits<uint32_t>::max();
+  if (const auto ganz = wert.uint64()) return static_cast<uint32_t>(std::min<uint64_t>(*ganz, hoechstens));
+  const double zahl = wert.real().value_or(0);
+  if (!std::isfinite(zahl) || zahl < 1) return 0;
+  return zahl >= hoechstens ? hoechstens : static_cast<uint32_t>(zahl);
+}
+
+struct Utf8Anfang {
+  size_t laenge = 0;           // of the valid beginning
+  bool unvollstaendig = true;  // what follows may still become a character, or nothing follows
+};
+
+Utf8Anfang gueltiger_anfang(std::string_view text) {
+  size_t i = 0;
+  while (i < text.size()) {
+    const auto byte = [&](size_t k) { return static_cast<unsigned char>(text[i + k]); };
+    const unsigned char erstes = byte(0);
+    if (erstes < 0x80) {
+      ++i;
+      continue;
+    }
+    const size_t laenge = erstes >= 0xC2 && erstes <= 0xDF   ? 2
+                          : erstes >= 0xE0 && erstes <= 0xEF ? 3
+                          : erstes >= 0xF0 && erstes <= 0xF4 ? 4
+                                                             : 0;
+    if (laenge == 0) return {i, false};
+    const size_t da = std::min(laenge, text.size() - i);
+    for (size_t k = 1; k < da; ++k) {
+      // After some first bytes the second one has a narrower range.
+      const unsigned char ab = k > 1 ? 0x80 : erstes == 0xE0 ? 0xA0 : erstes == 0xF0 ? 0x90 : 0x80;
+      const unsigned char bis = k > 1 ? 0xBF : erstes == 0xED ? 0x9F : erstes == 0xF4 ? 0x8F : 0xBF;
+      if (byte(k) < ab || byte(k) > bis) return {i, false};
+    }
+    if (da < laenge) return {i, true};
+    i += laenge;
+  }
+  return {i, true};
+}
+
+}  // namespace
+
+Verbrauch extract_usage(const base::Json& antwort) {
+  const base::Json& usage = antwort["usage"];
+  const auto eines = [&](std::string_view name, std::string_view anderer) {
+    const base::Json* wert = usage.find(name);
+    return anzahl(wert ? *wert : usage[anderer]);
+  };
+  return {eines("prompt_tokens", "input_tokens"), eines("completion_tokens", "output_tokens")};
+}
+
+void StromLeser::schlucken_bytes(std::string_view stueck) {
+  bytepuffer_ += stueck;
+  const auto [laenge, unvollstaendig] = gueltiger_anfang(bytepuffer_);
+  if (laenge > 0) schlucken(std::string_view(bytepuffer_).substr(0, laenge));
+  if (unvollstaendig) {
+    bytepuffer_.erase(0, laenge);
+  } else {
+    beschaedigt = true;
+    bytepuffer_.clear();
+  }
+}
+
+void StromLeser::schlucken(std::string_view text) {
+  if (!datenzeilen_) rohtext_ += text;
+  zeilenpuffer_ += text;
+  size_t ab = 0;
+  for (size_t ende; (ende = zeilenpuffer_.find('\n', ab)) != std::string::npos; ab = ende + 1)
+    zeile(std::string_view(zeilenpuffer_).substr(ab, ende - ab));
+  zeilenpuffer_.erase(0, ab);
+}
+
+void StromLeser::zeile(std::string_view zeile) {
+  zeile = base::trim(zeile);
+  if (zeile.size() <= 4 || !zeile.starts_with("data:")) return;
+  const std::string_view daten = base::trim(zeile.substr(5));
+  datenzeilen_ = true;
+  rohtext_.clear();
+  if (daten == "[DONE]") {
+    fertig = true;
+    return;
+  }
+  if (const auto wert = base::Json::parse(daten))
+    haeppchen(*wert);
+  else
+    beschaedigt = true;
+}
+
+void StromLeser::haeppchen(const base::Json& wert) {
+  if (!wert["usage"].is_null()) verbrauch = extract_usage(wert);
+  const base::Json& auswahl = wert["choices"];
+  if (!auswahl.is_list() || auswahl.size() == 0) return;
+  const base::Json& erste = auswahl.at(0);
+  if (const std::string* grund = erste["finish_reason"].text()) abbruchgrund = *grund;
+  const base::Json* delta = erste.find("delta");
+  const base::Json& neu = delta ? *delta : erste["message"];
+  if (const std::string* text = neu["content"].text()) inhalt += *text;
+  for (const char* schluessel : {"reasoning_content", "reasoning"})
+    if (const std::string* text = neu[schluessel].text()) gedanken += *text;
+}
+
+void StromLeser::abschliessen() {
+  if (!bytepuffer_.empty()) beschaedigt = true;
+  zeile(std::exchange(zeilenpuffer_, {}));
+  if (datenzeilen_) return;
+  if (const auto ganzes = base::Json::parse(base::trim(rohtext_))) haeppchen(*ganzes);
+}
+
+std::pair<std::string, std::string> auswickeln(std::string_view text) {
+  constexpr std::string_view auf = "<think>", zu = "</think>", zaun = "```";
+  std::string gedanken;
+  std::string_view rest = base::trim(text);
+  while (rest.starts_with(auf)) {
+    rest.remove_prefix(auf.size());
+    const size_t ende = rest.find(zu);
+    gedanken += rest.substr(0, ende);
+    if (ende == rest.npos) return {gedanken, ""};
+    rest = base::trim_start(rest.substr(ende + zu.size()));
+  }
+  rest = base::trim(rest);
+  if (rest.starts_with(zaun)) {
+    const size_t zeilenende = rest.find('\n');
+    rest = zeilenende == rest.npos ? "" : rest.substr(zeilenende + 1);
+    rest = base::trim(rest.substr(0, rest.rfind(zaun)));
+  }
+  return {gedanken, std::string(rest)};
+}
+
+std::optional<std::string> arbeitsvorschau(std::string_view text) {
+  constexpr size_t laengste_vorschau = 16'000;  // characters
+  constexpr int versuche = 13;                  // a half-received pair of \u escapes is up to 11 characters
+  for (const std::string_view teil : {"{", "\"antwort\"", ":"}) {
+    text = base::trim_start(text);
+    if (!text.starts_with(teil)) return std::nullopt;
+    text.remove_prefix(teil.size());
+  }
+  text = base::trim_start(text);
+  if (!text.starts_with('"')) return std::nullopt;
+
+  const auto entziffert = [](const std::string& json) -> std::optional<std::string> {
+    const auto wert = base::Json::parse(json);
+    if (!wert || !wert->text()) return std::nullopt;
+    return std::string(base::first_chars(*wert->text(), laengste_vorschau));
+  };
+  for (size_t i = 1; i < text.size(); ++i) {
+    if (text[i] == '\\')
+      ++i;
+    else if (text[i] == '"')
+      return entziffert(std::string(text.substr(0, i + 1)));
+  }
+  for (int i = 0; i < versuche; ++i) {
+    if (auto vorschau = entziffert(std::string(text) + '"')) return vorschau;
+    if (text.size() < 2) break;
+    while ((static_cast<unsigned char>(text.back()) & 0xC0) == 0x80) text.remove_suffix(1);
+    text.remove_suffix(1);
+  }
+  return std::nullopt;
+}
+
+std::string ablehnung_deuten(int status, std::string_view koerper) {
+  const std::string klein = base::lower_ascii(koerper);
+  const auto nennt = [&](auto... teile) { return (klein.contains(teile) || ...); };
+  const std::string nummer = std::to_string(status);
+  if (nennt("context length", "context_length", "maximum context", "too many tokens"))
+    return "Die Nachricht passt samt Antwortbudget nicht in das Fenster des Modells. Der Endpunkt meldet: " +
+           kurz(koerper, 200);
+  if (status == 502 || status == 504)
+    return "Ein vorgelagerter Server hat die Verbindung abgebrochen (" + nummer +
+           "), nicht das Modell selbst. Meist ist es der `proxy_read_timeout` eines nginx: Er zählt die Zeit "
+           "**zwischen** zwei Datenpaketen. QXV Vemra fragt im Datenstrom an, damit die Uhr nicht abläuft — "
+           "bleibt es dabei, muss am Übergang gepuffert werden (`proxy_buffering off;` für diesen Ort).";
+  if (nennt("<html", "<body"))
+    return "Der Endpunkt hat eine HTML-Seite geschickt statt einer Antwort (" + nummer +
+           "). Das kommt von einem Server davor, nicht vom Modell — steht die Adresse richtig, und endet sie "
+           "**ohne** `/chat/completions`?";
+  return kurz(koerper, 300);
+}
+
+std::string leere_antwort_deuten(const std::optional<std::string>& abbruchgrund, bool nachgedacht) {
+  if (abbruchgrund == "length")
+    return nachgedacht
+               ? "Das Modell hat nur nachgedacht und keine Antwort mehr geschrieben — sein Denkschritt hat "
+                 "das ganze Token-Budget verbraucht. Entweder das Budget erhöhen oder den Denkmodus am "
+                 "Endpunkt abschalten (bei Qwen3 etwa `enable_thinking: false`)."
+               : "Die Antwort des Modells wurde vom Token-Budget abgeschnitten und ist deshalb "
+                 "unvollständig.";
+  if (nachgedacht)
+    return "Das Modell hat nur seinen Gedankengang geliefert, keine Antwort. Am Endpunkt den Denkmodus "
+           "abschalten oder ein Modell ohne ihn wählen.";
+  if (abbruchgrund) return "Das Modell hat keine Antwort geliefert (Grund: " + *abbruchgrund + ").";
+  return "Das Modell hat nichts geschickt, was sich als Antwort lesen liesse — kein Inhalt, kein "
+         "Gedankengang, "
+         "kein Abbruchgrund.";
+}
+
+}  // namespace tamrek_agent

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "agent/provider.h"
+
+// Reading what a chat-completion endpoint sends.
+namespace tamrek_agent {
+
+Verbrauch extract_usage(const base::Json& antwort);
+
+// Takes a streamed answer piece by piece, however the pieces fall. An endpoint that doesn't stream and sends
+// one JSON object is understood as well. Never fails: what is lost or unreadable sets `beschaedigt`.
+class StromLeser {
+public:
+  void schlucken_bytes(std::string_view stueck);
+  void abschliessen();  // the body has ended, or the end mark came
+
+  std::string inhalt, gedanken;
+  std::optional<std::string> abbruchgrund;  // the finish reason reported last
+  Verbrauch verbrauch;
+  bool beschaedigt = false;
+  bool fertig = false;  // the end mark was seen; nothing of interest follows
+
+private:
+  void schlucken(std::string_view text);
+  void zeile(std::string_view zeile);
+  void haeppchen(const base::Json& wert);
+
+  std::string bytepuffer_;    // the beginning of a character
+  std::string zeilenpuffer_;  // the beginning of a line
+  std::string rohtext_;       // everything, until the first data line comes
+  bool datenzeilen_ = false;
+};
+
+// Takes thinking blocks in front of an answer and a code fence around it off: (thoughts, JSON text).
+std::pair<std::string, std::string> auswickeln(std::string_view text);
+
+// The text under "antwort", if that is the first key, of an answer that is still arriving.
+std::optional<std::string> arbeitsvorschau(std::string_view text);
+
+// German explanations of an answer with a refusing status, and of one without content.
+std::string ablehnung_deuten(int status, std::string_view koerper);
+std::string leere_antwort_deuten(const std::optional<std::string>& abbruchgrund, bool nachgedacht);
+
+}  // namespace tamrek_agent

@@ -1,0 +1,180 @@
+#include <gmock/gmock.h>
+
+#include <mutex>
+
+#include "agent/einbetten.h"
+#include "agent/openai.h"
+#include "base/raw_server.h"
+
+using namespace tamrek_agent;
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+constexpr const char* kopf = "HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n\r\n";
+
+// An endpoint that sends these bytes, with a pause after each piece.
+struct Endpunktserver {
+  std::vector<std::string> stuecke;
+  std::mutex mutex;
+  std::string anfrage;
+  RawServer server{[this](const std::string& request, const RawServer::Connection& connection) {
+    {
+      const std::lock_guard sperre(mutex);
+      anfrage = request;
+    }
+    for (const std::string& stueck : stuecke) {
+      connection.send(stueck);
+      std::this_thread::sleep_for(5ms);
+    }
+    return false;
+  }};
+
+  explicit Endpunktserver(std::vector<std::string> s) : stuecke(std::move(s)) {}
+  Endpunkt endpunkt() { return {server.url("/v1//"), "probe", "schlüssel"}; }
+  std::string koerper() {
+    const std::lock_guard sperre(mutex);
+    return anfrage.substr(anfrage.find("\r\n\r\n") + 4);
+  }
+};
+
+std::string stueck(const std::string& inhalt) {
+  return "data: " +
+         base::Json::object({{"choices", base::Json::list({base::Json::object(
+                                             {{"delta", base::Json::object({{"content", inhalt}})}})})}})
+             .write() +
+         "\n\n";
+}
+const std::string ende =
+    "data: {\"choices\":[{\"delta\":{},\"finish_reason\":\"stop\"}]}\n\n"
+    "data: {\"choices\":[],\"usage\":{\"prompt_tokens\":12.7,\"output_tokens\":3}}\n\ndata: [DONE]\n\n";
+
+const JsonRequest frage{"System", "Nutzer", base::Json::object({{"type", "object"}}), 4000};
+
+std::string ergebnis(const LlmErgebnis& antwort) {
+  return antwort ? antwort->text : antwort.error().text();
+}
+
+}  // namespace
+
+TEST(Modell, AntwortenWachsenUndKommenGanzAnWieImmerSieZerteiltSind) {
+  std::string strom = kopf + stueck("<think>hm</think>```json\n{\"antwort\":\"Gr") + stueck("üße") +
+                      stueck("\"}\n```") + ende;
+  Endpunktserver server({});
+  for (size_t i = 0; i < strom.size(); i += 7) server.stuecke.push_back(strom.substr(i, 7));
+  const OpenAiCompatible modell(server.endpunkt(), false);
+  const auto antwort = modell.complete_json(frage);
+  ASSERT_TRUE(antwort) << antwort.error().text();
+  EXPECT_EQ(antwort->text, "{\"antwort\":\"Grüße\"}");
+  EXPECT_EQ(antwort->verbrauch, (Verbrauch{12, 3}));
+  EXPECT_EQ(server.koerper(),
+            R"({"chat_template_kwargs":{"enable_thinking":false},"max_tokens":4000,)"
+            R"("messages":[{"content":"System","role":"system"},{"content":"Nutzer","role":"user"}],)"
+            R"("model":"probe","reasoning_effort":"none","response_format":{"json_schema":{"name":"antwort",)"
+            R"("schema":{"type":"object"},"strict":true},"type":"json_schema"},"stream":true,)"
+            R"("stream_options":{"include_usage":true},"temperature":0.2})");
+  EXPECT_THAT(server.anfrage, AllOf(HasSubstr("POST /v1/chat/completions "),
+                                    HasSubstr("Authorization: Bearer schlüssel\r\n")));
+
+  Endpunktserver live(
+      {kopf, stueck("{ \"antwort\": \"Hallo"), stueck(" Anna\\u00"), stueck("e4\",\"x\":1}"), ende});
+  std::vector<std::string> gesehen;
+  ASSERT_TRUE(OpenAiCompatible(live.endpunkt()).complete_json_live(frage, [&](auto& text) {
+    gesehen.push_back(text);
+  }));
+  EXPECT_EQ(gesehen.front(), "Hallo");
+  EXPECT_THAT(gesehen, testing::Contains("Hallo Anna"));
+  EXPECT_EQ(gesehen.back(), "Hallo Annaä");
+}
+
+TEST(Modell, SagtWasMitDerAntwortNichtStimmt) {
+  const std::string gut = stueck("{\"a\":1}");
+  const std::string plan = R"({"choices":[{"message":{"content":"{\"a\":1}"},"finish_reason":"stop"}]})";
+  const std::pair<std::string, std::string> faelle[] = {
+      {kopf + gut + "data: [DONE]\n", "{\"a\":1}"},
+      {kopf + plan, "{\"a\":1}"},  // doesn't stream
+      {kopf + gut + "data: {\"choices\":[{\"delta\":null,\"finish_reason\":\"length\"}]}\n\n",
+       "Antwort des Modells unlesbar: Die KI-Antwort wurde am Ausgabelimit abgeschnitten."},
+      {kopf + gut + "data: \xC3\x28\n",
+       "Antwort des Modells unlesbar: Die KI-Antwort wurde nicht vollständig und fehlerfrei übertragen."},
+      {kopf + gut + ": noch ein halber \xC3",
+       "Antwort des Modells unlesbar: Die KI-Antwort wurde nicht vollständig und fehlerfrei übertragen."},
+      {kopf + stueck("{\"a\":"),
+       "Antwort des Modells unlesbar: Die KI hat keine vollständige, gültige JSON-Antwort geliefert."},
+      {kopf + stueck("<think>endlos"),
+       "Antwort des Modells unlesbar: Das Modell hat nur seinen Gedankengang geliefert, keine Antwort. Am "
+       "Endpunkt den Denkmodus abschalten oder ein Modell ohne ihn wählen."},
+      {kopf + ende, "Antwort des Modells unlesbar: Das Modell hat keine Antwort geliefert (Grund: stop)."},
+      {"HTTP/1.1 404 Not Found\r\n\r\n<HTML>weg",
+       "Modell meldet einen Fehler (404): Der Endpunkt hat eine HTML-Seite"},
+      {"HTTP/1.1 502 Bad Gateway\r\n\r\n<html>",
+       "Modell meldet einen Fehler (502): Ein vorgelagerter Server"},
+      {"HTTP/1.1 400 Bad Request\r\n\r\nMaximum context reached",
+       "Modell meldet einen Fehler (400): Die Nachricht passt"},
+      {"HTTP/1.1 401 Unauthorized\r\n\r\nkein Zutritt", "Modell meldet einen Fehler (401): kein Zutritt"},
+      {"HTTP/1.1 200 OK\r\nContent-Length: 500\r\n\r\n" + gut,
+       "Modell nicht erreichbar: Der Strom des Modells riss ab: "},
+      {"", "Modell nicht erreichbar: "},
+  };
+  for (const auto& [bytes, erwartet] : faelle) {
+    Endpunktserver server({bytes});
+    EXPECT_THAT(ergebnis(OpenAiCompatible(server.endpunkt()).complete_json(frage)),
+                testing::StartsWith(erwartet))
+        << bytes;
+  }
+}
+
+TEST(Modell, EinStillerStromEndetEinLangesNachdenkenNicht) {
+  RawServer server([](const std::string& request, const RawServer::Connection& connection) {
+    std::this_thread::sleep_for(1300ms);  // reads the question
+    connection.send(kopf + stueck("{\"a\":1}"));
+    if (request.contains("still")) return !connection.wait_closed();
+    connection.send("data: [DONE]\n\n");
+    return false;
+  });
+  const Grenzen grenzen{.gesamt = 10s, .stillstand = 1s};
+  EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "laut", {}}, true, grenzen).complete_json(frage)),
+            "{\"a\":1}");
+  EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "still", {}}, true, grenzen).complete_json(frage)),
+            "Modell nicht erreichbar: Vom Modell kam 1 Sekunden lang nichts mehr — der Strom steht. "
+            "(Spätestens nach 0 Minuten wird ohnehin abgebrochen.)");
+
+  std::stop_source stop;
+  const std::jthread andere([&] {
+    std::this_thread::sleep_for(100ms);
+    stop.request_stop();
+  });
+  EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "still", {}}).complete_json(frage, stop.get_token())),
+            "Modell nicht erreichbar: Der Vorgang wurde abgebrochen.");
+}
+
+TEST(Einbetten, JederTextBekommtSeinenVektor) {
+  const auto antwort = [](const std::string& json) {
+    Endpunktserver server({"HTTP/1.1 200 OK\r\n\r\n" + json});
+    const auto ergebnis = EinbettAnbieter(server.endpunkt()).einbetten({"eins", "zwei"});
+    if (!ergebnis)
+      return ergebnis.error().text() + " " + std::to_string(ergebnis.error().verbrauch().eingabe_token);
+    return base::to_json(ergebnis->vektoren) + " " + std::to_string(ergebnis->verbrauch.eingabe_token);
+  };
+  const std::string eins = R"({"embedding":[1,0.5]})", zwei = R"({"embedding":[2,0]})";
+  const std::string usage = R"("usage":{"total_tokens":7})";
+  EXPECT_EQ(antwort("{\"data\":[" + eins + "," + zwei + "]," + usage + "}"), "[[1.0,0.5],[2.0,0.0]] 7");
+  EXPECT_EQ(antwort(R"({"data":[{"index":1,"embedding":[1]},{"index":0,"embedding":[2]}]})"),
+            "[[2.0],[1.0]] 0");
+  const std::pair<std::string, std::string> falsch[] = {
+      {"{" + usage + "}", "Antwort ohne `data` 7"},
+      {"{\"data\":[" + eins + "]," + usage + "}", "1 Vektoren für 2 Texte 7"},
+      {R"({"data":[{"index":0,"embedding":[1]},{"index":0,"embedding":[2]}]})",
+       "Zu Text 1 kam kein Vektor — der Endpunkt hat die Stapelreihenfolge verschoben 0"},
+      {R"({"data":[{"index":9,"embedding":[1]},{"embedding":[2]}]})", "Vektor mit index 9 bei 2 Texten 0"},
+      {"{\"data\":[" + eins + ",{\"embedding\":[1e99]}]}", "Einbettungsvektor enthält ungültige Zahlen 0"},
+  };
+  for (const auto& [json, text] : falsch) EXPECT_EQ(antwort(json), "Antwort des Modells unlesbar: " + text);
+
+  Endpunktserver zu({"HTTP/1.1 401 Unauthorized\r\n\r\n" + std::string(500, 'x') + "\n"});
+  EXPECT_EQ(EinbettAnbieter(zu.endpunkt()).breite_erfragen().error().text(),
+            "Modell meldet einen Fehler (401): " + std::string(299, 'x') + "…");
+}
