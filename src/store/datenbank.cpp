@@ -32,25 +32,30 @@ std::string_view Row::next_text() {
 
 Result<std::unique_ptr<Datenbank>> Datenbank::open_file(const char* name, int flags) {
   sqlite3* roh = nullptr;
-  const int rc = sqlite3_open_v2(name, &roh, flags | SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+  const int rc = sqlite3_open_v2(name, &roh, flags | SQLITE_OPEN_NOMUTEX, nullptr);
   if (!roh) return std::unexpected(StoreError::datenbank(sqlite3_errstr(rc)));
   std::unique_ptr<Datenbank> db(new Datenbank(roh));
   if (rc != SQLITE_OK) return std::unexpected(db->fehler());
   if (rang_einrichten(roh) != SQLITE_OK) return std::unexpected(db->fehler());
   // SQLite quietly opens a write-protected file for reading only; better to fail here than at the first
   // change.
-  if (sqlite3_db_readonly(roh, "main") == 1)
+  if ((flags & SQLITE_OPEN_READWRITE) && sqlite3_db_readonly(roh, "main") == 1)
     return std::unexpected(StoreError::datenbank(sqlite3_errstr(SQLITE_READONLY)));
   TRY(db->run("PRAGMA busy_timeout = 5000"));
   return db;
 }
 
 Result<std::unique_ptr<Datenbank>> Datenbank::open(const std::filesystem::path& pfad) {
-  return open_file(reinterpret_cast<const char*>(pfad.u8string().c_str()), SQLITE_OPEN_CREATE);
+  return open_file(reinterpret_cast<const char*>(pfad.u8string().c_str()),
+                   SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+}
+
+Result<std::unique_ptr<Datenbank>> Datenbank::open_readonly(const std::filesystem::path& pfad) {
+  return open_file(reinterpret_cast<const char*>(pfad.u8string().c_str()), SQLITE_OPEN_READONLY);
 }
 
 Result<std::unique_ptr<Datenbank>> Datenbank::open_in_memory() {
-  return open_file(":memory:", SQLITE_OPEN_MEMORY);
+  return open_file(":memory:", SQLITE_OPEN_READWRITE | SQLITE_OPEN_MEMORY);
 }
 
 Result<void> Datenbank::use_write_ahead_log() {

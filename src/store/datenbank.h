@@ -113,6 +113,7 @@ private:
 class Datenbank {
 public:
   static Result<std::unique_ptr<Datenbank>> open(const std::filesystem::path& pfad);
+  static Result<std::unique_ptr<Datenbank>> open_readonly(const std::filesystem::path& pfad);
   static Result<std::unique_ptr<Datenbank>> open_in_memory();
   ~Datenbank();
   Datenbank(const Datenbank&) = delete;

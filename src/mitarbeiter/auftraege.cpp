@@ -1,0 +1,115 @@
+#include "base/try.h"
+#include "base/zeit.h"
+#include "mitarbeiter/speicher.h"
+
+namespace tamrek::mitarbeiter {
+
+using base::Json;
+
+namespace {
+
+struct Arbeitszeile {
+  int64_t id = 0;
+  std::string art, inhalt;
+  FIELDS(id, art, inhalt)
+};
+struct Ausgang {
+  int64_t aktion = 0;
+  std::string status, ergebnis;
+  FIELDS(aktion, status, ergebnis)
+};
+
+}  // namespace
+
+Ergebnis<void> Speicher::auftrag(std::string_view art, const Json& inhalt, int64_t now) {
+  TRY(db_->run("INSERT INTO arbeit(art,inhalt,zeit,gespraech) VALUES (?,?,?,?)", art, inhalt.write(), now,
+               gespraech));
+  return {};
+}
+
+Ergebnis<std::optional<Arbeit>> Speicher::naechster() {
+  // Approved actions go first, then what the user waits for.
+  const auto zeile = TRY(db_->first<Arbeitszeile>(
+      "SELECT id,art,json_set(inhalt,'$.gespraech',gespraech) FROM arbeit WHERE status='wartet' AND "
+      "coalesce(json_extract(inhalt,'$.bereitMs'),0)<=? ORDER BY CASE art WHEN 'freigabe' THEN 0 WHEN 'chat' "
+      "THEN 1 ELSE 2 END,id LIMIT 1",
+      now_ms()));
+  if (!zeile) return std::nullopt;
+  return Arbeit{zeile->id, zeile->art, TRY(Json::parse(zeile->inhalt))};
+}
+
+Ergebnis<void> Speicher::fortsetzen(int64_t arbeit, const Json& inhalt) {
+  TRY(db_->run("UPDATE arbeit SET inhalt=?,status='wartet' WHERE id=? AND status!='abgebrochen'",
+               inhalt.write(), arbeit));
+  return {};
+}
+Ergebnis<void> Speicher::status(int64_t arbeit, std::string_view status) {
+  TRY(db_->run("UPDATE arbeit SET status=? WHERE id=? AND status!='abgebrochen'", status, arbeit));
+  return {};
+}
+
+Ergebnis<bool> Speicher::abgebrochen(int64_t arbeit) {
+  const auto ja = TRY(db_->first<bool>("SELECT status='abgebrochen' FROM arbeit WHERE id=?", arbeit));
+  if (!ja) return std::unexpected("Diesen Auftrag gibt es nicht.");
+  return *ja;
+}
+
+Ergebnis<void> Speicher::abbrechen(int64_t now) {
+  return db_->transaction([&]() -> Ergebnis<void> {
+    TRY(
+        db_->run("UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND status IN "
+                 "('wartet','laeuft','freigabe','budget','pausiert')",
+                 gespraech));
+    TRY(
+        db_->run("UPDATE aktionen SET status='abgelehnt' WHERE gespraech=? AND status IN "
+                 "('freigabe','bestaetigt')",
+                 gespraech));
+    TRY(setzen("live:" + std::to_string(gespraech), ""));
+    TRY(nachricht("assistent",
+                  "Die Aufträge dieses Gesprächs sind gestoppt. Bereits ausgelöste Aktionen stehen im "
+                  "Protokoll; laufende Modellaufrufe werden verworfen, bevor weitere Aktionen starten.",
+                  now));
+    return {};
+  });
+}
+
+Ergebnis<std::optional<Json>> Speicher::live() {
+  auto stand = Json::parse(TRY(meta("live:" + std::to_string(gespraech))).value_or(""));
+  if (!stand) return std::nullopt;
+  if (!TRY(
+          db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE id=? AND gespraech=? AND status='laeuft')",
+                         (*stand)["arbeit"].int64().value_or(0), gespraech)))
+    return std::nullopt;
+  return std::move(*stand);
+}
+
+Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
+  TRY(db_->run("DELETE FROM meta WHERE id LIKE 'live:%'"));
+  const auto unterbrochen =
+      TRY(db_->changed("UPDATE arbeit SET status='unterbrochen' WHERE status='laeuft'"));
+  // What ran when the process ended may or may not have happened, and no approval outlives it.
+  TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
+  TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status IN ('freigabe','bestaetigt')"));
+  TRY(db_->run("UPDATE arbeit SET status='abgelaufen' WHERE art='freigabe' AND status='wartet'"));
+
+  // Decided and finished, but the job that asked has not heard of it.
+  for (const Ausgang& jeder : TRY(db_->all<Ausgang>(
+           "SELECT a.id,a.status,a.ergebnis FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE "
+           "b.status='freigabe' AND a.status IN ('erledigt','abgelehnt')")))
+    TRY(rueckmeldung(jeder.aktion, Json::object({{"status", jeder.status},
+                                                 {"ergebnis", Json::parse(jeder.ergebnis).value_or(Json())},
+                                                 {"hinweis", "Bereits bearbeitet. Nicht wiederholen."}})));
+
+  TRY(
+      db_->run("UPDATE arbeit SET status='wartet' WHERE status='unterbrochen' AND art!='freigabe' AND NOT "
+               "EXISTS(SELECT 1 FROM aktionen WHERE arbeit=arbeit.id AND status IN "
+               "('ausgang_unbekannt','ausgang_pruefen'))"));
+  if (unterbrochen)
+    TRY(nachricht("assistent",
+                  "Eine Arbeit wurde beim Beenden unterbrochen. Bitte das Aktionsprotokoll prüfen; ich "
+                  "wiederhole Schreibaktionen nicht automatisch.",
+                  now));
+  return {};
+}
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+#include "base/record.h"
+
+namespace tamrek::mitarbeiter {
+
+// How the model's window is shared between answer, history and memory. Reading does not check the ranges;
+// passt() does, where settings are changed and before each request.
+struct KontextEinstellungen {
+  uint32_t fensterToken = 250'000;
+  uint32_t antwortToken = 6'000;
+  uint32_t verdichtenAbProzent = 70;
+  size_t letzteRunden = 4;  // never compacted
+  uint32_t erinnerungToken = 6'000;
+  bool automatisch = true;
+  bool themenAutomatisch = true;
+  bool semantischeSuche = true;
+  FIELDS(fensterToken, antwortToken, verdichtenAbProzent, letzteRunden, erinnerungToken, automatisch,
+         themenAutomatisch, semantischeSuche)
+  DEFAULTED(fensterToken, antwortToken, verdichtenAbProzent, letzteRunden, erinnerungToken, automatisch,
+            themenAutomatisch, semantischeSuche)
+  static constexpr bool only_known_keys = true;
+  bool operator==(const KontextEinstellungen&) const = default;
+
+  bool passt() const;
+};
+inline constexpr const char* kontext_grenzen =
+    "Kontext: 16.384–1.048.576 Token; Antwort: 1.024–16.384; Gedächtnis: 1.000–32.000, jeweils höchstens ein "
+    "Drittel; Verdichtung: 40–85 %; letzte Runden: 2–20.";
+
+struct Einstellungen {
+  bool aktiv = false;  // works on its own: new mail and the like, the daily proposal
+  bool proaktiv = true;
+  std::string persoenlichkeit =
+      "Ich heiße Vemra. Ich arbeite aufmerksam, verlässlich und freundlich. Ich fasse mich kurz, benenne "
+      "Unsicherheit und mache konkrete Vorschläge. Ich lerne aus unserer Zusammenarbeit, ohne Erfahrungen "
+      "oder Gefühle zu erfinden.";
+  uint32_t tageslimit = 120;  // model calls
+  KontextEinstellungen kontext;
+  FIELDS(aktiv, proaktiv, persoenlichkeit, tageslimit, kontext)
+  DEFAULTED(aktiv, proaktiv, persoenlichkeit, tageslimit, kontext)
+};
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,254 @@
+#include <algorithm>
+#include <array>
+#include <charconv>
+
+#include "base/try.h"
+#include "base/unicode.h"
+#include "mitarbeiter/speicher.h"
+
+namespace tamrek::mitarbeiter {
+
+using base::Json;
+
+namespace {
+
+constexpr int64_t freigabe_gilt_ms = 900'000;
+
+struct Aktionszeile {
+  int64_t id = 0;
+  std::string werkzeug, argumente, status, ergebnis;
+  int64_t zeit = 0;
+  FIELDS(id, werkzeug, argumente, status, ergebnis, zeit)
+
+  Aktion lesen() && {
+    return {id,
+            std::move(werkzeug),
+            Json::parse(argumente).value_or(Json()),
+            std::move(status),
+            Json::parse(ergebnis).value_or(Json()),
+            zeit};
+  }
+};
+
+// The job that waits for an action, and its call.
+struct Wartende {
+  int64_t arbeit = 0;
+  std::string werkzeug, argumente, inhalt;
+  FIELDS(arbeit, werkzeug, argumente, inhalt)
+};
+
+struct Entscheidung {
+  bool ja = false;
+  std::optional<int64_t> nummer;
+};
+
+std::optional<int64_t> ganze_zahl(std::string_view text) {
+  if (text.starts_with('+')) {
+    text.remove_prefix(1);
+    if (text.starts_with('-')) return std::nullopt;
+  }
+  int64_t zahl = 0;
+  const auto [ende, fehler] = std::from_chars(text.data(), text.data() + text.size(), zahl);
+  if (fehler != std::errc() || ende != text.data() + text.size()) return std::nullopt;
+  return zahl;
+}
+
+// "Freigabe 17: ja, bitte senden!" and the like. Only whole messages of these words decide anything: what
+// says more is for the model.
+std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
+  static constexpr std::array ja = {
+      "ja",           "senden",       "ja bitte",        "ja senden",       "freigeben",         "bestätigen",
+      "bitte senden", "ja ausführen", "ja bitte senden", "bitte ausführen", "ja bitte ausführen"};
+  static constexpr std::array nein = {"nein",       "ablehnen",     "abbrechen",
+                                      "nein danke", "nicht senden", "bitte nicht senden"};
+  std::string klein = base::lower(text);
+  std::ranges::replace_if(
+      klein, [](char c) { return c == '!' || c == ',' || c == '.' || c == ':'; }, ' ');
+  const std::string gerafft = base::collapse_space(klein);
+  std::vector<std::string> worte;
+  for (const std::string_view wort : base::split(gerafft, ' ')) worte.emplace_back(wort);
+
+  Entscheidung ergebnis;
+  if (const auto stelle = std::ranges::find(worte, "freigabe"); stelle != worte.end()) {
+    const auto zahl = stelle + 1 == worte.end() ? std::nullopt : ganze_zahl(*(stelle + 1));
+    if (!zahl || *zahl < 1) return std::nullopt;
+    ergebnis.nummer = zahl;
+    worte.erase(stelle, stelle + 2);
+  }
+  const std::string rest = base::join(worte, " ");
+  ergebnis.ja = std::ranges::find(ja, rest) != ja.end();
+  if (!ergebnis.ja && std::ranges::find(nein, rest) == nein.end()) return std::nullopt;
+  return ergebnis;
+}
+
+}  // namespace
+
+Ergebnis<int64_t> Speicher::aktion(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
+                                   std::string_view status, int64_t now) {
+  return TRY(
+      db_->one<int64_t>("INSERT INTO aktionen(arbeit,werkzeug,argumente,status,zeit,gespraech) VALUES "
+                        "(?,?,?,?,?,?) RETURNING id",
+                        arbeit, werkzeug, argumente.write(), status, now, gespraech));
+}
+
+Ergebnis<void> Speicher::aktion_ende(int64_t aktion, std::string_view status, const Json& ergebnis) {
+  TRY(db_->run("UPDATE aktionen SET status=?,ergebnis=? WHERE id=?", status, ergebnis.write(), aktion));
+  return {};
+}
+
+Ergebnis<std::vector<Aktion>> Speicher::aktionen() {
+  std::vector<Aktion> alle;
+  for (Aktionszeile& jede : TRY(db_->all<Aktionszeile>(
+           "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE gespraech=? ORDER BY id "
+           "DESC LIMIT 100",
+           gespraech)))
+    alle.push_back(std::move(jede).lesen());
+  return alle;
+}
+
+Ergebnis<std::optional<Aktion>> Speicher::bisher(int64_t arbeit, std::string_view werkzeug,
+                                                 const Json& argumente) {
+  auto zeile = TRY(db_->first<Aktionszeile>(
+      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE arbeit=? AND werkzeug=? AND "
+      "argumente=? ORDER BY id LIMIT 1",
+      arbeit, werkzeug, argumente.write()));
+  if (!zeile) return std::nullopt;
+  return std::move(*zeile).lesen();
+}
+
+Ergebnis<Aktion> Speicher::freigabe(int64_t aktion) {
+  auto zeile = TRY(db_->first<Aktionszeile>(
+      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE id=? AND status='bestaetigt' "
+      "AND gespraech=?",
+      aktion, gespraech));
+  if (!zeile) return std::unexpected("Diese Freigabe ist nicht mehr offen.");
+  TRY(Json::parse(zeile->argumente));
+  return std::move(*zeile).lesen();
+}
+
+Ergebnis<bool> Speicher::freigabe_beginnen(int64_t aktion) {
+  return TRY(db_->changed("UPDATE aktionen SET status='laeuft' WHERE id=? AND status='bestaetigt'",
+                          aktion)) == 1;
+}
+
+Ergebnis<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
+                                  int64_t now) {
+  return db_->transaction([&]() -> Ergebnis<bool> {
+    if (!TRY(
+            db_->changed("UPDATE arbeit SET status='freigabe' WHERE id=? AND status!='abgebrochen'", arbeit)))
+      return false;
+    const int64_t id = TRY(aktion(arbeit, werkzeug, argumente, "freigabe", now));
+    const Json karte = Json::object({{"id", id},
+                                     {"werkzeug", werkzeug},
+                                     {"argumente", argumente},
+                                     {"zeit", now},
+                                     {"status", "freigabe"},
+                                     {"ergebnis", nullptr}});
+    TRY(nachricht("freigabe", karte.write(), now));
+    return true;
+  });
+}
+
+Ergebnis<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
+  const auto zeit =
+      TRY(db_->first<int64_t>("SELECT zeit FROM aktionen WHERE id=? AND status='freigabe'", aktion));
+  if (!zeit) return std::unexpected("Diese Freigabe ist nicht mehr offen.");
+  if (ja && now - *zeit > freigabe_gilt_ms)
+    return std::unexpected("Die Freigabe ist abgelaufen. Bitte im Chat neu vorbereiten lassen.");
+  TRY(db_->run("UPDATE aktionen SET status=? WHERE id=?", ja ? "bestaetigt" : "abgelehnt", aktion));
+  if (ja) {
+    TRY(
+        db_->run("INSERT INTO arbeit(art,inhalt,zeit,gespraech) SELECT 'freigabe',?,?,gespraech FROM "
+                 "aktionen WHERE id=?",
+                 Json::object({{"aktion", aktion}}).write(), now, aktion));
+    return {};
+  }
+  TRY(rueckmeldung(aktion, Json::object({{"abgelehnt", true},
+                                         {"hinweis",
+                                          "Der Nutzer hat diese Aktion abgelehnt. Nicht erneut anfordern; "
+                                          "mit anderen erlaubten Arbeitsschritten fortfahren."}})));
+  TRY(
+      db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech) SELECT 'assistent','Aktion abgelehnt; "
+               "sie wird nicht ausgeführt.',?,gespraech FROM aktionen WHERE id=?",
+               now, aktion));
+  return {};
+}
+
+Ergebnis<void> Speicher::entscheiden(int64_t aktion, bool ja, int64_t now) {
+  if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE id=? AND gespraech=?)", aktion,
+                          gespraech)))
+    return std::unexpected("Diese Freigabe gehört zu einem anderen Gespräch.");
+  return db_->transaction([&] { return entscheidung(aktion, ja, now); });
+}
+
+Ergebnis<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
+  return db_->transaction([&]() -> Ergebnis<bool> {
+    const auto zeile = TRY(db_->first<Wartende>(
+        "SELECT a.arbeit,a.werkzeug,a.argumente,b.inhalt FROM aktionen a JOIN arbeit b ON b.id=a.arbeit "
+        "WHERE a.id=? AND b.status='freigabe'",
+        aktion));
+    if (!zeile) return false;
+    Json inhalt = TRY(Json::parse(zeile->inhalt));
+    Json dialog = inhalt["dialog"].is_list() ? inhalt["dialog"] : Json::list();
+    dialog.push_back(
+        Json::object({{"werkzeug", zeile->werkzeug}, {"argumente", TRY(Json::parse(zeile->argumente))}}));
+    dialog.push_back(Json::object({{"ergebnis", ergebnis}}));
+    inhalt.set("dialog", std::move(dialog));
+    inhalt.set("bereitMs", 0);
+    TRY(db_->run("UPDATE arbeit SET status='wartet',inhalt=? WHERE id=?", inhalt.write(), zeile->arbeit));
+    return true;
+  });
+}
+
+Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional<Json>& kontext,
+                                      int64_t now) {
+  return db_->transaction([&]() -> Ergebnis<void> {
+    if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
+      return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
+    const auto gelesen = entscheidung_lesen(text);
+    const auto letzte = TRY(verlauf(1));
+    const int64_t id = TRY(nachricht("nutzer", text, now));
+    const auto beantworten = [&] {
+      return auftrag("chat",
+                     Json::object({{"text", text}, {"kontext", kontext.value_or(Json())}, {"nachricht", id}}),
+                     now);
+    };
+    const auto sagen = [&](const std::string& antwort) -> Ergebnis<void> {
+      TRY(nachricht("assistent", antwort, now));
+      return {};
+    };
+    if (!gelesen) return beantworten();
+
+    // Without a number the card must be what the user has just seen, and the only one.
+    auto ziel = gelesen->nummer;
+    if (!ziel) {
+      const auto offene = TRY(db_->all<int64_t>(
+          "SELECT id FROM aktionen WHERE status='freigabe' AND gespraech=? ORDER BY id", gespraech));
+      std::optional<int64_t> karte;
+      if (!letzte.empty() && letzte[0].rolle == "freigabe")
+        karte = Json::parse(letzte[0].text).value_or(Json())["id"].int64();
+      if (offene.empty() || !karte) return beantworten();
+      if (offene != std::vector{*karte})
+        return sagen(
+            "Bitte nenne die Freigabenummer, zum Beispiel „Freigabe 17: ja bitte senden“. Ich habe nichts "
+            "freigegeben.");
+      ziel = karte;
+    }
+    if (!TRY(db_->one<bool>(
+            "SELECT EXISTS(SELECT 1 FROM nachrichten WHERE rolle='freigabe' AND json_valid(text) AND "
+            "json_extract(text,'$.id')=? AND gespraech=?)",
+            *ziel, gespraech)))
+      return sagen("Für diese Freigabe liegt keine Vorschau im Chat vor. Bitte neu vorbereiten lassen.");
+
+    TRY(db_->run("SAVEPOINT entscheidung"));  // a decision that fails leaves nothing of itself
+    const auto entschieden = entscheidung(*ziel, gelesen->ja, now);
+    if (!entschieden) TRY(db_->run("ROLLBACK TO entscheidung"));
+    TRY(db_->run("RELEASE entscheidung"));
+    if (!entschieden) return sagen(entschieden.error().text());
+    return sagen("Freigabe " + std::to_string(*ziel) + ": " +
+                 (gelesen->ja ? "Bestätigt. Ich führe genau die gezeigte Aktion aus."
+                              : "Abgelehnt. Die Aktion wird nicht ausgeführt."));
+  });
+}
+
+}  // namespace tamrek::mitarbeiter

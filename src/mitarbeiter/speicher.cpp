@@ -1,0 +1,130 @@
+#include "mitarbeiter/speicher.h"
+
+#include <sys/stat.h>
+
+#include <mutex>
+#include <set>
+
+#include "base/try.h"
+
+namespace tamrek::mitarbeiter {
+
+using tamrek_store::Datenbank;
+
+namespace {
+
+constexpr const char* schema_grund =
+#include "schema-grund.inc"
+    ;
+constexpr const char* schema_gedaechtnis =
+#include "schema-gedaechtnis.inc"
+    ;
+
+template <class... P>
+Ergebnis<void> spalte_ergaenzen(Datenbank& db, tamrek_store::Sql fehlt, const std::string& aendern,
+                                const P&... parameter) {
+  if (!TRY(db.one<bool>(fehlt, parameter...))) TRY(db.script(aendern));
+  return {};
+}
+
+// Files of older versions lack some columns. The memory needs them, so they come first.
+Ergebnis<void> spalten_ergaenzen(Datenbank& db) {
+  struct Spalte {
+    const char *tabelle, *name, *vorgabe;
+  };
+  static constexpr Spalte spalten[] = {{"nachrichten", "gespraech", "1"},
+                                       {"arbeit", "gespraech", "1"},
+                                       {"aktionen", "gespraech", "1"},
+                                       {"wissen", "gespraech", "0"},
+                                       {"nachrichten", "arbeit", "0"}};
+  for (const auto& [tabelle, name, vorgabe] : spalten)
+    TRY(spalte_ergaenzen(db, "SELECT EXISTS(SELECT 1 FROM pragma_table_info(?1) WHERE name = ?2)",
+                         std::string("ALTER TABLE ") + tabelle + " ADD COLUMN " + name +
+                             " INTEGER NOT NULL DEFAULT " + vorgabe,
+                         tabelle, name));
+  return {};
+}
+
+Ergebnis<void> einrichten(Datenbank& db) {
+  TRY(db.script(schema_grund));
+  TRY(spalten_ergaenzen(db));
+  TRY(db.script(schema_gedaechtnis));
+  if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM meta WHERE id='gedaechtnisIndex1')"))) return {};
+  TRY(db.run("INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('rebuild')"));
+  TRY(db.run("INSERT OR IGNORE INTO meta VALUES('gedaechtnisIndex1','1')"));
+  return {};
+}
+
+// Which files this process has brought up to date. The chat opens one several times a second, and setting it
+// up takes the lock for writing.
+class Eingerichtete {
+public:
+  bool enthaelt(const std::filesystem::path& datei) {
+    const std::lock_guard sperre(mutex_);
+    return dateien_.contains(kennung(datei));
+  }
+  void aufnehmen(const std::filesystem::path& datei) {
+    const std::lock_guard sperre(mutex_);
+    dateien_.insert(kennung(datei));
+  }
+
+private:
+  using Kennung = std::pair<dev_t, ino_t>;
+  static Kennung kennung(const std::filesystem::path& datei) {
+    struct stat stand {};
+    return stat(datei.c_str(), &stand) == 0 ? Kennung(stand.st_dev, stand.st_ino) : Kennung();
+  }
+  std::mutex mutex_;
+  std::set<Kennung> dateien_;
+};
+Eingerichtete eingerichtete;
+
+}  // namespace
+
+Ergebnis<Speicher> Speicher::oeffnen(const std::filesystem::path& datenverzeichnis) {
+  const auto datei = datenverzeichnis / "mitarbeiter.db";
+  const bool fertig = eingerichtete.enthaelt(datei);
+  auto db = TRY(Datenbank::open(datei));
+  if (!fertig) {
+    TRY(db->use_write_ahead_log());
+    TRY(db->transaction([&] { return einrichten(*db); }));
+    eingerichtete.aufnehmen(datei);
+  }
+  return Speicher(std::move(db));
+}
+
+Ergebnis<std::optional<std::string>> Speicher::meta(std::string_view schluessel) {
+  return TRY(db_->first<std::string>("SELECT wert FROM meta WHERE id=?", schluessel));
+}
+Ergebnis<void> Speicher::setzen(std::string_view schluessel, std::string_view wert) {
+  TRY(db_->run("INSERT INTO meta VALUES (?1,?2) ON CONFLICT(id) DO UPDATE SET wert=excluded.wert", schluessel,
+               wert));
+  return {};
+}
+
+Ergebnis<Einstellungen> Speicher::einstellungen() {
+  const auto text = TRY(meta("einstellungen"));
+  if (!text) return Einstellungen{};
+  return TRY(base::from_json<Einstellungen>(*text));
+}
+
+Ergebnis<bool> Speicher::budget(int64_t now, uint32_t grenze) {
+  const int64_t tag = now / 86'400'000;
+  TRY(db_->run("INSERT OR IGNORE INTO verbrauch(tag) VALUES (?)", tag));
+  return TRY(db_->changed("UPDATE verbrauch SET aufrufe=aufrufe+1 WHERE tag=? AND aufrufe<?", tag, grenze)) ==
+         1;
+}
+
+Ergebnis<bool> Speicher::gesehen(std::string_view art, std::string_view konto, std::string_view id) {
+  return TRY(db_->changed("INSERT OR IGNORE INTO gesehen VALUES (?,?,?)", art, konto, id)) == 1;
+}
+
+bool KontextEinstellungen::passt() const {
+  const auto zwischen = [](auto wert, auto von, auto bis) { return wert >= von && wert <= bis; };
+  return zwischen(fensterToken, 16'384u, 1'048'576u) && zwischen(antwortToken, 1'024u, 16'384u) &&
+         antwortToken <= fensterToken / 3 && zwischen(erinnerungToken, 1'000u, 32'000u) &&
+         erinnerungToken <= fensterToken / 3 && zwischen(verdichtenAbProzent, 40u, 85u) &&
+         zwischen(letzteRunden, size_t{2}, size_t{20});
+}
+
+}  // namespace tamrek::mitarbeiter

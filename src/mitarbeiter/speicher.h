@@ -1,0 +1,142 @@
+#pragma once
+
+#include <filesystem>
+#include <limits>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "mitarbeiter/einstellungen.h"
+#include "mitarbeiter/fehler.h"
+#include "store/datenbank.h"
+
+namespace tamrek::mitarbeiter {
+
+struct Gespraech {
+  int64_t id = 0;
+  std::string titel;
+  int64_t zeit = 0;
+  bool archiviert = false;
+  FIELDS(id, titel, zeit, archiviert)
+};
+struct Chatnachricht {
+  int64_t id = 0;
+  std::string rolle, text;  // "nutzer", "assistent", "freigabe", "fortschritt", "quellen", "zusammenfassung"
+  int64_t zeit = 0;
+  FIELDS(id, rolle, text, zeit)
+};
+struct Wissen {
+  int64_t id = 0;
+  std::string art, text, quelle;  // art: "regel" or "erinnerung"
+  int64_t zeit = 0;
+  FIELDS(id, art, text, quelle, zeit)
+};
+// A tool call that changes something. Text that is no JSON reads as null.
+struct Aktion {
+  int64_t id = 0;
+  std::string werkzeug;
+  base::Json argumente;
+  std::string status;
+  base::Json ergebnis;
+  int64_t zeit = 0;
+  FIELDS(id, werkzeug, argumente, status, ergebnis, zeit)
+};
+struct Arbeit {
+  int64_t id = 0;
+  std::string art;  // "freigabe", "chat", "ereignis", "impuls"
+  base::Json inhalt;
+};
+struct Thema {
+  int64_t id = 0;
+  std::string titel;
+  FIELDS(id, titel)
+};
+
+// The assistant's own database, mitarbeiter.db: conversations, jobs, approvals and memory. One thread uses an
+// object; the worker and every command open their own. Times are milliseconds since the epoch.
+//
+// Operations that belong to a conversation use the chosen one, `gespraech`.
+class Speicher {
+public:
+  // The first opening in this process also brings the schema up to date.
+  static Ergebnis<Speicher> oeffnen(const std::filesystem::path& datenverzeichnis);
+
+  int64_t gespraech = 1;
+  // For the memory's operations, which stand beside this class.
+  tamrek_store::Datenbank& db() { return *db_; }
+
+  // ---- settings and small things (speicher.cpp)
+  Ergebnis<std::optional<std::string>> meta(std::string_view schluessel);
+  Ergebnis<void> setzen(std::string_view schluessel, std::string_view wert);
+  Ergebnis<Einstellungen> einstellungen();
+  // Counts one call of the model, unless today's limit is reached.
+  Ergebnis<bool> budget(int64_t now, uint32_t grenze);
+  // Registers an item; true when it was new.
+  Ergebnis<bool> gesehen(std::string_view art, std::string_view konto, std::string_view id);
+
+  // ---- conversations and what the user told it to remember (gespraeche.cpp)
+  Ergebnis<std::vector<Gespraech>> gespraeche();
+  Ergebnis<int64_t> gespraech_neu(std::string_view titel, int64_t now);
+  Ergebnis<void> gespraech_aendern(int64_t id, std::string_view titel, bool archiviert);
+  Ergebnis<void> gespraech_waehlen(int64_t id);
+  Ergebnis<int64_t> nachricht(std::string_view rolle, std::string_view text, int64_t zeit);
+  Ergebnis<std::vector<Chatnachricht>> verlauf(int64_t anzahl);  // the last ones, oldest first
+  Ergebnis<void> merken(std::string_view art, std::string_view text, std::string_view quelle, int64_t zeit);
+  Ergebnis<std::vector<Wissen>> wissen();
+
+  // ---- jobs (auftraege.cpp, ereignisse.cpp)
+  Ergebnis<void> auftrag(std::string_view art, const base::Json& inhalt, int64_t now);
+  Ergebnis<std::optional<Arbeit>> naechster();
+  Ergebnis<void> fortsetzen(int64_t arbeit, const base::Json& inhalt);
+  Ergebnis<void> status(int64_t arbeit, std::string_view status);  // a stopped job stays stopped
+  Ergebnis<void> abbrechen(int64_t now);                           // all open jobs of the conversation
+  Ergebnis<bool> abgebrochen(int64_t arbeit);
+  Ergebnis<std::optional<base::Json>> live();  // while the job in it runs
+  // After a start: nothing that may have happened is done again.
+  Ergebnis<void> wiederanlauf(int64_t now);
+  // Makes jobs of what is new in the mailboxes.
+  Ergebnis<void> ereignisse(const std::filesystem::path& datenverzeichnis, int64_t now);
+
+  // ---- actions and approvals (freigaben.cpp)
+  Ergebnis<int64_t> aktion(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
+                           std::string_view status, int64_t now);
+  Ergebnis<void> aktion_ende(int64_t aktion, std::string_view status, const base::Json& ergebnis);
+  Ergebnis<std::vector<Aktion>> aktionen();  // the newest 100
+  // The first action of the job with the same call, whatever became of it.
+  Ergebnis<std::optional<Aktion>> bisher(int64_t arbeit, std::string_view werkzeug,
+                                         const base::Json& argumente);
+  Ergebnis<Aktion> freigabe(int64_t aktion);  // one that the user approved
+  // Marks it as running; false when it was stopped in between, and then it must not run.
+  Ergebnis<bool> freigabe_beginnen(int64_t aktion);
+  // Shows the call to the user and lets the job wait. False when the job was stopped meanwhile.
+  Ergebnis<bool> vorschau(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
+                          int64_t now);
+  Ergebnis<void> entscheiden(int64_t aktion, bool ja, int64_t now);
+  // Feeds an outcome into the job that waits for it; false when none does any more.
+  Ergebnis<bool> rueckmeldung(int64_t aktion, const base::Json& ergebnis);
+  // Takes a message of the user: a decision on an approval, or something to answer.
+  Ergebnis<void> chat_kontext(std::string_view text, const std::optional<base::Json>& kontext, int64_t now);
+
+  // ---- memory (gedaechtnis.cpp)
+  // Counts the changes of all memory. Who changes it on the ground of what was shown or read before compares
+  // the revision inside the writing transaction.
+  Ergebnis<int64_t> gedaechtnis_revision();
+  Ergebnis<void> revision_erhoehen(int64_t now);
+  Ergebnis<Thema> thema();
+  Ergebnis<bool> bereinigt(std::string_view art, int64_t id);
+  // Messages from this id on are still being answered and never compacted.
+  Ergebnis<int64_t> kompakt_grenze();
+
+private:
+  explicit Speicher(std::unique_ptr<tamrek_store::Datenbank> db) : db_(std::move(db)) {}
+  Ergebnis<void> entscheidung(int64_t aktion, bool ja, int64_t now);
+
+  std::unique_ptr<tamrek_store::Datenbank> db_;
+};
+
+// The words of a text that a search looks for: of three letters or more, in lower case, sorted.
+std::vector<std::string> suchwoerter(std::string_view text);
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,230 @@
+#include "mitarbeiter/speicher.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "store/store.h"
+
+namespace tamrek::mitarbeiter {
+namespace {
+
+using base::Json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+template <class T>
+T ok(Ergebnis<T> ergebnis) {
+  if (!ergebnis) throw std::runtime_error(ergebnis.error().text());
+  if constexpr (!std::is_void_v<T>) return std::move(*ergebnis);
+}
+
+struct Assistentenspeicher : testing::Test {
+  std::filesystem::path ordner = [] {
+    std::string vorlage = testing::TempDir() + "mitarbeiter.XXXXXX";
+    return std::filesystem::path(mkdtemp(vorlage.data()));
+  }();
+  Speicher speicher = ok(Speicher::oeffnen(ordner));
+  int64_t jetzt = 1'700'000'000'000;
+
+  ~Assistentenspeicher() override { std::filesystem::remove_all(ordner); }
+
+  std::string letzte_nachricht() { return ok(speicher.verlauf(1)).at(0).text; }
+  std::string status_von(int64_t aktion) {
+    for (const Aktion& jede : ok(speicher.aktionen()))
+      if (jede.id == aktion) return jede.status;
+    return "";
+  }
+  // A chat job that asks for an approval.
+  int64_t freigabe_offen() {
+    ok(speicher.auftrag("chat", Json::object(), jetzt));
+    const int64_t arbeit = ok(speicher.naechster())->id;
+    EXPECT_TRUE(ok(speicher.vorschau(arbeit, "mail.senden", Json::object({{"an", "a@b.de"}}), jetzt)));
+    return ok(speicher.aktionen()).at(0).id;
+  }
+};
+
+TEST_F(Assistentenspeicher, OpeningAgainChangesNothingAndCompletesOldFiles) {
+  EXPECT_THAT(ok(speicher.thema()).titel, "Allgemein");
+  const auto alt = ordner / "alt";
+  std::filesystem::create_directory(alt);
+  {
+    auto db = tamrek_store::Datenbank::open(alt / "mitarbeiter.db").value();
+    db->script(
+          "CREATE TABLE nachrichten(id INTEGER PRIMARY KEY, rolle TEXT NOT NULL, text TEXT NOT NULL, "
+          "zeit INTEGER NOT NULL);"
+          "INSERT INTO nachrichten VALUES (1, 'nutzer', 'Die Rechnung fehlt', 5);"
+          "CREATE TABLE wissen(id INTEGER PRIMARY KEY, art TEXT NOT NULL, text TEXT NOT NULL, quelle TEXT "
+          "NOT NULL, zeit INTEGER NOT NULL);"
+          "INSERT INTO wissen VALUES (1, 'regel', 'Kurz', 'Nutzer', 5)")
+        .value();
+  }
+  Speicher alter = ok(Speicher::oeffnen(alt));
+  EXPECT_EQ(ok(alter.verlauf(5)).size(), 1u);
+  EXPECT_EQ(ok(alter.wissen()).size(), 1u);
+  EXPECT_EQ(alter.db()
+                .one<int64_t>("SELECT rowid FROM gedaechtnis_suche WHERE gedaechtnis_suche MATCH 'rechnung'")
+                .value(),
+            1);
+  EXPECT_EQ(alter.db().one<std::string>("SELECT vorgang FROM wissen_versionen").value(), "übernommen");
+}
+
+TEST_F(Assistentenspeicher, SettingsHaveDefaultsAndDamagedOnesAreAnError) {
+  EXPECT_EQ(ok(speicher.einstellungen()).tageslimit, 120u);
+  ok(speicher.setzen("einstellungen", R"({"aktiv":true,"frueher":1,"kontext":{"fensterToken":300000}})"));
+  EXPECT_TRUE(ok(speicher.einstellungen()).aktiv);
+  EXPECT_EQ(ok(speicher.einstellungen()).kontext.antwortToken, 6000u);
+  for (const char* kaputt : {"x", R"({"kontext":{"fenster":1}})", R"({"kontext":{"automatisch":1}})"}) {
+    ok(speicher.setzen("einstellungen", kaputt));
+    EXPECT_FALSE(speicher.einstellungen()) << kaputt;
+  }
+  KontextEinstellungen klein{.fensterToken = 16'384};
+  EXPECT_FALSE(klein.passt());
+  klein.antwortToken = klein.erinnerungToken = 5'461;
+  EXPECT_TRUE(klein.passt());
+}
+
+TEST_F(Assistentenspeicher, TheDailyBudgetEndsAtMidnight) {
+  std::vector<bool> darf;
+  for (int i = 0; i < 3; ++i) darf.push_back(ok(speicher.budget(jetzt, 2)));
+  darf.push_back(ok(speicher.budget(jetzt + 86'400'000, 2)));
+  EXPECT_THAT(darf, ElementsAre(true, true, false, true));
+}
+
+TEST_F(Assistentenspeicher, ChatMessagesDecideOnlyWhenTheyClearlyDo) {
+  struct Fall {
+    const char* text;  // # stands for the number of the open approval
+    const char* status;
+  };
+  for (const Fall& fall : {Fall{"Freigabe #: Ja, bitte senden!", "bestaetigt"},
+                           {"ja bitte senden freigabe #", "bestaetigt"},
+                           {"JA", "bestaetigt"},
+                           {"nein danke", "abgelehnt"},
+                           {"Freigabe -#: ja", "freigabe"},
+                           {"Freigabe x: ja", "freigabe"},
+                           {"Freigabe # vielleicht", "freigabe"},
+                           {"ja, aber schreib es freundlicher", "freigabe"}}) {
+    ok(speicher.gespraech_waehlen(ok(speicher.gespraech_neu("Probe", jetzt))));
+    const int64_t id = freigabe_offen();
+    std::string text = fall.text;
+    if (const auto stelle = text.find('#'); stelle != text.npos) text.replace(stelle, 1, std::to_string(id));
+    ok(speicher.chat_kontext(text, {}, jetzt));
+    EXPECT_EQ(status_von(id), fall.status) << text;
+    ok(speicher.abbrechen(jetzt));
+  }
+}
+
+TEST_F(Assistentenspeicher, AYesNeedsTheCardInFrontOfTheUser) {
+  const int64_t erste = freigabe_offen(), zweite = freigabe_offen();
+  ok(speicher.chat_kontext("ja", {}, jetzt));
+  EXPECT_THAT(letzte_nachricht(), HasSubstr("nenne die Freigabenummer"));
+  ok(speicher.chat_kontext("Freigabe " + std::to_string(zweite) + ": nein", {}, jetzt));
+  ok(speicher.chat_kontext("ja", {}, jetzt));  // the card is no longer the last message
+  EXPECT_EQ(status_von(erste), "freigabe");
+
+  ok(speicher.gespraech_waehlen(ok(speicher.gespraech_neu("Anderes", jetzt))));
+  ok(speicher.chat_kontext("Freigabe " + std::to_string(erste) + ": ja", {}, jetzt));
+  EXPECT_THAT(letzte_nachricht(), HasSubstr("keine Vorschau"));
+  EXPECT_FALSE(speicher.entscheiden(erste, true, jetzt));
+  ok(speicher.gespraech_waehlen(1));
+  EXPECT_EQ(speicher.entscheiden(erste, true, jetzt + 900'001).error().text(),
+            "Die Freigabe ist abgelaufen. Bitte im Chat neu vorbereiten lassen.");
+  ok(speicher.entscheiden(erste, true, jetzt + 900'000));
+  EXPECT_EQ(ok(speicher.naechster())->art, "freigabe");
+}
+
+TEST_F(Assistentenspeicher, WhatTheUserStoppedNeverRuns) {
+  const int64_t id = freigabe_offen();
+  const int64_t arbeit = speicher.db().one<int64_t>("SELECT arbeit FROM aktionen WHERE id=?", id).value();
+  ok(speicher.entscheiden(id, true, jetzt));
+  ok(speicher.freigabe(id));
+  ok(speicher.abbrechen(jetzt));
+  EXPECT_FALSE(ok(speicher.freigabe_beginnen(id)));
+  EXPECT_FALSE(ok(speicher.rueckmeldung(id, Json("gesendet"))));
+  EXPECT_FALSE(ok(speicher.vorschau(arbeit, "mail.senden", Json::object(), jetzt)));
+  ok(speicher.fortsetzen(arbeit, Json::object()));
+  EXPECT_TRUE(ok(speicher.abgebrochen(arbeit)));
+  EXPECT_FALSE(ok(speicher.naechster()));
+}
+
+TEST_F(Assistentenspeicher, ARestartRepeatsNoAction) {
+  ok(speicher.auftrag("chat", Json::object({{"text", "ohne Aktion"}}), jetzt));
+  const int64_t ohne = ok(speicher.naechster())->id;
+  ok(speicher.status(ohne, "laeuft"));
+  ok(speicher.auftrag("chat", Json::object({{"text", "mit Aktion"}}), jetzt));
+  const int64_t mit = ok(speicher.naechster())->id;
+  ok(speicher.status(mit, "laeuft"));
+  const int64_t lief = ok(speicher.aktion(mit, "mail.senden", Json::object(), "laeuft", jetzt));
+  const int64_t bestaetigt = freigabe_offen();
+  ok(speicher.entscheiden(bestaetigt, true, jetzt));
+
+  ok(speicher.wiederanlauf(jetzt));
+  EXPECT_EQ(status_von(lief), "ausgang_unbekannt");
+  EXPECT_EQ(status_von(bestaetigt), "abgelaufen");
+  EXPECT_EQ(ok(speicher.naechster())->id, ohne);
+  ok(speicher.status(ohne, "erledigt"));
+  EXPECT_FALSE(ok(speicher.naechster()));
+  EXPECT_THAT(letzte_nachricht(), HasSubstr("beim Beenden unterbrochen"));
+}
+
+TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
+  EXPECT_FALSE(speicher.ereignisse(ordner, jetzt));  // no mailbox yet
+  auto store = tamrek_store::Store::open(ordner / "tamrek.db").value();
+  store.ensure_account("k", "K", "k@x.de", "ews").value();
+  tamrek_core::Folder eingang;
+  eingang.id = eingang.name = "ein";
+  eingang.account = "k";
+  eingang.role = tamrek_core::FolderRole::inbox;
+  store.set_folders("k", {eingang}).value();
+  const auto mail = [&](std::string id, std::string betreff, int64_t wann) {
+    tamrek_core::Message m;
+    m.id = std::move(id);
+    m.account = "k";
+    m.folder = "ein";
+    m.subject = std::move(betreff);
+    m.received_at = wann;
+    store.upsert_message(m).value();
+  };
+  const auto aufgabe = [&](std::string id) {
+    tamrek_core::Task t;
+    t.id = t.title = std::move(id);
+    t.account = "k";
+    store.aufgabe_merken(t).value();
+  };
+  mail("alt", "Alt", jetzt - 1);
+  aufgabe("a1");
+  ok(speicher.ereignisse(ordner, jetzt));
+  EXPECT_FALSE(ok(speicher.naechster()));
+
+  for (int i = 0; i < 6; ++i) mail("m" + std::to_string(i), "Betreff " + std::to_string(i), jetzt + i);
+  aufgabe("a2");
+  ok(speicher.ereignisse(ordner, jetzt + 60'000));
+  mail("verschoben", "Betreff 3", jetzt + 3);
+  ok(speicher.ereignisse(ordner, jetzt + 120'000));
+  std::vector<size_t> mengen;
+  while (const auto naechster = ok(speicher.naechster())) {
+    mengen.push_back(naechster->inhalt["ereignisse"].size());
+    ok(speicher.status(naechster->id, "erledigt"));
+  }
+  EXPECT_THAT(mengen, ElementsAre(5, 1, 1));
+}
+
+TEST_F(Assistentenspeicher, WritersOnSeveralThreadsWaitForEachOther) {
+  std::vector<std::jthread> alle;
+  for (int t = 0; t < 4; ++t)
+    alle.emplace_back([&] {
+      for (int i = 0; i < 25; ++i) {
+        Speicher eigener = ok(Speicher::oeffnen(ordner));
+        ok(eigener.chat_kontext("Hallo", {}, jetzt));
+      }
+    });
+  alle.clear();
+  EXPECT_EQ(ok(speicher.verlauf(1000)).size(), 100u);
+}
+
+TEST(Suchwoerter, AreLongDistinctAndSorted) {
+  EXPECT_THAT(suchwoerter("Die Rechnung, die Rechnung ab 2024!"), ElementsAre("2024", "die", "rechnung"));
+}
+
+}  // namespace
+}  // namespace tamrek::mitarbeiter
