@@ -98,16 +98,19 @@ NotizDto notiz_dto(tamrek_core::Note notiz) {
 }
 
 std::vector<SammelordnerDto> sammelordner_dtos(std::vector<tamrek_core::Sammelordner> ordner,
-                                               const std::vector<tamrek_store::OrdnerAnzahl>& anzahlen,
-                                               uint64_t ohne_ordner) {
+                                               const std::vector<tamrek_store::OrdnerAnzahl>& anzahlen) {
+  const auto anzahl = [&](std::string_view id) {
+    const auto gezaehlt = std::ranges::find(anzahlen, id, &tamrek_store::OrdnerAnzahl::ordner);
+    return gezaehlt == anzahlen.end() ? 0 : gezaehlt->anzahl;
+  };
   return je(std::move(ordner), [&](tamrek_core::Sammelordner jeder) {
-    const auto gezaehlt = std::ranges::find(anzahlen, jeder.id, &tamrek_store::OrdnerAnzahl::ordner);
+    const uint64_t hier = anzahl(jeder.id) + (jeder.standard ? anzahl("") : 0);
     return SammelordnerDto{
         .id = std::move(jeder.id),
         .konto = std::move(jeder.account),
         .name = std::move(jeder.name),
         .standard = jeder.standard,
-        .anzahl = (gezaehlt == anzahlen.end() ? 0 : gezaehlt->anzahl) + (jeder.standard ? ohne_ordner : 0),
+        .anzahl = hier,
     };
   });
 }

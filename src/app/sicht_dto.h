@@ -35,10 +35,9 @@ KontaktDto kontakt_dto(tamrek_core::Contact kontakt, const Kontaktwissen& wissen
 KontaktordnerDto kontaktordner_dto(tamrek_core::Sammelordner ordner);
 AufgabeDto aufgabe_dto(tamrek_core::Task aufgabe);
 NotizDto notiz_dto(tamrek_core::Note notiz);
-// `ohne_ordner` items lie in no folder, which makes them items of the default one.
+// Items that lie in no folder count to the default one.
 std::vector<SammelordnerDto> sammelordner_dtos(std::vector<tamrek_core::Sammelordner> ordner,
-                                               const std::vector<tamrek_store::OrdnerAnzahl>& anzahlen,
-                                               uint64_t ohne_ordner);
+                                               const std::vector<tamrek_store::OrdnerAnzahl>& anzahlen);
 
 // Calls `dto` with every element and answers the results.
 template <class T, class F>

@@ -1,6 +1,3 @@
-#include <algorithm>
-#include <limits>
-
 #include "app/konto.h"
 #include "app/leser.h"
 #include "app/sicht_dto.h"
@@ -9,17 +6,6 @@
 namespace tamrek_app {
 
 using tamrek_store::Store;
-
-namespace {
-
-constexpr uint32_t alle = std::numeric_limits<uint32_t>::max();
-
-template <class T>
-uint64_t ohne_ordner(const std::vector<T>& eintraege) {
-  return static_cast<uint64_t>(std::ranges::count(eintraege, "", &T::collection));
-}
-
-}  // namespace
 
 ApiResult<Kontaktwissen> kontaktwissen(Store& store, std::string_view account) {
   Kontaktwissen wissen;
@@ -90,16 +76,12 @@ ApiResult<std::vector<KontaktordnerDto>> Leser::kontaktordner(const Kontowahl& k
 
 ApiResult<std::vector<SammelordnerDto>> Leser::aufgabenordner(const Kontowahl& konto) {
   const std::string account = TRY(sicht(konto)).account;
-  const auto anzahlen = TRY(store_.aufgaben_je_ordner(account));
-  const uint64_t uebrige = ohne_ordner(TRY(store_.aufgaben(account, alle)));
-  return sammelordner_dtos(TRY(store_.aufgabenordner(account)), anzahlen, uebrige);
+  return sammelordner_dtos(TRY(store_.aufgabenordner(account)), TRY(store_.aufgaben_je_ordner(account)));
 }
 
 ApiResult<std::vector<SammelordnerDto>> Leser::notizordner(const Kontowahl& konto) {
   const std::string account = TRY(sicht(konto)).account;
-  const auto anzahlen = TRY(store_.notizen_je_ordner(account));
-  const uint64_t uebrige = ohne_ordner(TRY(store_.notizen(account, alle)));
-  return sammelordner_dtos(TRY(store_.notizordner(account)), anzahlen, uebrige);
+  return sammelordner_dtos(TRY(store_.notizordner(account)), TRY(store_.notizen_je_ordner(account)));
 }
 
 ApiResult<void> Leser::kontaktordner_rang(const Kontowahl& konto, const std::vector<std::string>& ids) {
