@@ -10,6 +10,7 @@ import { Buehne } from "./teile/Buehne";
 const FENSTER: Record<string, ComponentType> = {
   mail: Nachrichtenfenster,
   verfassen: lazy(() => import("./ansichten/verfassen/Verfassen").then((m) => ({ default: m.Verfassen }))),
+  notizen: lazy(() => import("./ansichten/notizen/Notizfenster").then((m) => ({ default: m.Notizfenster }))),
 };
 
 const wurzel = document.getElementById("root");

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, type KeyboardEvent as ReactKeyboardEvent } from "react";
 
 /** Gives an element the focus and the key that was pressed elsewhere. */
 export function reicheWeiter(e: KeyboardEvent, element: HTMLElement): void {
@@ -27,4 +27,14 @@ export function useHerrenloseTasten(ziel: string): void {
 /** True where keys write text, so that they are no shortcuts there. */
 export function schreibt(ziel: EventTarget | null): boolean {
   return ziel instanceof HTMLElement && (ziel.isContentEditable || ziel.matches("input, textarea, select"));
+}
+
+/** Up and down go through everything below this element that carries `data-halt`. */
+export function wandere(e: ReactKeyboardEvent<HTMLElement>): void {
+  if (e.key !== "ArrowDown" && e.key !== "ArrowUp") return;
+  const halte = [...e.currentTarget.querySelectorAll<HTMLElement>("[data-halt]")];
+  const hier = halte.indexOf(document.activeElement as HTMLElement);
+  if (hier < 0) return;
+  e.preventDefault();
+  halte[hier + (e.key === "ArrowDown" ? 1 : -1)]?.focus();
 }

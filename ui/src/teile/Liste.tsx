@@ -30,6 +30,8 @@ interface ListenEigenschaften<T> {
   /** Further keys on the chosen entry. */
   onTaste?: (ereignis: KeyboardEvent, eintrag: T) => void;
   onZiehen?: (ereignis: React.DragEvent, eintrag: T) => void;
+  /** Rows between the entries, which the keys pass over. */
+  istUeberschrift?: (eintrag: T) => boolean;
   zeile: (eintrag: T, gewaehlt: boolean) => ReactNode;
   fuss?: ReactNode;
   ref?: Ref<HTMLDivElement>;
@@ -102,10 +104,16 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     // Only a new choice may move the view.
   }, [gewaehlt]);
 
+  const istUeberschrift = (i: number) => Boolean(eintraege[i] && p.istUeberschrift?.(eintraege[i]));
   const waehle = (i: number) => {
-    const ziel = Math.max(0, Math.min(eintraege.length - 1, i));
+    let ziel = Math.max(0, Math.min(eintraege.length - 1, i));
+    const schritt = ziel < stelle ? -1 : 1;
+    while (istUeberschrift(ziel)) ziel += schritt;
+    // Above the first entry stands its heading: show it and stay.
+    if (ziel < 0) return zeige(0);
     const e = eintraege[ziel];
     if (!e) return;
+    if (istUeberschrift(ziel - 1)) zeige(ziel - 1);
     zeige(ziel);
     p.onWahl(e);
   };
@@ -158,6 +166,13 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
         {virtuell.getVirtualItems().map((v) => {
           const e = eintraege[v.index]!;
           const an = v.index === stelle;
+          const ort = { height: p.zeilenhoehe, transform: `translateY(${v.start}px)` };
+          if (p.istUeberschrift?.(e))
+            return (
+              <div key={v.key} role="presentation" className="qd-zeile qd-ueberschrift" style={ort}>
+                {p.zeile(e, false)}
+              </div>
+            );
           return (
             <div
               key={v.key}
@@ -167,7 +182,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
               aria-setsize={eintraege.length}
               aria-posinset={v.index + 1}
               className={klassen("qd-zeile", an && "qd-an", gemeint === kennung(e) && "qd-gemeint")}
-              style={{ height: p.zeilenhoehe, transform: `translateY(${v.start}px)` }}
+              style={ort}
               draggable={Boolean(p.onZiehen)}
               onDragStart={(ev) => p.onZiehen?.(ev, e)}
               onClick={() => {

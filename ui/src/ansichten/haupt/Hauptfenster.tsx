@@ -2,6 +2,7 @@ import { Suspense, useEffect } from "react";
 import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { beiAenderung, starteHaupttakte } from "../../zustand/takte";
+import { hueteZettel } from "../notizen/sichern";
 import { ladePostausgang } from "../postausgang/auftraege";
 import { ANSICHTEN, NEUE_NACHRICHT, OBEN_RECHTS, RECHTS, type Hauptansicht } from "./ansichten";
 import { Ansichtsleiste } from "./Ansichtsleiste";
@@ -34,6 +35,7 @@ export function Hauptfenster() {
   const { Spalte, Inhalt } = ansicht;
   useEffect(starteHaupttakte, []);
   useEffect(hueteEntwuerfe, []);
+  useEffect(hueteZettel, []);
   useEffect(() => {
     void ladePostausgang();
     return beiAenderung(() => void ladePostausgang());

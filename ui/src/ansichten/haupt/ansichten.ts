@@ -52,6 +52,9 @@ function useUngelesene(): number {
 }
 
 // Loaded when they are first shown.
+const kontakte = () => import("../kontakte/Kontakte");
+const aufgaben = () => import("../aufgaben/Aufgaben");
+const notizen = () => import("../notizen/Notizen");
 const einstellungen = () => import("../einstellungen/Einstellungen");
 
 /** The views in the order of the rail. A new view is one entry here. */
@@ -66,6 +69,27 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     Spalte: Ordnerspalte,
     Inhalt: Mailinhalt,
     useZahl: useUngelesene,
+  },
+  {
+    id: "kontakte",
+    titel: "Kontakte",
+    ikone: "address-book",
+    Spalte: lazy(() => kontakte().then((m) => ({ default: m.Kontaktspalte }))),
+    Inhalt: lazy(() => kontakte().then((m) => ({ default: m.Kontakte }))),
+  },
+  {
+    id: "aufgaben",
+    titel: "Aufgaben",
+    ikone: "check-square",
+    Spalte: lazy(() => aufgaben().then((m) => ({ default: m.Aufgabenspalte }))),
+    Inhalt: lazy(() => aufgaben().then((m) => ({ default: m.Aufgaben }))),
+  },
+  {
+    id: "notizen",
+    titel: "Notizen",
+    ikone: "note",
+    Spalte: lazy(() => notizen().then((m) => ({ default: m.Notizspalte }))),
+    Inhalt: lazy(() => notizen().then((m) => ({ default: m.Notizen }))),
   },
   {
     id: "postausgang",

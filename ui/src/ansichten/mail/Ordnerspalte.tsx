@@ -1,5 +1,6 @@
-import { useEffect, useState, type KeyboardEvent } from "react";
+import { useEffect, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
+import { wandere } from "../../grund/tasten";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Gerippe, Leiste } from "../../teile/Zustand";
@@ -149,14 +150,4 @@ function Postfach({
 /** The server's own outbox is empty but for a moment. Beside ours it would only be a second one. */
 function sichtbar(o: Ordner): boolean {
   return o.role !== "other" || o.total > 0 || !/^(Postausgang|Outbox)$/i.test(o.name);
-}
-
-/** Up and down go through everything that is visible, across the accounts. */
-function wandere(e: KeyboardEvent<HTMLElement>): void {
-  if (e.key !== "ArrowDown" && e.key !== "ArrowUp") return;
-  const halte = [...e.currentTarget.querySelectorAll<HTMLElement>("[data-halt]")];
-  const hier = halte.indexOf(document.activeElement as HTMLElement);
-  if (hier < 0) return;
-  e.preventDefault();
-  halte[hier + (e.key === "ArrowDown" ? 1 : -1)]?.focus();
 }

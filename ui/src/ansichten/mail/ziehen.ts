@@ -3,7 +3,10 @@ import type { Post } from "./aendern";
 import "./ziehen.css";
 
 export type Gezogen =
-  { art: "nachricht"; post: Post } | { art: "ordner"; id: string; geschwister: readonly string[] };
+  | { art: "nachricht"; post: Post }
+  | { art: "ordner"; id: string; geschwister: readonly string[] }
+  /** A contact, a task or a note, by its key in what holds them. */
+  | { art: "eintrag"; bestand: object; kennung: string };
 
 // While something is dragged the browser hides its data from the places it passes over.
 let stueck: Gezogen | null = null;

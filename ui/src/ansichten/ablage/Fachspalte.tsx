@@ -1,0 +1,205 @@
+import { useState, type DragEvent } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { wandere } from "../../grund/tasten";
+import { klassen, zahl } from "../../grund/text";
+import { Ikone } from "../../teile/Ikone";
+import { Symbolknopf } from "../../teile/Knopf";
+import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
+import { Namensfrage } from "../../teile/Namensfrage";
+import { Gerippe } from "../../teile/Zustand";
+import { postfaecher } from "../../zustand/postfach";
+import { umgestellt } from "../mail/ordnerbaum";
+import { gezogen, ziehe } from "../mail/ziehen";
+import { faecherMitRest, type Eintrag, type Fach } from "./bestand";
+import { entferneFach, legeFachAn, type Fachart } from "./faecher";
+import "../mail/Ordnerspalte.css";
+
+/** The folders of all accounts: choose one, drop entries on it, put them in order. */
+export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
+  const stand = useSpeicher(art.bestand.stand);
+  const gewaehlt = useSpeicher(art.bestand.fach);
+  const konten = useSpeicher(postfaecher, (p) => p.konten);
+  const [neuIn, setNeuIn] = useState<string | null>(null);
+  if (!stand.je) return stand.fehler ? null : <Gerippe />;
+  return (
+    <div className="qd-ordnerspalte" role="tree" aria-label={art.name} onKeyDown={wandere}>
+      <section>
+        <Zeile
+          name={art.alle}
+          symbol={art.symbol}
+          an={gewaehlt === null}
+          onWahl={() => art.bestand.fach.setze(null)}
+        />
+      </section>
+      {Object.entries(stand.je).map(([konto, k]) => {
+        const name = konten?.find((x) => x.adresse === konto)?.name || konto;
+        const faecher = faecherMitRest(konto, k);
+        return (
+          <section key={konto}>
+            {konto && (
+              <h2 className="qd-postfach" title={konto}>
+                <span>{name}</span>
+                {art.legeAn && (
+                  <Symbolknopf symbol="plus" titel={`Neuer Ordner in ${name}`} onClick={() => setNeuIn(konto)} />
+                )}
+              </h2>
+            )}
+            {faecher.map((f) => (
+              <Fachzeile key={f.id} art={art} fach={f} geschwister={faecher} onNeu={() => setNeuIn(konto)} />
+            ))}
+          </section>
+        );
+      })}
+      {neuIn !== null && (
+        <Namensfrage
+          titel="Neuer Ordner"
+          lege={(name) => legeFachAn(art, neuIn, name)}
+          onSchliessen={() => setNeuIn(null)}
+        />
+      )}
+    </div>
+  );
+}
+
+interface ZeilenEigenschaften {
+  name: string;
+  symbol: string;
+  anzahl?: number;
+  an: boolean;
+  onWahl: () => void;
+  menue?: Menueeintrag[];
+  ziel?: "hinein" | "davor" | "dahinter" | null;
+  ziehbar?: Pick<React.DOMAttributes<HTMLElement>, "onDragStart" | "onDragOver" | "onDragLeave" | "onDrop">;
+  sortierbar?: boolean;
+}
+
+function Zeile(p: ZeilenEigenschaften) {
+  const menue = p.menue?.length ? p.menue : undefined;
+  return (
+    <div
+      className={klassen("qd-ordner", p.an && "qd-an", p.ziel && `qd-ziel-${p.ziel}`)}
+      role="treeitem"
+      aria-level={1}
+      aria-selected={p.an}
+      tabIndex={p.an ? 0 : -1}
+      data-halt
+      title={p.name}
+      style={{ paddingLeft: 10 }}
+      draggable={p.sortierbar}
+      {...p.ziehbar}
+      onClick={p.onWahl}
+      onContextMenu={menue && ((e) => zeigeMenue(e, menue))}
+      onKeyDown={(e) => {
+        if (e.target !== e.currentTarget) return;
+        if (e.key === "Enter" || e.key === " ") {
+          e.preventDefault();
+          p.onWahl();
+        } else if (menue && (e.key === "ContextMenu" || (e.shiftKey && e.key === "F10"))) zeigeMenue(e, menue);
+      }}
+    >
+      <Ikone name={p.symbol} gefuellt={p.an} />
+      <span className="qd-ordner-name">{p.name}</span>
+      {Boolean(p.anzahl) && <span className="qd-ordner-zahl qd-fach-zahl">{zahl(p.anzahl!)}</span>}
+      {menue && (
+        <button
+          type="button"
+          className="qd-ordner-menue"
+          tabIndex={-1}
+          aria-label={`Menü zu ${p.name}`}
+          onClick={(e) => zeigeMenue(e, menue)}
+        >
+          <Ikone name="dots-three" />
+        </button>
+      )}
+    </div>
+  );
+}
+
+function Fachzeile<E extends Eintrag>({
+  art,
+  fach,
+  geschwister,
+  onNeu,
+}: {
+  art: Fachart<E>;
+  fach: Fach;
+  geschwister: readonly Fach[];
+  onNeu: () => void;
+}) {
+  const an = useSpeicher(art.bestand.fach, (f) => f?.konto === fach.konto && f.id === fach.id);
+  const [ziel, setZiel] = useState<ZeilenEigenschaften["ziel"]>(null);
+  const echte = geschwister.filter((f) => f.id).map((f) => f.id);
+  const sortierbar = Boolean(art.ordne && fach.id && echte.length > 1);
+
+  const ordne = (was: string, wohin: string, dahinter: boolean) =>
+    void art.bestand.ordne(fach.konto, umgestellt(echte, was, wohin, dahinter), art.ordne!);
+  const hierher = (): E | undefined => {
+    const g = gezogen();
+    if (g?.art !== "eintrag" || g.bestand !== art.bestand) return undefined;
+    const e = art.bestand.finde(g.kennung);
+    return e?.konto === fach.konto && e.ordner !== fach.id ? e : undefined;
+  };
+  const darueber = (e: DragEvent) => {
+    const g = gezogen();
+    if (hierher()) setZiel("hinein");
+    else if (g?.art === "ordner" && sortierbar && g.id !== fach.id && echte.includes(g.id)) {
+      const r = e.currentTarget.getBoundingClientRect();
+      setZiel(e.clientY < r.top + r.height / 2 ? "davor" : "dahinter");
+    } else return;
+    e.preventDefault();
+  };
+  const ablegen = (e: DragEvent) => {
+    e.preventDefault();
+    const g = gezogen();
+    const eintrag = hierher();
+    if (eintrag) void art.ablegen(eintrag, fach);
+    else if (g?.art === "ordner") ordne(g.id, fach.id, ziel === "dahinter");
+    setZiel(null);
+  };
+
+  const platz = echte.indexOf(fach.id);
+  const [davor, danach] = [echte[platz - 1], echte[platz + 1]];
+  const menue: Menueeintrag[] = [
+    ...(art.legeAn && fach.konto ? [{ text: "Neuer Ordner …", symbol: "folder-plus", tu: onNeu }] : []),
+    ...(sortierbar
+      ? [
+          {
+            text: "Nach oben",
+            symbol: "arrow-up",
+            aus: !davor,
+            tu: () => davor && ordne(fach.id, davor, false),
+          },
+          {
+            text: "Nach unten",
+            symbol: "arrow-down",
+            aus: !danach,
+            tu: () => danach && ordne(fach.id, danach, true),
+          },
+        ]
+      : []),
+    ...(art.entferne && fach.id && !fach.standard
+      ? [
+          "trenner" as const,
+          { text: "Ordner löschen …", symbol: "trash", gefahr: true, tu: () => entferneFach(art, fach) },
+        ]
+      : []),
+  ];
+  return (
+    <Zeile
+      name={fach.name}
+      symbol={fach.standard ? art.symbol : "folder"}
+      anzahl={fach.anzahl}
+      an={an}
+      onWahl={() => art.bestand.fach.setze(fach)}
+      menue={menue}
+      ziel={ziel}
+      sortierbar={sortierbar}
+      ziehbar={{
+        onDragStart: (e) => ziehe(e, { art: "ordner", id: fach.id, geschwister: echte }, fach.name),
+        onDragOver: darueber,
+        onDragLeave: () => setZiel(null),
+        onDrop: ablegen,
+      }}
+    />
+  );
+}

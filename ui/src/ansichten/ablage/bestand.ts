@@ -1,0 +1,296 @@
+// What contacts, tasks and notes have in common: entries in folders, of all accounts together.
+
+import { useEffect, useMemo } from "react";
+import { fehlertext } from "../../aufruf";
+import { speicher, useSpeicher, type Speicher } from "../../grund/speicher";
+import { melde } from "../../teile/Meldungen";
+import { postfaecher } from "../../zustand/postfach";
+import { beiAenderung } from "../../zustand/takte";
+
+export interface Eintrag {
+  id: string;
+  konto: string;
+  /** "" is the account's default folder. */
+  ordner: string;
+}
+
+export interface Fach {
+  id: string;
+  konto: string;
+  name: string;
+  standard: boolean;
+  anzahl?: number;
+}
+
+interface Kontostand<E> {
+  eintraege: readonly E[];
+  faecher: readonly Fach[];
+}
+
+interface Stand<E> {
+  /** Undefined until the first answer. */
+  je?: Readonly<Record<string, Kontostand<E>>>;
+  /** The entries that match the search; null without one. */
+  treffer: readonly E[] | null;
+  fehler: string | null;
+}
+
+/** The commands behind one kind of entry. */
+export interface Quelle<E> {
+  eintraege(konto: string): Promise<E[]>;
+  faecher(konto: string): Promise<Fach[]>;
+  suche?(text: string, konto: string, fach: string | null): Promise<E[]>;
+  /** The order in which the entries of several accounts stand. */
+  vergleiche(a: E, b: E): number;
+}
+
+export const schluessel = (e: { konto: string; id: string }) => `${e.konto}/${e.id}`;
+
+const SUCHPAUSE = 140;
+
+function konten(): string[] {
+  const alle = postfaecher.lies().konten?.map((k) => k.adresse) ?? [];
+  // Without an account the program keeps tasks and notes all the same.
+  return alle.length ? alle : [""];
+}
+
+export class Bestand<E extends Eintrag> {
+  readonly stand: Speicher<Stand<E>> = speicher<Stand<E>>({ treffer: null, fehler: null });
+  /** The folder that is shown; null: everything of all accounts. */
+  readonly fach = speicher<Fach | null>(null);
+  /** `schluessel` of the chosen entry. */
+  readonly wahl = speicher<string | null>(null);
+  readonly suchtext = speicher("");
+
+  private lauf = 0;
+  private suchlauf = 0;
+  private suchuhr: ReturnType<typeof setTimeout> | undefined;
+  private laedt = false;
+  private offen = 0;
+  /** The changes of each entry, in their order; they answer its id, null when the program has refused it. */
+  private readonly reihen = new Map<string, Promise<string | null>>();
+
+  constructor(readonly quelle: Quelle<E>) {
+    this.fach.horche(() => this.suche(this.suchtext.lies(), 0));
+  }
+
+  /** While changes are under way the program would still answer the old state: then it waits for them. */
+  lade = async (): Promise<void> => {
+    if (this.offen || !postfaecher.lies().konten) return;
+    const lauf = ++this.lauf;
+    this.laedt = true;
+    const gefragt = konten();
+    const antworten = await Promise.allSettled(
+      gefragt.map(async (konto): Promise<Kontostand<E>> => {
+        const [eintraege, faecher] = await Promise.all([
+          this.quelle.eintraege(konto),
+          this.quelle.faecher(konto),
+        ]);
+        return { eintraege, faecher: gezaehlt(faecher, eintraege) };
+      }),
+    );
+    if (lauf !== this.lauf) return;
+    this.laedt = false;
+    const alt = this.stand.lies().je;
+    const je: Record<string, Kontostand<E>> = {};
+    let fehler: string | null = null;
+    antworten.forEach((a, i) => {
+      const konto = gefragt[i]!;
+      if (a.status === "rejected") fehler = fehlertext(a.reason);
+      const wert = a.status === "fulfilled" ? a.value : alt?.[konto];
+      if (wert) je[konto] = wert;
+    });
+    this.stand.setze((s) => ({ ...s, je: Object.keys(je).length ? je : s.je, fehler }));
+    if (this.suchtext.lies().trim()) this.suche(this.suchtext.lies(), 0);
+  };
+
+  suche = (text: string, pause = SUCHPAUSE): void => {
+    this.suchtext.setze(text);
+    clearTimeout(this.suchuhr);
+    const lauf = ++this.suchlauf;
+    const gesucht = text.trim();
+    if (!gesucht || !this.quelle.suche) {
+      this.stand.setze((s) => (s.treffer ? { ...s, treffer: null } : s));
+      return;
+    }
+    this.suchuhr = setTimeout(() => {
+      const fach = this.fach.lies();
+      const antworten = (fach ? [fach.konto] : konten()).map((k) =>
+        this.quelle.suche!(gesucht, k, fach?.id || null),
+      );
+      Promise.all(antworten).then(
+        (je) => lauf === this.suchlauf && this.stand.setze((s) => ({ ...s, treffer: je.flat(), fehler: null })),
+        (e: unknown) => lauf === this.suchlauf && this.stand.setze((s) => ({ ...s, fehler: fehlertext(e) })),
+      );
+    }, pause);
+  };
+
+  finde(kennung: string | null): E | undefined {
+    if (kennung === null) return undefined;
+    const { je, treffer } = this.stand.lies();
+    const passt = (e: E) => schluessel(e) === kennung;
+    for (const k of Object.values(je ?? {})) {
+      const da = k.eintraege.find(passt);
+      if (da) return da;
+    }
+    return treffer?.find(passt);
+  }
+
+  /**
+   * Shows a change at once (null: the entry goes) and does it in the program, one change of an entry after
+   * the other. `tu` gets the entry's id at that time and may answer a new one. False when it was refused: the
+   * old state comes back then.
+   */
+  schreibe(e: E, neu: Partial<E> | null, tu: (id: string) => Promise<unknown>): Promise<boolean> {
+    this.setze(schluessel(e), neu);
+    return this.reiheEin(e, e.id, (id) => (id === null ? Promise.resolve(null) : tu(id)));
+  }
+
+  /** Shows a new entry at once, under an id of its own until the program has given it one. */
+  lege(neu: E, tu: () => Promise<string>): Promise<boolean> {
+    this.fuegeEin(neu);
+    return this.reiheEin(neu, null, tu);
+  }
+
+  private async reiheEin(
+    e: E,
+    anfang: string | null,
+    tu: (id: string | null) => Promise<unknown>,
+  ): Promise<boolean> {
+    const kennung = schluessel(e);
+    // A load that is under way knows nothing of this change.
+    this.lauf++;
+    this.offen++;
+    let gut = true;
+    const reihe = (this.reihen.get(kennung) ?? Promise.resolve(anfang)).then(async (id) => {
+      try {
+        const antwort = await tu(id);
+        if (typeof antwort !== "string" || antwort === id) return id;
+        this.benenneUm(e.konto, id ?? e.id, antwort);
+        return antwort;
+      } catch (grund) {
+        gut = false;
+        melde(fehlertext(grund), "fehler");
+        return id;
+      }
+    });
+    this.reihen.set(kennung, reihe);
+    await reihe;
+    for (const [k, r] of this.reihen) if (r === reihe) this.reihen.delete(k);
+    if (!--this.offen) void this.lade();
+    return gut;
+  }
+
+  /** Puts the folders of an account in order. */
+  async ordne(konto: string, kennungen: string[], tu: (konto: string, ids: string[]) => Promise<unknown>) {
+    const platz = (f: Fach) => kennungen.indexOf(f.id);
+    this.lauf++;
+    this.stand.setze((s) => {
+      const k = s.je?.[konto];
+      if (!k) return s;
+      return {
+        ...s,
+        je: { ...s.je, [konto]: { ...k, faecher: k.faecher.toSorted((a, b) => platz(a) - platz(b)) } },
+      };
+    });
+    await tu(konto, kennungen).catch((e: unknown) => melde(fehlertext(e), "fehler"));
+    await this.lade();
+  }
+
+  /** Takes over an entry as the program has just stored it, in the place of the one that was `alt`. */
+  nimm(e: E, alt: string): void {
+    this.lauf++;
+    this.benenneUm(e.konto, alt, e.id);
+    if (this.finde(schluessel(e))) this.setze(schluessel(e), e);
+    else this.fuegeEin(e);
+    // The answer to a question that is under way will be old.
+    if (this.laedt) void this.lade();
+  }
+
+  private fuegeEin(e: E): void {
+    this.stand.setze((s) => {
+      const k = s.je?.[e.konto] ?? { eintraege: [], faecher: [] };
+      return { ...s, je: { ...s.je, [e.konto]: { ...k, eintraege: [e, ...k.eintraege] } } };
+    });
+  }
+
+  /** Ids can change when an entry is saved or moved. */
+  benenneUm(konto: string, alt: string, neu: string): void {
+    const [von, nach] = [schluessel({ konto, id: alt }), schluessel({ konto, id: neu })];
+    this.setze(von, { id: neu } as Partial<E>);
+    if (this.wahl.lies() === von) this.wahl.setze(nach);
+    const reihe = this.reihen.get(von);
+    if (reihe) this.reihen.set(nach, reihe);
+  }
+
+  private setze(kennung: string, neu: Partial<E> | null): void {
+    const wende = (alle: readonly E[]) =>
+      alle.flatMap((e) => (schluessel(e) !== kennung ? [e] : neu ? [{ ...e, ...neu }] : []));
+    this.stand.setze((s) => ({
+      ...s,
+      je:
+        s.je &&
+        Object.fromEntries(
+          Object.entries(s.je).map(([konto, k]) => [konto, { ...k, eintraege: wende(k.eintraege) }]),
+        ),
+      treffer: s.treffer && wende(s.treffer),
+    }));
+  }
+}
+
+/** Where entries stand whose account has no folders. */
+const OHNE = "Ohne Ordner";
+
+/** The program counts the entries of some kinds only. */
+function gezaehlt(faecher: readonly Fach[], eintraege: readonly Eintrag[]): readonly Fach[] {
+  if (faecher.every((f) => f.anzahl !== undefined)) return faecher;
+  const anzahl = new Map<string | undefined, number>();
+  for (const e of eintraege) {
+    const id = fachVon(e, faecher)?.id;
+    anzahl.set(id, (anzahl.get(id) ?? 0) + 1);
+  }
+  return faecher.map((f) => ({ ...f, anzahl: anzahl.get(f.id) ?? 0 }));
+}
+
+/** An entry whose folder is unknown here belongs to the default one. */
+export function fachVon(e: Eintrag, faecher: readonly Fach[]): Fach | undefined {
+  return faecher.find((f) => f.id === e.ordner) ?? faecher.find((f) => f.standard);
+}
+
+/** The folders of an account, with one for what lies in none. */
+export function faecherMitRest<E extends Eintrag>(konto: string, stand: Kontostand<E>): readonly Fach[] {
+  const { faecher, eintraege } = stand;
+  if (faecher.some((f) => f.standard)) return faecher;
+  const bekannt = new Set(faecher.map((f) => f.id));
+  const anzahl = eintraege.filter((e) => !bekannt.has(e.ordner)).length;
+  return anzahl ? [...faecher, { id: "", konto, name: OHNE, standard: false, anzahl }] : faecher;
+}
+
+/** What the list shows: the search's result or everything, in the chosen folder. */
+export function sichtbare<E extends Eintrag>(
+  { je, treffer }: Stand<E>,
+  fach: Fach | null,
+  vergleiche: (a: E, b: E) => number,
+): readonly E[] | undefined {
+  if (!je) return undefined;
+  const konten = Object.values(je);
+  const alle = treffer ?? konten.flatMap((k) => k.eintraege);
+  if (!fach) return konten.length > 1 ? alle.toSorted(vergleiche) : alle;
+  const faecher = je[fach.konto]?.faecher ?? [];
+  return alle.filter((e) => e.konto === fach.konto && (fachVon(e, faecher)?.id ?? "") === fach.id);
+}
+
+/** Loads while the view is shown, and again whenever the program has something new. */
+export function useBestand<E extends Eintrag>(b: Bestand<E>) {
+  const stand = useSpeicher(b.stand);
+  const fach = useSpeicher(b.fach);
+  const konten = useSpeicher(postfaecher, (p) => p.konten);
+  useEffect(() => void b.lade(), [b, konten]);
+  useEffect(() => beiAenderung(() => void b.lade()), [b]);
+  return {
+    stand,
+    fach,
+    eintraege: useMemo(() => sichtbare(stand, fach, b.quelle.vergleiche), [b, stand, fach]),
+    gewaehlt: useSpeicher(b.wahl),
+  };
+}

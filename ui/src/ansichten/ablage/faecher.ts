@@ -1,0 +1,60 @@
+// What the user does to the folders of contacts, tasks and notes.
+
+import { fehlertext } from "../../aufruf";
+import { frage } from "../../teile/Dialog";
+import { melde } from "../../teile/Meldungen";
+import type { Menueeintrag } from "../../teile/Menue";
+import { fachVon, type Bestand, type Eintrag, type Fach } from "./bestand";
+
+/** One kind of entry as its folders see it. What a kind cannot do is missing. */
+export interface Fachart<E extends Eintrag> {
+  bestand: Bestand<E>;
+  /** The name of the folders together: "Adressbücher". */
+  name: string;
+  /** The first row, which shows everything: "Alle Kontakte". */
+  alle: string;
+  symbol: string;
+  /** Moves an entry into another folder of its account. */
+  ablegen: (e: E, fach: Fach) => unknown;
+  ordne?: (konto: string, kennungen: string[]) => Promise<unknown>;
+  legeAn?: (konto: string, name: string) => Promise<Fach>;
+  entferne?: (fach: Fach) => Promise<unknown>;
+}
+
+export async function legeFachAn<E extends Eintrag>(art: Fachart<E>, konto: string, name: string) {
+  const fach = await art.legeAn!(konto, name);
+  if (fach.name !== name) melde(`„${name}“ gab es schon — der Ordner heisst „${fach.name}“.`);
+  await art.bestand.lade();
+  art.bestand.fach.setze(fach);
+}
+
+export async function entferneFach<E extends Eintrag>(art: Fachart<E>, fach: Fach): Promise<void> {
+  const antwort = await frage({
+    titel: `„${fach.name}“ löschen?`,
+    ja: "Ordner löschen",
+    gefahr: true,
+  });
+  if (antwort !== "ja") return;
+  try {
+    await art.entferne!(fach);
+    art.bestand.fach.setze((f) => (f?.id === fach.id && f.konto === fach.konto ? null : f));
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+  await art.bestand.lade();
+}
+
+/** The folders that an entry can go to; empty when there is only one. */
+export function ablagemenue<E extends Eintrag>(art: Fachart<E>, e: E): Menueeintrag[] {
+  const faecher = art.bestand.stand.lies().je?.[e.konto]?.faecher ?? [];
+  const hier = fachVon(e, faecher);
+  if (!faecher.some((f) => f !== hier)) return [];
+  return [
+    { ueberschrift: "Ablegen in" },
+    ...faecher.map((f) => ({
+      text: f.name,
+      an: f === hier,
+      tu: () => f !== hier && art.ablegen(e, f),
+    })),
+  ];
+}

@@ -1,0 +1,175 @@
+import { useState } from "react";
+import { menueAus, tasteAus } from "../../grund/aktionen";
+import { useHerrenloseTasten } from "../../grund/tasten";
+import { klassen, zahl } from "../../grund/text";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf } from "../../teile/Knopf";
+import { Liste } from "../../teile/Liste";
+import { zeigeMenue } from "../../teile/Menue";
+import { Gerippe, Leer } from "../../teile/Zustand";
+import { postfaecher } from "../../zustand/postfach";
+import { fachVon, schluessel, useBestand, type Fach } from "../ablage/bestand";
+import { Fachspalte } from "../ablage/Fachspalte";
+import { ablagemenue } from "../ablage/faecher";
+import { Listenkopf, Rahmen } from "../ablage/Rahmen";
+import { ziehe } from "../mail/ziehen";
+import { Aufgabenblatt } from "./Aufgabenblatt";
+import { AUFGABENAKTIONEN, aufgaben, aufgabenordner, gruppiert, hakeAb, lege, type Aufgabe, type Ueberschrift } from "./aufgaben";
+import { fristtext, gruppeVon } from "./frist";
+import { Fristfeld } from "./Fristfeld";
+import "./Aufgaben.css";
+
+export function Aufgabenspalte() {
+  return <Fachspalte art={aufgabenordner} />;
+}
+
+const istUeberschrift = (z: Aufgabe | Ueberschrift): z is Ueberschrift => "gruppe" in z;
+const nurAufgabe =
+  <A extends unknown[]>(tu: (a: Aufgabe, ...rest: A) => unknown) =>
+  (z: Aufgabe | Ueberschrift, ...rest: A) =>
+    void (istUeberschrift(z) || tu(z, ...rest));
+
+export function Aufgaben() {
+  const { eintraege, stand, fach, gewaehlt } = useBestand(aufgaben);
+  useHerrenloseTasten(".qd-rahmen-liste .qd-liste");
+  const aufgabe = aufgaben.finde(gewaehlt);
+  return (
+    <Rahmen
+      name="aufgaben"
+      breite={[620, 380, 900]}
+      offen={Boolean(aufgabe)}
+      liste={
+        <>
+          <Listenkopf
+            bestand={aufgaben}
+            titel={fach?.name ?? aufgabenordner.alle}
+            anzahl={eintraege?.filter((a) => !a.erledigt).length}
+          />
+          <NeueAufgabe fach={fach} />
+          {!eintraege ? (
+            !stand.fehler && <Gerippe />
+          ) : eintraege.length ? (
+            <Liste<Aufgabe | Ueberschrift>
+              name="Aufgaben"
+              eintraege={gruppiert(eintraege)}
+              kennung={(z) => (istUeberschrift(z) ? z.gruppe : schluessel(z))}
+              istUeberschrift={istUeberschrift}
+              zeilenhoehe={38}
+              gewaehlt={gewaehlt}
+              onWahl={nurAufgabe((a) => aufgaben.wahl.setze(schluessel(a)))}
+              onOeffnen={() => document.querySelector<HTMLElement>(".qd-aufgabenblatt textarea")?.focus()}
+              onTaste={(e, z) => !istUeberschrift(z) && void tasteAus(e, AUFGABENAKTIONEN, z)}
+              onMenue={(e, z) =>
+                !istUeberschrift(z) &&
+                zeigeMenue(e, [...menueAus(AUFGABENAKTIONEN, z), ...ablagemenue(aufgabenordner, z)])
+              }
+              onZiehen={(e, z) =>
+                !istUeberschrift(z) &&
+                ziehe(e, { art: "eintrag", bestand: aufgaben, kennung: schluessel(z) }, z.titel)
+              }
+              zeile={(z) =>
+                istUeberschrift(z) ? (
+                  <h2 className={`qd-aufgabengruppe qd-gruppe-${z.gruppe}`}>
+                    {z.name} <small>{zahl(z.anzahl)}</small>
+                  </h2>
+                ) : (
+                  <Zeile a={z} ordner={fach ? undefined : ordnername(z, stand.je?.[z.konto]?.faecher)} />
+                )
+              }
+            />
+          ) : (
+            <Leer symbol="check-square">Keine Aufgaben.</Leer>
+          )}
+        </>
+      }
+      detail={
+        aufgabe ? (
+          <Aufgabenblatt key={gewaehlt} aufgabe={aufgabe} />
+        ) : (
+          <Leer symbol="check-square">Keine Aufgabe gewählt.</Leer>
+        )
+      }
+    />
+  );
+}
+
+/** Worth saying only where it is not the usual one. */
+function ordnername(a: Aufgabe, faecher: readonly Fach[] = []): string | undefined {
+  const f = fachVon(a, faecher);
+  return f && !f.standard ? f.name : undefined;
+}
+
+function Zeile({ a, ordner }: { a: Aufgabe; ordner?: string }) {
+  return (
+    <div className={klassen("qd-aufgabe", a.erledigt && "qd-erledigt")}>
+      <button
+        type="button"
+        tabIndex={-1}
+        className="qd-haken"
+        aria-label={a.erledigt ? "Erledigt. Wieder öffnen" : "Als erledigt abhaken"}
+        onClick={(e) => {
+          e.stopPropagation();
+          void hakeAb(a);
+        }}
+        onDoubleClick={(e) => e.stopPropagation()}
+      >
+        <Ikone name="check" />
+      </button>
+      <span className="qd-aufgabe-titel">{a.titel}</span>
+      {a.quelle && <Ikone name="envelope-simple" />}
+      {a.nurHier && (
+        <span title="nur auf diesem Rechner" aria-label="nur auf diesem Rechner" role="img">
+          <Ikone name="laptop" />
+        </span>
+      )}
+      {ordner && <small>{ordner}</small>}
+      {a.faelligMs !== null && (
+        <time className={klassen(gruppeVon(a) === "ueberfaellig" && "qd-ueberfaellig")}>
+          {fristtext(a.faelligMs)}
+        </time>
+      )}
+    </div>
+  );
+}
+
+/** One line for the next thing to do: title, due date, Enter. */
+function NeueAufgabe({ fach }: { fach: Fach | null }) {
+  const [titel, setTitel] = useState("");
+  const [frist, setFrist] = useState<number | null>(null);
+  const sende = async () => {
+    const text = titel.trim();
+    if (!text) return;
+    const konto = fach?.konto ?? postfaecher.lies().aktuell ?? "";
+    setTitel("");
+    setFrist(null);
+    if (await lege({ titel: text, faelligMs: frist, konto, ordner: fach?.id ?? "" })) return;
+    // Typed words come back when the program refuses them, unless there are new ones.
+    setTitel((t) => t || text);
+    setFrist((f) => f ?? frist);
+  };
+  return (
+    <form
+      className="qd-neue-aufgabe"
+      onSubmit={(e) => {
+        e.preventDefault();
+        void sende();
+      }}
+    >
+      <Ikone name="plus" />
+      <input
+        aria-label="Neue Aufgabe"
+        placeholder="Neue Aufgabe"
+        value={titel}
+        onChange={(e) => setTitel(e.target.value)}
+      />
+      {titel.trim() && (
+        <>
+          <Fristfeld wert={frist} onWert={setFrist} />
+          <Knopf klein art="haupt" type="submit">
+            Anlegen
+          </Knopf>
+        </>
+      )}
+    </form>
+  );
+}

@@ -1,0 +1,91 @@
+import { useEffect, useRef, useState } from "react";
+import { klassen } from "../../grund/text";
+import { Aktionsknopf } from "../../teile/Aktionsknopf";
+import { Auswahl, Feld } from "../../teile/Feld";
+import { Ikone } from "../../teile/Ikone";
+import { useSpeicher } from "../../grund/speicher";
+import { fachVon } from "../ablage/bestand";
+import { Zurueck } from "../ablage/Rahmen";
+import { AUFGABENAKTIONEN, aendere, aufgaben, aufgabenordner, hakeAb, type Aufgabe } from "./aufgaben";
+import { Fristfeld } from "./Fristfeld";
+
+/** Everything about one task, to change in place. */
+export function Aufgabenblatt({ aufgabe: a }: { aufgabe: Aufgabe }) {
+  const faecher = useSpeicher(aufgaben.stand, (s) => s.je?.[a.konto]?.faecher) ?? [];
+  const hier = fachVon(a, faecher);
+  return (
+    <>
+      <div className="qd-rahmen-leiste">
+        <Zurueck onZurueck={() => aufgaben.wahl.setze(null)} />
+        <Aktionsknopf aktionen={AUFGABENAKTIONEN} name="erledigt" t={a} mitText />
+        <Aktionsknopf aktionen={AUFGABENAKTIONEN} name="quelle" t={a} mitText />
+        <span className="qd-luecke" />
+        <Aktionsknopf aktionen={AUFGABENAKTIONEN} name="entfernen" t={a} />
+      </div>
+      <div className={klassen("qd-aufgabenblatt", a.erledigt && "qd-erledigt")}>
+        <div className="qd-aufgabenblatt-titel">
+          <button
+            type="button"
+            className="qd-haken"
+            aria-label="Erledigt"
+            aria-pressed={a.erledigt}
+            onClick={() => void hakeAb(a)}
+          >
+            <Ikone name="check" />
+          </button>
+          <Titelfeld a={a} />
+        </div>
+        <Feld name="Frist">
+          {(id) => (
+            <Fristfeld id={id} wert={a.faelligMs} onWert={(faelligMs) => void aendere(a, { faelligMs })} />
+          )}
+        </Feld>
+        {faecher.length > 1 && (
+          <Auswahl
+            name="Ordner"
+            wahl={faecher.map((f) => [f.id, f.name] as const)}
+            wert={hier?.id ?? ""}
+            onWert={(id) => void aufgabenordner.ablegen(a, faecher.find((f) => f.id === id)!)}
+          />
+        )}
+        {a.nurHier && (
+          <p className="qd-schwach">
+            <Ikone name="laptop" /> Diese Aufgabe gibt es nur auf diesem Rechner.
+          </p>
+        )}
+      </div>
+    </>
+  );
+}
+
+/** Saved when the user goes on; Esc takes the old title back. */
+function Titelfeld({ a }: { a: Aufgabe }) {
+  const [text, setText] = useState<string | null>(null);
+  const offen = useRef<() => void>(() => undefined);
+  const uebernimm = () => {
+    const titel = text?.trim();
+    setText(null);
+    if (titel && titel !== a.titel) void aendere(a, { titel });
+  };
+  offen.current = uebernimm;
+  // Another task was chosen while this one was being written.
+  useEffect(() => () => offen.current(), []);
+  return (
+    <textarea
+      rows={1}
+      aria-label="Titel"
+      value={text ?? a.titel}
+      onChange={(e) => setText(e.target.value.replaceAll("\n", " "))}
+      onBlur={uebernimm}
+      onKeyDown={(e) => {
+        if (e.key === "Enter") {
+          e.preventDefault();
+          uebernimm();
+        } else if (e.key === "Escape" && text !== null) {
+          e.stopPropagation();
+          setText(null);
+        }
+      }}
+    />
+  );
+}

@@ -1,0 +1,114 @@
+import { useId, useLayoutEffect, useRef, useState } from "react";
+import { klassen } from "../../grund/text";
+import { TAG_MS, utcTag } from "../../grund/zeit";
+import { Ikone } from "../../teile/Ikone";
+import { Symbolknopf } from "../../teile/Knopf";
+import { Monat } from "../../teile/Monat";
+import { fristAus, fristtext, heute } from "./frist";
+import "./Fristfeld.css";
+
+/** A due date to type ("morgen", "fr", "24.12.") or to pick. */
+export function Fristfeld({
+  wert,
+  onWert,
+  id,
+}: {
+  wert: number | null;
+  onWert: (ms: number | null) => void;
+  /** For a label of its own; without it the field names itself. */
+  id?: string;
+}) {
+  const kennung = useId();
+  const kasten = useRef<HTMLDivElement>(null);
+  const blatt = useRef<HTMLDivElement>(null);
+  const feld = useRef<HTMLInputElement>(null);
+  // Null while nothing is being typed.
+  const [text, setText] = useState<string | null>(null);
+  const [offen, setOffen] = useState(false);
+  const ab = heute();
+  const gelesen = text?.trim() ? fristAus(text) : null;
+  const unklar = Boolean(text?.trim()) && gelesen === null;
+
+  const waehle = (ms: number | null) => {
+    setOffen(false);
+    setText(null);
+    onWert(ms);
+    feld.current?.focus();
+  };
+  const uebernimm = () => {
+    if (text === null || unklar) return;
+    setText(null);
+    if (gelesen !== wert) onWert(gelesen);
+  };
+  useLayoutEffect(() => {
+    if (!offen) return;
+    const b = blatt.current!;
+    b.showPopover();
+    const r = kasten.current!.getBoundingClientRect();
+    const unten = r.bottom + 4 + b.offsetHeight < innerHeight;
+    b.style.left = `${Math.max(8, Math.min(r.left, innerWidth - b.offsetWidth - 8))}px`;
+    b.style.top = `${unten ? r.bottom + 4 : Math.max(8, r.top - b.offsetHeight - 4)}px`;
+    b.querySelector<HTMLElement>(".qd-monat [tabindex='0']")?.focus();
+  }, [offen]);
+  const nahe: [string, number | null][] = [
+    ["Heute", ab],
+    ["Morgen", ab + TAG_MS],
+    ["Nächste Woche", fristAus("nächste woche")],
+    ["Keine Frist", null],
+  ];
+  return (
+    <div ref={kasten} className={klassen("qd-frist", unklar && "qd-frist-unklar")}>
+      <Ikone name="calendar-blank" />
+      <input
+        ref={feld}
+        id={id}
+        aria-label={id ? undefined : "Frist"}
+        aria-invalid={unklar}
+        aria-describedby={kennung}
+        placeholder="Frist: morgen, fr, 24.12."
+        value={text ?? (wert === null ? "" : fristtext(wert, ab))}
+        title={wert === null ? undefined : utcTag(wert)}
+        onFocus={(e) => e.currentTarget.select()}
+        onChange={(e) => setText(e.target.value)}
+        onBlur={uebernimm}
+        onKeyDown={(e) => {
+          if (e.key === "Enter" && text !== null) {
+            // A date that cannot be read must not be sent off with the rest.
+            if (unklar) e.preventDefault();
+            uebernimm();
+          } else if (e.key === "Escape" && text !== null) {
+            e.stopPropagation();
+            setText(null);
+          } else if (e.key === "ArrowDown") {
+            e.preventDefault();
+            setOffen(true);
+          }
+        }}
+      />
+      <span id={kennung} className="qd-frist-gelesen" aria-live="polite">
+        {gelesen !== null ? utcTag(gelesen) : unklar ? "unklar" : ""}
+      </span>
+      <Symbolknopf symbol="caret-down" titel="Frist wählen" aria-expanded={offen} onClick={() => setOffen(true)} />
+      {offen && (
+        <div
+          ref={blatt}
+          popover="auto"
+          className="qd-frist-blatt"
+          role="dialog"
+          aria-label="Frist wählen"
+          onToggle={(e) => e.newState === "closed" && setOffen(false)}
+          onKeyDown={(e) => e.key === "Escape" && e.stopPropagation()}
+        >
+          <div className="qd-frist-nahe">
+            {nahe.map(([t, ms]) => (
+              <button key={t} type="button" onClick={() => waehle(ms)}>
+                {t}
+              </button>
+            ))}
+          </div>
+          <Monat gewaehlt={wert} heute={ab} onWahl={waehle} />
+        </div>
+      )}
+    </div>
+  );
+}

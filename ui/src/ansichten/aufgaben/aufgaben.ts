@@ -1,0 +1,141 @@
+import { befehle } from "../../befehle";
+import type { Aktionen } from "../../grund/aktionen";
+import { oeffneNachricht } from "../../grund/fenster";
+import { TAG_MS } from "../../grund/zeit";
+import { frage } from "../../teile/Dialog";
+import { melde } from "../../teile/Meldungen";
+import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
+import { Bestand, schluessel, sichtbare } from "../ablage/bestand";
+import type { Fachart } from "../ablage/faecher";
+import { fristAus, GRUPPEN, gruppeVon, heute, type Gruppe } from "./frist";
+
+export interface Aufgabe extends AufgabeOhneKonto {
+  konto: string;
+}
+
+const frueher = (a: Aufgabe, b: Aufgabe) =>
+  Number(a.erledigt) - Number(b.erledigt) || (a.faelligMs ?? Infinity) - (b.faelligMs ?? Infinity) || 0;
+
+export const aufgaben = new Bestand<Aufgabe>({
+  eintraege: async (konto) =>
+    (await befehle.aufgaben({ nurOffene: false, konto })).map((a) => ({ ...a, konto })),
+  faecher: (konto) => befehle.aufgabenordner({ konto }),
+  vergleiche: frueher,
+});
+
+export const aufgabenordner: Fachart<Aufgabe> = {
+  bestand: aufgaben,
+  name: "Aufgabenordner",
+  alle: "Alle Aufgaben",
+  symbol: "check-square",
+  ablegen: (a, fach) =>
+    aufgaben.schreibe(a, { ordner: fach.id }, (id) =>
+      befehle.aufgabe_ablegen({ id, ordner: fach.id, konto: a.konto }),
+    ),
+  legeAn: (konto, name) => befehle.aufgabenordner_anlegen({ name, konto }),
+  entferne: (fach) => befehle.aufgabenordner_entfernen({ id: fach.id, konto: fach.konto }),
+};
+
+export interface Ueberschrift {
+  gruppe: Gruppe;
+  name: string;
+  anzahl: number;
+}
+
+/** The tasks below the headings of their groups. */
+export function gruppiert(alle: readonly Aufgabe[], ab = heute()): (Aufgabe | Ueberschrift)[] {
+  const mitGruppe = alle.map((a) => [gruppeVon(a, ab), a] as const);
+  return GRUPPEN.flatMap(([gruppe, name]) => {
+    const darin = mitGruppe.flatMap(([g, a]) => (g === gruppe ? [a] : []));
+    return darin.length ? [{ gruppe, name, anzahl: darin.length }, ...darin.toSorted(frueher)] : [];
+  });
+}
+
+/** Changes some fields; the others are sent as they are at that time. */
+export function aendere(
+  a: Aufgabe,
+  neu: Partial<Pick<Aufgabe, "titel" | "faelligMs" | "erledigt">>,
+): Promise<boolean> {
+  return aufgaben.schreibe(a, neu, (id) => {
+    const { titel, faelligMs, erledigt } = { ...(aufgaben.finde(schluessel({ ...a, id })) ?? a), ...neu };
+    return befehle.aufgabe_merken({ id, titel, faelligMs, erledigt, konto: a.konto });
+  });
+}
+
+/** False when the program refuses it: then it stands nowhere. */
+export function lege(
+  neu: Pick<Aufgabe, "titel" | "faelligMs" | "konto" | "ordner"> & { quelle?: string },
+): Promise<boolean> {
+  const { titel, faelligMs, konto, ordner, quelle = null } = neu;
+  const id = `neu-${crypto.randomUUID()}`;
+  return aufgaben.lege({ id, titel, faelligMs, erledigt: false, quelle, ordner, konto, nurHier: false }, () =>
+    befehle.aufgabe_merken({ titel, faelligMs, erledigt: false, quelle, ordner: ordner || null, konto }),
+  );
+}
+
+/** Ticks it off or opens it again; the next task below takes over the choice. */
+export async function hakeAb(a: Aufgabe): Promise<void> {
+  const erledigt = !a.erledigt;
+  if (erledigt && aufgaben.wahl.lies() === schluessel(a)) {
+    const reihe = gruppiert(sichtbare(aufgaben.stand.lies(), aufgaben.fach.lies(), frueher) ?? [])
+      .filter((z) => "id" in z && !z.erledigt)
+      .map((z) => schluessel(z as Aufgabe));
+    const hier = reihe.indexOf(schluessel(a));
+    aufgaben.wahl.setze(reihe[hier + 1] ?? reihe[hier - 1] ?? null);
+  }
+  const gut = aendere(a, { erledigt });
+  if (erledigt)
+    melde(`„${a.titel}“ ist erledigt.`, "gut", {
+      tat: { text: "Rückgängig", tu: () => void aendere(a, { erledigt: false }) },
+    });
+  await gut;
+}
+
+async function entferne(a: Aufgabe): Promise<void> {
+  const antwort = await frage({ titel: `„${a.titel}“ löschen?`, ja: "Aufgabe löschen", gefahr: true });
+  if (antwort !== "ja") return;
+  await aufgaben.schreibe(a, null, async (id) => {
+    if (!(await befehle.aufgabe_loeschen({ id, konto: a.konto })))
+      melde("Diese Aufgabe ist hier nicht bekannt.");
+  });
+}
+
+export const AUFGABENAKTIONEN: Aktionen<Aufgabe> = [
+  {
+    name: "erledigt",
+    text: (a) => (a.erledigt ? "Wieder offen" : "Erledigt"),
+    symbol: (a) => (a.erledigt ? "circle" : "check-circle"),
+    taste: "Leertaste",
+    tu: hakeAb,
+  },
+  {
+    name: "quelle",
+    text: "Nachricht öffnen",
+    symbol: "envelope-simple",
+    geht: (a) => Boolean(a.quelle),
+    tu: (a) => oeffneNachricht(a.quelle!, a.konto, a.titel),
+  },
+  "trenner",
+  { name: "heute", text: "Heute fällig", symbol: "sun", tu: (a) => aendere(a, { faelligMs: heute() }) },
+  {
+    name: "morgen",
+    text: "Morgen fällig",
+    symbol: "sun-horizon",
+    tu: (a) => aendere(a, { faelligMs: heute() + TAG_MS }),
+  },
+  {
+    name: "woche",
+    text: "Nächste Woche fällig",
+    symbol: "calendar-blank",
+    tu: (a) => aendere(a, { faelligMs: fristAus("nächste woche") }),
+  },
+  {
+    name: "keine",
+    text: "Keine Frist",
+    symbol: "calendar-x",
+    geht: (a) => a.faelligMs !== null,
+    tu: (a) => aendere(a, { faelligMs: null }),
+  },
+  "trenner",
+  { name: "entfernen", text: "Löschen …", symbol: "trash", taste: "Entf", gefahr: true, tu: entferne },
+];

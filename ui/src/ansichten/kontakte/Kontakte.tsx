@@ -1,0 +1,158 @@
+import { useEffect, useRef } from "react";
+import { menueAus, tasteAus } from "../../grund/aktionen";
+import { useSpeicher } from "../../grund/speicher";
+import { useHerrenloseTasten } from "../../grund/tasten";
+import { initialen } from "../../grund/text";
+import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { Liste } from "../../teile/Liste";
+import { zeigeMenue } from "../../teile/Menue";
+import { Scheibe } from "../../teile/Scheibe";
+import { Gerippe, Leer } from "../../teile/Zustand";
+import type { Kontakt } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
+import { schluessel, useBestand } from "../ablage/bestand";
+import { Fachspalte } from "../ablage/Fachspalte";
+import { ablagemenue } from "../ablage/faecher";
+import { Listenkopf, Rahmen } from "../ablage/Rahmen";
+import { ziehe } from "../mail/ziehen";
+import { formular, neuerKontakt, verlasse } from "./formular";
+import { Kontaktformular } from "./Kontaktformular";
+import { Kontaktkarte } from "./Kontaktkarte";
+import { adressbuecher, anfangsbuchstabe, KONTAKTAKTIONEN, kontakte, schreibeAn } from "./kontakte";
+import "./Kontakte.css";
+
+export function Kontaktspalte() {
+  return <Fachspalte art={adressbuecher} />;
+}
+
+async function lege(): Promise<void> {
+  if (!(await verlasse())) return;
+  const fach = kontakte.fach.lies();
+  const { aktuell, konten } = postfaecher.lies();
+  neuerKontakt(fach?.konto ?? aktuell ?? konten?.[0]?.adresse ?? "", fach?.id ?? "");
+}
+
+export function Kontakte() {
+  const { eintraege, stand, fach, gewaehlt } = useBestand(kontakte);
+  const schreibt = useSpeicher(formular);
+  useHerrenloseTasten(".qd-rahmen-liste .qd-liste");
+  const kontakt = kontakte.finde(gewaehlt);
+
+  const waehle = async (k: Kontakt) => {
+    if (await verlasse()) kontakte.wahl.setze(schluessel(k));
+  };
+  return (
+    <Rahmen
+      name="kontakte"
+      breite={[340, 260, 520]}
+      offen={Boolean(schreibt ?? kontakt)}
+      liste={
+        <>
+          <Listenkopf
+            bestand={kontakte}
+            titel={fach?.name ?? adressbuecher.alle}
+            anzahl={eintraege?.length}
+            suche="Kontakte suchen"
+          >
+            <Symbolknopf symbol="user-plus" titel="Neuer Kontakt" onClick={lege} />
+          </Listenkopf>
+          {eintraege ? (
+            <Kontaktliste eintraege={eintraege} gewaehlt={gewaehlt} gesucht={stand.treffer !== null} onWahl={waehle} />
+          ) : (
+            !stand.fehler && <Gerippe hoch />
+          )}
+        </>
+      }
+      detail={
+        schreibt ? (
+          <Kontaktformular
+            key={schreibt.kontakt ? schluessel(schreibt.kontakt) : "neu"}
+            formular={schreibt}
+          />
+        ) : kontakt ? (
+          <Kontaktkarte key={gewaehlt} kontakt={kontakt} />
+        ) : (
+          <Leer symbol="address-book">Kein Kontakt gewählt.</Leer>
+        )
+      }
+    />
+  );
+}
+
+function Kontaktliste({
+  eintraege,
+  gewaehlt,
+  gesucht,
+  onWahl,
+}: {
+  eintraege: readonly Kontakt[];
+  gewaehlt: string | null;
+  gesucht: boolean;
+  onWahl: (k: Kontakt) => void;
+}) {
+  const liste = useRef<HTMLDivElement>(null);
+  // A new search begins at its best match's end of the list, not where the last one was left.
+  useEffect(() => void (gesucht && liste.current && (liste.current.scrollTop = 0)), [gesucht]);
+  if (!eintraege.length)
+    return gesucht ? (
+      <Leer symbol="magnifying-glass">Kein Name und keine Firma passt dazu.</Leer>
+    ) : (
+      <Leer symbol="address-book" tat={<Knopf onClick={lege}>Neuer Kontakt</Knopf>}>
+        Keine Kontakte.
+      </Leer>
+    );
+  // The first contact under a letter carries it, so that the eye finds its way.
+  const erste = new Set<Kontakt>();
+  let vorher = "";
+  for (const k of eintraege) {
+    const b = anfangsbuchstabe(k);
+    if (b !== vorher) erste.add(k);
+    vorher = b;
+  }
+  return (
+    <Liste
+      ref={liste}
+      name="Kontakte"
+      eintraege={eintraege}
+      kennung={schluessel}
+      zeilenhoehe={52}
+      gewaehlt={gewaehlt}
+      onWahl={onWahl}
+      onOeffnen={(k) => k.adressen.length > 0 && schreibeAn(k)}
+      onTaste={(e, k) => void tasteAus(e, KONTAKTAKTIONEN, k)}
+      onMenue={(e, k) =>
+        zeigeMenue(e, [...menueAus(KONTAKTAKTIONEN, k), ...ablagemenue(adressbuecher, k)])
+      }
+      onZiehen={(e, k) =>
+        ziehe(e, { art: "eintrag", bestand: kontakte, kennung: schluessel(k) }, k.name || "Kontakt")
+      }
+      zeile={(k) => <Zeile k={k} buchstabe={erste.has(k) ? anfangsbuchstabe(k) : ""} />}
+    />
+  );
+}
+
+function Zeile({ k, buchstabe }: { k: Kontakt; buchstabe: string }) {
+  const name = k.name || k.firma || k.adressen[0] || k.telefone[0] || "(ohne Namen)";
+  const dazu = [k.firma, ...k.adressen, ...k.telefone].find((t) => t && t !== name);
+  return (
+    <div className="qd-kontakt">
+      <span className="qd-kontakt-buchstabe" aria-hidden="true">
+        {buchstabe}
+      </span>
+      <Scheibe kuerzel={initialen(name)} name={name} />
+      <div className="qd-kontakt-text">
+        <span className="qd-kontakt-name">{name}</span>
+        {dazu && <small>{dazu}</small>}
+      </div>
+      {k.binIch && <span className="qd-kontakt-marke">Ich</span>}
+      {k.anrede && (
+        <span
+          className={k.anredeGesetzt ? "qd-kontakt-marke" : "qd-kontakt-marke qd-schwach"}
+          title={k.anredeGesetzt ? "Anrede" : "Anrede, aus dem Schriftwechsel erschlossen"}
+        >
+          {k.anrede === "du" ? "du" : "Sie"}
+        </span>
+      )}
+    </div>
+  );
+}

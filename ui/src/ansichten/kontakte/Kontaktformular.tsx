@@ -1,0 +1,154 @@
+import { useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { useSpeicher } from "../../grund/speicher";
+import { Auswahl, Textfeld } from "../../teile/Feld";
+import { Knopf, useArbeit } from "../../teile/Knopf";
+import { Leiste } from "../../teile/Zustand";
+import { postfaecher } from "../../zustand/postfach";
+import { formular, HOECHSTENS, speichere, verlasse, type Formular, type Kontaktangaben } from "./formular";
+import { kontakte, zeigeKontakt } from "./kontakte";
+
+const ORTE = [
+  ["geschaeftlich", "Geschäftlich"],
+  ["privat", "Privat"],
+  ["sonstige", "Sonstige"],
+] as const;
+
+const ANSCHRIFT = [
+  ["strasse", "Strasse und Hausnummer"],
+  ["plz", "Postleitzahl"],
+  ["ort", "Ort"],
+  ["region", "Region"],
+  ["land", "Land"],
+] as const;
+
+export function Kontaktformular({ formular: f }: { formular: Formular }) {
+  const [fehler, setFehler] = useState<string | null>(null);
+  const [arbeitet, arbeite] = useArbeit();
+  const { angaben } = f;
+  const aendere = (neu: Partial<Kontaktangaben>) =>
+    formular.setze((alt) => alt && { ...alt, angaben: { ...alt.angaben, ...neu } });
+  const sichere = async () => {
+    try {
+      const id = await speichere(f);
+      formular.setze(null);
+      await kontakte.lade();
+      zeigeKontakt(f.konto, id);
+    } catch (e) {
+      setFehler(fehlertext(e));
+    }
+  };
+  return (
+    <form
+      className="qd-kontaktformular"
+      aria-label={f.kontakt ? "Kontakt bearbeiten" : "Neuer Kontakt"}
+      onSubmit={(e) => {
+        e.preventDefault();
+        if (!arbeitet) arbeite(sichere);
+      }}
+      onKeyDown={(e) => {
+        if (e.key !== "Escape") return;
+        e.stopPropagation();
+        void verlasse();
+      }}
+    >
+      <div className="qd-rahmen-leiste">
+        <h2>{f.kontakt ? "Kontakt bearbeiten" : "Neuer Kontakt"}</h2>
+        <span className="qd-luecke" />
+        <Knopf klein onClick={() => formular.setze(null)}>
+          Abbrechen
+        </Knopf>
+        <Knopf klein art="haupt" type="submit" disabled={arbeitet}>
+          Speichern
+        </Knopf>
+      </div>
+      {fehler && <Leiste art="fehler">{fehler}</Leiste>}
+      <div className="qd-kontaktfelder">
+        <Textfeld name="Name" autoFocus wert={angaben.name} onWert={(name) => aendere({ name })} />
+        <Textfeld name="Firma" wert={angaben.firma} onWert={(firma) => aendere({ firma })} />
+        <Mehrere
+          name="E-Mail"
+          type="email"
+          werte={angaben.adressen}
+          onWerte={(adressen) => aendere({ adressen })}
+        />
+        <Mehrere
+          name="Telefon"
+          type="tel"
+          werte={angaben.telefone}
+          onWerte={(telefone) => aendere({ telefone })}
+          hinweis="In dieser Reihenfolge: geschäftlich, mobil, privat."
+        />
+        <div className="qd-anschriftfelder">
+          <Auswahl
+            name="Anschrift"
+            wahl={ORTE}
+            wert={angaben.anschrift.art}
+            onWert={(art) => aendere({ anschrift: { ...angaben.anschrift, art } })}
+          />
+          {ANSCHRIFT.map(([feld, name]) => (
+            <Textfeld
+              key={feld}
+              name={name}
+              wert={angaben.anschrift[feld]}
+              onWert={(wert) => aendere({ anschrift: { ...angaben.anschrift, [feld]: wert } })}
+            />
+          ))}
+        </div>
+        {!f.kontakt && <Buchwahl f={f} />}
+      </div>
+    </form>
+  );
+}
+
+/** Up to three values, with an empty field for the next one. */
+function Mehrere({
+  name,
+  type,
+  werte,
+  onWerte,
+  hinweis,
+}: {
+  name: string;
+  type: string;
+  werte: readonly string[];
+  onWerte: (werte: string[]) => void;
+  hinweis?: string;
+}) {
+  const felder = werte.at(-1) === "" || werte.length >= HOECHSTENS ? werte : [...werte, ""];
+  return (
+    <fieldset>
+      <legend>{name}</legend>
+      {felder.map((wert, i) => (
+        <input
+          key={i}
+          type={type}
+          className="qd-eingabe"
+          aria-label={`${name} ${i + 1}`}
+          value={wert}
+          onChange={(e) => onWerte(felder.with(i, e.target.value))}
+        />
+      ))}
+      {hinweis && <p>{hinweis}</p>}
+    </fieldset>
+  );
+}
+
+/** The address book of a new contact, of any account. */
+function Buchwahl({ f }: { f: Formular }) {
+  const je = useSpeicher(kontakte.stand, (s) => s.je);
+  const mehrere = useSpeicher(postfaecher, (p) => (p.konten?.length ?? 0) > 1);
+  const buecher = Object.values(je ?? {}).flatMap((k) => k.faecher);
+  if (buecher.length < 2) return null;
+  const hier = buecher.findIndex((b) => b.konto === f.konto && (f.ordner ? b.id === f.ordner : b.standard));
+  return (
+    <Auswahl
+      name="Adressbuch"
+      wahl={buecher.map((b, i) => [i, mehrere ? `${b.name} — ${b.konto}` : b.name] as const)}
+      wert={hier}
+      onWert={(i) =>
+        formular.setze((alt) => alt && { ...alt, konto: buecher[i]!.konto, ordner: buecher[i]!.id })
+      }
+    />
+  );
+}

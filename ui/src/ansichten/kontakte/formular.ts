@@ -1,0 +1,96 @@
+// The contact that is being written. It outlives the view, so that looking something up elsewhere loses nothing.
+
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { speicher } from "../../grund/speicher";
+import { frage } from "../../teile/Dialog";
+import { melde } from "../../teile/Meldungen";
+import type { Anschrift, Kontakt } from "../../typen";
+
+export const HOECHSTENS = 3;
+
+export interface Kontaktangaben {
+  name: string;
+  firma: string;
+  adressen: string[];
+  telefone: string[];
+  anschrift: Anschrift;
+}
+
+export interface Formular {
+  /** Null for a new contact. */
+  kontakt: Kontakt | null;
+  /** Where a new contact goes. */
+  konto: string;
+  ordner: string;
+  anfang: Kontaktangaben;
+  angaben: Kontaktangaben;
+}
+
+export const formular = speicher<Formular | null>(null);
+
+const KEINE_ANSCHRIFT: Anschrift = { art: "geschaeftlich", strasse: "", plz: "", ort: "", region: "", land: "" };
+
+export function bearbeite(kontakt: Kontakt): void {
+  const angaben = {
+    name: kontakt.name,
+    firma: kontakt.firma ?? "",
+    adressen: kontakt.adressen,
+    telefone: kontakt.telefone,
+    anschrift: kontakt.anschrift ?? KEINE_ANSCHRIFT,
+  };
+  formular.setze({ kontakt, konto: kontakt.konto, ordner: kontakt.ordner, anfang: angaben, angaben });
+}
+
+export function neuerKontakt(konto: string, ordner: string, vorgabe: Partial<Kontaktangaben> = {}): void {
+  const leer = { name: "", firma: "", adressen: [], telefone: [], anschrift: KEINE_ANSCHRIFT };
+  formular.setze({ kontakt: null, konto, ordner, anfang: leer, angaben: { ...leer, ...vorgabe } });
+}
+
+const gefuellt = (liste: readonly string[]) => liste.map((t) => t.trim()).filter(Boolean);
+
+/** As the program will keep it: what only holds blanks is nothing. */
+export function bereinigt({ name, firma, adressen, telefone, anschrift }: Kontaktangaben) {
+  const { art, ...rest } = anschrift;
+  return {
+    name: name.trim(),
+    firma: firma.trim() || null,
+    adressen: gefuellt(adressen),
+    telefone: gefuellt(telefone),
+    anschrift: Object.values(rest).some((t) => t.trim()) ? { art, ...rest } : null,
+  };
+}
+
+export function istGeaendert({ anfang, angaben }: Formular): boolean {
+  return JSON.stringify(bereinigt(anfang)) !== JSON.stringify(bereinigt(angaben));
+}
+
+/** Answers the id under which the contact is stored. */
+export function speichere({ kontakt, konto, ordner, angaben }: Formular): Promise<string> {
+  return befehle.kontakt_speichern({ id: kontakt?.id, ...bereinigt(angaben), ordner, konto });
+}
+
+/** Closes the form, after a question when something would be lost. False when the user stays in it. */
+export async function verlasse(): Promise<boolean> {
+  const f = formular.lies();
+  if (f && istGeaendert(f)) {
+    const antwort = await frage({
+      titel: "Änderungen speichern?",
+      text: `Der Kontakt „${f.angaben.name.trim() || "ohne Namen"}“ ist noch nicht gespeichert.`,
+      ja: "Speichern",
+      sonst: "Verwerfen",
+      nein: "Weiter bearbeiten",
+    });
+    if (antwort === "nein") return false;
+    if (antwort === "ja") {
+      try {
+        await speichere(f);
+      } catch (e) {
+        melde(fehlertext(e), "fehler");
+        return false;
+      }
+    }
+  }
+  formular.setze(null);
+  return true;
+}

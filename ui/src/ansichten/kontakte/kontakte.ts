@@ -1,0 +1,95 @@
+import { befehle } from "../../befehle";
+import { verfasse } from "../../grund/fenster";
+import type { Aktionen } from "../../grund/aktionen";
+import { frage } from "../../teile/Dialog";
+import type { Kontakt } from "../../typen";
+import { Bestand, schluessel } from "../ablage/bestand";
+import type { Fachart } from "../ablage/faecher";
+import { bearbeite } from "./formular";
+
+const sortiername = (k: Kontakt) => (k.name || k.firma || k.adressen[0] || "").trim();
+const reihenfolge = new Intl.Collator("de");
+
+/** The letter a contact stands under: "Özgür" under O, what begins with no letter under "#". */
+export function anfangsbuchstabe(k: Kontakt): string {
+  const erster = sortiername(k).normalize("NFD").charAt(0).toUpperCase();
+  return /\p{L}/u.test(erster) ? erster : "#";
+}
+
+export const kontakte = new Bestand<Kontakt>({
+  eintraege: (konto) => befehle.kontakte({ konto }),
+  faecher: (konto) => befehle.kontaktordner({ konto }),
+  suche: (suche, konto, ordner) => befehle.kontakte_suchen({ suche, ordner, konto }),
+  vergleiche: (a, b) => reihenfolge.compare(sortiername(a), sortiername(b)),
+});
+
+export const adressbuecher: Fachart<Kontakt> = {
+  bestand: kontakte,
+  name: "Adressbücher",
+  alle: "Alle Kontakte",
+  symbol: "address-book",
+  ablegen: (k, fach) =>
+    kontakte.schreibe(k, { ordner: fach.id }, (id) =>
+      befehle.kontakt_verschieben({ id, nach: fach.id, konto: k.konto }),
+    ),
+  ordne: (konto, kennungen) => befehle.kontaktordner_rang({ kennungen, konto }),
+};
+
+/** "Eva Marie Klein <eva@…>", as a recipient field reads it. */
+export function alsEmpfaenger(name: string, adresse: string): string {
+  return name && name !== adresse ? `${name.replace(/[,;<>"]/g, " ").trim()} <${adresse}>` : adresse;
+}
+
+export function schreibeAn(k: Kontakt, adresse = k.adressen[0]!): void {
+  void verfasse({ an: alsEmpfaenger(k.name, adresse), konto: k.konto });
+}
+
+export async function setzeBinIch(k: Kontakt, wert: boolean): Promise<void> {
+  await kontakte.schreibe(k, { binIch: wert }, () => befehle.bin_ich_setzen({ adressen: k.adressen, wert }));
+}
+
+/** For all addresses of the contact; null forgets it. */
+export async function setzeAnrede(k: Kontakt, anrede: "du" | "sie" | null): Promise<void> {
+  await kontakte.schreibe(k, { anrede: anrede ?? "", anredeGesetzt: anrede !== null }, async () => {
+    for (const adresse of k.adressen) {
+      if (anrede) await befehle.anrede_setzen({ adresse, anrede, konto: k.konto });
+      else await befehle.anrede_vergessen({ adresse, konto: k.konto });
+    }
+  });
+}
+
+async function entferne(k: Kontakt): Promise<void> {
+  const antwort = await frage({
+    titel: `„${sortiername(k) || "Kontakt"}“ löschen?`,
+    text: "Der Kontakt verschwindet auch aus dem Postfach.",
+    ja: "Kontakt löschen",
+    gefahr: true,
+  });
+  if (antwort === "ja") await kontakte.schreibe(k, null, (id) => befehle.kontakt_entfernen({ id, konto: k.konto }));
+}
+
+export const KONTAKTAKTIONEN: Aktionen<Kontakt> = [
+  {
+    name: "schreiben",
+    text: "Neue Nachricht",
+    symbol: "envelope-simple",
+    geht: (k) => k.adressen.length > 0,
+    tu: (k) => schreibeAn(k),
+  },
+  { name: "bearbeiten", text: "Bearbeiten", symbol: "pencil-simple", taste: "F2", tu: (k) => bearbeite(k) },
+  {
+    name: "binIch",
+    text: (k) => (k.binIch ? "Das bin ich nicht" : "Das bin ich"),
+    symbol: "user-circle",
+    geht: (k) => k.adressen.length > 0,
+    tu: (k) => setzeBinIch(k, !k.binIch),
+  },
+  "trenner",
+  { name: "entfernen", text: "Löschen …", symbol: "trash", taste: "Entf", gefahr: true, tu: entferne },
+];
+
+export function zeigeKontakt(konto: string, id: string): void {
+  kontakte.fach.setze(null);
+  kontakte.suche("");
+  kontakte.wahl.setze(schluessel({ konto, id }));
+}

@@ -1,0 +1,204 @@
+import type { Editor } from "@tiptap/react";
+import { useEffect, useRef, useState } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { bereinigen, ohneInnereBilder } from "../../grund/reinigen";
+import { absatzHtml } from "../../grund/text";
+import { kurzzeit } from "../../grund/zeit";
+import { Aktionsknopf } from "../../teile/Aktionsknopf";
+import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { zeigeMenue } from "../../teile/Menue";
+import { zwischenstand } from "../../teile/schreiben/ausgabe";
+import { Schreibfeld, schreibeAb } from "../../teile/schreiben/Schreibfeld";
+import { Leiste } from "../../teile/Zustand";
+import { ablagemenue } from "../ablage/faecher";
+import { Zurueck } from "../ablage/Rahmen";
+import {
+  alsNeue,
+  entscheide,
+  gespeicherte,
+  NOTIZAKTIONEN,
+  notizen,
+  notizordner,
+  schliesse,
+  schreibe,
+  verlasse,
+  type Blatt,
+} from "./notizen";
+import { sichere } from "./sichern";
+import { abdruck, zettel, zettelZu, type Notiz, type Zettel } from "./zettel";
+
+function inhaltVon(n: Notiz | undefined): string {
+  if (!n) return "";
+  if (n.html) return bereinigen(ohneInnereBilder(n.html));
+  return n.text.split(/\r?\n/).map(absatzHtml).join("");
+}
+
+const abdruckVon = (n: Notiz | undefined) => (n ? abdruck(n) : null);
+
+/** The open note. Whatever is typed here is safe at once and stored a second later. */
+export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
+  const z = useSpeicher(zettel, (alle) => alle[b.schluessel] ?? zettelZu(b.konto, b.id));
+  const n = useSpeicher(notizen.stand, () => gespeicherte(b));
+  const [editor, setEditor] = useState<Editor | null>(null);
+  const titelfeld = useRef<HTMLInputElement>(null);
+  // The stored version that the shown text grew from.
+  const basis = useRef(abdruckVon(n));
+  const beruehrt = useRef(false);
+  const eigenes = useRef<string | null>(null);
+  const anfang = useRef(z?.html ?? inhaltVon(n));
+  const [titel, setTitel] = useState(z?.titel ?? n?.titel ?? "");
+
+  const zeige = (html: string, neuerTitel: string) => {
+    if (!editor) return;
+    setTitel(neuerTitel);
+    const { from } = editor.state.selection;
+    editor.commands.setContent(html, { emitUpdate: false });
+    if (editor.isFocused) editor.commands.setTextSelection(Math.min(from, editor.state.doc.content.size));
+  };
+  const zeigeGespeicherte = () => {
+    beruehrt.current = false;
+    basis.current = abdruckVon(n);
+    zeige(inhaltVon(n), n?.titel ?? "");
+  };
+
+  // Another window writes in the same note.
+  const geschrieben = z && `${z.titel}\n${z.html}`;
+  useEffect(() => {
+    if (!z || geschrieben === eigenes.current) return;
+    eigenes.current = geschrieben!;
+    if (editor && (z.html !== editor.getHTML() || z.titel !== titel)) zeige(z.html, z.titel);
+  }, [editor, geschrieben]);
+
+  // The stored note has changed: by our own saving, or elsewhere. What the user has touched stays.
+  const gespeichert = abdruckVon(n);
+  const gezeigt = editor && abdruck({ titel, html: editor.getHTML() });
+  const fremd = !z && gezeigt !== null && gespeichert !== null && gespeichert !== gezeigt;
+  useEffect(() => {
+    if (!editor || z) return;
+    if (!fremd) basis.current = gespeichert ?? basis.current;
+    else if (!beruehrt.current) zeigeGespeicherte();
+  }, [editor, z === undefined, gespeichert]);
+
+  useEffect(() => {
+    if (b.id === null && !z) titelfeld.current?.focus();
+    addEventListener("pagehide", verlasse);
+    return () => removeEventListener("pagehide", verlasse);
+  }, []);
+
+  const merke = (neuerTitel: string) => {
+    if (!editor) return;
+    beruehrt.current = true;
+    const html = zwischenstand(editor);
+    eigenes.current = `${neuerTitel}\n${html}`;
+    schreibe(b, neuerTitel, html, basis.current);
+  };
+  const ordner = n ? ablagemenue(notizordner, n) : [];
+  return (
+    <div
+      className="qd-notizblatt"
+      onKeyDown={(e) => {
+        if (e.key !== "Escape" || e.defaultPrevented) return;
+        document.querySelector<HTMLElement>(".qd-rahmen-liste .qd-liste")?.focus();
+      }}
+    >
+      <div className="qd-rahmen-leiste">
+        <Zurueck onZurueck={schliesse} />
+        <span className="qd-notizstand" role="status">
+          {standtext(b, n, z)}
+        </span>
+        <span className="qd-luecke" />
+        {ordner.length > 0 && (
+          <Symbolknopf symbol="folder-simple" titel="Ablegen" onClick={(e) => zeigeMenue(e, ordner)} />
+        )}
+        {n && <Aktionsknopf aktionen={NOTIZAKTIONEN} name="fenster" t={n} />}
+        {n && <Aktionsknopf aktionen={NOTIZAKTIONEN} name="entfernen" t={n} />}
+      </div>
+      {z?.konflikt && <Konflikt z={z} />}
+      {z?.fehler && !z.konflikt && (
+        <Leiste
+          art="fehler"
+          tat={
+            <>
+              <Knopf klein onClick={() => sichere(z.schluessel)}>
+                Noch einmal versuchen
+              </Knopf>
+              {z.id !== null && (
+                <Knopf klein onClick={() => alsNeue(z)}>
+                  Als neue Notiz speichern
+                </Knopf>
+              )}
+            </>
+          }
+        >
+          {z.fehler}
+        </Leiste>
+      )}
+      {fremd && beruehrt.current && (
+        <Leiste
+          tat={
+            <Knopf klein onClick={zeigeGespeicherte}>
+              Neue Fassung zeigen
+            </Knopf>
+          }
+        >
+          Diese Notiz wurde inzwischen an anderer Stelle geändert.
+        </Leiste>
+      )}
+      <input
+        ref={titelfeld}
+        className="qd-notiztitel"
+        aria-label="Titel"
+        placeholder="Titel"
+        value={titel}
+        onChange={(e) => {
+          setTitel(e.target.value);
+          merke(e.target.value);
+        }}
+        onKeyDown={(e) => {
+          if (e.key !== "Enter" || !editor) return;
+          e.preventDefault();
+          schreibeAb(editor, "start");
+        }}
+      />
+      <Schreibfeld
+        name="Text der Notiz"
+        anfang={anfang.current}
+        onEditor={setEditor}
+        onAenderung={() => merke(titel)}
+      />
+    </div>
+  );
+}
+
+function standtext(b: Blatt, n: Notiz | undefined, z: Zettel | undefined): string {
+  const hier = n?.nurHier || (b.id === null && b.nurLokal) ? "Nur auf diesem Rechner" : "";
+  const stand = z
+    ? z.konflikt || z.fehler
+      ? "Nur hier gesichert"
+      : "Wird gespeichert …"
+    : n && `Geändert: ${kurzzeit(n.geaendertMs)}`;
+  return [hier, stand].filter(Boolean).join(" · ");
+}
+
+function Konflikt({ z }: { z: Zettel }) {
+  return (
+    <Leiste
+      art="warnung"
+      tat={
+        <>
+          <Knopf klein art="haupt" onClick={() => entscheide(z, "beide")}>
+            Beide behalten
+          </Knopf>
+          <Knopf klein onClick={() => entscheide(z, "meine")}>
+            Diese speichern
+          </Knopf>
+          <Knopf klein onClick={() => entscheide(z, "andere")}>
+            Die andere nehmen
+          </Knopf>
+        </>
+      }
+    >
+      Diese Notiz wurde inzwischen an anderer Stelle geändert. Deine Fassung ist hier gesichert.
+    </Leiste>
+  );
+}

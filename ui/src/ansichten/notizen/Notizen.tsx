@@ -1,0 +1,135 @@
+import { useEffect, useMemo } from "react";
+import { menueAus, tasteAus } from "../../grund/aktionen";
+import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
+import { useSpeicher } from "../../grund/speicher";
+import { useHerrenloseTasten } from "../../grund/tasten";
+import { kurzzeit } from "../../grund/zeit";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { Liste } from "../../teile/Liste";
+import { zeigeMenue } from "../../teile/Menue";
+import { Gerippe, Leer } from "../../teile/Zustand";
+import { schluessel, useBestand } from "../ablage/bestand";
+import { Fachspalte } from "../ablage/Fachspalte";
+import { ablagemenue } from "../ablage/faecher";
+import { Listenkopf, Rahmen } from "../ablage/Rahmen";
+import { ziehe } from "../mail/ziehen";
+import { Notizblatt } from "./Notizblatt";
+import { blatt, mitZetteln, neueNotiz, notizen, NOTIZAKTIONEN, notizordner, oeffne, verlasse } from "./notizen";
+import { zettel, type Notiz } from "./zettel";
+import "./Notizen.css";
+
+export function Notizspalte() {
+  return <Fachspalte art={notizordner} />;
+}
+
+export function Notizen() {
+  const { eintraege, stand, fach, gewaehlt } = useBestand(notizen);
+  const offen = useSpeicher(blatt);
+  const geschrieben = useSpeicher(zettel);
+  useHerrenloseTasten(".qd-rahmen-liste .qd-liste");
+  useEffect(() => verlasse, []);
+  const gesucht = stand.treffer !== null;
+  const alle = useMemo(
+    () => eintraege && mitZetteln(eintraege, geschrieben, gesucht ? null : fach, !gesucht),
+    [eintraege, geschrieben, fach, gesucht],
+  );
+
+  // The note that was open last, here or in the window that opened this one.
+  useEffect(() => {
+    if (!alle || blatt.lies()) return;
+    const zuletzt = liesSeite<{ konto: string; id: string } | null>("notizen.offen", null);
+    const da = zuletzt && alle.find((n) => schluessel(n) === schluessel(zuletzt));
+    if (da) oeffne(da);
+  }, [alle === undefined]);
+  useEffect(() => {
+    if (offen) merkeSeite("notizen.offen", { konto: offen.konto, id: offen.id ?? offen.schluessel });
+  }, [offen]);
+
+  return (
+    <Rahmen
+      name="notizen"
+      breite={[320, 240, 480]}
+      offen={offen !== null}
+      liste={
+        <>
+          <Listenkopf
+            bestand={notizen}
+            titel={fach?.name ?? notizordner.alle}
+            anzahl={alle?.length}
+            suche="Notizen suchen"
+          >
+            <Symbolknopf symbol="note-pencil" titel="Neue Notiz" onClick={() => neueNotiz()} />
+            <Symbolknopf
+              symbol="caret-down"
+              titel="Weitere Arten von Notizen"
+              className="qd-notiz-arten"
+              onClick={(e) =>
+                zeigeMenue(e, [
+                  { text: "Neue Notiz", symbol: "note-pencil", tu: () => neueNotiz() },
+                  { text: "Nur auf diesem Rechner", symbol: "laptop", tu: () => neueNotiz(true) },
+                ])
+              }
+            />
+          </Listenkopf>
+          {!alle ? (
+            !stand.fehler && <Gerippe hoch />
+          ) : alle.length ? (
+            <Liste
+              name="Notizen"
+              eintraege={alle}
+              kennung={schluessel}
+              zeilenhoehe={66}
+              gewaehlt={gewaehlt}
+              onWahl={oeffne}
+              onOeffnen={() => document.querySelector<HTMLElement>(".qd-notizblatt .qd-schreibfeld-text")?.focus()}
+              onTaste={(e, n) => void tasteAus(e, NOTIZAKTIONEN, n)}
+              onMenue={(e, n) => zeigeMenue(e, [...menueAus(NOTIZAKTIONEN, n), ...ablagemenue(notizordner, n)])}
+              onZiehen={(e, n) =>
+                ziehe(e, { art: "eintrag", bestand: notizen, kennung: schluessel(n) }, titelVon(n))
+              }
+              zeile={(n) => <Zeile n={n} />}
+            />
+          ) : gesucht ? (
+            <Leer symbol="magnifying-glass">Keine Notiz enthält das.</Leer>
+          ) : (
+            <Leer symbol="note" tat={<Knopf onClick={() => neueNotiz()}>Neue Notiz</Knopf>}>
+              Keine Notizen.
+            </Leer>
+          )}
+        </>
+      }
+      detail={
+        offen ? (
+          <Notizblatt key={offen.nummer} blatt={offen} />
+        ) : (
+          <Leer symbol="note">Keine Notiz gewählt.</Leer>
+        )
+      }
+    />
+  );
+}
+
+const ersteZeile = (text: string) => text.trimStart().split("\n", 1)[0]!;
+
+function titelVon(n: Notiz): string {
+  return n.titel.trim() || ersteZeile(n.text) || "(ohne Titel)";
+}
+
+function Zeile({ n }: { n: Notiz }) {
+  const text = n.titel.trim() ? n.text : n.text.trimStart().slice(ersteZeile(n.text).length);
+  return (
+    <div className="qd-notiz">
+      <span className="qd-notiz-titel">{titelVon(n)}</span>
+      <span className="qd-notiz-text">
+        <time>{kurzzeit(n.geaendertMs)}</time>
+        <span>{text.slice(0, 200).replace(/\s+/g, " ").trim()}</span>
+        {n.nurHier && (
+          <span role="img" aria-label="nur auf diesem Rechner" title="nur auf diesem Rechner">
+            <Ikone name="laptop" />
+          </span>
+        )}
+      </span>
+    </div>
+  );
+}

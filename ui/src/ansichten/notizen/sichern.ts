@@ -1,0 +1,114 @@
+// Brings what was written to the program: one write after the other, over all windows.
+
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { textAusHtml } from "../../grund/text";
+import { fertig } from "../../teile/schreiben/fertig";
+import type { Notiz } from "../../typen";
+import { takt } from "../../zustand/takte";
+import { abdruck, istLeer, sage, setzeZettel, vergissZettel, zettel, type Zettel } from "./zettel";
+
+let reihe: Promise<unknown> = Promise.resolve();
+
+/** All changes of notes go this way, so that none overtakes another or creates a note twice. */
+export function nacheinander<T>(tu: () => Promise<T>): Promise<T> {
+  if (navigator.locks) return navigator.locks.request("qd.notizen", tu) as Promise<T>;
+  const ergebnis = reihe.then(tu);
+  reihe = ergebnis.catch(() => undefined);
+  return ergebnis;
+}
+
+/** The stored note. Lists end after 200; a search for the title finds older ones. */
+async function hole(konto: string, passt: (n: Notiz) => boolean, titel: string): Promise<Notiz | undefined> {
+  return (
+    (await befehle.notizen({ suche: titel.trim() || null, konto })).find(passt) ??
+    (titel.trim() ? (await befehle.notizen({ konto })).find(passt) : undefined)
+  );
+}
+
+/** The stored note when it is neither what the text grew from nor what it says. */
+async function fremdeFassung(z: Zettel): Promise<Notiz | undefined> {
+  if (z.id === null || z.basis === null) return undefined;
+  const da = await hole(z.konto, (n) => n.id === z.id, z.basis.split("\n")[0]!);
+  return da && ![z.basis, z.unterwegs, abdruck(z)].includes(abdruck(da)) ? da : undefined;
+}
+
+/** A new note whose answer never came may have been stored all the same. */
+async function schonDa(z: Zettel): Promise<string | null> {
+  if (z.id !== null || !z.unterwegs) return z.id;
+  const da = await hole(z.konto, (n) => abdruck(n) === z.unterwegs, z.unterwegs.split("\n")[0]!);
+  return da?.id ?? null;
+}
+
+async function merke(schluessel: string): Promise<void> {
+  let z = zettel.lies()[schluessel];
+  if (!z || z.konflikt || istLeer(z)) return;
+  const { konto, titel } = z;
+  try {
+    if (await fremdeFassung(z)) {
+      setzeZettel({ ...zettel.lies()[schluessel]!, konflikt: true, fehler: undefined });
+      return;
+    }
+    const alt = await schonDa(z);
+    const geschrieben = abdruck(z);
+    setzeZettel({ ...(zettel.lies()[schluessel] ?? z), unterwegs: geschrieben });
+    const html = fertig(z.html).body.innerHTML;
+    let id = await befehle.notiz_merken({
+      id: alt,
+      titel,
+      // The program takes a note without words for an empty one.
+      text: textAusHtml(html) || (titel.trim() ? "" : "Bild"),
+      html,
+      konto,
+      nurLokal: alt === null && z.nurLokal,
+    });
+    if (z.id === null && z.ordner) id = await befehle.notiz_ablegen({ id, ordner: z.ordner, konto });
+    sage({ art: "gesichert", was: { schluessel, konto, alt: z.id, id, titel, html } });
+    const jetzt = zettel.lies()[schluessel];
+    if (!jetzt || (jetzt.titel === titel && jetzt.html === z.html)) vergissZettel(schluessel);
+    else {
+      z = { ...jetzt, id, ordner: "", basis: geschrieben, unterwegs: undefined, fehler: undefined };
+      setzeZettel(z);
+      sichereBald(schluessel);
+    }
+  } catch (e) {
+    const jetzt = zettel.lies()[schluessel];
+    if (jetzt) setzeZettel({ ...jetzt, fehler: fehlertext(e) });
+  }
+}
+
+export function sichere(schluessel: string): Promise<void> {
+  clearTimeout(uhren.get(schluessel));
+  uhren.delete(schluessel);
+  return zettel.lies()[schluessel] ? nacheinander(() => merke(schluessel)) : Promise.resolve();
+}
+
+const uhren = new Map<string, ReturnType<typeof setTimeout>>();
+
+/** A second after the last key. */
+export function sichereBald(schluessel: string): void {
+  clearTimeout(uhren.get(schluessel));
+  uhren.set(
+    schluessel,
+    setTimeout(() => void sichere(schluessel), 1000),
+  );
+}
+
+const RUHE = 4000;
+const PAUSE_NACH_FEHLER = 60_000;
+
+/** For every window with notes and the main one: saves what a closed window or a killed program left behind. */
+export function hueteZettel(): () => void {
+  const versuche = new Map<string, number>();
+  const raeumeAuf = async () => {
+    for (const z of Object.values(zettel.lies())) {
+      const ruht = Date.now() - z.seit > RUHE;
+      const wartet = z.fehler && Date.now() - (versuche.get(z.schluessel) ?? 0) < PAUSE_NACH_FEHLER;
+      if (!ruht || wartet || z.konflikt || istLeer(z)) continue;
+      versuche.set(z.schluessel, Date.now());
+      await sichere(z.schluessel);
+    }
+  };
+  void raeumeAuf();
+  return takt(RUHE, raeumeAuf);
+}

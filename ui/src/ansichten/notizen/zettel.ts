@@ -1,0 +1,111 @@
+// What is being written in notes, from the first key until the program has confirmed it. It lies in the page
+// storage, so that neither a killed program nor a dead server loses a letter, and all windows know the same.
+
+import { liesSeite, merkeSeite, vergissSeite } from "../../grund/seitenspeicher";
+import { speicher } from "../../grund/speicher";
+import { textAusHtml } from "../../grund/text";
+import type { Notiz as NotizOhneKonto } from "../../typen";
+
+export interface Notiz extends NotizOhneKonto {
+  konto: string;
+}
+
+export interface Zettel {
+  schluessel: string;
+  konto: string;
+  /** Null until the program has stored the note. */
+  id: string | null;
+  /** Where a new note goes. */
+  ordner: string;
+  nurLokal: boolean;
+  titel: string;
+  html: string;
+  /** `abdruck` of the stored version that this text grew from. */
+  basis: string | null;
+  /** When the last key was pressed. */
+  seit: number;
+  /** `abdruck` of what is on its way or was when the program ended: it may have arrived. */
+  unterwegs?: string;
+  /** The stored note has changed since `basis`: the user decides. */
+  konflikt?: boolean;
+  fehler?: string;
+}
+
+const VOR = "notiz.";
+
+/** What a reader sees, without the spaces, which each server puts where it likes. */
+export function abdruck({ titel, html, text = "" }: { titel: string; html: string; text?: string }): string {
+  return `${titel.trim()}\n${(html ? textAusHtml(html) : text).replace(/\s+/g, "")}`;
+}
+
+export function istLeer({ titel, html }: Pick<Zettel, "titel" | "html">): boolean {
+  return !titel.trim() && !textAusHtml(html).trim() && !/<img/i.test(html);
+}
+
+function gespeicherte(): Record<string, Zettel> {
+  const alle: Record<string, Zettel> = {};
+  for (const name of Object.keys(localStorage)) {
+    if (!name.startsWith(`qd.${VOR}`)) continue;
+    const z = liesSeite<Zettel | null>(name.slice(3), null);
+    if (z?.schluessel) alle[z.schluessel] = z;
+  }
+  return alle;
+}
+
+export const zettel = speicher<Readonly<Record<string, Zettel>>>(gespeicherte());
+
+/** A note that the program has stored under `id`, as every window must show it from now on. */
+export interface Gesichert {
+  schluessel: string;
+  konto: string;
+  /** The id before; null for a new note. */
+  alt: string | null;
+  id: string;
+  titel: string;
+  html: string;
+}
+
+type Botschaft =
+  | { art: "zettel"; schluessel: string; zettel: Zettel | null }
+  | { art: "gesichert"; was: Gesichert }
+  | { art: "kennung"; konto: string; alt: string; neu: string }
+  | { art: "weg"; konto: string; id: string };
+
+const kanal = new BroadcastChannel("qd.notizen");
+const hoerer = new Set<(b: Botschaft) => void>();
+
+function nimm(b: Botschaft): void {
+  if (b.art === "zettel")
+    zettel.setze(({ [b.schluessel]: _, ...rest }) => (b.zettel ? { ...rest, [b.schluessel]: b.zettel } : rest));
+  for (const h of [...hoerer]) h(b);
+}
+
+/** Tells all windows, this one included. */
+export function sage(b: Botschaft): void {
+  nimm(b);
+  kanal.postMessage(b);
+}
+
+kanal.onmessage = (e: MessageEvent<Botschaft>) => nimm(e.data);
+
+export function hoere(tu: (b: Botschaft) => void): () => void {
+  hoerer.add(tu);
+  return () => hoerer.delete(tu);
+}
+
+/** False when the page storage is full: then only the program can keep the text. */
+export function setzeZettel(z: Zettel): boolean {
+  sage({ art: "zettel", schluessel: z.schluessel, zettel: z });
+  return merkeSeite(VOR + z.schluessel, z);
+}
+
+export function vergissZettel(schluessel: string): void {
+  vergissSeite(VOR + schluessel);
+  if (zettel.lies()[schluessel]) sage({ art: "zettel", schluessel, zettel: null });
+}
+
+export function zettelZu(konto: string, id: string | null): Zettel | undefined {
+  return id === null
+    ? undefined
+    : Object.values(zettel.lies()).find((z) => z.konto === konto && z.id === id);
+}

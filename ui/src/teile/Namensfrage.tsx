@@ -1,0 +1,45 @@
+import { useState } from "react";
+import { fehlertext } from "../aufruf";
+import { Dialog } from "./Dialog";
+import { Textfeld } from "./Feld";
+import { Knopf, useArbeit } from "./Knopf";
+
+/** Asks for the name of something new and shows why the program refuses it. */
+export function Namensfrage({
+  titel,
+  lege,
+  onSchliessen,
+}: {
+  titel: string;
+  lege: (name: string) => Promise<unknown>;
+  onSchliessen: () => void;
+}) {
+  const [name, setName] = useState("");
+  const [fehler, setFehler] = useState<string | null>(null);
+  const [arbeitet, arbeite] = useArbeit();
+  const legeAn = async () => {
+    try {
+      await lege(name.trim());
+      onSchliessen();
+    } catch (e) {
+      setFehler(fehlertext(e));
+    }
+  };
+  return (
+    <Dialog
+      titel={titel}
+      onSchliessen={onSchliessen}
+      onSenden={() => name.trim() && !arbeitet && arbeite(legeAn)}
+      fuss={
+        <>
+          <Knopf onClick={onSchliessen}>Abbrechen</Knopf>
+          <Knopf art="haupt" type="submit" disabled={!name.trim() || arbeitet}>
+            Anlegen
+          </Knopf>
+        </>
+      }
+    >
+      <Textfeld name="Name" wert={name} onWert={setName} fehler={fehler} data-fokus />
+    </Dialog>
+  );
+}

@@ -1,0 +1,21 @@
+import { bereinigen } from "../../grund/reinigen";
+
+// Programs that read mail have margins of their own; without these there is a blank line after every paragraph.
+const ABSATZ = "margin: 0";
+const ZITAT = "margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6";
+
+/** The text as other programs show it as it was written. */
+export function fertig(html: string): Document {
+  const dok = new DOMParser().parseFromString(bereinigen(html), "text/html");
+  const eigene = (wahl: string) =>
+    [...dok.querySelectorAll(wahl)].filter((e) => !e.parentElement?.closest("[data-qd-zitat], td, th"));
+  for (const p of eigene("p")) {
+    p.setAttribute("style", [ABSATZ, p.getAttribute("style")].filter(Boolean).join("; "));
+    if (!p.hasChildNodes()) p.append(dok.createElement("br"));
+  }
+  // The editor keeps an empty line at the end, to write behind a table or quotation.
+  const letzte = dok.body.lastElementChild;
+  if (letzte?.localName === "p" && !letzte.textContent && !letzte.querySelector("img")) letzte.remove();
+  for (const zitat of eigene("blockquote")) zitat.setAttribute("style", ZITAT);
+  return dok;
+}
