@@ -61,7 +61,13 @@ export function Monat({ gewaehlt, heute, onWahl }: MonatEigenschaften) {
         <Symbolknopf symbol="caret-left" titel="Voriger Monat" onClick={() => setHier(spaeter(hier, -1))} />
         <Symbolknopf symbol="caret-right" titel="Nächster Monat" onClick={() => setHier(spaeter(hier, 1))} />
       </header>
-      <div ref={gitter} className="qd-monat-gitter" role="grid" aria-label={titel.format(hier)} onKeyDown={taste}>
+      <div
+        ref={gitter}
+        className="qd-monat-gitter"
+        role="grid"
+        aria-label={titel.format(hier)}
+        onKeyDown={taste}
+      >
         <div role="row">
           {["Mo", "Di", "Mi", "Do", "Fr", "Sa", "So"].map((t) => (
             <span key={t} role="columnheader">

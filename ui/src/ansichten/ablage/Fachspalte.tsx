@@ -40,7 +40,11 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
               <h2 className="qd-postfach" title={konto}>
                 <span>{name}</span>
                 {art.legeAn && (
-                  <Symbolknopf symbol="plus" titel={`Neuer Ordner in ${name}`} onClick={() => setNeuIn(konto)} />
+                  <Symbolknopf
+                    symbol="plus"
+                    titel={`Neuer Ordner in ${name}`}
+                    onClick={() => setNeuIn(konto)}
+                  />
                 )}
               </h2>
             )}
@@ -58,6 +62,33 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
         />
       )}
     </div>
+  );
+}
+
+/** The same choice where there is no room for the column. */
+export function Fachknopf<E extends Eintrag>({ art }: { art: Fachart<E> }) {
+  const je = useSpeicher(art.bestand.stand, (s) => s.je) ?? {};
+  const hier = useSpeicher(art.bestand.fach);
+  const waehle = (f: Fach | null) => () => art.bestand.fach.setze(f);
+  return (
+    <Symbolknopf
+      symbol="folder-simple"
+      titel={`${art.name} wählen`}
+      className="qd-fachknopf"
+      onClick={(e) =>
+        zeigeMenue(e, [
+          { text: art.alle, an: hier === null, tu: waehle(null) },
+          ...Object.entries(je).flatMap(([konto, k]) => [
+            ...(konto ? [{ ueberschrift: konto }] : []),
+            ...faecherMitRest(konto, k).map((f) => ({
+              text: f.name,
+              an: hier?.konto === konto && hier.id === f.id,
+              tu: waehle(f),
+            })),
+          ]),
+        ])
+      }
+    />
   );
 }
 
@@ -94,7 +125,8 @@ function Zeile(p: ZeilenEigenschaften) {
         if (e.key === "Enter" || e.key === " ") {
           e.preventDefault();
           p.onWahl();
-        } else if (menue && (e.key === "ContextMenu" || (e.shiftKey && e.key === "F10"))) zeigeMenue(e, menue);
+        } else if (menue && (e.key === "ContextMenu" || (e.shiftKey && e.key === "F10")))
+          zeigeMenue(e, menue);
       }}
     >
       <Ikone name={p.symbol} gefuellt={p.an} />

@@ -119,7 +119,8 @@ export class Bestand<E extends Eintrag> {
         this.quelle.suche!(gesucht, k, fach?.id || null),
       );
       Promise.all(antworten).then(
-        (je) => lauf === this.suchlauf && this.stand.setze((s) => ({ ...s, treffer: je.flat(), fehler: null })),
+        (je) =>
+          lauf === this.suchlauf && this.stand.setze((s) => ({ ...s, treffer: je.flat(), fehler: null })),
         (e: unknown) => lauf === this.suchlauf && this.stand.setze((s) => ({ ...s, fehler: fehlertext(e) })),
       );
     }, pause);

@@ -14,7 +14,17 @@ import { ablagemenue } from "../ablage/faecher";
 import { Listenkopf, Rahmen } from "../ablage/Rahmen";
 import { ziehe } from "../mail/ziehen";
 import { Aufgabenblatt } from "./Aufgabenblatt";
-import { AUFGABENAKTIONEN, aufgaben, aufgabenordner, gruppiert, hakeAb, lege, type Aufgabe, type Ueberschrift } from "./aufgaben";
+import {
+  AUFGABENAKTIONEN,
+  aufgaben,
+  aufgabenordner,
+  gruppiert,
+  hakeAb,
+  lege,
+  NEUE_AUFGABE,
+  type Aufgabe,
+  type Ueberschrift,
+} from "./aufgaben";
 import { fristtext, gruppeVon } from "./frist";
 import { Fristfeld } from "./Fristfeld";
 import "./Aufgaben.css";
@@ -157,6 +167,7 @@ function NeueAufgabe({ fach }: { fach: Fach | null }) {
     >
       <Ikone name="plus" />
       <input
+        id={NEUE_AUFGABE}
         aria-label="Neue Aufgabe"
         placeholder="Neue Aufgabe"
         value={titel}

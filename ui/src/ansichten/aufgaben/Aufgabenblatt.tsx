@@ -45,7 +45,12 @@ export function Aufgabenblatt({ aufgabe: a }: { aufgabe: Aufgabe }) {
             name="Ordner"
             wahl={faecher.map((f) => [f.id, f.name] as const)}
             wert={hier?.id ?? ""}
-            onWert={(id) => void aufgabenordner.ablegen(a, faecher.find((f) => f.id === id)!)}
+            onWert={(id) =>
+              void aufgabenordner.ablegen(
+                a,
+                faecher.find((f) => f.id === id)!,
+              )
+            }
           />
         )}
         {a.nurHier && (

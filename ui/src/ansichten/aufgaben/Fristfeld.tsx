@@ -88,7 +88,12 @@ export function Fristfeld({
       <span id={kennung} className="qd-frist-gelesen" aria-live="polite">
         {gelesen !== null ? utcTag(gelesen) : unklar ? "unklar" : ""}
       </span>
-      <Symbolknopf symbol="caret-down" titel="Frist wählen" aria-expanded={offen} onClick={() => setOffen(true)} />
+      <Symbolknopf
+        symbol="caret-down"
+        titel="Frist wählen"
+        aria-expanded={offen}
+        onClick={() => setOffen(true)}
+      />
       {offen && (
         <div
           ref={blatt}

@@ -62,6 +62,13 @@ export function aendere(
   });
 }
 
+export const NEUE_AUFGABE = "qd-neue-aufgabe";
+
+/** Puts the cursor into the line for a new task. */
+export function beginneAufgabe(): void {
+  document.getElementById(NEUE_AUFGABE)?.focus();
+}
+
 /** False when the program refuses it: then it stands nowhere. */
 export function lege(
   neu: Pick<Aufgabe, "titel" | "faelligMs" | "konto" | "ordner"> & { quelle?: string },

@@ -105,8 +105,18 @@ export function gruppeVon(a: { faelligMs: number | null; erledigt: boolean }, ab
   return tag < naechsterMontag ? "woche" : "spaeter";
 }
 
-const nah = new Intl.DateTimeFormat("de-DE", { weekday: "short", day: "numeric", month: "short", timeZone: "UTC" });
-const fern = new Intl.DateTimeFormat("de-DE", { day: "numeric", month: "short", year: "numeric", timeZone: "UTC" });
+const nah = new Intl.DateTimeFormat("de-DE", {
+  weekday: "short",
+  day: "numeric",
+  month: "short",
+  timeZone: "UTC",
+});
+const fern = new Intl.DateTimeFormat("de-DE", {
+  day: "numeric",
+  month: "short",
+  year: "numeric",
+  timeZone: "UTC",
+});
 
 /** "Heute", "Morgen", "Fr, 24. Dez.", "3. März 2027" */
 export function fristtext(ms: number, ab = heute()): string {

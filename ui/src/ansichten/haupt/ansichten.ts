@@ -2,11 +2,15 @@ import { lazy, type ComponentType } from "react";
 import { verfasse } from "../../grund/fenster";
 import { useSpeicher } from "../../grund/speicher";
 import { postfaecher } from "../../zustand/postfach";
-import { gleicheAb } from "../../zustand/takte";
+import { gleicheAb, gleicheZubehoerAb } from "../../zustand/takte";
+import { beginneAufgabe } from "../aufgaben/aufgaben";
+import { useUeberfaellige } from "../aufgaben/ueberfaellig";
+import { beginneKontakt } from "../kontakte/kontakte";
 import { liste } from "../mail/liste";
 import { Mailinhalt } from "../mail/Mailinhalt";
 import { Ordnerspalte } from "../mail/Ordnerspalte";
 import { Suchfeld } from "../mail/Suchfeld";
+import { neueNotiz } from "../notizen/notizen";
 import { Postausgang } from "../postausgang/Postausgang";
 
 export interface Hauptansicht {
@@ -51,7 +55,11 @@ function useUngelesene(): number {
   );
 }
 
-// Loaded when they are first shown.
+/** A part of a view that is loaded when it is first shown. */
+function teil<M, N extends keyof M>(modul: () => Promise<M>, name: N): ComponentType {
+  return lazy(async () => ({ default: (await modul())[name] as ComponentType }));
+}
+
 const kontakte = () => import("../kontakte/Kontakte");
 const aufgaben = () => import("../aufgaben/Aufgaben");
 const notizen = () => import("../notizen/Notizen");
@@ -74,22 +82,34 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     id: "kontakte",
     titel: "Kontakte",
     ikone: "address-book",
-    Spalte: lazy(() => kontakte().then((m) => ({ default: m.Kontaktspalte }))),
-    Inhalt: lazy(() => kontakte().then((m) => ({ default: m.Kontakte }))),
+    taste: "Strg+3",
+    neu: { text: "Neuer Kontakt", symbol: "user-plus", tu: beginneKontakt },
+    Kopf: teil(kontakte, "Kontaktsuche"),
+    gleicheAb: gleicheZubehoerAb,
+    Spalte: teil(kontakte, "Kontaktspalte"),
+    Inhalt: teil(kontakte, "Kontakte"),
   },
   {
     id: "aufgaben",
     titel: "Aufgaben",
     ikone: "check-square",
-    Spalte: lazy(() => aufgaben().then((m) => ({ default: m.Aufgabenspalte }))),
-    Inhalt: lazy(() => aufgaben().then((m) => ({ default: m.Aufgaben }))),
+    taste: "Strg+4",
+    neu: { text: "Neue Aufgabe", symbol: "plus", tu: beginneAufgabe },
+    gleicheAb: gleicheZubehoerAb,
+    Spalte: teil(aufgaben, "Aufgabenspalte"),
+    Inhalt: teil(aufgaben, "Aufgaben"),
+    useZahl: useUeberfaellige,
   },
   {
     id: "notizen",
     titel: "Notizen",
     ikone: "note",
-    Spalte: lazy(() => notizen().then((m) => ({ default: m.Notizspalte }))),
-    Inhalt: lazy(() => notizen().then((m) => ({ default: m.Notizen }))),
+    taste: "Strg+5",
+    neu: { text: "Neue Notiz", symbol: "note-pencil", tu: () => neueNotiz() },
+    Kopf: teil(notizen, "Notizsuche"),
+    gleicheAb: gleicheZubehoerAb,
+    Spalte: teil(notizen, "Notizspalte"),
+    Inhalt: teil(notizen, "Notizen"),
   },
   {
     id: "postausgang",
@@ -108,8 +128,8 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     taste: "Strg+,",
     unten: true,
     gleicheAb: null,
-    Spalte: lazy(() => einstellungen().then((m) => ({ default: m.Seitenliste }))),
-    Inhalt: lazy(() => einstellungen().then((m) => ({ default: m.Seiteninhalt }))),
+    Spalte: teil(einstellungen, "Seitenliste"),
+    Inhalt: teil(einstellungen, "Seiteninhalt"),
   },
 ];
 

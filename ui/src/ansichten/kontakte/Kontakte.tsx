@@ -3,33 +3,37 @@ import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { initialen } from "../../grund/text";
-import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { zeigeMenue } from "../../teile/Menue";
 import { Scheibe } from "../../teile/Scheibe";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import type { Kontakt } from "../../typen";
-import { postfaecher } from "../../zustand/postfach";
 import { schluessel, useBestand } from "../ablage/bestand";
+import { Bestandssuche } from "../ablage/Bestandssuche";
 import { Fachspalte } from "../ablage/Fachspalte";
 import { ablagemenue } from "../ablage/faecher";
 import { Listenkopf, Rahmen } from "../ablage/Rahmen";
 import { ziehe } from "../mail/ziehen";
-import { formular, neuerKontakt, verlasse } from "./formular";
+import { formular, verlasse } from "./formular";
 import { Kontaktformular } from "./Kontaktformular";
 import { Kontaktkarte } from "./Kontaktkarte";
-import { adressbuecher, anfangsbuchstabe, KONTAKTAKTIONEN, kontakte, schreibeAn } from "./kontakte";
+import {
+  adressbuecher,
+  anfangsbuchstabe,
+  beginneKontakt,
+  KONTAKTAKTIONEN,
+  kontakte,
+  schreibeAn,
+} from "./kontakte";
 import "./Kontakte.css";
 
 export function Kontaktspalte() {
   return <Fachspalte art={adressbuecher} />;
 }
 
-async function lege(): Promise<void> {
-  if (!(await verlasse())) return;
-  const fach = kontakte.fach.lies();
-  const { aktuell, konten } = postfaecher.lies();
-  neuerKontakt(fach?.konto ?? aktuell ?? konten?.[0]?.adresse ?? "", fach?.id ?? "");
+export function Kontaktsuche() {
+  return <Bestandssuche name="Kontakte suchen" bestand={kontakte} />;
 }
 
 export function Kontakte() {
@@ -52,12 +56,14 @@ export function Kontakte() {
             bestand={kontakte}
             titel={fach?.name ?? adressbuecher.alle}
             anzahl={eintraege?.length}
-            suche="Kontakte suchen"
-          >
-            <Symbolknopf symbol="user-plus" titel="Neuer Kontakt" onClick={lege} />
-          </Listenkopf>
+          />
           {eintraege ? (
-            <Kontaktliste eintraege={eintraege} gewaehlt={gewaehlt} gesucht={stand.treffer !== null} onWahl={waehle} />
+            <Kontaktliste
+              eintraege={eintraege}
+              gewaehlt={gewaehlt}
+              gesucht={stand.treffer !== null}
+              onWahl={waehle}
+            />
           ) : (
             !stand.fehler && <Gerippe hoch />
           )}
@@ -97,7 +103,7 @@ function Kontaktliste({
     return gesucht ? (
       <Leer symbol="magnifying-glass">Kein Name und keine Firma passt dazu.</Leer>
     ) : (
-      <Leer symbol="address-book" tat={<Knopf onClick={lege}>Neuer Kontakt</Knopf>}>
+      <Leer symbol="address-book" tat={<Knopf onClick={beginneKontakt}>Neuer Kontakt</Knopf>}>
         Keine Kontakte.
       </Leer>
     );
@@ -120,9 +126,7 @@ function Kontaktliste({
       onWahl={onWahl}
       onOeffnen={(k) => k.adressen.length > 0 && schreibeAn(k)}
       onTaste={(e, k) => void tasteAus(e, KONTAKTAKTIONEN, k)}
-      onMenue={(e, k) =>
-        zeigeMenue(e, [...menueAus(KONTAKTAKTIONEN, k), ...ablagemenue(adressbuecher, k)])
-      }
+      onMenue={(e, k) => zeigeMenue(e, [...menueAus(KONTAKTAKTIONEN, k), ...ablagemenue(adressbuecher, k)])}
       onZiehen={(e, k) =>
         ziehe(e, { art: "eintrag", bestand: kontakte, kennung: schluessel(k) }, k.name || "Kontakt")
       }

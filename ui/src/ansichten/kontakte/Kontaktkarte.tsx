@@ -90,9 +90,7 @@ export function Kontaktkarte({ kontakt: k }: { kontakt: Kontakt }) {
             <Angabe
               name={ARTEN[k.anschrift.art]}
               titel="Anschrift kopieren"
-              onKlick={() =>
-                kopiere([name, anschriftzeilen(k.anschrift!)].join("\n"), "Anschrift kopiert.")
-              }
+              onKlick={() => kopiere([name, anschriftzeilen(k.anschrift!)].join("\n"), "Anschrift kopiert.")}
               zweite={<Ikone name="copy" />}
             >
               {anschriftzeilen(k.anschrift)}

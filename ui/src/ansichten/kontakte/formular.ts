@@ -29,7 +29,14 @@ export interface Formular {
 
 export const formular = speicher<Formular | null>(null);
 
-const KEINE_ANSCHRIFT: Anschrift = { art: "geschaeftlich", strasse: "", plz: "", ort: "", region: "", land: "" };
+const KEINE_ANSCHRIFT: Anschrift = {
+  art: "geschaeftlich",
+  strasse: "",
+  plz: "",
+  ort: "",
+  region: "",
+  land: "",
+};
 
 export function bearbeite(kontakt: Kontakt): void {
   const angaben = {

@@ -3,9 +3,10 @@ import { verfasse } from "../../grund/fenster";
 import type { Aktionen } from "../../grund/aktionen";
 import { frage } from "../../teile/Dialog";
 import type { Kontakt } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
 import { Bestand, schluessel } from "../ablage/bestand";
 import type { Fachart } from "../ablage/faecher";
-import { bearbeite } from "./formular";
+import { bearbeite, neuerKontakt, verlasse } from "./formular";
 
 const sortiername = (k: Kontakt) => (k.name || k.firma || k.adressen[0] || "").trim();
 const reihenfolge = new Intl.Collator("de");
@@ -65,7 +66,8 @@ async function entferne(k: Kontakt): Promise<void> {
     ja: "Kontakt löschen",
     gefahr: true,
   });
-  if (antwort === "ja") await kontakte.schreibe(k, null, (id) => befehle.kontakt_entfernen({ id, konto: k.konto }));
+  if (antwort === "ja")
+    await kontakte.schreibe(k, null, (id) => befehle.kontakt_entfernen({ id, konto: k.konto }));
 }
 
 export const KONTAKTAKTIONEN: Aktionen<Kontakt> = [
@@ -87,6 +89,13 @@ export const KONTAKTAKTIONEN: Aktionen<Kontakt> = [
   "trenner",
   { name: "entfernen", text: "Löschen …", symbol: "trash", taste: "Entf", gefahr: true, tu: entferne },
 ];
+
+/** An empty form, for the address book that is shown. */
+export async function beginneKontakt(): Promise<void> {
+  if (!(await verlasse())) return;
+  const fach = kontakte.fach.lies();
+  neuerKontakt(fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "");
+}
 
 export function zeigeKontakt(konto: string, id: string): void {
   kontakte.fach.setze(null);

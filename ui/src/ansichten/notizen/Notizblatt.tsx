@@ -5,6 +5,7 @@ import { bereinigen, ohneInnereBilder } from "../../grund/reinigen";
 import { absatzHtml } from "../../grund/text";
 import { kurzzeit } from "../../grund/zeit";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
+import { Schalter } from "../../teile/Feld";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { zwischenstand } from "../../teile/schreiben/ausgabe";
@@ -21,6 +22,7 @@ import {
   notizordner,
   schliesse,
   schreibe,
+  setzeNurLokal,
   verlasse,
   type Blatt,
 } from "./notizen";
@@ -103,9 +105,15 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
     >
       <div className="qd-rahmen-leiste">
         <Zurueck onZurueck={schliesse} />
-        <span className="qd-notizstand" role="status">
-          {standtext(b, n, z)}
-        </span>
+        {b.id === null ? (
+          <Schalter an={b.nurLokal} onAn={(an) => setzeNurLokal(b, an)}>
+            Nur auf diesem Rechner
+          </Schalter>
+        ) : (
+          <span className="qd-notizstand" role="status">
+            {standtext(n, z)}
+          </span>
+        )}
         <span className="qd-luecke" />
         {ordner.length > 0 && (
           <Symbolknopf symbol="folder-simple" titel="Ablegen" onClick={(e) => zeigeMenue(e, ordner)} />
@@ -170,8 +178,8 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
   );
 }
 
-function standtext(b: Blatt, n: Notiz | undefined, z: Zettel | undefined): string {
-  const hier = n?.nurHier || (b.id === null && b.nurLokal) ? "Nur auf diesem Rechner" : "";
+function standtext(n: Notiz | undefined, z: Zettel | undefined): string {
+  const hier = n?.nurHier && "Nur auf diesem Rechner";
   const stand = z
     ? z.konflikt || z.fehler
       ? "Nur hier gesichert"

@@ -10,12 +10,22 @@ import { Liste } from "../../teile/Liste";
 import { zeigeMenue } from "../../teile/Menue";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import { schluessel, useBestand } from "../ablage/bestand";
-import { Fachspalte } from "../ablage/Fachspalte";
+import { Bestandssuche } from "../ablage/Bestandssuche";
+import { Fachknopf, Fachspalte } from "../ablage/Fachspalte";
 import { ablagemenue } from "../ablage/faecher";
 import { Listenkopf, Rahmen } from "../ablage/Rahmen";
 import { ziehe } from "../mail/ziehen";
 import { Notizblatt } from "./Notizblatt";
-import { blatt, mitZetteln, neueNotiz, notizen, NOTIZAKTIONEN, notizordner, oeffne, verlasse } from "./notizen";
+import {
+  blatt,
+  mitZetteln,
+  neueNotiz,
+  notizen,
+  NOTIZAKTIONEN,
+  notizordner,
+  oeffne,
+  verlasse,
+} from "./notizen";
 import { zettel, type Notiz } from "./zettel";
 import "./Notizen.css";
 
@@ -23,7 +33,11 @@ export function Notizspalte() {
   return <Fachspalte art={notizordner} />;
 }
 
-export function Notizen() {
+export function Notizsuche() {
+  return <Bestandssuche name="Notizen suchen" bestand={notizen} />;
+}
+
+export function Notizen({ eigenesFenster = false }) {
   const { eintraege, stand, fach, gewaehlt } = useBestand(notizen);
   const offen = useSpeicher(blatt);
   const geschrieben = useSpeicher(zettel);
@@ -53,25 +67,13 @@ export function Notizen() {
       offen={offen !== null}
       liste={
         <>
-          <Listenkopf
-            bestand={notizen}
-            titel={fach?.name ?? notizordner.alle}
-            anzahl={alle?.length}
-            suche="Notizen suchen"
-          >
-            <Symbolknopf symbol="note-pencil" titel="Neue Notiz" onClick={() => neueNotiz()} />
-            <Symbolknopf
-              symbol="caret-down"
-              titel="Weitere Arten von Notizen"
-              className="qd-notiz-arten"
-              onClick={(e) =>
-                zeigeMenue(e, [
-                  { text: "Neue Notiz", symbol: "note-pencil", tu: () => neueNotiz() },
-                  { text: "Nur auf diesem Rechner", symbol: "laptop", tu: () => neueNotiz(true) },
-                ])
-              }
-            />
+          <Listenkopf bestand={notizen} titel={fach?.name ?? notizordner.alle} anzahl={alle?.length}>
+            {eigenesFenster && <Fachknopf art={notizordner} />}
+            {eigenesFenster && (
+              <Symbolknopf symbol="note-pencil" titel="Neue Notiz (Strg+N)" onClick={() => neueNotiz()} />
+            )}
           </Listenkopf>
+          {eigenesFenster && <Notizsuche />}
           {!alle ? (
             !stand.fehler && <Gerippe hoch />
           ) : alle.length ? (
@@ -82,9 +84,13 @@ export function Notizen() {
               zeilenhoehe={66}
               gewaehlt={gewaehlt}
               onWahl={oeffne}
-              onOeffnen={() => document.querySelector<HTMLElement>(".qd-notizblatt .qd-schreibfeld-text")?.focus()}
+              onOeffnen={() =>
+                document.querySelector<HTMLElement>(".qd-notizblatt .qd-schreibfeld-text")?.focus()
+              }
               onTaste={(e, n) => void tasteAus(e, NOTIZAKTIONEN, n)}
-              onMenue={(e, n) => zeigeMenue(e, [...menueAus(NOTIZAKTIONEN, n), ...ablagemenue(notizordner, n)])}
+              onMenue={(e, n) =>
+                zeigeMenue(e, [...menueAus(NOTIZAKTIONEN, n), ...ablagemenue(notizordner, n)])
+              }
               onZiehen={(e, n) =>
                 ziehe(e, { art: "eintrag", bestand: notizen, kennung: schluessel(n) }, titelVon(n))
               }

@@ -1,8 +1,14 @@
 import { useEffect } from "react";
+import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { ladeKonten } from "../../zustand/postfach";
 import { starteStandtakt } from "../../zustand/takte";
 import { Notizen, Notizspalte } from "./Notizen";
+import { neueNotiz } from "./notizen";
 import { hueteZettel } from "./sichern";
+
+const AKTIONEN: Aktionen<null> = [
+  { name: "neu", text: "Neue Notiz", symbol: "note-pencil", taste: "Strg+N", tu: () => neueNotiz() },
+];
 
 /** The notes in a window of their own. */
 export function Notizfenster() {
@@ -11,12 +17,13 @@ export function Notizfenster() {
     const ende = [starteStandtakt(), hueteZettel()];
     return () => ende.forEach((e) => e());
   }, []);
+  useTasten(AKTIONEN, null);
   return (
     <div className="qd-notizfenster">
       <aside>
         <Notizspalte />
       </aside>
-      <Notizen />
+      <Notizen eigenesFenster />
     </div>
   );
 }

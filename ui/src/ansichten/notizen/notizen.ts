@@ -113,7 +113,7 @@ export function oeffne(n: Notiz): void {
   notizen.wahl.setze(schluessel(n));
 }
 
-export function neueNotiz(nurLokal = false): void {
+export function neueNotiz(): void {
   verlasse();
   const fach = notizen.fach.lies();
   const konto = fach?.konto ?? postfaecher.lies().aktuell ?? "";
@@ -125,9 +125,16 @@ export function neueNotiz(nurLokal = false): void {
     konto,
     id: null,
     ordner: fach && !fach.standard ? fach.id : "",
-    nurLokal,
+    nurLokal: false,
   });
   notizen.wahl.setze(schluessel({ konto, id: kennung }));
+}
+
+/** Only before the program knows the note. */
+export function setzeNurLokal(b: Blatt, nurLokal: boolean): void {
+  blatt.setze({ ...b, nurLokal });
+  const z = offenerZettel();
+  if (z) setzeZettel({ ...z, nurLokal });
 }
 
 export function schliesse(): void {
@@ -183,7 +190,10 @@ export function mitZetteln(
   });
   const neue = offene
     .filter((z) => mitNeuen && z.id === null && !istLeer(z))
-    .filter((z) => !fach || (fach.konto === z.konto && (z.ordner ? z.ordner === fach.id : fach.standard || !fach.id)))
+    .filter(
+      (z) =>
+        !fach || (fach.konto === z.konto && (z.ordner ? z.ordner === fach.id : fach.standard || !fach.id)),
+    )
     .map((z) => ({
       id: z.schluessel,
       konto: z.konto,

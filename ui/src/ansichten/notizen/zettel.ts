@@ -76,7 +76,9 @@ const hoerer = new Set<(b: Botschaft) => void>();
 
 function nimm(b: Botschaft): void {
   if (b.art === "zettel")
-    zettel.setze(({ [b.schluessel]: _, ...rest }) => (b.zettel ? { ...rest, [b.schluessel]: b.zettel } : rest));
+    zettel.setze(({ [b.schluessel]: _, ...rest }) =>
+      b.zettel ? { ...rest, [b.schluessel]: b.zettel } : rest,
+    );
   for (const h of [...hoerer]) h(b);
 }
 
@@ -105,7 +107,5 @@ export function vergissZettel(schluessel: string): void {
 }
 
 export function zettelZu(konto: string, id: string | null): Zettel | undefined {
-  return id === null
-    ? undefined
-    : Object.values(zettel.lies()).find((z) => z.konto === konto && z.id === id);
+  return id === null ? undefined : Object.values(zettel.lies()).find((z) => z.konto === konto && z.id === id);
 }

@@ -1,0 +1,47 @@
+import { useRef, type RefObject } from "react";
+import { useTasten, type Aktionen } from "../../grund/aktionen";
+import { useSpeicher } from "../../grund/speicher";
+import { reicheWeiter } from "../../grund/tasten";
+import { Ikone } from "../../teile/Ikone";
+import { Symbolknopf } from "../../teile/Knopf";
+import type { Bestand, Eintrag } from "./bestand";
+import "../mail/Suchfeld.css";
+
+const AKTIONEN: Aktionen<RefObject<HTMLInputElement | null>> = [
+  {
+    name: "suchen",
+    text: "Suchen",
+    symbol: "magnifying-glass",
+    taste: "Strg+F",
+    tu: (feld) => feld.current?.select(),
+  },
+];
+
+/** Narrows the list down while the user types. */
+export function Bestandssuche<E extends Eintrag>({ name, bestand }: { name: string; bestand: Bestand<E> }) {
+  const feld = useRef<HTMLInputElement>(null);
+  const text = useSpeicher(bestand.suchtext);
+  useTasten(AKTIONEN, feld);
+  return (
+    <div className="qd-suchfeld" role="search">
+      <Ikone name="magnifying-glass" />
+      <input
+        ref={feld}
+        aria-label={name}
+        placeholder={name}
+        title="Strg+F"
+        value={text}
+        onChange={(e) => bestand.suche(e.target.value)}
+        onKeyDown={(e) => {
+          const liste = document.querySelector<HTMLElement>(".qd-rahmen-liste .qd-liste");
+          if (e.key === "ArrowDown" && liste) reicheWeiter(e.nativeEvent, liste);
+          else if (e.key === "Escape") {
+            if (text) bestand.suche("");
+            else liste?.focus();
+          }
+        }}
+      />
+      {text && <Symbolknopf symbol="x" titel="Suche beenden" onClick={() => bestand.suche("")} />}
+    </div>
+  );
+}
