@@ -4,6 +4,7 @@
 #include <random>
 
 #include "server/dateien.h"
+#include "server/erzeugen_ablage.h"
 #include "server/erzeugen_texte.h"
 #include "server/kalender.h"
 #include "server/text.h"
@@ -420,83 +421,6 @@ public:
                filling.now - 9 * hour);
   }
 
-  void contacts() {
-    const Id standard = folder_id("contacts"), suppliers = folder("Lieferanten", "IPF.Contact", "contacts");
-    Dice dice(filling.seed + 7);
-    for (int i = 0; i < 70; ++i) {
-      const bool inside = i < static_cast<int>(std::size(colleagues));
-      const auto& company = dice.of(companies);
-      const std::string first(inside ? "" : dice.of(first_names)), last(inside ? "" : dice.of(last_names));
-      const std::string name = inside ? std::string(colleagues[i][0]) : first + " " + last;
-      Item item;
-      item.created_at = filling.now - 300 * day;
-      Contact contact;
-      contact.fields = {{"DisplayName", name},
-                        {"FileAs", name},
-                        {"CompanyName", inside ? "Nordlicht Maschinenbau GmbH" : std::string(company[0])}};
-      if (!inside) contact.fields["GivenName"] = first, contact.fields["Surname"] = last;
-      contact.emails["EmailAddress1"] = inside
-                                            ? std::string(colleagues[i][1]) + "@" + domain
-                                            : "kontakt" + std::to_string(i) + "@" + std::string(company[1]);
-      if (dice.one_in(5)) contact.emails["EmailAddress2"] = "privat" + std::to_string(i) + "@post.example";
-      contact.phones["BusinessPhone"] = "+49 40 5550" + std::to_string(100 + i);
-      if (dice.one_in(2)) contact.phones["MobilePhone"] = "+49 171 555" + std::to_string(1000 + i);
-      if (dice.one_in(3))
-        contact.addresses["Business"] = {{"Street", "Hafenstraße " + std::to_string(i + 1)},
-                                         {"City", std::string(dice.of(places))},
-                                         {"PostalCode", std::to_string(20'000 + i * 37)},
-                                         {"CountryOrRegion", "Deutschland"}};
-      if (i % 11 == 0) contact.photo = png(48, 48, 0x884422);
-      item.data = std::move(contact);
-      box.add(std::move(item), i > 55 ? suppliers : standard);
-    }
-  }
-
-  void tasks_and_notes() {
-    static constexpr std::string_view tasks[] = {"Prüfprotokolle Rostock freigeben",
-                                                 "Angebot Portalkran überarbeiten",
-                                                 "Reisekosten März abrechnen",
-                                                 "Ersatzteilliste Förderband prüfen",
-                                                 "Statik Halle 3 unterschreiben",
-                                                 "Rückruf Hafenbetriebe Elbe",
-                                                 "Vertretungsplan Sommer abstimmen",
-                                                 "Wartungsvertrag Stadtwerke verlängern",
-                                                 "Schulung Drahtseile buchen",
-                                                 "Monatsbericht schreiben",
-                                                 "Lager bei Kugellager Kraus nachbestellen",
-                                                 "Zeichnungen an den Sachverständigen schicken"};
-    const Id standard = folder_id("tasks"), shopping = folder("Baustelle Würzburg", "IPF.Task", "tasks");
-    for (size_t i = 0; i < 2 * std::size(tasks); ++i) {
-      Item item;
-      item.subject = std::string(tasks[i % std::size(tasks)]) + (i < std::size(tasks) ? "" : " (Nachtrag)");
-      item.created_at = filling.now - static_cast<int64_t>(i) * day;
-      Task task;
-      if (i % 4) task.due = (filling.now / day + static_cast<int64_t>(i) - 6) * day;
-      if (i % 5 == 4)
-        task.status = "Completed", task.completed = filling.now - day;
-      else if (i % 7 == 3)
-        task.status = "InProgress";
-      item.data = task;
-      box.add(std::move(item), i % 3 == 2 ? shopping : standard);
-    }
-    static constexpr std::string_view notes[][2] = {
-        {"Zugang Baustelle", "Tor 2, Anmeldung beim Pförtner. Helm mitbringen."},
-        {"Ideen für die Messe", "- Modell des Hafenkrans\n- Kurzfilm\n- Kaffee!"},
-        {"Gespräch mit Herrn Weiß",
-         "Will bis Monatsende entscheiden. Preis ist zweitrangig, Lieferzeit zählt."},
-        {"Drehmomente", "M12: 86 Nm\nM16: 210 Nm\nM20: 410 Nm"},
-        {"Fragen an die Statikerin", "Trägt die Bodenplatte 12 t je Feld? Was ist mit dem Kranbahnträger?"}};
-    for (const auto& [title, text] : notes) {
-      Item item;
-      item.subject = title;
-      item.created_at = filling.now - 15 * day;
-      item.data = Note{};
-      box.set_content(item, [&](Content& content) { content.text = text; });
-      box.add(std::move(item), folder_id("notes"));
-    }
-    folder("Besprechungen", "IPF.StickyNote", "notes");
-  }
-
   void shared() {
     Mailbox& sales = site.add_mailbox("vertrieb@" + domain, "Vertrieb", filling.password);
     site.grant(filling.address, sales.address);
@@ -552,8 +476,11 @@ Mailbox& fill(Site& site, const Filling& wanted) {
   filler.special_mails();
   filler.mails();
   filler.calendar();
-  filler.contacts();
-  filler.tasks_and_notes();
+  std::vector<Address> everybody;
+  for (size_t i = 0; i < std::size(colleagues); ++i) everybody.push_back(filler.colleague(i));
+  fill_contacts(box, filling.now, everybody, filling.contacts);
+  fill_tasks(box, filling.now);
+  fill_notes(box, filling.now);
   filler.rules();
   filler.shared();
   for (size_t i = 0; i < 3; ++i)

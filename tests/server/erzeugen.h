@@ -13,8 +13,9 @@ struct Filling {
   std::string name = "Anna Berg";
   std::string password = "geheim";
   size_t messages = 450;  // roughly; with many, older ones are made up from their number when asked for
-  uint64_t seed = 1;      // the same seed and day give the same mailbox
-  int64_t now = 0;        // epoch milliseconds; 0: the present
+  size_t contacts = 70;
+  uint64_t seed = 1;  // the same seed and day give the same mailbox
+  int64_t now = 0;    // epoch milliseconds; 0: the present
 };
 
 // A mailbox worth looking at: a project manager at a machine builder, her colleagues, and the shared mailbox

@@ -17,6 +17,7 @@ constexpr const char* help =
     R"(tamrek-gegenstellen: simulated mail servers on this computer, for trying things out and for tests
 
   --nachrichten N   number of mails in the main mailbox (450); 100000 works as well
+  --kontakte N      number of contacts in it (70)
   --saat N          another mailbox content for another number (1)
   --port N          fixed ports: Exchange N, sign-in N+1, Graph N+2; otherwise the system chooses
   --klartext        http instead of https, for clients that accept it on loopback
@@ -59,12 +60,14 @@ int main(int count, char** arguments) {
       options.tls = false;
     else if (name == "--anmeldeseite")
       options.page = true;
-    else if (name == "--nachrichten" || name == "--saat" || name == "--port") {
+    else if (name == "--nachrichten" || name == "--kontakte" || name == "--saat" || name == "--port") {
       char* end = nullptr;
       const unsigned long value = ++i < given.size() ? std::strtoul(given[i], &end, 10) : 0;
       if (!end || *end || end == given[i]) return usage(name + " needs a number.");
       if (name == "--nachrichten")
         options.filling.messages = value;
+      else if (name == "--kontakte")
+        options.filling.contacts = value;
       else if (name == "--saat")
         options.filling.seed = value;
       else if (value > 65'533)

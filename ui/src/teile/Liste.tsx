@@ -97,7 +97,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   const hier = stelle >= 0 ? stelle : platz.current - 1;
 
   // A choice made elsewhere comes into view. After a click nothing may move under the pointer.
-  const selbst = useRef(gewaehlt);
+  const selbst = useRef<string | null>(null);
   useEffect(() => {
     if (stelle >= 0 && selbst.current !== gewaehlt) zeige(stelle);
     selbst.current = gewaehlt;

@@ -1,4 +1,3 @@
-import { useEffect, useRef } from "react";
 import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
@@ -96,9 +95,6 @@ function Kontaktliste({
   gesucht: boolean;
   onWahl: (k: Kontakt) => void;
 }) {
-  const liste = useRef<HTMLDivElement>(null);
-  // A new search begins at its best match's end of the list, not where the last one was left.
-  useEffect(() => void (gesucht && liste.current && (liste.current.scrollTop = 0)), [gesucht]);
   if (!eintraege.length)
     return gesucht ? (
       <Leer symbol="magnifying-glass">Kein Name und keine Firma passt dazu.</Leer>
@@ -117,7 +113,8 @@ function Kontaktliste({
   }
   return (
     <Liste
-      ref={liste}
+      // A search begins at its own top, and after it the chosen contact is in view again.
+      key={String(gesucht)}
       name="Kontakte"
       eintraege={eintraege}
       kennung={schluessel}

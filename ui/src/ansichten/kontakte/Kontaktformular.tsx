@@ -5,6 +5,7 @@ import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
+import { schluessel } from "../ablage/bestand";
 import { formular, HOECHSTENS, speichere, verlasse, type Formular, type Kontaktangaben } from "./formular";
 import { kontakte, zeigeKontakt } from "./kontakte";
 
@@ -33,7 +34,8 @@ export function Kontaktformular({ formular: f }: { formular: Formular }) {
       const id = await speichere(f);
       formular.setze(null);
       await kontakte.lade();
-      zeigeKontakt(f.konto, id);
+      if (f.kontakt) kontakte.wahl.setze(schluessel({ konto: f.konto, id }));
+      else zeigeKontakt(f.konto, id);
     } catch (e) {
       setFehler(fehlertext(e));
     }

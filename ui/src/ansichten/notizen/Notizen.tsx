@@ -78,6 +78,7 @@ export function Notizen({ eigenesFenster = false }) {
             !stand.fehler && <Gerippe hoch />
           ) : alle.length ? (
             <Liste
+              key={String(gesucht)}
               name="Notizen"
               eintraege={alle}
               kennung={schluessel}

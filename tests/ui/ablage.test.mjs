@@ -1,0 +1,165 @@
+// Contacts, tasks and notes in the real pages, with both kinds of mailbox server behind them.
+import assert from "node:assert/strict";
+import { after, afterEach, before, describe, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+async function verbindeMicrosoft(p) {
+  const verbunden = p.rufe("konto_verbinden", {
+    adresse: p.gegenstellen.address,
+    aufbewahrungTage: 0,
+  });
+  const browser = await p.imBrowser();
+  await verbunden;
+  await browser.close();
+}
+
+for (const [art, verbinde] of [
+  ["Exchange", (p) => p.verbinde()],
+  ["Microsoft 365", verbindeMicrosoft],
+]) {
+  describe(art, () => {
+    let p, seite;
+
+    before(async () => {
+      p = await starteProgramm({ nachrichten: 20 });
+      await verbinde(p);
+      await p.rufe("sync_zubehoer");
+      seite = await p.oeffneHauptfenster();
+      await seite.getByRole("listbox", { name: /Posteingang/ }).waitFor();
+    });
+    after(() => p?.beende());
+    afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
+
+    const zeile = (text) => seite.getByRole("option", { name: text }).first();
+    const fach = (name) => seite.getByRole("treeitem", { name }).first();
+    const ansicht = (name) => seite.getByRole("navigation").getByRole("button", { name }).click();
+    /** What the provider has, by way of a fresh fetch. */
+    const beimAnbieter = async (cmd, passt, args = {}) => {
+      for (let versuch = 0; versuch < 40; versuch++) {
+        await p.rufe("sync_zubehoer");
+        const da = (await p.rufe(cmd, args)).filter(passt);
+        if (da.length) return da;
+        await seite.waitForTimeout(200);
+      }
+      throw new Error(`${cmd}: it never arrived`);
+    };
+
+    test("a contact is written, found, changed and moved by dragging", async () => {
+      await ansicht("Kontakte");
+      await zeile("Heide-Brückenmeier").waitFor();
+      await seite.keyboard.press("Control+n");
+      await seite.keyboard.type("Zacharias Quast");
+      await seite.getByLabel("E-Mail 1").fill("quast@fremd.example");
+      await seite.getByLabel("Telefon 1").fill("+49 30 123");
+      await seite.keyboard.press("Enter");
+      await seite.getByRole("article", { name: "Zacharias Quast" }).waitFor();
+
+      await seite.keyboard.press("Control+f");
+      await seite.keyboard.type("quast");
+      await seite.waitForFunction(() => document.querySelectorAll("[role=option]").length === 1);
+      await seite.keyboard.press("ArrowDown");
+      await seite.keyboard.press("F2");
+      await seite.getByLabel("Firma").fill("Quast & Söhne");
+      await seite.keyboard.press("Enter");
+      await seite.getByRole("article").getByText("Quast & Söhne").waitFor();
+      await seite.getByRole("button", { name: "Suche beenden" }).click();
+      await zeile("Zacharias Quast").dragTo(fach("Lieferanten"));
+      await fach("Lieferanten").click();
+      await zeile("Zacharias Quast").waitFor();
+
+      const [quast] = await beimAnbieter("kontakte", (k) => k.name === "Zacharias Quast");
+      assert.deepEqual(
+        [quast.adressen, quast.telefone, quast.firma],
+        [["quast@fremd.example"], ["+49 30 123"], "Quast & Söhne"],
+      );
+      const buecher = await p.rufe("kontaktordner");
+      assert.equal(buecher.find((b) => b.id === quast.ordner).name, "Lieferanten");
+    });
+
+    test("a task is typed with its due date, ticked off and opened again", async () => {
+      await ansicht("Aufgaben");
+      await seite.getByText("Überfällig").waitFor();
+      await seite.keyboard.press("Control+n");
+      await seite.keyboard.type("Kranbuch holen");
+      await seite.getByPlaceholder("Frist: morgen").fill("morgen");
+      await seite.keyboard.press("Enter");
+      await zeile(/Kranbuch holen.*Morgen/).click();
+      const jetzt = new Date();
+      const morgen = Date.UTC(jetzt.getFullYear(), jetzt.getMonth(), jetzt.getDate() + 1);
+      const [neu] = await beimAnbieter("aufgaben", (a) => a.titel === "Kranbuch holen", { nurOffene: true });
+      assert.equal(neu.faelligMs, morgen);
+
+      await seite.keyboard.press("Space");
+      await beimAnbieter("aufgaben", (a) => a.titel === "Kranbuch holen" && a.erledigt, { nurOffene: false });
+      await seite.getByRole("button", { name: "Rückgängig" }).click();
+      await beimAnbieter("aufgaben", (a) => a.titel === "Kranbuch holen", {
+        nurOffene: true,
+      });
+    });
+
+    const notizen = (titel) => (n) => n.titel === titel;
+
+    test("a note loses no key while it is saved, and is created once", async () => {
+      await ansicht("Notizen");
+      await zeile("Drehmomente").waitFor();
+      await seite.keyboard.press("Control+n");
+      await seite.keyboard.type("Einkauf");
+      await seite.keyboard.press("Enter");
+      const text = "Schrauben, Muttern, Unterlegscheiben und noch ein längerer Satz dazu.";
+      await seite.keyboard.type(text, { delay: 50 });
+      await seite.getByRole("status").getByText("Geändert").waitFor();
+      const da = await beimAnbieter("notizen", notizen("Einkauf"));
+      assert.deepEqual(
+        da.map((n) => n.text.trim()),
+        [text],
+      );
+    });
+
+    test("two windows write in the same note, one after the other", async () => {
+      const zweites = await p.neuesFenster(() =>
+        seite.getByRole("button", { name: "In eigenem Fenster" }).click(),
+      );
+      const feld = zweites.getByLabel("Text der Notiz");
+      await feld.getByText("Schrauben").click();
+      await zweites.keyboard.press("Control+End");
+      await zweites.keyboard.type(" Aus dem zweiten Fenster.");
+      // Closed before anything was saved.
+      await zweites.close({ runBeforeUnload: true });
+      await seite.getByLabel("Text der Notiz").getByText("Aus dem zweiten Fenster.").click();
+      await seite.keyboard.press("Control+End");
+      await seite.keyboard.type(" Und wieder hier.");
+      const [n, ...weitere] = await beimAnbieter("notizen", (x) => x.text.includes("wieder hier"));
+      assert.match(n.text, /dazu\. Aus dem zweiten Fenster\. Und wieder hier\.\s*$/);
+      assert.equal(weitere.length, 0);
+    });
+
+    test("what was typed just before the end is there at the next start", async () => {
+      await seite.keyboard.press("Control+n");
+      await seite.keyboard.type("Letzter Gedanke");
+      // As when the program is killed: the page gets no chance to do anything.
+      await seite.goto("about:blank");
+      await seite.close();
+      seite = await p.oeffneHauptfenster();
+      await beimAnbieter("notizen", notizen("Letzter Gedanke"));
+      assert.equal((await p.rufe("notizen")).filter(notizen("Letzter Gedanke")).length, 1);
+    });
+
+    test("a note that was changed elsewhere is never overwritten unasked", async () => {
+      await ansicht("Notizen");
+      await zeile(/^Letzter Gedanke/).click();
+      const [n] = await beimAnbieter("notizen", notizen("Letzter Gedanke"));
+      await seite.getByLabel("Text der Notiz").click();
+      await p.rufe("notiz_merken", {
+        id: n.id,
+        titel: n.titel,
+        text: "Von anderswo",
+        html: "",
+      });
+      await seite.keyboard.type("Von hier");
+      await seite.getByRole("button", { name: "Beide behalten" }).click();
+      await seite.getByLabel("Text der Notiz").getByText("Von anderswo").waitFor();
+      const texte = (await p.rufe("notizen")).filter((x) => x.titel.startsWith("Letzter Gedanke"));
+      assert.deepEqual(texte.map((x) => x.text.trim()).sort(), ["Von anderswo", "Von hier"]);
+    });
+  });
+}

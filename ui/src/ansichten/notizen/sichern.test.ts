@@ -1,0 +1,82 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { sichere } from "./sichern";
+import { setzeZettel, zettel, type Zettel } from "./zettel";
+
+interface Gemerkt {
+  id: string;
+  titel: string;
+  text: string;
+  html: string;
+}
+
+/** The program with its notes, and what happens to the next answers. */
+const programm = vi.hoisted(() => ({
+  notizen: [] as Gemerkt[],
+  danach: [] as (() => unknown)[],
+}));
+
+vi.mock("../../befehle", () => ({
+  befehle: {
+    notizen: ({ suche }: { suche?: string | null }) =>
+      Promise.resolve(programm.notizen.filter((n) => n.titel.includes(suche ?? ""))),
+    notiz_merken: async ({ id, ...rest }: { id: string | null } & Omit<Gemerkt, "id">) => {
+      const neu = id ?? `n${programm.notizen.length}`;
+      programm.notizen = [...programm.notizen.filter((n) => n.id !== id), { id: neu, ...rest }];
+      await programm.danach.shift()?.();
+      return neu;
+    },
+  },
+}));
+
+const neu = (html: string, rest: Partial<Zettel> = {}): Zettel => ({
+  schluessel: "z",
+  konto: "",
+  id: null,
+  ordner: "",
+  nurLokal: false,
+  titel: "Liste",
+  basis: null,
+  seit: 0,
+  html,
+  ...rest,
+});
+
+beforeEach(() => {
+  programm.notizen = [];
+  programm.danach = [];
+  zettel.setze({});
+});
+
+test("a note whose answer is lost is not created a second time", async () => {
+  programm.danach = [() => Promise.reject(new Error("connection lost"))];
+  setzeZettel(neu("<p>eins</p>"));
+  await sichere("z");
+  expect(zettel.lies().z).toMatchObject({ id: null, fehler: expect.any(String) as string });
+  // Meanwhile the user has gone on.
+  setzeZettel({ ...zettel.lies().z!, html: "<p>eins</p><p>zwei</p>" });
+  await sichere("z");
+  expect(programm.notizen.map((n) => n.text)).toEqual(["eins\nzwei"]);
+  expect(zettel.lies()).toEqual({});
+});
+
+test("what is typed during a save follows it, to the same note", async () => {
+  programm.danach = [() => setzeZettel({ ...zettel.lies().z!, html: "<p>eins und mehr</p>" })];
+  setzeZettel(neu("<p>eins</p>"));
+  await Promise.all([sichere("z"), sichere("z")]);
+  expect(programm.notizen.map((n) => n.text)).toEqual(["eins und mehr"]);
+});
+
+test("a change made elsewhere stands until the user decides", async () => {
+  programm.notizen = [{ id: "n", titel: "Liste", text: "von anderswo", html: "" }];
+  setzeZettel(neu("<p>meins</p>", { id: "n", basis: "Liste\nalt" }));
+  await sichere("z");
+  expect(programm.notizen[0]!.text).toBe("von anderswo");
+  expect(zettel.lies().z!.konflikt).toBe(true);
+  // Only the server's own way of writing the same words is no change.
+  programm.notizen = [
+    { id: "n", titel: "Liste", text: "", html: "<html><body><div> a l t </div></body></html>" },
+  ];
+  setzeZettel(neu("<p>meins</p>", { id: "n", basis: "Liste\nalt" }));
+  await sichere("z");
+  expect(programm.notizen[0]!.text).toBe("meins");
+});
