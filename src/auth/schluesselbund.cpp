@@ -3,6 +3,7 @@
 #include <libsecret/secret.h>
 
 #include "base/try.h"
+#include "base/unicode.h"
 
 namespace tamrek_auth::schluesselbund {
 namespace {
@@ -118,6 +119,23 @@ std::expected<bool, std::string> Eintrag::loeschen() const {
   if (!fund) return std::unexpected(std::move(fund).error());
   if (fund->vorhanden) return std::unexpected(gesperrt_text);
   return false;
+}
+
+std::vector<std::string> stuecke(std::string_view text) {
+  std::vector<std::string> ergebnis(1);
+  constexpr size_t laenge_hoechstens = 900;  // UTF-16 code units
+  size_t einheiten = 0;
+  for (size_t position = 0; position < text.size();) {
+    const size_t beginn = position;
+    const size_t breite = base::next_char(text, position) > 0xFFFF ? 2 : 1;
+    if (einheiten + breite > laenge_hoechstens) {
+      ergebnis.emplace_back();
+      einheiten = 0;
+    }
+    ergebnis.back() += text.substr(beginn, position - beginn);
+    einheiten += breite;
+  }
+  return ergebnis;
 }
 
 }  // namespace tamrek_auth::schluesselbund

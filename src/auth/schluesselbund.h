@@ -4,6 +4,8 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 // The operating system's keychain (Secret Service). Calls block, may come from any thread, and may make the
 // system ask the user to unlock it. Errors are the system's own text. Values are UTF-8 without U+0000.
@@ -24,5 +26,8 @@ private:
 
 // Fails when there is no keychain.
 std::expected<Eintrag, std::string> eintrag(std::string service, std::string account);
+
+// Cuts a text into pieces that every keychain takes, never through a character. There is at least one.
+std::vector<std::string> stuecke(std::string_view text);
 
 }  // namespace tamrek_auth::schluesselbund

@@ -11,7 +11,6 @@
 namespace tamrek_auth {
 namespace {
 
-constexpr size_t max_stueck = 900;  // UTF-16 code units
 constexpr uint32_t max_stuecke = 64;
 constexpr std::string_view kopf_anfang = "tamrek/1 ";
 
@@ -38,22 +37,6 @@ std::optional<Kopf> kopf_lesen(std::string_view text) {
   const auto anzahl = base::parse_u32(worte[1]);
   if (!anzahl || *anzahl == 0 || *anzahl > max_stuecke) return std::nullopt;
   return Kopf{worte[0][0], *anzahl, std::string(text.substr(zeile + 1))};
-}
-
-std::vector<std::string> zerlegen(std::string_view text) {
-  std::vector<std::string> stuecke(1);
-  size_t einheiten = 0;
-  for (size_t position = 0; position < text.size();) {
-    const size_t beginn = position;
-    const size_t breite = base::next_char(text, position) > 0xFFFF ? 2 : 1;
-    if (einheiten + breite > max_stueck) {
-      stuecke.emplace_back();
-      einheiten = 0;
-    }
-    stuecke.back() += text.substr(beginn, position - beginn);
-    einheiten += breite;
-  }
-  return stuecke;
 }
 
 class Eintraege {
@@ -125,7 +108,7 @@ AuthResult<std::optional<Anmeldung>> Anmeldespeicher::gelesen(const std::string&
 }
 
 AuthResult<void> Anmeldespeicher::geschrieben(const Anmeldung& anmeldung) const {
-  const auto stuecke = zerlegen(base::to_json(Inhalt{anmeldung.erneuerung, anmeldung.oauth}));
+  const auto stuecke = schluesselbund::stuecke(base::to_json(Inhalt{anmeldung.erneuerung, anmeldung.oauth}));
   if (stuecke.size() > max_stuecke) return std::unexpected(AuthError::speicher("Der Eintrag ist zu lang."));
   const auto anzahl = static_cast<uint32_t>(stuecke.size());
   const Eintraege eintraege(service_, anmeldung.konto);

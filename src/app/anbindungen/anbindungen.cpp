@@ -1,0 +1,148 @@
+#include "app/anbindungen/anbindungen.h"
+
+#include <algorithm>
+#include <limits>
+#include <mutex>
+
+#include "app/anbindungen/aufruf.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+
+namespace tamrek_app::anbindungen {
+namespace {
+
+using base::Json;
+
+// Held while the file is read, changed and written, the key in the keychain included.
+std::mutex schreiben;
+
+struct Gewaehlt {
+  Verbindung verbindung;
+  Werkzeug werkzeug;
+};
+
+Ergebnis<Gewaehlt> suchen(const Ort& ort, std::string_view name) {
+  for (Verbindung& verbindung : TRY(Konfiguration::laden(ort)).verbindungen)
+    for (const Werkzeug& werkzeug : verbindung.werkzeuge)
+      if (verbindung.aktiv && werkzeug.aktiv && verbindung.werkzeugname(werkzeug) == name)
+        return Gewaehlt{verbindung, werkzeug};
+  return std::unexpected("Diese Unternehmensfunktion ist nicht eingerichtet oder wurde deaktiviert.");
+}
+
+Ergebnis<Schluessel> schluessel_von(const Ort& ort, const Verbindung& verbindung) {
+  if (verbindung.schluesselHeader.empty()) return std::nullopt;
+  return schluessel_lesen(ort, verbindung.kennung);
+}
+
+Ergebnis<Verbindung> gespeicherte(const Ort& ort, std::string_view kennung) {
+  Konfiguration alle = TRY(Konfiguration::laden(ort));
+  if (Verbindung* gefunden = alle.verbindung(kennung)) return std::move(*gefunden);
+  return std::unexpected("Bitte die Verbindung zuerst speichern.");
+}
+
+// As a free value, whose keys are sorted when it is written.
+template <class T>
+Json als_json(const T& record) {
+  return *Json::parse(base::to_json(record));
+}
+
+}  // namespace
+
+Ergebnis<Json> katalog(const Ort& ort) {
+  Json liste = Json::list();
+  for (const Verbindung& verbindung : TRY(Konfiguration::laden(ort)).verbindungen) {
+    for (const Werkzeug& werkzeug : verbindung.werkzeuge) {
+      if (!verbindung.aktiv || !werkzeug.aktiv) continue;
+      const std::string wirkung = werkzeug.wirkung == Wirkung::lesen
+                                      ? "Liest Daten aus dem eingerichteten System"
+                                      : "Ändert das externe System; konkrete Freigabe erforderlich";
+      liste.push_back(
+          Json::object({{"name", verbindung.werkzeugname(werkzeug)},
+                        {"beschreibung", verbindung.name + " · " + wirkung + ". " + werkzeug.beschreibung},
+                        {"schema", werkzeug.schema}}));
+    }
+  }
+  return liste;
+}
+
+bool ist_werkzeugname(std::string_view name) {
+  const auto teile = base::split(name, '.');
+  return teile.size() == 3 && teile[0] == "anbindung" && ist_kennung(teile[1]) && ist_kennung(teile[2]);
+}
+
+Ergebnis<void> vorbereiten(const Ort& ort, std::string_view name, Json& argumente) {
+  const auto [verbindung, werkzeug] = TRY(suchen(ort, name));
+  return vorbereiten(verbindung, werkzeug, argumente);
+}
+
+bool lesend(const Ort& ort, std::string_view name) {
+  const auto gewaehlt = suchen(ort, name);
+  return gewaehlt && gewaehlt->werkzeug.wirkung == Wirkung::lesen;
+}
+
+Ergebnis<Json> ausfuehren(const Ort& ort, std::string_view name, const Json& argumente) {
+  const auto [verbindung, werkzeug] = TRY(suchen(ort, name));
+  return ausfuehren(verbindung, werkzeug, argumente, TRY(schluessel_von(ort, verbindung)));
+}
+
+Ergebnis<Json> uebersicht(const Ort& ort) {
+  Json liste = Json::list();
+  for (const Verbindung& verbindung : TRY(Konfiguration::laden(ort)).verbindungen)
+    liste.push_back(Json::object({{"verbindung", als_json(verbindung)},
+                                  {"hatSchluessel", TRY(schluessel_von(ort, verbindung)).has_value()}}));
+  return Json::object({{"verbindungen", std::move(liste)}});
+}
+
+Ergebnis<void> speichern(const Ort& ort, Verbindung verbindung, const Schluesselwechsel& schluessel) {
+  const std::lock_guard sperre(schreiben);
+  TRY(verbindung.pruefen());
+  Konfiguration alle = TRY(Konfiguration::laden(ort));
+  Verbindung* platz = alle.verbindung(verbindung.kennung);
+  if (platz) {
+    verbindung.revision = platz->revision + (platz->revision < std::numeric_limits<uint64_t>::max());
+  } else {
+    verbindung.revision = static_cast<uint64_t>(tamrek::now_ms());
+    platz = &alle.verbindungen.emplace_back();
+  }
+  *platz = verbindung;
+  if (!schluessel.neu && !schluessel.loeschen) return alle.speichern(ort);
+
+  // Until the keychain has the new key, nobody may use the connection with the old one.
+  platz->aktiv = false;
+  TRY(alle.speichern(ort));
+  TRY(schluessel_setzen(ort, verbindung.kennung, schluessel.loeschen ? std::nullopt : schluessel.neu));
+  platz->aktiv = verbindung.aktiv;
+  return alle.speichern(ort);
+}
+
+Ergebnis<void> entfernen(const Ort& ort, std::string_view verbindung) {
+  const std::lock_guard sperre(schreiben);
+  Konfiguration alle = TRY(Konfiguration::laden(ort));
+  const auto entfernt =
+      std::erase_if(alle.verbindungen, [&](const Verbindung& jede) { return jede.kennung == verbindung; });
+  TRY(alle.speichern(ort));
+  if (entfernt == 0) return {};
+  return schluessel_setzen(ort, std::string(verbindung), std::nullopt);
+}
+
+Ergebnis<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbindung) {
+  const Verbindung gewaehlt = TRY(gespeicherte(ort, verbindung));
+  return entdecken(gewaehlt, TRY(schluessel_von(ort, gewaehlt)));
+}
+
+Ergebnis<Json> probe(const Ort& ort, std::string_view verbindung, std::string_view werkzeug, Json argumente) {
+  Verbindung gewaehlt = TRY(gespeicherte(ort, verbindung));
+  const auto eintrag = std::ranges::find(gewaehlt.werkzeuge, werkzeug, &Werkzeug::kennung);
+  if (eintrag == gewaehlt.werkzeuge.end())
+    return std::unexpected("Bitte ein gespeichertes Werkzeug auswählen.");
+  if (eintrag->wirkung != Wirkung::lesen)
+    return std::unexpected(
+        "Die Verbindungsprobe ist ausschließlich für ausdrücklich als lesend eingerichtete Werkzeuge "
+        "verfügbar.");
+  gewaehlt.aktiv = eintrag->aktiv = true;
+  TRY(vorbereiten(gewaehlt, *eintrag, argumente));
+  return ausfuehren(gewaehlt, *eintrag, argumente, TRY(schluessel_von(ort, gewaehlt)));
+}
+
+}  // namespace tamrek_app::anbindungen
