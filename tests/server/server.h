@@ -19,9 +19,11 @@
 // With tls = true clients must trust ca_file(). Read and change mailboxes through Mailbox and Site; what they
 // give by reference needs site.lock() while clients are active. See http.h for faults, steuerung.h for the
 // same over HTTP.
+#include "server/dokumentsuche.h"
 #include "server/ews.h"
 #include "server/graph.h"
 #include "server/http.h"
 #include "server/identitaet.h"
+#include "server/kundenregister.h"
 #include "server/postfach.h"
 #include "server/zertifikat.h"

@@ -19,7 +19,8 @@ constexpr const char* help =
   --nachrichten N   number of mails in the main mailbox (450); 100000 works as well
   --kontakte N      number of contacts in it (70)
   --saat N          another mailbox content for another number (1)
-  --port N          fixed ports: Exchange N, sign-in N+1, Graph N+2; otherwise the system chooses
+  --port N          fixed ports: Exchange N, sign-in N+1, Graph N+2,
+                    customer register N+3, document search N+4; otherwise the system chooses
   --klartext        http instead of https, for clients that accept it on loopback
   --anmeldeseite    the sign-in page asks for address and password instead of signing in at once
   --help            this text
@@ -70,7 +71,7 @@ int main(int count, char** arguments) {
         options.filling.contacts = value;
       else if (name == "--saat")
         options.filling.seed = value;
-      else if (value > 65'533)
+      else if (value > 65'531)
         return usage("--port is too large.");
       else
         options.port = static_cast<int>(value);
@@ -98,12 +99,17 @@ int main(int count, char** arguments) {
   server::HttpServer login(identity, options.tls, port(1));
   server::HttpServer graph(std::make_shared<server::GraphService>(site, identity), options.tls, port(2));
 
+  server::HttpServer customers(std::make_shared<server::CustomerRegister>(), false, port(3));
+  server::HttpServer documents(std::make_shared<server::DocumentSearch>(), false, port(4));
+
   const nlohmann::ordered_json addresses = {{"ews", ews.url() + "/EWS/Exchange.asmx"},
                                             {"identity", login.url()},
                                             {"graph", graph.url() + "/v1.0"},
                                             {"ca", server::ca_file()},
                                             {"address", box.address},
-                                            {"password", options.filling.password}};
+                                            {"password", options.filling.password},
+                                            {"customers", customers.url() + "/api"},
+                                            {"documents", documents.url() + "/mcp"}};
   std::cout << addresses.dump() << std::endl;
   wait_for_end(signals);
 }
