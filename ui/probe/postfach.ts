@@ -102,6 +102,7 @@ interface Vorgabe {
   von?: [string, string];
   betreff?: string;
   html?: string | null;
+  text?: string[];
   an?: number;
   cc?: number;
   anhaenge?: Anhang[];
@@ -148,7 +149,7 @@ export function neueNachricht(konto: string, folder: string, receivedAt: number,
     kategorien:
       v.kategorien ??
       (selten > 70 && selten < 76 ? [eins(["Projekt Nordhafen", "Rechnungen", "Privat"])] : []),
-    body: v.html === undefined ? body : [],
+    body: v.text ?? (v.html === undefined ? body : []),
     html: v.html ?? null,
     anListe: v.an ? adressen(v.an) : [{ name: "Anna Berger", email: ICH }],
     ccListe: v.cc ? adressen(v.cc) : [],
@@ -157,6 +158,16 @@ export function neueNachricht(konto: string, folder: string, receivedAt: number,
   return id;
 }
 
+const OFFICE = `<html xmlns:o="urn:schemas-microsoft-com:office:office"><head><style><!--
+p.MsoNormal, li.MsoNormal { margin: 0cm; font-size: 11.0pt; font-family: "Calibri", sans-serif; color: windowtext; }
+a:link, span.MsoHyperlink { color: #0563C1; text-decoration: underline; }
+--></style></head><body lang=DE link="#0563C1"><div class=WordSection1><p class=MsoNormal>Guten Morgen Frau Berger,<o:p></o:p></p><p class=MsoNormal><o:p>&nbsp;</o:p></p><p class=MsoNormal><span style='color:#1F497D'>die Statik ist geprüft, das Ergebnis steht auf <a href="https://www.beispiel.de/statik">unserer Seite</a>. </span><span style='color:red;background:white'>Bitte bis Freitag freigeben.</span></p><p class=MsoNormal>&nbsp;</p><table border=1 style='border-collapse:collapse;border:solid windowtext 1.0pt'><tr><td style='border:solid black 1.0pt;padding:3pt 6pt'><p class=MsoNormal>Achse A</p></td><td style='border:solid black 1.0pt;padding:3pt 6pt'><p class=MsoNormal>in Ordnung</p></td></tr></table><p class=MsoNormal>&nbsp;</p><p class=MsoNormal><b><span style='color:black'>Dr. Mehmet Yıldız</span></b></p><p class=MsoNormal><font color="navy">Prüfstatik</font></p><p class=MsoNormal><img src="https://gibt-es-nicht.invalid/logo.png" width=180 height=40 alt="Logo der Prüfstatik"><img src="https://gibt-es-nicht.invalid/z.gif" width=1 height=1></p></div></body></html>`;
+const ANSCHRIFT = [
+  "Guten Tag Frau Berger,",
+  "unsere neue Anschrift lautet:\nNordhafen Bau GmbH\nAm Kai 4\n70173 Stuttgart\nwww.nordhafen.example",
+  "Fragen gern an buero@nordhafen.example.",
+  "Viele Grüße\nJonas Weidner",
+];
 const ANGEBOT = `<html><head><style>.kopf{background:#0b5c7a;color:#fff;padding:18px}table{border-collapse:collapse}td,th{border:1px solid #ccd;padding:6px 12px}</style></head><body onload="alert(1)"><div class="kopf"><h2 style="margin:0">Nordhafen Bau GmbH</h2></div><p>Sehr geehrte Frau Berger,</p><p>wie besprochen unser Angebot für die <b>Fensterfront</b>:</p><table><tr><th>Position</th><th>Menge</th><th>Preis</th></tr><tr><td>Dreifachverglasung 2,40 m × 1,80 m</td><td>14</td><td align="right">31.780,00 €</td></tr><tr><td>Montage einschließlich Gerüst</td><td>1</td><td align="right">16.420,00 €</td></tr></table><p>Alle Einzelheiten finden Sie <a href="https://nordhafen.example/angebot?id=4711">in unserem Portal</a>.</p><p><img src="cid:logo@nordhafen" alt="Logo Nordhafen"></p><script>alert(2)</script><blockquote style="border-left:3px solid #ccc;margin-left:0;padding-left:12px;color:#555">Am 12.03.2026 schrieb Anna Berger:<br>Könnten Sie uns ein Angebot machen?</blockquote></body></html>`;
 const BREIT = `<table width="1400" bgcolor="#fffbe8"><tr><td><h1>Newsletter mit fester Breite</h1><p>${"Langer Fliesstext in einer Tabelle, die breiter ist als jedes Fenster. ".repeat(30)}</p></td></tr></table>`;
 
@@ -230,6 +241,8 @@ function fuelle(): void {
       beantwortbar: true,
     },
   });
+  neueNachricht(ICH, "inbox", vor(50), { betreff: "Prüfung der Statik", html: OFFICE, ungelesen: true });
+  neueNachricht(ICH, "inbox", vor(55), { von: LEUTE[0], betreff: "Neue Anschrift", text: ANSCHRIFT });
   neueNachricht(ICH, "inbox", vor(95), {
     betreff: "Verteiler Bauleitung: Änderung der Zufahrt ab Montag",
     an: 40,

@@ -53,7 +53,7 @@ function tastenname(e: Tastendruck): string {
 }
 
 /** In a text these belong to the text. */
-const SCHREIBTASTE = /^(Umschalt\+)?[^+]+$|^Strg\+[ACVXYZ]$/;
+const SCHREIBTASTE = /^(Umschalt\+)?(?!Esc$|F\d)[^+]+$|^Strg\+[ACVXYZ]$/;
 
 export function aktionstext<T>(a: Aktion<T>, t: T): string {
   return typeof a.text === "function" ? a.text(t) : a.text;

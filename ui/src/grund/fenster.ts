@@ -2,6 +2,7 @@ import { fehlertext } from "../aufruf";
 import { befehle } from "../befehle";
 import { melde } from "../teile/Meldungen";
 import type { Entwurf } from "../typen";
+import { absatzHtml } from "./text";
 import { merkeSeite, vergissSeite } from "./seitenspeicher";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
@@ -51,8 +52,28 @@ export async function verfasse(angaben: Partial<Entwurf>): Promise<void> {
   }
 }
 
+/** What a mail address with its extras ("mailto:a@b.example?subject=x") asks to be written. */
+function briefAus(url: string): Partial<Entwurf> {
+  const [an = "", abfrage] = url.slice("mailto:".length).split("?", 2);
+  const angaben = new URLSearchParams(abfrage?.replaceAll("+", "%2B"));
+  const lies = (name: string) => angaben.get(name) ?? "";
+  let klar = an;
+  try {
+    klar = decodeURIComponent(an);
+  } catch {
+    // A stray percent sign: the address as it stands.
+  }
+  return {
+    an: klar,
+    cc: lies("cc"),
+    betreff: lies("subject"),
+    html: lies("body") && absatzHtml(lies("body")),
+  };
+}
+
 /** Every link of the program goes this way; the program refuses addresses with quotation marks. */
 export function oeffneLink(url: string): void {
+  if (/^mailto:/i.test(url)) return void verfasse(briefAus(url));
   befehle
     .link_oeffnen({ url: url.replaceAll("'", "%27").replaceAll('"', "%22") })
     .catch((e: unknown) => melde(fehlertext(e), "fehler"));

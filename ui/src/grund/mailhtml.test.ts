@@ -1,8 +1,9 @@
 import { describe, expect, it } from "vitest";
 import { maildokument } from "./mailhtml";
+import { bereinigen } from "./reinigen";
 
 const koerper = (html: string) =>
-  new DOMParser().parseFromString(maildokument(html), "text/html").body.innerHTML;
+  new DOMParser().parseFromString(maildokument(html).html, "text/html").body.innerHTML;
 
 describe("received HTML in its frame", () => {
   it.each([
@@ -22,6 +23,17 @@ describe("received HTML in its frame", () => {
     expect(koerper(roh)).toBe(rein);
   });
 
+  it("reads on where names hide the members of elements", () => {
+    const namen =
+      "childNodes firstChild parentNode replaceWith getAttributeNames querySelectorAll body head remove";
+    const falle = namen
+      .split(" ")
+      .map((n) => `<input name=${n}><img name=${n} id=${n}>`)
+      .join("");
+    expect(koerper(`<form onsubmit=x>${falle}<p onclick=x>a</p></form>`)).toContain("<p>a</p>");
+    expect(bereinigen(`<form>${falle}<p onclick=x>a</p></form>`)).toContain("<p>a</p>");
+  });
+
   it("opens links outside and jumps to its own anchors inside", () => {
     expect(koerper('<a href="https://a.example" target="_top">a</a>')).toContain('target="_blank"');
     expect(koerper('<a href="#fuss">a</a>')).toContain('target="_self"');
@@ -37,7 +49,7 @@ describe("received HTML in its frame", () => {
   it("puts its policy before anything of the mail", () => {
     const dokument = maildokument(
       '<head><meta http-equiv="refresh" content="0;url=//x"><style>p{}</style></head><p>a',
-    );
+    ).html;
     expect(dokument.indexOf("default-src 'none'")).toBeLessThan(dokument.indexOf("p{}"));
     expect(dokument).not.toContain("refresh");
   });

@@ -1,6 +1,9 @@
 // Turns the HTML of a received message into the document of its frame. The frame
 // runs no scripts; this takes out what could still load, send or navigate.
 
+import { helleAuf, istGestaltet } from "./farben";
+import { liesFremdes } from "./fremd";
+
 const WEG =
   "script,noscript,template,iframe,frame,frameset,object,embed,applet,meta,base,link,video,audio,source,input,button,select,textarea";
 const ATTRIBUTE_WEG = new Set(["srcdoc", "ping", "formaction"]);
@@ -8,25 +11,39 @@ const LINK = /^(https?|mailto|tel):/i;
 
 // Without its own policy a mail could reach the media server on this machine,
 // which the policy of the program's pages admits.
-const KOPF = `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data: https:; style-src 'unsafe-inline'; font-src data:"><meta name="referrer" content="no-referrer"><base target="_blank"><style>
-:root{color-scheme:light;background:#fff}
+const KOPF = `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data: https:; style-src 'unsafe-inline'; font-src data:"><meta name="referrer" content="no-referrer"><base target="_blank">`;
+
+const STIL = `
 html,body{height:auto!important;min-height:0!important}
-body{margin:0;padding:2px 0 8px;color:#1c1d21;font:14px/1.5 "Helvetica Neue",Arial,sans-serif;overflow-wrap:break-word}
+body{margin:0;font:14px/1.5 Arial,"Liberation Sans",sans-serif;overflow-wrap:break-word}
 img{max-width:100%}
 pre{white-space:pre-wrap}
-.qd-bildplatz{display:inline-block;padding:6px 10px;border:1px solid #dcdee5;border-radius:4px;background:#f6f6f8;color:#5f626c;font-size:12px}
-</style>`;
+.qd-bildplatz{display:inline-block;box-sizing:border-box;max-width:100%;padding:6px 10px;border:1px solid;border-radius:4px;font:12px/1.4 Arial,"Liberation Sans",sans-serif;overflow:hidden;text-overflow:ellipsis}`;
+const HELL = `:root{color-scheme:light;background:#fff}body{color:#1c1d21}
+.qd-bildplatz{border-color:#dcdee5;background:#f6f6f8;color:#5f626c}`;
+const DUNKEL = `:root{color-scheme:dark;background:transparent}body{color:#eee}a{color:#a99af2}
+.qd-bildplatz{border-color:#444;background:#24262d;color:#9da1ab}`;
 
-function bildplatz(dok: Document, bild: Element): Element {
+// The text begins where the subject above it does. A designed page keeps its own edges.
+const SCHLICHT = `body{margin:0!important;padding:0!important}
+body>:first-child,body>:first-child>:first-child,body>:first-child>:first-child>:first-child{margin-top:0!important}`;
+
+/** Stands where a picture would be. */
+export function bildplatz(dok: Document, bild: Element): Element {
   const platz = dok.createElement("span");
   platz.className = "qd-bildplatz";
   platz.textContent = bild.getAttribute("alt")?.trim() || "Bild";
   return platz;
 }
 
-export function maildokument(html: string): string {
-  const dok = new DOMParser().parseFromString(html, "text/html");
-  for (const form of dok.querySelectorAll("form")) form.replaceWith(...form.childNodes);
+export interface Maildokument {
+  html: string;
+  /** It has colours of its own, which no theme may change. */
+  gestaltet: boolean;
+}
+
+export function maildokument(html: string, dunkel = false): Maildokument {
+  const dok = liesFremdes(html);
   for (const e of dok.querySelectorAll(WEG)) e.remove();
   for (const e of dok.querySelectorAll("*")) {
     for (const name of e.getAttributeNames()) {
@@ -46,6 +63,13 @@ export function maildokument(html: string): string {
   for (const bild of dok.querySelectorAll("img")) {
     if (/^\s*cid:/i.test(bild.getAttribute("src") ?? "")) bild.replaceWith(bildplatz(dok, bild));
   }
+  const gestaltet = istGestaltet(dok);
+  const imDunkeln = dunkel && !gestaltet;
+  if (imDunkeln) helleAuf(dok);
   const stile = [...dok.head.querySelectorAll("style")].map((s) => s.outerHTML).join("");
-  return `<!doctype html><html lang="de"><head>${KOPF}${stile}</head>${dok.body.outerHTML}</html>`;
+  const eigene = `<style>${STIL}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
+  return {
+    html: `<!doctype html><html lang="de"><head>${KOPF}${eigene}${stile}</head>${dok.body.outerHTML}</html>`,
+    gestaltet,
+  };
 }

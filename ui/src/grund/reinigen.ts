@@ -1,6 +1,8 @@
 // Cleans HTML from outside before it enters an editor of this page: pasted text,
 // quoted mails, stored notes. The program cleans signatures by the same rules.
 
+import { liesFremdes } from "./fremd";
+
 const ELEMENTE = new Set(
   "p div span br a img b strong i em u s strike font hr table thead tbody tfoot tr td th ul ol li blockquote pre code h1 h2 h3 h4 sub sup".split(
     " ",
@@ -99,7 +101,7 @@ function reinige(knoten: Node, ziel: Node, dok: Document): void {
 }
 
 export function bereinigen(html: string): string {
-  const quelle = new DOMParser().parseFromString(html, "text/html");
+  const quelle = liesFremdes(html);
   const rein = document.implementation.createHTMLDocument("");
   reinige(quelle.body, rein.body, rein);
   // Without the elements taken out, some tags mean something else. Reading them once more leaves no end tag
@@ -109,7 +111,7 @@ export function bereinigen(html: string): string {
 
 /** Images that only the original message holds become their alternative text. */
 export function ohneInnereBilder(html: string): string {
-  const dok = new DOMParser().parseFromString(html, "text/html");
+  const dok = liesFremdes(html);
   for (const bild of dok.querySelectorAll("img")) {
     if (/^\s*cid:/i.test(bild.getAttribute("src") ?? "")) bild.replaceWith(bild.getAttribute("alt") ?? "");
   }

@@ -1,6 +1,7 @@
 // Moves the rules of a document's style elements to the elements they mean. Quoted mail and
 // pasted text lose their style elements, and with them, without this, much of their form.
 
+import { liesFremdes } from "./fremd";
 import { STILE, harmlos } from "./reinigen";
 
 const HOECHSTENS = 1500;
@@ -28,7 +29,7 @@ function elemente(dok: Document, wahl: string): Iterable<Element> & { length: nu
 
 export function mitInnerenStilen(html: string): string {
   if (!/<style/i.test(html)) return html;
-  const dok = new DOMParser().parseFromString(html, "text/html");
+  const dok = liesFremdes(html);
   const stile = new Map<Element, string>();
   let platz = HOECHSTENS_TEXT;
   for (const regel of regeln(dok)) {

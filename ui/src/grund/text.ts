@@ -1,3 +1,5 @@
+import { liesFremdes } from "./fremd";
+
 const ganz = new Intl.NumberFormat("de-DE");
 
 /** 10000 → "10.000" */
@@ -36,7 +38,7 @@ export function absatzHtml(text: string): string {
 /** What a reader sees of HTML, with its lines; plain text stays as it is. */
 export function textAusHtml(html: string): string {
   if (!/<[a-z!/]/i.test(html)) return html;
-  const { body } = new DOMParser().parseFromString(html, "text/html");
+  const { body } = liesFremdes(html);
   for (const e of body.querySelectorAll("script, style")) e.remove();
   const zeilen: string[] = [""];
   const lies = (knoten: Node) => {

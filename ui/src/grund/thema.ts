@@ -1,18 +1,25 @@
 // "qd.theme" holds the bare word, so that every window reads the same choice.
 
+import { speicher } from "./speicher";
+
 export type Thema = "light" | "dark" | "system";
 
 const SCHLUESSEL = "qd.theme";
-const dunkel = matchMedia("(prefers-color-scheme: dark)");
+const vomSystem = matchMedia("(prefers-color-scheme: dark)");
 
 export function thema(): Thema {
   const wert = localStorage.getItem(SCHLUESSEL);
   return wert === "light" || wert === "dark" ? wert : "system";
 }
 
+/** Whether the window is dark right now. */
+export const dunkel = speicher(false);
+
 function anwenden(): void {
   const wahl = thema();
-  document.documentElement.dataset.theme = wahl === "system" ? (dunkel.matches ? "dark" : "light") : wahl;
+  const gilt = wahl === "system" ? (vomSystem.matches ? "dark" : "light") : wahl;
+  document.documentElement.dataset.theme = gilt;
+  dunkel.setze(gilt === "dark");
 }
 
 export function setzeThema(wahl: Thema): void {
@@ -24,7 +31,7 @@ export function setzeThema(wahl: Thema): void {
 /** Follows the system and the choice made in another window. */
 export function starteThema(): void {
   anwenden();
-  dunkel.addEventListener("change", anwenden);
+  vomSystem.addEventListener("change", anwenden);
   addEventListener("storage", (e) => {
     if (e.key === SCHLUESSEL) anwenden();
   });

@@ -1,5 +1,5 @@
 import { aktionssymbol, aktionstext, type Aktion, type Aktionen } from "../grund/aktionen";
-import { Knopf, Symbolknopf } from "./Knopf";
+import { Knopf, Symbolknopf, type Knopfart } from "./Knopf";
 
 interface Eigenschaften<T> {
   aktionen: Aktionen<T>;
@@ -10,10 +10,19 @@ interface Eigenschaften<T> {
   className?: string;
   /** With its text beside the symbol. */
   mitText?: boolean;
+  art?: Knopfart;
 }
 
 /** A button for one of a list of actions. Shows nothing while the action is not there. */
-export function Aktionsknopf<T>({ aktionen, name, t, mitText, gefuellt, className }: Eigenschaften<T>) {
+export function Aktionsknopf<T>({
+  aktionen,
+  name,
+  t,
+  mitText,
+  art = "leise",
+  gefuellt,
+  className,
+}: Eigenschaften<T>) {
   const a = aktionen.find((x): x is Aktion<T> => x !== "trenner" && x.name === name);
   if (!a || !(a.geht?.(t) ?? true)) return null;
   const text = aktionstext(a, t);
@@ -21,7 +30,7 @@ export function Aktionsknopf<T>({ aktionen, name, t, mitText, gefuellt, classNam
   const titel = hindernis ?? (a.taste ? `${text} (${a.taste})` : text);
   const gemeinsam = { symbol: aktionssymbol(a, t), className, disabled: Boolean(hindernis) };
   return mitText ? (
-    <Knopf {...gemeinsam} art="leise" title={titel} aria-label={text} onClick={() => a.tu(t)}>
+    <Knopf {...gemeinsam} art={art} title={titel} aria-label={text} onClick={() => a.tu(t)}>
       <span>{text}</span>
     </Knopf>
   ) : (

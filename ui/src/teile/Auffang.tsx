@@ -2,8 +2,14 @@ import { Component, type ErrorInfo, type ReactNode } from "react";
 import { Knopf } from "./Knopf";
 import { Leer } from "./Zustand";
 
+interface Eigenschaften {
+  /** What to say in the place of a part of a view. Without it the whole view has failed. */
+  text?: string;
+  children: ReactNode;
+}
+
 /** Shows a way on when a view fails, in place of an empty window. */
-export class Auffang extends Component<{ children: ReactNode }, { gescheitert: boolean }> {
+export class Auffang extends Component<Eigenschaften, { gescheitert: boolean }> {
   override state = { gescheitert: false };
 
   static getDerivedStateFromError() {
@@ -16,6 +22,7 @@ export class Auffang extends Component<{ children: ReactNode }, { gescheitert: b
 
   override render() {
     if (!this.state.gescheitert) return this.props.children;
+    if (this.props.text) return <Leer symbol="warning-circle">{this.props.text}</Leer>;
     return (
       <Leer
         symbol="warning-circle"

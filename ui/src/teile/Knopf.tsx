@@ -1,32 +1,30 @@
-import { useEffect, useRef, useState, type ButtonHTMLAttributes, type MouseEvent } from "react";
+import { useState, type ButtonHTMLAttributes, type MouseEvent } from "react";
 import { klassen } from "../grund/text";
 import { Ikone } from "./Ikone";
 import "./Knopf.css";
 
 type Rest = Omit<ButtonHTMLAttributes<HTMLButtonElement>, "onClick">;
 
+export type Knopfart = "haupt" | "normal" | "leise" | "gefahr";
+
 interface KnopfEigenschaften extends Rest {
-  art?: "haupt" | "normal" | "leise" | "gefahr";
+  art?: Knopfart;
   symbol?: string;
   klein?: boolean;
   /** While a returned promise is open, the button is disabled. Catch its failure in here. */
   onClick?: (ereignis: MouseEvent<HTMLButtonElement>) => unknown;
 }
 
+/** True while any of the work begun here still runs. */
 export function useArbeit(): [boolean, (tu: () => unknown) => void] {
-  const [arbeitet, setArbeitet] = useState(false);
-  const da = useRef(true);
-  useEffect(() => {
-    da.current = true;
-    return () => void (da.current = false);
-  }, []);
+  const [laufend, setLaufend] = useState(0);
   return [
-    arbeitet,
+    laufend > 0,
     (tu) => {
       const ergebnis = tu();
       if (!(ergebnis instanceof Promise)) return;
-      setArbeitet(true);
-      void ergebnis.finally(() => da.current && setArbeitet(false));
+      setLaufend((n) => n + 1);
+      void ergebnis.finally(() => setLaufend((n) => n - 1));
     },
   ];
 }

@@ -1,14 +1,37 @@
 import { memo, useEffect, useMemo, useRef, useState } from "react";
-import { maildokument } from "../grund/mailhtml";
+import { bildplatz, maildokument } from "../grund/mailhtml";
+import { useSpeicher } from "../grund/speicher";
+import { dunkel } from "../grund/thema";
+import { klassen } from "../grund/text";
+import { Symbolknopf } from "./Knopf";
 import "./Mailrahmen.css";
 
 const HOECHSTENS = 20_000;
+/** Pictures of this size count readers; nobody misses them. */
+const ZAEHLPIXEL = 3;
+
+/** A remote picture that did not come leaves a quiet box instead of the sign for a broken one. */
+function ersetzeFehlendeBilder(dok: Document): void {
+  for (const bild of dok.querySelectorAll("img")) {
+    if (!bild.complete || bild.naturalWidth > 0 || !bild.getAttribute("src")) continue;
+    const { width, height } = bild.getBoundingClientRect();
+    const sichtbar = Math.max(bild.width, width) > ZAEHLPIXEL && Math.max(bild.height, height) > ZAEHLPIXEL;
+    if (sichtbar || bild.alt) bild.replaceWith(bildplatz(dok, bild));
+    else bild.remove();
+  }
+}
 
 /** Shows foreign HTML in a frame without scripts, as high as its content. */
 export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
+  const imDunkeln = useSpeicher(dunkel);
+  const [wieGesendet, setWieGesendet] = useState(false);
   const rahmen = useRef<HTMLIFrameElement>(null);
   const [hoehe, setHoehe] = useState(120);
-  const dokument = useMemo(() => maildokument(html), [html]);
+  const dokument = useMemo(
+    () => maildokument(html, imDunkeln && !wieGesendet),
+    [html, imDunkeln, wieGesendet],
+  );
+  const hell = !imDunkeln || dokument.gestaltet || wieGesendet;
 
   useEffect(() => {
     const r = rahmen.current!;
@@ -35,22 +58,36 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
       waechter.observe(wurzel);
       miss();
     };
-    r.addEventListener("load", beobachte);
+    const fertig = () => {
+      if (r.contentDocument) ersetzeFehlendeBilder(r.contentDocument);
+      beobachte();
+    };
+    r.addEventListener("load", fertig);
     beobachte();
     return () => {
-      r.removeEventListener("load", beobachte);
+      r.removeEventListener("load", fertig);
       waechter?.disconnect();
     };
   }, [dokument]);
 
   return (
-    <iframe
-      ref={rahmen}
-      className="qd-mailrahmen"
-      title="Text der Nachricht"
-      sandbox="allow-same-origin allow-popups"
-      srcDoc={dokument}
-      style={{ height: hoehe }}
-    />
+    <div className={klassen("qd-mail", hell && "qd-mail-hell", dokument.gestaltet && "qd-mail-gestaltet")}>
+      {imDunkeln && !dokument.gestaltet && (
+        <Symbolknopf
+          className="qd-mail-farben"
+          symbol={wieGesendet ? "moon" : "sun"}
+          titel={wieGesendet ? "In den Farben des Programms zeigen" : "Zeigen wie gesendet"}
+          onClick={() => setWieGesendet(!wieGesendet)}
+        />
+      )}
+      <iframe
+        ref={rahmen}
+        className="qd-mailrahmen"
+        title="Text der Nachricht"
+        sandbox="allow-same-origin allow-popups"
+        srcDoc={dokument.html}
+        style={{ height: hoehe }}
+      />
+    </div>
   );
 });

@@ -1,7 +1,7 @@
-import { useEffect, useRef } from "react";
 import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
+import { Auffang } from "../../teile/Auffang";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Mailrahmen } from "../../teile/Mailrahmen";
 import { zeigeMenue } from "../../teile/Menue";
@@ -14,6 +14,7 @@ import { Antwortsuche } from "./Antwortsuche";
 import { AufgabenDazu } from "./AufgabenDazu";
 import { detail, oeffneDetail } from "./detail";
 import { Einladung } from "./Einladung";
+import { Fliesstext } from "./Fliesstext";
 import { Nachrichtkopf } from "./Nachrichtkopf";
 import { Vermerk } from "./Vermerk";
 import "./Lesebereich.css";
@@ -102,7 +103,11 @@ function Nachricht({ n, konto, fehler, veraltet }: Eigenschaften) {
         <Antwortsuche id={n.id} konto={konto} />
         <Vermerk n={n} konto={konto} />
         <Anhaenge n={n} konto={konto} />
-        <Text n={n} />
+        <div className="qd-lesen-inhalt">
+          <Auffang text="Der Text dieser Nachricht lässt sich nicht zeigen.">
+            <Text n={n} />
+          </Auffang>
+        </div>
         <AufgabenDazu id={n.id} konto={konto} />
       </div>
     </article>
@@ -110,18 +115,7 @@ function Nachricht({ n, konto, fehler, veraltet }: Eigenschaften) {
 }
 
 function Text({ n }: { n: NachrichtVoll }) {
-  const rahmen = useRef<HTMLDivElement>(null);
-  // A new message starts at its beginning, also when the pane is reused.
-  useEffect(() => void rahmen.current?.parentElement?.scrollTo(0, 0), [n.id]);
-  return (
-    <div ref={rahmen} className={n.html ? "qd-lesen-html" : "qd-lesen-text"}>
-      {n.html ? (
-        <Mailrahmen html={n.html} />
-      ) : n.body.length ? (
-        n.body.map((absatz, i) => <p key={i}>{absatz}</p>)
-      ) : (
-        <p className="qd-schwach">(kein Text)</p>
-      )}
-    </div>
-  );
+  if (n.html) return <Mailrahmen html={n.html} />;
+  if (n.body.length) return <Fliesstext absaetze={n.body} />;
+  return <p className="qd-schwach">(kein Text)</p>;
 }

@@ -8,8 +8,9 @@ import { meldeAnderenFenstern } from "../../zustand/takte";
 import type { Modus } from "./signatur";
 import { sageImHauptfenster, vergissStand } from "./zwischenstand";
 
-export interface Fertiges {
-  token: string;
+export type Versandweg = "senden" | "entwurf";
+
+interface Fertiges {
   entwurf: Entwurf;
   editor: Editor;
   empfaenger: { an: string[]; cc: string[]; bcc: string[] };
@@ -28,7 +29,7 @@ export async function schliesse(token: string): Promise<void> {
 }
 
 /** What the message means for the one it answers or continues. A failure must not look like one of sending. */
-async function vermerke({ entwurf: e }: Fertiges, weg: "senden" | "entwurf"): Promise<string | null> {
+async function vermerke({ entwurf: e }: Fertiges, weg: Versandweg): Promise<string | null> {
   if (!e.mailId) return null;
   try {
     const art = VERMERK[e.modus];
@@ -40,24 +41,16 @@ async function vermerke({ entwurf: e }: Fertiges, weg: "senden" | "entwurf"): Pr
   }
 }
 
-/** Queues the message or saves it as a draft, then closes the window. Answers the reason when it was refused. */
-export async function verschicke(
-  f: Fertiges,
-  weg: "senden" | "entwurf",
-  beiErfolg: () => void,
-): Promise<string | null> {
+/** True when the message may go out without a subject. */
+export async function frageNachBetreff(): Promise<boolean> {
+  const antwort = await frage({ titel: "Ohne Betreff senden?", ja: "Senden", nein: "Betreff eintragen" });
+  if (antwort !== "ja") document.getElementById("qd-betreff")?.focus();
+  return antwort === "ja";
+}
+
+/** Queues the message or saves it as a draft. Answers the reason when it was refused. */
+export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string | null> {
   const e = f.entwurf;
-  if (weg === "senden" && !e.betreff.trim()) {
-    const antwort = await frage({
-      titel: "Ohne Betreff senden?",
-      ja: "Senden",
-      nein: "Betreff eintragen",
-    });
-    if (antwort !== "ja") {
-      document.getElementById("qd-betreff")?.focus();
-      return null;
-    }
-  }
   const sendung: Sendung = {
     ...f.empfaenger,
     betreff: e.betreff,
@@ -72,12 +65,10 @@ export async function verschicke(
     // What is wrong with a message has nothing to do with the store that refuses it.
     return fehlertext(grund).replace(/^Ablage: /, "");
   }
-  beiErfolg();
   const klage = await vermerke(f, weg);
   meldeAnderenFenstern();
   sageImHauptfenster(weg === "senden" ? "Liegt im Postausgang." : "Der Entwurf ist gespeichert.");
   if (klage) sageImHauptfenster(klage);
-  await schliesse(f.token);
   return null;
 }
 

@@ -1,0 +1,31 @@
+import { oeffneLink } from "../../grund/fenster";
+import { mitVerweisen } from "../../grund/verweise";
+
+/** Plain text with its lines as they were written; web and mail addresses can be clicked. */
+export function Fliesstext({ absaetze }: { absaetze: readonly string[] }) {
+  return (
+    <div className="qd-lesen-text">
+      {absaetze.map((absatz, i) => (
+        <p key={i}>
+          {mitVerweisen(absatz).map((teil, n) =>
+            typeof teil === "string" ? (
+              teil
+            ) : (
+              <a
+                key={n}
+                href={teil.ziel}
+                title={teil.ziel}
+                onClick={(e) => {
+                  e.preventDefault();
+                  oeffneLink(teil.ziel);
+                }}
+              >
+                {teil.text}
+              </a>
+            ),
+          )}
+        </p>
+      ))}
+    </div>
+  );
+}

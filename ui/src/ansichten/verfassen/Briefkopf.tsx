@@ -1,0 +1,95 @@
+import type { Editor } from "@tiptap/react";
+import { useEffect, useState, type RefObject } from "react";
+import { befehle } from "../../befehle";
+import { Knopf } from "../../teile/Knopf";
+import { schreibeAb } from "../../teile/schreiben/Schreibfeld";
+import type { Adresse, Kontoangabe } from "../../typen";
+import { Anredewahl } from "../lesen/Adresskarte";
+import { adresseVon } from "./empfaenger";
+import { Empfaengerfeld } from "./Empfaengerfeld";
+import type { Briefstand } from "./useBriefstand";
+
+interface Eigenschaften extends Pick<Briefstand, "felder" | "setze"> {
+  konten: readonly Kontoangabe[];
+  onKonto: (konto: string) => void;
+  editor: RefObject<Editor | null>;
+}
+
+/** From whom, to whom and about what. */
+export function Briefkopf({ felder, setze, konten, onKonto, editor }: Eigenschaften) {
+  const { konto, an, cc, bcc, betreff } = felder;
+  const [adressen, setAdressen] = useState<Adresse[]>([]);
+  const [mitCc, setMitCc] = useState(cc.fest.length > 0);
+  const [mitBcc, setMitBcc] = useState(bcc.fest.length > 0);
+  useEffect(() => {
+    befehle.adressen().then(setAdressen, () => undefined);
+  }, []);
+  const einer = an.fest.length === 1 && !an.text && !cc.fest.length ? adresseVon(an.fest[0]!) : null;
+  return (
+    <div className="qd-briefkopf">
+      {konten.length > 1 && (
+        <div className="qd-briefzeile">
+          <label htmlFor="qd-von">Von</label>
+          <select id="qd-von" value={konto} onChange={(e) => onKonto(e.target.value)}>
+            {!konten.some((k) => k.adresse === konto) && <option value={konto}>{konto}</option>}
+            {konten.map((k) => (
+              <option key={k.adresse} value={k.adresse}>
+                {k.name && k.name !== k.adresse ? `${k.name} <${k.adresse}>` : k.adresse}
+              </option>
+            ))}
+          </select>
+        </div>
+      )}
+      <Empfaengerfeld
+        name="An"
+        wert={an}
+        onWert={(neu) => setze({ an: neu })}
+        adressen={adressen}
+        autoFocus={!an.fest.length}
+      >
+        {einer && <Anredewahl key={einer} adresse={einer} konto={konto} knapp />}
+        {!mitCc && (
+          <Knopf klein art="leise" onClick={() => setMitCc(true)}>
+            Cc
+          </Knopf>
+        )}
+        {!mitBcc && (
+          <Knopf klein art="leise" onClick={() => setMitBcc(true)}>
+            Bcc
+          </Knopf>
+        )}
+      </Empfaengerfeld>
+      {mitCc && (
+        <Empfaengerfeld
+          name="Cc"
+          wert={cc}
+          onWert={(neu) => setze({ cc: neu })}
+          adressen={adressen}
+          autoFocus={!cc.fest.length}
+        />
+      )}
+      {mitBcc && (
+        <Empfaengerfeld
+          name="Bcc"
+          wert={bcc}
+          onWert={(neu) => setze({ bcc: neu })}
+          adressen={adressen}
+          autoFocus={!bcc.fest.length}
+        />
+      )}
+      <div className="qd-briefzeile">
+        <label htmlFor="qd-betreff">Betreff</label>
+        <input
+          id="qd-betreff"
+          value={betreff}
+          onChange={(e) => setze({ betreff: e.target.value })}
+          onKeyDown={(e) => {
+            if (e.key !== "Enter" || e.ctrlKey || e.metaKey) return;
+            e.preventDefault();
+            if (editor.current) schreibeAb(editor.current, "start");
+          }}
+        />
+      </div>
+    </div>
+  );
+}

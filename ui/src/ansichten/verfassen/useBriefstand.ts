@@ -1,0 +1,111 @@
+import type { Editor } from "@tiptap/react";
+import { useCallback, useEffect, useRef, useState, type RefObject } from "react";
+import { zwischenstand } from "../../teile/schreiben/ausgabe";
+import type { Entwurf, Sendeanhang } from "../../typen";
+import { zerlege } from "./empfaenger";
+import { alleEmpfaenger, type Empfaenger } from "./Empfaengerfeld";
+import { haltePlatz, merkeStand } from "./zwischenstand";
+
+/** What is written beside the text itself. */
+export interface Felder {
+  konto: string;
+  an: Empfaenger;
+  cc: Empfaenger;
+  bcc: Empfaenger;
+  betreff: string;
+  anhaenge: readonly Sendeanhang[];
+  /** Names of attachments that the draft has lost. */
+  fehlend: readonly string[];
+}
+
+export interface Briefstand {
+  felder: Felder;
+  setze: (neu: Partial<Felder> | ((alt: Felder) => Partial<Felder>)) => void;
+  editor: RefObject<Editor | null>;
+  geaendert: () => boolean;
+  /** The text was changed: it is kept a moment later. */
+  merkeBald: () => void;
+  /** Everything as it is now. */
+  stand: () => Entwurf;
+  /** The letter is in other hands, or thrown away: nothing more is kept of it. */
+  gibAb: () => void;
+  abgegeben: () => boolean;
+}
+
+const PAUSE = 1000;
+const feld = (text: string): Empfaenger => ({ fest: zerlege(text), text: "" });
+
+/** The letter of a compose window. It is kept while it is written, so that no closed window loses it. */
+export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
+  const [felder, setFelder] = useState<Felder>(() => ({
+    konto: entwurf.konto,
+    an: feld(entwurf.an),
+    cc: feld(entwurf.cc),
+    bcc: feld(entwurf.bcc),
+    betreff: entwurf.betreff,
+    anhaenge: entwurf.anhaenge ?? [],
+    fehlend: entwurf.fehlend ?? [],
+  }));
+  const editor = useRef<Editor>(null);
+  const geaendert = useRef(entwurf.beruehrt ?? false);
+  const abgegeben = useRef(false);
+  const uhr = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const jetzt = useRef(felder);
+  jetzt.current = felder;
+
+  const stand = useCallback((): Entwurf => {
+    const { an, cc, bcc, anhaenge, fehlend, ...rest } = jetzt.current;
+    const reihe = (e: Empfaenger) => alleEmpfaenger(e).join(", ");
+    return {
+      ...entwurf,
+      ...rest,
+      an: reihe(an),
+      cc: reihe(cc),
+      bcc: reihe(bcc),
+      anhaenge: [...anhaenge],
+      fehlend: [...fehlend],
+      html: editor.current ? zwischenstand(editor.current) : entwurf.html,
+      beruehrt: true,
+    };
+  }, [entwurf]);
+  const merke = useCallback(() => {
+    clearTimeout(uhr.current);
+    if (geaendert.current && !abgegeben.current) merkeStand(token, stand());
+  }, [token, stand]);
+  const merkeBald = useCallback(() => {
+    geaendert.current = true;
+    clearTimeout(uhr.current);
+    uhr.current = setTimeout(merke, PAUSE);
+  }, [merke]);
+  const setze = useCallback<Briefstand["setze"]>(
+    (neu) => {
+      setFelder((alt) => ({ ...alt, ...(typeof neu === "function" ? neu(alt) : neu) }));
+      merkeBald();
+    },
+    [merkeBald],
+  );
+
+  useEffect(() => {
+    // Later, at "pagehide", WebKit sends no more calls.
+    addEventListener("beforeunload", merke);
+    return () => removeEventListener("beforeunload", merke);
+  }, [merke]);
+  useEffect(() => haltePlatz(token, () => !abgegeben.current), [token]);
+  useEffect(() => {
+    document.title = felder.betreff || "Neue Nachricht";
+  }, [felder.betreff]);
+
+  return {
+    felder,
+    setze,
+    editor,
+    geaendert: () => geaendert.current,
+    merkeBald,
+    stand,
+    gibAb: () => {
+      clearTimeout(uhr.current);
+      abgegeben.current = true;
+    },
+    abgegeben: useCallback(() => abgegeben.current, []),
+  };
+}

@@ -1,0 +1,75 @@
+import { useRef, useState } from "react";
+import { befehle } from "../../befehle";
+import type { Uebernahmestand } from "./uebernahme";
+import type { Briefstand } from "./useBriefstand";
+import { alleEmpfaenger } from "./Empfaengerfeld";
+import { frageNachBetreff, schliesse, verschicke, verwirf, type Versandweg } from "./verschicken";
+
+export const UNVOLLSTAENDIG = "Die Anhänge sind noch nicht vollständig.";
+
+export interface Versand {
+  /** What is being done with the letter. Until then it is written on. */
+  laeuft: Versandweg | null;
+  /** It has been handed over. Its window closes; while it does not, nothing goes out again. */
+  fort: Versandweg | null;
+  fehler: string | null;
+  gib: (weg: Versandweg) => Promise<void>;
+  brichAb: () => Promise<void>;
+}
+
+/** Time to paint. Waiting for a frame would never end in a window that nobody sees. */
+const MALZEIT = 30;
+
+/** The ways in which a letter leaves its window: sent, saved or thrown away. */
+export function useVersand(token: string, brief: Briefstand, uebernahme: Uebernahmestand): Versand {
+  const [lage, setLage] = useState<Pick<Versand, "laeuft" | "fort" | "fehler">>({
+    laeuft: null,
+    fort: null,
+    fehler: null,
+  });
+  // The state above is seen only after the next rendering: two quick keys would both find it free.
+  const belegt = useRef(false);
+  const allein = async (tu: () => Promise<void>) => {
+    if (belegt.current) return;
+    belegt.current = true;
+    try {
+      await tu();
+    } finally {
+      belegt.current = false;
+    }
+  };
+  const marke = uebernahme.wert?.marke;
+
+  const uebergib = async (weg: Versandweg) => {
+    if (lage.fort) return;
+    if (!uebernahme.sendbar) return setLage({ ...lage, fehler: UNVOLLSTAENDIG });
+    const { an, cc, bcc, betreff } = brief.felder;
+    if (weg === "senden" && !betreff.trim() && !(await frageNachBetreff())) return;
+    setLage({ laeuft: weg, fort: null, fehler: null });
+    // Large files take a moment to be packed: that it goes out shows before.
+    await new Promise((weiter) => setTimeout(weiter, MALZEIT));
+    const fehler = await verschicke(
+      {
+        entwurf: { ...brief.stand(), uebernahme: marke },
+        editor: brief.editor.current!,
+        empfaenger: { an: alleEmpfaenger(an), cc: alleEmpfaenger(cc), bcc: alleEmpfaenger(bcc) },
+      },
+      weg,
+    );
+    if (!fehler) brief.gibAb();
+    setLage({ laeuft: null, fort: fehler ? null : weg, fehler });
+    if (!fehler) await schliesse(token);
+  };
+
+  const gib = (weg: Versandweg) => allein(() => uebergib(weg));
+  const brichAb = () =>
+    allein(async () => {
+      const wahl = brief.geaendert() ? await verwirf() : "weg";
+      if (wahl === "speichern") await uebergib("entwurf");
+      if (wahl !== "weg") return;
+      brief.gibAb();
+      if (marke) await befehle.weiterleitung_freigeben({ marke }).catch(() => undefined);
+      await schliesse(token);
+    });
+  return { ...lage, gib, brichAb };
+}

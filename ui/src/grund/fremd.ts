@@ -1,0 +1,27 @@
+// Foreign HTML as elements that can be worked with.
+
+// An element named "childNodes" hides the member of that name of its form, and a picture named "body" the
+// document's. Until such names are gone, only the prototypes' own members say what is there.
+const finde = Document.prototype.querySelectorAll;
+const { removeAttribute } = Element.prototype;
+const { insertBefore, removeChild } = Node.prototype;
+const leser = <T>(name: "firstChild" | "parentNode") =>
+  Object.getOwnPropertyDescriptor(Node.prototype, name)!.get as (this: Node) => T;
+const ersterVon = leser<Node | null>("firstChild");
+const elternVon = leser<Node>("parentNode");
+
+/** Reads HTML from outside. Forms lose their tag, and no name hides a member of an element any more. */
+export function liesFremdes(html: string): Document {
+  const dok = new DOMParser().parseFromString(html, "text/html");
+  for (const form of finde.call(dok, "form")) {
+    const eltern = elternVon.call(form);
+    for (let kind = ersterVon.call(form); kind; kind = ersterVon.call(form))
+      insertBefore.call(eltern, kind, form);
+    removeChild.call(eltern, form);
+  }
+  // Anchors and image maps are jumped to by their names, and hide nothing.
+  for (const e of finde.call(dok, "[name]:not(a, map)")) removeAttribute.call(e, "name");
+  // These are known by their id as well.
+  for (const e of finde.call(dok, "object[id]")) removeAttribute.call(e, "id");
+  return dok;
+}
