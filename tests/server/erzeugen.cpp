@@ -5,8 +5,8 @@
 
 #include "server/dateien.h"
 #include "server/erzeugen_ablage.h"
+#include "server/erzeugen_kalender.h"
 #include "server/erzeugen_texte.h"
-#include "server/kalender.h"
 #include "server/text.h"
 
 namespace server {
@@ -324,103 +324,6 @@ public:
     }
   }
 
-  void calendar() {
-    const int64_t today = to_local(filling.now, zone) / day * day;  // local midnight, as if it were UTC
-    const auto at = [&](int days, int hours, int minutes = 0) {
-      return from_local(today + days * day + hours * hour + minutes * minute, zone);
-    };
-    const auto make = [&](std::string title, int64_t start, int64_t length, std::string place = "",
-                          std::vector<size_t> with = {}) {
-      Item item;
-      item.subject = title;
-      item.created_at = filling.now - 20 * day;
-      Event event;
-      event.start = start;
-      event.end = start + length;
-      event.location = std::move(place);
-      event.zone = zone;
-      event.uid = base64url(sha256(title + std::to_string(start)).substr(0, 18));
-      event.organizer = me();
-      for (const size_t who : with)
-        event.attendees.push_back({colleague(who), true, who % 3 ? "Accept" : "NoResponseReceived"});
-      item.data = std::move(event);
-      return item;
-    };
-    const auto add = [&](Item item) -> Item& { return box.add(std::move(item), folder_id("calendar")); };
-    const auto repeat = [&](Item item, Recurrence rule) {
-      rule.first_day = to_local(item.as<Event>()->start, zone) / day;
-      item.as<Event>()->recurrence = rule;
-      return item;
-    };
-    const int weekday = static_cast<int>((today / day + 3) % 7);  // 0: Monday
-    using Pattern = Recurrence::Pattern;
-    add(repeat(
-        make("Jour fixe Projektleitung", at(-weekday - 56, 10), hour, "Besprechungsraum Alster", {0, 1, 4}),
-        {.pattern = Pattern::weekly, .weekdays = 2}));
-    Item& daily = add(repeat(
-        make("Kurzabstimmung Hafenkran 7", at(-weekday - 28, 8, 45), 15 * minute, "Videokonferenz", {2, 5}),
-        {.pattern = Pattern::weekly, .weekdays = 62}));
-    daily.as<Event>()->deleted.insert(22);
-    Item moved = daily;
-    moved.subject = "Kurzabstimmung Hafenkran 7 (verschoben)";
-    moved.as<Event>()->start = at(-weekday + 7, 11);
-    moved.as<Event>()->end = at(-weekday + 7, 11, 30);
-    daily.as<Event>()->exceptions[25] = std::make_shared<Item>(std::move(moved));
-    add(repeat(make("Monatsbericht abgeben", at(-weekday - 90, 15), 30 * minute),
-               {.pattern = Pattern::relative_monthly, .weekdays = 32, .week = 5}));
-    const auto whole_days = [&](std::string title, int first, int count) {
-      Item item = make(std::move(title), at(first, 0), 0);
-      item.as<Event>()->end = at(first + count, 0);
-      item.as<Event>()->all_day = true;
-      return item;
-    };
-    add(repeat(whole_days("Geburtstag Carla", 3, 1),
-               {.pattern = Pattern::yearly,
-                .day = std::stoi(iso_time(today + 3 * day).substr(8, 2)),
-                .month = std::stoi(iso_time(today + 3 * day).substr(5, 2))}));
-    add(whole_days("Fachmesse Fördertechnik", 12 - weekday, 3));
-    add(whole_days("Urlaub", 33 - weekday, 12));
-    add(make("Abnahme Förderband Süd", at(0, 14), 2 * hour, "Würzburg, Tor 2", {3}));
-    add(make("Zahnarzt", at(1, 7, 30), 45 * minute, "Dr. Özdemir"));
-    add(make("Telefonat Hafenbetriebe Elbe", at(1, 11), 30 * minute, "", {}));
-    Dice dice(filling.seed + 5);
-    for (int i = 0; i < 60; ++i) {
-      const int when = static_cast<int>(dice.upto(120)) - 60;
-      if ((weekday + when + 140) % 7 > 4) continue;
-      const std::string about(dice.of(projects));
-      std::vector<size_t> with;
-      if (dice.one_in(2)) with = {dice.upto(4), 4 + dice.upto(4)};
-      add(make((dice.one_in(2) ? "Besprechung " : "Planung ") + about,
-               at(when, 8 + static_cast<int>(dice.upto(9)), dice.one_in(2) ? 30 : 0),
-               (1 + static_cast<int64_t>(dice.upto(4))) * 30 * minute, std::string(dice.of(places)), with));
-    }
-
-    // Invitations from colleagues: to answer, changed, called off.
-    const auto invitation = [&](Item item, size_t from, Meeting kind, int64_t received) {
-      Event& event = *item.as<Event>();
-      event.organizer = colleague(from);
-      event.attendees = {{me(), true, "Unknown"}, {colleague((from + 1) % 8), false, "Accept"}};
-      event.response = "NoResponseReceived";
-      event.cancelled = kind == Meeting::cancellation;
-      Item message = letter(colleague(from), {me()},
-                            (kind == Meeting::cancellation ? "Abgesagt: "
-                             : kind == Meeting::update     ? "Aktualisiert: "
-                                                           : "") +
-                                item.subject,
-                            "Bitte gebt mir bis morgen Bescheid.", received);
-      message.as<Mail>()->meeting = kind;
-      message.as<Mail>()->event = std::make_shared<Event>(event);
-      box.add(std::move(message), folder_id("inbox"));
-      add(std::move(item));
-    };
-    invitation(make("Kostenrunde Verladebrücke Rostock", at(2, 13), hour, "Besprechungsraum Elbe"), 0,
-               Meeting::request, filling.now - 45 * minute);
-    invitation(make("Sicherheitsunterweisung", at(5 - weekday + 2, 9), 2 * hour, "Halle 3"), 4,
-               Meeting::update, filling.now - 3 * hour);
-    invitation(make("Besuch der Stadtwerke Lindau", at(4, 10), 3 * hour, "Lindau"), 6, Meeting::cancellation,
-               filling.now - 9 * hour);
-  }
-
   void shared() {
     Mailbox& sales = site.add_mailbox("vertrieb@" + domain, "Vertrieb", filling.password);
     site.grant(filling.address, sales.address);
@@ -455,7 +358,7 @@ private:
   Site& site;
   const Filling& filling;
   Mailbox& box;
-  const std::string domain, zone = "Europe/Berlin";
+  const std::string domain;
 };
 
 }  // namespace
@@ -475,7 +378,6 @@ Mailbox& fill(Site& site, const Filling& wanted) {
     filler.folder(more);
   filler.special_mails();
   filler.mails();
-  filler.calendar();
   std::vector<Address> everybody;
   for (size_t i = 0; i < std::size(colleagues); ++i) everybody.push_back(filler.colleague(i));
   fill_contacts(box, filling.now, everybody, filling.contacts);
@@ -483,6 +385,8 @@ Mailbox& fill(Site& site, const Filling& wanted) {
   fill_notes(box, filling.now);
   filler.rules();
   filler.shared();
+  fill_calendar(box, filling.now, everybody);
+  fill_shared_calendar(*site.mailbox("vertrieb@" + domain_of(filling)), filling.now, everybody);
   for (size_t i = 0; i < 3; ++i)
     site.add_mailbox(filler.colleague(i).email, filler.colleague(i).name, filling.password);
   // The same mailbox each time, so no random message ids either.

@@ -136,7 +136,8 @@ export interface Termin {
   nachricht: string | null;
   organisator: string | null;
   teilnehmer: string[];
-  serie: string | null;
+  /** Belongs to a series, or is one. */
+  serie: boolean;
   serienMaster: string | null;
   wiederholung: string | null;
 }

@@ -1,0 +1,69 @@
+import { useEffect } from "react";
+import { merkeSeite } from "../../grund/seitenspeicher";
+import { useSpeicher } from "../../grund/speicher";
+import { zeigeMenue } from "../../teile/Menue";
+import { Symbolknopf } from "../../teile/Knopf";
+import { postfaecher } from "../../zustand/postfach";
+import { bereich, blick, gehe } from "./blick";
+import { ausgeblendet } from "./editor";
+import { FARBEN, ladeFarben, setzeFarbe, useFarben } from "./farben";
+import { useJetzt } from "./jetzt";
+import { Monatsblatt } from "./Monatsblatt";
+import { tagVon } from "./tage";
+import "./Kalenderspalte.css";
+
+function schalte(adresse: string, an: boolean): void {
+  ausgeblendet.setze((aus) => (an ? aus.filter((a) => a !== adresse) : [...aus, adresse]));
+  merkeSeite("kalender.aus", ausgeblendet.lies());
+}
+
+export function Kalenderspalte() {
+  const b = useSpeicher(blick);
+  const konten = useSpeicher(postfaecher, (p) => p.konten);
+  const aus = useSpeicher(ausgeblendet);
+  const farbe = useFarben();
+  const [von, bis] = bereich(b);
+  useEffect(() => void ladeFarben().catch(() => undefined), []);
+  return (
+    <div className="qd-kalenderspalte">
+      <Monatsblatt
+        tag={b.tag}
+        heute={tagVon(useJetzt())}
+        von={von}
+        bis={bis}
+        onTag={(tag) => void gehe({ tag })}
+      />
+      <h2>Kalender</h2>
+      <ul>
+        {konten?.map(({ adresse, name }) => (
+          <li key={adresse} style={{ "--farbe": farbe(adresse) } as React.CSSProperties}>
+            <label title={adresse}>
+              <input
+                type="checkbox"
+                checked={!aus.includes(adresse)}
+                onChange={(e) => schalte(adresse, e.target.checked)}
+              />
+              <span>{name || adresse}</span>
+            </label>
+            <Symbolknopf
+              symbol="palette"
+              titel={`Farbe für ${name || adresse}`}
+              onClick={(e) =>
+                zeigeMenue(e, [
+                  ...FARBEN.map(([f, text]) => ({
+                    text,
+                    vorne: <span className="qd-farbpunkt" style={{ background: f }} />,
+                    an: farbe(adresse) === f,
+                    tu: () => void setzeFarbe(adresse, f),
+                  })),
+                  "trenner",
+                  { text: "Ohne eigene Farbe", tu: () => void setzeFarbe(adresse, null) },
+                ])
+              }
+            />
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

@@ -1,0 +1,153 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { klassen } from "../../grund/text";
+import type { Termin } from "../../typen";
+import { bahnen } from "./anordnung";
+import { gehe } from "./blick";
+import type { Rastereigenschaften } from "./Kalender";
+import { istBalken, kalenderwoche, tageVon, tagtext, tagVon, type Tag } from "./tage";
+import { Terminblock } from "./Terminblock";
+import { angeklickt, useZiehen, type Stelle } from "./ziehen";
+import { WOCHENTAGE } from "./wiederholung";
+import "./Monatsraster.css";
+
+/** At most this many entries a day, and less in a low window. */
+const HOECHSTENS = 4;
+const KOPFZEILE = 26;
+const ZEILE = 21;
+
+export function Monatsraster({
+  tage,
+  monat,
+  termine,
+  jetzt,
+  block,
+  entwurf,
+  onNeu,
+  onVerschoben,
+}: Rastereigenschaften & { monat: Tag }) {
+  const feld = useRef<HTMLDivElement>(null);
+  const wochen = tage.length / 7;
+  const heute = tagVon(jetzt);
+
+  const finde = (x: number, y: number): Stelle | null => {
+    const r = feld.current!.getBoundingClientRect();
+    const grenze = (n: number, hoechstens: number) => Math.max(0, Math.min(hoechstens, Math.floor(n)));
+    const spalte = grenze(((x - r.left) / r.width) * 7, 6);
+    const zeile = grenze(((y - r.top) / r.height) * wochen, wochen - 1);
+    return { tag: tage[zeile * 7 + spalte]!, minute: "egal" };
+  };
+  const { vorschau, beginne } = useZiehen({ finde, onNeu, onVerschoben });
+  const schwebend = vorschau ?? entwurf;
+  const ziele = schwebend ? tageVon(schwebend) : null;
+
+  const [hoehe, setHoehe] = useState(600);
+  useEffect(() => {
+    const messe = new ResizeObserver(() => setHoehe(feld.current!.clientHeight));
+    messe.observe(feld.current!);
+    return () => messe.disconnect();
+  }, []);
+  const platz = Math.floor((hoehe / wochen - KOPFZEILE) / ZEILE);
+  // One line is for "+3" when not all of them fit.
+  const zeilen = Math.max(0, Math.min(HOECHSTENS, platz));
+
+  const proWoche = useMemo(() => {
+    // Whole days first, then by time.
+    const sortiert = [...termine].sort((a, b) => Number(istBalken(b)) - Number(istBalken(a)));
+    const eintraege = sortiert.map((t) => {
+      const [von, bis] = tageVon(t);
+      return { wert: t, von, bis };
+    });
+    return Array.from({ length: wochen }, (_, w) => bahnen(eintraege, tage[w * 7]!, tage[w * 7 + 6]!));
+  }, [termine, tage, wochen]);
+
+  return (
+    <div className="qd-monat" role="group" aria-label="Termine des Monats">
+      <div className="qd-monat-kopf" aria-hidden="true">
+        {WOCHENTAGE.map(([kurz]) => (
+          <span key={kurz}>{kurz}</span>
+        ))}
+      </div>
+      <div
+        ref={feld}
+        className="qd-monat-feld"
+        onPointerDown={(e) => beginne(e, null, "ganz")}
+        onClick={(e) => {
+          const stelle = !(e.target as Element).closest("button") && finde(e.clientX, e.clientY);
+          if (stelle) onNeu(angeklickt(stelle));
+        }}
+      >
+        {proWoche.map((woche, w) => {
+          const tageHier = tage.slice(w * 7, w * 7 + 7);
+          const voll = tageHier.map(
+            (_, i) =>
+              Math.max(0, ...woche.filter((b) => b.von <= i && b.bis >= i).map((b) => b.bahn + 1)) > zeilen,
+          );
+          const passt = (b: (typeof woche)[number]) =>
+            b.bahn < zeilen - 1 || (b.bahn < zeilen && !voll.some((v, i) => v && b.von <= i && b.bis >= i));
+          return (
+            <div key={tageHier[0]} className="qd-monat-woche">
+              <small title={`Kalenderwoche ${kalenderwoche(tageHier[0]!)}`}>
+                {kalenderwoche(tageHier[0]!)}
+              </small>
+              {tageHier.map((tag, i) => (
+                <div
+                  key={tag}
+                  className={klassen(
+                    "qd-monat-tag",
+                    tag === heute && "qd-heute",
+                    i > 4 && "qd-wochenende",
+                    tagtext(tag, { month: "numeric" }) !== tagtext(monat, { month: "numeric" }) && "qd-fremd",
+                    ziele && tag >= ziele[0] && tag <= ziele[1] && "qd-ziel",
+                  )}
+                  style={{ gridColumn: i + 1 }}
+                >
+                  <button
+                    type="button"
+                    aria-label={tagtext(tag, { weekday: "long", day: "numeric", month: "long" })}
+                    aria-current={tag === heute ? "date" : undefined}
+                    tabIndex={-1}
+                    onPointerDown={(e) => e.stopPropagation()}
+                    onClick={() => void gehe({ art: "tag", tag })}
+                  >
+                    {tagtext(tag, { day: "numeric" }).replace(".", "")}
+                  </button>
+                </div>
+              ))}
+              {woche.filter(passt).map((b) => (
+                <Terminblock
+                  key={`${b.wert.konto} ${b.wert.id}`}
+                  {...block(b.wert)}
+                  art={istBalken(b.wert) ? "balken" : "zeile"}
+                  onZiehe={beginne}
+                  vorbei={b.wert.ganztaegig ? tageVon(b.wert)[1] < heute : b.wert.endeMs <= jetzt}
+                  zieht={vorschau?.termin?.id === b.wert.id}
+                  griffe={[]}
+                  stil={{ gridColumn: `${b.von + 1} / ${b.bis + 2}`, gridRow: b.bahn + 2 }}
+                />
+              ))}
+              {tageHier.map((tag, i) => {
+                const weitere = woche.filter((b) => !passt(b) && b.von <= i && b.bis >= i);
+                return (
+                  weitere.length > 0 && (
+                    <button
+                      key={tag}
+                      type="button"
+                      className="qd-mehr"
+                      style={{ gridColumn: i + 1, gridRow: Math.max(2, zeilen + 1) }}
+                      aria-label={`${weitere.length} weitere am ${tagtext(tag, { day: "numeric", month: "long" })}`}
+                      title={weitere.map((b) => (b.wert as Termin).titel).join("\n")}
+                      onPointerDown={(e) => e.stopPropagation()}
+                      onClick={() => void gehe({ art: "tag", tag })}
+                    >
+                      +{weitere.length}
+                    </button>
+                  )
+                );
+              })}
+            </div>
+          );
+        })}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,106 @@
+import type { CSSProperties, PointerEvent } from "react";
+import { klassen } from "../../grund/text";
+import { uhrzeit } from "../../grund/zeit";
+import { Ikone } from "../../teile/Ikone";
+import type { Termin } from "../../typen";
+import { tageVon, tagtext } from "./tage";
+import type { Zeiten } from "./taten";
+
+const langerTag = { weekday: "long", day: "numeric", month: "long" } as const;
+
+/** "Montag, 3. Februar, 10:00 bis 11:00" */
+export function zeitraum(t: Zeiten): string {
+  const [erster, letzter] = tageVon(t);
+  const von = tagtext(erster, langerTag);
+  if (t.ganztaegig)
+    return erster === letzter ? `${von}, ganztägig` : `${von} bis ${tagtext(letzter, langerTag)}, ganztägig`;
+  if (erster === letzter) return `${von}, ${uhrzeit(t.beginnMs)} bis ${uhrzeit(t.endeMs)}`;
+  return `${von}, ${uhrzeit(t.beginnMs)} bis ${tagtext(letzter, langerTag)}, ${uhrzeit(t.endeMs)}`;
+}
+
+export function titelVon(t: { titel: string }): string {
+  return t.titel.trim() || "(ohne Titel)";
+}
+
+export interface Blockeigenschaften {
+  termin: Termin;
+  farbe: string;
+  /** Of several calendars: said to who cannot see the colour. */
+  kalender?: string | undefined;
+  fokussierbar: boolean;
+  onOeffne: (t: Termin, anker: HTMLElement) => void;
+  onMenue: (t: Termin, e: React.MouseEvent<HTMLElement>) => void;
+  onZiehe: (e: PointerEvent, t: Termin, griff: "anfang" | "ende" | "ganz") => void;
+}
+
+/** An appointment in any of the grids. */
+export function Terminblock({
+  termin: t,
+  farbe,
+  kalender,
+  fokussierbar,
+  onOeffne,
+  onMenue,
+  onZiehe,
+  art,
+  mitZeit = true,
+  vorbei,
+  zieht,
+  griffe,
+  stil,
+}: Blockeigenschaften & {
+  /** "block" among the hours, "balken" over whole days, "zeile" in the month. */
+  art: "block" | "balken" | "zeile";
+  mitZeit?: boolean;
+  vorbei: boolean;
+  /** It is being dragged: this is where it was. */
+  zieht: boolean;
+  griffe: readonly ("anfang" | "ende")[];
+  stil?: CSSProperties;
+}) {
+  const name = [
+    titelVon(t),
+    zeitraum(t),
+    t.ort,
+    t.serie && "Serientermin",
+    kalender && `Kalender ${kalender}`,
+  ].filter(Boolean);
+  const zeit = mitZeit && !t.ganztaegig && uhrzeit(t.beginnMs);
+  return (
+    <button
+      type="button"
+      className={klassen("qd-termin", `qd-termin-${art}`, vorbei && "qd-vorbei", zieht && "qd-zieht")}
+      style={{ ...stil, "--farbe": farbe } as CSSProperties}
+      aria-label={name.join(", ")}
+      title={`${titelVon(t)}\n${zeitraum(t)}${t.ort ? `\n${t.ort}` : ""}`}
+      tabIndex={fokussierbar ? 0 : -1}
+      data-termin={`${t.konto} ${t.id}`}
+      onPointerDown={(e) => {
+        e.stopPropagation();
+        onZiehe(e, t, "ganz");
+      }}
+      onClick={(e) => onOeffne(t, e.currentTarget)}
+      onContextMenu={(e) => onMenue(t, e)}
+    >
+      {zeit && art === "zeile" && <time>{zeit}</time>}
+      <strong>{titelVon(t)}</strong>
+      {art === "block" && (
+        <span>
+          {zeit}
+          {t.ort && ` · ${t.ort}`}
+        </span>
+      )}
+      {t.serie && art !== "zeile" && <Ikone name="repeat" />}
+      {griffe.map((g) => (
+        <i
+          key={g}
+          className={`qd-griff qd-griff-${g}`}
+          onPointerDown={(e) => {
+            e.stopPropagation();
+            onZiehe(e, t, g);
+          }}
+        />
+      ))}
+    </button>
+  );
+}

@@ -1,0 +1,205 @@
+import { useEffect, useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { useSpeicher } from "../../grund/speicher";
+import { TAG_MS } from "../../grund/zeit";
+import { Dialog } from "../../teile/Dialog";
+import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import type { Adresse } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
+import { adresseVon, istAdresse } from "../verfassen/empfaenger";
+import { alleEmpfaenger, Empfaengerfeld } from "../verfassen/Empfaengerfeld";
+import { editor } from "./editor";
+import { minuteVon, tageVon, tagVon, TAGESMINUTEN, wochentag, zeitpunkt } from "./tage";
+import { aendereTermin, legeAn, type Eingabe, type Zeiten } from "./taten";
+import { alsRegel, ausRegel } from "./wiederholung";
+import { Wiederholungsfeld } from "./Wiederholungsfeld";
+import { Datumsfeld, Zeitfeld } from "./Zeitfeld";
+import "./Termineditor.css";
+
+/** Days and times as the form shows them; an end in the form is the last day itself. */
+function zerlegt(z: Zeiten) {
+  const [erster, letzter] = tageVon(z);
+  if (z.ganztaegig) return { ganz: true, von: erster, bis: letzter, ab: 540, ende: 600 };
+  return {
+    ganz: false,
+    von: erster,
+    bis: tagVon(z.endeMs),
+    ab: minuteVon(z.beginnMs),
+    ende: minuteVon(z.endeMs),
+  };
+}
+
+function gefuegt({ ganz, von, bis, ab, ende }: ReturnType<typeof zerlegt>): Zeiten {
+  if (ganz) return { ganztaegig: true, beginnMs: von * TAG_MS, endeMs: (bis + 1) * TAG_MS };
+  return { ganztaegig: false, beginnMs: zeitpunkt(von, ab), endeMs: zeitpunkt(bis, ende) };
+}
+
+export default function Termineditor() {
+  const stand = useSpeicher(editor);
+  return stand && <Formular key={`${stand.alt?.id} ${stand.eingabe.beginnMs}`} {...stand} />;
+}
+
+function Formular({ alt, eingabe }: NonNullable<ReturnType<typeof editor.lies>>) {
+  const konten = useSpeicher(postfaecher, (p) => p.konten);
+  const [e, setE] = useState(eingabe);
+  const [zeit, setZeit] = useState(() => zerlegt(eingabe));
+  const [gaeste, setGaeste] = useState({ fest: eingabe.teilnehmer, text: "" });
+  const [regel, setRegel] = useState(() => (eingabe.regel ? ausRegel(eingabe.regel) : null));
+  const [fehler, setFehler] = useState<string | null>(null);
+  const [adressen, setAdressen] = useState<readonly Adresse[]>([]);
+  useEffect(() => {
+    if (!alt) befehle.adressen().then(setAdressen, () => undefined);
+  }, [alt]);
+
+  const schliesse = () => editor.setze(null);
+  const setze = (neu: Partial<Eingabe>) => setE((da) => ({ ...da, ...neu }));
+  /** The end goes along with the beginning. */
+  const beginne = (von: number, ab: number) => {
+    if (regel?.tage.length === 1 && regel.tage[0] === wochentag(zeit.von))
+      setRegel({ ...regel, tage: [wochentag(von)] });
+    setZeit((z) => {
+      const weiter = (von - z.von) * TAGESMINUTEN + ab - z.ab;
+      const ende = z.bis * TAGESMINUTEN + z.ende + weiter;
+      if (z.ganz) return { ...z, von, bis: z.bis + von - z.von };
+      return { ...z, von, ab, bis: Math.floor(ende / TAGESMINUTEN), ende: ende % TAGESMINUTEN };
+    });
+  };
+  /** A time before the beginning means the next day. */
+  const ende = (minute: number) =>
+    setZeit((z) => {
+      const amSelben = z.bis <= z.von + 1;
+      return { ...z, ende: minute, bis: amSelben ? z.von + (minute < z.ab ? 1 : 0) : z.bis };
+    });
+
+  /** As it was, when nobody has touched it or the form cannot show it. */
+  const regelText = () => {
+    const davor = eingabe.regel ? ausRegel(eingabe.regel) : null;
+    if (eingabe.regel && (!davor || (regel && alsRegel(davor) === alsRegel(regel)))) return eingabe.regel;
+    return regel && alsRegel(regel);
+  };
+
+  const eingeladen = alt ? [] : alleEmpfaenger(gaeste);
+  const speichere = () => {
+    const zeiten = gefuegt(zeit);
+    const falsch = eingeladen.find((g) => !istAdresse(g));
+    const klage = !e.titel.trim()
+      ? "Ein Termin braucht einen Titel."
+      : zeiten.endeMs < zeiten.beginnMs
+        ? "Der Termin endet vor seinem Beginn."
+        : falsch && `„${falsch}“ ist keine vollständige Adresse.`;
+    if (klage) {
+      setFehler(klage);
+      return;
+    }
+    const fertig: Eingabe = {
+      ...e,
+      ...zeiten,
+      titel: e.titel.trim(),
+      teilnehmer: eingeladen.map(adresseVon),
+      regel: regelText(),
+    };
+    schliesse();
+    (alt ? aendereTermin(alt, fertig) : legeAn(fertig)).catch((grund: unknown) =>
+      melde(fehlertext(grund), "fehler", {
+        tat: {
+          text: "Bearbeiten",
+          tu: () => editor.setze({ alt, eingabe: { ...fertig, teilnehmer: eingeladen } }),
+        },
+      }),
+    );
+  };
+
+  return (
+    <Dialog
+      titel={alt ? (alt.wiederholung ? "Serie bearbeiten" : "Termin bearbeiten") : "Neuer Termin"}
+      breite={560}
+      onSchliessen={schliesse}
+      onSenden={speichere}
+      fuss={
+        <>
+          <Knopf onClick={schliesse}>Abbrechen</Knopf>
+          <Knopf art="haupt" type="submit">
+            {eingeladen.length ? "Speichern und einladen" : "Speichern"}
+          </Knopf>
+        </>
+      }
+    >
+      <div className="qd-termineditor">
+        <Textfeld
+          name="Titel"
+          data-fokus
+          autoComplete="off"
+          wert={e.titel}
+          onWert={(titel) => {
+            setze({ titel });
+            setFehler(null);
+          }}
+        />
+        <div className="qd-termineditor-zeit">
+          <span>Beginn</span>
+          <Datumsfeld name="Beginn, Tag" tag={zeit.von} onTag={(von) => beginne(von, zeit.ab)} />
+          {!zeit.ganz && (
+            <Zeitfeld name="Beginn, Uhrzeit" minute={zeit.ab} onMinute={(ab) => beginne(zeit.von, ab)} />
+          )}
+          <span>Ende</span>
+          <Datumsfeld name="Ende, Tag" tag={zeit.bis} onTag={(bis) => setZeit((z) => ({ ...z, bis }))} />
+          {!zeit.ganz && (
+            <Zeitfeld
+              name="Ende, Uhrzeit"
+              minute={zeit.ende}
+              onMinute={ende}
+              ab={zeit.bis === zeit.von ? zeit.ab : undefined}
+            />
+          )}
+          <Schalter an={zeit.ganz} onAn={(ganz) => setZeit((z) => ({ ...z, ganz }))}>
+            Ganztägig
+          </Schalter>
+        </div>
+        <Textfeld name="Ort" autoComplete="off" wert={e.ort} onWert={(ort) => setze({ ort })} />
+        {!alt && (
+          <div className="qd-termineditor-gaeste">
+            <Empfaengerfeld name="Teilnehmer" wert={gaeste} onWert={setGaeste} adressen={adressen} />
+          </div>
+        )}
+        {alt && alt.teilnehmer.length > 0 && (
+          <div className="qd-feld">
+            <span>{alt.teilnehmer.join(", ")}</span>
+            <p>
+              Teilnehmer lassen sich nachträglich nicht ändern. Hast du sie eingeladen, bekommen sie die
+              Änderung per E-Mail.
+            </p>
+          </div>
+        )}
+        {!alt?.serienMaster && !(alt?.wiederholung && !regel) && (
+          <Wiederholungsfeld
+            wert={regel}
+            onWert={setRegel}
+            beginn={zeit.von}
+            muss={Boolean(alt?.wiederholung)}
+          />
+        )}
+        {!alt && (konten?.length ?? 0) > 1 && (
+          <label className="qd-feld">
+            <span>Kalender</span>
+            <select className="qd-eingabe" value={e.konto} onChange={(w) => setze({ konto: w.target.value })}>
+              {konten!.map((k) => (
+                <option key={k.adresse} value={k.adresse}>
+                  {k.name && k.name !== k.adresse ? `${k.name} (${k.adresse})` : k.adresse}
+                </option>
+              ))}
+            </select>
+          </label>
+        )}
+        <Textblock name="Text" rows={4} wert={e.nachricht} onWert={(nachricht) => setze({ nachricht })} />
+        {fehler && (
+          <p className="qd-fehlertext" role="alert">
+            {fehler}
+          </p>
+        )}
+      </div>
+    </Dialog>
+  );
+}

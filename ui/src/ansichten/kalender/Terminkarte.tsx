@@ -1,0 +1,186 @@
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { befehle } from "../../befehle";
+import { oeffneLink } from "../../grund/fenster";
+import { useLaden } from "../../grund/laden";
+import { mehrzahl } from "../../grund/text";
+import { Fokuskreis } from "../../teile/Fokuskreis";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import type { Termin } from "../../typen";
+import { bearbeite } from "./editor";
+import { tageVon } from "./tage";
+import { loesche } from "./taten";
+import { kennungVon } from "./termine";
+import { titelVon, zeitraum } from "./Terminblock";
+import { ausRegel, beschreibe } from "./wiederholung";
+import "./Terminkarte.css";
+
+const ADRESSE = /(https?:\/\/[^\s<>"]+[^\s<>".,;:!?)\]}'])/g;
+
+/** Plain text with its web addresses to click. */
+function MitLinks({ text }: { text: string }) {
+  return text.split(ADRESSE).map((stueck, i) =>
+    i % 2 ? (
+      <a
+        key={i}
+        href={stueck}
+        onClick={(e) => {
+          e.preventDefault();
+          oeffneLink(stueck);
+        }}
+      >
+        {stueck}
+      </a>
+    ) : (
+      stueck
+    ),
+  );
+}
+
+const VIELE = 8;
+
+/** What an appointment is about, beside its place in the calendar. */
+export function Terminkarte({
+  termin: t,
+  anker,
+  farbe,
+  kalender,
+  onSchliessen,
+}: {
+  termin: Termin;
+  anker: DOMRect;
+  farbe: string;
+  kalender: string;
+  onSchliessen: () => void;
+}) {
+  const karte = useRef<HTMLDialogElement>(null);
+  const [alle, setAlle] = useState(false);
+  const voll = useLaden(`${t.konto} ${t.id}`, async () =>
+    t.nachricht === null && !t.id.startsWith("neu:")
+      ? await befehle.termin_holen({ id: kennungVon(t.id), konto: t.konto })
+      : t,
+  );
+
+  useEffect(() => {
+    const vorher = document.activeElement;
+    karte.current!.showModal();
+    karte.current!.querySelector<HTMLElement>("[data-fokus]")?.focus();
+    return () => {
+      if (vorher instanceof HTMLElement && vorher.isConnected) vorher.focus({ preventScroll: true });
+    };
+  }, []);
+
+  // Beside the appointment, on the side that has room, also when the text arrives and makes it taller.
+  useLayoutEffect(() => {
+    const k = karte.current!;
+    const setze = () => {
+      const { offsetWidth: b, offsetHeight: h } = k;
+      const rechts = anker.right + 8 + b < innerWidth;
+      const links = rechts ? anker.right + 8 : anker.left - 8 - b;
+      k.style.left = `${Math.max(8, Math.min(links > 8 ? links : anker.left, innerWidth - b - 8))}px`;
+      k.style.top = `${Math.max(8, Math.min(anker.top, innerHeight - h - 8))}px`;
+    };
+    const messe = new ResizeObserver(setze);
+    messe.observe(k);
+    return () => messe.disconnect();
+  }, [anker]);
+
+  const regel = t.wiederholung ? ausRegel(t.wiederholung) : null;
+  const text = voll.wert?.nachricht?.trim();
+  const gaeste = alle ? t.teilnehmer : t.teilnehmer.slice(0, VIELE);
+  return (
+    <dialog
+      ref={karte}
+      className="qd-terminkarte"
+      aria-label={titelVon(t)}
+      style={{ "--farbe": farbe } as React.CSSProperties}
+      onCancel={(e) => {
+        e.preventDefault();
+        onSchliessen();
+      }}
+      onPointerDown={(e) => e.target === karte.current && onSchliessen()}
+      onKeyDown={(e) => e.stopPropagation()}
+    >
+      <Fokuskreis>
+        <div className="qd-terminkarte-inhalt">
+          <header>
+            <h2>{titelVon(t)}</h2>
+            <Symbolknopf symbol="x" titel="Schliessen" onClick={onSchliessen} />
+          </header>
+          <dl>
+            <dt>
+              <Ikone name="clock" />
+            </dt>
+            <dd>
+              {zeitraum(t)}
+              {t.serie && <small>{regel ? beschreibe(regel, tageVon(t)[0]) : "Termin einer Serie"}</small>}
+            </dd>
+            {t.ort && (
+              <>
+                <dt>
+                  <Ikone name="map-pin" />
+                </dt>
+                <dd>
+                  <MitLinks text={t.ort} />
+                </dd>
+              </>
+            )}
+            {t.teilnehmer.length > 0 && (
+              <>
+                <dt>
+                  <Ikone name="users" />
+                </dt>
+                <dd>
+                  {t.organisator && <small>Eingeladen von {t.organisator}</small>}
+                  {gaeste.join(", ")}
+                  {gaeste.length < t.teilnehmer.length && (
+                    <button type="button" className="qd-verweis" onClick={() => setAlle(true)}>
+                      und {mehrzahl(t.teilnehmer.length - VIELE, "weiterer", "weitere")}
+                    </button>
+                  )}
+                </dd>
+              </>
+            )}
+            <dt>
+              <Ikone name="calendar-blank" />
+            </dt>
+            <dd>{kalender}</dd>
+          </dl>
+          {voll.fehler && <p className="qd-fehlertext">{voll.fehler}</p>}
+          {voll.wert === null && (
+            <p className="qd-fehlertext">Den Termin gibt es beim Anbieter nicht mehr.</p>
+          )}
+          {text && (
+            <div className="qd-terminkarte-text">
+              <MitLinks text={text} />
+            </div>
+          )}
+        </div>
+        <footer>
+          <Knopf
+            klein
+            art="leise"
+            symbol="trash"
+            onClick={() => {
+              onSchliessen();
+              void loesche(t);
+            }}
+          >
+            Löschen
+          </Knopf>
+          <Knopf
+            klein
+            data-fokus
+            symbol="pencil-simple"
+            onClick={() => {
+              onSchliessen();
+              void bearbeite(t);
+            }}
+          >
+            Bearbeiten
+          </Knopf>
+        </footer>
+      </Fokuskreis>
+    </dialog>
+  );
+}

@@ -1,0 +1,254 @@
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from "react";
+import { klassen } from "../../grund/text";
+import { uhrzeit } from "../../grund/zeit";
+import type { Termin } from "../../typen";
+import { bahnen, nebeneinander } from "./anordnung";
+import { gehe } from "./blick";
+import type { Rastereigenschaften } from "./Kalender";
+import { istBalken, minutentext, minuteVon, TAGESMINUTEN, tageVon, tagtext, tagVon } from "./tage";
+import { Terminblock } from "./Terminblock";
+import { angeklickt, anteil, useZiehen, type Stelle } from "./ziehen";
+import "./Wochenraster.css";
+
+const STUNDEN = Array.from({ length: 24 }, (_, i) => i);
+const ERSTE_STUNDE = 7;
+/** Shorter appointments take as much room as this, so that they can be read. */
+const KUERZESTE = 24;
+const BAHNEN = 4;
+
+const oben = (minute: number) => `${(minute / TAGESMINUTEN) * 100}%`;
+const hoehe = (von: number, bis: number) => `${((bis - von) / TAGESMINUTEN) * 100}%`;
+
+/** Days side by side, with their hours. */
+export function Wochenraster({
+  tage,
+  termine,
+  jetzt,
+  block,
+  entwurf,
+  onNeu,
+  onVerschoben,
+}: Rastereigenschaften) {
+  const rollt = useRef<HTMLDivElement>(null);
+  const stunden = useRef<HTMLDivElement>(null);
+  const ganztags = useRef<HTMLDivElement>(null);
+  const [alle, setAlle] = useState(false);
+  const heute = tagVon(jetzt);
+  const [erster, letzter] = [tage[0]!, tage.at(-1)!];
+
+  const finde = (x: number, y: number): Stelle | null => {
+    const feld = stunden.current!.getBoundingClientRect();
+    const spalte = Math.floor(((x - feld.left) / feld.width) * tage.length);
+    const tag = tage[Math.max(0, Math.min(tage.length - 1, spalte))]!;
+    if (y < ganztags.current!.getBoundingClientRect().bottom) return { tag, minute: "ganz" };
+    const minute = ((y - feld.top) / feld.height) * TAGESMINUTEN;
+    return { tag, minute: Math.max(0, Math.min(TAGESMINUTEN, minute)) };
+  };
+  const { vorschau, beginne } = useZiehen({ finde, rollt, onNeu, onVerschoben });
+  const schwebend = vorschau ?? entwurf;
+
+  useLayoutEffect(() => {
+    const kasten = rollt.current!;
+    kasten.scrollTop = (stunden.current!.offsetHeight / 24) * ERSTE_STUNDE - 8;
+  }, []);
+
+  // Scroll bars take room on some systems: the head keeps in line with the columns.
+  const [leiste, setLeiste] = useState(0);
+  useEffect(() => {
+    const kasten = rollt.current!;
+    const messe = new ResizeObserver(() => setLeiste(kasten.offsetWidth - kasten.clientWidth));
+    messe.observe(kasten);
+    return () => messe.disconnect();
+  }, []);
+
+  const balken = useMemo(
+    () =>
+      bahnen(
+        termine.filter(istBalken).map((t) => {
+          const [von, bis] = tageVon(t);
+          return { wert: t, von, bis };
+        }),
+        erster,
+        letzter,
+      ),
+    [termine, erster, letzter],
+  );
+  const spalten = useMemo(
+    () =>
+      tage.map((tag) =>
+        nebeneinander(
+          termine
+            .filter((t) => !istBalken(t))
+            .flatMap((t) => {
+              const a = anteil(t, tag);
+              return a
+                ? [
+                    {
+                      wert: t,
+                      von: Math.min(a.von, TAGESMINUTEN - KUERZESTE),
+                      bis: Math.max(a.bis, a.von + KUERZESTE),
+                    },
+                  ]
+                : [];
+            }),
+        ),
+      ),
+    [termine, tage],
+  );
+
+  const hoch = Math.max(0, ...balken.map((b) => b.bahn + 1));
+  const gezeigt = alle || hoch <= BAHNEN ? hoch : BAHNEN - 1;
+  const verborgen = (i: number) => balken.filter((b) => b.bahn >= gezeigt && b.von <= i && b.bis >= i).length;
+  const zieht = (t: Termin) => vorschau?.termin?.id === t.id && vorschau.termin.konto === t.konto;
+
+  return (
+    <div
+      className="qd-woche"
+      style={{ "--tage": tage.length, "--leiste": `${leiste}px` } as CSSProperties}
+      role="group"
+      aria-label="Termine der gezeigten Tage"
+    >
+      <div className="qd-woche-kopf">
+        {tage.map((tag) => (
+          <button
+            key={tag}
+            type="button"
+            className={klassen("qd-woche-tag", tag === heute && "qd-heute")}
+            aria-label={tagtext(tag, { weekday: "long", day: "numeric", month: "long" })}
+            aria-current={tag === heute ? "date" : undefined}
+            title="Nur diesen Tag zeigen"
+            onClick={() => void gehe({ art: "tag", tag })}
+          >
+            <span>{tagtext(tag, { weekday: tage.length > 1 ? "short" : "long" }).replace(".", "")}</span>
+            <b>{tagtext(tag, { day: "numeric" }).replace(".", "")}</b>
+          </button>
+        ))}
+      </div>
+      <div
+        ref={ganztags}
+        className="qd-woche-ganz"
+        style={{ "--bahnen": gezeigt + (gezeigt < hoch ? 1 : 0) } as CSSProperties}
+        onPointerDown={(e) => beginne(e, null, "ganz")}
+        onClick={(e) => {
+          const stelle = e.target === e.currentTarget && finde(e.clientX, e.clientY);
+          if (stelle) onNeu(angeklickt(stelle));
+        }}
+      >
+        {balken
+          .filter((b) => b.bahn < gezeigt)
+          .map((b) => (
+            <Terminblock
+              key={`${b.wert.konto} ${b.wert.id}`}
+              {...block(b.wert)}
+              art="balken"
+              onZiehe={beginne}
+              vorbei={b.wert.ganztaegig ? tageVon(b.wert)[1] < heute : b.wert.endeMs <= jetzt}
+              zieht={zieht(b.wert)}
+              griffe={
+                b.wert.ganztaegig
+                  ? [...(b.davor ? [] : (["anfang"] as const)), ...(b.danach ? [] : (["ende"] as const))]
+                  : []
+              }
+              stil={{ gridColumn: `${b.von + 1} / ${b.bis + 2}`, gridRow: b.bahn + 1 }}
+            />
+          ))}
+        {gezeigt < hoch &&
+          tage.map(
+            (tag, i) =>
+              verborgen(i) > 0 && (
+                <button
+                  key={tag}
+                  type="button"
+                  className="qd-mehr"
+                  style={{ gridColumn: i + 1, gridRow: gezeigt + 1 }}
+                  onPointerDown={(e) => e.stopPropagation()}
+                  onClick={() => setAlle(true)}
+                >
+                  +{verborgen(i)}
+                </button>
+              ),
+          )}
+        {schwebend?.ganztaegig &&
+          bahnen(
+            [{ wert: null, von: tageVon(schwebend)[0], bis: tageVon(schwebend)[1] }],
+            erster,
+            letzter,
+          ).map((b) => (
+            <div
+              key="vorschau"
+              className="qd-termin qd-termin-balken qd-schwebt"
+              style={{ gridColumn: `${b.von + 1} / ${b.bis + 2}`, gridRow: 1 }}
+            >
+              <strong>{schwebend.termin?.titel || "Neuer Termin"}</strong>
+            </div>
+          ))}
+      </div>
+      <div ref={rollt} className="qd-woche-rollt">
+        <div className="qd-woche-uhr" aria-hidden="true">
+          {STUNDEN.slice(1).map((h) => (
+            <span key={h} style={{ top: oben(h * 60) }}>
+              {h}:00
+            </span>
+          ))}
+          {tage.includes(heute) && (
+            <span className="qd-woche-jetzt" style={{ top: oben(minuteVon(jetzt)) }}>
+              {uhrzeit(jetzt)}
+            </span>
+          )}
+        </div>
+        <div
+          ref={stunden}
+          className="qd-woche-stunden"
+          onPointerDown={(e) => beginne(e, null, "ganz")}
+          onClick={(e) => {
+            const stelle = !(e.target as Element).closest("button") && finde(e.clientX, e.clientY);
+            if (stelle) onNeu(angeklickt(stelle));
+          }}
+        >
+          {tage.map((tag, i) => {
+            const schwebt = schwebend && !schwebend.ganztaegig && anteil(schwebend, tag);
+            return (
+              <div key={tag} className={klassen("qd-woche-spalte", tag === heute && "qd-heute")}>
+                {spalten[i]!.map((p) => (
+                  <Terminblock
+                    key={`${p.wert.konto} ${p.wert.id}`}
+                    {...block(p.wert)}
+                    art="block"
+                    onZiehe={beginne}
+                    vorbei={p.wert.endeMs <= jetzt}
+                    zieht={zieht(p.wert)}
+                    griffe={[
+                      ...(tageVon(p.wert)[0] === tag ? (["anfang"] as const) : []),
+                      ...(tageVon(p.wert)[1] === tag ? (["ende"] as const) : []),
+                    ]}
+                    stil={{
+                      top: oben(p.von),
+                      height: hoehe(p.von, p.bis),
+                      left: `${p.links * 100}%`,
+                      width: `${p.breite * 100}%`,
+                    }}
+                  />
+                ))}
+                {schwebt && (
+                  <div
+                    className="qd-termin qd-termin-block qd-schwebt"
+                    style={{
+                      top: oben(schwebt.von),
+                      height: hoehe(schwebt.von, Math.max(schwebt.bis, schwebt.von + 15)),
+                    }}
+                  >
+                    <strong>{schwebend.termin?.titel || "Neuer Termin"}</strong>
+                    <span>
+                      {minutentext(minuteVon(schwebend.beginnMs))}–{minutentext(minuteVon(schwebend.endeMs))}
+                    </span>
+                  </div>
+                )}
+                {tag === heute && <hr className="qd-woche-strich" style={{ top: oben(minuteVon(jetzt)) }} />}
+              </div>
+            );
+          })}
+        </div>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,136 @@
+import { useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from "react";
+import { klassen } from "../../grund/text";
+import { TAG_MS } from "../../grund/zeit";
+import { minutentext, TAGESMINUTEN, type Tag } from "./tage";
+import "./Zeitfeld.css";
+
+/** "9", "930", "9:30", "9.30 Uhr" → minutes since midnight; null for what is no time. */
+export function liesUhrzeit(text: string): number | null {
+  const m = /^\s*(\d{1,2})(?:\s*[:.,h]?\s*(\d{2}))?\s*(?:uhr|h)?\s*$/i.exec(text);
+  if (!m) return null;
+  const [stunde, minute] = [Number(m[1]), Number(m[2] ?? 0)];
+  return stunde < 24 && minute < 60 ? stunde * 60 + minute : null;
+}
+
+const isoTag = (tag: Tag) => new Date(tag * TAG_MS).toISOString().slice(0, 10);
+
+/** A date. What is half typed or impossible does not count, and goes when the field is left. */
+export function Datumsfeld({ name, tag, onTag }: { name: string; tag: Tag; onTag: (tag: Tag) => void }) {
+  const [text, setText] = useState<string | null>(null);
+  return (
+    <input
+      type="date"
+      className="qd-eingabe qd-datumsfeld"
+      aria-label={name}
+      required
+      value={text ?? isoTag(tag)}
+      onChange={(e) => {
+        setText(e.target.value);
+        const neu = Date.parse(`${e.target.value}T00:00Z`) / TAG_MS;
+        // Years appear digit by digit.
+        if (neu > 0) onTag(neu);
+      }}
+      onBlur={() => setText(null)}
+    />
+  );
+}
+
+/** A time of day, typed in any usual way, chosen from a list or moved with the arrow keys. */
+export function Zeitfeld({
+  name,
+  minute,
+  onMinute,
+  ab,
+}: {
+  name: string;
+  minute: number;
+  onMinute: (minute: number) => void;
+  /** The list begins here and says how long it lasts. */
+  ab?: number | undefined;
+}) {
+  const kennung = useId();
+  const feld = useRef<HTMLInputElement>(null);
+  const liste = useRef<HTMLUListElement>(null);
+  const [text, setText] = useState<string | null>(null);
+  const [offen, setOffen] = useState(false);
+  const schritt = 30;
+  const zeiten = Array.from({ length: TAGESMINUTEN / schritt }, (_, i) => (ab ?? 0) + i * schritt).filter(
+    (m) => m < TAGESMINUTEN,
+  );
+
+  useLayoutEffect(() => {
+    if (!offen) return;
+    const r = feld.current!.getBoundingClientRect();
+    const l = liste.current!;
+    l.style.left = `${r.left}px`;
+    l.style.top = `${r.bottom + l.offsetHeight + 8 > innerHeight ? r.top - l.offsetHeight - 4 : r.bottom + 4}px`;
+    const nah = zeiten.findIndex((m) => m >= minute);
+    l.scrollTop = (l.children[Math.max(0, nah)] as HTMLElement | undefined)?.offsetTop ?? 0;
+    // Only when it opens: afterwards the user scrolls.
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [offen]);
+
+  const nimm = (m: number) => {
+    setText(null);
+    onMinute(((m % TAGESMINUTEN) + TAGESMINUTEN) % TAGESMINUTEN);
+  };
+  const taste = (e: KeyboardEvent) => {
+    if (e.key === "ArrowDown" || e.key === "ArrowUp") {
+      e.preventDefault();
+      const weiter = e.key === "ArrowDown" ? 15 : -15;
+      nimm(minute % 15 ? Math[weiter > 0 ? "ceil" : "floor"](minute / 15) * 15 : minute + weiter);
+    } else if (e.key === "Escape" && offen) {
+      e.preventDefault();
+      e.stopPropagation();
+      setOffen(false);
+    }
+  };
+  return (
+    <span className="qd-zeitfeld">
+      <input
+        ref={feld}
+        className="qd-eingabe"
+        aria-label={name}
+        autoComplete="off"
+        inputMode="numeric"
+        value={text ?? minutentext(minute)}
+        onFocus={(e) => e.target.select()}
+        onClick={() => setOffen(true)}
+        onChange={(e) => {
+          setText(e.target.value);
+          setOffen(false);
+          const m = liesUhrzeit(e.target.value);
+          if (m !== null) onMinute(m);
+        }}
+        onBlur={() => {
+          setText(null);
+          setOffen(false);
+        }}
+        onKeyDown={taste}
+      />
+      {offen && (
+        <ul ref={liste} id={kennung} className="qd-zeitliste" aria-hidden="true">
+          {zeiten.map((m) => (
+            <li
+              key={m}
+              className={klassen(m === minute && "qd-an")}
+              onPointerDown={(e) => {
+                e.preventDefault();
+                nimm(m);
+                setOffen(false);
+              }}
+            >
+              {minutentext(m)}
+              {ab !== undefined && <small>{dauertext(m - ab)}</small>}
+            </li>
+          ))}
+        </ul>
+      )}
+    </span>
+  );
+}
+
+function dauertext(minuten: number): string {
+  if (minuten < 60) return `${minuten} min`;
+  return `${(minuten / 60).toLocaleString("de-DE")} h`;
+}

@@ -1,0 +1,31 @@
+import type { Aktionen } from "../../grund/aktionen";
+import type { Termin } from "../../typen";
+import { ARTEN, blaettere, blick, gehe } from "./blick";
+import { bearbeite, neuerTermin, ueblicheZeit } from "./editor";
+import { heute } from "./tage";
+import { loesche } from "./taten";
+
+export const KALENDERAKTIONEN: Aktionen<null> = [
+  {
+    name: "neu",
+    text: "Neuer Termin",
+    symbol: "plus",
+    taste: "N",
+    tu: () => neuerTermin(ueblicheZeit(blick.lies().tag)),
+  },
+  { name: "heute", text: "Heute", symbol: "calendar-check", taste: "H", tu: () => gehe({ tag: heute() }) },
+  { name: "zurueck", text: "Zurück", symbol: "caret-left", taste: "Bild auf", tu: () => blaettere(-1) },
+  { name: "weiter", text: "Weiter", symbol: "caret-right", taste: "Bild ab", tu: () => blaettere(1) },
+  ...ARTEN.map(([art, text]) => ({
+    name: art,
+    text,
+    symbol: "calendar-blank",
+    taste: text[0]!,
+    tu: () => gehe({ art }),
+  })),
+];
+
+export const TERMINAKTIONEN: Aktionen<Termin> = [
+  { name: "bearbeiten", text: "Bearbeiten", symbol: "pencil-simple", taste: "F2", tu: bearbeite },
+  { name: "loeschen", text: "Löschen", symbol: "trash", taste: "Entf", gefahr: true, tu: loesche },
+];

@@ -1,0 +1,69 @@
+// Which days the calendar shows.
+
+import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
+import { speicher } from "../../grund/speicher";
+import { heute, montag, monatsanfang, plusMonate, tagtext, type Tag } from "./tage";
+import { ladeTage } from "./termine";
+
+export type Art = "tag" | "arbeitswoche" | "woche" | "monat";
+
+export const ARTEN: readonly (readonly [Art, string])[] = [
+  ["tag", "Tag"],
+  ["arbeitswoche", "Arbeitswoche"],
+  ["woche", "Woche"],
+  ["monat", "Monat"],
+];
+
+interface Blick {
+  art: Art;
+  /** The day that counts when the kind of view changes. */
+  tag: Tag;
+}
+
+const gemerkt = liesSeite<string>("ansicht.kalender", "arbeitswoche");
+export const blick = speicher<Blick>({
+  art: ARTEN.find(([a]) => a === gemerkt)?.[0] ?? "arbeitswoche",
+  tag: heute(),
+});
+
+/** First and last day that are shown. */
+export function bereich({ art, tag }: Blick): [Tag, Tag] {
+  if (art === "tag") return [tag, tag];
+  if (art === "arbeitswoche") return [montag(tag), montag(tag) + 4];
+  if (art === "woche") return [montag(tag), montag(tag) + 6];
+  const erster = monatsanfang(tag);
+  return [montag(erster), montag(plusMonate(erster, 1) - 1) + 6];
+}
+
+/** How long a jump waits for its appointments before it shows the days without them. */
+const GEDULD = 250;
+let sprung = 0;
+
+/** Shows other days. Their appointments are read first, so that no empty grid flashes by. */
+export async function gehe(neu: Partial<Blick>): Promise<void> {
+  const meiner = ++sprung;
+  const ziel = { ...blick.lies(), ...neu };
+  if (neu.art) merkeSeite("ansicht.kalender", neu.art);
+  await Promise.race([ladeTage(...bereich(ziel)), new Promise((fertig) => setTimeout(fertig, GEDULD))]);
+  if (meiner === sprung) blick.setze(ziel);
+}
+
+export function blaettere(schritt: 1 | -1): Promise<void> {
+  const { art, tag } = blick.lies();
+  if (art === "monat") return gehe({ tag: plusMonate(tag, schritt) });
+  return gehe({ tag: tag + schritt * (art === "tag" ? 1 : 7) });
+}
+
+/** "Dezember 2026", or both months of a week that lies in two. */
+export function ueberschrift(b: Blick): string {
+  const lang = { month: "long", year: "numeric" } as const;
+  if (b.art === "tag")
+    return tagtext(b.tag, { weekday: "long", day: "numeric", month: "long", year: "numeric" });
+  if (b.art === "monat") return tagtext(b.tag, lang);
+  const [von, bis] = bereich(b);
+  const [links, rechts] = [tagtext(von, lang), tagtext(bis, lang)];
+  if (links === rechts) return links;
+  const kurz = { month: "short", year: "numeric" } as const;
+  const gleichesJahr = links.slice(-4) === rechts.slice(-4);
+  return `${tagtext(von, gleichesJahr ? { month: "short" } : kurz)} – ${tagtext(bis, kurz)}`;
+}

@@ -1,0 +1,2 @@
+export { Kalender } from "./Kalender";
+export { Kalenderspalte } from "./Kalenderspalte";

@@ -1,0 +1,238 @@
+// What can be done with an appointment. Everything shows at once; a refusal takes it back and says why.
+
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { frage } from "../../teile/Dialog";
+import { melde } from "../../teile/Meldungen";
+import type { Termin } from "../../typen";
+import { minuteVon, tagVon, tageVon, zeitpunkt } from "./tage";
+import { aendere, kalender, kennungVon, neueKennung } from "./termine";
+import { alsRegel, ausRegel } from "./wiederholung";
+
+export type Zeiten = Pick<Termin, "beginnMs" | "endeMs" | "ganztaegig">;
+type Umfang = "termin" | "serie";
+
+/** Whether the user has invited the others is known to the provider alone, which tells them only then. */
+function folgen(t: Termin, was: "die Änderung" | "eine Absage"): string {
+  return t.teilnehmer.length
+    ? `Hast du dazu eingeladen, bekommen die anderen ${was} per E-Mail.`
+    : "";
+}
+
+/** Asks which dates of a series are meant, and before others hear of something. Null: nothing at all. */
+async function frageUmfang(
+  t: Termin,
+  verb: string,
+  { text = "", immer = false, gefahr = false, nurTermin = false } = {},
+): Promise<Umfang | null> {
+  if (t.serienMaster && !nurTermin) {
+    const antwort = await frage({
+      titel: `„${t.titel}“ ${verb}`,
+      text: `Der Termin gehört zu einer Serie. ${text}`.trim(),
+      ja: "Nur diesen Termin",
+      sonst: "Ganze Serie",
+      gefahr,
+    });
+    return antwort === "ja" ? "termin" : antwort === "sonst" ? "serie" : null;
+  }
+  const umfang = t.wiederholung ? "serie" : "termin";
+  if (!text && !immer) return umfang;
+  const ja = verb[0]!.toUpperCase() + verb.slice(1);
+  const antwort = await frage({ titel: `„${t.titel}“ ${verb}?`, text, ja, gefahr });
+  return antwort === "ja" ? umfang : null;
+}
+
+/** The appointment that stands for the whole series. */
+export async function holeSerie(t: Termin): Promise<Termin | null> {
+  const serie = await befehle.termin_holen({ id: t.serienMaster ?? kennungVon(t.id), konto: t.konto });
+  if (!serie) melde("Die Serie gibt es beim Anbieter nicht mehr.", "fehler");
+  return serie;
+}
+
+/** Moves a moment as another one was moved, on the wall clock. */
+function mit(ms: number, von: number, nach: number): number {
+  return zeitpunkt(tagVon(ms) + tagVon(nach) - tagVon(von), minuteVon(ms) + minuteVon(nach) - minuteVon(von));
+}
+
+/** The times of another date of the same series after `t` went to `neu`. */
+export function mitgewandert(anderer: Zeiten, t: Zeiten, neu: Zeiten): Zeiten {
+  if (t.ganztaegig)
+    return {
+      ganztaegig: true,
+      beginnMs: anderer.beginnMs + neu.beginnMs - t.beginnMs,
+      endeMs: anderer.endeMs + neu.endeMs - t.endeMs,
+    };
+  return {
+    ganztaegig: false,
+    beginnMs: mit(anderer.beginnMs, t.beginnMs, neu.beginnMs),
+    endeMs: mit(anderer.endeMs, t.endeMs, neu.endeMs),
+  };
+}
+
+/** Every known date of the series of `t`, with what becomes of it. Safe to apply to the changed ones, too. */
+export function fuerSerie(t: Termin, wie: (teil: Termin) => Termin | null): (teil: Termin) => Termin | null {
+  const serie = t.serienMaster ?? t.id;
+  const ziele = new Map<string, Termin | null>();
+  for (const block of kalender.lies().bloecke.values())
+    for (const teil of block)
+      if (teil.konto === t.konto && (teil.serienMaster === serie || teil.id === serie))
+        ziele.set(teil.id, wie(teil));
+  return (teil) => (teil.konto === t.konto && ziele.has(teil.id) ? ziele.get(teil.id)! : teil);
+}
+
+export function fuerTermin(t: Termin, neu: Partial<Termin> | null): (anderer: Termin) => Termin | null {
+  return (a) =>
+    a.konto === t.konto && (a.id === t.id || a.id === kennungVon(t.id)) ? neu && { ...a, ...neu } : a;
+}
+
+export async function versuche(tu: Promise<unknown>): Promise<boolean> {
+  try {
+    await tu;
+    return true;
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+    return false;
+  }
+}
+
+async function verschiebeSerie(t: Termin, neu: Zeiten): Promise<void> {
+  const tage = tageVon(neu)[0] - tageVon(t)[0];
+  await aendere(
+    { konto: t.konto, id: t.serienMaster ?? t.id, serie: true },
+    { wirkt: fuerSerie(t, (teil) => ({ ...teil, ...mitgewandert(teil, t, neu) })) },
+    async () => {
+      const serie = await holeSerie(t);
+      if (!serie) return null;
+      const regel = serie.wiederholung ? ausRegel(serie.wiederholung) : null;
+      const verschoben = regel && { ...regel, tage: regel.tage.map((w) => (((w + tage) % 7) + 7) % 7) };
+      return befehle.termin_speichern({
+        id: serie.id,
+        titel: serie.titel,
+        ...mitgewandert(serie, t, neu),
+        ort: serie.ort,
+        serie: tage && verschoben?.tage.length ? alsRegel(verschoben) : null,
+        konto: t.konto,
+      });
+    },
+  );
+}
+
+/** After dragging, or with the keyboard. */
+export async function verschiebe(t: Termin, neu: Zeiten): Promise<void> {
+  if (neu.beginnMs === t.beginnMs && neu.endeMs === t.endeMs && neu.ganztaegig === t.ganztaegig) return;
+  const umfang = await frageUmfang(t, "verschieben", {
+    text: folgen(t, "die Änderung"),
+    // A series keeps its kind: only single dates change between the hours and the whole day.
+    nurTermin: neu.ganztaegig !== t.ganztaegig,
+  });
+  if (umfang === "serie") await versuche(verschiebeSerie(t, neu));
+  if (umfang !== "termin") return;
+  await versuche(
+    aendere({ ...t, serie: false }, { wirkt: fuerTermin(t, neu) }, (id) =>
+      befehle.termin_speichern({ id, titel: t.titel, ...neu, ort: t.ort, konto: t.konto }),
+    ),
+  );
+}
+
+/** True when it is gone. */
+export async function loesche(t: Termin): Promise<boolean> {
+  const umfang = await frageUmfang(t, "löschen", {
+    text: folgen(t, "eine Absage"),
+    immer: true,
+    gefahr: true,
+  });
+  if (!umfang) return false;
+  const ganz = umfang === "serie";
+  const id = ganz ? (t.serienMaster ?? t.id) : t.id;
+  void versuche(
+    aendere(
+      { konto: t.konto, id, serie: ganz },
+      { wirkt: ganz ? fuerSerie(t, () => null) : fuerTermin(t, null) },
+      (kennung) => befehle.termin_entfernen({ id: kennung, konto: t.konto }),
+    ),
+  );
+  return true;
+}
+
+/** What the form holds. */
+export interface Eingabe extends Zeiten {
+  konto: string;
+  titel: string;
+  ort: string;
+  nachricht: string;
+  teilnehmer: readonly string[];
+  regel: string | null;
+}
+
+export async function legeAn(e: Eingabe): Promise<void> {
+  const id = neueKennung();
+  const { regel, ...rest } = e;
+  await aendere(
+    { konto: e.konto, id, serie: regel !== null },
+    {
+      // It stands in for what the program has of it already, until all of that is here.
+      wirkt: (t) => {
+        const da = kennungVon(id);
+        return t.id !== id && t.konto === e.konto && (t.id === da || t.serienMaster === da) ? null : t;
+      },
+      neu: {
+        ...rest,
+        id,
+        teilnehmer: [...e.teilnehmer],
+        organisator: null,
+        serie: regel !== null,
+        serienMaster: null,
+        wiederholung: regel,
+      },
+    },
+    () =>
+      befehle.termin_speichern({
+        ...rest,
+        id: null,
+        ort: e.ort.trim() || null,
+        nachricht: e.nachricht.trim() ? e.nachricht : null,
+        teilnehmer: [...e.teilnehmer],
+        serie: regel,
+      }),
+  );
+}
+
+/** `alt` as it was opened: what the user left alone is not sent. */
+export async function aendereTermin(alt: Termin, e: Eingabe): Promise<void> {
+  const zeiten = { beginnMs: e.beginnMs, endeMs: e.endeMs, ganztaegig: e.ganztaegig };
+  const inhalt = { titel: e.titel, ort: e.ort.trim() || null };
+  const ganz = alt.wiederholung !== null;
+  await aendere(
+    { konto: alt.konto, id: alt.id, serie: ganz || e.regel !== null },
+    {
+      wirkt: ganz
+        ? fuerSerie(alt, (teil) => ({ ...teil, ...inhalt, ...mitgewandert(teil, alt, zeiten) }))
+        : fuerTermin(alt, { ...inhalt, ...zeiten, nachricht: e.nachricht }),
+    },
+    (id) =>
+      befehle.termin_speichern({
+        id,
+        ...inhalt,
+        ...zeiten,
+        nachricht: e.nachricht === (alt.nachricht ?? "") ? null : e.nachricht,
+        serie: e.regel === alt.wiederholung ? null : e.regel,
+        konto: alt.konto,
+      }),
+  );
+}
+
+/** The appointment to edit, after asking for this date or the series; with its text. Null: not at all. */
+export async function zumBearbeiten(t: Termin): Promise<Termin | null> {
+  const umfang = await frageUmfang(t, "bearbeiten");
+  if (!umfang) return null;
+  try {
+    if (umfang === "serie") return await holeSerie(t);
+    if (t.nachricht !== null) return t;
+    const ganz = await befehle.termin_holen({ id: kennungVon(t.id), konto: t.konto });
+    if (!ganz) melde("Den Termin gibt es beim Anbieter nicht mehr.", "fehler");
+    return ganz;
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+    return null;
+  }
+}

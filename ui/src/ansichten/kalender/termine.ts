@@ -1,0 +1,159 @@
+// The appointments that the calendar shows: what the program has for the weeks around, and over it the
+// user's own changes until the provider has answered.
+
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { speicher } from "../../grund/speicher";
+import { TAG_MS } from "../../grund/zeit";
+import type { Termin } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
+import { meldeAnderenFenstern } from "../../zustand/takte";
+import { tageVon, zeitpunkt, type Tag } from "./tage";
+
+/** A change that shows at once. It works on every appointment; null takes one away. */
+interface Aenderung {
+  nummer: number;
+  wirkt: (t: Termin) => Termin | null;
+  neu?: Termin;
+}
+
+interface Kalender {
+  /** By account and block of four weeks. */
+  bloecke: ReadonlyMap<string, readonly Termin[]>;
+  aenderungen: readonly Aenderung[];
+  fehler: string | null;
+}
+
+export const kalender = speicher<Kalender>({ bloecke: new Map(), aenderungen: [], fehler: null });
+
+const BLOCK = 28;
+const blockVon = (tag: Tag) => Math.floor((tag + 3) / BLOCK);
+const schluessel = (konto: string, block: number) => `${konto} ${block}`;
+
+const unterwegs = new Map<string, Promise<void>>();
+const laeufe = new Map<string, number>();
+
+function ladeBlock(konto: string, block: number): Promise<void> {
+  const name = schluessel(konto, block);
+  const lauf = (laeufe.get(name) ?? 0) + 1;
+  laeufe.set(name, lauf);
+  const erster = block * BLOCK - 3;
+  const letzter = erster + BLOCK;
+  // Whole days lie on UTC midnights, the others on those here.
+  const vonMs = Math.min(zeitpunkt(erster), erster * TAG_MS);
+  const bisMs = Math.max(zeitpunkt(letzter), letzter * TAG_MS);
+  const fertig = befehle
+    .termine({ vonMs, bisMs, konto })
+    .then(
+      (termine) => {
+        if (laeufe.get(name) !== lauf) return;
+        kalender.setze((k) => ({ ...k, fehler: null, bloecke: new Map(k.bloecke).set(name, termine) }));
+      },
+      (e: unknown) => kalender.setze((k) => ({ ...k, fehler: fehlertext(e) })),
+    )
+    .finally(() => unterwegs.get(name) === fertig && unterwegs.delete(name));
+  unterwegs.set(name, fertig);
+  return fertig;
+}
+
+function bloecke(von: Tag, bis: Tag): [string, number][] {
+  const alle: [string, number][] = [];
+  for (const { adresse } of postfaecher.lies().konten ?? [])
+    for (let b = blockVon(von); b <= blockVon(bis); b++) alle.push([adresse, b]);
+  return alle;
+}
+
+/** Reads what is missing for these days, and then for the ones beside them. */
+export async function ladeTage(von: Tag, bis: Tag): Promise<void> {
+  const hole = ([konto, block]: [string, number]) => {
+    const name = schluessel(konto, block);
+    return unterwegs.get(name) ?? (kalender.lies().bloecke.has(name) ? undefined : ladeBlock(konto, block));
+  };
+  await Promise.all(bloecke(von, bis).map(hole));
+  void Promise.all(bloecke(von - BLOCK, bis + BLOCK).map(hole));
+}
+
+/** Reads these days again and forgets those far away. What is shown stays until the answers are here. */
+export async function ladeNeu(von: Tag, bis: Tag): Promise<void> {
+  const nah = bloecke(von - BLOCK, bis + BLOCK);
+  const namen = new Set(nah.map(([konto, block]) => schluessel(konto, block)));
+  kalender.setze((k) =>
+    [...k.bloecke.keys()].every((n) => namen.has(n))
+      ? k
+      : { ...k, bloecke: new Map([...k.bloecke].filter(([n]) => namen.has(n))) },
+  );
+  await Promise.all(nah.map(([konto, block]) => ladeBlock(konto, block)));
+}
+
+/** The appointments that touch these days, earliest first. */
+export function termineZwischen(k: Kalender, von: Tag, bis: Tag, aus: readonly string[] = []): Termin[] {
+  const alle = new Map<string, Termin>();
+  const mitTeilen = new Set<string>();
+  for (const block of k.bloecke.values())
+    for (const t of block) {
+      alle.set(`${t.konto} ${t.id}`, t);
+      if (t.serienMaster) mitTeilen.add(`${t.konto} ${t.serienMaster}`);
+    }
+  // A series stands in the list beside its own first date until the next sync.
+  for (const name of mitTeilen) alle.delete(name);
+  const gefunden: Termin[] = [];
+  const nimm = (t: Termin | null | undefined, ab: number) => {
+    for (let i = ab; t && i < k.aenderungen.length; i++) t = k.aenderungen[i]!.wirkt(t);
+    if (!t || aus.includes(t.konto)) return;
+    const [erster, letzter] = tageVon(t);
+    if (letzter >= von && erster <= bis) gefunden.push(t);
+  };
+  for (const t of alle.values()) nimm(t, 0);
+  k.aenderungen.forEach((a, i) => nimm(a.neu, i + 1));
+  return gefunden.sort((a, b) => a.beginnMs - b.beginnMs || b.endeMs - a.endeMs || (a.id < b.id ? -1 : 1));
+}
+
+// Writing. The changes of one appointment go out one after the other, each with the id that the one before
+// it has brought.
+
+const schlangen = new Map<string, Promise<unknown>>();
+const neueKennungen = new Map<string, string>();
+let nummer = 0;
+
+export function kennungVon(id: string): string {
+  const neu = neueKennungen.get(id);
+  return neu === undefined ? id : kennungVon(neu);
+}
+
+export function neueKennung(): string {
+  return `neu:${++nummer}`;
+}
+
+function nacheinander<T>(name: string, tu: () => Promise<T>): Promise<T> {
+  const davor = schlangen.get(name) ?? Promise.resolve();
+  const fertig = davor.catch(() => undefined).then(tu);
+  schlangen.set(name, fertig);
+  const raeumeAuf = () => schlangen.get(name) === fertig && schlangen.delete(name);
+  fertig.then(raeumeAuf, raeumeAuf);
+  return fertig;
+}
+
+/**
+ * Shows a change and sends it. When it is refused, it is taken back and the promise fails.
+ * `serie`: the other dates of a series only come with a sync.
+ */
+export async function aendere(
+  { konto, id, serie }: { konto: string; id: string; serie: boolean },
+  wie: Omit<Aenderung, "nummer">,
+  sende: (id: string) => Promise<string | null>,
+): Promise<void> {
+  const aenderung = { ...wie, nummer: ++nummer };
+  kalender.setze((k) => ({ ...k, aenderungen: [...k.aenderungen, aenderung] }));
+  try {
+    await nacheinander(`${konto} ${id}`, async () => {
+      const neu = await sende(kennungVon(id));
+      if (neu && neu !== kennungVon(id)) neueKennungen.set(kennungVon(id), neu);
+      if (serie) await befehle.sync_zubehoer({ konto }).catch(() => undefined);
+      const namen = [...kalender.lies().bloecke.keys()].filter((n) => n.startsWith(`${konto} `));
+      await Promise.all(namen.map((n) => ladeBlock(konto, Number(n.slice(konto.length + 1)))));
+    });
+    meldeAnderenFenstern();
+  } finally {
+    kalender.setze((k) => ({ ...k, aenderungen: k.aenderungen.filter((a) => a !== aenderung) }));
+  }
+}

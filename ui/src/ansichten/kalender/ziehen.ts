@@ -1,0 +1,177 @@
+// Dragging in the calendar: a new appointment over empty time, an appointment to another place, one of its
+// ends. What would become of it shows meanwhile; Esc leaves everything as it was.
+
+import { useEffect, useRef, useState, type PointerEvent as Zeigerereignis, type RefObject } from "react";
+import { TAG_MS } from "../../grund/zeit";
+import type { Termin } from "../../typen";
+import { minuteVon, tageVon, TAGESMINUTEN, tagVon, verschoben, zeitpunkt, type Tag } from "./tage";
+import type { Zeiten } from "./taten";
+
+/** A place in the calendar. */
+export interface Stelle {
+  tag: Tag;
+  /** "ganz": in the row of whole days. "egal": where only days can be told apart. */
+  minute: number | "ganz" | "egal";
+}
+
+export interface Vorschau extends Zeiten {
+  /** Null while a new one is drawn. */
+  termin: Termin | null;
+}
+
+type Griff = "anfang" | "ende" | "ganz";
+
+const RASTER = 15;
+const SCHWELLE = 4;
+const raste = (minute: number) => Math.round(minute / RASTER) * RASTER;
+
+export function ganzeTage(von: Tag, bis: Tag): Zeiten {
+  return {
+    ganztaegig: true,
+    beginnMs: Math.min(von, bis) * TAG_MS,
+    endeMs: (Math.max(von, bis) + 1) * TAG_MS,
+  };
+}
+
+export function gezogen(t: Termin, griff: Griff, von: Stelle, nach: Stelle): Zeiten {
+  const tage = nach.tag - von.tag;
+  if (griff !== "ganz") {
+    if (t.ganztaegig || typeof nach.minute !== "number") {
+      const [erster, letzter] = tageVon(t);
+      if (!t.ganztaegig) return t;
+      return griff === "anfang"
+        ? ganzeTage(Math.min(nach.tag, letzter), letzter)
+        : ganzeTage(erster, Math.max(nach.tag, erster));
+    }
+    const ms = zeitpunkt(nach.tag, raste(nach.minute));
+    const kuerzeste = RASTER * 60_000;
+    return griff === "anfang"
+      ? { ...t, beginnMs: Math.min(ms, t.endeMs - kuerzeste) }
+      : { ...t, endeMs: Math.max(ms, t.beginnMs + kuerzeste) };
+  }
+  if (t.ganztaegig && typeof nach.minute === "number") {
+    const beginnMs = zeitpunkt(nach.tag, Math.min(raste(nach.minute), TAGESMINUTEN - 60));
+    return { ganztaegig: false, beginnMs, endeMs: beginnMs + 3_600_000 };
+  }
+  if (!t.ganztaegig && nach.minute === "ganz" && von.minute !== "ganz") return ganzeTage(nach.tag, nach.tag);
+  if (typeof nach.minute !== "number" || typeof von.minute !== "number") return verschoben(t, tage, 0);
+  const beginn = minuteVon(t.beginnMs);
+  const minuten = nach.minute - von.minute;
+  return verschoben(t, tage, Math.abs(minuten) < RASTER / 2 ? 0 : raste(beginn + minuten) - beginn);
+}
+
+export function gezeichnet(von: Stelle, nach: Stelle): Zeiten {
+  if (typeof von.minute !== "number" || typeof nach.minute !== "number") return ganzeTage(von.tag, nach.tag);
+  const a = zeitpunkt(von.tag, raste(von.minute));
+  const b = zeitpunkt(nach.tag, raste(nach.minute));
+  return {
+    ganztaegig: false,
+    beginnMs: Math.min(a, b),
+    endeMs: Math.max(a, b, Math.min(a, b) + RASTER * 60_000),
+  };
+}
+
+const gleich = (a: Zeiten | null, b: Zeiten) =>
+  a?.beginnMs === b.beginnMs && a.endeMs === b.endeMs && a.ganztaegig === b.ganztaegig;
+
+/** Scrolls while the pointer is near the upper or lower edge. */
+function rolle(kasten: HTMLElement | null, y: number): void {
+  if (!kasten) return;
+  const { top, bottom } = kasten.getBoundingClientRect();
+  const drueber = y < top + 28 ? y - top - 28 : y > bottom - 28 ? y - bottom + 28 : 0;
+  if (drueber && y > top - 60 && y < bottom + 60)
+    kasten.scrollTop += Math.max(-14, Math.min(14, drueber / 2));
+}
+
+export function useZiehen({
+  finde,
+  rollt,
+  onNeu,
+  onVerschoben,
+}: {
+  finde: (x: number, y: number) => Stelle | null;
+  rollt?: RefObject<HTMLElement | null>;
+  /** `gezogen` is false for a mere click. */
+  onNeu: (zeiten: Zeiten) => void;
+  onVerschoben: (t: Termin, zeiten: Zeiten) => void;
+}) {
+  const [vorschau, setVorschau] = useState<Vorschau | null>(null);
+  const ende = useRef<(() => void) | null>(null);
+  useEffect(() => () => ende.current?.(), []);
+
+  const beginne = (e: Zeigerereignis, termin: Termin | null, griff: Griff) => {
+    if (e.button !== 0 || ende.current) return;
+    const von = finde(e.clientX, e.clientY);
+    if (!von) return;
+    let [x, y] = [e.clientX, e.clientY];
+    let jetzt: Vorschau | null = null;
+    let bild = 0;
+    const zeige = () => {
+      const nach = finde(x, y);
+      if (!nach) return;
+      const zeiten = termin ? gezogen(termin, griff, von, nach) : gezeichnet(von, nach);
+      if (gleich(jetzt, zeiten)) return;
+      jetzt = { termin, beginnMs: zeiten.beginnMs, endeMs: zeiten.endeMs, ganztaegig: zeiten.ganztaegig };
+      setVorschau(jetzt);
+    };
+    const laufe = () => {
+      if (typeof von.minute === "number") rolle(rollt?.current ?? null, y);
+      zeige();
+      bild = requestAnimationFrame(laufe);
+    };
+    const bewege = (m: PointerEvent) => {
+      [x, y] = [m.clientX, m.clientY];
+      if (!bild && Math.hypot(x - e.clientX, y - e.clientY) > SCHWELLE) laufe();
+    };
+    const hoereAuf = () => {
+      cancelAnimationFrame(bild);
+      removeEventListener("pointermove", bewege);
+      removeEventListener("pointerup", lasse);
+      removeEventListener("pointercancel", hoereAuf);
+      removeEventListener("keydown", taste, true);
+      ende.current = null;
+      setVorschau(null);
+    };
+    const lasse = () => {
+      const fertig = jetzt;
+      // The click that follows a drag opens nothing.
+      if (bild) {
+        const schlucke = (k: MouseEvent) => k.stopPropagation();
+        addEventListener("click", schlucke, { capture: true, once: true });
+        setTimeout(() => removeEventListener("click", schlucke, true));
+      }
+      hoereAuf();
+      if (!fertig) return;
+      if (fertig.termin) onVerschoben(fertig.termin, fertig);
+      else onNeu(fertig);
+    };
+    const taste = (k: KeyboardEvent) => {
+      if (k.key !== "Escape") return;
+      k.stopPropagation();
+      hoereAuf();
+    };
+    addEventListener("pointermove", bewege);
+    addEventListener("pointerup", lasse);
+    addEventListener("pointercancel", hoereAuf);
+    addEventListener("keydown", taste, true);
+    ende.current = hoereAuf;
+  };
+  return { vorschau, setVorschau, beginne };
+}
+
+/** The half hour or the day that a click on empty time means. */
+export function angeklickt({ tag, minute }: Stelle): Zeiten {
+  if (typeof minute !== "number") return ganzeTage(tag, tag);
+  const beginnMs = zeitpunkt(tag, Math.min(Math.floor(minute / 30) * 30, TAGESMINUTEN - 30));
+  return { ganztaegig: false, beginnMs, endeMs: beginnMs + 1_800_000 };
+}
+
+/** The part of an appointment that lies on one day, in minutes; null when none does. */
+export function anteil(t: Zeiten, tag: Tag): { von: number; bis: number } | null {
+  const [erster, letzter] = tageVon(t);
+  if (tag < erster || tag > letzter) return null;
+  const von = tag === erster ? minuteVon(t.beginnMs) : 0;
+  const bis = tagVon(t.endeMs) > tag ? TAGESMINUTEN : minuteVon(t.endeMs);
+  // In the hour that comes twice the clock goes back within an appointment.
+  return { von, bis: bis > von ? bis : von + Math.min(TAGESMINUTEN - von, (t.endeMs - t.beginnMs) / 60_000) };
+}
