@@ -154,3 +154,16 @@ export async function starteProgramm({ nachrichten = 60 } = {}) {
     },
   };
 }
+
+/** Connecting the same mailbox over either kind of server. */
+export const anmelden = {
+  Exchange: (p) => p.verbinde(),
+  async "Microsoft 365"(p) {
+    const verbunden = p.rufe("konto_verbinden", {
+      adresse: p.gegenstellen.address,
+      aufbewahrungTage: 0,
+    });
+    await (await p.imBrowser()).close();
+    await verbunden;
+  },
+};

@@ -1,19 +1,7 @@
 // Invitations, contacts and reminders in the pages, with both kinds of mailboxes.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
-
-const anmelden = {
-  Exchange: (p) => p.verbinde(),
-  async "Microsoft 365"(p) {
-    const verbunden = p.rufe("konto_verbinden", {
-      adresse: p.gegenstellen.address,
-      aufbewahrungTage: 0,
-    });
-    await (await p.imBrowser()).close();
-    await verbunden;
-  },
-};
+import { anmelden, starteProgramm } from "./programm.mjs";
 
 for (const [art, verbinde] of Object.entries(anmelden))
   test(`${art}: answering an invitation, noting its sender, setting the reminder`, async (t) => {

@@ -31,6 +31,8 @@ const TASTEN: Record<string, string> = {
   Enter: "Eingabe",
   Escape: "Esc",
   Insert: "Einfg",
+  PageDown: "Bild ab",
+  PageUp: "Bild auf",
 };
 
 export interface Tastendruck {

@@ -2,6 +2,7 @@ import { Suspense, useEffect } from "react";
 import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { beiAenderung, starteHaupttakte } from "../../zustand/takte";
+import { Editorort } from "../kalender/Editorort";
 import { hueteZettel } from "../notizen/sichern";
 import { ladePostausgang } from "../postausgang/auftraege";
 import { ANSICHTEN, NEUE_NACHRICHT, OBEN_RECHTS, RECHTS, type Hauptansicht } from "./ansichten";
@@ -70,6 +71,7 @@ export function Hauptfenster() {
           ))}
         </div>
       </div>
+      <Editorort />
     </div>
   );
 }

@@ -60,6 +60,7 @@ function teil<M, N extends keyof M>(modul: () => Promise<M>, name: N): Component
   return lazy(async () => ({ default: (await modul())[name] as ComponentType }));
 }
 
+const kalender = () => import("../kalender/index");
 const kontakte = () => import("../kontakte/Kontakte");
 const aufgaben = () => import("../aufgaben/Aufgaben");
 const notizen = () => import("../notizen/Notizen");
@@ -77,6 +78,21 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     Spalte: Ordnerspalte,
     Inhalt: Mailinhalt,
     useZahl: useUngelesene,
+  },
+  {
+    id: "kalender",
+    titel: "Kalender",
+    ikone: "calendar-blank",
+    taste: "Strg+2",
+    neu: {
+      text: "Neuer Termin",
+      symbol: "calendar-plus",
+      tu: () => kalender().then((m) => m.neuerTerminHier()),
+    },
+    Kopf: teil(kalender, "Kalenderkopf"),
+    gleicheAb: gleicheZubehoerAb,
+    Spalte: teil(kalender, "Kalenderspalte"),
+    Inhalt: teil(kalender, "Kalender"),
   },
   {
     id: "kontakte",

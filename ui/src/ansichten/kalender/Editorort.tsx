@@ -1,6 +1,6 @@
 import { lazy, Suspense } from "react";
 import { useSpeicher } from "../../grund/speicher";
-import { editor } from "./editor";
+import { editor } from "./formular";
 
 // Most windows never need the form.
 const Termineditor = lazy(() => import("./Termineditor"));

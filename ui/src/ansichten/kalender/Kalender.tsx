@@ -1,23 +1,22 @@
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
 import { menueAus, tasteAus, useTasten } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
-import { klassen } from "../../grund/text";
-import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leiste } from "../../teile/Zustand";
 import type { Termin } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { beiAenderung } from "../../zustand/takte";
 import { KALENDERAKTIONEN, TERMINAKTIONEN } from "./aktionen";
-import { ARTEN, bereich, blaettere, blick, gehe, ueberschrift } from "./blick";
-import { ausgeblendet, editor, neuerTermin, ueblicheZeit } from "./editor";
+import { bereich, blaettere, blick } from "./blick";
+import { ausgeblendet, neuerTermin, ueblicheZeit } from "./editor";
 import { ladeFarben, useFarben } from "./farben";
+import { editor } from "./formular";
 import { useJetzt } from "./jetzt";
 import { Monatsraster } from "./Monatsraster";
-import { heute, kalenderwoche, tagVon, verschoben, type Tag } from "./tage";
+import { heute, verschoben, type Tag } from "./tage";
 import { naechster } from "./tastatur";
-import { verschiebe, type Zeiten } from "./taten";
-import { kalender, ladeNeu, ladeTage, termineZwischen } from "./termine";
+import { verschiebe, wohin, type Zeiten } from "./taten";
+import { kalender, ladeNeu, ladeTage, schluesselVon, termineZwischen } from "./termine";
 import type { Blockeigenschaften } from "./Terminblock";
 import { Terminkarte } from "./Terminkarte";
 import { Wochenraster } from "./Wochenraster";
@@ -39,14 +38,13 @@ export interface Rastereigenschaften {
 const TAGE_ZURUECK = 31;
 const TAGE_VORAUS = 366;
 
-const nameVon = (t: Termin) => `${t.konto} ${t.id}`;
-
 export function Kalender() {
   const b = useSpeicher(blick);
   const k = useSpeicher(kalender);
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   const aus = useSpeicher(ausgeblendet);
   const offenesFormular = useSpeicher(editor);
+  const gefragt = useSpeicher(wohin);
   const farbe = useFarben();
   const jetzt = useJetzt();
   const wurzel = useRef<HTMLDivElement>(null);
@@ -67,14 +65,14 @@ export function Kalender() {
   const termine = useMemo(() => termineZwischen(k, von, bis, aus), [k, von, bis, aus]);
   const tage = useMemo(() => Array.from({ length: bis - von + 1 }, (_, i) => von + i), [von, bis]);
   // One appointment can be reached with Tab, the others from there with the arrow keys.
-  const erreichbar = termine.some((t) => nameVon(t) === fokus)
+  const erreichbar = termine.some((t) => schluesselVon(t) === fokus)
     ? fokus
-    : nameVon(termine.find((t) => t.endeMs > jetzt) ?? termine[0] ?? ({} as Termin));
+    : schluesselVon(termine.find((t) => t.endeMs > jetzt) ?? termine[0] ?? { konto: "", id: "" });
   const kalendername = (adresse: string) => konten?.find((a) => a.adresse === adresse)?.name || adresse;
 
   const taste = (e: KeyboardEvent) => {
     const element = e.target as HTMLElement;
-    const t = termine.find((t) => nameVon(t) === element.dataset?.termin);
+    const t = termine.find((t) => schluesselVon(t) === element.dataset?.termin);
     if (!t) return;
     if (e.altKey && !e.ctrlKey && e.key.startsWith("Arrow")) {
       e.preventDefault();
@@ -108,12 +106,14 @@ export function Kalender() {
     termine,
     jetzt,
     entwurf:
-      zug ?? (offenesFormular && !offenesFormular.alt ? { termin: null, ...offenesFormular.eingabe } : null),
+      zug ??
+      gefragt ??
+      (offenesFormular && !offenesFormular.alt ? { termin: null, ...offenesFormular.eingabe } : null),
     block: (t) => ({
       termin: t,
       farbe: farbe(t.konto),
       kalender: (konten?.length ?? 0) > 1 ? kalendername(t.konto) : undefined,
-      fokussierbar: nameVon(t) === erreichbar,
+      fokussierbar: schluesselVon(t) === erreichbar,
       onOeffne: (termin, anker) => setKarte({ termin, anker: anker.getBoundingClientRect() }),
       onMenue: (termin, e) => zeigeMenue(e, menueAus(TERMINAKTIONEN, termin)),
     }),
@@ -138,42 +138,6 @@ export function Kalender() {
         if (name) setFokus(name);
       }}
     >
-      <header className="qd-kalender-kopf">
-        <Knopf title="Heute (H)" disabled={b.tag === tagVon(jetzt)} onClick={() => gehe({ tag: heute() })}>
-          Heute
-        </Knopf>
-        <span className="qd-kalender-blaettern">
-          <Symbolknopf symbol="caret-left" titel="Zurück (Bild auf)" onClick={() => void blaettere(-1)} />
-          <Symbolknopf symbol="caret-right" titel="Weiter (Bild ab)" onClick={() => void blaettere(1)} />
-        </span>
-        <h1 aria-live="polite">
-          {ueberschrift(b)}
-          {b.art !== "monat" && <small>KW {kalenderwoche(b.tag)}</small>}
-        </h1>
-        <div className="qd-kalender-arten" role="group" aria-label="Ansicht">
-          {ARTEN.map(([art, text]) => (
-            <button
-              key={art}
-              type="button"
-              className={klassen(art === b.art && "qd-an")}
-              aria-pressed={art === b.art}
-              title={`${text} (${text[0]})`}
-              onClick={() => void gehe({ art })}
-            >
-              {text}
-            </button>
-          ))}
-        </div>
-        <Knopf
-          art="haupt"
-          symbol="plus"
-          title="Neuer Termin (N)"
-          disabled={!konten?.length}
-          onClick={() => neuerTermin(ueblicheZeit(b.tag))}
-        >
-          Neuer Termin
-        </Knopf>
-      </header>
       <Ladebalken an={!k.bloecke.size && !k.fehler && Boolean(konten?.length)} />
       <Fehlerleiste text={k.fehler} onErneut={() => ladeNeu(von, bis)} />
       {leer && <Leiste>Für diese Zeit ist nichts abgeglichen.</Leiste>}

@@ -1,10 +1,11 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState, type CSSProperties } from "react";
 import { klassen } from "../../grund/text";
 import type { Termin } from "../../typen";
-import { bahnen } from "./anordnung";
+import { bahnen, type Bahn } from "./anordnung";
 import { gehe } from "./blick";
 import type { Rastereigenschaften } from "./Kalender";
 import { istBalken, kalenderwoche, tageVon, tagtext, tagVon, type Tag } from "./tage";
+import { schluesselVon } from "./termine";
 import { Terminblock } from "./Terminblock";
 import { angeklickt, useZiehen, type Stelle } from "./ziehen";
 import { WOCHENTAGE } from "./wiederholung";
@@ -46,16 +47,18 @@ export function Monatsraster({
     messe.observe(feld.current!);
     return () => messe.disconnect();
   }, []);
-  const platz = Math.floor((hoehe / wochen - KOPFZEILE) / ZEILE);
-  // One line is for "+3" when not all of them fit.
-  const zeilen = Math.max(0, Math.min(HOECHSTENS, platz));
+  const platz = Math.max(1, Math.floor((hoehe / wochen - KOPFZEILE) / ZEILE));
+  /** Lines of a day, when all of its entries fit and when one line must say how many are missing. */
+  const ganz = Math.min(HOECHSTENS, platz);
+  const mitRest = Math.min(HOECHSTENS, platz - 1);
 
   const proWoche = useMemo(() => {
     // Whole days first, then by time.
     const sortiert = [...termine].sort((a, b) => Number(istBalken(b)) - Number(istBalken(a)));
     const eintraege = sortiert.map((t) => {
       const [von, bis] = tageVon(t);
-      return { wert: t, von, bis };
+      // A night shift stands on the day on which it begins.
+      return { wert: t, von, bis: istBalken(t) ? bis : von };
     });
     return Array.from({ length: wochen }, (_, w) => bahnen(eintraege, tage[w * 7]!, tage[w * 7 + 6]!));
   }, [termine, tage, wochen]);
@@ -78,12 +81,10 @@ export function Monatsraster({
       >
         {proWoche.map((woche, w) => {
           const tageHier = tage.slice(w * 7, w * 7 + 7);
-          const voll = tageHier.map(
-            (_, i) =>
-              Math.max(0, ...woche.filter((b) => b.von <= i && b.bis >= i).map((b) => b.bahn + 1)) > zeilen,
-          );
-          const passt = (b: (typeof woche)[number]) =>
-            b.bahn < zeilen - 1 || (b.bahn < zeilen && !voll.some((v, i) => v && b.von <= i && b.bis >= i));
+          const hier = (i: number) => woche.filter((b) => b.von <= i && b.bis >= i);
+          const voll = tageHier.map((_, i) => hier(i).some((b) => b.bahn >= ganz));
+          const passt = (b: Bahn<Termin>) =>
+            b.bahn < mitRest || (b.bahn < ganz && !voll.some((v, i) => v && b.von <= i && b.bis >= i));
           return (
             <div key={tageHier[0]} className="qd-monat-woche">
               <small title={`Kalenderwoche ${kalenderwoche(tageHier[0]!)}`}>
@@ -99,7 +100,7 @@ export function Monatsraster({
                     tagtext(tag, { month: "numeric" }) !== tagtext(monat, { month: "numeric" }) && "qd-fremd",
                     ziele && tag >= ziele[0] && tag <= ziele[1] && "qd-ziel",
                   )}
-                  style={{ gridColumn: i + 1 }}
+                  style={{ "--tag": i } as CSSProperties}
                 >
                   <button
                     type="button"
@@ -115,27 +116,29 @@ export function Monatsraster({
               ))}
               {woche.filter(passt).map((b) => (
                 <Terminblock
-                  key={`${b.wert.konto} ${b.wert.id}`}
+                  key={schluesselVon(b.wert)}
                   {...block(b.wert)}
                   art={istBalken(b.wert) ? "balken" : "zeile"}
                   onZiehe={beginne}
                   vorbei={b.wert.ganztaegig ? tageVon(b.wert)[1] < heute : b.wert.endeMs <= jetzt}
-                  zieht={vorschau?.termin?.id === b.wert.id}
+                  zieht={Boolean(
+                    vorschau?.termin && schluesselVon(vorschau.termin) === schluesselVon(b.wert),
+                  )}
                   griffe={[]}
                   stil={{ gridColumn: `${b.von + 1} / ${b.bis + 2}`, gridRow: b.bahn + 2 }}
                 />
               ))}
               {tageHier.map((tag, i) => {
-                const weitere = woche.filter((b) => !passt(b) && b.von <= i && b.bis >= i);
+                const weitere = hier(i).filter((b) => !passt(b));
                 return (
                   weitere.length > 0 && (
                     <button
                       key={tag}
                       type="button"
                       className="qd-mehr"
-                      style={{ gridColumn: i + 1, gridRow: Math.max(2, zeilen + 1) }}
+                      style={{ gridColumn: i + 1, gridRow: mitRest + 2 }}
                       aria-label={`${weitere.length} weitere am ${tagtext(tag, { day: "numeric", month: "long" })}`}
-                      title={weitere.map((b) => (b.wert as Termin).titel).join("\n")}
+                      title={weitere.map((b) => b.wert.titel).join("\n")}
                       onPointerDown={(e) => e.stopPropagation()}
                       onClick={() => void gehe({ art: "tag", tag })}
                     >

@@ -5,6 +5,7 @@ import { Ikone } from "../../teile/Ikone";
 import type { Termin } from "../../typen";
 import { tageVon, tagtext } from "./tage";
 import type { Zeiten } from "./taten";
+import { schluesselVon } from "./termine";
 
 const langerTag = { weekday: "long", day: "numeric", month: "long" } as const;
 
@@ -43,7 +44,7 @@ export function Terminblock({
   onMenue,
   onZiehe,
   art,
-  mitZeit = true,
+  kurz,
   vorbei,
   zieht,
   griffe,
@@ -51,7 +52,8 @@ export function Terminblock({
 }: Blockeigenschaften & {
   /** "block" among the hours, "balken" over whole days, "zeile" in the month. */
   art: "block" | "balken" | "zeile";
-  mitZeit?: boolean;
+  /** There is room for one line. */
+  kurz?: boolean;
   vorbei: boolean;
   /** It is being dragged: this is where it was. */
   zieht: boolean;
@@ -65,16 +67,22 @@ export function Terminblock({
     t.serie && "Serientermin",
     kalender && `Kalender ${kalender}`,
   ].filter(Boolean);
-  const zeit = mitZeit && !t.ganztaegig && uhrzeit(t.beginnMs);
+  const zeit = !t.ganztaegig && uhrzeit(t.beginnMs);
   return (
     <button
       type="button"
-      className={klassen("qd-termin", `qd-termin-${art}`, vorbei && "qd-vorbei", zieht && "qd-zieht")}
+      className={klassen(
+        "qd-termin",
+        `qd-termin-${art}`,
+        kurz && "qd-kurz",
+        vorbei && "qd-vorbei",
+        zieht && "qd-zieht",
+      )}
       style={{ ...stil, "--farbe": farbe } as CSSProperties}
       aria-label={name.join(", ")}
       title={`${titelVon(t)}\n${zeitraum(t)}${t.ort ? `\n${t.ort}` : ""}`}
       tabIndex={fokussierbar ? 0 : -1}
-      data-termin={`${t.konto} ${t.id}`}
+      data-termin={schluesselVon(t)}
       onPointerDown={(e) => {
         e.stopPropagation();
         onZiehe(e, t, "ganz");
@@ -87,10 +95,11 @@ export function Terminblock({
       {art === "block" && (
         <span>
           {zeit}
-          {t.ort && ` · ${t.ort}`}
+          {t.ort && !kurz && ` · ${t.ort}`}
+          {t.serie && !kurz && <Ikone name="repeat" />}
         </span>
       )}
-      {t.serie && art !== "zeile" && <Ikone name="repeat" />}
+      {t.serie && art === "balken" && <Ikone name="repeat" />}
       {griffe.map((g) => (
         <i
           key={g}

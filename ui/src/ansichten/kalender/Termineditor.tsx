@@ -11,7 +11,7 @@ import type { Adresse } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { adresseVon, istAdresse } from "../verfassen/empfaenger";
 import { alleEmpfaenger, Empfaengerfeld } from "../verfassen/Empfaengerfeld";
-import { editor } from "./editor";
+import { editor } from "./formular";
 import { minuteVon, tageVon, tagVon, TAGESMINUTEN, wochentag, zeitpunkt } from "./tage";
 import { aendereTermin, legeAn, type Eingabe, type Zeiten } from "./taten";
 import { alsRegel, ausRegel } from "./wiederholung";

@@ -6,6 +6,7 @@ import { bahnen, nebeneinander } from "./anordnung";
 import { gehe } from "./blick";
 import type { Rastereigenschaften } from "./Kalender";
 import { istBalken, minutentext, minuteVon, TAGESMINUTEN, tageVon, tagtext, tagVon } from "./tage";
+import { schluesselVon } from "./termine";
 import { Terminblock } from "./Terminblock";
 import { angeklickt, anteil, useZiehen, type Stelle } from "./ziehen";
 import "./Wochenraster.css";
@@ -52,15 +53,6 @@ export function Wochenraster({
     kasten.scrollTop = (stunden.current!.offsetHeight / 24) * ERSTE_STUNDE - 8;
   }, []);
 
-  // Scroll bars take room on some systems: the head keeps in line with the columns.
-  const [leiste, setLeiste] = useState(0);
-  useEffect(() => {
-    const kasten = rollt.current!;
-    const messe = new ResizeObserver(() => setLeiste(kasten.offsetWidth - kasten.clientWidth));
-    messe.observe(kasten);
-    return () => messe.disconnect();
-  }, []);
-
   const balken = useMemo(
     () =>
       bahnen(
@@ -73,6 +65,26 @@ export function Wochenraster({
       ),
     [termine, erster, letzter],
   );
+  const hoch = Math.max(0, ...balken.map((b) => b.bahn + 1));
+  const gezeigt = alle || hoch <= BAHNEN ? hoch : BAHNEN - 1;
+  // More or fewer whole days above them leave the hours where they are on the screen.
+  const bahnzahl = gezeigt + (gezeigt < hoch ? 1 : 0);
+  const davor = useRef<number | null>(null);
+  useLayoutEffect(() => {
+    const unten = rollt.current!.offsetTop;
+    if (davor.current !== null) rollt.current!.scrollTop += unten - davor.current;
+    davor.current = unten;
+  }, [bahnzahl]);
+
+  // Scroll bars take room on some systems: the head keeps in line with the columns.
+  const [leiste, setLeiste] = useState(0);
+  useEffect(() => {
+    const kasten = rollt.current!;
+    const messe = new ResizeObserver(() => setLeiste(kasten.offsetWidth - kasten.clientWidth));
+    messe.observe(kasten);
+    return () => messe.disconnect();
+  }, []);
+
   const spalten = useMemo(
     () =>
       tage.map((tag) =>
@@ -96,10 +108,9 @@ export function Wochenraster({
     [termine, tage],
   );
 
-  const hoch = Math.max(0, ...balken.map((b) => b.bahn + 1));
-  const gezeigt = alle || hoch <= BAHNEN ? hoch : BAHNEN - 1;
   const verborgen = (i: number) => balken.filter((b) => b.bahn >= gezeigt && b.von <= i && b.bis >= i).length;
-  const zieht = (t: Termin) => vorschau?.termin?.id === t.id && vorschau.termin.konto === t.konto;
+  const zieht = (t: Termin) =>
+    Boolean(vorschau?.termin && schluesselVon(vorschau.termin) === schluesselVon(t));
 
   return (
     <div
@@ -127,7 +138,7 @@ export function Wochenraster({
       <div
         ref={ganztags}
         className="qd-woche-ganz"
-        style={{ "--bahnen": gezeigt + (gezeigt < hoch ? 1 : 0) } as CSSProperties}
+        style={{ "--bahnen": bahnzahl } as CSSProperties}
         onPointerDown={(e) => beginne(e, null, "ganz")}
         onClick={(e) => {
           const stelle = e.target === e.currentTarget && finde(e.clientX, e.clientY);
@@ -138,7 +149,7 @@ export function Wochenraster({
           .filter((b) => b.bahn < gezeigt)
           .map((b) => (
             <Terminblock
-              key={`${b.wert.konto} ${b.wert.id}`}
+              key={schluesselVon(b.wert)}
               {...block(b.wert)}
               art="balken"
               onZiehe={beginne}
@@ -211,10 +222,11 @@ export function Wochenraster({
               <div key={tag} className={klassen("qd-woche-spalte", tag === heute && "qd-heute")}>
                 {spalten[i]!.map((p) => (
                   <Terminblock
-                    key={`${p.wert.konto} ${p.wert.id}`}
+                    key={schluesselVon(p.wert)}
                     {...block(p.wert)}
                     art="block"
                     onZiehe={beginne}
+                    kurz={p.bis - p.von < 45}
                     vorbei={p.wert.endeMs <= jetzt}
                     zieht={zieht(p.wert)}
                     griffe={[

@@ -5,14 +5,12 @@ import { bearbeite, neuerTermin, ueblicheZeit } from "./editor";
 import { heute } from "./tage";
 import { loesche } from "./taten";
 
+/** On the day that the calendar shows. */
+export function neuerTerminHier(): void {
+  neuerTermin(ueblicheZeit(blick.lies().tag));
+}
+
 export const KALENDERAKTIONEN: Aktionen<null> = [
-  {
-    name: "neu",
-    text: "Neuer Termin",
-    symbol: "plus",
-    taste: "N",
-    tu: () => neuerTermin(ueblicheZeit(blick.lies().tag)),
-  },
   { name: "heute", text: "Heute", symbol: "calendar-check", taste: "H", tu: () => gehe({ tag: heute() }) },
   { name: "zurueck", text: "Zurück", symbol: "caret-left", taste: "Bild auf", tu: () => blaettere(-1) },
   { name: "weiter", text: "Weiter", symbol: "caret-right", taste: "Bild ab", tu: () => blaettere(1) },

@@ -1,20 +1,16 @@
-// The form for an appointment can be opened from every view and from the window of a message.
+// What the form for an appointment starts with.
 
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
+import { melde } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
 import { liesSeite } from "../../grund/seitenspeicher";
 import type { NachrichtVoll, Termin } from "../../typen";
-import { adresseVon, alsEintrag } from "../verfassen/empfaenger";
+import { alsEintrag, dazu } from "../verfassen/empfaenger";
 import { heute, minuteVon, zeitpunkt } from "./tage";
+import { editor } from "./formular";
 import { zumBearbeiten, type Eingabe, type Zeiten } from "./taten";
-
-interface Editorstand {
-  /** The appointment that is changed; null makes a new one. */
-  alt: Termin | null;
-  eingabe: Eingabe;
-}
-
-export const editor = speicher<Editorstand | null>(null);
 
 /** Addresses whose calendar is not shown. */
 export const ausgeblendet = speicher<readonly string[]>(liesSeite("kalender.aus", []));
@@ -65,18 +61,24 @@ export async function bearbeite(t: Termin): Promise<void> {
 }
 
 /** An appointment about a message, with everybody who is in it. */
-export function terminAus(n: NachrichtVoll, konto: string, eigene: readonly string[]): void {
+export async function terminAus({ id, konto }: { id: string; konto: string }): Promise<void> {
+  let n: NachrichtVoll | null;
+  let eigene: string[];
+  try {
+    [n, eigene] = await Promise.all([befehle.message({ id, konto }), befehle.eigene_adressen()]);
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+    return;
+  }
+  if (!n) return;
   const ich = new Set([konto, ...eigene].map((a) => a.toLowerCase()));
   const alle = [{ name: n.fromLabel, email: n.fromEmail }, ...n.anListe, ...n.ccListe]
     .filter(({ email }) => email && !ich.has(email.toLowerCase()))
     .map(alsEintrag);
-  const teilnehmer = alle.filter(
-    (e, i) => alle.findIndex((a) => adresseVon(a).toLowerCase() === adresseVon(e).toLowerCase()) === i,
-  );
   neuerTermin({
     konto,
     titel: n.subject.replace(/^((AW|RE|WG|FW|FWD|Antwort)\s*:\s*)+/i, "").trim(),
     nachricht: n.body.join("\n\n").trim(),
-    teilnehmer,
+    teilnehmer: dazu([], alle),
   });
 }

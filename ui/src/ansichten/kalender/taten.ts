@@ -2,6 +2,7 @@
 
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
@@ -14,9 +15,7 @@ type Umfang = "termin" | "serie";
 
 /** Whether the user has invited the others is known to the provider alone, which tells them only then. */
 function folgen(t: Termin, was: "die Änderung" | "eine Absage"): string {
-  return t.teilnehmer.length
-    ? `Hast du dazu eingeladen, bekommen die anderen ${was} per E-Mail.`
-    : "";
+  return t.teilnehmer.length ? `Hast du dazu eingeladen, bekommen die anderen ${was} per E-Mail.` : "";
 }
 
 /** Asks which dates of a series are meant, and before others hear of something. Null: nothing at all. */
@@ -117,14 +116,20 @@ async function verschiebeSerie(t: Termin, neu: Zeiten): Promise<void> {
   );
 }
 
+/** Where an appointment would go, while the user is asked about it. */
+export const wohin = speicher<(Zeiten & { termin: Termin }) | null>(null);
+
 /** After dragging, or with the keyboard. */
-export async function verschiebe(t: Termin, neu: Zeiten): Promise<void> {
-  if (neu.beginnMs === t.beginnMs && neu.endeMs === t.endeMs && neu.ganztaegig === t.ganztaegig) return;
+export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Zeiten): Promise<void> {
+  const neu = { beginnMs, endeMs, ganztaegig };
+  if (beginnMs === t.beginnMs && endeMs === t.endeMs && ganztaegig === t.ganztaegig) return;
+  wohin.setze({ ...neu, termin: t });
   const umfang = await frageUmfang(t, "verschieben", {
     text: folgen(t, "die Änderung"),
     // A series keeps its kind: only single dates change between the hours and the whole day.
-    nurTermin: neu.ganztaegig !== t.ganztaegig,
+    nurTermin: ganztaegig !== t.ganztaegig,
   });
+  wohin.setze(null);
   if (umfang === "serie") await versuche(verschiebeSerie(t, neu));
   if (umfang !== "termin") return;
   await versuche(

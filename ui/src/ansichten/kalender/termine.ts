@@ -28,13 +28,13 @@ export const kalender = speicher<Kalender>({ bloecke: new Map(), aenderungen: []
 
 const BLOCK = 28;
 const blockVon = (tag: Tag) => Math.floor((tag + 3) / BLOCK);
-const schluessel = (konto: string, block: number) => `${konto} ${block}`;
+const blockname = (konto: string, block: number) => `${konto} ${block}`;
 
 const unterwegs = new Map<string, Promise<void>>();
 const laeufe = new Map<string, number>();
 
 function ladeBlock(konto: string, block: number): Promise<void> {
-  const name = schluessel(konto, block);
+  const name = blockname(konto, block);
   const lauf = (laeufe.get(name) ?? 0) + 1;
   laeufe.set(name, lauf);
   const erster = block * BLOCK - 3;
@@ -66,7 +66,7 @@ function bloecke(von: Tag, bis: Tag): [string, number][] {
 /** Reads what is missing for these days, and then for the ones beside them. */
 export async function ladeTage(von: Tag, bis: Tag): Promise<void> {
   const hole = ([konto, block]: [string, number]) => {
-    const name = schluessel(konto, block);
+    const name = blockname(konto, block);
     return unterwegs.get(name) ?? (kalender.lies().bloecke.has(name) ? undefined : ladeBlock(konto, block));
   };
   await Promise.all(bloecke(von, bis).map(hole));
@@ -76,7 +76,7 @@ export async function ladeTage(von: Tag, bis: Tag): Promise<void> {
 /** Reads these days again and forgets those far away. What is shown stays until the answers are here. */
 export async function ladeNeu(von: Tag, bis: Tag): Promise<void> {
   const nah = bloecke(von - BLOCK, bis + BLOCK);
-  const namen = new Set(nah.map(([konto, block]) => schluessel(konto, block)));
+  const namen = new Set(nah.map(([konto, block]) => blockname(konto, block)));
   kalender.setze((k) =>
     [...k.bloecke.keys()].every((n) => namen.has(n))
       ? k
@@ -120,6 +120,13 @@ export function kennungVon(id: string): string {
   return neu === undefined ? id : kennungVon(neu);
 }
 
+const ersteKennungen = new Map<string, string>();
+
+/** The name of an appointment for as long as the window is open, whatever id it gets. */
+export function schluesselVon({ konto, id }: { konto: string; id: string }): string {
+  return `${konto} ${ersteKennungen.get(id) ?? id}`;
+}
+
 export function neueKennung(): string {
   return `neu:${++nummer}`;
 }
@@ -147,7 +154,10 @@ export async function aendere(
   try {
     await nacheinander(`${konto} ${id}`, async () => {
       const neu = await sende(kennungVon(id));
-      if (neu && neu !== kennungVon(id)) neueKennungen.set(kennungVon(id), neu);
+      if (neu && neu !== kennungVon(id)) {
+        ersteKennungen.set(neu, ersteKennungen.get(id) ?? id);
+        neueKennungen.set(kennungVon(id), neu);
+      }
       if (serie) await befehle.sync_zubehoer({ konto }).catch(() => undefined);
       const namen = [...kalender.lies().bloecke.keys()].filter((n) => n.startsWith(`${konto} `));
       await Promise.all(namen.map((n) => ladeBlock(konto, Number(n.slice(konto.length + 1)))));

@@ -74,13 +74,12 @@ export function gezeichnet(von: Stelle, nach: Stelle): Zeiten {
 const gleich = (a: Zeiten | null, b: Zeiten) =>
   a?.beginnMs === b.beginnMs && a.endeMs === b.endeMs && a.ganztaegig === b.ganztaegig;
 
-/** Scrolls while the pointer is near the upper or lower edge. */
+/** Scrolls while the pointer is near the upper or lower edge. Above it are the whole days, to drop things on. */
 function rolle(kasten: HTMLElement | null, y: number): void {
   if (!kasten) return;
   const { top, bottom } = kasten.getBoundingClientRect();
   const drueber = y < top + 28 ? y - top - 28 : y > bottom - 28 ? y - bottom + 28 : 0;
-  if (drueber && y > top - 60 && y < bottom + 60)
-    kasten.scrollTop += Math.max(-14, Math.min(14, drueber / 2));
+  if (drueber && y > top) kasten.scrollTop += Math.max(-14, Math.min(14, drueber / 2));
 }
 
 export function useZiehen({
@@ -142,8 +141,9 @@ export function useZiehen({
       }
       hoereAuf();
       if (!fertig) return;
-      if (fertig.termin) onVerschoben(fertig.termin, fertig);
-      else onNeu(fertig);
+      const { termin: gezogener, ...zeiten } = fertig;
+      if (gezogener) onVerschoben(gezogener, zeiten);
+      else onNeu(zeiten);
     };
     const taste = (k: KeyboardEvent) => {
       if (k.key !== "Escape") return;

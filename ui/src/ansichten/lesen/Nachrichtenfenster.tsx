@@ -4,6 +4,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { ladeOrdner } from "../../zustand/postfach";
 import { beiAenderung, starteStandtakt } from "../../zustand/takte";
+import { Editorort } from "../kalender/Editorort";
 import { setzeGelesen, wennEineGeht } from "../mail/aendern";
 import { ladeKategorien } from "../mail/kategorienliste";
 import { Nachrichtdialoge } from "../mail/Nachrichtdialoge";
@@ -29,6 +30,7 @@ export function Nachrichtenfenster() {
     <div className="qd-nachrichtenfenster" onKeyDown={(e) => e.key === "Escape" && schliesse()}>
       <Lesebereich />
       <Nachrichtdialoge />
+      <Editorort />
     </div>
   );
 }

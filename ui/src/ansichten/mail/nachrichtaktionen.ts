@@ -84,6 +84,12 @@ export const NACHRICHTAKTIONEN: Aktionen<Zeilenpost> = [
     tu: (post) => nachgefragt.setze({ was: "regel", post }),
   },
   {
+    name: "termin",
+    text: "Termin daraus machen …",
+    symbol: "calendar-plus",
+    tu: (p) => import("../kalender/editor").then((m) => m.terminAus(p)),
+  },
+  {
     name: "antwortSuchen",
     text: "Antwort suchen",
     symbol: "magnifying-glass",

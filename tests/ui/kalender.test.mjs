@@ -1,0 +1,128 @@
+// The calendar in the real pages: drawing, dragging, series, refusals, both kinds of mailboxes.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { anmelden, starteProgramm } from "./programm.mjs";
+
+// The simulated colleagues live there; the programs and the browser inherit it.
+process.env.TZ = "Europe/Berlin";
+const STUNDE = 52;
+
+for (const [art, verbinde] of Object.entries(anmelden))
+  test(`${art}: a working week by mouse and keyboard`, async (t) => {
+    const p = await starteProgramm({ nachrichten: 20 });
+    t.after(() => p.beende());
+    await verbinde(p);
+    await p.rufe("sync_now");
+    for (const { adresse } of await p.rufe("konten")) await p.rufe("sync_zubehoer", { konto: adresse });
+    const seite = await p.oeffneHauptfenster();
+    await seite.getByRole("button", { name: "Kalender" }).click();
+
+    const termin = (name) => seite.locator("[data-termin]", { hasText: name }).first();
+    const heisst = (name, muster) =>
+      seite.waitForFunction(
+        ([n, m]) =>
+          [...document.querySelectorAll("[data-termin]")].some(
+            (e) => e.ariaLabel.startsWith(n) && new RegExp(m).test(e.ariaLabel),
+          ),
+        [name, muster.source],
+      );
+    const ziehe = async ([x, y], [nachX, nachY]) => {
+      await seite.mouse.move(x, y);
+      await seite.mouse.down();
+      await seite.mouse.move(x + 6, y + 6);
+      await seite.mouse.move(nachX, nachY, { steps: 4 });
+      await seite.locator(".qd-schwebt").first().waitFor();
+      // The next frame takes the last place of the pointer.
+      await seite.waitForTimeout(60);
+      await seite.mouse.up();
+    };
+    const oben = async (name) => {
+      const { x, y } = await termin(name).boundingBox();
+      return [x + 20, y + 10];
+    };
+    const spalte = (tag) => seite.locator(".qd-woche-spalte").nth(tag).boundingBox();
+
+    // Next week has nothing of today's in it, and is there at once.
+    await termin("Angebotsrunde").waitFor();
+    await seite.keyboard.press("PageDown");
+    await termin("Lenkungskreis").waitFor();
+
+    const freitag = await spalte(4);
+    const donnerstag = await spalte(3);
+    const um = (stunde) => freitag.y + stunde * STUNDE;
+    await ziehe([freitag.x + 40, um(16)], [freitag.x + 40, um(17.5)]);
+    await seite.getByLabel("Titel").fill("Werkzeug zählen");
+    await seite.keyboard.press("Enter");
+    await heisst("Werkzeug", /Freitag, .* 16:00 bis 17:30/);
+
+    // Moved and made longer before the server can have answered.
+    await ziehe(await oben("Werkzeug"), [donnerstag.x + 40, um(17) + 10]);
+    await heisst("Werkzeug", /Donnerstag, .* 17:00 bis 18:30/);
+    await termin("Werkzeug").focus();
+    await seite.keyboard.press("Alt+ArrowUp");
+    await heisst("Werkzeug", /16:45 bis 18:15/);
+    // All three changes reach the provider, in their order.
+    const beimAnbieter = async () => {
+      await p.rufe("sync_zubehoer");
+      const alle = await p.rufe("termine", { vonMs: Date.now(), bisMs: Date.now() + 15 * 86_400_000 });
+      return alle
+        .filter((t) => t.titel === "Werkzeug zählen")
+        .map((t) => new Date(t.beginnMs).toTimeString());
+    };
+    for (let versuch = 0; !/^16:45/.test((await beimAnbieter()).join()); versuch++) assert.ok(versuch < 30);
+
+    // One date of a series, then all of them.
+    await ziehe(await oben("Angebotsrunde"), [freitag.x + 40, um(15) + 10]);
+    await seite.getByRole("button", { name: "Nur diesen Termin" }).click();
+    await heisst("Angebotsrunde", /Freitag, .* 15:00 bis 16:00/);
+    await seite.keyboard.press("PageDown");
+    await heisst("Angebotsrunde", /Montag, .* 14:30 bis 15:30/);
+    await ziehe(await oben("Risikorunde"), [donnerstag.x + 40, um(12) + 10]);
+    await seite.getByRole("button", { name: "Ganze Serie" }).click();
+    await heisst("Risikorunde", /Donnerstag, .* 12:00 bis 13:00/);
+    await seite.keyboard.press("PageDown");
+    await heisst("Risikorunde", /Donnerstag, .* 12:00 bis 13:00/);
+
+    if (art === "Exchange") {
+      // Refused: it goes back and says so.
+      await p.steuere("faults", { kind: "refuse", match: "UpdateItem", status: 500, times: -1 });
+      await ziehe(await oben("Spanisch"), [donnerstag.x + 40, um(20) + 10]);
+      await seite.getByRole("button", { name: "Nur diesen Termin" }).click();
+      await seite.locator(".qd-meldung-fehler").waitFor();
+      await heisst("Spanisch", /18:30 bis 20:00/);
+      await p.steuere("faults", undefined, "DELETE");
+    }
+
+    await termin("Spanisch").focus();
+    await seite.keyboard.press("Delete");
+    await seite.getByRole("button", { name: "Nur diesen Termin" }).click();
+    await termin("Spanisch").waitFor({ state: "detached" });
+    assert.deepEqual(p.klagen, []);
+  });
+
+test("an appointment from a message invites those who are in it", async (t) => {
+  const p = await starteProgramm({ nachrichten: 20 });
+  t.after(() => p.beende());
+  await p.verbinde();
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "jonas.weidner@fremd.example",
+    name: "Jonas Weidner",
+    subject: "AW: Ortstermin Kai 4",
+    text: "Passt dir Montag um neun?",
+  });
+  await p.rufe("sync_now");
+  const seite = await p.oeffneHauptfenster();
+  await seite.locator(".qd-zeile", { hasText: "Ortstermin" }).first().click({ button: "right" });
+  await seite.getByRole("menuitem", { name: /Termin/ }).click();
+  assert.equal(await seite.getByLabel("Titel").inputValue(), "Ortstermin Kai 4");
+  assert.match(await seite.getByLabel("Text", { exact: true }).inputValue(), /Montag um neun/);
+  await seite.getByRole("button", { name: "Speichern und einladen" }).click();
+  let einladung;
+  for (let versuch = 0; !einladung && versuch < 50; versuch++) {
+    await seite.waitForTimeout(100);
+    einladung = (await p.steuere("sent")).find((m) => m.subject.includes("Ortstermin"));
+  }
+  assert.deepEqual(einladung?.recipients, ["jonas.weidner@fremd.example"]);
+  assert.deepEqual(p.klagen, []);
+});

@@ -1,0 +1,13 @@
+// The form for an appointment can be opened from every view, and from the window of a message.
+
+import { speicher } from "../../grund/speicher";
+import type { Termin } from "../../typen";
+import type { Eingabe } from "./taten";
+
+interface Editorstand {
+  /** The appointment that is changed; null makes a new one. */
+  alt: Termin | null;
+  eingabe: Eingabe;
+}
+
+export const editor = speicher<Editorstand | null>(null);
