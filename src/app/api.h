@@ -21,40 +21,29 @@ namespace tamrek_search {
 class Embedder;
 struct QueueReport;
 }  // namespace tamrek_search
-namespace tamrek_core {
-struct Signaturkontakt;  // core/signaturkontakt.h
-}
 
 namespace tamrek_app {
 
-class Einbetter;        // app/einbetter.h
-struct AbwesenheitDto;  // app/dto/…, by subject: whoever calls includes what comes back
-struct FolderDto;
-struct FortschrittDto;
-struct KontaktUebernahmeDto;
-struct NotizWegDto;
-struct SammelordnerDto;
+class Einbetter;  // app/einbetter.h
+class Postfaecher;
+struct FortschrittDto;  // app/dto/…, by subject: whoever calls includes what comes back
 struct StatusDto;
 struct SuchtrefferDto;
 struct SyncResultDto;
-struct TerminDto;
 struct VerlustDto;
-struct ZubehoerDto;
 
-// The kernel: everything that reaches a mailbox goes through it. It has one main account, or none, and any
-// number of further mailboxes beside it.
+// The kernel: keeps the mailboxes and their search index up to date. It has one main account, or none, and any
+// number of further mailboxes beside it. What the user does with single entries goes through Postfach, which
+// needs no kernel.
 //
 // One thread at a time: the program keeps it in a base::Sperre for the length of an operation, waits for the
-// provider included. `konto` names an account; absent or blank it is the main one. `now` and `jetzt` are the
-// current time. What the provider has accepted stays done when storing it here fails.
+// provider included. `now` is the current time.
 //
 // The bodies are in app/api/, in the files that the headings below name.
 class Api {
 public:
-  using Konto = std::optional<std::string>;
   using Verzeichnis = std::optional<std::filesystem::path>;  // none: everything in memory
-  // Comes again and again during a sync, and may call postausgang_leeren.
-  using Melder = std::function<void(const FortschrittDto&)>;
+  using Melder = std::function<void(const FortschrittDto&)>;  // comes again and again during a sync
 
   // ---- building it (api.cpp). Only one kernel may be open on a data directory.
   static ApiResult<Api> mit_backend(const Verzeichnis& datenverzeichnis,
@@ -69,13 +58,13 @@ public:
   const Verzeichnis& datenverzeichnis() const { return datenverzeichnis_; }
   tamrek_store::Store& store() { return haupt_->store; }  // holds the rows of all accounts
   tamrek_search::SearchIndex& index() { return index_; }
-  ApiResult<tamrek_core::Backend*> backend_von(const Konto& konto);
+  // Where to announce which mailboxes are attached, whenever that changes.
+  void postfaecher_setzen(std::shared_ptr<Postfaecher> postfaecher) { postfaecher_ = std::move(postfaecher); }
+  void bekanntgeben();
 
   ApiResult<std::optional<std::string>> konto();  // the remembered main account
   ApiResult<std::vector<std::string>> konten();
   ApiResult<void> store_schreiben(const std::string& schluessel, const std::string& wert);
-  ApiResult<tamrek_core::Capabilities> buero_funktionen(const Konto& konto);
-  bool kann_abwesenheit(const Konto& konto);
   ApiResult<uint32_t> aufbewahrung();  // days, 0 = no limit
   ApiResult<void> set_aufbewahrung(uint32_t tage);
 
@@ -96,56 +85,12 @@ public:
                                                           const std::string& konto, const std::string& ordner,
                                                           uint64_t grenze);
 
-  // ---- syncing (sync.cpp, zubehoer.cpp)
+  // ---- syncing (sync.cpp)
   ApiResult<SyncResultDto> sync_now(int64_t now);
   ApiResult<SyncResultDto> sync_now_mit_meldung(const Melder& fortschritt, int64_t now);
   ApiResult<uint64_t> sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now);
-  ApiResult<ZubehoerDto> sync_zubehoer(const Konto& konto, int64_t now);
-  ApiResult<uint64_t> postausgang_leeren(int64_t now);  // the number of jobs carried out
-
-  // ---- mail (ordner.cpp, regeln.cpp, einzeln.cpp)
-  ApiResult<FolderDto> ordner_anlegen(const Konto& konto, const std::string& name,
-                                      const std::optional<std::string>& eltern);
-  ApiResult<uint64_t> ordner_leeren(const Konto& konto, const std::string& ordner);  // trash and junk only
-  ApiResult<std::vector<tamrek_core::Regel>> regeln(const Konto& konto);
-  ApiResult<void> regel_anlegen(const Konto& konto, const tamrek_core::NeueRegel& regel);
-  ApiResult<void> regel_loeschen(const Konto& konto, const std::string& id);
-  ApiResult<AbwesenheitDto> abwesenheit(const Konto& konto);
-  ApiResult<void> abwesenheit_setzen(const Konto& konto, const AbwesenheitDto& einstellung);
-  ApiResult<tamrek_core::AnhangInhalt> anhang_holen(const Konto& konto, const std::string& nachricht,
-                                                    const std::string& anhang);
-  ApiResult<bool> nachricht_auffrischen(const Konto& konto, const std::string& id);
-
-  // ---- appointments (termine.cpp)
-  ApiResult<std::optional<TerminDto>> termin_holen(const Konto& konto, const std::string& id);
-  ApiResult<std::string> termin_speichern(const Konto& konto, const TerminEingabe& eingabe);
-  ApiResult<void> termin_entfernen(const Konto& konto, const std::string& id);
-  ApiResult<void> einladung_beantworten(const Konto& konto, const std::string& nachricht,
-                                        tamrek_core::Einladungsantwort antwort,
-                                        const std::optional<std::string>& kommentar, bool senden);
-
-  // ---- contacts (kontakte.cpp, signaturkontakt.cpp)
-  ApiResult<std::string> kontakt_speichern(const Konto& konto, const KontaktEingabe& eingabe);
-  ApiResult<void> kontakt_entfernen(const Konto& konto, const std::string& id);
-  ApiResult<std::string> kontakt_verschieben(const Konto& konto, const std::string& id,
-                                             const std::optional<std::string>& nach);
-  ApiResult<KontaktUebernahmeDto> signaturkontakt_uebernehmen(const Konto& konto,
-                                                              const std::string& nachricht,
-                                                              const tamrek_core::Signaturkontakt& kontakt,
-                                                              const std::optional<std::string>& ordner);
-
-  // ---- tasks and notes (aufgaben.cpp, notizen.cpp): at the provider, or here alone when it keeps none
-  ApiResult<std::string> aufgabe_speichern(const Konto& konto, const AufgabeEingabe& eingabe, int64_t jetzt);
-  ApiResult<bool> aufgabe_entfernen(const Konto& konto, const std::string& id);
-  ApiResult<std::string> aufgabe_ablegen(const Konto& konto, const std::string& id,
-                                         const std::string& ordner);
-  ApiResult<SammelordnerDto> aufgabenordner_anlegen(const Konto& konto, const std::string& name);
-  ApiResult<void> aufgabenordner_entfernen(const Konto& konto, const std::string& id);
-  ApiResult<std::string> notiz_speichern(const Konto& konto, const NotizEingabe& eingabe, int64_t jetzt);
-  ApiResult<NotizWegDto> notiz_entfernen(const Konto& konto, const std::string& id);
-  ApiResult<std::string> notiz_ablegen(const Konto& konto, const std::string& id, const std::string& ordner);
-  ApiResult<SammelordnerDto> notizordner_anlegen(const Konto& konto, const std::string& name);
-  ApiResult<void> notizordner_entfernen(const Konto& konto, const std::string& id);
+  // The core's part of emptying a mail folder.
+  ApiResult<void> aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten);
 
   // ---- connections (verbindungen.cpp); those that need no kernel are in app/verbindungen.h
   ApiResult<void> geteilt_anbinden(const std::string& konto, std::unique_ptr<tamrek_core::Backend> backend);
@@ -171,15 +116,18 @@ private:
   Api(Engine haupt, Verzeichnis datenverzeichnis, tamrek_search::SearchIndex index);
   static ApiResult<Api> bauen(const Verzeichnis& datenverzeichnis,
                               std::unique_ptr<tamrek_core::Backend> backend, const std::string& konto);
+  void jede_engine(const auto& tun) {
+    tun(*haupt_);
+    for (const Engine& jede : teilkonten_) tun(*jede);
+  }
   tamrek_sync::SyncEngine* engine_von(const std::string& konto);  // null when not attached
   tamrek_search::Embedder& embedder();
 
   ApiResult<SyncResultDto> konto_abgleichen(tamrek_sync::SyncEngine& engine, const std::string& praefix,
                                             const Melder& fortschritt, int64_t now);
   ApiResult<tamrek_search::QueueReport> einbetten(tamrek_store::Store& store);
+  ApiResult<void> neu_holen();
   ApiResult<void> protokoll_merken(const std::string& protokoll);
-  ApiResult<void> aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten);
-  ApiResult<std::string> ordner_aufloesen(const std::string& konto, const std::optional<std::string>& ordner);
 
   Engine haupt_;
   std::vector<Engine> teilkonten_;  // further mailboxes, in the order they were attached
@@ -187,6 +135,7 @@ private:
   tamrek_search::SearchIndex index_;
   std::shared_ptr<Einbetter> einbetter_;
   std::shared_ptr<tamrek_agent::LlmProvider> modell_;
+  std::shared_ptr<Postfaecher> postfaecher_;
   bool einbettungen_nachtragen_ = true;  // the next sync looks for mail without a vector
 };
 

@@ -12,6 +12,9 @@
 // one, it is new.
 namespace tamrek_app {
 
+// The account that an operation is about. None means the main one.
+using Kontowahl = std::optional<std::string>;
+
 struct TerminEingabe {
   std::optional<std::string> id;
   std::string titel;

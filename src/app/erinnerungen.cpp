@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/try.h"
 #include "store/store.h"
 
 // What is kept of reminders, and which are due.
@@ -14,11 +15,12 @@ namespace {
 
 constexpr std::string_view wert = "kalender.erinnerungen.v1";
 constexpr int64_t minute = 60'000, tag = 24 * 60 * minute;
+constexpr const char* serie_von[] = {"graph.serientermin", "ews.serientermin"};
 constexpr int32_t laengster_vorlauf = 1440;
 
 // Another start makes it another reminder.
-std::string schluessel(const CalendarEvent& termin) {
-  return base::Json::list({termin.account, termin.id, termin.beginn_ms}).write();
+std::string schluessel(const CalendarEvent& termin, const std::string& id) {
+  return base::Json::list({termin.account, id, termin.beginn_ms}).write();
 }
 
 }  // namespace
@@ -40,6 +42,22 @@ Ergebnis<void> Speicher::speichern(Store& store, std::string_view konto) const {
   if (auto geschrieben = store.set_konto_wert(konto, wert, neu); !geschrieben)
     return std::unexpected(geschrieben.error().text());
   return {};
+}
+
+Ergebnis<void> Speicher::aendern(Store& store, std::string_view konto, bool hauptkonto,
+                                 const std::function<Ergebnis<void>(Speicher&)>& tun) {
+  Ergebnis<void> ergebnis;
+  const auto in_einem = [&]() -> Ergebnis<void> {
+    Speicher speicher = TRY(lesen(store, konto, hauptkonto));
+    TRY(tun(speicher));
+    return speicher.speichern(store, konto);
+  };
+  const auto geschrieben = store.gebuendelt([&]() -> tamrek_store::Result<void> {
+    ergebnis = in_einem();
+    return {};
+  });
+  if (!geschrieben) return std::unexpected(geschrieben.error().text());
+  return ergebnis;
 }
 
 Ergebnis<void> Speicher::einstellen(int32_t neu) {
@@ -76,7 +94,14 @@ std::vector<Erinnerung> Speicher::faellig(const std::vector<CalendarEvent>& term
     const int64_t ende = termin.ganztaegig ? ortsdatum(termin.ende_ms) : termin.ende_ms;
     if (beginn < jetzt - tag || jetzt >= std::max(ende, beginn + minute) || jetzt < beginn - minuten * minute)
       continue;
-    std::string eigener = schluessel(termin);
+    std::string eigener = schluessel(termin, termin.id);
+    // Until the next sync the first date of a new series goes by the id of the series. What the user did with
+    // its reminder holds on.
+    if (!quittungen.contains(eigener))
+      for (const char* serie : serie_von)
+        if (const auto id = termin.extensions.find(serie); id != termin.extensions.end())
+          if (auto frueher = quittungen.extract(schluessel(termin, id->second)))
+            quittungen.emplace(eigener, std::move(frueher.mapped()));
     Quittung& quittung = quittungen[eigener];
     if (quittung.zuletztMs == 0) quittung.zuletztMs = jetzt;
     if (quittung.erledigt || jetzt < quittung.bisMs) continue;

@@ -1,23 +1,20 @@
 #pragma once
 
 #include <condition_variable>
-#include <memory>
+#include <filesystem>
+#include <functional>
+#include <map>
 #include <thread>
 
 #include "base/record.h"
-#include "base/sperre.h"
 #include "base/zeit.h"
 #include "core/modell.h"
 
 namespace tamrek_store {
 class Store;
 }
-namespace tamrek_app {
-class Api;
-}
-
-// Reminders of appointments. What the user did with them is kept for each account in the store that the
-// kernel holds; whoever calls these functions holds the kernel's lock. Errors are German sentences.
+// Reminders of appointments. What the user did with them is kept for each account in the store; several
+// connections to it may be used at the same time. Errors are German sentences.
 namespace tamrek_app::erinnerungen {
 
 template <class T>
@@ -42,7 +39,7 @@ struct Quittung {
   FIELDS(erledigt, bisMs, gemeldet, zuletztMs)
 };
 
-// The reminders of one account: read, changed and written back within one operation.
+// The reminders of one account.
 struct Speicher {
   int32_t minuten = -1;  // before the appointment; -1: no reminders
   std::map<std::string, Quittung> quittungen;
@@ -51,6 +48,9 @@ struct Speicher {
   // An account without settings reminds 15 minutes before when it is the main one, and else not at all.
   static Ergebnis<Speicher> lesen(tamrek_store::Store& store, std::string_view konto, bool hauptkonto);
   Ergebnis<void> speichern(tamrek_store::Store& store, std::string_view konto) const;
+  // Reads, lets `tun` change and writes back, while nobody else can.
+  static Ergebnis<void> aendern(tamrek_store::Store& store, std::string_view konto, bool hauptkonto,
+                                const std::function<Ergebnis<void>(Speicher&)>& tun);
 
   Ergebnis<void> einstellen(int32_t minuten);
   // Closes the reminder, or lets it come back after some minutes.
@@ -75,14 +75,15 @@ Ergebnis<std::vector<Erinnerung>> abfragen(tamrek_store::Store& store, const bas
 // The account that a reminder command is about: the given one or else the main one, if it is connected.
 Ergebnis<std::string> konto_fuer(tamrek_store::Store& store, const std::optional<std::string>& konto);
 
-// Shows reminders when they become due, on a thread of its own, until it is destroyed. A pass is left out
-// while the kernel is busy.
+// Shows reminders when they become due, on a thread of its own, until it is destroyed.
 class Melder {
 public:
   static constexpr std::chrono::seconds takt{15};
 
-  Melder(std::shared_ptr<base::Sperre<Api>> kern,
-         std::shared_ptr<base::Sperre<std::optional<std::string>>> hinweis, Melden melden,
+  // `klagen` hears after each pass what went wrong, or none.
+  using Klagen = std::function<void(std::optional<std::string>)>;
+
+  Melder(std::filesystem::path datenverzeichnis, Melden melden, Klagen klagen,
          base::Clock uhr = base::system_clock(), std::chrono::milliseconds abstand = takt);
 
 private:

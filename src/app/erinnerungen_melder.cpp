@@ -1,9 +1,10 @@
 #include <algorithm>
 #include <utility>
 
-#include "app/api.h"
+#include "app/ablage.h"
 #include "app/erinnerungen.h"
 #include "app/konto.h"
+#include "base/try.h"
 
 // Looks for due reminders in all accounts, and has them shown.
 namespace tamrek_app::erinnerungen {
@@ -20,15 +21,25 @@ ApiResult<std::vector<std::string>> konten(Store& store) {
 
 Ergebnis<std::vector<Erinnerung>> eines_kontos(Store& store, const std::string& konto, bool hauptkonto,
                                                int64_t jetzt, const Melden& melden) {
-  Speicher speicher = TRY(Speicher::lesen(store, konto, hauptkonto));
   const auto termine = store.termine_zwischen(konto, jetzt - zwei_tage, jetzt + zwei_tage);
   if (!termine) return std::unexpected(termine.error().text());
-  auto faellige = speicher.faellig(*termine, jetzt);
-  if (melden)
-    for (const Erinnerung& jede : faellige)
-      if (!jede.gemeldet && melden("Kalendererinnerung", jede.titel + " · " + jede.konto))
-        speicher.gemeldet(jede.schluessel);
-  TRY(speicher.speichern(store, konto));
+  std::vector<Erinnerung> faellige;
+  TRY(Speicher::aendern(store, konto, hauptkonto, [&](Speicher& speicher) -> Ergebnis<void> {
+    faellige = speicher.faellig(*termine, jetzt);
+    return {};
+  }));
+  if (!melden) return faellige;
+
+  // The desktop may take its time, so nobody is kept from writing meanwhile.
+  std::vector<std::string> gezeigt;
+  for (const Erinnerung& jede : faellige)
+    if (!jede.gemeldet && melden("Kalendererinnerung", jede.titel + " · " + jede.konto))
+      gezeigt.push_back(jede.schluessel);
+  if (gezeigt.empty()) return faellige;
+  TRY(Speicher::aendern(store, konto, hauptkonto, [&](Speicher& speicher) -> Ergebnis<void> {
+    for (const std::string& jede : gezeigt) speicher.gemeldet(jede);
+    return {};
+  }));
   return faellige;
 }
 
@@ -51,16 +62,19 @@ Ergebnis<std::string> konto_fuer(Store& store, const std::optional<std::string>&
   return *gemeint;
 }
 
-Melder::Melder(std::shared_ptr<base::Sperre<Api>> kern,
-               std::shared_ptr<base::Sperre<std::optional<std::string>>> hinweis, Melden melden,
-               base::Clock uhr, std::chrono::milliseconds abstand)
-    : faden_([this, kern = std::move(kern), hinweis = std::move(hinweis), melden = std::move(melden),
+Melder::Melder(std::filesystem::path datenverzeichnis, Melden melden, Klagen klagen, base::Clock uhr,
+               std::chrono::milliseconds abstand)
+    : faden_([this, ort = std::move(datenverzeichnis), melden = std::move(melden), klagen = std::move(klagen),
               uhr = std::move(uhr), abstand](std::stop_token ende) {
+        std::optional<Store> store;
+        const auto durchgang = [&]() -> Ergebnis<void> {
+          if (!store) store = TRY(store_oeffnen(ort));
+          TRY(abfragen(*store, uhr, melden));
+          return {};
+        };
         while (!ende.stop_requested()) {
-          if (auto api = kern->try_lock()) {
-            if (auto faellige = abfragen((*api)->store(), uhr, melden); !faellige)
-              if (auto text = hinweis->lock()) **text = "Kalendererinnerungen: " + faellige.error();
-          }
+          const auto gelungen = durchgang();
+          klagen(gelungen ? std::nullopt : std::optional("Kalendererinnerungen: " + gelungen.error()));
           std::unique_lock lock(mutex_);
           ende_.wait_for(lock, ende, abstand, [] { return false; });
         }

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <map>
 
+#include "app/eingaben.h"
 #include "app/sicht.h"
 
 namespace tamrek_core {
@@ -31,13 +32,12 @@ struct StatusDto;
 struct SuchergebnisDto;
 struct TerminDto;
 
-// The account that an operation is about: the given one, even an empty one; without one the current main
-// account. Operations marked "trimmed" strip the given one and take an empty one for none.
-using Kontowahl = std::optional<std::string>;
-
 // The user interface's own connection to the store: lists, searches, settings, and the edits that show at
 // once and reach the provider later. It never waits for the network or for a running sync. One thread at a
 // time.
+//
+// `konto` is taken as it is given, even an empty one; operations marked "trimmed" strip it and take an empty
+// one for none.
 //
 // The bodies are in app/leser/, the records that they answer in app/dto/.
 class Leser {

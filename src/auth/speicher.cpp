@@ -1,9 +1,9 @@
 #include "auth/speicher.h"
 
-#include <cstdio>
 #include <vector>
 
 #include "auth/schluesselbund.h"
+#include "base/leistung.h"
 #include "base/record.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -122,7 +122,7 @@ AuthResult<void> Anmeldespeicher::geschrieben(const Anmeldung& anmeldung) const 
   // The new value stands. Left over may be the old one, and the end of one whose writing was interrupted.
   for (const auto& [rest, ab] : {std::pair{satz, anzahl}, {satz == 'a' ? 'b' : 'a', 1u}})
     if (auto weg = eintraege.stuecke_loeschen(rest, ab); !weg)
-      std::fprintf(stderr, "Alter Eintrag nicht ganz gelöscht. %s\n", weg.error().text().c_str());
+      tamrek::leistung::fehler("Alter Eintrag nicht ganz gelöscht. " + weg.error().text());
   return {};
 }
 

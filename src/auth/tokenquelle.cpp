@@ -1,8 +1,7 @@
 #include "auth/tokenquelle.h"
 
-#include <cstdio>
-
 #include "auth/adressen.h"
+#include "base/leistung.h"
 
 namespace tamrek_auth {
 
@@ -28,7 +27,7 @@ std::expected<std::string, std::string> Tokenquelle::token() {
   neu->konto = konto_;  // the claims may name a user who was renamed meanwhile
   const auto getauscht = dienst_->speicher.austauschen(*neu, *(*alt)->erneuerung);
   if (!getauscht)  // the old refresh token stays valid
-    std::fprintf(stderr, "Erneuerte Anmeldung nicht abgelegt. %s\n", getauscht.error().text().c_str());
+    tamrek::leistung::fehler("Erneuerte Anmeldung nicht abgelegt. " + getauscht.error().text());
   else if (!*getauscht)
     return unangemeldet();
   zugriff_ = std::move(neu->zugriff);

@@ -95,6 +95,13 @@ void schreiben(std::string_view art, uint64_t millisekunden, std::string_view te
   if (p.datei >= 0 && ::write(p.datei, zeile.data(), zeile.size()) < 0) return;  // a lost record is no matter
 }
 
+void fehler(std::string_view text) {
+  std::string zeile(text);
+  std::ranges::replace(zeile, '\n', ' ');
+  schreiben("fehler", 0, zeile);
+  std::fprintf(stderr, "%s\n", zeile.c_str());
+}
+
 std::optional<std::filesystem::path> pfad() {
   Protokoll& p = protokoll();
   const std::lock_guard lock(p.mutex);

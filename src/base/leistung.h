@@ -9,13 +9,17 @@
 #include <string>
 #include <string_view>
 
-// The performance log: one line for each thing that took noticeably long. Failures of the log are silent.
+// The program's log: one line for each thing that took noticeably long or went wrong in the background.
+// Failures of the log are silent.
 namespace tamrek::leistung {
 
 // Moves a log of 4 MiB or more aside and opens `leistung.log` in the data directory. Once, at start.
 void oeffnen(const std::filesystem::path& datenverzeichnis);
 
 void schreiben(std::string_view art, uint64_t millisekunden, std::string_view text);
+
+// What went wrong in the background, where nobody waits for an answer. The user can open and send this log.
+void fehler(std::string_view text);
 
 std::optional<std::filesystem::path> pfad();
 std::optional<std::string> auszug();  // the whole log, none when it is no readable text

@@ -79,8 +79,9 @@ public:
   // Hands an address, a file or a folder to the system's program for it and doesn't wait for that program.
   virtual std::expected<void, std::string> im_system_oeffnen(const std::string& ziel) = 0;
 
-  // Shows a notification of the desktop. Plain text; does not wait for the desktop.
-  virtual void melden(const std::string& titel, const std::string& text) = 0;
+  // Shows a notification of the desktop; plain text. False when the desktop did not take it. Waits for the
+  // desktop, so it is not for the main thread.
+  virtual bool melden(const std::string& titel, const std::string& text) = 0;
 
   // Runs the task on the main thread soon. False when the event loop has ended.
   virtual bool posten(std::function<void()> aufgabe) = 0;

@@ -5,15 +5,15 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <iostream>
 
-#include "app/api.h"
+#include "app/postfaecher.h"
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/leistung.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "shell/hintergrund.h"
-#include "shell/rahmen/sperren.h"
+#include "shell/hinweise.h"
 
 namespace tamrek {
 
@@ -103,14 +103,13 @@ void herkunftsmarke_setzen(const fs::path& datei) {
   fs::path marke = datei;
   marke += ":Zone.Identifier";
   if (!base::datei_anlegen(marke, "[ZoneTransfer]\r\nZoneId=3\r\n", true))
-    std::cerr << "Herkunftsmarke fuer " << marke.string() << " liess sich nicht setzen\n";
+    leistung::fehler("Herkunftsmarke fuer " + marke.string() + " liess sich nicht setzen");
 }
 
 std::expected<std::string, std::string> anhang_holen(AppState& state, const std::optional<std::string>& konto,
                                                      const std::string& nachricht,
                                                      const std::string& anhang) {
-  auto kern = TRY(sperren(*state.kern));
-  return TRY(kern->anhang_holen(konto, nachricht, anhang)).bytes;
+  return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, anhang)).bytes;
 }
 
 fs::path anhangablage() {
@@ -181,14 +180,14 @@ void anhaenge_aufraeumen_starten(AppState& state) {
     pause(state, 5s);
     const fs::path ablage = anhangablage();
     const auto bericht = anhaenge_aufraeumen(ablage, 7 * 24h, system_clock::now());
-    for (const std::string& fehler : bericht.fehler) std::cerr << "Anhangfaecher: " << fehler << "\n";
-    std::cerr << "Anhangfaecher unter " << ablage.string() << ": " << bericht.geraeumt << " geraeumt, "
-              << bericht.behalten << " behalten, " << bericht.fremd << " fremd.\n";
+    for (const std::string& fehler : bericht.fehler) leistung::fehler("Anhangfaecher: " + fehler);
+    leistung::schreiben("anhangfaecher", 0,
+                        std::to_string(bericht.geraeumt) + " geraeumt, " + std::to_string(bericht.behalten) +
+                            " behalten, " + std::to_string(bericht.fremd) + " fremd");
     if (bericht.fehler.empty() || bericht.geraeumt + bericht.behalten + bericht.fremd) return;
-    auto hinweis = state.hinweis->lock_trotzdem();
-    if (!*hinweis)
-      *hinweis = "Die abgelegten Anhänge unter " + ablage.string() +
-                 " liessen sich nicht aufräumen: " + base::join(bericht.fehler, " ");
+    state.hinweise->setzen(Hinweisquelle::anhaenge,
+                           "Die abgelegten Anhänge unter " + ablage.string() +
+                               " liessen sich nicht aufräumen: " + base::join(bericht.fehler, " "));
   });
 }
 

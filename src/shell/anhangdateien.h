@@ -35,7 +35,7 @@ bool liegt_in(const std::filesystem::path& pfad, const std::filesystem::path& or
 // Marks a file as coming from the internet; failing that is only reported on standard error.
 void herkunftsmarke_setzen(const std::filesystem::path& datei);
 
-// The content from the provider. Holds the kernel while it arrives.
+// The content from the provider.
 std::expected<std::string, std::string> anhang_holen(AppState& state, const std::optional<std::string>& konto,
                                                      const std::string& nachricht, const std::string& anhang);
 

@@ -5,18 +5,19 @@
 #include <algorithm>
 #include <condition_variable>
 #include <cstdio>
-#include <iostream>
 #include <thread>
 
 #include "app/api.h"
 #include "app/dto/abgleich.h"
 #include "app/verbindungen.h"
+#include "base/leistung.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "ews/adressen.h"
 #include "ews/xml.h"
 #include "shell/hintergrund.h"
+#include "shell/hinweise.h"
 #include "shell/rahmen/sperren.h"
 #include "shell/waechter.h"
 
@@ -89,7 +90,7 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
     auto kern = state.kern->lock();
     if (!kern) return;
     if (auto geholt = (*kern)->sync_now(now_ms()); !geholt)
-      hinweis_setzen(state, "Erstabgleich des freigegebenen Postfachs: " + geholt.error().text());
+      state.hinweise->setzen(Hinweisquelle::freigaben, "Erstabgleich des freigegebenen Postfachs: " + geholt.error().text());
     ++*state.sync_stand;
   });
   return {};
@@ -100,7 +101,7 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
 Postfaecher ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zugang) {
   const auto gemerkte = tamrek_app::geteilte_verbindungen(state.datenverzeichnis, zugang.konto);
   if (!gemerkte) {
-    std::cerr << "Freigaben nicht lesbar: " + gemerkte.error().text() + "\n";
+    leistung::fehler("Freigaben nicht lesbar: " + gemerkte.error().text());
     return {};
   }
   std::stop_source frist;
@@ -124,12 +125,12 @@ Postfaecher ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zu
     if (auto probe = backend->folders(stop))
       gefunden.emplace_back(jedes.adresse, std::move(backend));
     else if (!stop.stop_requested())
-      std::cerr << "Freigabe " + jedes.adresse + " nicht erreichbar: " + probe.error().text() + "\n";
+      leistung::fehler("Freigabe " + jedes.adresse + " nicht erreichbar: " + probe.error().text());
   }
   if (stop.stop_requested())
-    std::cerr << "Freigabenprüfung wird im Hintergrund fortgesetzt.\n";
+    leistung::fehler("Freigabenprüfung wird im Hintergrund fortgesetzt.");
   else if (!angeboten)
-    std::cerr << "Automatische Freigabenprüfung: " + angeboten.error() + "\n";
+    leistung::fehler("Automatische Freigabenprüfung: " + angeboten.error());
   return gefunden;
 }
 
@@ -139,7 +140,7 @@ void ews_freigaben_anbinden(tamrek_app::Api& kern, Postfaecher postfaecher, cons
     if (fertig)
       fertig =
           kern.geteilt_merken_fuer(adresse, "ews-geteilt", zugang.server, zugang.benutzer, "", zugang.konto);
-    if (!fertig) std::cerr << "Freigabe " + adresse + " nicht angebunden: " + fertig.error().text() + "\n";
+    if (!fertig) leistung::fehler("Freigabe " + adresse + " nicht angebunden: " + fertig.error().text());
   }
 }
 
@@ -185,7 +186,7 @@ private:
     while (!stop_.stop_requested()) {
       const auto fertig = freigabe_uebernehmen(state_, freigabe, backend, stop_);
       if (fertig)
-        return hinweis_setzen(state_, "Freigegebenes Postfach " + adresse + " automatisch verbunden.");
+        return state_.hinweise->setzen(Hinweisquelle::freigaben, "Freigegebenes Postfach " + adresse + " automatisch verbunden.");
       if (!fertig.error().belegt) return;
       pause(state_, 30s, stop_);
     }
@@ -212,7 +213,7 @@ private:
       if (kern) {
         if (stop_.stop_requested() || !(*kern)->konto_entfernen(adresse)) return;
         geteilt_push_starten(state_, zugang_.konto);
-        hinweis_setzen(state_, "Der Zugriff auf " + adresse +
+        state_.hinweise->setzen(Hinweisquelle::freigaben, "Der Zugriff auf " + adresse +
                                    " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.");
         ++*state_.sync_stand;
         return;
@@ -231,7 +232,7 @@ private:
 
 void freigaben_entdecken_starten(AppState& state, const EwsZugang& zugang) {
   std::stop_source stop;
-  hintergrund_ersetzen(*state.freigaben_suche, stop);
+  hintergrund_ersetzen(state.waechter->freigaben_suche, stop);
   state.pool->post([&state, zugang, marke = stop.get_token()] { Entdeckung(state, zugang, marke).laufen(); });
 }
 

@@ -1,13 +1,14 @@
 #include "shell/kern.h"
 
 #include <algorithm>
-#include <iostream>
 #include <iterator>
 
 #include "app/verbindungen.h"
+#include "base/leistung.h"
 #include "base/try.h"
+#include "base/unicode.h"
 #include "ews/adressen.h"
-#include "shell/hintergrund.h"
+#include "shell/hinweise.h"
 
 namespace tamrek {
 
@@ -18,7 +19,7 @@ using Pfad = std::filesystem::path;
 namespace {
 
 void nicht_angebunden(const std::string& konto, const std::string& ursache) {
-  std::cerr << "Freigegebenes Postfach " + konto + " konnte nicht angebunden werden: " + ursache + "\n";
+  leistung::fehler("Freigegebenes Postfach " + konto + " konnte nicht angebunden werden: " + ursache);
 }
 
 std::expected<std::string, std::string> ews_kennwort(const Anbieter& anbieter, const std::string& konto,
@@ -75,12 +76,12 @@ void weitere_konten_anbinden(Api& kern, const Anbieter& anbieter, const Pfad& da
                              const std::string& haupt) {
   const auto weitere = tamrek_app::weitere_eigene_verbindungen(datenverzeichnis, haupt);
   if (!weitere) {
-    std::cerr << "Weitere Konten konnten nicht geladen werden: " + weitere.error().text() + "\n";
+    leistung::fehler("Weitere Konten konnten nicht geladen werden: " + weitere.error().text());
     return;
   }
   for (const Verbindung& jedes : *weitere)
     if (auto an = ein_weiteres_konto_anbinden(kern, anbieter, datenverzeichnis, jedes); !an)
-      std::cerr << "Ein weiteres Konto konnte nicht angebunden werden: " + an.error() + "\n";
+      leistung::fehler("Ein weiteres Konto konnte nicht angebunden werden: " + an.error());
 }
 
 }  // namespace
@@ -168,11 +169,11 @@ void konto_wiederherstellen(AppState& state, Api& kern) {
                        " liess sich nicht oeffnen: " + gebaut.error() + "\n" + std::string(17, ' ') +
                        "Laeuft QXV Vemra bereits? Es startet jetzt fluechtig weiter —" +
                        std::string(18, ' ') + "was hier ankommt, ueberlebt das Fenster nicht.");
-    std::cerr << hinweise.back() + "\n";
+    leistung::fehler(hinweise.back());
   } else if (!gebaut) {
     hinweise.push_back(gebaut.error());
   }
-  for (std::string& jeder : hinweise) hinweis_setzen(state, std::move(jeder));
+  if (!hinweise.empty()) state.hinweise->setzen(Hinweisquelle::start, base::join(hinweise, "\n"));
 }
 
 }  // namespace tamrek

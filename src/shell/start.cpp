@@ -11,17 +11,21 @@
 
 #include "app/api.h"
 #include "app/datenschutz.h"
-#include "app/dto/abgleich.h"
 #include "app/erinnerungen.h"
 #include "app/leser.h"
+#include "app/postfaecher.h"
 #include "app/uebernahme.h"
 #include "base/http.h"
 #include "base/leistung.h"
 #include "shell/anhangdateien.h"
+#include "shell/befehle/abgleich.h"
+#include "shell/befehle/konto.h"
 #include "shell/fassung.h"
 #include "shell/hintergrund.h"
+#include "shell/hinweise.h"
 #include "shell/kern.h"
 #include "shell/oberflaeche.h"
+#include "shell/postausgang.h"
 #include "shell/waechter.h"
 
 namespace tamrek {
@@ -53,7 +57,7 @@ T muss(tamrek_app::ApiResult<T> ergebnis, const char* text) {
 void leser_oeffnen(AppState& state) {
   auto leser = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
   if (!leser) {
-    std::cerr << "Der lesende Zugang liess sich nicht oeffnen: " << leser.error().text() << "\n";
+    leistung::fehler("Der lesende Zugang liess sich nicht oeffnen: " + leser.error().text());
     leser = muss(tamrek_app::Leser::fluechtig(), "Ein Leser im Arbeitsspeicher muss sich einrichten lassen");
   }
   state.leser = geteilt<tamrek_app::Leser>(std::move(*leser));
@@ -62,10 +66,11 @@ void leser_oeffnen(AppState& state) {
 }
 
 // Restoring the account opens the search index and may make the keychain ask the user something, so it runs
-// beside the window. Whoever needs the kernel finds its lock taken until it is done.
+// beside the window. Whoever needs the kernel or a mailbox waits until it is done.
 void kern_oeffnen(AppState& state) {
   state.kern = geteilt<tamrek_app::Api>(muss(tamrek_app::Api::ohne_konto(std::nullopt),
                                              "Ein Kern im Arbeitsspeicher muss sich einrichten lassen"));
+  (*state.kern->lock_trotzdem()).postfaecher_setzen(state.postfaecher);
   std::promise<void> gesperrt;
   auto bald = gesperrt.get_future();
   state.pool->post([&state, gesperrt = std::move(gesperrt)]() mutable {
@@ -95,16 +100,26 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
 }
 
 void zustand_anlegen(AppState& state) {
-  state.fortschritt = geteilt<tamrek_app::FortschrittDto>();
+  state.abgleich = std::make_shared<Abgleichstand>();
+  state.hinweise = std::make_shared<Hinweise>();
+  state.konten = std::make_shared<Kontenstand>();
+  state.postausgang = std::make_shared<Postausgang>();
+  state.postfaecher = std::make_shared<tamrek_app::Postfaecher>(state.datenverzeichnis);
+  state.waechter = std::make_shared<Waechterstand>();
   state.modell_bereit = geteilt<bool>(false);
   state.modell = geteilt<std::shared_ptr<tamrek_agent::LlmProvider>>();
-  state.hinweis = geteilt<std::optional<std::string>>();
-  state.push_waechter = geteilt<std::optional<std::stop_source>>();
-  state.geteilt_waechter = geteilt<std::vector<std::stop_source>>();
-  state.freigaben_suche = geteilt<std::optional<std::stop_source>>();
-  state.unvergessen = geteilt<std::vector<std::string>>();
-  state.letzter_status = geteilt<std::optional<tamrek_app::StatusDto>>();
   state.uebernahmen = std::make_shared<tamrek_app::Uebernahmen>();
+}
+
+void erinnerungen_starten(AppState& state) {
+  new tamrek_app::erinnerungen::Melder(
+      state.datenverzeichnis,
+      [&state](const std::string& titel, const std::string& text) {
+        return state.plattform->melden(titel, text);
+      },
+      [&state](std::optional<std::string> klage) {
+        state.hinweise->setzen(Hinweisquelle::erinnerungen, std::move(klage));
+      });
 }
 
 }  // namespace
@@ -124,12 +139,12 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
 
   state.zeitraffer = optionen.zeitraffer;
   if (!tamrek_app::datenschutz::vorbereiten(state.datenverzeichnis)) return 1;
+  leistung::oeffnen(state.datenverzeichnis);
   zustand_anlegen(state);
   anmeldung_einrichten(state, optionen);
   leser_oeffnen(state);
   kern_oeffnen(state);
 
-  leistung::oeffnen(state.datenverzeichnis);
   leistung::schreiben("start", 0, std::string(anzeigename) + " " + std::string(fassung));
 
   auto& verteiler = *new Verteiler(&state, plattform, *state.pool);
@@ -139,11 +154,7 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   if (gelaufen) {
     volltext_aufbau_starten(state);
     anhaenge_aufraeumen_starten(state);
-    new tamrek_app::erinnerungen::Melder(state.kern, state.hinweis,
-                                         [&plattform](const std::string& titel, const std::string& text) {
-                                           plattform.melden(titel, text);
-                                           return true;
-                                         });
+    erinnerungen_starten(state);
     leistung::waechter_starten(
         [&plattform](std::function<void()> aufgabe) { return plattform.posten(std::move(aufgabe)); });
     gelaufen = plattform.laufen();

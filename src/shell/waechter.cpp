@@ -10,6 +10,7 @@
 #include "base/zeit.h"
 #include "shell/freigaben.h"
 #include "shell/hintergrund.h"
+#include "shell/hinweise.h"
 
 namespace tamrek {
 
@@ -87,8 +88,9 @@ private:
     if (stop_.stop_requested()) return std::nullopt;
     if (!meldungen) {
       if (meldungen.error().kind() != tamrek_core::ErrorKind::Auth) return 30s;
-      hinweis_setzen(state_, "Der Wächter für " + konto_ + " hat angehalten: " + meldungen.error().text() +
-                                 " Nach dem Neu-Verbinden lauscht er wieder.");
+      state_.hinweise->setzen(Hinweisquelle::waechter,
+                              "Der Wächter für " + konto_ + " hat angehalten: " + meldungen.error().text() +
+                                  " Nach dem Neu-Verbinden lauscht er wieder.");
       return std::nullopt;
     }
     std::vector<std::string> ordner;
@@ -123,7 +125,7 @@ std::stop_source waechter_fuer(AppState& state, const EwsZugang& zugang, const s
 
 void geteilt_push_starten(AppState& state, const EwsZugang& haupt) {
   const auto geteilte = tamrek_app::geteilte_verbindungen(state.datenverzeichnis, haupt.konto);
-  auto laufende = state.geteilt_waechter->lock_trotzdem();
+  auto laufende = state.waechter->geteilte.lock_trotzdem();
   for (std::stop_source& jeder : *laufende) jeder.request_stop();
   laufende->clear();
   if (!geteilte) return;
@@ -146,7 +148,7 @@ std::optional<EwsZugang> haupt_ews_zugang(const AppState& state) {
 void waechter_starten(AppState& state) {
   const auto haupt = haupt_ews_zugang(state);
   if (!haupt) return;
-  hintergrund_ersetzen(*state.push_waechter, waechter_fuer(state, *haupt, haupt->konto));
+  hintergrund_ersetzen(state.waechter->haupt, waechter_fuer(state, *haupt, haupt->konto));
   geteilt_push_starten(state, *haupt);
   freigaben_entdecken_starten(state, *haupt);
 }
@@ -157,9 +159,9 @@ void geteilt_push_starten(AppState& state, const std::string& konto) {
 }
 
 void waechter_anhalten(AppState& state) {
-  hintergrund_ersetzen(*state.push_waechter, std::nullopt);
-  hintergrund_ersetzen(*state.freigaben_suche, std::nullopt);
-  auto geteilte = state.geteilt_waechter->lock_trotzdem();
+  hintergrund_ersetzen(state.waechter->haupt, std::nullopt);
+  hintergrund_ersetzen(state.waechter->freigaben_suche, std::nullopt);
+  auto geteilte = state.waechter->geteilte.lock_trotzdem();
   for (std::stop_source& jeder : *geteilte) jeder.request_stop();
   geteilte->clear();
 }

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <optional>
+#include <stop_token>
+#include <vector>
+
 #include "shell/anbieter.h"
 #include "shell/zustand.h"
 
@@ -8,6 +12,11 @@
 // kind that run. None is ever waited for, since they may wait for the kernel's lock themselves. Whoever calls
 // these functions holds that lock, so that the accounts can't change meanwhile.
 namespace tamrek {
+
+struct Waechterstand {
+  base::Sperre<std::optional<std::stop_source>> haupt, freigaben_suche;
+  base::Sperre<std::vector<std::stop_source>> geteilte;
+};
 
 // All watchers and the search for delegated mailboxes, as the remembered main account wants them.
 void waechter_starten(AppState& state);

@@ -49,6 +49,7 @@ public:
 private:
   // Takes in one page; one that broke off comes again. Answers whether more follow.
   SyncResult<bool> seite() {
+    const Absprache::Abruf abruf(*engine_.absprache);
     ChangeBatch batch = TRY(engine_.backend->sync(collection_, {since_, state_}));
     ++report_.pages;
     if (batch.reset) offen_ = true;
@@ -71,7 +72,7 @@ private:
     TRY(store_.gebuendelt([&]() -> StoreResult<void> {
       if (batch.reset) TRY(store_.baseline_beginnen(engine_.account, collection_));
       if (!genannt.empty()) TRY(store_.baseline_merken(engine_.account, collection_, genannt));
-      const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account));
+      const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
       for (Change& change : batch.changes) {
         if (change.art == Change::Art::remove) {
           TRY(entfernen(change.id));
@@ -114,8 +115,9 @@ private:
   SyncResult<void> platzhalter_fuellen() {
     const auto ids = TRY(store_.unvollstaendige_nachrichten(engine_.account, collection_, max_platzhalter));
     if (ids.empty()) return {};
+    const Absprache::Abruf abruf(*engine_.absprache);
     auto items = TRY(engine_.backend->fetch(ids));
-    const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account));
+    const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
     for (Item& item : items)
       if (const auto id = item_id(item); id && TRY(aufnehmen(*id, item, offene))) ++report_.fetched;
     return {};

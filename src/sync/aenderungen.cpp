@@ -6,19 +6,27 @@ namespace tamrek_sync {
 
 using namespace tamrek_core;
 
+void OffeneAenderungen::aufnehmen(Mutation mutation) {
+  std::visit(
+      [&](auto& m) {
+        if constexpr (requires { m.id; }) {
+          auto& seine = je_nachricht_[m.id];
+          seine.emplace_back(std::move(m));
+        }
+      },
+      mutation);
+}
+
 tamrek_store::Result<OffeneAenderungen> OffeneAenderungen::lesen(tamrek_store::Store& store,
-                                                                 std::string_view account) {
-  OffeneAenderungen offene;
-  for (const std::string& payload : TRY(store.outbox_aenderungen(account))) {
-    auto mutation = mutation_from_json(payload);
-    if (!mutation) continue;
-    std::visit(
-        [&](const auto& m) {
-          if constexpr (requires { m.id; }) offene.je_nachricht_[m.id].emplace_back(m);
-        },
-        *mutation);
-  }
-  return offene;
+                                                                 std::string_view account,
+                                                                 const Absprache::Abruf& abruf) {
+  // In this order: a job that is finished between the two shows up in both.
+  const auto offene = TRY(store.outbox_aenderungen(account));
+  OffeneAenderungen alle;
+  for (Mutation& jede : abruf.ausgefuehrt()) alle.aufnehmen(std::move(jede));
+  for (const std::string& payload : offene)
+    if (auto mutation = mutation_from_json(payload)) alle.aufnehmen(std::move(*mutation));
+  return alle;
 }
 
 bool OffeneAenderungen::anwenden(Message& message) const {

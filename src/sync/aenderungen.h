@@ -6,6 +6,7 @@
 
 #include "core/auftrag.h"
 #include "store/store.h"
+#include "sync/absprache.h"
 
 namespace tamrek_sync {
 
@@ -14,12 +15,16 @@ namespace tamrek_sync {
 // message that was moved away would come back under an id that is about to end.
 class OffeneAenderungen {
 public:
-  static tamrek_store::Result<OffeneAenderungen> lesen(tamrek_store::Store& store, std::string_view account);
+  // With what was carried out since `abruf`, for messages that were asked for then.
+  static tamrek_store::Result<OffeneAenderungen> lesen(tamrek_store::Store& store, std::string_view account,
+                                                       const Absprache::Abruf& abruf);
 
   // False when the user has moved or deleted the message: then it must not be stored.
   bool anwenden(tamrek_core::Message& message) const;
 
 private:
+  void aufnehmen(tamrek_core::Mutation mutation);
+
   std::unordered_map<tamrek_core::ItemId, std::vector<tamrek_core::Mutation>> je_nachricht_;
 };
 

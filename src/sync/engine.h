@@ -10,6 +10,7 @@
 
 #include "core/backend.h"
 #include "store/store.h"
+#include "sync/absprache.h"
 
 namespace tamrek_sync {
 
@@ -48,9 +49,11 @@ struct FlushReport {
 // Keeps the store and one mailbox alike. All progress lies in the store, so that a call may end anywhere,
 // also with the process, and the next one goes on from there. One thread at a time.
 struct SyncEngine {
-  std::unique_ptr<tamrek_core::Backend> backend;
+  std::shared_ptr<tamrek_core::Backend> backend;
   tamrek_store::Store store;
   tamrek_core::AccountId account;
+  // Shared with whoever else works with this mailbox, on other connections to the store.
+  std::shared_ptr<Absprache> absprache = std::make_shared<Absprache>();
 
   // Brings one mail folder up to date. `embed` queues the stored messages for their vector; messages received
   // before `since` are left out. `nach_seite` runs whenever some of them are stored and the next are not yet
@@ -58,7 +61,8 @@ struct SyncEngine {
   SyncResult<SyncReport> sync_collection(const tamrek_core::CollectionId& collection,
                                          std::optional<int64_t> since, int64_t now, bool embed,
                                          const std::function<void()>& nach_seite = {});
-  // Hands the oldest open jobs of the outbox to the provider, one after the other.
+  // Hands the oldest open jobs of the outbox to the provider, one after the other. Waits while another engine
+  // does so for this mailbox.
   SyncResult<FlushReport> flush_outbox(uint32_t limit, int64_t now);
 };
 

@@ -40,6 +40,7 @@ std::string_view ueberschreibt(const Mutation& mutation) {
 }  // namespace
 
 SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
+  const std::lock_guard allein(absprache->versand);
   FlushReport report;
   // Messages with a job that the next run tries again. What follows for them must wait, too: after a move the
   // earlier job would no longer find its message, and an older edit would replace a newer one.
@@ -83,6 +84,7 @@ SyncResult<FlushReport> SyncEngine::flush_outbox(uint32_t limit, int64_t now) {
       ergebnis = {.ok = true, .new_id = {}, .text = {}};
 
     if (ergebnis.ok) {
+      absprache->ausgefuehrt(aenderung.front());
       TRY(store.mark_done_mit_kennung(auftrag.client_token, now, ergebnis.new_id));
       if (id && ergebnis.new_id) TRY(store.antwort_umziehen(account, *id, *ergebnis.new_id));
       if (const auto art = ueberschreibt(aenderung.front()); !art.empty())

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "app/api.h"
+#include "app/postfaecher.h"
 #include "postfach/anbieter.h"
 
 namespace tamrek_app {
@@ -35,8 +36,14 @@ struct Kern : testing::Test {
   server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
   Anbieter anbieter{site};
   Verzeichnis daten;
+  std::shared_ptr<Postfaecher> postfaecher = std::make_shared<Postfaecher>(daten.pfad);
   Api api = kern();
 
+  Postfach postfach(const Kontowahl& konto = {}) {
+    api.postfaecher_setzen(postfaecher);
+    api.bekanntgeben();
+    return OK(postfaecher->oeffnen(konto));
+  }
   Api kern() { return OK(Api::mit_backend(daten.pfad, anbieter.backend(), anna, anna)); }
   std::string ordner(tamrek_core::FolderRole rolle) {
     for (const auto& jeder : OK(api.store().folders(anna)))

@@ -112,31 +112,31 @@ TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
   const auto zeilen = OK(this->api.store().liste_in_account(anna, 10));
   ASSERT_EQ(zeilen.size(), 1u);
   OK(this->api.store().delete_message(anna, zeilen[0].id));
-  EXPECT_TRUE(OK(this->api.nachricht_auffrischen("  " + std::string(anna) + " ", zeilen[0].id)));
+  EXPECT_TRUE(OK(this->postfach("  " + std::string(anna) + " ").nachricht_auffrischen(zeilen[0].id)));
   EXPECT_EQ(OK(this->api.store().message_row(anna, zeilen[0].id))->subject, "Frisch");
-  EXPECT_FALSE(OK(this->api.nachricht_auffrischen("fremd@firma.example", zeilen[0].id)));
+  EXPECT_FALSE(OK(this->postfach("fremd@firma.example").nachricht_auffrischen(zeilen[0].id)));
 
-  const auto fehlt = this->api.anhang_holen({}, zeilen[0].id, "unbekannt");
+  const auto fehlt = this->postfach().anhang_holen(zeilen[0].id, "unbekannt");
   ASSERT_FALSE(fehlt);
   EXPECT_THAT(fehlt.error().text(), StartsWith("Synchronisierung: Adapter: "));
 }
 
 TYPED_TEST(KernSync, LegtOrdnerAnUndLeertNurPapierkorbUndSpam) {
   OK(this->api.sync_now(this->jetzt));
-  const FolderDto neu = OK(this->api.ordner_anlegen({}, " Projekte ", std::nullopt));
+  const FolderDto neu = OK(this->postfach().ordner_anlegen(" Projekte ", std::nullopt));
   EXPECT_EQ(neu.name, "Projekte");
   EXPECT_EQ(OK(this->api.store().folders(anna)).back().id, neu.id);
-  EXPECT_EQ(this->api.ordner_anlegen({}, "Übersicht", "weg").error().text(),
+  EXPECT_EQ(this->postfach().ordner_anlegen("Übersicht", "weg").error().text(),
             "Diesen Ordner gibt es in diesem Postfach nicht: weg");
-  const FolderDto kind = OK(this->api.ordner_anlegen({}, "2025", neu.id));
-  EXPECT_EQ(this->api.ordner_anlegen({}, "2025", neu.id).error().text(),
+  const FolderDto kind = OK(this->postfach().ordner_anlegen("2025", neu.id));
+  EXPECT_EQ(this->postfach().ordner_anlegen("2025", neu.id).error().text(),
             "„2025\" gibt es an dieser Stelle schon.");
   this->box.create_folder("Von unterwegs");
-  EXPECT_EQ(this->api.ordner_anlegen({}, "Von unterwegs", std::nullopt).error().text(),
+  EXPECT_EQ(this->postfach().ordner_anlegen("Von unterwegs", std::nullopt).error().text(),
             "„Von unterwegs\" gibt es an dieser Stelle schon.");
 
   const std::string papierkorb = this->ordner(FolderRole::trash);
-  OK(this->api.ordner_anlegen({}, "Altes", papierkorb));
+  OK(this->postfach().ordner_anlegen("Altes", papierkorb));
   const std::string id = this->brief(this->jetzt, "Weg damit");
   {
     const auto sperre = this->site.lock();
@@ -147,10 +147,10 @@ TYPED_TEST(KernSync, LegtOrdnerAnUndLeertNurPapierkorbUndSpam) {
     box.move(box.item(id)->id, altes->id);
   }
   OK(this->api.sync_now(this->jetzt));
-  EXPECT_THAT(this->api.ordner_leeren({}, this->ordner(FolderRole::inbox)).error().text(),
+  EXPECT_THAT(this->postfach().ordner_leeren(this->ordner(FolderRole::inbox)).error().text(),
               HasSubstr("\" lässt sich nicht leeren. Das geht nur beim Papierkorb"));
   EXPECT_EQ(OK(this->api.store().message_count(anna)), 1u);
-  EXPECT_EQ(OK(this->api.ordner_leeren({}, papierkorb)), 1u);
+  EXPECT_THAT(OK(this->postfach().ordner_leeren(papierkorb)), testing::SizeIs(1));
   EXPECT_EQ(OK(this->api.store().message_count(anna)), 0u);
   EXPECT_EQ(this->box.count("deleteditems"), 0u);
   const auto ordner = OK(this->api.store().folders(anna));

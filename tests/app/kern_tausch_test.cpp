@@ -30,7 +30,12 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
   const std::string eingang = this->ordner(FolderRole::inbox);
   const auto gespeichert = OK(this->api.store().liste_in_account(anna, 100));
   ASSERT_EQ(gespeichert.size(), size_t{mails});
+  this->postfach();  // announces it
   base::Sperre<Api> kern(std::move(this->api));
+  const auto postausgang_leeren = [&] {
+    for (const std::string& konto : this->postfaecher->konten())
+      OK(OK(this->postfaecher->oeffnen(konto)).postausgang_leeren(this->jetzt));
+  };
   {
     std::vector<std::jthread> faeden;
     const auto immer_wieder = [&](auto tun) {
@@ -43,13 +48,12 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
       OK((*kern.lock())->sync_ordner_von(anna, eingang, this->jetzt));
     });
     immer_wieder([&](std::stop_token) {
-      OK((*kern.lock())->postausgang_leeren(this->jetzt));
+      postausgang_leeren();
       std::this_thread::yield();
     });
     immer_wieder([&](std::stop_token) {
-      auto griff = *kern.lock();
-      OK(griff->status());
-      griff->abwesenheit({});
+      OK((*kern.lock())->status());
+      OK(this->postfaecher->oeffnen({})).abwesenheit();
     });
     immer_wieder([&, leser = std::make_shared<Leser>(OK(Leser::oeffnen(this->daten.pfad)))](std::stop_token) {
       OK(leser->messages_von(anna, std::nullopt, 100));
@@ -71,7 +75,7 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
     }
     for (auto& faden : faeden) faden.request_stop();
   }
-  OK((*kern.lock())->postausgang_leeren(this->jetzt));
+  postausgang_leeren();
   EXPECT_EQ(OK((*kern.lock())->store().outbox_stand(5)).offen, 0u);
   for (const server::Item& mail : this->box.items("inbox"))
     EXPECT_TRUE(mail.template as<server::Mail>()->read) << mail.subject;
@@ -114,17 +118,22 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
 }
 
 TEST(KernOhneKonto, AntwortetMitEinemSatz) {
+  Verzeichnis ort;
+  const auto postfaecher = std::make_shared<Postfaecher>(ort.pfad);
   Api api = OK(Api::ohne_konto(std::nullopt));
+  api.postfaecher_setzen(postfaecher);
+  api.bekanntgeben();
+  Postfach postfach = OK(postfaecher->oeffnen(" "));
   EXPECT_EQ(base::to_json(OK(api.sync_now(0))), base::to_json(SyncResultDto{}));
-  EXPECT_FALSE(OK(api.nachricht_auffrischen({}, "x")));
+  EXPECT_FALSE(OK(postfach.nachricht_auffrischen("x")));
   EXPECT_EQ(
-      api.regeln(" ").error().text(),
+      postfach.regeln().error().text(),
       "Synchronisierung: Adapter: Unerwartete Antwort des Anbieters: Regeln führt dieser Anbieter nicht.");
-  EXPECT_EQ(api.backend_von(" fremd@firma.example ").error().text(),
+  EXPECT_EQ(OK(postfaecher->oeffnen(" fremd@firma.example ")).backend().error().text(),
             "Ablage: fremd@firma.example ist hier nicht angebunden.");
-  EXPECT_EQ(api.termin_speichern({}, {.titel = "x"}).error().text(),
+  EXPECT_EQ(postfach.termin_speichern({.titel = "x"}).error().text(),
             "Postfach: Nicht unterstützt: Dieses Postfach kann keine Termine schreiben.");
-  EXPECT_THAT(OK(api.aufgabe_speichern({}, {.titel = "Nur hier"}, 255)), StartsWith("aff-"));
+  EXPECT_THAT(OK(postfach.aufgabe_speichern({.titel = "Nur hier"}, 255)), StartsWith("aff-"));
   EXPECT_EQ(OK(api.status()).storage, "Arbeitsspeicher");
   EXPECT_EQ(api.geteilt_anbinden("team@firma.example", nullptr).error().text(),
             "Ablage: Freigegebene Postfächer brauchen eine Ablage auf der Platte.");

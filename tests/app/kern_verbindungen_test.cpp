@@ -76,9 +76,12 @@ TEST_F(Verbindungen, EinGeteiltesPostfachKannEinEigenesWerden) {
 
 TEST_F(Verbindungen, VerschwindenMitIhremKonto) {
   Api api = OK(Api::mit_backend(daten.pfad, std::make_unique<KeinKonto>(), anna, anna));
+  const auto postfaecher = std::make_shared<Postfaecher>(daten.pfad);
+  api.postfaecher_setzen(postfaecher);
   OK(api.konto_merken(anna));
   OK(api.set_aufbewahrung(30));
   OK(api.geteilt_anbinden("team@x", std::make_unique<KeinKonto>()));
+  EXPECT_THAT(postfaecher->konten(), ElementsAre(anna, "team@x"));
   OK(api.geteilt_merken_fuer("team@x", "ews-geteilt", "s", "b", "", anna));
   EXPECT_EQ(OK(aufbewahrung(api.store(), "team@x")), 30u);
   OK(api.set_aufbewahrung(7));
@@ -89,7 +92,7 @@ TEST_F(Verbindungen, VerschwindenMitIhremKonto) {
 
   OK(api.store().upsert_message({.id = "m", .account = "team@x", .folder = "f"}));
   EXPECT_EQ(OK(api.konto_entfernen("team@x")), 1u);
-  EXPECT_FALSE(api.backend_von("team@x"));
+  EXPECT_THAT(postfaecher->konten(), ElementsAre(anna));
   EXPECT_THAT(OK(geteilte_verbindungen(daten.pfad, anna)), IsEmpty());
   EXPECT_THAT(OK(api.alles_entfernen()), ElementsAre(anna));
   EXPECT_EQ(OK(api.konto()), std::nullopt);

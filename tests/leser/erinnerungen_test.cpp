@@ -1,7 +1,9 @@
 #include "app/erinnerungen.h"
 
-#include "app/api.h"
-#include "app/konto.h"
+#include <cstdlib>
+#include <filesystem>
+
+#include "base/sperre.h"
 #include "leser/hilfen.h"
 
 using namespace tamrek_app;
@@ -124,23 +126,47 @@ TEST_F(Erinnerungen, NurDasHauptkontoErinnertVonSelbst) {
   EXPECT_EQ(klage(konto_fuer(store, "x")), "Postfach nicht verbunden.");
 }
 
-TEST(Erinnerungsfaden, UeberspringtDenBelegtenKernUndMeldetFehler) {
-  auto kern = std::make_shared<base::Sperre<Api>>(ok(Api::ohne_konto({})));
-  auto hinweis = std::make_shared<base::Sperre<std::optional<std::string>>>();
+TEST_F(Erinnerungen, BleibtGeschlossenWennDerErsteTerminEinerSerieSeineKennungBekommt) {
+  auto treffen = termin(jetzt, jetzt + 60 * minute);
+  treffen.account = ich;
+  treffen.id = "serie";
+  ok(store.termin_merken(treffen));
+  const std::string schluessel = um(jetzt).at(0).schluessel;
+  ok(Speicher::aendern(store, ich, true,
+                       [&](Speicher& speicher) { return speicher.quittieren(schluessel, {}, jetzt); }));
+
+  ok(store.termin_loeschen(ich, "serie"));
+  treffen.id = "erster";
+  treffen.extensions["ews.serientermin"] = "serie";
+  ok(store.termin_merken(treffen));
+  EXPECT_THAT(um(jetzt + minute), IsEmpty());
+  treffen.id = "zweiter";  // the same series, another day
+  treffen.beginn_ms += tag;
+  treffen.ende_ms += tag;
+  ok(store.termin_merken(treffen));
+  EXPECT_EQ(um(jetzt + tag).size(), 1u);
+}
+
+TEST(Erinnerungsfaden, MeldetFehlerUndIhrEnde) {
+  std::string vorlage = (std::filesystem::temp_directory_path() / "tamrek-erinnern-XXXXXX").string();
+  const std::filesystem::path daten = ::mkdtemp(vorlage.data());
+  Leser leser = ok(Leser::oeffnen(daten));
+  ok(leser.store().ensure_account("k", "", "k", "graph"));
+  ok(leser.store().set_konto_wert("k", "kalender.erinnerungen.v1", "kaputt"));
+  base::Sperre<std::optional<std::string>> klage;
+  const auto bald = [&](auto bedingung) {
+    for (int i = 0; i < 5000 && !bedingung(klage.lock_trotzdem()->value_or("")); ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return *klage.lock_trotzdem();
+  };
   {
-    auto griff = kern->lock_trotzdem();
-    ok(griff->store().ensure_account("k", "", "k", "graph"));
-    ok(griff->store().set_konto_wert("k", "kalender.erinnerungen.v1", "kaputt"));
+    Melder melder(
+        daten, nullptr, [&](std::optional<std::string> text) { *klage.lock_trotzdem() = std::move(text); },
+        base::system_clock(), std::chrono::milliseconds(1));
+    EXPECT_THAT(bald([](const std::string& text) { return !text.empty(); }),
+                testing::Optional(testing::StartsWith("Kalendererinnerungen: Kalendererinnerungen nicht lesbar: ")));
+    ok(leser.store().set_konto_wert("k", "kalender.erinnerungen.v1", R"({"minuten":-1,"quittungen":{}})"));
+    EXPECT_EQ(bald([](const std::string& text) { return text.empty(); }), std::nullopt);
   }
-  auto griff = kern->lock_trotzdem();
-  Melder melder(kern, hinweis, nullptr, base::system_clock(), std::chrono::milliseconds(1));
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  EXPECT_EQ(*hinweis->lock_trotzdem(), std::nullopt);
-  griff.loslassen();
-  std::string text;
-  for (int i = 0; i < 5000 && text.empty(); ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    text = hinweis->lock_trotzdem()->value_or("");
-  }
-  EXPECT_THAT(text, testing::StartsWith("Kalendererinnerungen: Kalendererinnerungen nicht lesbar: "));
+  std::filesystem::remove_all(daten);
 }

@@ -69,9 +69,10 @@ std::expected<void, std::string> OhneBildschirm::im_system_oeffnen(const std::st
   return {};
 }
 
-void OhneBildschirm::melden(const std::string& titel, const std::string& text) {
+bool OhneBildschirm::melden(const std::string& titel, const std::string& text) {
   const std::lock_guard sperre(mutex_);
   ereignisse_.push_back({.art = "meldung", .titel = titel, .text = text});
+  return true;
 }
 
 bool OhneBildschirm::posten(std::function<void()> aufgabe) {

@@ -39,7 +39,7 @@ public:
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override;
   std::expected<void, std::string> im_system_oeffnen(const std::string& ziel) override;
-  void melden(const std::string& titel, const std::string& text) override;
+  bool melden(const std::string& titel, const std::string& text) override;
   bool posten(std::function<void()> aufgabe) override;
   std::expected<void, std::string> laufen() override;
 

@@ -29,7 +29,7 @@ struct OhneFenster : fenster::Plattform {
     return {};
   }
   std::expected<void, std::string> im_system_oeffnen(const std::string&) override { return {}; }
-  void melden(const std::string&, const std::string&) override {}
+  bool melden(const std::string&, const std::string&) override { return true; }
   bool posten(std::function<void()>) override { return false; }
   std::expected<void, std::string> laufen() override { return {}; }
 };

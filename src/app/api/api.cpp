@@ -1,13 +1,15 @@
 #include "app/api.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <limits>
+#include <map>
 
 #include "app/ablage.h"
 #include "app/einbetter.h"
 #include "app/kein_konto.h"
 #include "app/konto.h"
+#include "app/postfaecher.h"
+#include "base/leistung.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -61,10 +63,11 @@ tamrek_sync::SyncEngine* Api::engine_von(const std::string& konto) {
   return eine == teilkonten_.end() ? nullptr : eine->get();
 }
 
-ApiResult<Backend*> Api::backend_von(const Konto& konto) {
-  const std::string id = konto_oder_verbundenes(konto, konto_id());
-  if (auto* engine = engine_von(id)) return engine->backend.get();
-  return std::unexpected(ApiError::ablage(id + " ist hier nicht angebunden."));
+void Api::bekanntgeben() {
+  if (!postfaecher_) return;
+  std::vector<Anschluss> alle{{haupt_->account, haupt_->backend, haupt_->absprache}};
+  for (const Engine& jede : teilkonten_) alle.push_back({jede->account, jede->backend, jede->absprache});
+  postfaecher_->setzen(std::move(alle));
 }
 
 ApiResult<std::optional<std::string>> Api::konto() {
@@ -76,13 +79,6 @@ ApiResult<std::vector<std::string>> Api::konten() {
 ApiResult<void> Api::store_schreiben(const std::string& schluessel, const std::string& wert) {
   TRY(store().set_meta(schluessel, wert));
   return {};
-}
-ApiResult<tamrek_core::Capabilities> Api::buero_funktionen(const Konto& konto) {
-  return TRY(backend_von(konto))->capabilities();
-}
-bool Api::kann_abwesenheit(const Konto& konto) {
-  const auto backend = backend_von(konto);
-  return backend && (*backend)->capabilities().abwesenheit;
 }
 ApiResult<uint32_t> Api::aufbewahrung() {
   return tamrek_app::aufbewahrung(store(), konto_id());
@@ -119,7 +115,7 @@ std::pair<uint64_t, uint64_t> Api::einbettverbrauch_buchen(int64_t now) {
     const auto gebucht =
         store().verbrauch_buchen(konto_id(), "einbettung", einbetter_->modellname(), eingabe, 0, now);
     if (!gebucht)
-      std::fprintf(stderr, "Einbettungsverbrauch nicht buchbar: %s\n", gebucht.error().text().c_str());
+      tamrek::leistung::fehler("Einbettungsverbrauch nicht buchbar: " + gebucht.error().text());
   }
   return {token, aufrufe};
 }
@@ -131,23 +127,32 @@ ApiResult<bool> Api::vektoren_sichern() {
 std::expected<void, std::string> kern_tauschen(
     Api& kern, const std::filesystem::path& datenverzeichnis,
     const std::function<std::expected<Api, std::string>()>& bauen) {
+  // Whoever works with a mailbox goes on during the exchange, and must still hear of the new kernel's work.
+  std::map<std::string, std::shared_ptr<tamrek_sync::Absprache>> absprachen;
+  kern.jede_engine([&](auto& engine) { absprachen[engine.account] = engine.absprache; });
   // The new kernel's index has the width of this embedder, for the data directory remembers it.
-  const auto einsetzen = [&, modell = kern.modell_, einbetter = kern.einbetter_](Api neu) {
+  const auto einsetzen = [&, modell = kern.modell_, einbetter = kern.einbetter_,
+                          postfaecher = kern.postfaecher_](Api neu) {
     if (!neu.modell_) neu.modell_ = modell;
     if (!neu.einbetter_) neu.einbetter_ = einbetter;
+    neu.postfaecher_ = postfaecher;
+    neu.jede_engine([&](auto& engine) {
+      if (const auto alte = absprachen.find(engine.account); alte != absprachen.end())
+        engine.absprache = alte->second;
+    });
     kern = std::move(neu);
   };
   auto zwischendurch = Api::ohne_konto(std::nullopt);
-  if (!zwischendurch) return std::unexpected(zwischendurch.error().text());
-  einsetzen(std::move(*zwischendurch));
+  if (zwischendurch) einsetzen(std::move(*zwischendurch));
 
-  auto neu = bauen();
-  if (neu) {
+  auto neu = zwischendurch ? bauen() : std::unexpected(zwischendurch.error().text());
+  if (neu)
     einsetzen(std::move(*neu));
-    return {};
-  }
-  if (auto ersatz = Api::ohne_konto(datenverzeichnis)) einsetzen(std::move(*ersatz));
-  return std::unexpected(std::move(neu).error());
+  else if (auto ersatz = Api::ohne_konto(datenverzeichnis))
+    einsetzen(std::move(*ersatz));
+  kern.bekanntgeben();
+  if (!neu) return std::unexpected(std::move(neu).error());
+  return {};
 }
 
 }  // namespace tamrek_app

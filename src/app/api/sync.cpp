@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <chrono>
-#include <cstdio>
 #include <map>
 #include <set>
 #include <span>
@@ -10,6 +9,7 @@
 #include "app/dto/abgleich.h"
 #include "app/einbetter.h"
 #include "app/konto.h"
+#include "base/leistung.h"
 #include "base/try.h"
 #include "core/texte.h"
 
@@ -20,6 +20,7 @@ using tamrek_core::Folder;
 using tamrek_core::FolderRole;
 using tamrek_search::SearchIndex;
 using tamrek_store::Store;
+using tamrek_sync::Absprache;
 using tamrek_sync::SyncEngine;
 namespace queue = tamrek_search::queue;
 
@@ -130,6 +131,7 @@ private:
 
 ApiResult<void> Api::aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten) {
   for (const std::string& id : nachrichten) TRY(index_.remove(doc_key(konto, id)));
+  TRY(index_.commit());
   return {};
 }
 
@@ -144,11 +146,13 @@ ApiResult<SyncResultDto> Api::konto_abgleichen(SyncEngine& engine, const std::st
                                                const Melder& fortschritt, int64_t now) {
   const std::string& konto = engine.account;
   Store& store = engine.store;
+  std::optional<Absprache::Abruf> abruf(*engine.absprache);
   std::vector<Folder> ordner = TRY(vom_abgleich(engine.backend->folders()));
   const std::optional<int64_t> seit = TRY(grenze(store, konto, now));
   if (std::ranges::all_of(ordner, [](const Folder& jeder) { return jeder.total == 0; }))
     TRY(ordner_zaehlen(engine, ordner, seit));
-  TRY(store.set_folders(konto, ordner));
+  if (const auto recht = abruf->fuer(Absprache::ordnerliste)) TRY(store.set_folders(konto, ordner));
+  abruf.reset();
 
   SyncResultDto ergebnis;
   const Verlauf verlauf(fortschritt, praefix, ordner, TRY(store.message_count(konto)));
@@ -211,7 +215,7 @@ ApiResult<SyncResultDto> Api::sync_now_mit_meldung(const Melder& fortschritt, in
   einbettungen_nachtragen_ = false;
   einbettverbrauch_buchen(now);
   if (const auto gesichert = vektoren_sichern(); !gesichert)
-    std::fprintf(stderr, "Vektoren nicht sicherbar: %s\n", gesichert.error().text().c_str());
+    tamrek::leistung::fehler("Vektoren nicht sicherbar: " + gesichert.error().text());
   summe.haengtImPostausgang = TRY(store().outbox_stand(Store::haengt_ab)).offen;
   return summe;
 }
@@ -231,12 +235,6 @@ ApiResult<uint64_t> Api::sync_ordner_von(const std::string& konto, const std::st
   TRY(einbetten(store));
   einbettverbrauch_buchen(now);
   return bericht.upserted;
-}
-
-ApiResult<uint64_t> Api::postausgang_leeren(int64_t now) {
-  uint64_t versandt = TRY(haupt_->flush_outbox(auftraege_je_lauf, now)).sent;
-  for (const Engine& engine : teilkonten_) versandt += TRY(engine->flush_outbox(auftraege_je_lauf, now)).sent;
-  return versandt;
 }
 
 }  // namespace tamrek_app

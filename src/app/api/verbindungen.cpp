@@ -128,6 +128,7 @@ ApiResult<void> Api::geteilt_anbinden(const std::string& konto,
   Store eigener = TRY(store_oeffnen(*datenverzeichnis_));
   TRY(eigener.ensure_account(konto, konto, konto, "eas"));
   teilkonten_.emplace_back(new tamrek_sync::SyncEngine{std::move(backend), std::move(eigener), konto});
+  bekanntgeben();
   return {};
 }
 
@@ -151,20 +152,24 @@ ApiResult<void> Api::konto_vergessen() {
   return store_schreiben("ms_konto", "");
 }
 
-ApiResult<void> Api::haupt_auf_ews_merken(const std::string& server) {
+// Each provider has ids of its own: what was kept from another one would never be brought up to date again.
+ApiResult<void> Api::neu_holen() {
+  haupt_->absprache->beenden();  // nothing that is still under way with the old one may be stored
+  haupt_->absprache = std::make_shared<tamrek_sync::Absprache>();
+  bekanntgeben();
   TRY(aus_dem_index(konto_id(), TRY(store().konto_leeren(konto_id()))));
-  TRY(index_.commit());
+  return {};
+}
+
+ApiResult<void> Api::haupt_auf_ews_merken(const std::string& server) {
+  TRY(neu_holen());
   TRY(store().set_konto_wert(konto_id(), "protokoll", "ews"));
   TRY(store().set_konto_wert(konto_id(), "eas_server", server));
   return {};
 }
 
-// Each provider has ids of its own: mail kept from the other one would never be brought up to date again.
 ApiResult<void> Api::protokoll_merken(const std::string& protokoll) {
-  if (TRY(store().konto_wert(konto_id(), "protokoll")).value_or("graph") != protokoll) {
-    TRY(aus_dem_index(konto_id(), TRY(store().konto_leeren(konto_id()))));
-    TRY(index_.commit());
-  }
+  if (TRY(store().konto_wert(konto_id(), "protokoll")).value_or("graph") != protokoll) TRY(neu_holen());
   TRY(store().set_konto_wert(konto_id(), "protokoll", protokoll));
   // It may have been shared by another account before.
   TRY(store().set_konto_wert(konto_id(), "eas_haupt", konto_id()));
@@ -185,10 +190,11 @@ ApiResult<void> Api::ews_verbindung_merken(const std::string& server, const std:
 // ---- removing
 
 ApiResult<uint64_t> Api::konto_entfernen(const std::string& konto) {
+  if (const auto* engine = engine_von(konto)) engine->absprache->beenden();
   std::erase_if(teilkonten_, [&](const Engine& jede) { return jede->account == konto; });
+  bekanntgeben();
   const auto nachrichten = TRY(store().delete_account(konto));
   TRY(aus_dem_index(konto, nachrichten));
-  TRY(index_.commit());
   return nachrichten.size();
 }
 
@@ -204,12 +210,13 @@ ApiResult<std::vector<VerlustDto>> Api::trennen_verlust() {
   for (const std::string& konto : TRY(store().accounts())) {
     const auto [notizen, aufgaben] = TRY(store().notizen_und_aufgaben(konto));
     if (!notizen && !aufgaben) continue;
-    const auto kann = buero_funktionen(konto);
+    const auto* engine = engine_von(konto);
+    const auto kann = engine ? engine->backend->capabilities() : tamrek_core::Capabilities{};
     verluste.push_back({.konto = konto,
                         .notizen = notizen,
                         .aufgaben = aufgaben,
-                        .notizenBeimAnbieter = kann && kann->notes,
-                        .aufgabenBeimAnbieter = kann && kann->tasks});
+                        .notizenBeimAnbieter = kann.notes,
+                        .aufgabenBeimAnbieter = kann.tasks});
   }
   return verluste;
 }

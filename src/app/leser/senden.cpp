@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <atomic>
-#include <iostream>
 
 #include "app/dto/mail.h"
 #include "app/kennung.h"
@@ -8,6 +7,7 @@
 #include "app/leser.h"
 #include "app/leser/texte.h"
 #include "app/mime.h"
+#include "base/leistung.h"
 #include "base/try.h"
 #include "core/auftrag.h"
 #include "core/texte.h"
@@ -73,7 +73,7 @@ ApiResult<std::string> Sicht::auftrag_einreihen(const NeueSendung& sendung, int6
         empfaenger.push_back({std::move(adresse), name_vor_adresse(eintrag)});
   // The message is on its way. An error now would make the user send it again.
   if (const auto vermerkt = store.gesendet_vermerken(empfaenger, now); !vermerkt)
-    std::cerr << "Empfänger nicht gemerkt: " << vermerkt.error().text() << "\n";
+    tamrek::leistung::fehler("Empfänger nicht gemerkt: " + vermerkt.error().text());
   return marke;
 }
 

@@ -70,29 +70,26 @@ public:
     return std::unexpected(std::move(text));
   }
 
-  void melden(const std::string& titel, const std::string& text) override {
-    posten([titel, text] {
-      g_bus_get(
-          G_BUS_TYPE_SESSION, nullptr,
-          [](GObject*, GAsyncResult* ergebnis, gpointer daten) {
-            const std::unique_ptr<Meldung> meldung(static_cast<Meldung*>(daten));
-            GDBusConnection* bus = g_bus_get_finish(ergebnis, nullptr);
-            if (!bus) return;
-            // The body is markup there, and much of what it holds was written by other people.
-            char* text = g_markup_escape_text(meldung->text.c_str(), -1);
-            GVariantBuilder aktionen, hinweise;
-            g_variant_builder_init(&aktionen, G_VARIANT_TYPE("as"));
-            g_variant_builder_init(&hinweise, G_VARIANT_TYPE("a{sv}"));
-            g_dbus_connection_call(bus, "org.freedesktop.Notifications", "/org/freedesktop/Notifications",
-                                   "org.freedesktop.Notifications", "Notify",
-                                   g_variant_new("(susssasa{sv}i)", "QXV Vemra", 0u, "qxv-vemra",
-                                                 meldung->titel.c_str(), text, &aktionen, &hinweise, -1),
-                                   nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
-            g_free(text);
-            g_object_unref(bus);
-          },
-          new Meldung{titel, text});
-    });
+  bool melden(const std::string& titel, const std::string& text) override {
+    GDBusConnection* bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    if (!bus) return false;
+    // The body is markup there, and much of what it holds was written by other people.
+    char* sicher = g_markup_escape_text(text.c_str(), -1);
+    GVariantBuilder aktionen, hinweise;
+    g_variant_builder_init(&aktionen, G_VARIANT_TYPE("as"));
+    g_variant_builder_init(&hinweise, G_VARIANT_TYPE("a{sv}"));
+    constexpr int hoechstens_ms = 10'000;
+    GVariant* nummer = g_dbus_connection_call_sync(
+        bus, "org.freedesktop.Notifications", "/org/freedesktop/Notifications",
+        "org.freedesktop.Notifications", "Notify",
+        g_variant_new("(susssasa{sv}i)", "QXV Vemra", 0u, "qxv-vemra", titel.c_str(), sicher, &aktionen,
+                      &hinweise, -1),
+        nullptr, G_DBUS_CALL_FLAGS_NONE, hoechstens_ms, nullptr, nullptr);
+    g_free(sicher);
+    g_object_unref(bus);
+    if (!nummer) return false;
+    g_variant_unref(nummer);
+    return true;
   }
 
   bool posten(std::function<void()> aufgabe) override {
@@ -122,9 +119,6 @@ private:
   struct Eingetragen {
     WebkitPlattform* plattform;
     Schema bedienen;
-  };
-  struct Meldung {
-    std::string titel, text;
   };
   struct Schliessend {
     WebkitPlattform* plattform;

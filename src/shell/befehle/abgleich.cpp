@@ -1,12 +1,13 @@
 // Syncing, the state of the local data, notifications and how long mail is kept.
-#include "app/dto/abgleich.h"
+#include "shell/befehle/abgleich.h"
+
 #include "app/api.h"
-#include "app/dto/konto.h"
 #include "app/leser.h"
+#include "app/postfaecher.h"
 #include "base/leistung.h"
 #include "base/try.h"
 #include "base/zeit.h"
-#include "shell/hintergrund.h"
+#include "shell/hinweise.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
@@ -23,31 +24,29 @@ std::expected<SyncResultDto, std::string> sync_now(AppState& state) {
   auto kern = TRY(sperren(*state.kern, "kern (Abgleich)"));
   const leistung::Messung messung("abgleich", 50);
   const auto melden = [&](const FortschrittDto& stand) {
-    *state.fortschritt->lock_trotzdem() = stand;
-    // The first sync of a large mailbox takes long; the user's own mail goes out meanwhile.
-    postausgang_mitnehmen(state, *kern);
+    *state.abgleich->fortschritt.lock_trotzdem() = stand;
   };
   const auto ergebnis = kern->sync_now_mit_meldung(melden, now_ms());
-  state.fortschritt->lock_trotzdem()->laeuft = false;
+  state.abgleich->fortschritt.lock_trotzdem()->laeuft = false;
   messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
                               " weg"
                         : "gescheitert");
   return ergebnis;
 }
 
-tamrek_app::ApiResult<ZubehoerDto> sync_zubehoer(Api& kern, std::optional<std::string> konto) {
-  return kern.sync_zubehoer(konto, now_ms());
+std::expected<ZubehoerDto, std::string> sync_zubehoer(AppState& state, tamrek_app::Kontowahl konto) {
+  return TRY(state.postfaecher->oeffnen(konto)).sync_zubehoer(now_ms());
 }
 
 // Never waits for a sync: meanwhile the store tells what it can, and the rest is as it was before.
 std::expected<StatusDto, std::string> status(AppState& state) {
   if (auto kern = state.kern->try_lock()) {
     StatusDto stand = TRY((*kern)->status());
-    *state.letzter_status->lock_trotzdem() = stand;
+    *state.abgleich->letzter_status.lock_trotzdem() = stand;
     return stand;
   }
   StatusDto stand = TRY(TRY(sperren(*state.leser, "leser"))->status_ohne_index());
-  if (const auto letzter = state.letzter_status->lock_trotzdem(); *letzter) {
+  if (const auto letzter = state.abgleich->letzter_status.lock_trotzdem(); *letzter) {
     stand.vectorStart = (*letzter)->vectorStart;
     stand.indexedDocuments = (*letzter)->indexedDocuments;
     stand.indexedVectors = (*letzter)->indexedVectors;
@@ -69,14 +68,14 @@ struct Identitaet {
 BEFEHLE(abgleich) {
   return {
       befehl("aufbewahrung", &Leser::aufbewahrung),
-      befehl("hinweis", [](AppState& state) { return *state.hinweis->lock_trotzdem(); }),
+      befehl("hinweis", [](AppState& state) { return state.hinweise->text(); }),
       befehl("meldungen_an", &Leser::meldungen_an),
       befehl("meldungen_fuer_setzen", &Leser::meldungen_fuer_setzen, "adresse", "an"),
       befehl("meldungen_postfaecher", &Leser::meldungen_postfaecher),
       befehl("meldungen_setzen", &Leser::meldungen_setzen, "an"),
       befehl("set_aufbewahrung", &Leser::set_aufbewahrung, "tage"),
       befehl("status", status),
-      befehl("sync_fortschritt", [](AppState& state) { return *state.fortschritt->lock_trotzdem(); }),
+      befehl("sync_fortschritt", [](AppState& state) { return *state.abgleich->fortschritt.lock_trotzdem(); }),
       befehl("sync_now", sync_now).abriss("Der Abgleich brach ab: "),
       befehl("sync_zubehoer", sync_zubehoer, "konto").abriss("Der Abruf brach ab: "),
       befehl("windows_identitaet", [] { return Identitaet{}; }),

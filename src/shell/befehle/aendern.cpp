@@ -1,7 +1,7 @@
 // Edits of single messages. They show at once; the provider learns of them in the background.
 #include "base/try.h"
 #include "shell/befehle/hilfen.h"
-#include "shell/hintergrund.h"
+#include "shell/postausgang.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {

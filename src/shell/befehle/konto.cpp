@@ -1,9 +1,11 @@
 // The accounts there are, and taking them away.
-#include "app/dto/konto.h"
+#include "shell/befehle/konto.h"
+
 #include "app/api.h"
+#include "app/dto/konto.h"
 #include "app/leser.h"
 #include "base/try.h"
-#include "shell/hintergrund.h"
+#include "shell/hinweise.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/waechter.h"
 
@@ -32,7 +34,7 @@ std::expected<Kern, std::string> kern_zum_entfernen(AppState& state) {
 // Deletes the secrets of accounts that are gone. Answers the first error after having tried them all; what is
 // left over gets its next try with the next call.
 Fertig vergessen(AppState& state, std::vector<std::string> konten) {
-  auto uebrig = state.unvergessen->lock_trotzdem();
+  auto uebrig = state.konten->unvergessen.lock_trotzdem();
   for (std::string& jedes : *uebrig) konten.push_back(std::move(jedes));
   uebrig->clear();
   Fertig ergebnis;
@@ -48,7 +50,7 @@ Fertig vergessen(AppState& state, std::vector<std::string> konten) {
 Fertig konto_trennen(AppState& state) {
   auto kern = TRY(kern_zum_entfernen(state));
   waechter_anhalten(state);
-  hinweis_setzen(state, std::nullopt);
+  state.hinweise->leeren();
   const Fertig vergessen_worden = vergessen(state, TRY(kern->alles_entfernen()));
   TRY(ohne_konto_weiter(state, *kern));
   return vergessen_worden;
@@ -61,8 +63,8 @@ Fertig konto_entfernen(AppState& state, std::string adresse) {
   if (ist_haupt) waechter_anhalten(state);
   TRY(kern->konto_entfernen(adresse));
   if (auto geloescht = state.anmeldedienst->speicher.loeschen(adresse); !geloescht) {
-    hinweis_setzen(state, geloescht.error().text());
-    state.unvergessen->lock_trotzdem()->push_back(adresse);
+    state.hinweise->setzen(Hinweisquelle::konto, geloescht.error().text());
+    state.konten->unvergessen.lock_trotzdem()->push_back(adresse);
   }
   if (!ist_haupt) {
     if (haupt) geteilt_push_starten(state, *haupt);

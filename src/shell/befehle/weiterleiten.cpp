@@ -1,10 +1,10 @@
 // Forwarding: the attachments of the forwarded message are fetched while the user writes.
-#include <iostream>
 
-#include "app/api.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
+#include "app/postfaecher.h"
 #include "app/uebernahme.h"
+#include "base/leistung.h"
 #include "base/try.h"
 #include "base/zeit.h"
 #include "shell/hintergrund.h"
@@ -26,30 +26,11 @@ auto nachricht_lesen(tamrek_app::Leser& leser, const Konto& konto, const std::st
   return konto ? leser.message_von(*konto, id) : leser.message(id);
 }
 
-// Lets a sync or whatever else works with the mailboxes finish, but not for ever.
-Ergebnis<base::Sperre<tamrek_app::Api>::Griff> kern_abwarten(AppState& state) {
-  using Uhr = std::chrono::steady_clock;
-  const auto ende = Uhr::now() + std::chrono::milliseconds(5min) / state.zeitraffer;
-  while (true) {
-    auto kern = state.kern->try_lock();
-    if (kern) return std::move(*kern);
-    if (kern.error() == base::SperreFehler::beschaedigt)
-      return std::unexpected(std::string(unklarer_zustand));
-    if (Uhr::now() > ende)
-      return std::unexpected(
-          "Der Kern gleicht seit 5 Minuten ab — in dieser Zeit war kein Anhang zu holen. „Noch einmal "
-          "versuchen“ nimmt einen neuen Anlauf.");
-    pause(state, 400ms);
-  }
-}
-
 // The message came without the list of its attachments, so it is fetched once more.
 Ergebnis<Anhaenge> liste_nachschlagen(AppState& state, const Konto& konto, const std::string& id) {
-  auto kern = TRY(kern_abwarten(state));
-  if (!TRY(kern->nachricht_auffrischen(konto, id)))
+  if (!TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(id)))
     return std::unexpected("Die Nachricht " + id +
                            " liess sich beim Anbieter nicht nachschlagen — ist das Postfach verbunden?");
-  kern.loslassen();
   auto nachricht = TRY(nachricht_lesen(*TRY(sperren(*state.leser)), konto, id));
   if (!nachricht)
     return std::unexpected("Die Nachricht " + id + " liegt nach dem Abruf immer noch nicht ab.");
@@ -65,7 +46,7 @@ auto bis_zum_abriss(F tun) -> decltype(tun()) {
   try {
     return tun();
   } catch (const std::exception& ursache) {
-    std::cerr << "Weiterleitung: " << ursache.what() << "\n";
+    leistung::fehler(std::string("Weiterleitung: ") + ursache.what());
     return std::unexpected("Das Holen des Anhangs ist abgerissen.");
   }
 }
@@ -80,9 +61,8 @@ ApiResult<void> uebernahme_holen(AppState& state, const std::string& marke) {
               : uebernahmen.liste_gescheitert(marke, liste.error()));
   }
   while (const auto offen = TRY(uebernahmen.naechster_offener(marke))) {
-    // The kernel is free again between two attachments.
     auto anhang = bis_zum_abriss([&]() -> Ergebnis<tamrek_core::AnhangInhalt> {
-      return TRY(TRY(kern_abwarten(state))->anhang_holen(konto, nachricht, offen->id));
+      return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, offen->id));
     });
     TRY(anhang ? uebernahmen.eingetroffen(marke, offen->id, std::move(anhang->content_type),
                                           std::move(anhang->bytes))

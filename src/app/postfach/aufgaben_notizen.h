@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/anbieter.h"
-#include "app/api.h"
+#include "app/postfach.h"
 #include "app/dto/ablage.h"
 #include "app/kennung.h"
 #include "app/konto.h"
@@ -23,10 +23,9 @@ inline constexpr Ablageart aufgaben_ablage{"a", &tamrek_core::Capabilities::task
 inline constexpr Ablageart notizen_ablage{"n", &tamrek_core::Capabilities::notes};
 
 // The provider that has to carry out a change, or null when the store alone has the item.
-inline Backend* anbieter_fuer(Api& api, const std::string& konto, const std::string& id,
-                              const Ablageart& art) {
+inline Backend* anbieter_fuer(const Postfach& postfach, const std::string& id, const Ablageart& art) {
   if (ist_eigene_kennung(art.prefix, id)) return nullptr;
-  const auto backend = api.backend_von(konto);
+  const auto backend = postfach.backend();
   return backend && (*backend)->capabilities().*art.beim_anbieter ? *backend : nullptr;
 }
 

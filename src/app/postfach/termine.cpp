@@ -1,5 +1,5 @@
 #include "app/anbieter.h"
-#include "app/api.h"
+#include "app/postfach.h"
 #include "app/konto.h"
 #include "app/sicht_dto.h"
 #include "base/try.h"
@@ -19,22 +19,21 @@ std::optional<std::string> gefuellt(const std::optional<std::string>& text) {
 
 }  // namespace
 
-ApiResult<std::optional<TerminDto>> Api::termin_holen(const Konto& konto, const std::string& id) {
-  auto termin = TRY(vom_anbieter(TRY(backend_von(konto))->event_by_id(id)));
+ApiResult<std::optional<TerminDto>> Postfach::termin_holen(const std::string& id) {
+  auto termin = TRY(vom_anbieter(TRY(backend())->event_by_id(id)));
   if (!termin) return std::nullopt;
   return termin_dto(std::move(*termin));
 }
 
-ApiResult<std::string> Api::termin_speichern(const Konto& konto, const TerminEingabe& eingabe) {
+ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) {
   if (base::blank(eingabe.titel))
     return std::unexpected(ApiError::ungueltig("Ein Termin braucht einen Titel."));
   if (eingabe.endeMs < eingabe.beginnMs)
     return std::unexpected(ApiError::ungueltig("Der Termin endet vor seinem Beginn."));
-  const std::string account = konto_oder_verbundenes(konto, konto_id());
   const std::string id = gefuellt(eingabe.id).value_or("");
-  const auto bisher = id.empty() ? std::nullopt : TRY(store().termin(account, id));
+  const auto bisher = id.empty() ? std::nullopt : TRY(store().termin(konto(), id));
 
-  CalendarEvent termin = bisher.value_or(CalendarEvent{.id = id, .account = account});
+  CalendarEvent termin = bisher.value_or(CalendarEvent{.id = id, .account = konto()});
   termin.titel = base::trim(eingabe.titel);
   termin.beginn_ms = eingabe.beginnMs;
   termin.ende_ms = eingabe.endeMs;
@@ -48,31 +47,32 @@ ApiResult<std::string> Api::termin_speichern(const Konto& konto, const TerminEin
 
   // Only a changed text goes out: the provider's has its formatting and links, ours is plain.
   termin.nachricht = bisher && text == bisher->nachricht ? std::nullopt : text;
-  termin.id = TRY(vom_anbieter(TRY(backend_von(konto))->event_save(termin)));
+  termin.id = TRY(vom_anbieter(TRY(backend())->event_save(termin)));
   termin.nachricht = text;
+  const auto recht = TRY(eingriff({termin.id}));
   TRY(store().termin_merken(termin));
   return termin.id;
 }
 
-ApiResult<void> Api::termin_entfernen(const Konto& konto, const std::string& id) {
+ApiResult<void> Postfach::termin_entfernen(const std::string& id) {
   if (base::blank(id)) return std::unexpected(ApiError::ungueltig("Kein Termin genannt."));
-  TRY(vom_anbieter(TRY(backend_von(konto))->event_delete(id)));
-  TRY(store().termin_loeschen(konto_oder_verbundenes(konto, konto_id()), id));
+  TRY(vom_anbieter(TRY(backend())->event_delete(id)));
+  const auto recht = TRY(eingriff({id}));
+  TRY(store().termin_loeschen(konto(), id));
   return {};
 }
 
-ApiResult<void> Api::einladung_beantworten(const Konto& konto, const std::string& nachricht,
+ApiResult<void> Postfach::einladung_beantworten(const std::string& nachricht,
                                            Einladungsantwort antwort,
                                            const std::optional<std::string>& kommentar, bool senden) {
   if (base::blank(nachricht)) return std::unexpected(ApiError::ungueltig("Keine Nachricht genannt."));
-  const std::string account = konto_oder_verbundenes(konto, konto_id());
-  Backend& backend = *TRY(backend_von(konto));
-  if (!backend.capabilities().einladungen)
+  Backend& anbieter = *TRY(backend());
+  if (!anbieter.capabilities().einladungen)
     return std::unexpected(
-        ApiError::ungueltig(account +
+        ApiError::ungueltig(konto() +
                             " kann Besprechungsanfragen nicht beantworten — das Postfach ist über einen "
                             "Anbieter angebunden, der dafür keinen Weg hat."));
-  const auto beantwortet = backend.einladung_beantworten(nachricht, antwort, kommentar, senden);
+  const auto beantwortet = anbieter.einladung_beantworten(nachricht, antwort, kommentar, senden);
   // Exchange throws an answered invitation away, and who changes their mind may still have it before them.
   if (!beantwortet && beantwortet.error().kind() == ErrorKind::NotFound)
     return std::unexpected(
@@ -81,7 +81,7 @@ ApiResult<void> Api::einladung_beantworten(const Konto& konto, const std::string
                             "sich die Antwort ändern."));
   TRY(vom_anbieter(beantwortet));
   static constexpr Zusage zusagen[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
-  TRY(store().set_zusage(account, nachricht, zusagen[static_cast<size_t>(antwort)]));
+  TRY(store().set_zusage(konto(), nachricht, zusagen[static_cast<size_t>(antwort)]));
   return {};
 }
 

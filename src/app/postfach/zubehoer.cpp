@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <set>
 
-#include "app/api.h"
+#include "app/postfach.h"
 #include "app/dto/abgleich.h"
 #include "app/konto.h"
 #include "base/try.h"
@@ -11,6 +11,8 @@ namespace tamrek_app {
 
 using namespace tamrek_core;
 using tamrek_store::Store;
+using tamrek_sync::Absprache;
+using Abruf = Absprache::Abruf;
 
 namespace {
 
@@ -27,12 +29,18 @@ struct Zubehoerlauf {
   Backend& backend;
   Store& store;
   const std::string& konto;
+  tamrek_sync::Absprache& absprache;
   ZubehoerDto ergebnis{};
 
   // Notes a failure; answers whether it went well.
   bool gelungen(const auto& versuch, const std::string& was) {
     if (!versuch) ergebnis.klagen.push_back(was + ": " + versuch.error().text());
     return versuch.has_value();
+  }
+  // Stores an entry of a listing, or leaves it when it was edited since the listing was asked for.
+  bool speichern(const Abruf& abruf, const std::string& id, const std::string& was, auto tun) {
+    const auto recht = abruf.fuer(id);
+    return !recht || gelungen(tun(), was);
   }
   static std::string mit(const char* art, const std::string& name) {
     return std::string(art) + " „" + name + "“";
@@ -55,6 +63,7 @@ struct Zubehoerlauf {
   }
 
   ApiResult<void> adressbuch_holen(const Sammelordner& ordner) {
+    const Abruf abruf(absprache);
     const auto vorher = TRY(store.kontaktbestand(konto, ordner.id));
     const std::string was = mit("Adressbuch", ordner.name);
     const auto geholt = backend.contacts_in(ordner.id);
@@ -67,13 +76,15 @@ struct Zubehoerlauf {
     std::vector<std::string> jetzt;
     for (const Contact& kontakt : *geholt) {
       jetzt.push_back(kontakt.id);
-      const auto adressen = store.kontakt_merken(kontakt);
-      if (!gelungen(adressen, mit("Kontakt", kontakt.display_name))) {
+      const auto merken = [&]() -> tamrek_store::Result<void> {
+        const uint64_t adressen = TRY(store.kontakt_merken(kontakt));
+        if (kontakt.emails.size() > adressen) ergebnis.adressenVerworfen += kontakt.emails.size() - adressen;
+        return {};
+      };
+      if (speichern(abruf, kontakt.id, mit("Kontakt", kontakt.display_name), merken))
+        ++ergebnis.kontakte;
+      else
         alle = false;
-        continue;
-      }
-      ++ergebnis.kontakte;
-      if (kontakt.emails.size() > *adressen) ergebnis.adressenVerworfen += kontakt.emails.size() - *adressen;
     }
     if (alle) gelungen(store.kontaktbestand_abgleichen(konto, ordner.id, vorher, jetzt), was + " aufräumen");
     return {};
@@ -90,6 +101,7 @@ struct Zubehoerlauf {
 
   void termine(int64_t now) {
     const int64_t von = now - 31 * tag_ms, bis = now + 366 * tag_ms;
+    const Abruf abruf(absprache);
     const auto vorher = store.termine_zwischen(konto, von, bis);
     const auto geholt = backend.events(von, bis);
     if (!gelungen(geholt, "Termine")) return;
@@ -97,7 +109,7 @@ struct Zubehoerlauf {
     std::set<std::string> jetzt;
     for (const CalendarEvent& termin : geholt->termine) {
       jetzt.insert(termin.id);
-      if (gelungen(store.termin_merken(termin), mit("Termin", termin.titel)))
+      if (speichern(abruf, termin.id, mit("Termin", termin.titel), [&] { return store.termin_merken(termin); }))
         ++ergebnis.termine;
       else
         alle = false;
@@ -108,41 +120,48 @@ struct Zubehoerlauf {
     // series. An all-day event may lie beside the window in the provider's time zone: hence the day's margin.
     for (const CalendarEvent& termin : *vorher)
       if (termin.beginn_ms >= von + tag_ms && termin.beginn_ms < bis - tag_ms && !jetzt.contains(termin.id))
-        gelungen(store.termin_loeschen(konto, termin.id), mit("Termin", termin.titel));
+        speichern(abruf, termin.id, mit("Termin", termin.titel),
+                  [&] { return store.termin_loeschen(konto, termin.id); });
   }
 
   void aufgaben() {
-    if (const auto ordner = backend.task_folders(); gelungen(ordner, "Aufgabenordner")) {
-      for (const Sammelordner& jeder : *ordner)
-        gelungen(store.aufgabenordner_merken(jeder), mit("Aufgabenordner", jeder.name));
-      gelungen(store.aufgabenordner_ausser(konto, kennungen(*ordner)), "Aufgabenordner aufraeumen");
-    }
+    const Abruf abruf(absprache);
+    if (const auto ordner = backend.task_folders(); gelungen(ordner, "Aufgabenordner"))
+      speichern(abruf, Absprache::ordnerliste, "Aufgabenordner aufraeumen", [&] {
+        for (const Sammelordner& jeder : *ordner)
+          gelungen(store.aufgabenordner_merken(jeder), mit("Aufgabenordner", jeder.name));
+        return store.aufgabenordner_ausser(konto, kennungen(*ordner));
+      });
     const auto geholt = backend.tasks();
     if (!gelungen(geholt, "Aufgaben")) return;
     for (const Task& aufgabe : *geholt)
-      ergebnis.aufgaben += gelungen(store.aufgabe_merken(aufgabe), mit("Aufgabe", aufgabe.title));
+      ergebnis.aufgaben += speichern(abruf, aufgabe.id, mit("Aufgabe", aufgabe.title),
+                                     [&] { return store.aufgabe_merken(aufgabe); });
   }
 
   void notizen() {
-    if (const auto ordner = backend.note_folders(); gelungen(ordner, "Notizordner")) {
-      for (const Sammelordner& jeder : *ordner)
-        gelungen(store.notizordner_merken(jeder), mit("Notizordner", jeder.name));
-      gelungen(store.notizordner_ausser(konto, kennungen(*ordner)), "Notizordner aufraeumen");
-    }
+    const Abruf abruf(absprache);
+    if (const auto ordner = backend.note_folders(); gelungen(ordner, "Notizordner"))
+      speichern(abruf, Absprache::ordnerliste, "Notizordner aufraeumen", [&] {
+        for (const Sammelordner& jeder : *ordner)
+          gelungen(store.notizordner_merken(jeder), mit("Notizordner", jeder.name));
+        return store.notizordner_ausser(konto, kennungen(*ordner));
+      });
     const auto geholt = backend.notes();
     if (!gelungen(geholt, "Notizen")) return;
     for (const Note& notiz : *geholt)
-      ergebnis.notizen += gelungen(store.notiz_merken(notiz), mit("Notiz", notiz.title));
+      ergebnis.notizen += speichern(abruf, notiz.id, mit("Notiz", notiz.title),
+                                    [&] { return store.notiz_merken(notiz); });
   }
 };
 
 }  // namespace
 
-ApiResult<ZubehoerDto> Api::sync_zubehoer(const Konto& gewaehlt, int64_t now) {
-  Backend& backend = *TRY(backend_von(gewaehlt));
-  const std::string konto = konto_oder_verbundenes(gewaehlt, konto_id());
-  const Capabilities kann = backend.capabilities();
-  Zubehoerlauf lauf{backend, store(), konto};
+ApiResult<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
+  Backend& anbieter = *TRY(backend());
+  const std::lock_guard allein(zugang_.absprache->zubehoer);
+  const Capabilities kann = anbieter.capabilities();
+  Zubehoerlauf lauf{anbieter, store(), konto(), *zugang_.absprache};
   if (kann.contacts) TRY(lauf.kontakte());
   if (kann.calendar) lauf.termine(now);
   if (kann.tasks) lauf.aufgaben();

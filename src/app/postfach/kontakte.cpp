@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "app/anbieter.h"
-#include "app/api.h"
+#include "app/postfach.h"
 #include "app/kontaktgrenzen.h"
 #include "app/konto.h"
 #include "base/try.h"
@@ -33,15 +33,14 @@ std::unexpected<ApiError> keiner_genannt() {
 
 }  // namespace
 
-ApiResult<std::string> Api::ordner_aufloesen(const std::string& konto,
-                                             const std::optional<std::string>& ordner) {
+ApiResult<std::string> Postfach::ordner_aufloesen(const std::optional<std::string>& ordner) {
   if (ordner && !base::blank(*ordner)) return std::string(base::trim(*ordner));
-  const auto alle = TRY(store().kontaktordner(konto));
+  const auto alle = TRY(store().kontaktordner(konto()));
   const auto standard = std::ranges::find_if(alle, &tamrek_core::Sammelordner::standard);
   return standard == alle.end() ? "" : standard->id;
 }
 
-ApiResult<std::string> Api::kontakt_speichern(const Konto& konto, const KontaktEingabe& eingabe) {
+ApiResult<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe) {
   const std::string name(base::trim(eingabe.name));
   const std::string firma(base::trim(eingabe.firma.value_or("")));
   auto adressen = saeubern(eingabe.adressen);
@@ -53,52 +52,52 @@ ApiResult<std::string> Api::kontakt_speichern(const Konto& konto, const KontaktE
   if (telefone.size() > kontakt_nummern)
     return zu_viele("Rufnummern (geschaeftlich, mobil, privat)", kontakt_nummern, telefone.size());
 
-  const std::string account = konto_oder_verbundenes(konto, konto_id());
   const std::string id(base::trim(eingabe.id.value_or("")));
-  const auto bisher = id.empty() ? std::nullopt : TRY(store().kontakt(account, id));
+  const auto bisher = id.empty() ? std::nullopt : TRY(store().kontakt(konto(), id));
   Contact kontakt{.id = id,
-                  .account = account,
-                  .collection = bisher ? bisher->collection : TRY(ordner_aufloesen(account, eingabe.ordner)),
+                  .account = konto(),
+                  .collection = bisher ? bisher->collection : TRY(ordner_aufloesen(eingabe.ordner)),
                   .display_name = name,
                   .emails = std::move(adressen),
                   .phones = std::move(telefone),
                   .organization = firma.empty() ? std::nullopt : std::optional(firma),
                   .address = eingabe.anschrift ? eingabe.anschrift->gefuellt() : std::nullopt,
                   .extensions = bisher ? bisher->extensions : tamrek_core::Extensions{}};
-  kontakt.id = TRY(vom_anbieter(TRY(backend_von(konto))->contact_save(kontakt)));
+  kontakt.id = TRY(vom_anbieter(TRY(backend())->contact_save(kontakt)));
+  const auto recht = TRY(eingriff({kontakt.id}));
   TRY(store().kontakt_merken(kontakt));
   return kontakt.id;
 }
 
-ApiResult<void> Api::kontakt_entfernen(const Konto& konto, const std::string& rohe_id) {
+ApiResult<void> Postfach::kontakt_entfernen(const std::string& rohe_id) {
   const std::string id(base::trim(rohe_id));
   if (id.empty()) return keiner_genannt();
-  const std::string account = konto_oder_verbundenes(konto, konto_id());
-  const auto kontakt = TRY(store().kontakt(account, id));
-  const std::string ordner = kontakt ? TRY(ordner_aufloesen(account, kontakt->collection)) : "";
-  TRY(vom_anbieter(TRY(backend_von(konto))->contact_delete(id, ordner)));
-  TRY(store().kontakt_loeschen(account, id));
+  const auto kontakt = TRY(store().kontakt(konto(), id));
+  const std::string ordner = kontakt ? TRY(ordner_aufloesen(kontakt->collection)) : "";
+  TRY(vom_anbieter(TRY(backend())->contact_delete(id, ordner)));
+  const auto recht = TRY(eingriff({id}));
+  TRY(store().kontakt_loeschen(konto(), id));
   return {};
 }
 
-ApiResult<std::string> Api::kontakt_verschieben(const Konto& konto, const std::string& rohe_id,
+ApiResult<std::string> Postfach::kontakt_verschieben(const std::string& rohe_id,
                                                 const std::optional<std::string>& nach) {
   const std::string id(base::trim(rohe_id));
   if (id.empty()) return keiner_genannt();
-  const std::string account = konto_oder_verbundenes(konto, konto_id());
-  auto kontakt = TRY(store().kontakt(account, id));
+  auto kontakt = TRY(store().kontakt(konto(), id));
   if (!kontakt)
     return std::unexpected(
         ApiError::ungueltig("Der Kontakt " + id +
                             " liegt in diesem Postfach nicht vor — ohne seinen bisherigen Ordner laesst er "
                             "sich nicht verschieben."));
-  const std::string ziel = TRY(ordner_aufloesen(account, nach));
-  const std::string quelle = TRY(ordner_aufloesen(account, kontakt->collection));
+  const std::string ziel = TRY(ordner_aufloesen(nach));
+  const std::string quelle = TRY(ordner_aufloesen(kontakt->collection));
   if (ziel == quelle) return id;
-  kontakt->id = TRY(vom_anbieter(TRY(backend_von(konto))->contact_move(id, quelle, ziel)));
+  kontakt->id = TRY(vom_anbieter(TRY(backend())->contact_move(id, quelle, ziel)));
   kontakt->collection = ziel;
+  const auto recht = TRY(eingriff({id, kontakt->id}));
   TRY(store().kontakt_merken(*kontakt));
-  if (kontakt->id != id) TRY(store().kontakt_loeschen(account, id));
+  if (kontakt->id != id) TRY(store().kontakt_loeschen(konto(), id));
   return kontakt->id;
 }
 

@@ -2,7 +2,7 @@
 #include <set>
 
 #include "app/anbieter.h"
-#include "app/api.h"
+#include "app/postfach.h"
 #include "app/dto/mail.h"
 #include "app/konto.h"
 #include "base/try.h"
@@ -28,12 +28,11 @@ std::vector<std::string> darunter(const std::vector<Folder>& alle, const std::st
 
 }  // namespace
 
-ApiResult<FolderDto> Api::ordner_anlegen(const Konto& konto, const std::string& roher_name,
+ApiResult<FolderDto> Postfach::ordner_anlegen(const std::string& roher_name,
                                          const std::optional<std::string>& eltern) {
   const std::string name(base::trim(roher_name));
   if (name.empty()) return std::unexpected(ApiError::ungueltig("Ein Ordner braucht einen Namen."));
-  const std::string id = konto_oder_verbundenes(konto, konto_id());
-  std::vector<Folder> ordner = TRY(store().folders(id));
+  std::vector<Folder> ordner = TRY(store().folders(konto()));
   if (eltern && std::ranges::find(ordner, *eltern, &Folder::id) == ordner.end())
     return std::unexpected(ApiError::ungueltig("Diesen Ordner gibt es in diesem Postfach nicht: " + *eltern));
   // Some providers name a parent for folders at the top as well; it isn't among the folders.
@@ -44,17 +43,18 @@ ApiResult<FolderDto> Api::ordner_anlegen(const Konto& konto, const std::string& 
   for (const Folder& jeder : ordner)
     if (base::equal_ignoring_ascii_case(jeder.name, name) && daneben(jeder)) return ordner_schon_da(name);
 
-  const Folder neu = TRY(neuer_ordner(name, TRY(backend_von(konto))->folder_create(name, eltern)));
-  ordner.push_back(neu);
-  TRY(store().set_folders(id, ordner));
-  return FolderDto{.id = neu.id, .name = neu.name, .konto = id, .parent = neu.parent, .role = "other"};
+  const Folder neu = TRY(neuer_ordner(name, TRY(backend())->folder_create(name, eltern)));
+  const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
+  ordner = TRY(store().folders(konto()));  // a sync may have brought others meanwhile
+  if (std::ranges::find(ordner, neu.id, &Folder::id) == ordner.end()) ordner.push_back(neu);
+  TRY(store().set_folders(konto(), ordner));
+  return FolderDto{.id = neu.id, .name = neu.name, .konto = konto(), .parent = neu.parent, .role = "other"};
 }
 
-ApiResult<uint64_t> Api::ordner_leeren(const Konto& konto, const std::string& rohe_id) {
+ApiResult<std::vector<std::string>> Postfach::ordner_leeren(const std::string& rohe_id) {
   const std::string id(base::trim(rohe_id));
   if (id.empty()) return std::unexpected(ApiError::ungueltig("Kein Ordner genannt."));
-  const std::string account = konto_oder_verbundenes(konto, konto_id());
-  const std::vector<Folder> alle = TRY(store().folders(account));
+  const std::vector<Folder> alle = TRY(store().folders(konto()));
   const auto ordner = std::ranges::find(alle, id, &Folder::id);
   if (ordner == alle.end()) return std::unexpected(ApiError::ungueltig("Diesen Ordner gibt es nicht: " + id));
   if (ordner->role != FolderRole::trash && ordner->role != FolderRole::junk)
@@ -66,11 +66,11 @@ ApiResult<uint64_t> Api::ordner_leeren(const Konto& konto, const std::string& ro
   const std::vector<std::string> unterordner = darunter(alle, id);
   std::vector<std::string> leeren{id};
   leeren.insert(leeren.end(), unterordner.begin(), unterordner.end());
-  TRY(vom_anbieter(TRY(backend_von(konto))->folder_empty(id)));
-  const auto geloescht = TRY(store().ordner_leeren(account, leeren, unterordner));
-  TRY(aus_dem_index(account, geloescht));
-  TRY(index_.commit());
-  return geloescht.size();
+  TRY(vom_anbieter(TRY(backend())->folder_empty(id)));
+  TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));  // not held: a full folder takes its time
+  auto geloescht = TRY(store().ordner_leeren(konto(), leeren, unterordner));
+  for (const std::string& jede : geloescht) zugang_.absprache->ausgefuehrt(tamrek_core::Delete{jede});
+  return geloescht;
 }
 
 }  // namespace tamrek_app

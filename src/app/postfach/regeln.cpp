@@ -1,5 +1,5 @@
 #include "app/anbieter.h"
-#include "app/api.h"
+#include "app/postfach.h"
 #include "app/dto/konto.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -9,18 +9,22 @@ namespace tamrek_app {
 
 using namespace tamrek_core;
 
-ApiResult<std::vector<Regel>> Api::regeln(const Konto& konto) {
-  return vom_abgleich(TRY(backend_von(konto))->rules());
+ApiResult<std::vector<Regel>> Postfach::regeln() {
+  return vom_abgleich(TRY(backend())->rules());
 }
-ApiResult<void> Api::regel_anlegen(const Konto& konto, const NeueRegel& regel) {
-  return vom_abgleich(TRY(backend_von(konto))->rule_create(regel));
+ApiResult<void> Postfach::regel_anlegen(const NeueRegel& regel) {
+  return vom_abgleich(TRY(backend())->rule_create(regel));
 }
-ApiResult<void> Api::regel_loeschen(const Konto& konto, const std::string& id) {
-  return vom_abgleich(TRY(backend_von(konto))->rule_delete(id));
+ApiResult<void> Postfach::regel_loeschen(const std::string& id) {
+  return vom_abgleich(TRY(backend())->rule_delete(id));
 }
 
-ApiResult<AbwesenheitDto> Api::abwesenheit(const Konto& konto) {
-  const Abwesenheit stand = TRY(vom_abgleich(TRY(backend_von(konto))->abwesenheit()));
+bool Postfach::kann_abwesenheit() {
+  const auto anbieter = backend();
+  return anbieter && (*anbieter)->capabilities().abwesenheit;
+}
+ApiResult<AbwesenheitDto> Postfach::abwesenheit() {
+  const Abwesenheit stand = TRY(vom_abgleich(TRY(backend())->abwesenheit()));
   return AbwesenheitDto{.stand = std::string(base::text_of(stand.stand)),
                         .vonMs = stand.beginn,
                         .bisMs = stand.ende,
@@ -29,7 +33,7 @@ ApiResult<AbwesenheitDto> Api::abwesenheit(const Konto& konto) {
                         .aussenkreis = std::string(base::text_of(stand.aussenkreis))};
 }
 
-ApiResult<void> Api::abwesenheit_setzen(const Konto& konto, const AbwesenheitDto& einstellung) {
+ApiResult<void> Postfach::abwesenheit_setzen(const AbwesenheitDto& einstellung) {
   const auto stand = base::enum_from<Abwesenheitsstand>(einstellung.stand);
   if (!stand)
     return std::unexpected(
@@ -41,7 +45,7 @@ ApiResult<void> Api::abwesenheit_setzen(const Konto& konto, const AbwesenheitDto
   if (*stand != Abwesenheitsstand::aus && base::blank(einstellung.innen))
     return std::unexpected(ApiError::ungueltig(
         "Ohne Text verschickt der Assistent leere Antworten. Schreib wenigstens einen Satz."));
-  return vom_abgleich(TRY(backend_von(konto))
+  return vom_abgleich(TRY(backend())
                           ->abwesenheit_setzen({.beginn = einstellung.vonMs,
                                                 .ende = einstellung.bisMs,
                                                 .innen = einstellung.innen,

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "app/api.h"
+#include "app/postfach.h"
 #include "app/dto/signatur.h"
 #include "app/kontaktgrenzen.h"
 #include "app/konto.h"
@@ -186,24 +186,22 @@ ApiResult<SignaturAbgleichDto> Leser::signaturkontakt_abgleich(const Kontowahl& 
   return abgleich;
 }
 
-ApiResult<KontaktUebernahmeDto> Api::signaturkontakt_uebernehmen(const Konto& konto,
-                                                                 const std::string& nachricht,
+ApiResult<KontaktUebernahmeDto> Postfach::signaturkontakt_uebernehmen(const std::string& nachricht,
                                                                  const Signaturkontakt& signatur,
                                                                  const std::optional<std::string>& ordner) {
   if (signatur.ist_leer())
     return std::unexpected(ApiError::ungueltig(
         "In dieser Signatur steht nichts, was sich in einen Kontakt uebernehmen liesse."));
-  const std::string account = konto_oder_verbundenes(konto, konto_id());
-  const auto [bestehend, absender] = TRY(finden(store(), account, nachricht, signatur));
+  const auto [bestehend, absender] = TRY(finden(store(), konto(), nachricht, signatur));
   Verschmolzen neu = verschmelzen(bestehend, signatur, absender);
   neu.kontakt.ordner = ordner;
-  const std::string id = TRY(kontakt_speichern(account, neu.kontakt));
-  const auto gespeichert = TRY(store().kontakt(account, id));
+  const std::string id = TRY(kontakt_speichern(neu.kontakt));
+  const auto gespeichert = TRY(store().kontakt(konto(), id));
   if (!gespeichert)
     return std::unexpected(
         ApiError::ungueltig("Der Kontakt wurde unter " + id + " gespeichert, liegt hier aber nicht vor."));
   return KontaktUebernahmeDto{.angelegt = !bestehend,
-                              .kontakt = kontakt_dto(*gespeichert, TRY(kontaktwissen(store(), account))),
+                              .kontakt = kontakt_dto(*gespeichert, TRY(kontaktwissen(store(), konto()))),
                               .ergaenzt = std::move(neu.ergaenzt),
                               .uebergangen = std::move(neu.uebergangen)};
 }

@@ -1,0 +1,45 @@
+#include "app/anbieter.h"
+#include "app/postfach.h"
+#include "app/konto.h"
+#include "base/try.h"
+#include "sync/aenderungen.h"
+
+namespace tamrek_app {
+
+using namespace tamrek_core;
+
+ApiResult<Backend*> Postfach::backend() const {
+  if (zugang_.backend) return zugang_.backend.get();
+  return std::unexpected(ApiError::ablage(konto() + " ist hier nicht angebunden."));
+}
+
+ApiResult<tamrek_sync::Absprache::Schreibrecht> Postfach::eingriff(
+    std::initializer_list<std::string_view> ids) {
+  auto recht = zugang_.absprache->eingriff(ids);
+  if (!recht) return std::unexpected(ApiError::ablage(konto() + " wurde inzwischen entfernt."));
+  return recht;
+}
+
+ApiResult<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, const std::string& anhang) {
+  return vom_abgleich(TRY(backend())->attachment(nachricht, anhang));
+}
+
+ApiResult<bool> Postfach::nachricht_auffrischen(const std::string& id) {
+  if (konto().empty() || !zugang_.backend) return false;
+  const tamrek_sync::Absprache::Abruf abruf(*zugang_.absprache);
+  std::vector<Item> geholt = TRY(vom_abgleich(zugang_.backend->fetch({id})));
+  auto* nachricht = geholt.empty() ? nullptr : std::get_if<Message>(&geholt.front());
+  if (!nachricht) return false;
+  if (!TRY(tamrek_sync::OffeneAenderungen::lesen(store(), konto(), abruf)).anwenden(*nachricht)) return false;
+  const auto recht = TRY(eingriff({}));
+  nachricht->account = konto();
+  TRY(store().upsert_message(*nachricht));
+  return true;
+}
+
+ApiResult<uint64_t> Postfach::postausgang_leeren(int64_t jetzt) {
+  if (!zugang_.backend) return 0;
+  return TRY(zugang_.flush_outbox(ladung, jetzt)).sent;
+}
+
+}  // namespace tamrek_app

@@ -1,0 +1,75 @@
+#include "app/postfach/aufgaben_notizen.h"
+
+namespace tamrek_app {
+
+using tamrek_core::Note;
+
+ApiResult<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64_t jetzt) {
+  const std::string id(base::trim(eingabe.id.value_or("")));
+  const auto bisher = id.empty() ? std::nullopt : TRY(store().notiz(konto(), id));
+
+  Note notiz = bisher.value_or(Note{.id = id, .account = konto(), .created_at = jetzt});
+  notiz.title = base::trim(eingabe.titel);
+  notiz.body = eingabe.text;
+  notiz.html = eingabe.html;
+  notiz.updated_at = jetzt;
+
+  const bool hier = id.empty() && eingabe.nurLokal;
+  if (Backend* backend = hier ? nullptr : anbieter_fuer(*this, id, notizen_ablage))
+    notiz.id = TRY(vom_anbieter(backend->note_save(notiz)));
+  else if (id.empty())
+    notiz.id = neue_kennung(notizen_ablage.prefix, jetzt);
+  const auto recht = TRY(eingriff({notiz.id}));
+  TRY(store().notiz_merken(notiz));
+  return notiz.id;
+}
+
+ApiResult<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
+  NotizWegDto antwort;
+  Backend* backend = anbieter_fuer(*this, id, notizen_ablage);
+  if (backend && TRY(store().notiz(konto(), id))) {
+    if (const auto geloescht = backend->note_delete(id); !geloescht) {
+      const std::string text = geloescht.error().text();
+      if (!kennung_unbekannt(text)) return std::unexpected(ApiError::anbieter(geloescht.error()));
+      antwort.hinweis = "Der Anbieter kennt diese Notiz nicht (" + text +
+                        "). Sie lag nur auf diesem Rechner und ist jetzt weg.";
+    }
+  }
+  const auto recht = TRY(eingriff({id}));
+  antwort.weg = TRY(store().notiz_loeschen(konto(), id));
+  return antwort;
+}
+
+ApiResult<std::string> Postfach::notiz_ablegen(const std::string& id,
+                                          const std::string& ordner) {
+  auto notiz = TRY(store().notiz(konto(), id));
+  if (!notiz) return std::unexpected(ApiError::ungueltig("Diese Notiz gibt es hier nicht."));
+  if (notiz->collection == ordner) return id;
+  Backend* backend = anbieter_fuer(*this, id, notizen_ablage);
+  if (!backend) {
+    TRY(store().notiz_ablegen(konto(), id, ordner));
+    return id;
+  }
+  notiz->id = TRY(vom_anbieter(backend->note_move(*notiz, ordner)));
+  notiz->collection = ordner;
+  const auto recht = TRY(eingriff({id, notiz->id}));
+  TRY(store().notiz_merken(*notiz));
+  if (notiz->id != id) TRY(store().notiz_loeschen(konto(), id));
+  return notiz->id;
+}
+
+ApiResult<SammelordnerDto> Postfach::notizordner_anlegen(const std::string& name) {
+  const auto ordner = TRY(neuer_ordner(name, TRY(backend())->note_folder_create(name)));
+  const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
+  TRY(store().notizordner_merken(ordner));
+  return SammelordnerDto{ordner.id, ordner.account, ordner.name, ordner.standard};
+}
+
+ApiResult<void> Postfach::notizordner_entfernen(const std::string& id) {
+  TRY(vom_anbieter(TRY(backend())->note_folder_delete(id)));
+  const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
+  TRY(store().notizordner_entfernen(konto(), id));
+  return {};
+}
+
+}  // namespace tamrek_app

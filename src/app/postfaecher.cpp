@@ -1,0 +1,41 @@
+#include "app/postfaecher.h"
+
+#include <algorithm>
+
+#include "app/ablage.h"
+#include "app/konto.h"
+#include "base/try.h"
+
+namespace tamrek_app {
+
+std::vector<Anschluss> Postfaecher::anschluesse() {
+  std::unique_lock lock(mutex_);
+  wiederhergestellt_.wait(lock, [&] { return !anschluesse_.empty(); });
+  return anschluesse_;
+}
+
+void Postfaecher::setzen(std::vector<Anschluss> anschluesse) {
+  const std::lock_guard lock(mutex_);
+  anschluesse_ = std::move(anschluesse);
+  wiederhergestellt_.notify_all();
+}
+
+ApiResult<Postfach> Postfaecher::oeffnen(const Kontowahl& konto) {
+  auto alle = anschluesse();
+  auto store = TRY(store_oeffnen(datenverzeichnis_));
+  std::string id = konto_oder_verbundenes(konto, alle.front().konto);
+  // The remembered one may not have been restored; what the user writes belongs to it all the same.
+  if (id.empty()) id = TRY(hauptkonto(store)).value_or("");
+  const auto gemeint = std::ranges::find(alle, id, &Anschluss::konto);
+  return Postfach(gemeint == alle.end() ? Anschluss{.konto = id, .backend = nullptr} : std::move(*gemeint),
+                  std::move(store));
+}
+
+std::vector<std::string> Postfaecher::konten() {
+  std::vector<std::string> konten;
+  for (const Anschluss& jeder : anschluesse())
+    if (!jeder.konto.empty()) konten.push_back(jeder.konto);
+  return konten;
+}
+
+}  // namespace tamrek_app

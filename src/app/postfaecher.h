@@ -1,0 +1,36 @@
+#pragma once
+
+#include <condition_variable>
+#include <filesystem>
+#include <mutex>
+#include <vector>
+
+#include "app/postfach.h"
+
+namespace tamrek_app {
+
+// Which mailboxes the core has attached, for whoever works with one of them without the core. Any thread may
+// call any operation at any time. Those that answer wait until the accounts are restored after the start, but
+// never for a sync.
+class Postfaecher {
+public:
+  explicit Postfaecher(std::filesystem::path datenverzeichnis)
+      : datenverzeichnis_(std::move(datenverzeichnis)) {}
+
+  // Without an account, or with a blank one: the main account.
+  ApiResult<Postfach> oeffnen(const Kontowahl& konto);
+  std::vector<std::string> konten();  // the attached ones
+
+  // For the core. The first mailbox is the main one.
+  void setzen(std::vector<Anschluss> anschluesse);
+
+private:
+  std::vector<Anschluss> anschluesse();
+
+  const std::filesystem::path datenverzeichnis_;
+  std::mutex mutex_;
+  std::condition_variable wiederhergestellt_;
+  std::vector<Anschluss> anschluesse_;  // empty until they are restored
+};
+
+}  // namespace tamrek_app

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/sperre.h"
+
+namespace tamrek {
+
+struct Kontenstand {
+  // Accounts that are gone but whose secrets could not be deleted; the next removal tries again.
+  base::Sperre<std::vector<std::string>> unvergessen;
+};
+
+}  // namespace tamrek

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "shell/zustand.h"
+
+// Carries the outbox to the providers. Each mailbox goes its own way, so that a silent server holds up
+// nobody else's mail, and none of them waits for a sync.
+namespace tamrek {
+
+struct Postausgang {
+  struct Lauf {
+    bool laeuft = false;
+    bool neues = false;                    // there are jobs that nobody has tried yet
+    bool zaehlen = false, klagen = false;  // see below
+
+    void dazu(const Lauf& auftrag);
+  };
+  struct Laeufe {
+    Lauf alle;  // hands on to the mailboxes what was asked for
+    std::map<std::string, Lauf> je_konto;
+  };
+  base::Sperre<Laeufe> laeufe;
+};
+
+// To be called when a job is stored, without holding a lock. With `zaehlen` the counter of changes goes up when
+// something was carried out; with `klagen` a failure of the outbox itself becomes a notice.
+void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen = false);
+
+}  // namespace tamrek

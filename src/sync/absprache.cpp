@@ -1,0 +1,53 @@
+#include "sync/absprache.h"
+
+#include <algorithm>
+
+namespace tamrek_sync {
+
+Absprache::Abruf::Abruf(Absprache& absprache) : absprache_(absprache) {
+  const std::lock_guard lock(absprache.mutex_);
+  ++absprache.abrufe_;
+  eingriffe_ = absprache.eingriffe_.size();
+  auftraege_ = absprache.auftraege_.size();
+}
+
+Absprache::Abruf::~Abruf() {
+  const std::lock_guard lock(absprache_.mutex_);
+  if (--absprache_.abrufe_) return;
+  absprache_.eingriffe_.clear();
+  absprache_.auftraege_.clear();
+}
+
+Absprache::Schreibrecht Absprache::Abruf::fuer(const std::string& id) const {
+  Schreibrecht recht(absprache_.mutex_);
+  const auto& eingriffe = absprache_.eingriffe_;
+  const auto ab = eingriffe.begin() + static_cast<ptrdiff_t>(eingriffe_);
+  if (absprache_.beendet_ || std::find(ab, eingriffe.end(), id) != eingriffe.end()) return {};
+  return recht;
+}
+
+std::vector<tamrek_core::Mutation> Absprache::Abruf::ausgefuehrt() const {
+  const std::lock_guard lock(absprache_.mutex_);
+  return {absprache_.auftraege_.begin() + static_cast<ptrdiff_t>(auftraege_), absprache_.auftraege_.end()};
+}
+
+Absprache::Schreibrecht Absprache::eingriff(std::initializer_list<std::string_view> ids) {
+  Schreibrecht recht(mutex_);
+  if (beendet_) return {};
+  if (abrufe_) eingriffe_.insert(eingriffe_.end(), ids.begin(), ids.end());
+  return recht;
+}
+
+void Absprache::ausgefuehrt(const tamrek_core::Mutation& auftrag) {
+  using namespace tamrek_core;
+  if (std::holds_alternative<Send>(auftrag) || std::holds_alternative<SaveDraft>(auftrag)) return;
+  const std::lock_guard lock(mutex_);
+  if (abrufe_) auftraege_.push_back(auftrag);
+}
+
+void Absprache::beenden() {
+  const std::lock_guard lock(mutex_);
+  beendet_ = true;
+}
+
+}  // namespace tamrek_sync

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/auftrag.h"
+
+namespace tamrek_sync {
+
+// What those who work with one mailbox at the same time have to know of one another: a listing that was
+// fetched before an edit must not undo the edit, the jobs of the outbox keep their order, and nothing is
+// stored any more for a mailbox that was removed.
+class Absprache {
+public:
+  // The right to write into the store, for as long as it lives; empty when there is none. Not to be kept
+  // while waiting for the provider.
+  using Schreibrecht = std::unique_lock<std::mutex>;
+
+  // What listings and edits call the list of mail folders, which is stored as a whole.
+  static constexpr const char* ordnerliste = "";
+
+  // A listing, from before it is asked for until it is stored.
+  class Abruf {
+  public:
+    explicit Abruf(Absprache& absprache);
+    ~Abruf();
+    Abruf(const Abruf&) = delete;
+
+    // For an entry that the listing names, or no longer names. None when the entry was edited meanwhile: then
+    // what is stored is newer.
+    Schreibrecht fuer(const std::string& id) const;
+    // What the outbox has carried out meanwhile.
+    std::vector<tamrek_core::Mutation> ausgefuehrt() const;
+
+  private:
+    Absprache& absprache_;
+    size_t eingriffe_, auftraege_;  // how many there were at the beginning
+  };
+
+  // For storing what the provider made of an edit; names the entry by all the ids it has or had.
+  Schreibrecht eingriff(std::initializer_list<std::string_view> ids);
+  // To be called before the job counts as done. The content of outgoing mail is of no interest here.
+  void ausgefuehrt(const tamrek_core::Mutation& auftrag);
+  void beenden();  // the mailbox was removed
+
+  std::mutex versand;   // held by whoever takes the outbox to the provider
+  std::mutex zubehoer;  // held by whoever fetches calendar, contacts, tasks and notes
+
+private:
+  mutable std::mutex mutex_;
+  bool beendet_ = false;
+  int abrufe_ = 0;  // without one nothing needs to be remembered
+  std::vector<std::string> eingriffe_;
+  std::vector<tamrek_core::Mutation> auftraege_;
+};
+
+}  // namespace tamrek_sync

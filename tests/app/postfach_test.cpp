@@ -1,0 +1,121 @@
+#include "app/postfach.h"
+
+#include <future>
+
+#include "app/dto/abgleich.h"
+#include "app/kein_konto.h"
+#include "app/leser.h"
+#include "kern_hilfen.h"
+
+// Edits go through while the kernel fetches. What it asked for earlier must not undo them.
+namespace tamrek_app {
+namespace {
+
+using namespace tamrek_core;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Answers with what it had when it was asked, and lets something happen before the answer arrives.
+struct Langsam : KeinKonto {
+  std::function<void()> unterwegs = [] {};
+  std::vector<Task> aufgaben;
+  std::vector<Message> mails;
+
+  template <class T>
+  Result<T> antworten(T antwort) {
+    std::exchange(unterwegs, [] {})();
+    return antwort;
+  }
+  Capabilities capabilities() const override { return {.mail = true, .tasks = true}; }
+  Result<std::vector<Task>> tasks() override { return antworten(aufgaben); }
+  Result<std::vector<Sammelordner>> task_folders() override { return std::vector<Sammelordner>(); }
+  Result<TaskId> task_save(const Task& task) override {
+    return task.id.empty() ? "neu-" + task.title : task.id;
+  }
+  Result<void> task_delete(const Task&) override { return {}; }
+
+  Result<std::vector<Folder>> folders(std::stop_token) override {
+    return std::vector{Folder{.id = "eingang", .account = anna, .name = "Eingang", .total = 1}};
+  }
+  Result<ChangeBatch> sync(const CollectionId&, const SyncRequest&) override {
+    ChangeBatch seite{.state = "s"};
+    for (const Message& mail : mails) seite.changes.push_back({.id = mail.id, .item = mail});
+    return antworten(std::move(seite));
+  }
+  Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& auftraege) override {
+    return std::vector<MutationResult>(auftraege.size(), {.ok = true});
+  }
+};
+
+struct Gleichzeitig : testing::Test {
+  static constexpr int64_t jetzt = 1'750'000'000'000;
+  Verzeichnis daten;
+  std::shared_ptr<Postfaecher> postfaecher = std::make_shared<Postfaecher>(daten.pfad);
+  Langsam* anbieter = new Langsam;
+  Api api = kern();
+
+  Gleichzeitig() {
+    api.postfaecher_setzen(postfaecher);
+    api.bekanntgeben();
+  }
+  Api kern() { return OK(Api::mit_backend(daten.pfad, std::unique_ptr<Backend>(anbieter), anna, anna)); }
+  Postfach postfach() { return OK(postfaecher->oeffnen({})); }
+};
+
+TEST_F(Gleichzeitig, EinAbrufMachtKeinenEingriffRueckgaengig) {
+  for (const char* id : {"umbenannt", "weg", "fremd"})
+    anbieter->aufgaben.push_back({.id = id, .account = anna, .title = "alt"});
+  OK(postfach().sync_zubehoer(jetzt));
+
+  for (Task& aufgabe : anbieter->aufgaben) aufgabe.title = "vom Server";
+  anbieter->unterwegs = [&] {
+    OK(postfach().aufgabe_speichern({.id = "umbenannt", .titel = "neu"}, jetzt));
+    OK(postfach().aufgabe_entfernen("weg"));
+  };
+  OK(postfach().sync_zubehoer(jetzt));
+  std::map<std::string, std::string> titel;
+  for (const Task& aufgabe : OK(api.store().aufgaben(anna, 9))) titel[aufgabe.id] = aufgabe.title;
+  EXPECT_THAT(titel, ElementsAre(std::pair("fremd", "vom Server"), std::pair("umbenannt", "neu")));
+
+  // The next one knows of the edits.
+  OK(postfach().sync_zubehoer(jetzt));
+  EXPECT_EQ(OK(api.store().aufgabe(anna, "umbenannt"))->title, "vom Server");
+}
+
+TEST_F(Gleichzeitig, EinAbrufMachtKeinenAuftragRueckgaengig) {
+  for (const char* id : {"gelesen", "verschoben", "neu"})
+    anbieter->mails.push_back({.id = id, .account = anna, .folder = "eingang", .subject = id, .received_at = 1});
+  OK(api.sync_now(jetzt));
+  Leser leser = OK(Leser::oeffnen(daten.pfad));
+  anbieter->unterwegs = [&] {
+    OK(leser.gelesen_setzen(anna, "gelesen", true, jetzt));
+    OK(leser.verschieben(anna, "verschoben", "anderswo", jetzt));
+    EXPECT_EQ(OK(postfach().postausgang_leeren(jetzt)), 2u);
+  };
+  OK(api.sync_now(jetzt));
+  EXPECT_TRUE(OK(api.store().message_row(anna, "gelesen"))->is_read);
+  EXPECT_EQ(OK(api.store().message_row(anna, "verschoben")), std::nullopt);
+  EXPECT_FALSE(OK(api.store().message_row(anna, "neu"))->is_read);
+}
+
+// The provider answers only after the user has removed the account.
+TEST_F(Gleichzeitig, FuerEinEntferntesKontoWirdNichtsMehrGespeichert) {
+  anbieter->aufgaben.push_back({.id = "a", .account = anna, .title = "alt"});
+  anbieter->unterwegs = [&] { OK(api.konto_entfernen(anna)); };
+  Postfach vorher = postfach();
+  OK(vorher.sync_zubehoer(jetzt));
+  EXPECT_FALSE(vorher.aufgabe_speichern({.titel = "neu"}, jetzt));
+  EXPECT_THAT(OK(api.store().aufgaben(anna, 9)), IsEmpty());
+}
+
+TEST_F(Gleichzeitig, VorDemWiederherstellenWirdGewartet) {
+  const auto neue = std::make_shared<Postfaecher>(daten.pfad);
+  auto wartet = std::async(std::launch::async, [&] { return OK(neue->oeffnen({})).konto(); });
+  EXPECT_EQ(wartet.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+  api.postfaecher_setzen(neue);
+  api.bekanntgeben();
+  EXPECT_EQ(wartet.get(), anna);
+}
+
+}  // namespace
+}  // namespace tamrek_app
