@@ -32,9 +32,9 @@ struct SuchtrefferDto;
 struct SyncResultDto;
 struct VerlustDto;
 
-// The kernel: keeps the mailboxes and their search index up to date. It has one main account, or none, and any
-// number of further mailboxes beside it. What the user does with single entries goes through Postfach, which
-// needs no kernel.
+// The kernel: keeps the mailboxes and their search index up to date. It has one main account, or none, and
+// any number of further mailboxes beside it. What the user does with single entries goes through Postfach,
+// which needs no kernel.
 //
 // One thread at a time: the program keeps it in a base::Sperre for the length of an operation, waits for the
 // provider included. `now` is the current time.
@@ -42,7 +42,7 @@ struct VerlustDto;
 // The bodies are in app/api/, in the files that the headings below name.
 class Api {
 public:
-  using Verzeichnis = std::optional<std::filesystem::path>;  // none: everything in memory
+  using Verzeichnis = std::optional<std::filesystem::path>;   // none: everything in memory
   using Melder = std::function<void(const FortschrittDto&)>;  // comes again and again during a sync
 
   // ---- building it (api.cpp). Only one kernel may be open on a data directory.

@@ -49,7 +49,7 @@ public:
   // ---- mail (nachrichten.cpp, ordner.cpp, regeln.cpp)
   ApiResult<tamrek_core::AnhangInhalt> anhang_holen(const std::string& nachricht, const std::string& anhang);
   ApiResult<bool> nachricht_auffrischen(const std::string& id);  // false: the provider no longer has it
-  static constexpr uint32_t ladung = 50;  // jobs of the outbox that are tried at a time
+  static constexpr uint32_t ladung = 50;                  // jobs of the outbox that are tried at a time
   ApiResult<uint64_t> postausgang_leeren(int64_t jetzt);  // the number of jobs carried out
   ApiResult<FolderDto> ordner_anlegen(const std::string& name, const std::optional<std::string>& eltern);
   // Trash and junk only. Answers the ids of the messages; the core still has them in its index.
@@ -57,7 +57,7 @@ public:
   ApiResult<std::vector<tamrek_core::Regel>> regeln();
   ApiResult<void> regel_anlegen(const tamrek_core::NeueRegel& regel);
   ApiResult<void> regel_loeschen(const std::string& id);
-  bool kann_abwesenheit();
+  ApiResult<bool> kann_abwesenheit();
   ApiResult<AbwesenheitDto> abwesenheit();
   ApiResult<void> abwesenheit_setzen(const AbwesenheitDto& einstellung);
 

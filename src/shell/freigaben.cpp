@@ -90,7 +90,8 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
     auto kern = state.kern->lock();
     if (!kern) return;
     if (auto geholt = (*kern)->sync_now(now_ms()); !geholt)
-      state.hinweise->setzen(Hinweisquelle::freigaben, "Erstabgleich des freigegebenen Postfachs: " + geholt.error().text());
+      state.hinweise->setzen(Hinweisquelle::freigaben,
+                             "Erstabgleich des freigegebenen Postfachs: " + geholt.error().text());
     ++*state.sync_stand;
   });
   return {};
@@ -186,7 +187,8 @@ private:
     while (!stop_.stop_requested()) {
       const auto fertig = freigabe_uebernehmen(state_, freigabe, backend, stop_);
       if (fertig)
-        return state_.hinweise->setzen(Hinweisquelle::freigaben, "Freigegebenes Postfach " + adresse + " automatisch verbunden.");
+        return state_.hinweise->setzen(Hinweisquelle::freigaben,
+                                       "Freigegebenes Postfach " + adresse + " automatisch verbunden.");
       if (!fertig.error().belegt) return;
       pause(state_, 30s, stop_);
     }
@@ -213,8 +215,9 @@ private:
       if (kern) {
         if (stop_.stop_requested() || !(*kern)->konto_entfernen(adresse)) return;
         geteilt_push_starten(state_, zugang_.konto);
-        state_.hinweise->setzen(Hinweisquelle::freigaben, "Der Zugriff auf " + adresse +
-                                   " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.");
+        state_.hinweise->setzen(Hinweisquelle::freigaben,
+                                "Der Zugriff auf " + adresse +
+                                    " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.");
         ++*state_.sync_stand;
         return;
       }

@@ -16,11 +16,11 @@ void Lauf::dazu(const Lauf& auftrag) {
   klagen |= auftrag.klagen;
 }
 
-namespace {
-
-tamrek_app::ApiResult<uint64_t> leeren(AppState& state, const std::string& konto) {
+tamrek_app::ApiResult<uint64_t> postausgang_leeren(AppState& state, const std::string& konto) {
   return TRY(state.postfaecher->oeffnen(konto)).postausgang_leeren(now_ms());
 }
+
+namespace {
 
 void laufen(AppState& state, const std::string& konto) {
   const auto stand = [&] { return state.postausgang->laeufe.lock_trotzdem(); };
@@ -31,7 +31,7 @@ void laufen(AppState& state, const std::string& konto) {
     laeufe.loslassen();
     if (!auftrag.neues) return;
 
-    const auto versandt = leeren(state, konto);
+    const auto versandt = postausgang_leeren(state, konto);
     if (!versandt && auftrag.klagen)
       state.hinweise->setzen(
           Hinweisquelle::postausgang,

@@ -3,6 +3,7 @@
 #include <map>
 #include <string>
 
+#include "app/fehler.h"
 #include "shell/zustand.h"
 
 // Carries the outbox to the providers. Each mailbox goes its own way, so that a silent server holds up
@@ -24,8 +25,11 @@ struct Postausgang {
   base::Sperre<Laeufe> laeufe;
 };
 
-// To be called when a job is stored, without holding a lock. With `zaehlen` the counter of changes goes up when
-// something was carried out; with `klagen` a failure of the outbox itself becomes a notice.
+// To be called when a job is stored, without holding a lock. With `zaehlen` the counter of changes goes up
+// when something was carried out; with `klagen` a failure of the outbox itself becomes a notice.
 void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen = false);
+
+// Hands the open jobs of one mailbox to its provider and answers how many it carried out.
+tamrek_app::ApiResult<uint64_t> postausgang_leeren(AppState& state, const std::string& konto);
 
 }  // namespace tamrek

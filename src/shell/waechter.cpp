@@ -88,9 +88,9 @@ private:
     if (stop_.stop_requested()) return std::nullopt;
     if (!meldungen) {
       if (meldungen.error().kind() != tamrek_core::ErrorKind::Auth) return 30s;
-      state_.hinweise->setzen(Hinweisquelle::waechter,
-                              "Der Wächter für " + konto_ + " hat angehalten: " + meldungen.error().text() +
-                                  " Nach dem Neu-Verbinden lauscht er wieder.");
+      state_.hinweise->setzen(Hinweisquelle::waechter, "Der Wächter für " + konto_ +
+                                                           " hat angehalten: " + meldungen.error().text() +
+                                                           " Nach dem Neu-Verbinden lauscht er wieder.");
       return std::nullopt;
     }
     std::vector<std::string> ordner;

@@ -25,12 +25,12 @@ struct KernAblage : Kern<Anbieter> {
     return OK(this->api.store().termine_zwischen(anna, this->jetzt - 30 * tag, this->jetzt + 360 * tag));
   }
   std::string termin(const std::string& titel, std::optional<std::string> serie = {}) {
-    return OK(this->api.termin_speichern({}, {.titel = titel,
-                                              .beginnMs = this->jetzt + tag,
-                                              .endeMs = this->jetzt + tag + stunde,
-                                              .nachricht = "Tagesordnung",
-                                              .teilnehmer = {" bernd@kunde.example ", " "},
-                                              .serie = std::move(serie)}));
+    return OK(this->postfach().termin_speichern({.titel = titel,
+                                                 .beginnMs = this->jetzt + tag,
+                                                 .endeMs = this->jetzt + tag + stunde,
+                                                 .nachricht = "Tagesordnung",
+                                                 .teilnehmer = {" bernd@kunde.example ", " "},
+                                                 .serie = std::move(serie)}));
   }
 };
 TYPED_TEST_SUITE(KernAblage, AlleAnbieter, Namen);
@@ -43,13 +43,13 @@ TYPED_TEST(KernAblage, SpeichertTermineUndLaesstUnberuehrtesStehen) {
     this->box.set_content(*this->box.item(id),
                           [](server::Content& inhalt) { inhalt.html = "<p>Zur <b>Konferenz</b></p>"; });
   }
-  ASSERT_THAT(OK(this->api.sync_zubehoer({}, this->jetzt)).klagen, IsEmpty());
-  const std::string spaeter =
-      OK(this->api.termin_speichern(" " + std::string(anna) + " ", {.id = id,
-                                                                    .titel = " Besprechung neu ",
-                                                                    .beginnMs = this->jetzt + tag,
-                                                                    .endeMs = this->jetzt + tag + stunde,
-                                                                    .teilnehmer = {"fremd@kunde.example"}}));
+  ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
+  const std::string spaeter = OK(this->postfach(" " + std::string(anna) + " ")
+                                     .termin_speichern({.id = id,
+                                                        .titel = " Besprechung neu ",
+                                                        .beginnMs = this->jetzt + tag,
+                                                        .endeMs = this->jetzt + tag + stunde,
+                                                        .teilnehmer = {"fremd@kunde.example"}}));
   {
     const auto sperre = this->site.lock();
     const server::Item* item = this->box.item(spaeter);
@@ -61,9 +61,9 @@ TYPED_TEST(KernAblage, SpeichertTermineUndLaesstUnberuehrtesStehen) {
   ASSERT_THAT(this->termine()[0].teilnehmer, SizeIs(1));
   EXPECT_EQ(this->termine()[0].teilnehmer[0].email, "bernd@kunde.example");
 
-  OK(this->api.termin_entfernen({}, spaeter));
+  OK(this->postfach().termin_entfernen(spaeter));
   EXPECT_THAT(this->termine(), IsEmpty());
-  EXPECT_EQ(this->api.termin_speichern({}, {.titel = " ", .beginnMs = 1}).error().text(),
+  EXPECT_EQ(this->postfach().termin_speichern({.titel = " ", .beginnMs = 1}).error().text(),
             "Ein Termin braucht einen Titel.");
 }
 
@@ -71,7 +71,7 @@ TYPED_TEST(KernAblage, ZeigtNachDemAbgleichDieTermineDesAnbieters) {
   const std::string abgesagt = this->termin("Abgesagt");
   this->termin("Wöchentlich", "FREQ=WEEKLY;COUNT=3");
   this->box.remove(this->box.item(abgesagt)->id);
-  ASSERT_THAT(OK(this->api.sync_zubehoer({}, this->jetzt)).klagen, IsEmpty());
+  ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
   std::set<int64_t> anfaenge;
   for (const auto& termin : this->termine()) {
     EXPECT_EQ(termin.titel, "Wöchentlich");
@@ -81,14 +81,14 @@ TYPED_TEST(KernAblage, ZeigtNachDemAbgleichDieTermineDesAnbieters) {
 }
 
 TYPED_TEST(KernAblage, FuehrtDasAdressbuchDesAnbietersMit) {
-  ASSERT_THAT(OK(this->api.sync_zubehoer({}, this->jetzt)).klagen, IsEmpty());
+  ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
   const std::string id =
-      OK(this->api.kontakt_speichern({}, {.name = " Bernd Huber ",
-                                          .adressen = {" ", "bernd@kunde.example", ""},
-                                          .telefone = {"030 123"},
-                                          .anschrift = tamrek_core::Anschrift{.strasse = " "}}));
+      OK(this->postfach().kontakt_speichern({.name = " Bernd Huber ",
+                                             .adressen = {" ", "bernd@kunde.example", ""},
+                                             .telefone = {"030 123"},
+                                             .anschrift = tamrek_core::Anschrift{.strasse = " "}}));
   EXPECT_EQ(OK(this->api.store().kontakt(anna, id))->address, std::nullopt);
-  const auto zuviel = this->api.kontakt_speichern({}, {.adressen = {"a", "b", "c", "d"}});
+  const auto zuviel = this->postfach().kontakt_speichern({.adressen = {"a", "b", "c", "d"}});
   EXPECT_EQ(zuviel.error().text(),
             "Ein Kontakt fuehrt hoechstens 3 Mailadressen; dieser hat 4. Entferne eine, dann laesst er sich "
             "speichern.");
@@ -108,7 +108,7 @@ TYPED_TEST(KernAblage, FuehrtDasAdressbuchDesAnbietersMit) {
   EXPECT_EQ(lagen,
             "name=vorhanden firma=neu rolle=kein email=vorhanden telefon=vorhanden mobil=neu ort=neu ");
 
-  const auto uebernahme = OK(this->api.signaturkontakt_uebernehmen({}, "", signatur, {}));
+  const auto uebernahme = OK(this->postfach().signaturkontakt_uebernehmen("", signatur, {}));
   EXPECT_FALSE(uebernahme.angelegt);
   EXPECT_EQ(uebernahme.kontakt.name, "Bernd Huber");
   EXPECT_THAT(uebernahme.ergaenzt, ElementsAre("Firma „Kunde GmbH“", "Mobil +49 170 1", "Anschrift Köln"));
@@ -120,27 +120,27 @@ TYPED_TEST(KernAblage, FuehrtDasAdressbuchDesAnbietersMit) {
     const auto sperre = this->site.lock();
     this->box.remove(this->box.item(uebernahme.kontakt.id)->id);
   }
-  ASSERT_THAT(OK(this->api.sync_zubehoer({}, this->jetzt)).klagen, IsEmpty());
+  ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
   EXPECT_EQ(OK(this->api.store().kontakt(anna, uebernahme.kontakt.id)), std::nullopt);
 }
 
 TYPED_TEST(KernAblage, HaeltAufgabenUndNotizenBeimAnbieterOderNurHier) {
-  const bool notizen = OK(this->api.buero_funktionen({})).notes;
+  const bool notizen = OK(this->postfach().backend())->capabilities().notes;
   const std::string aufgabe =
-      OK(this->api.aufgabe_speichern({}, {.titel = "Angebot", .quelle = "mail-1"}, this->jetzt));
+      OK(this->postfach().aufgabe_speichern({.titel = "Angebot", .quelle = "mail-1"}, this->jetzt));
   EXPECT_FALSE(ist_eigene_kennung("a", aufgabe));
-  const auto neuer_ordner = OK(this->api.aufgabenordner_anlegen({}, "Projekt"));
-  const std::string abgelegt = OK(this->api.aufgabe_ablegen({}, aufgabe, neuer_ordner.id));
+  const auto neuer_ordner = OK(this->postfach().aufgabenordner_anlegen("Projekt"));
+  const std::string abgelegt = OK(this->postfach().aufgabe_ablegen(aufgabe, neuer_ordner.id));
   ASSERT_THAT(OK(this->api.store().aufgaben(anna, 10)), SizeIs(1));
   EXPECT_EQ(OK(this->api.store().aufgabe(anna, abgelegt))->collection, neuer_ordner.id);
   EXPECT_EQ(OK(this->api.store().aufgabe(anna, abgelegt))->source_message, "mail-1");
 
   const std::string hier =
-      OK(this->api.notiz_speichern({}, {.titel = "Geheim", .text = "x", .nurLokal = true}, this->jetzt));
+      OK(this->postfach().notiz_speichern({.titel = "Geheim", .text = "x", .nurLokal = true}, this->jetzt));
   EXPECT_TRUE(ist_eigene_kennung("n", hier));
-  const std::string dort = OK(this->api.notiz_speichern({}, {.titel = "Offen", .text = "y"}, this->jetzt));
+  const std::string dort = OK(this->postfach().notiz_speichern({.titel = "Offen", .text = "y"}, this->jetzt));
   EXPECT_EQ(ist_eigene_kennung("n", dort), !notizen);
-  EXPECT_EQ(OK(this->api.notiz_ablegen({}, hier, "ordner")), hier);
+  EXPECT_EQ(OK(this->postfach().notiz_ablegen(hier, "ordner")), hier);
 
   const auto verlust = OK(this->api.trennen_verlust());
   ASSERT_THAT(verlust, SizeIs(1));
@@ -148,21 +148,21 @@ TYPED_TEST(KernAblage, HaeltAufgabenUndNotizenBeimAnbieterOderNurHier) {
   EXPECT_EQ(verlust[0].notizenBeimAnbieter, notizen);
   EXPECT_TRUE(verlust[0].aufgabenBeimAnbieter);
 
-  EXPECT_TRUE(OK(this->api.notiz_entfernen({}, hier)).weg);
-  EXPECT_FALSE(OK(this->api.notiz_entfernen({}, hier)).weg);
-  EXPECT_TRUE(OK(this->api.aufgabe_entfernen({}, abgelegt)));
-  EXPECT_FALSE(OK(this->api.aufgabe_entfernen({}, abgelegt)));
+  EXPECT_TRUE(OK(this->postfach().notiz_entfernen(hier)).weg);
+  EXPECT_FALSE(OK(this->postfach().notiz_entfernen(hier)).weg);
+  EXPECT_TRUE(OK(this->postfach().aufgabe_entfernen(abgelegt)));
+  EXPECT_FALSE(OK(this->postfach().aufgabe_entfernen(abgelegt)));
 }
 
 TYPED_TEST(KernAblage, StelltRegelnUndAbwesenheitEin) {
   OK(this->api.sync_now(this->jetzt));
   const std::string papierkorb = this->ordner(tamrek_core::FolderRole::trash);
-  OK(this->api.regel_anlegen({}, {"Werbung", "werbung@kunde.example", papierkorb}));
-  const auto regeln = OK(this->api.regeln({}));
+  OK(this->postfach().regel_anlegen({"Werbung", "werbung@kunde.example", papierkorb}));
+  const auto regeln = OK(this->postfach().regeln());
   ASSERT_THAT(regeln, SizeIs(1));
   EXPECT_EQ(regeln[0].ziel, papierkorb);
-  OK(this->api.regel_loeschen({}, regeln[0].id));
-  EXPECT_THAT(OK(this->api.regeln({})), IsEmpty());
+  OK(this->postfach().regel_loeschen(regeln[0].id));
+  EXPECT_THAT(OK(this->postfach().regeln()), IsEmpty());
 
   const AbwesenheitDto urlaub{.stand = "geplant",
                               .vonMs = this->jetzt + tag,
@@ -170,15 +170,15 @@ TYPED_TEST(KernAblage, StelltRegelnUndAbwesenheitEin) {
                               .innen = "Bin weg.",
                               .aussen = "Bin nicht da.",
                               .aussenkreis = "alle"};
-  OK(this->api.abwesenheit_setzen({}, urlaub));
-  EXPECT_EQ(base::to_json(OK(this->api.abwesenheit({}))), base::to_json(urlaub));
+  OK(this->postfach().abwesenheit_setzen(urlaub));
+  EXPECT_EQ(base::to_json(OK(this->postfach().abwesenheit())), base::to_json(urlaub));
   const std::pair<AbwesenheitDto, const char*> abgelehnt[] = {
       {{.stand = "An", .aussenkreis = "alle"}, "„An“ ist kein Stand des Abwesenheits-Assistenten."},
       {{.stand = "aus", .aussenkreis = "keine"}, "„keine“ ist kein Kreis fuer die Antwort nach draussen."},
       {{.stand = "an", .innen = "  ", .aussenkreis = "alle"},
        "Ohne Text verschickt der Assistent leere Antworten. Schreib wenigstens einen Satz."}};
   for (const auto& [einstellung, text] : abgelehnt)
-    EXPECT_EQ(this->api.abwesenheit_setzen({}, einstellung).error().text(), text);
+    EXPECT_EQ(this->postfach().abwesenheit_setzen(einstellung).error().text(), text);
 }
 
 }  // namespace

@@ -84,7 +84,8 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenEingriffRueckgaengig) {
 
 TEST_F(Gleichzeitig, EinAbrufMachtKeinenAuftragRueckgaengig) {
   for (const char* id : {"gelesen", "verschoben", "neu"})
-    anbieter->mails.push_back({.id = id, .account = anna, .folder = "eingang", .subject = id, .received_at = 1});
+    anbieter->mails.push_back(
+        {.id = id, .account = anna, .folder = "eingang", .subject = id, .received_at = 1});
   OK(api.sync_now(jetzt));
   Leser leser = OK(Leser::oeffnen(daten.pfad));
   anbieter->unterwegs = [&] {

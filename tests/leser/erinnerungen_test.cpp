@@ -163,8 +163,9 @@ TEST(Erinnerungsfaden, MeldetFehlerUndIhrEnde) {
     Melder melder(
         daten, nullptr, [&](std::optional<std::string> text) { *klage.lock_trotzdem() = std::move(text); },
         base::system_clock(), std::chrono::milliseconds(1));
-    EXPECT_THAT(bald([](const std::string& text) { return !text.empty(); }),
-                testing::Optional(testing::StartsWith("Kalendererinnerungen: Kalendererinnerungen nicht lesbar: ")));
+    EXPECT_THAT(
+        bald([](const std::string& text) { return !text.empty(); }),
+        testing::Optional(testing::StartsWith("Kalendererinnerungen: Kalendererinnerungen nicht lesbar: ")));
     ok(leser.store().set_konto_wert("k", "kalender.erinnerungen.v1", R"({"minuten":-1,"quittungen":{}})"));
     EXPECT_EQ(bald([](const std::string& text) { return text.empty(); }), std::nullopt);
   }

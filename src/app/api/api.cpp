@@ -114,8 +114,7 @@ std::pair<uint64_t, uint64_t> Api::einbettverbrauch_buchen(int64_t now) {
         static_cast<uint32_t>(std::min<uint64_t>(token, std::numeric_limits<uint32_t>::max()));
     const auto gebucht =
         store().verbrauch_buchen(konto_id(), "einbettung", einbetter_->modellname(), eingabe, 0, now);
-    if (!gebucht)
-      tamrek::leistung::fehler("Einbettungsverbrauch nicht buchbar: " + gebucht.error().text());
+    if (!gebucht) tamrek::leistung::fehler("Einbettungsverbrauch nicht buchbar: " + gebucht.error().text());
   }
   return {token, aufrufe};
 }

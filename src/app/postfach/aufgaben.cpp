@@ -5,8 +5,7 @@ namespace tamrek_app {
 
 using tamrek_core::Task;
 
-ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe,
-                                              int64_t jetzt) {
+ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe, int64_t jetzt) {
   const std::string titel(base::trim(eingabe.titel));
   if (titel.empty()) return std::unexpected(ApiError::ungueltig("Eine Aufgabe braucht einen Titel."));
   const std::string id(base::trim(eingabe.id.value_or("")));
@@ -39,8 +38,7 @@ ApiResult<bool> Postfach::aufgabe_entfernen(const std::string& id) {
   return TRY(store().aufgabe_loeschen(konto(), id));
 }
 
-ApiResult<std::string> Postfach::aufgabe_ablegen(const std::string& id,
-                                            const std::string& ordner) {
+ApiResult<std::string> Postfach::aufgabe_ablegen(const std::string& id, const std::string& ordner) {
   auto aufgabe = TRY(store().aufgabe(konto(), id));
   if (!aufgabe) return std::unexpected(ApiError::ungueltig("Diese Aufgabe gibt es hier nicht."));
   if (aufgabe->collection == ordner) return id;

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "app/anbieter.h"
-#include "app/postfach.h"
 #include "app/dto/ablage.h"
 #include "app/kennung.h"
 #include "app/konto.h"
+#include "app/postfach.h"
 #include "app/sicht_dto.h"
 #include "base/try.h"
 #include "base/unicode.h"

@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "app/anbieter.h"
-#include "app/postfach.h"
 #include "app/kontaktgrenzen.h"
 #include "app/konto.h"
+#include "app/postfach.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -81,7 +81,7 @@ ApiResult<void> Postfach::kontakt_entfernen(const std::string& rohe_id) {
 }
 
 ApiResult<std::string> Postfach::kontakt_verschieben(const std::string& rohe_id,
-                                                const std::optional<std::string>& nach) {
+                                                     const std::optional<std::string>& nach) {
   const std::string id(base::trim(rohe_id));
   if (id.empty()) return keiner_genannt();
   auto kontakt = TRY(store().kontakt(konto(), id));

@@ -1,6 +1,6 @@
 #include "app/anbieter.h"
-#include "app/postfach.h"
 #include "app/konto.h"
+#include "app/postfach.h"
 #include "base/try.h"
 #include "sync/aenderungen.h"
 

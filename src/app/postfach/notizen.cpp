@@ -40,8 +40,7 @@ ApiResult<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
   return antwort;
 }
 
-ApiResult<std::string> Postfach::notiz_ablegen(const std::string& id,
-                                          const std::string& ordner) {
+ApiResult<std::string> Postfach::notiz_ablegen(const std::string& id, const std::string& ordner) {
   auto notiz = TRY(store().notiz(konto(), id));
   if (!notiz) return std::unexpected(ApiError::ungueltig("Diese Notiz gibt es hier nicht."));
   if (notiz->collection == ordner) return id;

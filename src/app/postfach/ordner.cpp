@@ -2,9 +2,9 @@
 #include <set>
 
 #include "app/anbieter.h"
-#include "app/postfach.h"
 #include "app/dto/mail.h"
 #include "app/konto.h"
+#include "app/postfach.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -29,7 +29,7 @@ std::vector<std::string> darunter(const std::vector<Folder>& alle, const std::st
 }  // namespace
 
 ApiResult<FolderDto> Postfach::ordner_anlegen(const std::string& roher_name,
-                                         const std::optional<std::string>& eltern) {
+                                              const std::optional<std::string>& eltern) {
   const std::string name(base::trim(roher_name));
   if (name.empty()) return std::unexpected(ApiError::ungueltig("Ein Ordner braucht einen Namen."));
   std::vector<Folder> ordner = TRY(store().folders(konto()));

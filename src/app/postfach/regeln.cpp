@@ -1,6 +1,6 @@
 #include "app/anbieter.h"
-#include "app/postfach.h"
 #include "app/dto/konto.h"
+#include "app/postfach.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -19,7 +19,7 @@ ApiResult<void> Postfach::regel_loeschen(const std::string& id) {
   return vom_abgleich(TRY(backend())->rule_delete(id));
 }
 
-bool Postfach::kann_abwesenheit() {
+ApiResult<bool> Postfach::kann_abwesenheit() {
   const auto anbieter = backend();
   return anbieter && (*anbieter)->capabilities().abwesenheit;
 }
@@ -45,13 +45,12 @@ ApiResult<void> Postfach::abwesenheit_setzen(const AbwesenheitDto& einstellung) 
   if (*stand != Abwesenheitsstand::aus && base::blank(einstellung.innen))
     return std::unexpected(ApiError::ungueltig(
         "Ohne Text verschickt der Assistent leere Antworten. Schreib wenigstens einen Satz."));
-  return vom_abgleich(TRY(backend())
-                          ->abwesenheit_setzen({.beginn = einstellung.vonMs,
-                                                .ende = einstellung.bisMs,
-                                                .innen = einstellung.innen,
-                                                .aussen = einstellung.aussen,
-                                                .stand = *stand,
-                                                .aussenkreis = *kreis}));
+  return vom_abgleich(TRY(backend())->abwesenheit_setzen({.beginn = einstellung.vonMs,
+                                                          .ende = einstellung.bisMs,
+                                                          .innen = einstellung.innen,
+                                                          .aussen = einstellung.aussen,
+                                                          .stand = *stand,
+                                                          .aussenkreis = *kreis}));
 }
 
 }  // namespace tamrek_app

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <set>
 
-#include "app/postfach.h"
 #include "app/dto/signatur.h"
 #include "app/kontaktgrenzen.h"
 #include "app/konto.h"
 #include "app/leser.h"
+#include "app/postfach.h"
 #include "app/sicht_dto.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -186,9 +186,8 @@ ApiResult<SignaturAbgleichDto> Leser::signaturkontakt_abgleich(const Kontowahl& 
   return abgleich;
 }
 
-ApiResult<KontaktUebernahmeDto> Postfach::signaturkontakt_uebernehmen(const std::string& nachricht,
-                                                                 const Signaturkontakt& signatur,
-                                                                 const std::optional<std::string>& ordner) {
+ApiResult<KontaktUebernahmeDto> Postfach::signaturkontakt_uebernehmen(
+    const std::string& nachricht, const Signaturkontakt& signatur, const std::optional<std::string>& ordner) {
   if (signatur.ist_leer())
     return std::unexpected(ApiError::ungueltig(
         "In dieser Signatur steht nichts, was sich in einen Kontakt uebernehmen liesse."));

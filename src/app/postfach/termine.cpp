@@ -1,6 +1,6 @@
 #include "app/anbieter.h"
-#include "app/postfach.h"
 #include "app/konto.h"
+#include "app/postfach.h"
 #include "app/sicht_dto.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -62,9 +62,8 @@ ApiResult<void> Postfach::termin_entfernen(const std::string& id) {
   return {};
 }
 
-ApiResult<void> Postfach::einladung_beantworten(const std::string& nachricht,
-                                           Einladungsantwort antwort,
-                                           const std::optional<std::string>& kommentar, bool senden) {
+ApiResult<void> Postfach::einladung_beantworten(const std::string& nachricht, Einladungsantwort antwort,
+                                                const std::optional<std::string>& kommentar, bool senden) {
   if (base::blank(nachricht)) return std::unexpected(ApiError::ungueltig("Keine Nachricht genannt."));
   Backend& anbieter = *TRY(backend());
   if (!anbieter.capabilities().einladungen)

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <set>
 
-#include "app/postfach.h"
 #include "app/dto/abgleich.h"
 #include "app/konto.h"
+#include "app/postfach.h"
 #include "base/try.h"
 
 // Everything of an account that is not mail. The pass goes on when something fails and says so in a sentence.
@@ -109,7 +109,8 @@ struct Zubehoerlauf {
     std::set<std::string> jetzt;
     for (const CalendarEvent& termin : geholt->termine) {
       jetzt.insert(termin.id);
-      if (speichern(abruf, termin.id, mit("Termin", termin.titel), [&] { return store.termin_merken(termin); }))
+      if (speichern(abruf, termin.id, mit("Termin", termin.titel),
+                    [&] { return store.termin_merken(termin); }))
         ++ergebnis.termine;
       else
         alle = false;
@@ -150,8 +151,8 @@ struct Zubehoerlauf {
     const auto geholt = backend.notes();
     if (!gelungen(geholt, "Notizen")) return;
     for (const Note& notiz : *geholt)
-      ergebnis.notizen += speichern(abruf, notiz.id, mit("Notiz", notiz.title),
-                                    [&] { return store.notiz_merken(notiz); });
+      ergebnis.notizen +=
+          speichern(abruf, notiz.id, mit("Notiz", notiz.title), [&] { return store.notiz_merken(notiz); });
   }
 };
 

@@ -79,12 +79,12 @@ public:
     g_variant_builder_init(&aktionen, G_VARIANT_TYPE("as"));
     g_variant_builder_init(&hinweise, G_VARIANT_TYPE("a{sv}"));
     constexpr int hoechstens_ms = 10'000;
-    GVariant* nummer = g_dbus_connection_call_sync(
-        bus, "org.freedesktop.Notifications", "/org/freedesktop/Notifications",
-        "org.freedesktop.Notifications", "Notify",
-        g_variant_new("(susssasa{sv}i)", "QXV Vemra", 0u, "qxv-vemra", titel.c_str(), sicher, &aktionen,
-                      &hinweise, -1),
-        nullptr, G_DBUS_CALL_FLAGS_NONE, hoechstens_ms, nullptr, nullptr);
+    GVariant* nummer =
+        g_dbus_connection_call_sync(bus, "org.freedesktop.Notifications", "/org/freedesktop/Notifications",
+                                    "org.freedesktop.Notifications", "Notify",
+                                    g_variant_new("(susssasa{sv}i)", "QXV Vemra", 0u, "qxv-vemra",
+                                                  titel.c_str(), sicher, &aktionen, &hinweise, -1),
+                                    nullptr, G_DBUS_CALL_FLAGS_NONE, hoechstens_ms, nullptr, nullptr);
     g_free(sicher);
     g_object_unref(bus);
     if (!nummer) return false;

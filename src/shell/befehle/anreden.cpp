@@ -1,7 +1,5 @@
 // How the user addresses people and signs, and what received signatures say.
-#include "app/api.h"
 #include "app/dto/signatur.h"
-#include "base/try.h"
 #include "core/signaturkontakt.h"
 #include "shell/befehle/hilfen.h"
 #include "shell/rahmen/befehl.h"
@@ -56,8 +54,10 @@ struct Uebernahme {
   DEFAULTED(id)
 };
 
-auto signaturkontakt_uebernehmen(tamrek_app::Api& kern, Uebernahme neu, Kontowahl konto) {
-  return kern.signaturkontakt_uebernehmen(konto, neu.id, neu.kontakt, neu.ordner);
+Antwort<tamrek_app::KontaktUebernahmeDto> signaturkontakt_uebernehmen(AppState& state, Uebernahme neu,
+                                                                      Kontowahl konto) {
+  return TRY(
+      TRY(state.postfaecher->oeffnen(konto)).signaturkontakt_uebernehmen(neu.id, neu.kontakt, neu.ordner));
 }
 
 }  // namespace

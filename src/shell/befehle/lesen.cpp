@@ -53,11 +53,11 @@ Antwort<std::optional<MessageDetailDto>> message(AppState& state, std::string id
   auto leser = TRY(sperren(*state.leser, "leser"));
   auto nachricht = TRY(konto ? leser->message_von(*konto, id) : leser->message(id));
   leser.loslassen();
-  // The user reads what is there. What is missing shows up later, or next time when the kernel is busy.
+  // The user reads what is there. What is missing shows up later.
   if (nachricht && ist_unvollstaendig(*nachricht))
     state.pool->post([&state, id = std::move(id), konto = std::move(konto)] {
-      auto kern = state.kern->try_lock();
-      if (kern && (*kern)->nachricht_auffrischen(konto, id).value_or(false)) ++*state.sync_stand;
+      auto postfach = state.postfaecher->oeffnen(konto);
+      if (postfach && postfach->nachricht_auffrischen(id).value_or(false)) ++*state.sync_stand;
     });
   return nachricht;
 }

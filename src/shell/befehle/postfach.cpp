@@ -3,41 +3,28 @@
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
 #include "app/konto.h"
-#include "base/try.h"
+#include "base/leistung.h"
 #include "shell/befehle/hilfen.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
 namespace {
 
-using tamrek_app::Api;
-using tamrek_app::FolderDto;
+using tamrek_app::ApiResult;
+using tamrek_app::Postfach;
 
-// ---- rules. They don't wait for a running sync.
-
-Antwort<base::Sperre<Api>::Griff> kern_sofort(AppState& state) {
-  constexpr std::string_view belegt = "Der Kern gleicht gerade ab — gleich noch einmal versuchen.";
-  return sofort_sperren(*state.kern, belegt, belegt);
-}
-
-Antwort<std::vector<tamrek_core::Regel>> regeln(AppState& state, Kontowahl konto) {
-  return TRY(kern_sofort(state))->regeln(konto);
-}
-Antwort<void> regel_anlegen(AppState& state, tamrek_core::NeueRegel regel, Kontowahl konto) {
-  return TRY(kern_sofort(state))->regel_anlegen(konto, regel);
-}
-Antwort<void> regel_loeschen(AppState& state, Kontowahl konto, std::string id) {
-  return TRY(kern_sofort(state))->regel_loeschen(konto, id);
-}
-
-// ---- folders and messages. The lists are read again afterwards.
-
-auto ordner_anlegen(AppState& state, Api& kern, std::string name, std::optional<std::string> eltern,
-                    Kontowahl konto) {
-  return listen_neu(state, kern.ordner_anlegen(konto, name, eltern));
-}
-auto ordner_leeren(AppState& state, Api& kern, std::string ordner, Kontowahl konto) {
-  return listen_neu(state, kern.ordner_leeren(konto, ordner));
+Antwort<uint64_t> ordner_leeren(AppState& state, std::string ordner, Kontowahl konto) {
+  auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  auto geloescht = TRY(listen_neu(state, postfach.ordner_leeren(ordner)));
+  const uint64_t anzahl = geloescht.size();
+  // The index may be busy for long.
+  state.pool->post([&state, konto = postfach.konto(), geloescht = std::move(geloescht)] {
+    auto kern = state.kern->lock();
+    if (!kern) return;
+    if (const auto weg = (*kern)->aus_dem_index(konto, geloescht); !weg)
+      leistung::fehler("Suchindex nicht bereinigt: " + weg.error().text());
+  });
+  return anzahl;
 }
 
 Antwort<uint64_t> ordner_nachziehen(AppState& state, std::string ordner, Kontowahl konto) {
@@ -47,10 +34,9 @@ Antwort<uint64_t> ordner_nachziehen(AppState& state, std::string ordner, Kontowa
   return listen_neu(state, kern->sync_ordner_von(account, ordner, now_ms()));
 }
 
-tamrek_app::ApiResult<bool> nachricht_zurueckholen(AppState& state, Api& kern, std::string id,
-                                                   Kontowahl konto) {
-  auto da = kern.nachricht_auffrischen(konto, id);
-  if (da.value_or(false)) ++*state.sync_stand;
+ApiResult<bool> nachricht_zurueckholen(AppState& state, std::string id, Kontowahl konto) {
+  const bool da = TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(id));
+  if (da) ++*state.sync_stand;
   return da;
 }
 
@@ -58,23 +44,22 @@ tamrek_app::ApiResult<bool> nachricht_zurueckholen(AppState& state, Api& kern, s
 
 BEFEHLE(postfach) {
   return {
-      befehl("abwesenheit", &Api::abwesenheit, "konto").abriss("Das Nachsehen brach ab: "),
-      befehl(
-          "abwesenheit_setzen",
-          [](Api& kern, tamrek_app::AbwesenheitDto neu, Kontowahl konto) {
-            return kern.abwesenheit_setzen(konto, neu);
-          },
-          "neu", "konto")
+      befehl("abwesenheit", am_postfach(&Postfach::abwesenheit), "konto").abriss("Das Nachsehen brach ab: "),
+      befehl("abwesenheit_setzen", am_postfach(&Postfach::abwesenheit_setzen), "neu", "konto")
           .abriss("Das Einstellen brach ab: "),
-      befehl("kann_abwesenheit", &Api::kann_abwesenheit, "konto").abriss("Das Nachsehen brach ab: "),
+      befehl("kann_abwesenheit", am_postfach(&Postfach::kann_abwesenheit), "konto")
+          .abriss("Das Nachsehen brach ab: "),
       befehl("nachricht_zurueckholen", nachricht_zurueckholen, "id", "konto")
           .abriss("Das Zurueckholen brach ab: "),
-      befehl("ordner_anlegen", ordner_anlegen, "name", "eltern", "konto").abriss("Das Anlegen brach ab: "),
+      befehl("ordner_anlegen", postfach_aendern(&Postfach::ordner_anlegen), "name", "eltern", "konto")
+          .abriss("Das Anlegen brach ab: "),
       befehl("ordner_leeren", ordner_leeren, "ordner", "konto").abriss("Das Leeren brach ab: "),
       befehl("ordner_nachziehen", ordner_nachziehen, "ordner", "konto").abriss("Das Nachziehen brach ab: "),
-      befehl("regel_anlegen", regel_anlegen, "konto").abriss("Das Anlegen der Regel ist abgerissen."),
-      befehl("regel_loeschen", regel_loeschen, "konto", "id").abriss("Das Löschen der Regel ist abgerissen."),
-      befehl("regeln", regeln, "konto").abriss("Die Regelabfrage ist abgerissen."),
+      befehl("regel_anlegen", am_postfach(&Postfach::regel_anlegen), "konto")
+          .abriss("Das Anlegen der Regel ist abgerissen."),
+      befehl("regel_loeschen", am_postfach(&Postfach::regel_loeschen), "id", "konto")
+          .abriss("Das Löschen der Regel ist abgerissen."),
+      befehl("regeln", am_postfach(&Postfach::regeln), "konto").abriss("Die Regelabfrage ist abgerissen."),
   };
 }
 

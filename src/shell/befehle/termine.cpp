@@ -1,8 +1,6 @@
 // Appointments at the provider, invitations, the calendars' colours and the reminders.
-#include "app/api.h"
 #include "app/dto/ablage.h"
 #include "app/erinnerungen.h"
-#include "base/try.h"
 #include "shell/befehle/hilfen.h"
 #include "shell/rahmen/befehl.h"
 
@@ -11,7 +9,7 @@ namespace {
 
 using std::optional;
 using std::string;
-using tamrek_app::Api;
+using tamrek_app::Postfach;
 
 struct Einladungsbescheid {
   string id, antwort;
@@ -28,9 +26,9 @@ Antwort<void> einladung_beantworten(AppState& state, Einladungsbescheid bescheid
   if (wort == "vorbehalt") antwort = vorlaeufig;
   if (wort == "absagen") antwort = absagen;
   if (!antwort) return std::unexpected("Unbekannte Antwort auf eine Einladung: „" + wort + "“.");
-  auto kern = TRY(sperren(*state.kern));
-  TRY(listen_neu(
-      state, kern->einladung_beantworten(konto, bescheid.id, *antwort, bescheid.kommentar, bescheid.senden)));
+  auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  TRY(listen_neu(state,
+                 postfach.einladung_beantworten(bescheid.id, *antwort, bescheid.kommentar, bescheid.senden)));
   return {};
 }
 
@@ -46,25 +44,25 @@ Antwort<void> kalender_farbe_setzen(AppState& state, string adresse, optional<st
 
 namespace erinnerungen = tamrek_app::erinnerungen;
 
-Antwort<int32_t> erinnerung_vorlauf(Api& kern, Kontowahl konto) {
-  const string account = TRY(erinnerungen::konto_fuer(kern.store(), konto));
-  const bool hauptkonto = TRY(kern.konto()) == account;
-  return TRY(erinnerungen::Speicher::lesen(kern.store(), account, hauptkonto)).minuten;
+using erinnerungen::Speicher;
+
+Antwort<int32_t> erinnerung_vorlauf(Leser& leser, Kontowahl konto) {
+  const string account = TRY(erinnerungen::konto_fuer(leser.store(), konto));
+  return TRY(Speicher::lesen(leser.store(), account, TRY(leser.konto()) == account)).minuten;
 }
 
-Antwort<void> erinnerung_einstellen(Api& kern, Kontowahl konto, int32_t minuten) {
-  const string account = TRY(erinnerungen::konto_fuer(kern.store(), konto));
-  auto speicher = TRY(erinnerungen::Speicher::lesen(kern.store(), account, false));
-  TRY(speicher.einstellen(minuten));
-  return speicher.speichern(kern.store(), account);
+Antwort<void> erinnerung_einstellen(Leser& leser, Kontowahl konto, int32_t minuten) {
+  const string account = TRY(erinnerungen::konto_fuer(leser.store(), konto));
+  return Speicher::aendern(leser.store(), account, false,
+                           [&](Speicher& speicher) { return speicher.einstellen(minuten); });
 }
 
-Antwort<void> erinnerung_quittieren(Api& kern, string konto, string schluessel,
+Antwort<void> erinnerung_quittieren(Leser& leser, string konto, string schluessel,
                                     optional<uint32_t> schlummer_minuten) {
-  const string account = TRY(erinnerungen::konto_fuer(kern.store(), konto));
-  auto speicher = TRY(erinnerungen::Speicher::lesen(kern.store(), account, false));
-  TRY(speicher.quittieren(schluessel, schlummer_minuten, now_ms()));
-  return speicher.speichern(kern.store(), account);
+  const string account = TRY(erinnerungen::konto_fuer(leser.store(), konto));
+  return Speicher::aendern(leser.store(), account, false, [&](Speicher& speicher) {
+    return speicher.quittieren(schluessel, schlummer_minuten, now_ms());
+  });
 }
 
 }  // namespace
@@ -75,15 +73,15 @@ BEFEHLE(termine) {
       befehl("erinnerung_einstellen", erinnerung_einstellen, "konto", "minuten"),
       befehl("erinnerung_quittieren", erinnerung_quittieren, "konto", "schluessel", "schlummerMinuten"),
       befehl("erinnerung_vorlauf", erinnerung_vorlauf, "konto"),
-      befehl("erinnerungen", [](Api& kern) { return erinnerungen::abfragen(kern.store(), now_ms); }),
+      befehl("erinnerungen", [](Leser& leser) { return erinnerungen::abfragen(leser.store(), now_ms); }),
       befehl("kalender_farbe_setzen", kalender_farbe_setzen, "adresse", "farbe")
           .abriss("Die Farbe liess sich nicht setzen: "),
       befehl("kalender_farben", kalender_farben).abriss("Die Kalenderfarben liessen sich nicht holen: "),
-      befehl("termin_entfernen", konto_zuletzt(&Api::termin_entfernen), "id", "konto")
+      befehl("termin_entfernen", am_postfach(&Postfach::termin_entfernen), "id", "konto")
           .abriss("Das Loeschen brach ab: "),
-      befehl("termin_holen", konto_zuletzt(&Api::termin_holen), "id", "konto")
+      befehl("termin_holen", am_postfach(&Postfach::termin_holen), "id", "konto")
           .abriss("Das Nachschlagen brach ab: "),
-      befehl("termin_speichern", konto_zuletzt(&Api::termin_speichern), "konto")
+      befehl("termin_speichern", am_postfach(&Postfach::termin_speichern), "konto")
           .abriss("Das Speichern brach ab: "),
   };
 }

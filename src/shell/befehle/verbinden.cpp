@@ -6,7 +6,7 @@
 #include "base/unicode.h"
 #include "ews/adressen.h"
 #include "shell/freigaben.h"
-#include "shell/hintergrund.h"
+#include "shell/hinweise.h"
 #include "shell/kern.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/verbindenfehler.h"
@@ -129,10 +129,10 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, ExchangeEingabe eingab
   TRY(schlicht(kern->konto_merken(adresse)));
   TRY(schlicht(kern->ews_verbindung_merken(endpunkt, zugang.benutzer)));
   TRY(schlicht(kern->set_aufbewahrung(eingabe.aufbewahrungTage)));
-  // An old notice goes; what could not be attached now stays.
-  hinweis_setzen(state, std::nullopt);
-  for (std::string& klage : geteilte_anbinden_alle(*kern, *state.anbieter, zugang))
-    hinweis_setzen(state, std::move(klage));
+  // Old notices go; what could not be attached now stays.
+  state.hinweise->leeren();
+  const auto klagen = geteilte_anbinden_alle(*kern, *state.anbieter, zugang);
+  if (!klagen.empty()) state.hinweise->setzen(Hinweisquelle::konto, base::join(klagen, "\n"));
   ews_freigaben_anbinden(*kern, std::move(freigaben), zugang);
   waechter_starten(state);
   return adresse;

@@ -1,13 +1,13 @@
 // Sending, drafts and the outbox.
-#include "app/api.h"
+#include <future>
+
 #include "app/dto/mail.h"
 #include "app/dto/sendung.h"
 #include "app/uebernahme.h"
 #include "base/bytes.h"
-#include "base/try.h"
 #include "base/unicode.h"
 #include "shell/befehle/hilfen.h"
-#include "shell/hintergrund.h"
+#include "shell/postausgang.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
@@ -46,14 +46,13 @@ Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::stri
 }
 
 // Answers as soon as the message lies in the outbox. From then on it goes out, so nothing may fail any more:
-// the user would send it twice.
+// the user would send it twice. Large attachments take a while, so this has a connection of its own.
 template <auto operation, bool senden>
 Antwort<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   const std::string marke(base::trim(brief.uebernahme));
   const auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
-  auto leser = TRY(sperren(*state.leser, "leser"));
-  TRY(((*leser).*operation)(konto, sendung, now_ms()));
-  leser.loslassen();
+  auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+  TRY((leser.*operation)(konto, sendung, now_ms()));
   state.uebernahmen->freigeben(marke);
   postausgang_im_hintergrund(state, senden, senden);
   return {};
@@ -74,16 +73,27 @@ Antwort<void> postausgang_verwerfen(AppState& state, std::string marke) {
   leser.loslassen();
   if (betroffen)
     state.pool->post([&state, id = *betroffen, konto] {
-      auto kern = state.kern->lock();
-      if (kern && (*kern)->nachricht_auffrischen(konto, id).value_or(false)) ++*state.sync_stand;
+      auto postfach = state.postfaecher->oeffnen(konto);
+      if (postfach && postfach->nachricht_auffrischen(id).value_or(false)) ++*state.sync_stand;
     });
   return {};
 }
 
-tamrek_app::ApiResult<uint64_t> postausgang_anstossen(AppState& state, tamrek_app::Api& kern) {
-  auto versandt = kern.postausgang_leeren(now_ms());
-  if (versandt.value_or(0)) ++*state.sync_stand;
-  return versandt;
+// Of all mailboxes at the same time: one whose server is silent must not hold up the others.
+tamrek_app::ApiResult<uint64_t> postausgang_anstossen(AppState& state) {
+  std::vector<std::future<tamrek_app::ApiResult<uint64_t>>> laeufe;
+  for (const std::string& konto : state.postfaecher->konten())
+    laeufe.push_back(state.pool->run([&state, konto] { return postausgang_leeren(state, konto); }));
+  uint64_t summe = 0;
+  std::optional<tamrek_app::ApiError> fehler;
+  for (auto& lauf : laeufe) {
+    const auto versandt = lauf.get();
+    if (!versandt && !fehler) fehler = versandt.error();
+    summe += versandt.value_or(0);
+  }
+  if (summe) ++*state.sync_stand;
+  if (fehler) return std::unexpected(*fehler);
+  return summe;
 }
 
 struct Entwurfsvermerk {
