@@ -30,7 +30,6 @@ struct FortschrittDto;  // app/dto/…, by subject: whoever calls includes what 
 struct StatusDto;
 struct SuchtrefferDto;
 struct SyncResultDto;
-struct VerlustDto;
 
 // The kernel: keeps the mailboxes and their search index up to date. It has one main account, or none, and
 // any number of further mailboxes beside it. What the user does with single entries goes through Postfach,
@@ -105,7 +104,6 @@ public:
   ApiResult<void> ews_verbindung_merken(const std::string& server, const std::string& benutzer);
   ApiResult<uint64_t> konto_entfernen(const std::string& konto);  // the number of messages removed
   ApiResult<std::vector<std::string>> alles_entfernen();          // the ids of the accounts
-  ApiResult<std::vector<VerlustDto>> trennen_verlust();           // what is kept nowhere else
   ApiResult<StatusDto> status();
 
 private:

@@ -22,6 +22,7 @@ struct KontaktUebernahmeDto;
 struct NotizWegDto;
 struct SammelordnerDto;
 struct TerminDto;
+struct VerlustDto;
 struct ZubehoerDto;
 
 // A mailbox as the core has attached it.
@@ -87,6 +88,8 @@ public:
   ApiResult<std::string> notiz_ablegen(const std::string& id, const std::string& ordner);
   ApiResult<SammelordnerDto> notizordner_anlegen(const std::string& name);
   ApiResult<void> notizordner_entfernen(const std::string& id);
+
+  ApiResult<VerlustDto> verlust();  // what removing the account would lose
 
   // ---- everything that is not mail, brought up to date (zubehoer.cpp)
   ApiResult<ZubehoerDto> sync_zubehoer(int64_t jetzt);

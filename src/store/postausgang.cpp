@@ -91,6 +91,12 @@ Result<std::vector<std::string>> Store::outbox_aenderungen(std::string_view acco
       account, haengt_ab);
 }
 
+Result<uint64_t> Store::ungesendet(std::string_view account) {
+  return db_->one<uint64_t>(
+      "SELECT COUNT(*) FROM outbox WHERE done_at IS NULL AND account = ?1 AND client_token GLOB 'qd-*'",
+      account);
+}
+
 Result<OutboxStand> Store::outbox_stand(uint32_t schwelle) {
   return db_->one<OutboxStand>(
       "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox WHERE done_at IS NULL", schwelle);

@@ -157,7 +157,8 @@ public:
   Result<std::vector<OffenerAuftrag>> outbox_offen(std::string_view account);
   // The payloads of open edits of stored messages that are not given up.
   Result<std::vector<std::string>> outbox_aenderungen(std::string_view account);
-  Result<OutboxStand> outbox_stand(uint32_t schwelle);  // haengend: with at least that many attempts
+  Result<uint64_t> ungesendet(std::string_view account);  // outgoing mail and drafts that are still open
+  Result<OutboxStand> outbox_stand(uint32_t schwelle);    // haengend: with at least that many attempts
   Result<std::optional<AuftragStand>> outbox_stand_von(std::string_view client_token);
   Result<void> outbox_verwerfen(std::string_view client_token);
   // Takes an open job for carrying it out, for as long as the answer lives; null when it is no longer open or

@@ -142,11 +142,10 @@ TYPED_TEST(KernAblage, HaeltAufgabenUndNotizenBeimAnbieterOderNurHier) {
   EXPECT_EQ(ist_eigene_kennung("n", dort), !notizen);
   EXPECT_EQ(OK(this->postfach().notiz_ablegen(hier, "ordner")), hier);
 
-  const auto verlust = OK(this->api.trennen_verlust());
-  ASSERT_THAT(verlust, SizeIs(1));
-  EXPECT_EQ(verlust[0].notizen, 2u);
-  EXPECT_EQ(verlust[0].notizenBeimAnbieter, notizen);
-  EXPECT_TRUE(verlust[0].aufgabenBeimAnbieter);
+  const auto verlust = OK(this->postfach().verlust());
+  EXPECT_EQ(verlust.notizen, 2u);
+  EXPECT_EQ(verlust.notizenBeimAnbieter, notizen);
+  EXPECT_TRUE(verlust.aufgabenBeimAnbieter);
 
   EXPECT_TRUE(OK(this->postfach().notiz_entfernen(hier)).weg);
   EXPECT_FALSE(OK(this->postfach().notiz_entfernen(hier)).weg);

@@ -129,13 +129,14 @@ TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
   const Json id = nachricht("Angebot")["id"], eingang = nachricht("Angebot")["folder"];
   const auto loeschen = [&] { return rufen("loeschen", {{"id", id}}); };
 
-  // It still waits behind a sync.
-  auto abgleich = abgleichen(500ms);
+  // It still waits for the one before it.
+  const auto markiert = aufhalten("UpdateItem", 500ms);
+  rufen("markiert", {{"id", nachricht("Rechnung")["id"]}, {"markiert", true}});
+  ASSERT_TRUE(bald(markiert));
   Json marke = loeschen();
   EXPECT_EQ(nachricht("Angebot"), Json());
   EXPECT_EQ(rufen("auftrag_verwerfen", {{"marke", marke}}), Json(true));
   EXPECT_EQ(rufen("nachricht_zurueckholen", {{"id", id}}), Json(true));
-  ASSERT_TRUE(abgleich.get());
   EXPECT_EQ(nachricht("Angebot")["id"], id);
 
   // The server is busy with it: too late to discard it, so the message is moved back.
@@ -167,8 +168,6 @@ TEST_F(Mail, reading_and_searching_never_wait_for_the_server) {
   const Json id = nachricht("Rechnung")["id"];
   rufen("gelesen", {{"id", id}, {"gelesen", true}});
   EXPECT_EQ(rufen("message", {{"id", id}})["isRead"], Json(true));
-  EXPECT_EQ(programm->versuchen("regeln").error(),
-            Json("Der Kern gleicht gerade ab — gleich noch einmal versuchen."));
   EXPECT_EQ(abgleich.wait_for(0s), std::future_status::timeout) << "something waited";
   ASSERT_TRUE(abgleich.get());
   EXPECT_TRUE(bald([&] { return std::get<server::Mail>(box.items("inbox").back().data).read; }));

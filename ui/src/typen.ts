@@ -271,6 +271,7 @@ export interface Verlust {
   aufgaben: number;
   notizenBeimAnbieter: boolean;
   aufgabenBeimAnbieter: boolean;
+  ungesendet: number;
 }
 
 export interface Kategorie {

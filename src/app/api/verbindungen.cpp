@@ -205,22 +205,6 @@ ApiResult<std::vector<std::string>> Api::alles_entfernen() {
   return konten;
 }
 
-ApiResult<std::vector<VerlustDto>> Api::trennen_verlust() {
-  std::vector<VerlustDto> verluste;
-  for (const std::string& konto : TRY(store().accounts())) {
-    const auto [notizen, aufgaben] = TRY(store().notizen_und_aufgaben(konto));
-    if (!notizen && !aufgaben) continue;
-    const auto* engine = engine_von(konto);
-    const auto kann = engine ? engine->backend->capabilities() : tamrek_core::Capabilities{};
-    verluste.push_back({.konto = konto,
-                        .notizen = notizen,
-                        .aufgaben = aufgaben,
-                        .notizenBeimAnbieter = kann.notes,
-                        .aufgabenBeimAnbieter = kann.tasks});
-  }
-  return verluste;
-}
-
 ApiResult<StatusDto> Api::status() {
   static constexpr const char* vektorstand[] = {"neu", "geladen", "verworfen"};
   StatusDto status{.account = konto_id(),

@@ -19,7 +19,8 @@ struct VerlustDto {
   std::string konto;
   uint32_t notizen = 0, aufgaben = 0;
   bool notizenBeimAnbieter = false, aufgabenBeimAnbieter = false;  // the provider keeps them as well
-  FIELDS(konto, notizen, aufgaben, notizenBeimAnbieter, aufgabenBeimAnbieter)
+  uint64_t ungesendet = 0;  // mail and drafts that still wait in the outbox
+  FIELDS(konto, notizen, aufgaben, notizenBeimAnbieter, aufgabenBeimAnbieter, ungesendet)
 };
 
 struct MeldungKontoDto {

@@ -1,3 +1,4 @@
+#include "app/dto/konto.h"
 #include "app/postfach/aufgaben_notizen.h"
 
 namespace tamrek_app {
@@ -69,6 +70,18 @@ ApiResult<void> Postfach::notizordner_entfernen(const std::string& id) {
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
   TRY(store().notizordner_entfernen(konto(), id));
   return {};
+}
+
+ApiResult<VerlustDto> Postfach::verlust() {
+  const auto [notizen, aufgaben] = TRY(store().notizen_und_aufgaben(konto()));
+  const auto anbieter = backend();
+  const auto kann = anbieter ? (*anbieter)->capabilities() : tamrek_core::Capabilities{};
+  return VerlustDto{.konto = konto(),
+                    .notizen = notizen,
+                    .aufgaben = aufgaben,
+                    .notizenBeimAnbieter = kann.notes,
+                    .aufgabenBeimAnbieter = kann.tasks,
+                    .ungesendet = TRY(store().ungesendet(konto()))};
 }
 
 }  // namespace tamrek_app

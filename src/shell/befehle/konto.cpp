@@ -4,6 +4,7 @@
 #include "app/api.h"
 #include "app/dto/konto.h"
 #include "app/leser.h"
+#include "app/postfaecher.h"
 #include "base/try.h"
 #include "shell/hinweise.h"
 #include "shell/rahmen/befehl.h"
@@ -74,6 +75,15 @@ Fertig konto_entfernen(AppState& state, std::string adresse) {
   return ohne_konto_weiter(state, *kern);
 }
 
+std::expected<std::vector<tamrek_app::VerlustDto>, std::string> trennen_verlust(AppState& state) {
+  std::vector<tamrek_app::VerlustDto> verluste;
+  for (const auto& konto : TRY(TRY(sperren(*state.leser, "leser"))->konten_uebersicht())) {
+    auto verlust = TRY(TRY(state.postfaecher->oeffnen(konto.adresse)).verlust());
+    if (verlust.notizen || verlust.aufgaben || verlust.ungesendet) verluste.push_back(std::move(verlust));
+  }
+  return verluste;
+}
+
 }  // namespace
 
 BEFEHLE(konto) {
@@ -82,7 +92,7 @@ BEFEHLE(konto) {
       befehl("konto_aktuell", &Leser::konto),
       befehl("konto_entfernen", konto_entfernen, "adresse").abriss("Das Trennen brach ab: "),
       befehl("konto_trennen", konto_trennen),
-      befehl("trennen_verlust", &Api::trennen_verlust),
+      befehl("trennen_verlust", trennen_verlust),
   };
 }
 

@@ -9,9 +9,10 @@ function verlusttext(v: Verlust): string | null {
   const nurHier = [
     !v.notizenBeimAnbieter && v.notizen > 0 && mehrzahl(v.notizen, "Notiz", "Notizen"),
     !v.aufgabenBeimAnbieter && v.aufgaben > 0 && mehrzahl(v.aufgaben, "Aufgabe", "Aufgaben"),
-  ].filter(Boolean);
+    v.ungesendet > 0 && mehrzahl(v.ungesendet, "ungesendete Nachricht", "ungesendete Nachrichten"),
+  ].filter((teil) => teil !== false);
   if (!nurHier.length) return null;
-  return `Nur auf diesem Rechner, also danach verloren: ${nurHier.join(" und ")} von ${v.konto}.`;
+  return `Nur auf diesem Rechner, also danach verloren: ${new Intl.ListFormat("de").format(nurHier)} von ${v.konto}.`;
 }
 
 async function bestaetige(titel: string, ja: string, betrifft: (v: Verlust) => boolean): Promise<boolean> {
