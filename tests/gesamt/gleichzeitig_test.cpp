@@ -81,7 +81,7 @@ TEST(Gleichzeitig, a_hanging_sync_holds_up_nothing_else) {
     antwort = ergebnis ? ergebnis->text_or() : "";
   }
   EXPECT_TRUE(bald([&] { return site.sent().size() == 1 && box.count("drafts") == 1; }));
-  EXPECT_TRUE(bald([&] { return box.count("deleteditems") == 1; }));
+  EXPECT_TRUE(bald([&] { return box.count("inbox") == 1; }));
   EXPECT_EQ(abgleich.wait_for(0s), std::future_status::timeout) << "the sync did not hang";
   programm.abbrechen();
   std::filesystem::remove_all(daten);
