@@ -99,10 +99,11 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   // A choice made elsewhere comes into view. After a click nothing may move under the pointer.
   const selbst = useRef<string | null>(null);
   useEffect(() => {
-    if (stelle >= 0 && selbst.current !== gewaehlt) zeige(stelle);
+    if (stelle < 0) return;
+    if (selbst.current !== gewaehlt) zeige(stelle);
     selbst.current = gewaehlt;
-    // Only a new choice may move the view.
-  }, [gewaehlt]);
+    // Only a new choice may move the view, once its entry is there.
+  }, [gewaehlt, stelle >= 0]);
 
   const istUeberschrift = (i: number) => Boolean(eintraege[i] && p.istUeberschrift?.(eintraege[i]));
   const waehle = (i: number) => {

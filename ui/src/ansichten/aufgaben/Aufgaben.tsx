@@ -27,6 +27,7 @@ import {
 } from "./aufgaben";
 import { fristtext, gruppeVon } from "./frist";
 import { Fristfeld } from "./Fristfeld";
+import { Haken } from "./Haken";
 import "./Aufgaben.css";
 
 export function Aufgabenspalte() {
@@ -112,19 +113,7 @@ function ordnername(a: Aufgabe, faecher: readonly Fach[] = []): string | undefin
 function Zeile({ a, ordner }: { a: Aufgabe; ordner?: string }) {
   return (
     <div className={klassen("qd-aufgabe", a.erledigt && "qd-erledigt")}>
-      <button
-        type="button"
-        tabIndex={-1}
-        className="qd-haken"
-        aria-label={a.erledigt ? "Erledigt. Wieder öffnen" : "Als erledigt abhaken"}
-        onClick={(e) => {
-          e.stopPropagation();
-          void hakeAb(a);
-        }}
-        onDoubleClick={(e) => e.stopPropagation()}
-      >
-        <Ikone name="check" />
-      </button>
+      <Haken a={a} tabIndex={-1} onHaken={() => hakeAb(a)} />
       <span className="qd-aufgabe-titel">{a.titel}</span>
       {a.quelle && <Ikone name="envelope-simple" />}
       {a.nurHier && (

@@ -4,7 +4,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { postfaecher } from "../../zustand/postfach";
 import { gleicheAb, gleicheZubehoerAb } from "../../zustand/takte";
 import { beginneAufgabe } from "../aufgaben/aufgaben";
-import { useUeberfaellige } from "../aufgaben/ueberfaellig";
+import { useFaellige } from "../aufgaben/faellige";
 import { beginneKontakt } from "../kontakte/kontakte";
 import { liste } from "../mail/liste";
 import { Mailinhalt } from "../mail/Mailinhalt";
@@ -114,7 +114,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(aufgaben, "Aufgabenspalte"),
     Inhalt: teil(aufgaben, "Aufgaben"),
-    useZahl: useUeberfaellige,
+    useZahl: useFaellige,
   },
   {
     id: "notizen",
