@@ -62,6 +62,7 @@ function teil<M, N extends keyof M>(modul: () => Promise<M>, name: N): Component
 
 const kalender = () => import("../kalender/index");
 const kontakte = () => import("../kontakte/Kontakte");
+const dateien = () => import("../dateien/Dateien");
 const aufgaben = () => import("../aufgaben/Aufgaben");
 const notizen = () => import("../notizen/Notizen");
 const einstellungen = () => import("../einstellungen/Einstellungen");
@@ -126,6 +127,15 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(notizen, "Notizspalte"),
     Inhalt: teil(notizen, "Notizen"),
+  },
+  {
+    id: "dateien",
+    titel: "Dateien",
+    ikone: "folder-open",
+    taste: "Strg+6",
+    gleicheAb: null,
+    Spalte: teil(dateien, "Dateiorte"),
+    Inhalt: teil(dateien, "Dateien"),
   },
   {
     id: "postausgang",
