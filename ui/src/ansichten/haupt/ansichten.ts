@@ -5,6 +5,7 @@ import { postfaecher } from "../../zustand/postfach";
 import { gleicheAb, gleicheZubehoerAb } from "../../zustand/takte";
 import { beginneAufgabe } from "../aufgaben/aufgaben";
 import { useFaellige } from "../aufgaben/faellige";
+import { Erinnerungen } from "../erinnerungen/Erinnerungen";
 import { beginneKontakt } from "../kontakte/kontakte";
 import { liste } from "../mail/liste";
 import { Mailinhalt } from "../mail/Mailinhalt";
@@ -163,4 +164,4 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
 export const RECHTS: readonly ComponentType[] = [];
 
 /** What lies over the upper right corner of the view, one below the other. */
-export const OBEN_RECHTS: readonly ComponentType[] = [];
+export const OBEN_RECHTS: readonly ComponentType[] = [Erinnerungen];
