@@ -131,7 +131,7 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   const p = await starteProgramm({ nachrichten: 20 });
   t.after(() => p.beende());
   await p.verbinde();
-  const beginnMs = Date.now() + 600_000;
+  const beginnMs = Math.ceil(Date.now() / 60_000 + 9) * 60_000;
   const lege = (titel) =>
     p.rufe("termin_speichern", { titel, beginnMs, endeMs: beginnMs + 1_800_000, ganztaegig: false });
   await lege("Kranbahn prüfen");
