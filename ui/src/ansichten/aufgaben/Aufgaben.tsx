@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { klassen, zahl } from "../../grund/text";
@@ -44,6 +44,7 @@ export function Aufgaben() {
   const { eintraege, stand, fach, gewaehlt } = useBestand(aufgaben);
   useHerrenloseTasten(".qd-rahmen-liste .qd-liste");
   const aufgabe = aufgaben.finde(gewaehlt);
+  const zeilen = useMemo(() => gruppiert(eintraege ?? []), [eintraege]);
   return (
     <Rahmen
       name="aufgaben"
@@ -62,7 +63,7 @@ export function Aufgaben() {
           ) : eintraege.length ? (
             <Liste<Aufgabe | Ueberschrift>
               name="Aufgaben"
-              eintraege={gruppiert(eintraege)}
+              eintraege={zeilen}
               kennung={(z) => (istUeberschrift(z) ? z.gruppe : schluessel(z))}
               istUeberschrift={istUeberschrift}
               zeilenhoehe={38}
