@@ -28,7 +28,7 @@ test("an MCP server is connected, tried and removed", async () => {
   await knopf("Werkzeuge abrufen").click();
   await seite.getByText("HTTP 401").waitFor();
 
-  await seite.getByLabel("Zugangsschlüssel").fill("suche-schluessel");
+  await seite.getByLabel("Zugangsschlüssel").fill(p.gegenstellen.documents_key);
   await knopf("Werkzeuge abrufen").click();
   const werkzeug = seite.getByRole("checkbox", { name: /dokumente_suchen/ });
   await werkzeug.waitFor();

@@ -63,7 +63,10 @@ export function Dateien() {
   return (
     <Ordnerinhalt
       pfad={pfad}
-      onPfad={ordner.setze}
+      onPfad={(neuer, von) => {
+        ordner.setze(neuer);
+        setGewaehlt(von ? [von] : []);
+      }}
       gewaehlt={gewaehlt}
       onWahl={(e) => setGewaehlt([e.pfad])}
       onMenue={(ereignis, e) => zeigeMenue(ereignis, menueAus(AKTIONEN, e))}

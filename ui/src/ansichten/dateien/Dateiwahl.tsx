@@ -20,7 +20,7 @@ export function Dateiwahl({
   antworte: (wahl: Gewaehlt | null) => void;
 }) {
   const [pfad, setPfad] = useState(ordner.lies());
-  const [gewaehlt, setGewaehlt] = useState<Dateieintrag[]>([]);
+  const [gewaehlt, setGewaehlt] = useState<Pick<Dateieintrag, "pfad" | "ordner">[]>([]);
   const [name, setName] = useState(wunsch.name);
   const speichert = wunsch.art === "speichern";
   const anfang = useLaden("anfang", async () => {
@@ -28,9 +28,9 @@ export function Dateiwahl({
     setPfad((schon) => schon ?? erster);
   });
 
-  const gehe = (neuer: string) => {
+  const gehe = (neuer: string, von: string | null) => {
     setPfad(neuer);
-    setGewaehlt([]);
+    setGewaehlt(von ? [{ pfad: von, ordner: true }] : []);
   };
   const dateien = gewaehlt.filter((e) => !e.ordner);
   const bereit = pfad !== null && (speichert ? name.trim() !== "" : dateien.length > 0);
@@ -70,7 +70,7 @@ export function Dateiwahl({
       }
     >
       <div className="qd-dateiwahl">
-        <Orte pfad={pfad} onPfad={gehe} />
+        <Orte pfad={pfad} onPfad={(ort) => gehe(ort, null)} />
         {pfad === null ? (
           anfang.laedt && <Gerippe zeilen={8} />
         ) : (

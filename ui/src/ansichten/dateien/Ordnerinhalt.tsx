@@ -1,4 +1,12 @@
-import { useEffect, useMemo, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
+import {
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+} from "react";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { groesse, klassen, mehrzahl } from "../../grund/text";
@@ -15,7 +23,8 @@ import "./Dateien.css";
 
 interface OrdnerinhaltEigenschaften {
   pfad: string;
-  onPfad: (pfad: string) => void;
+  /** With the folder that one comes from when it goes up. */
+  onPfad: (pfad: string, von: string | null) => void;
   /** The chosen paths. */
   gewaehlt: readonly string[];
   onWahl: (eintrag: Dateieintrag, dazu: boolean) => void;
@@ -43,13 +52,20 @@ function useLangsam(laedt: boolean, pfad: string): boolean {
 
 /** The files of one folder, with the way there above. */
 export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
-  const { pfad, onPfad, gewaehlt, nurOrdner } = p;
+  const { pfad, gewaehlt, nurOrdner } = p;
   const { wert, fehler, laedt, neu } = useLaden(pfad, () => befehle.ordner_lesen({ pfad }));
   const langsam = useLangsam(laedt, pfad);
   const an = useMemo(() => new Set(gewaehlt), [gewaehlt]);
   const weg = useMemo(() => wegZu(pfad), [pfad]);
   // Known from the path as well, so that one can leave a folder that doesn't answer.
   const oben = wert ? wert.aufwaerts : (weg.at(-2)?.pfad ?? null);
+  // The list is a new one for each folder. Who goes with the keyboard stays in it.
+  const mitTasten = useRef(false);
+  const gehe = (ziel: string) => {
+    mitTasten.current = document.activeElement?.getAttribute("role") === "listbox";
+    const stelle = weg.findIndex((o) => o.pfad === ziel);
+    p.onPfad(ziel, (stelle >= 0 && weg[stelle + 1]?.pfad) || null);
+  };
   return (
     <div className="qd-ordnerinhalt">
       <div className="qd-pfadleiste">
@@ -57,11 +73,11 @@ export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
           symbol="arrow-up"
           titel="Übergeordneter Ordner"
           disabled={oben === null}
-          onClick={() => oben !== null && onPfad(oben)}
+          onClick={() => oben !== null && gehe(oben)}
         />
         <nav aria-label="Pfad">
           {weg.map((o) => (
-            <button key={o.pfad} type="button" onClick={() => onPfad(o.pfad)}>
+            <button key={o.pfad} type="button" onClick={() => gehe(o.pfad)}>
               {o.name}
             </button>
           ))}
@@ -80,16 +96,21 @@ export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
       {wert && wert.eintraege.length > 0 && (
         <Liste
           key={pfad}
+          ref={(liste) => {
+            if (!liste || !mitTasten.current) return;
+            mitTasten.current = false;
+            liste.focus();
+          }}
           name={`Dateien in ${wert.name}`}
           eintraege={wert.eintraege}
           kennung={(e) => e.pfad}
           zeilenhoehe={38}
           gewaehlt={gewaehlt.at(-1) ?? null}
           onWahl={(e) => p.onWahl(e, false)}
-          onOeffnen={(e) => (e.ordner ? onPfad(e.pfad) : p.onDatei?.(e))}
+          onOeffnen={(e) => (e.ordner ? gehe(e.pfad) : p.onDatei?.(e))}
           onMenue={p.onMenue}
           onTaste={(ev) => {
-            if (ev.key === "Backspace" && oben !== null) onPfad(oben);
+            if (ev.key === "Backspace" && oben !== null) gehe(oben);
           }}
           zeile={(e) => (
             <Zeile
