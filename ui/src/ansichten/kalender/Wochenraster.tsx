@@ -62,16 +62,18 @@ export function Wochenraster({
   );
   const hoch = Math.max(0, ...balken.map((b) => b.bahn + 1));
   const gezeigt = alle || hoch <= BAHNEN ? hoch : BAHNEN - 1;
-  // The working day comes first. Later, more or fewer whole days above leave the hours where they are.
+  // The working day comes first. Once somebody has scrolled, more or fewer whole days above leave the
+  // hours where they are.
   const bahnzahl = gezeigt + (gezeigt < hoch ? 1 : 0);
-  const geladen = termine.length > 0;
-  const davor = useRef<number | null>(null);
+  const benutzt = useRef(false);
+  const davor = useRef(0);
   useLayoutEffect(() => {
     const kasten = rollt.current!;
-    if (davor.current === null) kasten.scrollTop = (stunden.current!.offsetHeight / 24) * ERSTE_STUNDE - 8;
-    else kasten.scrollTop += kasten.offsetTop - davor.current;
-    if (geladen) davor.current = kasten.offsetTop;
-  }, [bahnzahl, geladen]);
+    if (benutzt.current) kasten.scrollTop += kasten.offsetTop - davor.current;
+    else kasten.scrollTop = (stunden.current!.offsetHeight / 24) * ERSTE_STUNDE - 8;
+    davor.current = kasten.offsetTop;
+  }, [bahnzahl]);
+  const benutze = () => void (benutzt.current = true);
 
   // Scroll bars take room on some systems: the head keeps in line with the columns.
   const [leiste, setLeiste] = useState(0);
@@ -191,7 +193,13 @@ export function Wochenraster({
             </div>
           ))}
       </div>
-      <div ref={rollt} className="qd-woche-rollt">
+      <div
+        ref={rollt}
+        className="qd-woche-rollt"
+        onWheel={benutze}
+        onPointerDownCapture={benutze}
+        onFocusCapture={benutze}
+      >
         <div className="qd-woche-uhr" aria-hidden="true">
           {STUNDEN.slice(1).map((h) => (
             <span key={h} style={{ top: oben(h * 60) }}>
