@@ -19,7 +19,7 @@ class LlmProvider;
 }
 namespace tamrek_search {
 class Embedder;
-struct QueueReport;
+class Textpflege;
 }  // namespace tamrek_search
 
 namespace tamrek_app {
@@ -84,10 +84,20 @@ public:
                                                           const std::string& konto, const std::string& ordner,
                                                           uint64_t grenze);
 
-  // ---- syncing (sync.cpp)
+  // ---- syncing (sync.cpp). A sync takes the kernel for single short steps; `kern` gives it to each of them,
+  // and everybody else may have it in between.
+  using Schritt = std::function<ApiResult<void>(Api&)>;
+  using Zugriff = std::function<ApiResult<void>(const Schritt&)>;
+  static ApiResult<SyncResultDto> abgleichen(const Zugriff& kern, const Melder& fortschritt, int64_t now);
+  // Only one mail folder; answers how many messages are new or changed.
+  static ApiResult<uint64_t> ordner_abgleichen(const Zugriff& kern, const std::string& konto,
+                                               const std::string& ordner, int64_t now);
+  // The same for those who keep the kernel meanwhile.
   ApiResult<SyncResultDto> sync_now(int64_t now);
   ApiResult<SyncResultDto> sync_now_mit_meldung(const Melder& fortschritt, int64_t now);
   ApiResult<uint64_t> sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now);
+  // The text to embed waits when this is null: until the model of this index is set up again.
+  std::shared_ptr<tamrek_search::Embedder> text_einbetter();
   // The core's part of emptying a mail folder.
   ApiResult<void> aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten);
 
@@ -119,11 +129,11 @@ private:
     for (const Engine& jede : teilkonten_) tun(*jede);
   }
   tamrek_sync::SyncEngine* engine_von(const std::string& konto);  // null when not attached
-  tamrek_search::Embedder& embedder();
-
-  ApiResult<SyncResultDto> konto_abgleichen(tamrek_sync::SyncEngine& engine, const std::string& praefix,
-                                            const Melder& fortschritt, int64_t now);
-  ApiResult<tamrek_search::QueueReport> einbetten(tamrek_store::Store& store);
+  using Arbeit = std::function<ApiResult<void>(const Zugriff&, const std::vector<tamrek_sync::SyncEngine*>&)>;
+  // Calls `arbeit` with an engine for each mailbox, the main one first, or for `konto` alone.
+  static ApiResult<void> mit_engines(const Zugriff& kern, const std::optional<std::string>& konto,
+                                     const Arbeit& arbeit);
+  ApiResult<void> textindex_anstossen();
   ApiResult<void> neu_holen();
   ApiResult<void> protokoll_merken(const std::string& protokoll);
 
@@ -131,6 +141,7 @@ private:
   std::vector<Engine> teilkonten_;  // further mailboxes, in the order they were attached
   Verzeichnis datenverzeichnis_;
   tamrek_search::SearchIndex index_;
+  std::unique_ptr<tamrek_search::Textpflege> textpflege_;  // none without files
   std::shared_ptr<Einbetter> einbetter_;
   std::shared_ptr<tamrek_agent::LlmProvider> modell_;
   std::shared_ptr<Postfaecher> postfaecher_;

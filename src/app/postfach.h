@@ -50,8 +50,8 @@ public:
   // ---- mail (nachrichten.cpp, ordner.cpp, regeln.cpp)
   ApiResult<tamrek_core::AnhangInhalt> anhang_holen(const std::string& nachricht, const std::string& anhang);
   ApiResult<bool> nachricht_auffrischen(const std::string& id);  // false: the provider no longer has it
-  static constexpr uint32_t ladung = 50;                  // jobs of the outbox that are tried at a time
-  ApiResult<uint64_t> postausgang_leeren(int64_t jetzt);  // the number of jobs carried out
+  static constexpr uint32_t ladung = 50;  // jobs of the outbox that are tried at a time
+  ApiResult<tamrek_sync::FlushReport> postausgang_leeren(int64_t jetzt);
   ApiResult<FolderDto> ordner_anlegen(const std::string& name, const std::optional<std::string>& eltern);
   // Trash and junk only. Answers the ids of the messages; the core still has them in its index.
   ApiResult<std::vector<std::string>> ordner_leeren(const std::string& ordner);

@@ -63,9 +63,10 @@ struct MutationResult {
   std::optional<ItemId> new_id;  // when ok
   std::string text;              // when not ok: a German sentence
   bool retry = false;            // when not ok: another try is worthwhile
+  std::optional<Error> error = {};
 
   static MutationResult from(const Error& error) {
-    return {false, std::nullopt, error.text(), error.retry()};
+    return {false, std::nullopt, error.text(), error.retry(), error};
   }
 };
 

@@ -58,4 +58,13 @@ std::string netzursache(const base::http::Error& fehler) {
   }
 }
 
+bool Error::unbeantwortet() const {
+  return kind_ == ErrorKind::Network || kind_ == ErrorKind::Timeout || kind_ == ErrorKind::RateLimited ||
+         kind_ == ErrorKind::Auth || status() == 502 || status() == 503 || status() == 504;
+}
+
+std::chrono::seconds Error::wartezeit() const {
+  return std::chrono::seconds(kind_ == ErrorKind::RateLimited ? number_ : 0);
+}
+
 }  // namespace tamrek_core

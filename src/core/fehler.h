@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <expected>
 #include <string>
@@ -33,6 +34,9 @@ public:
   uint16_t status() const { return kind_ == ErrorKind::Server ? static_cast<uint16_t>(number_) : 0; }
   std::string text() const;  // the German sentence shown to the user
   bool retry() const;        // another try may succeed
+  // Nobody looked at what was asked for: there was no answer, no valid sign-in, or no time for it now.
+  bool unbeantwortet() const;
+  std::chrono::seconds wartezeit() const;  // that the server asked for
 
   bool operator==(const Error&) const = default;
 

@@ -18,7 +18,8 @@ constexpr std::string_view kopf =
     R"(<soap:Header><t:RequestServerVersion Version="Exchange2010_SP2"/></soap:Header><soap:Body>)";
 constexpr std::string_view fuss = "</soap:Body></soap:Envelope>";
 
-enum class Art { weg, anmeldung, warten, spaeter, verweigert, kein_postfach };
+// `gescheitert` is an answer about what was asked for; `spaeter` means that the server looked at nothing.
+enum class Art { weg, anmeldung, warten, spaeter, gescheitert, verweigert, kein_postfach };
 constexpr std::pair<std::string_view, Art> codes[] = {
     {"ErrorItemNotFound", Art::weg},
     {"ErrorFolderNotFound", Art::weg},
@@ -35,13 +36,13 @@ constexpr std::pair<std::string_view, Art> codes[] = {
     {"ErrorPasswordExpired", Art::anmeldung},
     {"ErrorPasswordChangeRequired", Art::anmeldung},
     {"ErrorAccountDisabled", Art::anmeldung},
-    {"ErrorInternalServerError", Art::spaeter},
+    {"ErrorInternalServerError", Art::gescheitert},
     {"ErrorInternalServerTransientError", Art::spaeter},
     {"ErrorMailboxStoreUnavailable", Art::spaeter},
     {"ErrorMailboxMoveInProgress", Art::spaeter},
     {"ErrorMailboxFailover", Art::spaeter},
     {"ErrorConnectionFailed", Art::spaeter},
-    {"ErrorTimeoutExpired", Art::spaeter},
+    {"ErrorTimeoutExpired", Art::gescheitert},
     {"ErrorInsufficientResources", Art::spaeter},
     {"ErrorNotEnoughMemory", Art::spaeter},
     {"ErrorTooManyObjectsOpened", Art::spaeter},
@@ -77,6 +78,9 @@ Fehlschlag fehlschlag(std::string_view kontext, std::string_view postfach, std::
         break;
       case Art::spaeter:
         error = Error::server(503, text);
+        break;
+      case Art::gescheitert:
+        error = Error::server(500, text);
         break;
       case Art::verweigert:
         error = Error::server(

@@ -55,7 +55,7 @@ std::string SearchError::text() const {
 }
 
 struct SearchIndex::Inneres {
-  Volltext volltext;
+  std::shared_ptr<Volltext> volltext;
   Vektormenge vektoren;
   IndexSettings settings;
   uint64_t vector_width;
@@ -112,8 +112,8 @@ SearchResult<SearchIndex> SearchIndex::open(const std::filesystem::path& dir, co
   if (fehler) return std::unexpected(SearchError::io(fehler.message()));
   auto volltext = TRY(Volltext::open(dir, settings.writer_heap));
   auto vektoren = TRY(als_vektorfehler(Vektormenge::neu(settings.dimensions, settings.scalar)));
-  auto inneres =
-      std::make_unique<Inneres>(std::move(volltext), std::move(vektoren), settings, settings.dimensions, dir);
+  auto inneres = std::make_unique<Inneres>(std::make_shared<Volltext>(std::move(volltext)),
+                                           std::move(vektoren), settings, settings.dimensions, dir);
   TRY(inneres->laden());
   return SearchIndex(std::move(inneres));
 }
@@ -121,35 +121,44 @@ SearchResult<SearchIndex> SearchIndex::open(const std::filesystem::path& dir, co
 SearchResult<SearchIndex> SearchIndex::in_memory(const IndexSettings& settings) {
   auto volltext = TRY(Volltext::in_memory(settings.writer_heap));
   auto vektoren = TRY(als_vektorfehler(Vektormenge::neu(settings.dimensions, settings.scalar)));
-  return SearchIndex(std::make_unique<Inneres>(std::move(volltext), std::move(vektoren), settings,
-                                               settings.dimensions, std::nullopt));
+  return SearchIndex(std::make_unique<Inneres>(std::make_shared<Volltext>(std::move(volltext)),
+                                               std::move(vektoren), settings, settings.dimensions,
+                                               std::nullopt));
 }
 
 SearchResult<void> SearchIndex::upsert(const Document& document) {
   if (document.embedding && document.embedding->size() != inneres_->vector_width)
     return std::unexpected(SearchError::dimension(inneres_->vector_width, document.embedding->size()));
-  TRY(inneres_->volltext.upsert(document));
+  TRY(inneres_->volltext->upsert(document));
   if (document.embedding) TRY(put_vector(document.key, *document.embedding));
   return {};
 }
 
 SearchResult<void> SearchIndex::remove(std::string_view key) {
+  TRY(inneres_->volltext->remove(key));
+  vektor_entfernen(key);
+  return {};
+}
+
+void SearchIndex::vektor_entfernen(std::string_view key) {
   auto& i = *inneres_;
-  TRY(i.volltext.remove(key));
   if (const auto eintrag = i.label_of.find(key); eintrag != i.label_of.end()) {
     (void)i.vektoren.remove(eintrag->second);  // without its key nobody finds it any more
     i.key_of.erase(eintrag->second);
     i.label_of.erase(eintrag);
     ++i.unsaved;
   }
-  return {};
 }
 
 SearchResult<void> SearchIndex::commit() {
-  return inneres_->volltext.commit();
+  return inneres_->volltext->commit();
 }
 SearchResult<uint64_t> SearchIndex::doc_count() const {
-  return inneres_->volltext.doc_count();
+  return inneres_->volltext->doc_count();
+}
+
+const std::shared_ptr<Volltext>& SearchIndex::volltext() const {
+  return inneres_->volltext;
 }
 
 SearchResult<void> SearchIndex::put_vector(std::string_view key, const std::vector<float>& vector) {

@@ -29,6 +29,8 @@ struct Document {
   std::optional<std::vector<float>> embedding;
 };
 
+class Volltext;
+
 struct Hit {
   std::string key;
   float score = 0;  // cosine similarity of query and stored vector
@@ -76,6 +78,7 @@ public:
 
   SearchResult<void> upsert(const Document& document);  // replaces the one with the same key
   SearchResult<void> remove(std::string_view key);      // with its vector
+  void vektor_entfernen(std::string_view key);
   SearchResult<void> commit();
   SearchResult<uint64_t> doc_count() const;  // as of the last commit
 
@@ -90,6 +93,9 @@ public:
   SearchResult<bool> sichern(bool force);
   // Starts over without vectors when the width is another one; answers whether it did.
   SearchResult<bool> vektorbreite_setzen(uint64_t width);
+
+  // The half that others may work on meanwhile.
+  const std::shared_ptr<Volltext>& volltext() const;
 
 private:
   struct Inneres;

@@ -16,26 +16,31 @@ constexpr const char* geputzt = "embed_autoantwort_geputzt";
 }  // namespace
 
 QueueResult<QueueReport> run_once(Store& store, SearchIndex& index, Embedder& embedder, uint32_t limit) {
-  QueueReport report;
-  const auto eintraege = TRY(store.embed_pending(limit, Store::haengt_ab));
-  if (eintraege.empty()) {
-    report.backlog = TRY(store.embed_backlog());
-    return report;
-  }
-  std::vector<std::string> texte;
-  texte.reserve(eintraege.size());
-  for (const auto& eintrag : eintraege) texte.push_back(eintrag.text);
+  return ablegen(store, index, TRY(rechnen(store, embedder, limit)));
+}
 
+QueueResult<Ladung> rechnen(Store& store, Embedder& embedder, uint32_t limit) {
+  Ladung ladung{TRY(store.embed_pending(limit, Store::haengt_ab)), {}};
+  if (ladung.texte.empty()) return ladung;
+  std::vector<std::string> texte;
+  texte.reserve(ladung.texte.size());
+  for (const auto& eintrag : ladung.texte) texte.push_back(eintrag.text);
+  ladung.vektoren = embedder.embed(texte);
+  return ladung;
+}
+
+QueueResult<QueueReport> ablegen(Store& store, SearchIndex& index, const Ladung& ladung) {
+  QueueReport report;
+  const auto& [eintraege, vektoren] = ladung;
   // What went wrong with the whole batch, and whether trying again can help.
   std::string fehler;
   bool wiederholen = true;
-  const auto vektoren = embedder.embed(texte);
   if (!vektoren) {
     fehler = vektoren.error().text();
     wiederholen = vektoren.error().art() == EmbedError::Art::Unreachable;
-  } else if (vektoren->size() != texte.size()) {
+  } else if (vektoren->size() != eintraege.size()) {
     fehler = "Modell lieferte " + std::to_string(vektoren->size()) + " Vektoren für " +
-             std::to_string(texte.size()) + " Texte";
+             std::to_string(eintraege.size()) + " Texte";
   }
 
   for (size_t i = 0; i < eintraege.size(); ++i) {
@@ -52,7 +57,6 @@ QueueResult<QueueReport> run_once(Store& store, SearchIndex& index, Embedder& em
     }
   }
   if (report.embedded > 0) {
-    TRY(index.commit());
     TRY(index.sichern(false));
   }
   report.backlog = TRY(store.embed_backlog());

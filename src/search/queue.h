@@ -72,7 +72,14 @@ struct QueueReport {
 // The store's queue of mail texts that wait for their vector.
 namespace queue {
 
-// Has at most `limit` texts embedded.
+// The oldest texts of the queue with their vectors, or why there are none.
+struct Ladung {
+  std::vector<tamrek_store::EinbettAuftrag> texte;
+  std::expected<Embedder::Vektoren, EmbedError> vektoren;
+};
+QueueResult<Ladung> rechnen(tamrek_store::Store& store, Embedder& embedder, uint32_t limit);  // may take long
+QueueResult<QueueReport> ablegen(tamrek_store::Store& store, SearchIndex& index, const Ladung& ladung);
+// Both together: has at most `limit` texts embedded.
 QueueResult<QueueReport> run_once(tamrek_store::Store& store, SearchIndex& index, Embedder& embedder,
                                   uint32_t limit);
 // Queues those of the account's newest `limit` mails that have neither a vector nor a try left in the queue;

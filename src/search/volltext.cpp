@@ -2,6 +2,10 @@
 
 #include <xapian.h>
 
+#include <atomic>
+#include <mutex>
+#include <unordered_map>
+
 #include "base/bytes.h"
 #include "base/record.h"
 #include "search/sprache.h"
@@ -10,8 +14,9 @@
 namespace tamrek_search {
 namespace {
 
-// Raised whenever terms or fields below change; an index of another form is not opened.
-constexpr const char* form = "1";
+// Raised whenever terms or fields below change. An older index starts afresh, one of an unknown form is not
+// opened.
+constexpr const char *form = "2", *alte_formen = "1";
 
 constexpr size_t max_wort = 40, max_absender = 60;  // bytes; longer ones are no words
 
@@ -55,7 +60,9 @@ struct Volltext::Inneres {
   Xapian::Stem deutsch{"german"}, englisch{"english"};
   uint64_t heap = 0;
   uint64_t offen = 0;  // estimated bytes of the changes that the engine holds in memory
-  uint64_t sichtbar = 0;
+  std::atomic<uint64_t> sichtbar = 0;
+  bool neu = false;
+  std::mutex mutex;
 
   void oeffnen(int art) {
     db = Xapian::WritableDatabase();  // lets go of the folder
@@ -63,18 +70,32 @@ struct Volltext::Inneres {
     if (db.get_metadata("form").empty() && db.get_doccount() == 0) {
       db.set_metadata("form", form);
       db.commit();
+      neu = true;
     }
+    beginnen();
+  }
+  // What is pending must not be written when the program ends in the middle of it.
+  void beginnen() {
+    if (!dir.empty()) db.begin_transaction();
+    offen = 0;
+  }
+  void schreiben() {
+    if (!dir.empty()) db.commit_transaction();
+    sichtbar = db.get_doccount();
+    beginnen();
   }
 
   // A damaged index starts afresh: it is only a copy of what the store holds, and must keep neither the
   // program from starting nor mail from coming in.
   template <class F>
   SearchResult<void> versuchen(F&& arbeit) {
+    const std::lock_guard lock(mutex);
     return gefangen([&]() -> SearchResult<void> {
       try {
         arbeit();
       } catch (const Xapian::DatabaseCorruptError&) {
         oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
+        sichtbar = 0;
         arbeit();
       }
       return {};
@@ -82,12 +103,13 @@ struct Volltext::Inneres {
   }
 
   void feld(Xapian::Document& ziel, const char* name, const Xapian::Stem& stamm, std::string_view text) {
-    Xapian::termpos stelle = 0;
+    // Each word is stemmed and handed over once: the engine is slow with repeated ones.
+    std::unordered_map<std::string, Xapian::termcount> worte;
     jedes_wort(text, base::is_alnum, [&](std::string_view wort) {
-      ++stelle;
-      if (wort.size() < max_wort) ziel.add_posting(name + stamm(base::lower(wort)), stelle);
+      if (wort.size() < max_wort) ++worte[base::lower(wort)];
       return true;
     });
+    for (const auto& [wort, anzahl] : worte) ziel.add_term(name + stamm(wort), anzahl);
   }
 };
 
@@ -108,6 +130,7 @@ SearchResult<Volltext> Volltext::open(const std::filesystem::path& dir, uint64_t
     } catch (const Xapian::DatabaseOpeningError& error) {
       return std::unexpected(SearchError::dir(error.get_msg()));
     }
+    if (inneres->db.get_metadata("form") == alte_formen) inneres->oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
     if (inneres->db.get_metadata("form") != form)
       return std::unexpected(SearchError::text_index("An index exists but the schema does not match."));
     inneres->sichtbar = inneres->db.get_doccount();
@@ -144,10 +167,11 @@ SearchResult<void> Volltext::upsert(const Document& document) {
     inneres_->db.replace_document(schluessel, neu);
 
     // Written early, but counted only from the next commit on.
-    inneres_->offen += 1000 + 4 * (document.subject.size() + document.body.size());
+    inneres_->offen += 1000 + 60 * neu.termlist_count();
     if (inneres_->offen > inneres_->heap) {
-      inneres_->db.commit();
-      inneres_->offen = 0;
+      const uint64_t sichtbar = inneres_->sichtbar;
+      inneres_->schreiben();
+      inneres_->sichtbar = sichtbar;
     }
   });
 }
@@ -157,11 +181,21 @@ SearchResult<void> Volltext::remove(std::string_view key) {
 }
 
 SearchResult<void> Volltext::commit() {
-  return inneres_->versuchen([&] {
-    inneres_->db.commit();
-    inneres_->offen = 0;
-    inneres_->sichtbar = inneres_->db.get_doccount();
+  return inneres_->versuchen([&] { inneres_->schreiben(); });
+}
+
+void Volltext::verwerfen() {
+  const std::lock_guard lock(inneres_->mutex);
+  (void)gefangen([&]() -> SearchResult<void> {
+    if (!inneres_->dir.empty()) inneres_->db.cancel_transaction();
+    inneres_->beginnen();
+    return {};
   });
+}
+
+bool Volltext::neu_begonnen() {
+  const std::lock_guard lock(inneres_->mutex);
+  return std::exchange(inneres_->neu, false);
 }
 
 uint64_t Volltext::doc_count() const {

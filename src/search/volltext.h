@@ -8,7 +8,7 @@
 
 namespace tamrek_search {
 
-// The full-text half of the index; used by SearchIndex only.
+// The full-text half of the index. Any thread may use it.
 class Volltext {
 public:
   static SearchResult<Volltext> open(const std::filesystem::path& dir, uint64_t heap);
@@ -21,6 +21,10 @@ public:
   SearchResult<void> remove(std::string_view key);
   SearchResult<void> commit();
   uint64_t doc_count() const;  // as of the last commit
+  // Takes back what was changed since the last commit, and is quick about it.
+  void verwerfen();
+  // Whether it was empty or damaged when it was opened, or has turned out to be damaged since the last call.
+  bool neu_begonnen();
 
 private:
   struct Inneres;

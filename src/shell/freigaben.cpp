@@ -87,9 +87,9 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
     geteilt_push_starten(state, freigabe.haupt);
   }
   state.pool->post([&state] {
-    auto kern = state.kern->lock();
-    if (!kern) return;
-    if (auto geholt = (*kern)->sync_now(now_ms()); !geholt)
+    if (auto geholt = tamrek_app::Api::abgleichen(
+            kern_schrittweise(state), [](const auto&) {}, now_ms());
+        !geholt)
       state.hinweise->setzen(Hinweisquelle::freigaben,
                              "Erstabgleich des freigegebenen Postfachs: " + geholt.error().text());
     ++*state.sync_stand;

@@ -3,6 +3,7 @@
 #include "app/postfaecher.h"
 #include "base/try.h"
 #include "base/zeit.h"
+#include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 
 namespace tamrek {
@@ -16,8 +17,46 @@ void Lauf::dazu(const Lauf& auftrag) {
   klagen |= auftrag.klagen;
 }
 
+namespace {
+
+using namespace std::chrono_literals;
+
+// What was written without a network goes out by itself once there is one.
+void spaeter_nochmal(AppState& state, const std::string& konto, const tamrek_core::Error& grund) {
+  if (grund.kind() == tamrek_core::ErrorKind::Auth)
+    return;  // only the user can help, and servers count tries
+  if (!state.postausgang->laeufe.lock_trotzdem()->spaeter.insert(konto).second) return;
+  state.pool->post([&state, konto, dauer = std::max<std::chrono::milliseconds>(grund.wartezeit(), 20s)] {
+    pause(state, dauer);
+    state.postausgang->laeufe.lock_trotzdem()->spaeter.erase(konto);
+    postausgang_im_hintergrund(state, true);
+  });
+}
+
+// Reads folders in which a job has made something. Servers may take some seconds to show sent mail there.
+void nachlesen(AppState& state, const std::string& konto, const std::set<std::string>& ordner) {
+  for (const std::string& jeder : ordner)
+    state.pool->post([&state, konto, jeder] {
+      for (auto ruhe = 500ms; ruhe < 20s; ruhe *= 2) {
+        const auto neue =
+            tamrek_app::Api::ordner_abgleichen(kern_schrittweise(state), konto, jeder, now_ms());
+        if (!neue) return;
+        if (*neue) {
+          ++*state.sync_stand;
+          return;
+        }
+        pause(state, ruhe);
+      }
+    });
+}
+
+}  // namespace
+
 tamrek_app::ApiResult<uint64_t> postausgang_leeren(AppState& state, const std::string& konto) {
-  return TRY(state.postfaecher->oeffnen(konto)).postausgang_leeren(now_ms());
+  const auto bericht = TRY(TRY(state.postfaecher->oeffnen(konto)).postausgang_leeren(now_ms()));
+  if (bericht.ohne_antwort) spaeter_nochmal(state, konto, *bericht.ohne_antwort);
+  nachlesen(state, konto, bericht.nachzulesen);
+  return bericht.sent;
 }
 
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 
 #include "app/fehler.h"
@@ -21,6 +22,7 @@ struct Postausgang {
   struct Laeufe {
     Lauf alle;  // hands on to the mailboxes what was asked for
     std::map<std::string, Lauf> je_konto;
+    std::set<std::string> spaeter;  // accounts that wait to try again, because there was no answer
   };
   base::Sperre<Laeufe> laeufe;
 };

@@ -153,6 +153,7 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {
     volltext_aufbau_starten(state);
+    postausgang_im_hintergrund(state, true);  // what the last session left
     anhaenge_aufraeumen_starten(state);
     erinnerungen_starten(state);
     leistung::waechter_starten(

@@ -43,14 +43,13 @@ void neue_post_melden(AppState& state, Leser& leser, const std::string& konto, c
 // Brings the named folders up to date and answers how much of it is new in the inbox; none when it failed.
 std::optional<uint64_t> abgleichen(AppState& state, const std::string& konto, const std::string& eingang,
                                    const std::vector<std::string>& ordner, const std::stop_token& stop) {
-  auto kern = state.kern->lock("kern (neue Post)");
-  // While it waited, the account may have been removed.
-  if (!kern || stop.stop_requested()) return std::nullopt;
+  if (stop.stop_requested()) return std::nullopt;
   const leistung::Messung messung("neue-post", 50);
   uint64_t neue = 0;
   bool gelungen = true;
   for (const std::string& jeder : ordner) {
-    const auto geholt = (*kern)->sync_ordner_von(konto, jeder, now_ms());
+    const auto geholt = tamrek_app::Api::ordner_abgleichen(kern_schrittweise(state, "kern (neue Post)"),
+                                                           konto, jeder, now_ms());
     gelungen = geholt.has_value();
     if (!gelungen) break;
     if (jeder == eingang) neue += *geholt;

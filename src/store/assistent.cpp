@@ -38,8 +38,9 @@ Result<std::vector<ItemId>> Store::assist_vorhanden(std::string_view account, st
                                                     std::string_view art) {
   // 'vorpruefung' marks messages that were passed over without asking a model.
   return db_->all<ItemId>(
-      "SELECT m.id FROM messages m JOIN assist_ergebnis a ON a.account = m.account AND a.id = m.id "
-      "WHERE m.account = ?1 AND m.folder = ?2 AND a.art = ?3 AND a.modell <> 'vorpruefung'",
+      // Few messages have results, so these come first.
+      "SELECT m.id FROM assist_ergebnis a CROSS JOIN messages m ON m.account = a.account AND m.id = a.id "
+      "WHERE a.account = ?1 AND m.folder = ?2 AND a.art = ?3 AND a.modell <> 'vorpruefung'",
       account, folder, art);
 }
 

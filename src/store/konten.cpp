@@ -41,7 +41,7 @@ Result<std::vector<KontoUebersicht>> Store::account_uebersicht() {
   return db_->all<KontoUebersicht>(R"(
     SELECT a.id, a.display_name,
            (SELECT COUNT(*) FROM folders WHERE account = a.id),
-           (SELECT COUNT(*) FROM messages WHERE account = a.id),
+           (SELECT COALESCE(SUM(gesamt), 0) FROM ordner_stand WHERE account = a.id),
            COALESCE((SELECT value FROM account_settings WHERE account = a.id AND key = 'protokoll'), 'graph')
     FROM accounts a ORDER BY a.id)");
 }

@@ -85,7 +85,7 @@ Result<std::vector<MessageRow>> Store::faden_leicht(std::string_view account, st
 }
 
 Result<uint64_t> Store::message_count(std::string_view account) {
-  return db_->one<uint64_t>("SELECT COUNT(*) FROM messages WHERE account = ?1", account);
+  return db_->one<uint64_t>("SELECT COALESCE(SUM(gesamt), 0) FROM ordner_stand WHERE account = ?1", account);
 }
 
 Result<std::vector<ItemId>> Store::unvollstaendige_nachrichten(std::string_view account,
@@ -113,6 +113,36 @@ Result<std::vector<Indexzeile>> Store::indexzeilen(std::string_view account, con
 Result<std::vector<Indexzeile>> Store::indexzeilen_in_account(std::string_view account, uint32_t n) {
   return db_->all<Indexzeile>(INDEXZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2",
                               account, n);
+}
+
+Result<std::vector<Textindexzeile>> Store::textindex_offen(int64_t nach, uint32_t n) {
+  std::vector<Textindexzeile> zeilen;
+  TRY(db_->each(
+      "SELECT o.lauf, o.account, o.id, m.nr IS NOT NULL AND COALESCE(f.role, '') NOT IN ('trash', 'junk'), "
+      "m.id, m.folder, m.subject, COALESCE(m.body_text, ''), COALESCE(NULLIF(m.from_name, ''), "
+      "m.from_email), "
+      "m.received_at FROM textindex_offen o LEFT JOIN messages m ON m.account = o.account AND m.id = o.id "
+      "LEFT JOIN folders f ON f.account = m.account AND f.id = m.folder "
+      "WHERE o.lauf > ?1 ORDER BY o.lauf LIMIT ?2",
+      [&](Row& row) {
+        Textindexzeile& zeile = zeilen.emplace_back();
+        bool suchbar = false;
+        row.read(zeile.lauf, zeile.account, zeile.id, suchbar);
+        if (suchbar) row.read(zeile.nachricht.emplace());
+      },
+      nach, n));
+  return zeilen;
+}
+
+Result<void> Store::textindex_erledigt(int64_t bis) {
+  return db_->run("DELETE FROM textindex_offen WHERE lauf <= ?1", bis);
+}
+
+Result<void> Store::textindex_alles() {
+  return db_->transaction([&]() -> Result<void> {
+    TRY(db_->run("DELETE FROM textindex_offen"));
+    return db_->run("INSERT INTO textindex_offen (account, id) SELECT account, id FROM messages ORDER BY nr");
+  });
 }
 
 }  // namespace tamrek_store

@@ -92,16 +92,22 @@ void read_row(Row& row, MessageRow& zeile) {
 }
 
 Result<void> Store::upsert_message(const Message& message) {
+  TRY(nachricht_aufnehmen(message));
+  return {};
+}
+
+Result<bool> Store::nachricht_aufnehmen(const Message& message) {
   const std::string extensions = TRY(json_spalte("Erweiterungen", message.extensions));
   const std::string an = TRY(json_spalte("Empfängerliste", message.to));
   const std::string cc = TRY(json_spalte("Kopie-Liste", message.cc));
   const std::string kategorien = TRY(json_spalte("Kategorien", message.kategorien));
   const std::string anhaenge = TRY(json_spalte("Anhänge", message.attachments));
   const AnlassSpalten anlass(message.anlass);
-  return db_->transaction([&]() -> Result<void> {
-    const bool bekannt =
-        TRY(db_->one<bool>("SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2)",
-                           message.account, message.id));
+  return db_->transaction([&]() -> Result<bool> {
+    const auto gleich = TRY(db_->first<bool>(
+        "SELECT subject = ?3 AND body_text IS ?4 FROM messages WHERE account = ?1 AND id = ?2",
+        message.account, message.id, message.subject, message.body_text));
+    const bool bekannt = gleich.has_value();
     std::string antwort(antwort_texte[static_cast<size_t>(message.antwort)]);
     if (!bekannt) {
       const auto alte = TRY(db_->first<std::string>(
@@ -139,7 +145,8 @@ Result<void> Store::upsert_message(const Message& message) {
         anlass.zusage, vorschau(message.body_text), empfaengerzeile(message.to), anhaenge, an, cc, extensions,
         message.body_text, message.body_html));
     TRY(korrespondenten_merken(*db_, message, !bekannt));
-    return kategorien_merken(*db_, message.kategorien, uhr_());
+    TRY(kategorien_merken(*db_, message.kategorien, uhr_()));
+    return !gleich.value_or(false);
   });
 }
 

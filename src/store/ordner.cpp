@@ -48,6 +48,7 @@ Result<std::vector<ItemId>> Store::ordner_leeren(std::string_view account,
     for (const FolderId& id : entfernen) {
       TRY(db_->run("DELETE FROM folders WHERE account = ?1 AND id = ?2", account, id));
       TRY(db_->run("DELETE FROM sync_state WHERE account = ?1 AND collection = ?2", account, id));
+      TRY(baseline_abschliessen(account, id));
     }
     return {};
   }));
@@ -57,7 +58,7 @@ Result<std::vector<ItemId>> Store::ordner_leeren(std::string_view account,
 Result<std::map<FolderId, OrdnerZaehler>> Store::ordner_zaehler(std::string_view account) {
   std::map<FolderId, OrdnerZaehler> zaehler;
   TRY(db_->each(
-      "SELECT folder, COUNT(*), SUM(is_read = 0) FROM messages WHERE account = ?1 GROUP BY folder",
+      "SELECT folder, gesamt, ungelesen FROM ordner_stand WHERE account = ?1 AND gesamt > 0",
       [&](Row& row) {
         FolderId id;
         row.read(id);
@@ -93,6 +94,13 @@ Result<void> Store::set_folder_rang(std::string_view account, std::string_view f
       "INSERT INTO folder_settings (account, folder, rang) VALUES (?1, ?2, ?3) "
       "ON CONFLICT(account, folder) DO UPDATE SET rang = excluded.rang",
       account, folder, rang);
+}
+
+Result<std::vector<FolderId>> Store::belegte_ordner(std::string_view account) {
+  return db_->all<FolderId>(
+      "SELECT folder FROM ordner_stand WHERE account = ?1 AND gesamt > 0 AND folder <> '' "
+      "UNION SELECT collection FROM sync_state WHERE account = ?1",
+      account);
 }
 
 // ---- sync state

@@ -88,6 +88,13 @@ struct Indexzeile {
   FIELDS(id, folder, subject, body_text, sender, received_at)
 };
 
+struct Textindexzeile {
+  int64_t lauf = 0;
+  AccountId account;
+  std::optional<Indexzeile> nachricht;  // none: not there any more, or in the trash or the junk folder
+  ItemId id;
+};
+
 struct Suchfilter {
   std::optional<int64_t> von_ms, bis_ms;  // received from, and before
   std::string von_adresse;                // empty: any sender

@@ -8,6 +8,8 @@ namespace {
 // columns to mail_fts, or fills it anew, sets meta "volltext_aufbau" to the largest messages.nr.
 constexpr const char* schritte[] = {
 #include "schema-1.inc"
+    ,
+#include "schema-2.inc"
 };
 
 constexpr int64_t bekannt = std::size(schritte);

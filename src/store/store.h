@@ -65,6 +65,9 @@ public:
   Result<void> set_folder_rang(std::string_view account, std::string_view folder,
                                std::optional<int64_t> rang);
 
+  // Those that have mail or a sync state, whether they are in the list or not.
+  Result<std::vector<FolderId>> belegte_ordner(std::string_view account);
+
   // ---- sync state, and the inventory taken while a folder is read from scratch
   Result<std::optional<std::string>> sync_state(std::string_view account, std::string_view collection);
   Result<void> set_sync_state(std::string_view account, std::string_view collection, std::string_view token,
@@ -80,6 +83,7 @@ public:
 
   // ---- messages
   Result<void> upsert_message(const tamrek_core::Message& message);
+  Result<bool> nachricht_aufnehmen(const tamrek_core::Message& message);  // the same; whether its text is new
   Result<std::optional<MessageRow>> message_row(std::string_view account, std::string_view id);
   Result<Empfaenger> empfaenger_von(std::string_view account, std::string_view id);
   Result<void> delete_message(std::string_view account, std::string_view id);
@@ -111,6 +115,10 @@ public:
   Result<std::vector<ItemId>> delete_messages_older_than(std::string_view account, int64_t cutoff);
   Result<std::vector<Indexzeile>> indexzeilen(std::string_view account, const std::vector<ItemId>& ids);
   Result<std::vector<Indexzeile>> indexzeilen_in_account(std::string_view account, uint32_t n);
+  // What the text index has yet to look at again, the oldest first. The store notes it with every change.
+  Result<std::vector<Textindexzeile>> textindex_offen(int64_t nach, uint32_t n);
+  Result<void> textindex_erledigt(int64_t bis);
+  Result<void> textindex_alles();  // notes every message
 
   // ---- full-text search; the empty account or folder means all
   // At most `grenze` messages, the best or the newest; in any case the newest come first.

@@ -54,7 +54,7 @@ std::string nummern(const Funde& funde) {
 #define IM_BEREICH                                                                  \
   "(?1 = '' OR m.account = ?1) AND (?2 = '' OR m.folder = ?2) "                     \
   "AND (?3 IS NULL OR m.received_at >= ?3) AND (?4 IS NULL OR m.received_at < ?4) " \
-  "AND (?5 = 0 OR m.has_attachments = 1) AND (?6 = '' OR m.from_email = ?6)"
+  "AND (?5 = 0 OR m.has_attachments = 1) AND (?6 = '' OR m.from_email = ?6 COLLATE NOCASE)"
 #define EINZELN                                                                              \
   Sql("SELECT m.nr, m.received_at FROM json_each(?7) CROSS JOIN messages m ON m.nr = value " \
       "WHERE " IM_BEREICH)
@@ -62,14 +62,11 @@ std::string nummern(const Funde& funde) {
   Sql("SELECT m.nr, m.received_at FROM messages m INDEXED BY " index \
       " WHERE m.account >= '' AND ?7 = '' AND " IM_BEREICH)
 
+// All messages that match and that the search is about.
 Result<Funde> finden(Datenbank& db, const std::string& ausdruck, std::string_view account,
-                     std::string_view folder, const Suchfilter& filter, bool newest_first) {
-  Funde funde = TRY(
-      db.all<Fund>(newest_first ? Sql("SELECT rowid, 0 FROM mail_fts WHERE mail_fts MATCH ?1 ORDER BY rowid")
-                                : Sql("SELECT mail_fts.rowid, rang(mail_fts, d.sz, 10, 4, 4, 4, 1) "
-                                      "FROM mail_fts CROSS JOIN mail_fts_docsize d ON d.id = mail_fts.rowid "
-                                      "WHERE mail_fts MATCH ?1 ORDER BY mail_fts.rowid"),
-                   ausdruck));
+                     std::string_view folder, const Suchfilter& filter) {
+  Funde funde =
+      TRY(db.all<Fund>("SELECT rowid, 0 FROM mail_fts WHERE mail_fts MATCH ?1 ORDER BY rowid", ausdruck));
   const bool einzeln = funde.size() < 1000 || filter.nur_anhang || !filter.von_adresse.empty();
   TRY(db.each(
       einzeln          ? EINZELN
@@ -95,6 +92,30 @@ Result<Funde> finden(Datenbank& db, const std::string& ausdruck, std::string_vie
   return funde;
 }
 
+// A word that is in thousands of messages says little about any of them, and weighing them all takes long. So
+// only the newest ones are weighed then.
+Result<void> bewerten(Datenbank& db, const std::string& ausdruck, Funde& funde) {
+  constexpr size_t hoechstens = 5000;
+  if (funde.size() > hoechstens) {
+    std::ranges::nth_element(funde, funde.begin() + hoechstens, std::greater(), &Fund::received_at);
+    funde.resize(hoechstens);
+    std::ranges::sort(funde, {}, &Fund::nr);
+  }
+  return db.each(
+      "SELECT mail_fts.rowid, rang(mail_fts, d.sz, 10, 4, 4, 4, 1) "
+      "FROM mail_fts CROSS JOIN mail_fts_docsize d ON d.id = mail_fts.rowid "
+      "WHERE mail_fts MATCH ?1 AND mail_fts.rowid BETWEEN ?3 AND ?4 "
+      // The plus keeps SQLite from searching again for each of them.
+      "AND +mail_fts.rowid IN (SELECT value FROM json_each(?2))",
+      [&](Row& row) {
+        int64_t nr = 0;
+        double rang = 0;
+        row.read(nr, rang);
+        if (Fund* gefunden = fund(funde, nr)) gefunden->rang = rang;
+      },
+      ausdruck, nummern(funde), funde.front().nr, funde.back().nr);
+}
+
 // Keeps the best ones, and more when some are as good as the last one: then their ids decide.
 void auswaehlen(Funde& funde, size_t grenze) {
   if (funde.size() <= grenze) return;
@@ -115,7 +136,6 @@ Result<std::vector<Suchtreffer>> zeigen(Datenbank& db, const std::string& ausdru
       "m.has_attachments FROM mail_fts CROSS JOIN messages m ON m.nr = mail_fts.rowid "
       "LEFT JOIN folders f ON f.account = m.account AND f.id = m.folder "
       "WHERE mail_fts MATCH ?1 AND mail_fts.rowid BETWEEN ?3 AND ?4 "
-      // The plus keeps SQLite from searching again for each of them.
       "AND +mail_fts.rowid IN (SELECT value FROM json_each(?2))",
       [&](Row& row) {
         int64_t nr = 0;
@@ -151,9 +171,10 @@ Result<Suchfunde> Store::volltext_suchen(std::string_view query, std::string_vie
                                          bool newest_first) {
   const std::string ausdruck = suchausdruck(query, filter.nur_betreff);
   if (ausdruck.empty()) return {};
-  Funde funde = TRY(finden(*db_, ausdruck, account, folder, filter, newest_first));
+  Funde funde = TRY(finden(*db_, ausdruck, account, folder, filter));
   Suchfunde ergebnis{.gesamt = funde.size()};
   if (funde.empty() || grenze == 0) return ergebnis;
+  if (!newest_first) TRY(bewerten(*db_, ausdruck, funde));
   auswaehlen(funde, grenze);
   ergebnis.treffer = TRY(zeigen(*db_, ausdruck, std::move(funde), grenze));
   return ergebnis;
@@ -166,7 +187,10 @@ Result<Suchfunde> Store::volltext_suchen(std::string_view query, std::string_vie
 #define MARKE "COALESCE((SELECT CAST(value AS INTEGER) FROM meta WHERE key = 'volltext_aufbau'), 0)"
 
 Result<uint64_t> Store::volltext_offen() {
-  return db_->one<uint64_t>("SELECT COUNT(*) FROM messages WHERE nr <= " MARKE);
+  // Counted in an index: the messages themselves are large.
+  return db_->one<uint64_t>("SELECT CASE " MARKE
+                            " WHEN 0 THEN 0 ELSE (SELECT COUNT(*) FROM messages INDEXED BY messages_zeit "
+                            "WHERE account >= '' AND nr <= " MARKE ") END");
 }
 
 Result<uint64_t> Store::volltext_aufbau_schritt(uint32_t batch) {

@@ -1,10 +1,11 @@
 #include <algorithm>
+#include <future>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "core/texte.h"
-#include "sync/aenderungen.h"
-#include "sync/engine.h"
+#include "sync/aufnahme.h"
+#include "sync/geduld.h"
 
 namespace tamrek_sync {
 namespace {
@@ -15,10 +16,26 @@ using StoreResult = tamrek_store::Result<T>;
 
 constexpr uint32_t max_seiten = 1000;
 constexpr uint32_t max_platzhalter = 100;
-constexpr size_t max_einbetten = 2000;  // characters
-constexpr size_t portion = 200;         // messages held in memory while a listing is checked
+constexpr size_t portion = 200;  // messages held in memory while a listing is checked
 
-// One run over one folder.
+// A page of changes with all that belongs to it.
+struct Seite {
+  ChangeBatch batch;
+  std::unordered_map<ItemId, Item> geholt;  // what the page named without content
+};
+
+Result<Seite> seite_holen(Backend& backend, const CollectionId& collection, const SyncRequest& request) {
+  Seite seite{TRY(mit_geduld([&] { return backend.sync(collection, request); })), {}};
+  std::vector<ItemId> ohne_inhalt;
+  for (const Change& change : seite.batch.changes)
+    if (change.art == Change::Art::upsert && !change.item) ohne_inhalt.push_back(change.id);
+  if (ohne_inhalt.empty()) return seite;
+  for (Item& item : TRY(mit_geduld([&] { return backend.fetch(ohne_inhalt); })))
+    if (auto id = item_id(item)) seite.geholt.try_emplace(std::move(*id), std::move(item));
+  return seite;
+}
+
+// One run over one folder. While a page is being stored, the next one is on its way.
 class Abgleich {
 public:
   Abgleich(SyncEngine& engine, const CollectionId& collection, std::optional<int64_t> since, int64_t now,
@@ -32,43 +49,52 @@ public:
         nach_seite_(nach_seite) {}
 
   SyncResult<SyncReport> laufen() {
+    const auto allein = engine_.absprache->ordner(collection_);
     state_ = TRY(store_.sync_state(engine_.account, collection_));
     offen_ = TRY(store_.baseline_offen(engine_.account, collection_));
-    bool mehr = true;
-    while (mehr && report_.pages < max_seiten) {
-      mehr = TRY(seite());
+    Bestellung bestellt = bestellen();
+    while (true) {
+      Seite seite = TRY(bestellt.seite.get());
+      ++report_.pages;
+      report_.fetched += seite.geholt.size();
+      state_ = seite.batch.state;
+      const bool mehr = seite.batch.more;
+      Bestellung naechste;
+      if (mehr && report_.pages < max_seiten) naechste = bestellen();
+      TRY(speichern(seite, *bestellt.abruf));
       if (nach_seite_) nach_seite_();
+      if (!mehr) break;
+      if (!naechste.abruf) return std::move(report_);
+      bestellt = std::move(naechste);
     }
-    if (!mehr) {
-      TRY(platzhalter_fuellen());
-      if (offen_) TRY(ungenannte_entfernen());
-    }
+    TRY(platzhalter_fuellen());
+    if (offen_) TRY(ungenannte_entfernen());
     return std::move(report_);
   }
 
 private:
-  // Takes in one page; one that broke off comes again. Answers whether more follow.
-  SyncResult<bool> seite() {
-    const Absprache::Abruf abruf(*engine_.absprache);
-    ChangeBatch batch = TRY(engine_.backend->sync(collection_, {since_, state_}));
-    ++report_.pages;
-    if (batch.reset) offen_ = true;
-    std::vector<ItemId> genannt, ohne_inhalt;
-    for (const Change& change : batch.changes) {
-      if (change.art != Change::Art::upsert) continue;
-      if (offen_) genannt.push_back(change.id);
-      if (!change.item) ohne_inhalt.push_back(change.id);
-    }
+  struct Bestellung {
+    std::unique_ptr<Absprache::Abruf> abruf;  // from before the provider is asked
+    std::future<Result<Seite>> seite;         // waits for the answer when it is given up
+  };
+  Bestellung bestellen() {
+    auto abruf = std::make_unique<Absprache::Abruf>(*engine_.absprache);
+    return {std::move(abruf), std::async(std::launch::async, [backend = engine_.backend, ordner = collection_,
+                                                              anfrage = SyncRequest{since_, state_}] {
+              return seite_holen(*backend, ordner, anfrage);
+            })};
+  }
 
-    std::unordered_map<ItemId, Item> geholt;
-    if (!ohne_inhalt.empty()) {
-      auto items = TRY(engine_.backend->fetch(ohne_inhalt));
-      report_.fetched += items.size();
-      for (Item& item : items)
-        if (auto id = item_id(item)) geholt.try_emplace(std::move(*id), std::move(item));
-    }
-    // The page and its token get in together or not at all. A message that was stored without the token, and
-    // then deleted at the provider before we ask again, would never be reported as deleted.
+  // The page and its token get in together or not at all. A message that was stored without the token, and
+  // then deleted at the provider before we ask again, would never be reported as deleted.
+  SyncResult<void> speichern(Seite& seite, const Absprache::Abruf& abruf) {
+    ChangeBatch& batch = seite.batch;
+    if (batch.reset) offen_ = true;
+    std::vector<ItemId> genannt;
+    if (offen_)
+      for (const Change& change : batch.changes)
+        if (change.art == Change::Art::upsert) genannt.push_back(change.id);
+    const auto recht = TRY(schreibrecht());
     TRY(store_.gebuendelt([&]() -> StoreResult<void> {
       if (batch.reset) TRY(store_.baseline_beginnen(engine_.account, collection_));
       if (!genannt.empty()) TRY(store_.baseline_merken(engine_.account, collection_, genannt));
@@ -80,26 +106,25 @@ private:
           report_.reported_ids.push_back(change.id);
         } else if (change.item) {
           TRY(aufnehmen(change.id, *change.item, offene));
-        } else if (const auto fund = geholt.find(change.id); fund != geholt.end()) {
+        } else if (const auto fund = seite.geholt.find(change.id); fund != seite.geholt.end()) {
           TRY(aufnehmen(change.id, fund->second, offene));
         }
       }
       return store_.set_sync_state(engine_.account, collection_, batch.state, now_);
     }));
-    state_ = std::move(batch.state);
-    return batch.more;
+    return {};
+  }
+
+  SyncResult<Absprache::Schreibrecht> schreibrecht() {
+    auto recht = engine_.absprache->eingriff({});
+    if (!recht) return std::unexpected(Error::other("Das Postfach wurde inzwischen entfernt."));
+    return recht;
   }
 
   StoreResult<bool> aufnehmen(const ItemId& id, Item& item, const OffeneAenderungen& offene) {
     auto* message = std::get_if<Message>(&item);
     if (!message || (since_ && message->received_at < *since_)) return false;
-    if (!offene.anwenden(*message)) return false;
-    message->account = engine_.account;
-    TRY(store_.upsert_message(*message));
-    if (embed_)
-      TRY(store_.enqueue_embedding(doc_key(engine_.account, id), engine_.account,
-                                   text_zum_einbetten(message->subject, message->body_text, max_einbetten),
-                                   now_));
+    if (!TRY(tamrek_sync::aufnehmen(engine_, id, *message, offene, embed_, now_))) return false;
     ++report_.upserted;
     report_.upserted_ids.push_back(id);
     return true;
@@ -116,7 +141,8 @@ private:
     const auto ids = TRY(store_.unvollstaendige_nachrichten(engine_.account, collection_, max_platzhalter));
     if (ids.empty()) return {};
     const Absprache::Abruf abruf(*engine_.absprache);
-    auto items = TRY(engine_.backend->fetch(ids));
+    auto items = TRY(mit_geduld([&] { return engine_.backend->fetch(ids); }));
+    const auto recht = TRY(schreibrecht());
     const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
     for (Item& item : items)
       if (const auto id = item_id(item); id && TRY(aufnehmen(*id, item, offene))) ++report_.fetched;
@@ -131,10 +157,11 @@ private:
     std::unordered_set<ItemId> noch_da;
     for (auto ab = kandidaten.begin(); ab != kandidaten.end();) {
       const auto bis = ab + std::min<ptrdiff_t>(portion, kandidaten.end() - ab);
-      for (const Item& item : TRY(engine_.backend->fetch({ab, bis})))
+      for (const Item& item : TRY(mit_geduld([&] { return engine_.backend->fetch({ab, bis}); })))
         if (auto id = item_id(item)) noch_da.insert(std::move(*id));
       ab = bis;
     }
+    const auto recht = TRY(schreibrecht());
     std::vector<ItemId> entfernt;
     for (const ItemId& id : kandidaten) {
       if (noch_da.contains(id)) continue;

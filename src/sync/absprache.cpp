@@ -31,6 +31,16 @@ std::vector<tamrek_core::Mutation> Absprache::Abruf::ausgefuehrt() const {
   return {absprache_.auftraege_.begin() + static_cast<ptrdiff_t>(auftraege_), absprache_.auftraege_.end()};
 }
 
+std::shared_ptr<void> Absprache::ordner(const std::string& id) {
+  std::unique_lock lock(mutex_);
+  ordner_frei_.wait(lock, [&] { return ordner_.insert(id).second; });
+  return std::shared_ptr<void>(nullptr, [this, id](void*) {
+    const std::lock_guard zurueck(mutex_);
+    ordner_.erase(id);
+    ordner_frei_.notify_all();
+  });
+}
+
 Absprache::Schreibrecht Absprache::eingriff(std::initializer_list<std::string_view> ids) {
   Schreibrecht recht(mutex_);
   if (beendet_) return {};

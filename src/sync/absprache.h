@@ -1,8 +1,12 @@
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
 #include <cstdint>
 #include <initializer_list>
+#include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,7 +22,7 @@ class Absprache {
 public:
   // The right to write into the store, for as long as it lives; empty when there is none. Not to be kept
   // while waiting for the provider.
-  using Schreibrecht = std::unique_lock<std::mutex>;
+  using Schreibrecht = std::unique_lock<std::recursive_mutex>;
 
   // What listings and edits call the list of mail folders, which is stored as a whole.
   static constexpr const char* ordnerliste = "";
@@ -41,17 +45,28 @@ public:
     size_t eingriffe_, auftraege_;  // how many there were at the beginning
   };
 
+  // The right to bring one mail folder up to date, for as long as it lives. Waits while somebody else does
+  // so.
+  std::shared_ptr<void> ordner(const std::string& id);
+
   // For storing what the provider made of an edit; names the entry by all the ids it has or had.
   Schreibrecht eingriff(std::initializer_list<std::string_view> ids);
   // To be called before the job counts as done. The content of outgoing mail is of no interest here.
   void ausgefuehrt(const tamrek_core::Mutation& auftrag);
   void beenden();  // the mailbox was removed
 
+  std::mutex abgleich;  // held by whoever syncs this mailbox and those beside it
   std::mutex versand;   // held by whoever takes the outbox to the provider
+  // What it has to know of its last run, guarded by `versand`: how long the server wants to be left alone,
+  // and the outgoing mail that got no answer, which must not keep all others waiting each time.
+  std::chrono::steady_clock::time_point ruhe_bis;
+  std::string ohne_antwort;
   std::mutex zubehoer;  // held by whoever fetches calendar, contacts, tasks and notes
 
 private:
-  mutable std::mutex mutex_;
+  mutable std::recursive_mutex mutex_;
+  std::condition_variable_any ordner_frei_;
+  std::set<std::string> ordner_;
   bool beendet_ = false;
   int abrufe_ = 0;  // without one nothing needs to be remembered
   std::vector<std::string> eingriffe_;

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,10 @@ struct FlushReport {
   uint64_t sent = 0;      // carried out by the provider
   uint64_t retrying = 0;  // failed, and another try is worthwhile
   uint64_t given_up = 0;  // unreadable, refused, or out of attempts
+  // Why the run ended early: nobody judged the job, so it and all after it are as they were.
+  std::optional<tamrek_core::Error> ohne_antwort = {};
+  // Folders with something that a job made there and that isn't stored here yet.
+  std::set<tamrek_core::FolderId> nachzulesen = {};
 };
 
 // Keeps the store and one mailbox alike. All progress lies in the store, so that a call may end anywhere,
@@ -56,13 +61,12 @@ struct SyncEngine {
   std::shared_ptr<Absprache> absprache = std::make_shared<Absprache>();
 
   // Brings one mail folder up to date. `embed` queues the stored messages for their vector; messages received
-  // before `since` are left out. `nach_seite` runs whenever some of them are stored and the next are not yet
-  // asked for; it may flush the outbox.
+  // before `since` are left out. `nach_seite` runs whenever some of them are stored.
   SyncResult<SyncReport> sync_collection(const tamrek_core::CollectionId& collection,
                                          std::optional<int64_t> since, int64_t now, bool embed,
                                          const std::function<void()>& nach_seite = {});
-  // Hands the oldest open jobs of the outbox to the provider, one after the other. Waits while another engine
-  // does so for this mailbox.
+  // Hands the oldest open jobs of the outbox to the provider, one after the other, and stores what became of
+  // the messages. Waits while another engine does so for this mailbox.
   SyncResult<FlushReport> flush_outbox(uint32_t limit, int64_t now);
 };
 

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "app/dto/abgleich.h"
 #include "app/dto/mail.h"
 #include "app/kein_konto.h"
@@ -18,6 +20,14 @@ struct Gesperrt : KeinKonto {
 
 template <class Anbieter>
 struct KernSync : Kern<Anbieter> {
+  // The text index follows in the background.
+  bool im_textindex(uint64_t anzahl) {
+    for (int i = 0; i < 400; ++i) {
+      if (OK(this->api.status()).indexedDocuments == anzahl) return true;
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    return false;
+  }
   std::string brief(int64_t empfangen, const std::string& betreff) {
     return this->box.deliver(
         server::letter({"bernd@kunde.example", "Bernd"}, {{anna, "Anna"}}, betreff, "Text", empfangen));
@@ -52,7 +62,7 @@ TYPED_TEST(KernSync, BringtEinPostfachUndSeineFreigabenMitAllenZahlenHer) {
   const StatusDto status = OK(this->api.status());
   EXPECT_EQ(status.account, anna);
   EXPECT_EQ(status.messageCount, 31u);
-  EXPECT_EQ(status.indexedDocuments, 31u) << "junk is not searched";
+  EXPECT_TRUE(this->im_textindex(31)) << "junk is not searched";
   EXPECT_EQ(status.indexedVectors, 31u);
   EXPECT_TRUE(status.semanticReady);
   EXPECT_EQ(status.storage, "Platte");
@@ -76,7 +86,7 @@ TYPED_TEST(KernSync, HaeltNurDenGewuenschtenZeitraum) {
   OK(this->api.set_aufbewahrung(7));
   EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).deleted, 1u);
   EXPECT_EQ(OK(this->api.status()).messageCount, 1u);
-  EXPECT_EQ(OK(this->api.status()).indexedDocuments, 1u);
+  EXPECT_TRUE(this->im_textindex(1));
   for (const char* unlesbar : {"", "-5", " 30", "30 ", "abc", "99999999999"}) {
     OK(this->api.store().set_konto_wert(anna, "aufbewahrung_tage", unlesbar));
     EXPECT_EQ(OK(this->api.aufbewahrung()), 0u) << unlesbar;
@@ -96,7 +106,7 @@ TYPED_TEST(KernSync, WasGeloeschtWirdVerlaesstAuchDenIndex) {
   OK(this->api.sync_now(this->jetzt));
   const StatusDto status = OK(this->api.status());
   EXPECT_EQ(status.messageCount, 1u);
-  EXPECT_EQ(status.indexedDocuments, 1u);
+  EXPECT_TRUE(this->im_textindex(1));
   EXPECT_EQ(status.indexedVectors, 1u);
 }
 
@@ -105,7 +115,7 @@ TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
   const std::string eingang = this->ordner(FolderRole::inbox);
   const std::string id = this->brief(this->jetzt, "Frisch");
   EXPECT_EQ(OK(this->api.sync_ordner_von(anna, eingang, this->jetzt)), 1u);
-  EXPECT_EQ(OK(this->api.status()).indexedDocuments, 1u);
+  EXPECT_TRUE(this->im_textindex(1));
   EXPECT_EQ(OK(this->api.sync_ordner_von(anna, "unbekannt", this->jetzt)), 0u);
   EXPECT_EQ(OK(this->api.sync_ordner_von("fremd@firma.example", eingang, this->jetzt)), 0u);
 

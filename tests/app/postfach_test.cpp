@@ -91,7 +91,7 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenAuftragRueckgaengig) {
   anbieter->unterwegs = [&] {
     OK(leser.gelesen_setzen(anna, "gelesen", true, jetzt));
     OK(leser.verschieben(anna, "verschoben", "anderswo", jetzt));
-    EXPECT_EQ(OK(postfach().postausgang_leeren(jetzt)), 2u);
+    EXPECT_EQ(OK(postfach().postausgang_leeren(jetzt)).sent, 2u);
   };
   OK(api.sync_now(jetzt));
   EXPECT_TRUE(OK(api.store().message_row(anna, "gelesen"))->is_read);

@@ -87,8 +87,16 @@ TEST_F(Mail, goes_out_once_whatever_happens) {
   rufen("sync_now");
   EXPECT_EQ(wartend().size(), 0u);
 
-  // Out of order for long: the message waits for the user.
+  // Overloaded for a while: it goes out by itself afterwards.
   ews.fault({.kind = server::Fault::Kind::refuse, .match = "Item", .times = -1});
+  senden("Server überlastet");
+  for (int i = 0; i < 10; ++i) rufen("postausgang_anstossen");
+  EXPECT_EQ(wartend().at(0)["versuche"], Json(0));
+  ews.clear_faults();
+  EXPECT_TRUE(bald([&] { return wartend().size() == 0; }));
+
+  // Out of order for long: the message waits for the user.
+  ews.fault({.kind = server::Fault::Kind::refuse, .match = "Item", .status = 400, .times = -1});
   senden("Server gestört");
   ASSERT_TRUE(bald([&] {
     rufen("postausgang_anstossen");
@@ -110,8 +118,9 @@ TEST_F(Mail, goes_out_once_whatever_happens) {
   rufen("sync_now");
   EXPECT_TRUE(bald([&] { return wartend().size() == 0; }));
 
-  EXPECT_THAT(versandt(), ElementsAre("Antwort verloren", "Server gestört", "Programm beendet"));
-  EXPECT_EQ(box.count("sentitems"), 3u);
+  EXPECT_THAT(versandt(),
+              ElementsAre("Antwort verloren", "Server überlastet", "Server gestört", "Programm beendet"));
+  EXPECT_EQ(box.count("sentitems"), 4u);
 }
 
 TEST_F(Mail, goes_out_in_the_middle_of_a_long_sync) {
@@ -163,8 +172,7 @@ TEST_F(Mail, reading_and_searching_never_wait_for_the_server) {
 
   auto abgleich = abgleichen(1000ms);
   ergebnis = suchen();
-  EXPECT_EQ(ergebnis["bedeutung"], Json("besetzt"));
-  EXPECT_EQ(ergebnis["gesamt"], Json(1));
+  EXPECT_EQ(ergebnis["bedeutung"], Json("beigetragen"));
   const Json id = nachricht("Rechnung")["id"];
   rufen("gelesen", {{"id", id}, {"gelesen", true}});
   EXPECT_EQ(rufen("message", {{"id", id}})["isRead"], Json(true));

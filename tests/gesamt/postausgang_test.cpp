@@ -45,11 +45,13 @@ TEST(Postausgang, an_edit_that_is_given_up_is_undone_in_the_local_copy) {
     };
     for (int i = 0; i < 10 && !haengt(); ++i) programm.rufen("postausgang_anstossen");
     ASSERT_TRUE(haengt());
-    programm.rufen("sync_now");
-    EXPECT_EQ(mails().size(), 0u);
-    programm.rufen("postausgang_verwerfen",
+    EXPECT_TRUE(bald([&] { return mails().size() == 1; })) << "it is still there";
+
+    // The user insists.
+    ews.clear_faults();
+    programm.rufen("postausgang_erneut",
                    Json::object({{"marke", programm.rufen("postausgang").at(0)["marke"]}}));
-    EXPECT_TRUE(bald([&] { return mails().size() == 1; }));
+    EXPECT_TRUE(bald([&] { return mails().size() == 0; }));
   }
   std::filesystem::remove_all(daten);
 }

@@ -7,8 +7,6 @@
 
 namespace server {
 
-inline constexpr const char* customers_key = "register-schluessel";
-
 // A small customer register with a REST interface, as a company might have one in its own network:
 //
 //   GET  /api/kunden?suche=TEXT&seite=N   {"kunden": […], "gesamt": N, "seite": N}, 20 a page
@@ -18,7 +16,7 @@ inline constexpr const char* customers_key = "register-schluessel";
 // Each request needs the key in the header X-API-Key.
 class CustomerRegister : public Service {
 public:
-  explicit CustomerRegister(std::string key = customers_key);
+  explicit CustomerRegister(std::string key = "register-schluessel");
   ~CustomerRegister() override;
 
   Response answer(const Request& request) override;

@@ -62,7 +62,7 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
       {"muell.db", "Datenbankfehler: file is not a database"},
       {"neuer.db",
        "Datenbankfehler: Der Datenbestand stammt aus einer neueren Programmfassung (Stand 99, bekannt ist "
-       "1)."},
+       "2)."},
       {"fremd.db", "Datenbankfehler: Die Datei gehört zu einem anderen Programm."},
       {"fehlt/x.db", "Datenbankfehler: unable to open database file"},
   };

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "sync/engine.h"
 
 namespace tamrek_sync {
@@ -18,7 +20,8 @@ struct Anbieter : Backend {
   Result<std::vector<Notification>> watch(const CollectionId&, std::stop_token) override { return {}; }
   Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
     std::vector<Item> da;
-    if (vorhanden) da.push_back(Message{.id = ids.at(0)});
+    if (vorhanden)
+      da.push_back(Message{.id = ids.at(0), .folder = ids.at(0) == "neu" ? "ablage" : "eingang"});
     return da;
   }
   Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override {
@@ -57,7 +60,7 @@ TEST_F(Postausgang, EditsOfOneMessageStayInOrder) {
   auftrag("a", lesen);
   auftrag("b", weg);
   auftrag("c", andere);
-  anbieter->antworten = {std::unexpected(Error::server(503, "spaeter"))};
+  anbieter->antworten = {std::unexpected(Error::server(500, "spaeter"))};
   EXPECT_EQ(leeren(), (Zahlen{1, 2, 0}));
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
   EXPECT_THAT(anbieter->getan, ElementsAre(lesen, andere, lesen, weg));
@@ -70,7 +73,7 @@ TEST_F(Postausgang, AnOlderEditNeverReplacesANewerOne) {
   auftrag("a", lesen);
   auftrag("b", ungelesen);
   auftrag("c", R"({"MarkRead":{"id":"2","read":true}})");
-  anbieter->antworten.assign(1, std::unexpected(Error::auth("abgelaufen")));
+  anbieter->antworten.assign(1, std::unexpected(Error::server(400, "nein")));
   EXPECT_EQ(leeren(), (Zahlen{1, 1, 1}));
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
   EXPECT_EQ(anbieter->getan.back(), ungelesen);
@@ -104,6 +107,58 @@ TEST_F(Postausgang, StuckJobsHoldUpNobody) {
   EXPECT_EQ(leeren(), (Zahlen{1, 0, 49}));
 }
 
+// A train, a silent server and a busy one use up nothing, and cost one request.
+TEST_F(Postausgang, WithoutAnAnswerEverythingStaysAsItWas) {
+  for (const char* marke : {"a", "b", "c"}) auftrag(marke, lesen);
+  for (const Error& stoerung : {Error::network("weg"), Error::timeout(60'000), Error::server(503, "voll"),
+                                Error::auth("abgelaufen"), Error::rate_limited(1)}) {
+    anbieter->antworten = {std::unexpected(stoerung)};
+    anbieter->getan.clear();
+    for (int i = 0; i < 6; ++i) {
+      if (i) anbieter->antworten = {std::vector{MutationResult::from(stoerung)}};
+      EXPECT_EQ(leeren(), (Zahlen{0, 0, 0}));
+    }
+    EXPECT_EQ(anbieter->getan.size(), stoerung.wartezeit().count() ? 1u : 6u);
+    for (const auto& offen : *engine.store.outbox_offen(anna)) EXPECT_EQ(offen.attempts, 0u);
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(1050));
+  anbieter->antworten.clear();
+  EXPECT_EQ(leeren(), (Zahlen{3, 0, 0}));
+}
+
+TEST_F(Postausgang, AMailThatNeverGetsAnAnswerHoldsUpNoOther) {
+  const std::string gross = R"({"Send":{"client_token":"qd-1","raw_mime":"gross"}})";
+  auftrag("qd-1", gross);
+  auftrag("b", lesen);
+  anbieter->antworten = {std::unexpected(Error::timeout(5))};
+  leeren();
+  anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = {}, .text = {}}},
+                         std::unexpected(Error::timeout(5))};
+  EXPECT_EQ(leeren(), (Zahlen{1, 0, 0}));
+  EXPECT_THAT(anbieter->getan, ElementsAre(gross, lesen, gross));
+}
+
+TEST_F(Postausgang, AMessageStandsWhereItsJobHasLeftIt) {
+  const auto ordner_von = [&](const char* id) {
+    const auto zeile = engine.store.message_row(anna, id);
+    return *zeile ? (*zeile)->folder : "";
+  };
+  auftrag("a", weg);
+  leeren();
+  EXPECT_EQ(ordner_von("neu"), "ablage");
+
+  auftrag("b", R"({"Move":{"id":"2","to":"ablage"}})");
+  for (uint32_t i = 0; i < tamrek_store::Store::haengt_ab; ++i) {
+    EXPECT_EQ(ordner_von("2"), "");
+    anbieter->antworten = {std::unexpected(Error::server(400, "nein"))};
+    leeren();
+  }
+  EXPECT_EQ(ordner_von("2"), "eingang") << "given up";
+  ASSERT_TRUE(engine.store.outbox_zuruecksetzen("b"));
+  leeren();
+  EXPECT_EQ(ordner_von("2"), "") << "moved after all";
+}
+
 TEST_F(Postausgang, OutcomesOfOneJob) {
   using Antwort = Result<std::vector<MutationResult>>;
   const auto abgelehnt = [](bool retry) {
@@ -114,7 +169,7 @@ TEST_F(Postausgang, OutcomesOfOneJob) {
     Zahlen erwartet;
     std::string fehler;
   } faelle[] = {
-      {std::unexpected(Error::timeout(5)), {0, 1, 0}, "Zeitüberschreitung nach 5 ms"},
+      {std::unexpected(Error::server(500, "x")), {0, 1, 0}, "Der Server meldet einen Fehler (500): x"},
       {std::unexpected(Error::not_found("x")), {0, 0, 1}, "Nicht gefunden: x"},
       {std::vector<MutationResult>{}, {0, 0, 1}, "Adapter lieferte kein Ergebnis"},
       {abgelehnt(false), {0, 0, 1}, "nein"},

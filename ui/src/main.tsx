@@ -1,6 +1,5 @@
 import { lazy, StrictMode, Suspense, type ComponentType } from "react";
 import { createRoot } from "react-dom/client";
-import { Dateifragen } from "./ansichten/dateien/waehlen";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
 import { oeffneLink } from "./grund/fenster";
@@ -33,7 +32,6 @@ createRoot(wurzel).render(
       <Suspense>
         <Ansicht />
       </Suspense>
-      <Dateifragen />
     </Buehne>
   </StrictMode>,
 );

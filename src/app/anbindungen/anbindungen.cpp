@@ -23,8 +23,7 @@ struct Gewaehlt {
 };
 
 Ergebnis<Gewaehlt> suchen(const Ort& ort, std::string_view name) {
-  const Konfiguration alle = TRY(Konfiguration::laden(ort));
-  for (const Verbindung& verbindung : alle.verbindungen)
+  for (Verbindung& verbindung : TRY(Konfiguration::laden(ort)).verbindungen)
     for (const Werkzeug& werkzeug : verbindung.werkzeuge)
       if (verbindung.aktiv && werkzeug.aktiv && verbindung.werkzeugname(werkzeug) == name)
         return Gewaehlt{verbindung, werkzeug};
@@ -51,9 +50,8 @@ Json als_json(const T& record) {
 }  // namespace
 
 Ergebnis<Json> katalog(const Ort& ort) {
-  const Konfiguration alle = TRY(Konfiguration::laden(ort));
   Json liste = Json::list();
-  for (const Verbindung& verbindung : alle.verbindungen) {
+  for (const Verbindung& verbindung : TRY(Konfiguration::laden(ort)).verbindungen) {
     for (const Werkzeug& werkzeug : verbindung.werkzeuge) {
       if (!verbindung.aktiv || !werkzeug.aktiv) continue;
       const std::string wirkung = werkzeug.wirkung == Wirkung::lesen
@@ -89,9 +87,8 @@ Ergebnis<Json> ausfuehren(const Ort& ort, std::string_view name, const Json& arg
 }
 
 Ergebnis<Json> uebersicht(const Ort& ort) {
-  const Konfiguration alle = TRY(Konfiguration::laden(ort));
   Json liste = Json::list();
-  for (const Verbindung& verbindung : alle.verbindungen)
+  for (const Verbindung& verbindung : TRY(Konfiguration::laden(ort)).verbindungen)
     liste.push_back(Json::object({{"verbindung", als_json(verbindung)},
                                   {"hatSchluessel", TRY(schluessel_von(ort, verbindung)).has_value()}}));
   return Json::object({{"verbindungen", std::move(liste)}});

@@ -12,6 +12,7 @@
 #include "base/leistung.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "search/textpflege.h"
 
 namespace tamrek_app {
 
@@ -30,7 +31,11 @@ tamrek_search::IndexSettings indexbau(Store& store) {
 }  // namespace
 
 Api::Api(Engine haupt, Verzeichnis datenverzeichnis, SearchIndex index)
-    : haupt_(std::move(haupt)), datenverzeichnis_(std::move(datenverzeichnis)), index_(std::move(index)) {}
+    : haupt_(std::move(haupt)), datenverzeichnis_(std::move(datenverzeichnis)), index_(std::move(index)) {
+  if (datenverzeichnis_)
+    textpflege_ = std::make_unique<tamrek_search::Textpflege>(
+        [datei = *datenverzeichnis_ / "tamrek.db"] { return Store::open(datei); }, index_.volltext());
+}
 Api::Api(Api&&) noexcept = default;
 Api& Api::operator=(Api&&) noexcept = default;
 Api::~Api() = default;
@@ -85,12 +90,6 @@ ApiResult<uint32_t> Api::aufbewahrung() {
 }
 ApiResult<void> Api::set_aufbewahrung(uint32_t tage) {
   return aufbewahrung_setzen(store(), konto_id(), tage);
-}
-
-tamrek_search::Embedder& Api::embedder() {
-  static tamrek_search::DemoEmbedder eingebaut;  // has no state
-  if (einbetter_) return *einbetter_;
-  return eingebaut;
 }
 
 ApiResult<uint64_t> Api::einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64_t breite) {

@@ -1,9 +1,8 @@
 #include <algorithm>
 #include <chrono>
-#include <map>
 #include <set>
-#include <span>
 
+#include "app/ablage.h"
 #include "app/anbieter.h"
 #include "app/api.h"
 #include "app/dto/abgleich.h"
@@ -12,15 +11,16 @@
 #include "base/leistung.h"
 #include "base/try.h"
 #include "core/texte.h"
+#include "search/textpflege.h"
+#include "sync/aufnahme.h"
 
 namespace tamrek_app {
 
 using tamrek_core::doc_key;
 using tamrek_core::Folder;
-using tamrek_core::FolderRole;
-using tamrek_search::SearchIndex;
 using tamrek_store::Store;
 using tamrek_sync::Absprache;
+using tamrek_sync::durchsuchbar;
 using tamrek_sync::SyncEngine;
 namespace queue = tamrek_search::queue;
 
@@ -30,57 +30,14 @@ constexpr int64_t tag_ms = 86'400'000;
 constexpr uint32_t texte_je_lauf = 64;      // that get their vector
 constexpr uint32_t auftraege_je_lauf = 50;  // of the outbox
 
-// Mail thrown away is kept out of search and embedding.
-bool durchsuchbar(const Folder& ordner) {
-  return ordner.role != FolderRole::trash && ordner.role != FolderRole::junk;
-}
-
 ApiResult<std::optional<int64_t>> grenze(Store& store, const std::string& konto, int64_t now) {
   const uint32_t tage = TRY(aufbewahrung(store, konto));
   return tage ? std::optional(now - tage * tag_ms) : std::nullopt;
 }
 
-// Brings the full-text index in line with the store; the caller commits.
-ApiResult<void> index_nachziehen(Store& store, SearchIndex& index, const std::string& konto,
-                                 const tamrek_sync::SyncReport& bericht, bool durchsuchbar,
-                                 const std::function<void()>& nach_stueck = {}) {
-  // A message may have been deleted and come back within one run, so what is gone goes first.
-  for (const auto* weg : {&bericht.deleted_ids, &bericht.reported_ids})
-    for (const std::string& id : *weg) TRY(index.remove(doc_key(konto, id)));
-  const std::vector<std::string>& ids = bericht.upserted_ids;
-  if (!durchsuchbar) {
-    for (const std::string& id : ids) {
-      TRY(index.remove(doc_key(konto, id)));
-      TRY(store.embed_cancel(doc_key(konto, id)));
-    }
-    return {};
-  }
-  constexpr size_t stueck = 500;
-  for (size_t i = 0; i < ids.size(); i += stueck) {
-    const auto teil = std::span(ids).subspan(i, std::min(stueck, ids.size() - i));
-    for (auto& zeile : TRY(store.indexzeilen(konto, {teil.begin(), teil.end()})))
-      TRY(index.upsert({.key = doc_key(konto, zeile.id),
-                        .account = konto,
-                        .subject = std::move(zeile.subject),
-                        .body = std::move(zeile.body_text),
-                        .sender = std::move(zeile.sender),
-                        .received_at = zeile.received_at}));
-    if (nach_stueck) nach_stueck();
-  }
-  return {};
-}
-
 // For a provider that counts nothing itself: what is stored, and its estimate for folders never read.
 ApiResult<void> ordner_zaehlen(SyncEngine& engine, std::vector<Folder>& ordner, std::optional<int64_t> seit) {
-  struct Zahl {
-    uint32_t gesamt = 0, ungelesen = 0;
-  };
-  std::map<std::string, Zahl> gezaehlt;
-  for (const auto& mail : TRY(engine.store.messages_in_account(engine.account, 100'000))) {
-    Zahl& zahl = gezaehlt[mail.folder];
-    ++zahl.gesamt;
-    zahl.ungelesen += !mail.is_read;
-  }
+  const auto gezaehlt = TRY(engine.store.ordner_zaehler(engine.account));
   for (Folder& jeder : ordner) {
     if (const auto zahl = gezaehlt.find(jeder.id); zahl != gezaehlt.end()) {
       jeder.total = zahl->second.gesamt;
@@ -127,114 +84,245 @@ private:
   std::chrono::steady_clock::time_point beginn_ = std::chrono::steady_clock::now();
 };
 
-}  // namespace
+// The sync of one mailbox. It has a connection to the store of its own, waits for the provider without the
+// kernel and takes it only to change the index.
+class Kontolauf {
+public:
+  Kontolauf(const Api::Zugriff& kern, SyncEngine& engine, int64_t now)
+      : kern_(kern), engine_(engine), store_(engine.store), konto_(engine.account), now_(now) {}
 
-ApiResult<void> Api::aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten) {
-  for (const std::string& id : nachrichten) TRY(index_.remove(doc_key(konto, id)));
-  TRY(index_.commit());
-  return {};
-}
+  ApiResult<SyncResultDto> laufen(const std::string& praefix, const Api::Melder& fortschritt,
+                                  bool nachtragen) {
+    const std::optional<int64_t> seit = TRY(grenze(store_, konto_, now_));
+    const std::vector<Folder> ordner = TRY(ordner_holen(seit));
+    const Verlauf verlauf(fortschritt, praefix, ordner, TRY(store_.message_count(konto_)));
+    for (size_t i = 0; i < ordner.size(); ++i) {
+      const auto melden = [&] {
+        if (const auto bestand = store_.message_count(konto_)) verlauf.melden(ordner[i].name, i, *bestand);
+      };
+      melden();
+      TRY(ordner_abgleichen(ordner[i], seit, melden));
+    }
+    verlauf.melden("", ordner.size(), TRY(store_.message_count(konto_)));
 
-ApiResult<tamrek_search::QueueReport> Api::einbetten(Store& store) {
-  // Until the model of this index is set up again, the texts wait instead of using up their tries.
-  if (!einbetter_ && index_.vector_width() != tamrek_search::demo_breite)
-    return tamrek_search::QueueReport{.backlog = TRY(store.embed_backlog())};
-  return TRY(queue::run_once(store, index_, embedder(), texte_je_lauf));
-}
-
-ApiResult<SyncResultDto> Api::konto_abgleichen(SyncEngine& engine, const std::string& praefix,
-                                               const Melder& fortschritt, int64_t now) {
-  const std::string& konto = engine.account;
-  Store& store = engine.store;
-  std::optional<Absprache::Abruf> abruf(*engine.absprache);
-  std::vector<Folder> ordner = TRY(vom_abgleich(engine.backend->folders()));
-  const std::optional<int64_t> seit = TRY(grenze(store, konto, now));
-  if (std::ranges::all_of(ordner, [](const Folder& jeder) { return jeder.total == 0; }))
-    TRY(ordner_zaehlen(engine, ordner, seit));
-  if (const auto recht = abruf->fuer(Absprache::ordnerliste)) TRY(store.set_folders(konto, ordner));
-  abruf.reset();
-
-  SyncResultDto ergebnis;
-  const Verlauf verlauf(fortschritt, praefix, ordner, TRY(store.message_count(konto)));
-  for (size_t i = 0; i < ordner.size(); ++i) {
-    const auto melden = [&] {
-      if (const auto bestand = store.message_count(konto)) verlauf.melden(ordner[i].name, i, *bestand);
-    };
-    melden();
-    const bool suchbar = durchsuchbar(ordner[i]);
-    const auto bericht = TRY(engine.sync_collection(ordner[i].id, seit, now, suchbar, melden));
-    TRY(index_nachziehen(store, index_, konto, bericht, suchbar, melden));
-    ergebnis.upserted += bericht.upserted;
-    ergebnis.deleted += bericht.deleted;
+    if (seit) {
+      const auto abgelaufen = TRY(store_.delete_messages_older_than(konto_, *seit));
+      TRY(vergessen(abgelaufen));
+      ergebnis_.deleted += abgelaufen.size();
+    }
+    if (nachtragen) TRY(einbettungen_nachtragen(ordner));
+    const auto eingebettet = TRY(einbetten());
+    ergebnis_.embedded = eingebettet.embedded;
+    ergebnis_.embedBacklog = eingebettet.backlog;
+    ergebnis_.versandt = TRY(engine_.flush_outbox(auftraege_je_lauf, now_)).sent;
+    return std::move(ergebnis_);
   }
-  verlauf.melden("", ordner.size(), TRY(store.message_count(konto)));
 
-  if (seit) {
-    const auto abgelaufen = TRY(store.delete_messages_older_than(konto, *seit));
-    TRY(aus_dem_index(konto, abgelaufen));
-    for (const std::string& id : abgelaufen) TRY(store.embed_cancel(doc_key(konto, id)));
-    ergebnis.deleted += abgelaufen.size();
+  ApiResult<uint64_t> nur(const std::string& id) {
+    const auto alle = TRY(store_.folders(konto_));
+    const auto gemeint = std::ranges::find(alle, id, &Folder::id);
+    if (gemeint == alle.end()) return 0;  // the next full pass brings it
+    TRY(ordner_abgleichen(*gemeint, TRY(grenze(store_, konto_, now_)), {}));
+    TRY(einbetten());
+    return ergebnis_.upserted;
   }
-  TRY(index_.commit());
 
-  if (einbettungen_nachtragen_) {
+private:
+  ApiResult<std::vector<Folder>> ordner_holen(std::optional<int64_t> seit) {
+    const Absprache::Abruf abruf(*engine_.absprache);
+    std::vector<Folder> ordner = TRY(vom_abgleich(engine_.backend->folders()));
+    if (std::ranges::all_of(ordner, [](const Folder& jeder) { return jeder.total == 0; }))
+      TRY(ordner_zaehlen(engine_, ordner, seit));
+    const auto recht = abruf.fuer(Absprache::ordnerliste);
+    if (!recht) return ordner;
+    TRY(store_.set_folders(konto_, ordner));
+    // What was deleted on another device. No mailbox is without folders: an empty list is a fault.
+    std::vector<std::string> weg = TRY(store_.belegte_ordner(konto_));
+    std::erase_if(weg, [&](const std::string& id) {
+      return ordner.empty() || std::ranges::find(ordner, id, &Folder::id) != ordner.end();
+    });
+    if (weg.empty()) return ordner;
+    const auto nachrichten = TRY(store_.ordner_leeren(konto_, weg, weg));
+    TRY(vergessen(nachrichten));
+    ergebnis_.deleted += nachrichten.size();
+    return ordner;
+  }
+
+  ApiResult<void> ordner_abgleichen(const Folder& ordner, std::optional<int64_t> seit,
+                                    const std::function<void()>& melden) {
+    const bool suchbar = durchsuchbar(ordner);
+    const auto bericht = TRY(engine_.sync_collection(ordner.id, seit, now_, suchbar, melden));
+    ergebnis_.upserted += bericht.upserted;
+    ergebnis_.deleted += bericht.deleted;
+    // A message may have been deleted and come back within one run.
+    std::set<std::string> da;
+    if (suchbar) da = {bericht.upserted_ids.begin(), bericht.upserted_ids.end()};
+    std::vector<std::string> weg;
+    for (const auto* liste : {&bericht.deleted_ids, &bericht.reported_ids})
+      std::ranges::copy_if(*liste, std::back_inserter(weg), [&](const auto& id) { return !da.contains(id); });
+    if (!suchbar) weg.insert(weg.end(), bericht.upserted_ids.begin(), bericht.upserted_ids.end());
+    return vergessen(weg);
+  }
+
+  // Takes messages out of the index and out of the queue for it.
+  ApiResult<void> vergessen(const std::vector<std::string>& nachrichten) {
+    if (nachrichten.empty()) return {};
+    TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
+      for (const std::string& id : nachrichten) TRY(store_.embed_cancel(doc_key(konto_, id)));
+      return {};
+    }));
+    return kern_([&](Api& api) { return api.aus_dem_index(konto_, nachrichten); });
+  }
+
+  ApiResult<void> einbettungen_nachtragen(const std::vector<Folder>& ordner) {
     std::set<std::string> auslassen;
     for (const Folder& jeder : ordner)
       if (!durchsuchbar(jeder)) auslassen.insert(jeder.id);
-    TRY(queue::autoantworten_austragen(store));
-    ergebnis.restored = TRY(queue::nachtragen(store, index_, konto, 10'000, now, auslassen));
+    TRY(queue::autoantworten_austragen(store_));
+    return kern_([&](Api& api) -> ApiResult<void> {
+      ergebnis_.restored = TRY(queue::nachtragen(store_, api.index(), konto_, 10'000, now_, auslassen));
+      return {};
+    });
   }
-  const auto eingebettet = TRY(einbetten(store));
-  ergebnis.embedded = eingebettet.embedded;
-  ergebnis.embedBacklog = eingebettet.backlog;
-  ergebnis.versandt = TRY(engine.flush_outbox(auftraege_je_lauf, now)).sent;
-  return ergebnis;
+
+  ApiResult<tamrek_search::QueueReport> einbetten() {
+    std::shared_ptr<tamrek_search::Embedder> einbetter;
+    TRY(kern_([&](Api& api) -> ApiResult<void> {
+      einbetter = api.text_einbetter();
+      return {};
+    }));
+    tamrek_search::QueueReport bericht;
+    if (!einbetter) {
+      bericht.backlog = TRY(store_.embed_backlog());
+      return bericht;
+    }
+    const auto ladung = TRY(queue::rechnen(store_, *einbetter, texte_je_lauf));
+    TRY(kern_([&](Api& api) -> ApiResult<void> {
+      bericht = TRY(queue::ablegen(store_, api.index(), ladung));
+      api.einbettverbrauch_buchen(now_);
+      return {};
+    }));
+    return bericht;
+  }
+
+  const Api::Zugriff& kern_;
+  SyncEngine& engine_;
+  Store& store_;
+  const std::string& konto_;
+  int64_t now_;
+  SyncResultDto ergebnis_;
+};
+
+void dazuzaehlen(SyncResultDto& summe, const SyncResultDto& teil) {
+  summe.upserted += teil.upserted;
+  summe.deleted += teil.deleted;
+  summe.embedded += teil.embedded;
+  summe.embedBacklog += teil.embedBacklog;
+  summe.restored += teil.restored;
+  summe.versandt += teil.versandt;
+}
+
+}  // namespace
+
+// A kernel without files is the only one who can read its store, so it is kept for the whole time.
+ApiResult<void> Api::mit_engines(const Zugriff& kern, const std::optional<std::string>& konto,
+                                 const Arbeit& arbeit) {
+  std::vector<Engine> engines;
+  TRY(kern([&](Api& api) -> ApiResult<void> {
+    if (!api.datenverzeichnis_) {
+      if (api.konto_id().empty() || (konto && *konto != api.konto_id())) return {};
+      return arbeit([&](const Schritt& schritt) { return schritt(api); }, {api.haupt_.get()});
+    }
+    const auto dazu = [&](const SyncEngine& engine) -> ApiResult<void> {
+      if (engine.account.empty() || (konto && *konto != engine.account)) return {};
+      engines.emplace_back(new SyncEngine{engine.backend, TRY(store_oeffnen(*api.datenverzeichnis_)),
+                                          engine.account, engine.absprache});
+      return {};
+    };
+    TRY(dazu(*api.haupt_));
+    if (!api.konto_id().empty())
+      for (const Engine& jede : api.teilkonten_) TRY(dazu(*jede));
+    return {};
+  }));
+  if (engines.empty()) return {};
+  std::vector<SyncEngine*> alle;
+  for (const Engine& jede : engines) alle.push_back(jede.get());
+  return arbeit(kern, alle);
+}
+
+ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& fortschritt, int64_t now) {
+  SyncResultDto summe;
+  TRY(mit_engines(zugriff, std::nullopt, [&](const Zugriff& kern, const auto& engines) -> ApiResult<void> {
+    // One after the other: a second pass would only do the same once more.
+    const std::lock_guard allein(engines.front()->absprache->abgleich);
+    bool nachtragen = false;
+    TRY(kern([&](Api& api) -> ApiResult<void> {
+      nachtragen = api.einbettungen_nachtragen_;
+      return {};
+    }));
+    for (SyncEngine* engine : engines) {
+      const bool haupt = engine == engines.front();
+      const auto teil =
+          Kontolauf(kern, *engine, now).laufen(haupt ? "" : engine->account + " · ", fortschritt, nachtragen);
+      if (teil)
+        dazuzaehlen(summe, *teil);
+      else if (haupt)
+        return std::unexpected(teil.error());
+      else if (!summe.teilFehler)
+        summe.teilFehler = "Freigegebenes Postfach " + engine->account + ": " + teil.error().text();
+    }
+    summe.haengtImPostausgang = TRY(engines.front()->store.outbox_stand(Store::haengt_ab)).offen;
+    return kern([&](Api& api) -> ApiResult<void> {
+      if (nachtragen) api.einbettungen_nachtragen_ = false;
+      if (const auto gesichert = api.vektoren_sichern(); !gesichert)
+        tamrek::leistung::fehler("Vektoren nicht sicherbar: " + gesichert.error().text());
+      return api.textindex_anstossen();
+    });
+  }));
+  return summe;
+}
+
+ApiResult<uint64_t> Api::ordner_abgleichen(const Zugriff& zugriff, const std::string& konto,
+                                           const std::string& ordner, int64_t now) {
+  uint64_t neue = 0;
+  if (konto.empty()) return neue;
+  TRY(mit_engines(zugriff, konto, [&](const Zugriff& kern, const auto& engines) -> ApiResult<void> {
+    neue = TRY(Kontolauf(kern, *engines.front(), now).nur(ordner));
+    return kern([](Api& api) { return api.textindex_anstossen(); });
+  }));
+  return neue;
 }
 
 ApiResult<SyncResultDto> Api::sync_now(int64_t now) {
   return sync_now_mit_meldung([](const FortschrittDto&) {}, now);
 }
-
 ApiResult<SyncResultDto> Api::sync_now_mit_meldung(const Melder& fortschritt, int64_t now) {
-  if (konto_id().empty()) return SyncResultDto{};
-  SyncResultDto summe = TRY(konto_abgleichen(*haupt_, "", fortschritt, now));
-  for (const Engine& engine : teilkonten_) {
-    const auto teil = konto_abgleichen(*engine, engine->account + " · ", fortschritt, now);
-    if (!teil) {
-      if (!summe.teilFehler)
-        summe.teilFehler = "Freigegebenes Postfach " + engine->account + ": " + teil.error().text();
-      continue;
-    }
-    summe.upserted += teil->upserted;
-    summe.deleted += teil->deleted;
-    summe.embedded += teil->embedded;
-    summe.embedBacklog += teil->embedBacklog;
-    summe.restored += teil->restored;
-    summe.versandt += teil->versandt;
-  }
-  einbettungen_nachtragen_ = false;
-  einbettverbrauch_buchen(now);
-  if (const auto gesichert = vektoren_sichern(); !gesichert)
-    tamrek::leistung::fehler("Vektoren nicht sicherbar: " + gesichert.error().text());
-  summe.haengtImPostausgang = TRY(store().outbox_stand(Store::haengt_ab)).offen;
-  return summe;
+  return abgleichen([this](const Schritt& schritt) { return schritt(*this); }, fortschritt, now);
+}
+ApiResult<uint64_t> Api::sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now) {
+  return ordner_abgleichen([this](const Schritt& schritt) { return schritt(*this); }, konto, ordner, now);
 }
 
-ApiResult<uint64_t> Api::sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now) {
-  SyncEngine* engine = konto.empty() ? nullptr : engine_von(konto);
-  if (!engine) return 0;
-  Store& store = engine->store;
-  const auto alle = TRY(store.folders(konto));
-  const auto gemeint = std::ranges::find(alle, ordner, &Folder::id);
-  if (gemeint == alle.end()) return 0;  // the next full pass brings it
+// ---- the index
 
-  const bool suchbar = durchsuchbar(*gemeint);
-  const auto bericht = TRY(engine->sync_collection(ordner, TRY(grenze(store, konto, now)), now, suchbar));
-  TRY(index_nachziehen(store, index_, konto, bericht, suchbar));
-  if (!bericht.upserted_ids.empty()) TRY(index_.commit());
-  TRY(einbetten(store));
-  einbettverbrauch_buchen(now);
-  return bericht.upserted;
+ApiResult<void> Api::aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten) {
+  for (const std::string& id : nachrichten) index_.vektor_entfernen(doc_key(konto, id));
+  return {};
+}
+
+ApiResult<void> Api::textindex_anstossen() {
+  if (textpflege_)
+    textpflege_->anstossen();
+  else
+    TRY(tamrek_search::textindex_nachziehen(
+        store(), *index_.volltext(), [](const auto& arbeit) { arbeit(); }, [] { return false; }));
+  return {};
+}
+
+std::shared_ptr<tamrek_search::Embedder> Api::text_einbetter() {
+  if (einbetter_) return einbetter_;
+  if (index_.vector_width() != tamrek_search::demo_breite) return nullptr;
+  return std::make_shared<tamrek_search::DemoEmbedder>();
 }
 
 }  // namespace tamrek_app

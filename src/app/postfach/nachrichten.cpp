@@ -37,9 +37,9 @@ ApiResult<bool> Postfach::nachricht_auffrischen(const std::string& id) {
   return true;
 }
 
-ApiResult<uint64_t> Postfach::postausgang_leeren(int64_t jetzt) {
-  if (!zugang_.backend) return 0;
-  return TRY(zugang_.flush_outbox(ladung, jetzt)).sent;
+ApiResult<tamrek_sync::FlushReport> Postfach::postausgang_leeren(int64_t jetzt) {
+  if (!zugang_.backend) return tamrek_sync::FlushReport{};
+  return TRY(zugang_.flush_outbox(ladung, jetzt));
 }
 
 }  // namespace tamrek_app

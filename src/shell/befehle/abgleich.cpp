@@ -7,6 +7,7 @@
 #include "base/leistung.h"
 #include "base/try.h"
 #include "base/zeit.h"
+#include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 #include "shell/rahmen/befehl.h"
 
@@ -21,12 +22,11 @@ using tamrek_app::SyncResultDto;
 using tamrek_app::ZubehoerDto;
 
 std::expected<SyncResultDto, std::string> sync_now(AppState& state) {
-  auto kern = TRY(sperren(*state.kern, "kern (Abgleich)"));
   const leistung::Messung messung("abgleich", 50);
   const auto melden = [&](const FortschrittDto& stand) {
     *state.abgleich->fortschritt.lock_trotzdem() = stand;
   };
-  const auto ergebnis = kern->sync_now_mit_meldung(melden, now_ms());
+  const auto ergebnis = Api::abgleichen(kern_schrittweise(state), melden, now_ms());
   state.abgleich->fortschritt.lock_trotzdem()->laeuft = false;
   messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
                               " weg"

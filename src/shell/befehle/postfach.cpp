@@ -5,6 +5,7 @@
 #include "app/konto.h"
 #include "base/leistung.h"
 #include "shell/befehle/hilfen.h"
+#include "shell/hintergrund.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
@@ -30,8 +31,8 @@ Antwort<uint64_t> ordner_leeren(AppState& state, std::string ordner, Kontowahl k
 Antwort<uint64_t> ordner_nachziehen(AppState& state, std::string ordner, Kontowahl konto) {
   std::string account = tamrek_app::konto_oder_verbundenes(konto, "");
   if (account.empty()) account = TRY(TRY(sperren(*state.leser, "leser"))->konto()).value_or("");
-  auto kern = TRY(sperren(*state.kern));
-  return listen_neu(state, kern->sync_ordner_von(account, ordner, now_ms()));
+  return listen_neu(state,
+                    tamrek_app::Api::ordner_abgleichen(kern_schrittweise(state), account, ordner, now_ms()));
 }
 
 ApiResult<bool> nachricht_zurueckholen(AppState& state, std::string id, Kontowahl konto) {

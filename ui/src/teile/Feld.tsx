@@ -2,7 +2,6 @@ import {
   useId,
   type InputHTMLAttributes,
   type ReactNode,
-  type Ref,
   type SelectHTMLAttributes,
   type TextareaHTMLAttributes,
 } from "react";
@@ -62,7 +61,6 @@ export function Textfeld({ name, hinweis, fehler, wert, onWert, className, ...re
 type TextblockEigenschaften = Beschriftet & {
   wert: string;
   onWert: (wert: string) => void;
-  ref?: Ref<HTMLTextAreaElement>;
 } & Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, "name" | "value" | "onChange">;
 
 export function Textblock({

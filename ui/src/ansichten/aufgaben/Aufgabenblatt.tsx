@@ -8,7 +8,6 @@ import { fachVon } from "../ablage/bestand";
 import { Zurueck } from "../ablage/Rahmen";
 import { AUFGABENAKTIONEN, aendere, aufgaben, aufgabenordner, hakeAb, type Aufgabe } from "./aufgaben";
 import { Fristfeld } from "./Fristfeld";
-import { Haken } from "./Haken";
 
 /** Everything about one task, to change in place. */
 export function Aufgabenblatt({ aufgabe: a }: { aufgabe: Aufgabe }) {
@@ -25,7 +24,15 @@ export function Aufgabenblatt({ aufgabe: a }: { aufgabe: Aufgabe }) {
       </div>
       <div className={klassen("qd-aufgabenblatt", a.erledigt && "qd-erledigt")}>
         <div className="qd-aufgabenblatt-titel">
-          <Haken a={a} onHaken={() => hakeAb(a)} />
+          <button
+            type="button"
+            className="qd-haken"
+            aria-label="Erledigt"
+            aria-pressed={a.erledigt}
+            onClick={() => void hakeAb(a)}
+          >
+            <Ikone name="check" />
+          </button>
           <Titelfeld a={a} />
         </div>
         <Feld name="Frist">

@@ -1,4 +1,4 @@
-import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
+import { useId, useLayoutEffect, useRef, useState } from "react";
 import { klassen } from "../../grund/text";
 import { TAG_MS, utcTag } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
@@ -50,11 +50,6 @@ export function Fristfeld({
     b.style.top = `${unten ? r.bottom + 4 : Math.max(8, r.top - b.offsetHeight - 4)}px`;
     b.querySelector<HTMLElement>(".qd-monat [tabindex='0']")?.focus();
   }, [offen]);
-  const oeffne = () => setOffen(true);
-  // Whoever goes on typing begins anew.
-  useEffect(() => {
-    if (document.activeElement === feld.current) feld.current?.select();
-  }, [wert]);
   const nahe: [string, number | null][] = [
     ["Heute", ab],
     ["Morgen", ab + TAG_MS],
@@ -86,14 +81,19 @@ export function Fristfeld({
             setText(null);
           } else if (e.key === "ArrowDown") {
             e.preventDefault();
-            oeffne();
+            setOffen(true);
           }
         }}
       />
       <span id={kennung} className="qd-frist-gelesen" aria-live="polite">
         {gelesen !== null ? utcTag(gelesen) : unklar ? "unklar" : ""}
       </span>
-      <Symbolknopf symbol="caret-down" titel="Frist wählen" aria-expanded={offen} onClick={oeffne} />
+      <Symbolknopf
+        symbol="caret-down"
+        titel="Frist wählen"
+        aria-expanded={offen}
+        onClick={() => setOffen(true)}
+      />
       {offen && (
         <div
           ref={blatt}

@@ -4,7 +4,6 @@ import { klassen } from "../../grund/text";
 import { Knopf } from "../../teile/Knopf";
 import { postfaecher } from "../../zustand/postfach";
 import { abgleich, gleicheAb } from "../../zustand/takte";
-import { Erinnerungsglocke } from "../erinnerungen/Erinnerungen";
 import { NEUE_NACHRICHT, type Hauptansicht } from "./ansichten";
 import { Fortschrittszeile } from "./Fortschrittszeile";
 import "./Kopf.css";
@@ -31,7 +30,6 @@ export function Kopf({ ansicht }: { ansicht: Hauptansicht }) {
         <Suspense>{Eigenes && <Eigenes />}</Suspense>
       </div>
       <Fortschrittszeile />
-      <Erinnerungsglocke />
       {hole && (
         <Knopf
           art="leise"

@@ -4,8 +4,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { postfaecher } from "../../zustand/postfach";
 import { gleicheAb, gleicheZubehoerAb } from "../../zustand/takte";
 import { beginneAufgabe } from "../aufgaben/aufgaben";
-import { useFaellige } from "../aufgaben/faellige";
-import { Erinnerungen } from "../erinnerungen/Erinnerungen";
+import { useUeberfaellige } from "../aufgaben/ueberfaellig";
 import { beginneKontakt } from "../kontakte/kontakte";
 import { liste } from "../mail/liste";
 import { Mailinhalt } from "../mail/Mailinhalt";
@@ -63,7 +62,6 @@ function teil<M, N extends keyof M>(modul: () => Promise<M>, name: N): Component
 
 const kalender = () => import("../kalender/index");
 const kontakte = () => import("../kontakte/Kontakte");
-const dateien = () => import("../dateien/Dateien");
 const aufgaben = () => import("../aufgaben/Aufgaben");
 const notizen = () => import("../notizen/Notizen");
 const einstellungen = () => import("../einstellungen/Einstellungen");
@@ -116,7 +114,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(aufgaben, "Aufgabenspalte"),
     Inhalt: teil(aufgaben, "Aufgaben"),
-    useZahl: useFaellige,
+    useZahl: useUeberfaellige,
   },
   {
     id: "notizen",
@@ -128,15 +126,6 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(notizen, "Notizspalte"),
     Inhalt: teil(notizen, "Notizen"),
-  },
-  {
-    id: "dateien",
-    titel: "Dateien",
-    ikone: "folder-open",
-    taste: "Strg+6",
-    gleicheAb: null,
-    Spalte: teil(dateien, "Dateiorte"),
-    Inhalt: teil(dateien, "Dateien"),
   },
   {
     id: "postausgang",
@@ -164,4 +153,4 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
 export const RECHTS: readonly ComponentType[] = [];
 
 /** What lies over the upper right corner of the view, one below the other. */
-export const OBEN_RECHTS: readonly ComponentType[] = [Erinnerungen];
+export const OBEN_RECHTS: readonly ComponentType[] = [];

@@ -127,12 +127,7 @@ function Formular({ alt, eingabe }: NonNullable<ReturnType<typeof editor.lies>>)
         </>
       }
     >
-      <div
-        className="qd-termineditor"
-        onKeyDown={(k) => {
-          if (k.key === "Enter" && (k.ctrlKey || k.metaKey)) speichere();
-        }}
-      >
+      <div className="qd-termineditor">
         <Textfeld
           name="Titel"
           data-fokus

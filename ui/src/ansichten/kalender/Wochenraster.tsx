@@ -48,6 +48,11 @@ export function Wochenraster({
   const { vorschau, beginne } = useZiehen({ finde, rollt, onNeu, onVerschoben });
   const schwebend = vorschau ?? entwurf;
 
+  useLayoutEffect(() => {
+    const kasten = rollt.current!;
+    kasten.scrollTop = (stunden.current!.offsetHeight / 24) * ERSTE_STUNDE - 8;
+  }, []);
+
   const balken = useMemo(
     () =>
       bahnen(
@@ -62,18 +67,14 @@ export function Wochenraster({
   );
   const hoch = Math.max(0, ...balken.map((b) => b.bahn + 1));
   const gezeigt = alle || hoch <= BAHNEN ? hoch : BAHNEN - 1;
-  // The working day comes first. Once somebody has scrolled, more or fewer whole days above leave the
-  // hours where they are.
+  // More or fewer whole days above them leave the hours where they are on the screen.
   const bahnzahl = gezeigt + (gezeigt < hoch ? 1 : 0);
-  const benutzt = useRef(false);
-  const davor = useRef(0);
+  const davor = useRef<number | null>(null);
   useLayoutEffect(() => {
-    const kasten = rollt.current!;
-    if (benutzt.current) kasten.scrollTop += kasten.offsetTop - davor.current;
-    else kasten.scrollTop = (stunden.current!.offsetHeight / 24) * ERSTE_STUNDE - 8;
-    davor.current = kasten.offsetTop;
+    const unten = rollt.current!.offsetTop;
+    if (davor.current !== null) rollt.current!.scrollTop += unten - davor.current;
+    davor.current = unten;
   }, [bahnzahl]);
-  const benutze = () => void (benutzt.current = true);
 
   // Scroll bars take room on some systems: the head keeps in line with the columns.
   const [leiste, setLeiste] = useState(0);
@@ -169,7 +170,7 @@ export function Wochenraster({
                 <button
                   key={tag}
                   type="button"
-                  className="qd-weitere"
+                  className="qd-mehr"
                   style={{ gridColumn: i + 1, gridRow: gezeigt + 1 }}
                   onPointerDown={(e) => e.stopPropagation()}
                   onClick={() => setAlle(true)}
@@ -193,13 +194,7 @@ export function Wochenraster({
             </div>
           ))}
       </div>
-      <div
-        ref={rollt}
-        className="qd-woche-rollt"
-        onWheel={benutze}
-        onPointerDownCapture={benutze}
-        onFocusCapture={benutze}
-      >
+      <div ref={rollt} className="qd-woche-rollt">
         <div className="qd-woche-uhr" aria-hidden="true">
           {STUNDEN.slice(1).map((h) => (
             <span key={h} style={{ top: oben(h * 60) }}>

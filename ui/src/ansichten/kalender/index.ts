@@ -1,6 +1,5 @@
 export { neuerTerminHier } from "./aktionen";
-export { gehe } from "./blick";
+export { terminAus } from "./editor";
 export { Kalender } from "./Kalender";
 export { Kalenderkopf } from "./Kalenderkopf";
 export { Kalenderspalte } from "./Kalenderspalte";
-export { tagVon } from "./tage";

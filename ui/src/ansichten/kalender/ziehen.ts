@@ -75,13 +75,11 @@ const gleich = (a: Zeiten | null, b: Zeiten) =>
   a?.beginnMs === b.beginnMs && a.endeMs === b.endeMs && a.ganztaegig === b.ganztaegig;
 
 /** Scrolls while the pointer is near the upper or lower edge. Above it are the whole days, to drop things on. */
-function rolle(kasten: HTMLElement | null, y: number): boolean {
-  if (!kasten) return false;
+function rolle(kasten: HTMLElement | null, y: number): void {
+  if (!kasten) return;
   const { top, bottom } = kasten.getBoundingClientRect();
   const drueber = y < top + 28 ? y - top - 28 : y > bottom - 28 ? y - bottom + 28 : 0;
-  if (!drueber || y <= top) return false;
-  kasten.scrollTop += Math.max(-14, Math.min(14, drueber / 2));
-  return true;
+  if (drueber && y > top) kasten.scrollTop += Math.max(-14, Math.min(14, drueber / 2));
 }
 
 export function useZiehen({
@@ -104,10 +102,9 @@ export function useZiehen({
     if (e.button !== 0 || ende.current) return;
     const von = finde(e.clientX, e.clientY);
     if (!von) return;
-    const griffel = e.currentTarget as HTMLElement;
     let [x, y] = [e.clientX, e.clientY];
-    let zieht = false;
     let jetzt: Vorschau | null = null;
+    let bild = 0;
     const zeige = () => {
       const nach = finde(x, y);
       if (!nach) return;
@@ -116,19 +113,17 @@ export function useZiehen({
       jetzt = { termin, beginnMs: zeiten.beginnMs, endeMs: zeiten.endeMs, ganztaegig: zeiten.ganztaegig };
       setVorschau(jetzt);
     };
-    const rollen = setInterval(() => {
-      if (zieht && typeof von.minute === "number" && rolle(rollt?.current ?? null, y)) zeige();
-    }, 16);
+    const laufe = () => {
+      if (typeof von.minute === "number") rolle(rollt?.current ?? null, y);
+      zeige();
+      bild = requestAnimationFrame(laufe);
+    };
     const bewege = (m: PointerEvent) => {
       [x, y] = [m.clientX, m.clientY];
-      if (!zieht && Math.hypot(x - e.clientX, y - e.clientY) <= SCHWELLE) return;
-      // From now on the pointer may leave the window.
-      if (!zieht) griffel.setPointerCapture(e.pointerId);
-      zieht = true;
-      zeige();
+      if (!bild && Math.hypot(x - e.clientX, y - e.clientY) > SCHWELLE) laufe();
     };
     const hoereAuf = () => {
-      clearInterval(rollen);
+      cancelAnimationFrame(bild);
       removeEventListener("pointermove", bewege);
       removeEventListener("pointerup", lasse);
       removeEventListener("pointercancel", hoereAuf);
@@ -139,7 +134,7 @@ export function useZiehen({
     const lasse = () => {
       const fertig = jetzt;
       // The click that follows a drag opens nothing.
-      if (zieht) {
+      if (bild) {
         const schlucke = (k: MouseEvent) => k.stopPropagation();
         addEventListener("click", schlucke, { capture: true, once: true });
         setTimeout(() => removeEventListener("click", schlucke, true));

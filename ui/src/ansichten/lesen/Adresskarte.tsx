@@ -1,14 +1,12 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { imHauptfenster, verfasse } from "../../grund/fenster";
+import { verfasse } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
 import { klassen } from "../../grund/text";
 import { Dialog } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import type { Adresse } from "../../typen";
-import { legeKontaktAn, oeffneKontakt } from "../kontakte/ausNachricht";
-import { alsEmpfaenger } from "../kontakte/kontakte";
 import "./Adresskarte.css";
 
 /** Who an address belongs to, and how the user addresses this person. */
@@ -35,22 +33,21 @@ export function Adresskarte({
               symbol="user-plus"
               className="qd-dialog-sonst"
               onClick={async () => {
-                if (await legeKontaktAn({ name, email }, konto)) kontakt.neu();
+                try {
+                  await befehle.kontakt_speichern({
+                    name: name || email,
+                    adressen: [email],
+                    telefone: [],
+                    konto,
+                  });
+                  melde("Im Adressbuch angelegt.");
+                  kontakt.neu();
+                } catch (e) {
+                  melde(fehlertext(e), "fehler");
+                }
               }}
             >
               Als Kontakt anlegen
-            </Knopf>
-          )}
-          {k && imHauptfenster() && (
-            <Knopf
-              symbol="address-book"
-              className="qd-dialog-sonst"
-              onClick={() => {
-                onSchliessen();
-                oeffneKontakt(k);
-              }}
-            >
-              Kontakt zeigen
             </Knopf>
           )}
           <Knopf
@@ -60,7 +57,7 @@ export function Adresskarte({
             onClick={() => {
               onSchliessen();
               void verfasse({
-                an: alsEmpfaenger(name ?? "", email),
+                an: name && name !== email ? `${name.replace(/[,;<>]/g, " ")} <${email}>` : email,
                 konto,
               });
             }}

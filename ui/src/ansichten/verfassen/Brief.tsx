@@ -1,4 +1,4 @@
-import { useEffect, useState, type DragEvent } from "react";
+import { useEffect, useRef, useState, type DragEvent } from "react";
 import { befehle } from "../../befehle";
 import { tasteAus, type Aktionen } from "../../grund/aktionen";
 import { klassen } from "../../grund/text";
@@ -8,11 +8,10 @@ import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { fuegeBilderEin, schreibeAb, Schreibfeld } from "../../teile/schreiben/Schreibfeld";
 import { istBild } from "../../teile/schreiben/bilder";
 import { Ladebalken, Leer, Leiste } from "../../teile/Zustand";
-import type { Entwurf, Kontoangabe, Sendeanhang, Signatur } from "../../typen";
-import { waehleDateien } from "../dateien/waehlen";
+import type { Entwurf, Kontoangabe, Signatur } from "../../typen";
 import { Anlagen } from "./Anlagen";
 import { Briefkopf } from "./Briefkopf";
-import { alsAnhaenge, vonPlatte } from "./dateien";
+import { alsAnhaenge } from "./dateien";
 import { Signaturwahl, useSignatur } from "./Signaturwahl";
 import { useUebernahme } from "./uebernahme";
 import { useBriefstand } from "./useBriefstand";
@@ -64,6 +63,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
   const versand = useVersand(token, brief, uebernahme);
   const signatur = useSignatur(editor, signaturen, entwurf);
   const [zieht, setZieht] = useState(false);
+  const dateiwahl = useRef<HTMLInputElement>(null);
 
   const marke = uebernahme.wert?.marke;
   useEffect(() => {
@@ -75,11 +75,10 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
     return () => removeEventListener("beforeunload", geht);
   }, [marke, abgegeben]);
 
-  const dazu = (neue: Sendeanhang[]) => {
+  const haenge = async (dateien: readonly File[]) => {
+    const neue = await alsAnhaenge(dateien);
     if (neue.length) setze((alt) => ({ anhaenge: [...alt.anhaenge, ...neue] }));
   };
-  const haenge = async (dateien: readonly File[]) => dazu(await alsAnhaenge(dateien));
-  const haengeAn = async () => dazu(await vonPlatte(await waehleDateien("Dateien anhängen", "Anhängen")));
   const lege = (e: DragEvent) => {
     setZieht(false);
     const dateien = [...e.dataTransfer.files];
@@ -106,7 +105,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
     sendbar: uebernahme.sendbar,
     gib: versand.gib,
     brichAb: versand.brichAb,
-    haengeAn,
+    haengeAn: () => dateiwahl.current?.click(),
   };
   const aktion = { aktionen: AKTIONEN, t: ziel };
   const { fehler } = versand;
@@ -139,6 +138,16 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
         <span className="qd-luecke" />
         <Aktionsknopf {...aktion} name="entwurf" mitText className="qd-brief-kurz" />
         <Aktionsknopf {...aktion} name="verwerfen" />
+        <input
+          ref={dateiwahl}
+          type="file"
+          multiple
+          hidden
+          onChange={(e) => {
+            void haenge([...(e.target.files ?? [])]);
+            e.target.value = "";
+          }}
+        />
       </div>
       {fehler && !(fehler === UNVOLLSTAENDIG && uebernahme.sendbar) && <Leiste art="fehler">{fehler}</Leiste>}
       {felder.fehlend.length > 0 && (
