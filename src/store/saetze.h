@@ -110,6 +110,7 @@ struct Suchtreffer {
   std::string subject;
   std::optional<std::string> from_name;
   std::string from_email;
+  std::string empfaenger;  // the recipient line
   int64_t received_at = 0;
   bool is_read = false;
   std::string auszug;  // matches stand between U+000E and U+000F

@@ -131,7 +131,8 @@ Result<std::vector<Suchtreffer>> zeigen(Datenbank& db, const std::string& ausdru
   std::vector<std::pair<double, Suchtreffer>> bewertet;
   TRY(db.each(
       "SELECT mail_fts.rowid, m.account, m.id, m.folder, COALESCE(f.name, ''), m.subject, m.from_name, "
-      "m.from_email, m.received_at, m.is_read, snippet(mail_fts, -1, char(14), char(15), '…', 12), "
+      "m.from_email, m.empfaenger, m.received_at, m.is_read, "
+      "snippet(mail_fts, -1, char(14), char(15), '…', 12), "
       "m.anlass_art, m.anlass_start, m.anlass_ende, m.anlass_ort, m.einladung_art, m.einladung_zusage, "
       "m.has_attachments FROM mail_fts CROSS JOIN messages m ON m.nr = mail_fts.rowid "
       "LEFT JOIN folders f ON f.account = m.account AND f.id = m.folder "
@@ -162,8 +163,8 @@ Result<std::vector<Suchtreffer>> zeigen(Datenbank& db, const std::string& ausdru
 
 void read_row(Row& row, Suchtreffer& treffer) {
   row.read(treffer.account, treffer.id, treffer.folder, treffer.folder_name, treffer.subject,
-           treffer.from_name, treffer.from_email, treffer.received_at, treffer.is_read, treffer.auszug,
-           treffer.anlass, treffer.has_attachments);
+           treffer.from_name, treffer.from_email, treffer.empfaenger, treffer.received_at, treffer.is_read,
+           treffer.auszug, treffer.anlass, treffer.has_attachments);
 }
 
 Result<Suchfunde> Store::volltext_suchen(std::string_view query, std::string_view account,

@@ -72,7 +72,7 @@ test("a search finds words in the text and leads to the message", async () => {
   });
   await seite.keyboard.press("Control+f");
   // The index is built in the background.
-  const treffer = seite.locator(".qd-treffer", { hasText: "Ohne das Wort" });
+  const treffer = seite.locator(".qd-zeile", { hasText: "Ohne das Wort" });
   for (let versuch = 0; versuch < 30 && !(await treffer.count()); versuch++) {
     await seite.getByPlaceholder("Nachrichten suchen").fill("");
     await seite.getByPlaceholder("Nachrichten suchen").fill("Quittenmarmelade");
@@ -254,6 +254,8 @@ test("clearing the inbox by keyboard never loses the place", async () => {
   await seite.keyboard.press("Control+z");
   await zeile("Zweite zum").waitFor();
   assert.equal(await zeile("Erste zum").count(), 0);
+  await seite.keyboard.press("Control+z");
+  await zeile("Erste zum").waitFor();
 });
 
 test("a window that opens while another one closes keeps its text", async () => {

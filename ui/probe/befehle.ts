@@ -249,6 +249,8 @@ const TABELLE: Record<string, (a: Argumente) => unknown> = {
         ordnerName: ordner.find((o) => o.id === n.folder)?.name ?? "",
         subject: n.subject,
         fromLabel: n.fromLabel,
+        fromEmail: n.fromEmail,
+        an: n.an,
         receivedAt: n.receivedAt,
         gelesen: n.isRead,
         ausschnitt: n.preview.replace(new RegExp(wort.replace(/\W/g, "."), "gi"), (t) => `\u000e${t}\u000f`),

@@ -74,6 +74,8 @@ export interface Treffer {
   ordnerName: string;
   subject: string;
   fromLabel: string;
+  fromEmail: string;
+  an: string;
   receivedAt: number;
   gelesen: boolean;
   ausschnitt: string;

@@ -49,6 +49,7 @@ ApiResult<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(const std::vector<f
                                      .subject = std::move(zeile->subject),
                                      .from_name = std::move(zeile->from_name),
                                      .from_email = std::move(zeile->from_email),
+                                     .empfaenger = std::move(zeile->empfaenger),
                                      .received_at = zeile->received_at,
                                      .is_read = zeile->is_read,
                                      .anlass = std::move(zeile->anlass),

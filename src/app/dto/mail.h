@@ -75,15 +75,16 @@ struct FolderDto {
 // ---- search
 
 struct SuchtrefferDto {
-  std::string id, konto, ordner, ordnerName, subject, fromLabel;
+  std::string id, konto, ordner, ordnerName, subject, fromLabel, fromEmail;
+  std::string an;  // the recipient line
   int64_t receivedAt = 0;
   bool gelesen = false;
   std::string ausschnitt;  // matches stand between U+000E and U+000F
   std::string quelle;      // "volltext", "bedeutung"
   bool hatAnhang = false;
   std::optional<AnlassDto> anlass;
-  FIELDS(id, konto, ordner, ordnerName, subject, fromLabel, receivedAt, gelesen, ausschnitt, quelle,
-         hatAnhang, anlass)
+  FIELDS(id, konto, ordner, ordnerName, subject, fromLabel, fromEmail, an, receivedAt, gelesen, ausschnitt,
+         quelle, hatAnhang, anlass)
 };
 
 struct SuchergebnisDto {

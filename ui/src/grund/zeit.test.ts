@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { ausDatumsfeld, dauer, kurzzeit, utcTag } from "./zeit";
+import { ausDatumsfeld, dauer, kurzzeit, utcTag, zeitgruppe } from "./zeit";
 
 const am = (jahr: number, monat: number, tag = 1, h = 0, min = 0) =>
   new Date(jahr, monat, tag, h, min).getTime();
@@ -14,6 +14,21 @@ describe("dates", () => {
     ["next week", am(2026, 1, 9, 8, 0), "09.02.2026"],
   ])("%s", (_, ms, text) => {
     expect(kurzzeit(ms, mittwoch)).toBe(text);
+  });
+
+  it.each([
+    [am(2026, 1, 4, 0, 0), "Heute"],
+    [am(2026, 1, 3, 23, 59), "Gestern"],
+    [am(2026, 1, 2, 0, 0), "Montag"],
+    [am(2026, 1, 1, 23, 59), "Letzte Woche"],
+    [am(2026, 0, 25, 12), "Januar"],
+    [am(2025, 11, 31, 12), "Dezember 2025"],
+    [am(2026, 1, 5, 0, 0), "Demnächst"],
+  ])("groups by day, week and month", (ms, name) => {
+    const gruppe = zeitgruppe(ms, mittwoch);
+    expect(gruppe.name).toBe(name);
+    expect(zeitgruppe(gruppe.ab, mittwoch).name).toBe(name);
+    expect(zeitgruppe(gruppe.ab - 1, mittwoch).name).not.toBe(name);
   });
 
   it("keeps all-day dates on their day in every time zone", () => {

@@ -1,6 +1,8 @@
 // German dates. Everything is local time, except all-day appointments and due
 // dates of tasks: these lie on UTC midnights and have functions of their own.
 
+import { useEffect, useState } from "react";
+
 const uhr = new Intl.DateTimeFormat("de-DE", { hour: "2-digit", minute: "2-digit" });
 const wochentag = new Intl.DateTimeFormat("de-DE", { weekday: "short" });
 const tag = new Intl.DateTimeFormat("de-DE", { day: "2-digit", month: "2-digit", year: "numeric" });
@@ -47,6 +49,37 @@ export function kurzzeit(ms: number, jetzt = Date.now()): string {
   if (mitternacht(ms) === mitternacht(jetzt)) return uhr.format(ms);
   if (montag(ms) === montag(jetzt)) return `${wochentag.format(ms).replace(".", "")} ${uhr.format(ms)}`;
   return tag.format(ms);
+}
+
+/** Midnight of the present day; a window that stays open overnight notices the next one. */
+export function useHeute(): number {
+  const [heute, setHeute] = useState(() => mitternacht(Date.now()));
+  useEffect(() => {
+    const uhr = setInterval(() => setHeute(mitternacht(Date.now())), 30_000);
+    return () => clearInterval(uhr);
+  }, []);
+  return heute;
+}
+
+const monat = new Intl.DateTimeFormat("de-DE", { month: "long" });
+const tagname = new Intl.DateTimeFormat("de-DE", { weekday: "long" });
+
+/** Under which heading something stands in a list by time: "Gestern", "Mittwoch", "Letzte Woche", "März 2025". */
+export function zeitgruppe(ms: number, jetzt = Date.now()): { name: string; ab: number } {
+  const heute = mitternacht(jetzt);
+  const morgen = new Date(heute).setDate(new Date(heute).getDate() + 1);
+  if (ms >= morgen) return { name: "Demnächst", ab: morgen };
+  if (ms >= heute) return { name: "Heute", ab: heute };
+  // Through noon: a day can have 23 hours.
+  const gestern = mitternacht(heute - TAG_MS / 2);
+  if (ms >= gestern) return { name: "Gestern", ab: gestern };
+  const woche = montag(jetzt);
+  if (ms >= woche) return { name: tagname.format(ms), ab: mitternacht(ms) };
+  const letzte = montag(woche - TAG_MS / 2);
+  if (ms >= letzte) return { name: "Letzte Woche", ab: letzte };
+  const d = new Date(ms);
+  const jahr = d.getFullYear() === new Date(jetzt).getFullYear() ? "" : ` ${d.getFullYear()}`;
+  return { name: monat.format(ms) + jahr, ab: new Date(d.getFullYear(), d.getMonth(), 1).getTime() };
 }
 
 /** The day of an all-day appointment or a due date: "Mo., 03.02.2026". */

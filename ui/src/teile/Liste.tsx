@@ -32,6 +32,8 @@ interface ListenEigenschaften<T> {
   onZiehen?: (ereignis: React.DragEvent, eintrag: T) => void;
   /** Rows between the entries, which the keys pass over. */
   istUeberschrift?: (eintrag: T) => boolean;
+  /** Their height, when it is another than that of the entries. */
+  ueberschrifthoehe?: number;
   zeile: (eintrag: T, gewaehlt: boolean) => ReactNode;
   fuss?: ReactNode;
   ref?: Ref<HTMLDivElement>;
@@ -46,10 +48,11 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   kennungVon.current = kennung;
   // With a new function each time the virtualizer would measure all rows again.
   const schluessel = useCallback((i: number) => kennungVon.current(eintraege[i]!), [eintraege]);
+  const hoehe = (e: T) => (p.istUeberschrift?.(e) && p.ueberschrifthoehe) || p.zeilenhoehe;
   const virtuell = useVirtualizer({
     count: eintraege.length,
     getScrollElement: () => rollkasten.current,
-    estimateSize: () => p.zeilenhoehe,
+    estimateSize: (i) => hoehe(eintraege[i]!),
     overscan: 8,
     getItemKey: schluessel,
   });
@@ -74,16 +77,16 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     const a = anker.current;
     if (kasten && a && kasten.scrollTop > 0) {
       const neu = eintraege.findIndex((e) => kennung(e) === a.kennung);
-      const soll = neu * p.zeilenhoehe + a.abstand;
+      const soll = (virtuell.measurementsCache[neu]?.start ?? 0) + a.abstand;
       if (neu >= 0 && Math.abs(soll - kasten.scrollTop) > 1) kasten.scrollTop = soll;
     }
     // Only new entries may move the view.
   }, [eintraege]);
   const merkeAnker = () => {
     const oben = rollkasten.current!.scrollTop;
-    const i = Math.floor(oben / p.zeilenhoehe);
-    const e = eintraege[i];
-    anker.current = e ? { kennung: kennung(e), abstand: oben - i * p.zeilenhoehe } : null;
+    const zeile = virtuell.getVirtualItemForOffset(oben);
+    const e = zeile && eintraege[zeile.index];
+    anker.current = e ? { kennung: kennung(e), abstand: oben - zeile.start } : null;
   };
   const zeige = (i: number) => {
     virtuell.scrollToIndex(i, { align: "auto" });
@@ -135,6 +138,8 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
       waehle(ziel);
       return;
     }
+    // The browser would mark the text beside the list.
+    if ((e.ctrlKey || e.metaKey) && e.key.toLowerCase() === "a") return e.preventDefault();
     const eintrag = eintraege[stelle];
     if (!eintrag) return;
     if (e.key === "Enter" && p.onOeffnen) {
@@ -166,7 +171,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
         {virtuell.getVirtualItems().map((v) => {
           const e = eintraege[v.index]!;
           const an = v.index === stelle;
-          const ort = { height: p.zeilenhoehe, transform: `translateY(${v.start}px)` };
+          const ort = { height: hoehe(e), transform: `translateY(${v.start}px)` };
           if (p.istUeberschrift?.(e))
             return (
               <div key={v.key} role="presentation" className="qd-zeile qd-ueberschrift" style={ort}>

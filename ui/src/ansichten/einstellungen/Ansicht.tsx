@@ -7,6 +7,7 @@ import { Auswahl, Schalter } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";
 import type { Kontoangabe } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
+import { dicht } from "../mail/Postzeile";
 import { Abschnitt } from "./Abschnitt";
 import { useEinstellung } from "./useEinstellung";
 
@@ -29,6 +30,7 @@ const VORLAUF = [
 
 export function Ansicht() {
   const [wahl, setWahl] = useState(thema);
+  const eng = useSpeicher(dicht);
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   const liest = useEinstellung("liest", befehle.klick_liest, (an) => befehle.klick_liest_setzen({ an }));
   const waehlt = useEinstellung("waehlt", befehle.telefon_waehlt, (an) =>
@@ -55,6 +57,11 @@ export function Ansicht() {
             </button>
           ))}
         </div>
+      </Abschnitt>
+      <Abschnitt titel="Nachrichtenliste">
+        <Schalter an={eng} onAn={dicht.setze} hinweis="Zwei Zeilen je Nachricht, ohne Bild.">
+          Mehr Nachrichten auf einen Blick
+        </Schalter>
       </Abschnitt>
       <Abschnitt titel="Lesen und Anrufen">
         <Schalter an={liest.wert ?? false} disabled={liest.wert === undefined} onAn={liest.aendere}>

@@ -20,7 +20,7 @@ export function Fortschrittszeile() {
   return (
     <div className="qd-fortschritt" title={`${f.ordner}\n${angaben.join(" · ")}`}>
       <span>{f.ordner || "Postfach wird gelesen …"}</span>
-      <span>{angaben.join(" · ")}</span>
+      {f.restMs !== null && f.restMs > 0 && <span>noch {dauer(f.restMs)}</span>}
       <div className="qd-fortschritt-balken" style={{ transform: `scaleX(${anteil})` }} />
     </div>
   );

@@ -7,6 +7,7 @@ import { hueteZettel } from "../notizen/sichern";
 import { ladePostausgang } from "../postausgang/auftraege";
 import { ANSICHTEN, NEUE_NACHRICHT, OBEN_RECHTS, RECHTS, type Hauptansicht } from "./ansichten";
 import { Ansichtsleiste } from "./Ansichtsleiste";
+import { Seitenspalte } from "./Seitenspalte";
 import { hueteEntwuerfe } from "./entwuerfe";
 import { Hinweisleiste } from "./Hinweisleiste";
 import { Kopf } from "./Kopf";
@@ -50,11 +51,9 @@ export function Hauptfenster() {
         <Hinweisleiste />
         <div className="qd-haupt-mitte">
           {Spalte && (
-            <aside className="qd-seite">
-              <Suspense>
-                <Spalte />
-              </Suspense>
-            </aside>
+            <Seitenspalte faltet={ansicht.faltet}>
+              <Spalte />
+            </Seitenspalte>
           )}
           <main className="qd-haupt-inhalt">
             <Suspense>

@@ -1,7 +1,7 @@
 import { Suspense } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
-import { Knopf } from "../../teile/Knopf";
+import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { postfaecher } from "../../zustand/postfach";
 import { abgleich, gleicheAb } from "../../zustand/takte";
 import { NEUE_NACHRICHT, type Hauptansicht } from "./ansichten";
@@ -31,15 +31,13 @@ export function Kopf({ ansicht }: { ansicht: Hauptansicht }) {
       </div>
       <Fortschrittszeile />
       {hole && (
-        <Knopf
-          art="leise"
+        <Symbolknopf
           symbol="arrows-clockwise"
+          titel="Abgleichen"
           className={klassen("qd-kopf-abgleich", laeuft && "qd-dreht")}
           disabled={laeuft || !mitKonto}
           onClick={hole}
-        >
-          Abgleichen
-        </Knopf>
+        />
       )}
     </header>
   );

@@ -31,6 +31,8 @@ export interface Hauptansicht {
   gleicheAb?: (() => Promise<unknown>) | null;
   /** The side bar: the folders, pages or filters of the view. */
   Spalte?: ComponentType;
+  /** In a narrow window the side bar shows its symbols only, until the pointer comes. */
+  faltet?: boolean;
   Inhalt: ComponentType;
   /** The number at the symbol. A hook; 0 shows none. */
   useZahl?: () => number;
@@ -76,6 +78,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     Kopf: Suchfeld,
     gleicheAb,
     Spalte: Ordnerspalte,
+    faltet: true,
     Inhalt: Mailinhalt,
     useZahl: useUngelesene,
   },
@@ -135,6 +138,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     Kopf: Suchfeld,
     gleicheAb,
     Spalte: Ordnerspalte,
+    faltet: true,
     Inhalt: Postausgang,
   },
   {

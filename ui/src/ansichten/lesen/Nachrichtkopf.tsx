@@ -1,6 +1,5 @@
 import { useState } from "react";
-import { vollesDatum } from "../../grund/zeit";
-import { Scheibe } from "../../teile/Scheibe";
+import { kurzzeit, vollesDatum } from "../../grund/zeit";
 import type { Adresse, NachrichtVoll } from "../../typen";
 import { Kategoriemarken } from "../mail/Kategorien";
 import { Adresskarte } from "./Adresskarte";
@@ -21,18 +20,15 @@ export function Nachrichtkopf({ n, konto }: { n: NachrichtVoll; konto: string })
         </div>
       )}
       <div className="qd-nachrichtkopf-wer">
-        <Scheibe kuerzel={n.initials} name={n.fromEmail || n.fromLabel} gross />
-        <div>
-          <div className="qd-absender">
-            <button type="button" onClick={() => setKarte(absender)}>
-              <strong>{n.fromLabel}</strong>
-              {n.fromEmail && n.fromEmail !== n.fromLabel && <span>{n.fromEmail}</span>}
-            </button>
-            <time>{vollesDatum(n.receivedAt)}</time>
-          </div>
-          <Empfaenger name="An" liste={n.anListe} onWahl={setKarte} />
-          <Empfaenger name="Cc" liste={n.ccListe} onWahl={setKarte} />
+        <div className="qd-absender">
+          <button type="button" onClick={() => setKarte(absender)}>
+            <strong>{n.fromLabel}</strong>
+            {n.fromEmail && n.fromEmail !== n.fromLabel && <span>{n.fromEmail}</span>}
+          </button>
+          <time title={vollesDatum(n.receivedAt)}>{kurzzeit(n.receivedAt)}</time>
         </div>
+        <Empfaenger name="An" liste={n.anListe} onWahl={setKarte} />
+        <Empfaenger name="Cc" liste={n.ccListe} onWahl={setKarte} />
       </div>
       {karte && <Adresskarte adresse={karte} konto={konto} onSchliessen={() => setKarte(null)} />}
     </header>

@@ -13,7 +13,8 @@ import { setzeGelesen } from "./aendern";
 import { ladeListe, offen } from "./liste";
 import { Nachrichtdialoge } from "./Nachrichtdialoge";
 import { Nachrichtenliste } from "./Nachrichtenliste";
-import { nimmAngeboteAn, nimmLetztesZurueck } from "./rueckgaengig";
+import { nimmAngeboteAn, nimmLetztenZurueck } from "./rueckgaengig";
+import { Rueckgaengigleiste } from "./Rueckgaengigleiste";
 import { schliesseSuche, suche } from "./suche";
 import { Trefferliste } from "./Trefferliste";
 import "./Mailinhalt.css";
@@ -24,7 +25,7 @@ const AKTIONEN: Aktionen<null> = [
     text: "Rückgängig",
     symbol: "arrow-u-up-left",
     taste: "Strg+Z",
-    tu: nimmLetztesZurueck,
+    tu: nimmLetztenZurueck,
   },
 ];
 
@@ -78,6 +79,7 @@ export function Mailinhalt() {
       >
         <Ladebalken an={suchtNoch && !sucht} />
         {sucht ? <Trefferliste /> : <Nachrichtenliste />}
+        <Rueckgaengigleiste />
       </div>
       <Teiler breite={breite} onBreite={setBreite} name="Breite der Liste" />
       <div className="qd-mail-lesen" onKeyDown={zurueckZurListe}>

@@ -1,27 +1,24 @@
-import { useEffect } from "react";
+import { useEffect, useMemo } from "react";
 import { oeffneNachricht } from "../../grund/fenster";
 import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
-import { initialen, klassen, zahl } from "../../grund/text";
-import { kurzzeit, vollesDatum } from "../../grund/zeit";
-import { Ikone } from "../../teile/Ikone";
+import { zahl } from "../../grund/text";
+import { useHeute, zeitgruppe } from "../../grund/zeit";
 import { Liste } from "../../teile/Liste";
 import { zeigeMenue } from "../../teile/Menue";
-import { Scheibe } from "../../teile/Scheibe";
 import { Fehlerleiste, Gerippe, Ladebalken, Leer } from "../../teile/Zustand";
 import type { Antwortart, Nachricht, Rolle } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { adresseVon, nameVon, namenVon, zerlege } from "../verfassen/empfaenger";
 import { Kategoriemarken } from "./Kategorien";
 import { ladeKategorien } from "./kategorienliste";
 import { ladeListe, liste, offen } from "./liste";
 import { antworte, NACHRICHTAKTIONEN, type Zeilenpost } from "./nachrichtaktionen";
+import { absenderZeile, empfaengerZeile, GRUPPENHOEHE, Marke, Postzeile, useZeilenhoehe } from "./Postzeile";
 import { sucheSpamfilter } from "./spamfilter";
 import { ziehe } from "./ziehen";
 import "./Nachrichtenliste.css";
 
 const HOECHSTENS = 10_000;
-const ZEILENHOEHE = 74;
 
 const VOR_DEM_ABGLEICH = "Die Nachrichten kommen mit dem ersten Abgleich.";
 
@@ -33,6 +30,9 @@ const ANTWORT: Record<Antwortart, [ikone: string, titel: string]> = {
 
 export function Nachrichtenliste() {
   const l = useSpeicher(liste);
+  const hoehe = useZeilenhoehe();
+  const heute = useHeute();
+  const eintraege = useMemo(() => mitGruppen(l?.zeilen ?? [], heute), [l?.zeilen, heute]);
   const gewaehlt = useSpeicher(offen);
   const ordner = useSpeicher(postfaecher, (p) =>
     l ? p.ordner[l.konto]?.find((o) => o.id === l.ordner) : undefined,
@@ -77,23 +77,31 @@ export function Nachrichtenliste() {
         <Liste
           key={`${l.konto}/${l.ordner}`}
           name={`Nachrichten in ${ordner?.name ?? "diesem Ordner"}`}
-          eintraege={l.zeilen}
-          kennung={(n) => n.id}
-          zeilenhoehe={ZEILENHOEHE}
+          eintraege={eintraege}
+          kennung={(e) => ("gruppe" in e ? e.gruppe : e.id)}
+          zeilenhoehe={hoehe}
+          istUeberschrift={(e) => "gruppe" in e}
+          ueberschrifthoehe={GRUPPENHOEHE}
           gewaehlt={gewaehlt?.konto === l.konto ? gewaehlt.id : null}
-          onWahl={waehle}
-          onOeffnen={oeffne}
-          onMenue={(e, n) => zeigeMenue(e, menueAus(NACHRICHTAKTIONEN, post(n)))}
-          onTaste={(e, n) => tasteAus(e, NACHRICHTAKTIONEN, post(n))}
-          onZiehen={(e, n) => ziehe(e, { art: "nachricht", post: post(n) }, n.subject || "(ohne Betreff)")}
-          zeile={(n) => (
-            <Zeile
-              n={n}
-              anWen={ordner?.role === "sent" || entwuerfe}
-              vermerkt={l.vermerkt.has(n.id)}
-              eingeschaetzt={l.eingeschaetzt.has(n.id)}
-            />
-          )}
+          onWahl={(e) => "id" in e && waehle(e)}
+          onOeffnen={(e) => "id" in e && oeffne(e)}
+          onMenue={(ev, e) => "id" in e && zeigeMenue(ev, menueAus(NACHRICHTAKTIONEN, post(e)))}
+          onTaste={(ev, e) => "id" in e && tasteAus(ev, NACHRICHTAKTIONEN, post(e))}
+          onZiehen={(ev, e) =>
+            "id" in e && ziehe(ev, { art: "nachricht", post: post(e) }, e.subject || "(ohne Betreff)")
+          }
+          zeile={(e) =>
+            "gruppe" in e ? (
+              <div className="qd-postgruppe">{e.gruppe}</div>
+            ) : (
+              <Zeile
+                n={e}
+                anWen={ordner?.role === "sent" || entwuerfe}
+                vermerkt={l.vermerkt.has(e.id)}
+                eingeschaetzt={l.eingeschaetzt.has(e.id)}
+              />
+            )
+          }
           fuss={
             l.zeilen.length === HOECHSTENS && (
               <p className="qd-listenende">Hier stehen die neuesten 10.000 Nachrichten.</p>
@@ -103,6 +111,23 @@ export function Nachrichtenliste() {
       )}
     </>
   );
+}
+
+type Eintrag = Nachricht | { gruppe: string };
+
+/** The messages with headings for days, weeks and months between them. */
+function mitGruppen(zeilen: readonly Nachricht[], jetzt: number): Eintrag[] {
+  const eintraege: Eintrag[] = [];
+  let beginn = Infinity;
+  for (const z of zeilen) {
+    if (z.receivedAt < beginn) {
+      const { name, ab } = zeitgruppe(z.receivedAt, jetzt);
+      beginn = ab;
+      eintraege.push({ gruppe: name });
+    }
+    eintraege.push(z);
+  }
+  return eintraege;
 }
 
 function leerText(rolle: Rolle | undefined): string {
@@ -123,51 +148,28 @@ interface ZeilenEigenschaften {
 
 function Zeile({ n, anWen, vermerkt, eingeschaetzt }: ZeilenEigenschaften) {
   const antwort = n.antwort ? ANTWORT[n.antwort] : null;
-  const erster = anWen ? (zerlege(n.an)[0] ?? "") : "";
   return (
-    <div className={klassen("qd-post", !n.isRead && "qd-ungelesen")}>
-      {anWen ? (
-        <Scheibe kuerzel={initialen(nameVon(erster))} name={adresseVon(erster)} />
-      ) : (
-        <Scheibe kuerzel={n.initials} name={n.fromEmail || n.fromLabel} />
-      )}
-      <div className="qd-post-text">
-        <div className="qd-post-kopf">
-          <span className="qd-post-wer">{anWen ? namenVon(n.an) || "(ohne Empfänger)" : n.fromLabel}</span>
+    <Postzeile
+      {...(anWen ? empfaengerZeile(n.an) : absenderZeile(n))}
+      zeit={n.receivedAt}
+      gelesen={n.isRead}
+      betreff={n.subject}
+      anlass={n.anlass}
+      marken={
+        <>
           {antwort && <Marke ikone={antwort[0]} titel={antwort[1]} />}
           {vermerkt && <Marke ikone="pencil-simple" titel="Antwort vorbereitet" />}
           {eingeschaetzt && <Marke ikone="sparkle" titel="Vom Assistenten eingeschätzt" />}
           {n.hasAttachments && <Marke ikone="paperclip" titel="Mit Anhang" />}
           {n.isFlagged && <Marke ikone="flag" titel="Merker" gefuellt />}
-          <time title={vollesDatum(n.receivedAt)}>{kurzzeit(n.receivedAt)}</time>
-        </div>
-        <div className="qd-post-betreff">
-          {n.anlass && (
-            <Marke
-              ikone={n.anlass.art === "termin" ? "calendar-blank" : "check-square"}
-              titel={n.anlass.art === "termin" ? "Termin" : "Aufgabe"}
-            />
-          )}
-          <span>{n.subject || "(ohne Betreff)"}</span>
-        </div>
-        <div className="qd-post-vorschau">
+        </>
+      }
+      vorschau={
+        <>
           <Kategoriemarken namen={n.kategorien} />
           <span>{n.preview}</span>
-        </div>
-      </div>
-    </div>
-  );
-}
-
-function Marke({ ikone, titel, gefuellt }: { ikone: string; titel: string; gefuellt?: boolean }) {
-  return (
-    <span
-      className={klassen("qd-marke", gefuellt && "qd-marke-voll")}
-      role="img"
-      aria-label={titel}
-      title={titel}
-    >
-      <Ikone name={ikone} gefuellt={gefuellt} />
-    </span>
+        </>
+      }
+    />
   );
 }

@@ -1,11 +1,12 @@
-import { useState, type DragEvent } from "react";
+import { useEffect, useState, type DragEvent } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
+import { melde } from "../../teile/Meldungen";
 import type { Ordner, Rolle } from "../../typen";
 import { weg, zeige } from "../haupt/weg";
-import { verschiebe } from "./aendern";
+import { verschiebe, type Post } from "./aendern";
 import { liste, waehleOrdner } from "./liste";
 import { ausFavoriten, klappeOrdner, leereOrdner, setzeFavorit, zieheOrdnerNach } from "./ordnerTaten";
 import { gezogen, ziehe } from "./ziehen";
@@ -22,6 +23,13 @@ const IKONEN: Record<Rolle, string> = {
 
 /** Asks for the name of a new folder, below `eltern` or at the top. */
 export type Neu = (angaben: { konto: string; eltern: Ordner | null }) => void;
+
+const WARTEZEIT = 600;
+
+function warumNichtHierher(post: Post, o: Ordner): string | null {
+  if (post.konto !== o.konto) return "In ein anderes Postfach lässt sich eine Nachricht nicht verschieben.";
+  return post.ordner === o.id ? `Die Nachricht liegt schon in „${o.name}“.` : null;
+}
 
 interface ZeilenEigenschaften {
   ordner: Ordner;
@@ -52,7 +60,14 @@ export function Ordnerzeile({
   const gewaehlt = useSpeicher(liste, (l) => l?.ordner === o.id && l.konto === o.konto);
   const hierGewaehlt = useSpeicher(ausFavoriten, (aus) => (aus && o.favorit) === favorit);
   const an = useSpeicher(weg, (w) => w.id === "mail") && gewaehlt && hierGewaehlt;
-  const [ziel, setZiel] = useState<"hinein" | "davor" | "dahinter" | null>(null);
+  const [ziel, setZiel] = useState<"hinein" | "davor" | "dahinter" | "nicht" | null>(null);
+
+  // Whoever waits over a folder with a message wants to see what is in it.
+  useEffect(() => {
+    if (auf !== false || (ziel !== "hinein" && ziel !== "nicht")) return;
+    const uhr = setTimeout(() => klappeOrdner(o.id, true), WARTEZEIT);
+    return () => clearTimeout(uhr);
+  }, [auf, ziel, o.id]);
 
   const waehle = () => {
     ausFavoriten.setze(favorit);
@@ -61,8 +76,8 @@ export function Ordnerzeile({
   };
   const darueber = (e: DragEvent) => {
     const g = gezogen();
-    if (g?.art === "nachricht" && g.post.konto === o.konto && g.post.ordner !== o.id) {
-      setZiel("hinein");
+    if (g?.art === "nachricht") {
+      setZiel(warumNichtHierher(g.post, o) ? "nicht" : "hinein");
     } else if (g?.art === "ordner" && sortiere && g.geschwister[0] === geschwister[0] && g.id !== o.id) {
       const r = e.currentTarget.getBoundingClientRect();
       setZiel(e.clientY < r.top + r.height / 2 ? "davor" : "dahinter");
@@ -72,7 +87,9 @@ export function Ordnerzeile({
   const ablegen = (e: DragEvent) => {
     e.preventDefault();
     const g = gezogen();
-    if (g?.art === "nachricht") void verschiebe(g.post, o.id);
+    const hindernis = g?.art === "nachricht" && warumNichtHierher(g.post, o);
+    if (hindernis) melde(hindernis);
+    else if (g?.art === "nachricht") void verschiebe(g.post, o.id);
     else if (g?.art === "ordner") sortiere?.(g.id, o.id, ziel === "dahinter");
     setZiel(null);
   };

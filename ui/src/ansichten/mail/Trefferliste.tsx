@@ -1,20 +1,21 @@
+import { useMemo } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { menueAus, tasteAus } from "../../grund/aktionen";
 import { oeffneNachricht } from "../../grund/fenster";
 import { useSpeicher } from "../../grund/speicher";
-import { klassen, mehrzahl, zahl } from "../../grund/text";
-import { kurzzeit, vollesDatum } from "../../grund/zeit";
-import { Ikone } from "../../teile/Ikone";
+import { mehrzahl, zahl } from "../../grund/text";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { melde } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leer, Leiste } from "../../teile/Zustand";
 import type { Suchergebnis, Treffer } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
 import { detail } from "../lesen/detail";
 import { offen } from "./liste";
 import { NACHRICHTAKTIONEN, type Zeilenpost } from "./nachrichtaktionen";
+import { absenderZeile, empfaengerZeile, GRUPPENHOEHE, Marke, Postzeile, useZeilenhoehe } from "./Postzeile";
 import { schliesseSuche, suche, sucheJetzt, treffstellen } from "./suche";
 import { ziehe } from "./ziehen";
 import "./Trefferliste.css";
@@ -23,6 +24,8 @@ export function Trefferliste() {
   const { ergebnis, fehler, laedt } = useSpeicher(suche);
   const gewaehlt = useSpeicher(offen);
   const treffer = ergebnis?.treffer ?? [];
+  const hoehe = useZeilenhoehe();
+  const eintraege = useMemo(() => mitGruppen(ergebnis?.treffer ?? []), [ergebnis]);
   const hinweis = ergebnis && nebenbei(ergebnis);
   return (
     <>
@@ -40,13 +43,16 @@ export function Trefferliste() {
       {treffer.length > 0 && (
         <Liste
           name="Treffer"
-          eintraege={treffer}
-          kennung={(t) => `${t.konto}/${t.id}`}
-          zeilenhoehe={78}
+          eintraege={eintraege}
+          kennung={(e) => ("gruppe" in e ? e.gruppe : `${e.konto}/${e.id}`)}
+          zeilenhoehe={hoehe}
+          istUeberschrift={(e) => "gruppe" in e}
+          ueberschrifthoehe={GRUPPENHOEHE}
           gewaehlt={gewaehlt && `${gewaehlt.konto}/${gewaehlt.id}`}
-          onWahl={(t) => offen.setze({ id: t.id, konto: t.konto })}
-          onOeffnen={(t) => oeffneNachricht(t.id, t.konto, t.subject)}
+          onWahl={(t) => "id" in t && offen.setze({ id: t.id, konto: t.konto })}
+          onOeffnen={(t) => "id" in t && oeffneNachricht(t.id, t.konto, t.subject)}
           onMenue={(e, t) =>
+            "id" in t &&
             zeigeMenue(
               e,
               ganz(t).then((post) => post && menueAus(NACHRICHTAKTIONEN, post)),
@@ -55,14 +61,27 @@ export function Trefferliste() {
           onTaste={(e, t) => {
             // The chosen hit is the open message, unless it is still on its way.
             const { id, wert } = detail.lies();
-            if (wert && id === t.id) tasteAus(e, NACHRICHTAKTIONEN, { ...wert, ...t });
+            if ("id" in t && wert && id === t.id) tasteAus(e, NACHRICHTAKTIONEN, { ...wert, ...t });
           }}
-          onZiehen={(e, t) => ziehe(e, { art: "nachricht", post: t }, t.subject || "(ohne Betreff)")}
-          zeile={(t) => <Zeile t={t} />}
+          onZiehen={(e, t) =>
+            "id" in t && ziehe(e, { art: "nachricht", post: t }, t.subject || "(ohne Betreff)")
+          }
+          zeile={(t) => ("gruppe" in t ? <div className="qd-postgruppe">{t.gruppe}</div> : <Zeile t={t} />)}
         />
       )}
     </>
   );
+}
+
+/** What only means the same stands below what holds the words. */
+function mitGruppen(treffer: readonly Treffer[]): (Treffer | { gruppe: string })[] {
+  const verwandt = treffer.filter((t) => t.quelle === "bedeutung");
+  if (!verwandt.length) return [...treffer];
+  return [
+    ...treffer.filter((t) => t.quelle !== "bedeutung"),
+    { gruppe: "Dem Sinn nach ähnlich" },
+    ...verwandt,
+  ];
 }
 
 /** A hit knows less of its message than the menu needs. */
@@ -91,21 +110,25 @@ function nebenbei(e: Suchergebnis): string | null {
 }
 
 function Zeile({ t }: { t: Treffer }) {
-  const wo = t.quelle === "bedeutung" ? `Dem Sinn nach · ${t.ordnerName}` : t.ordnerName;
+  const eigene = useSpeicher(postfaecher, (p) =>
+    /^(sent|drafts)$/.test(p.ordner[t.konto]?.find((o) => o.id === t.ordner)?.role ?? ""),
+  );
   return (
-    <div className={klassen("qd-treffer", !t.gelesen && "qd-ungelesen")}>
-      <div className="qd-post-kopf">
-        <span className="qd-post-wer">{t.fromLabel}</span>
-        {t.hatAnhang && <Ikone name="paperclip" />}
-        <time title={vollesDatum(t.receivedAt)}>{kurzzeit(t.receivedAt)}</time>
-      </div>
-      <div className="qd-post-betreff">
-        <span>{t.subject || "(ohne Betreff)"}</span>
-        <small title={wo}>{wo}</small>
-      </div>
-      <div className="qd-treffer-stelle">
-        {treffstellen(t.ausschnitt).map((teil, i) => (i % 2 ? <mark key={i}>{teil}</mark> : teil))}
-      </div>
-    </div>
+    <Postzeile
+      {...(eigene ? empfaengerZeile(t.an) : absenderZeile(t))}
+      zeit={t.receivedAt}
+      gelesen={t.gelesen}
+      betreff={t.subject}
+      anlass={t.anlass}
+      marken={t.hatAnhang && <Marke ikone="paperclip" titel="Mit Anhang" />}
+      vorschau={
+        <>
+          {t.ordnerName && <span className="qd-treffer-ort">{t.ordnerName}</span>}
+          <span>
+            {treffstellen(t.ausschnitt).map((teil, i) => (i % 2 ? <mark key={i}>{teil}</mark> : teil))}
+          </span>
+        </>
+      }
+    />
   );
 }

@@ -9,7 +9,7 @@ import { ladeOrdner, ordnerVon } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "../lesen/detail";
 import { aendereZeile, ladeListe, mitAenderung, nimmHeraus, zaehleNeu, type Bezug } from "./liste";
-import { bieteRueckgaengig } from "./rueckgaengig";
+import { bieteRueckgaengig, type Schritt } from "./rueckgaengig";
 import { frischeTrefferAuf } from "./suche";
 
 /** What an edit needs to know of a message, from a row, a hit or the reading pane. */
@@ -64,14 +64,19 @@ export function wennEineGeht(tu: () => void): () => void {
   return () => nachWeg.delete(tu);
 }
 
-async function entferne(post: Post, text: string, sende: () => Promise<string>): Promise<boolean> {
+async function entferne(
+  post: Post,
+  was: Schritt["was"],
+  ziel: string,
+  sende: () => Promise<string>,
+): Promise<boolean> {
   nimmHeraus(post);
   try {
     const marke = await mitAenderung(sende);
     zaehleNeu(post.konto);
     if (marke)
-      bieteRueckgaengig({ text, marke, post: { id: post.id, konto: post.konto, ordner: post.ordner } });
-    else melde(text);
+      bieteRueckgaengig({ was, ziel, marke, post: { id: post.id, konto: post.konto, ordner: post.ordner } });
+    else melde(was === "geloescht" ? "Gelöscht." : "Verschoben.");
     for (const tu of nachWeg) tu();
     return true;
   } catch (e) {
@@ -86,7 +91,7 @@ async function entferne(post: Post, text: string, sende: () => Promise<string>):
 export async function verschiebe(post: Post, ziel: string): Promise<boolean> {
   if (ziel === post.ordner) return false;
   const name = ordnerVon(post.konto).find((o) => o.id === ziel)?.name ?? "";
-  return entferne(post, `Nach „${name}“ verschoben.`, () =>
+  return entferne(post, "verschoben", name, () =>
     befehle.verschieben({ id: post.id, konto: post.konto, ziel }),
   );
 }
@@ -117,7 +122,5 @@ export async function loesche(post: Post): Promise<boolean> {
     });
     if (antwort !== "ja") return false;
   }
-  return entferne(post, mitPapierkorb ? "In den Papierkorb gelegt." : "Gelöscht.", () =>
-    befehle.loeschen({ id: post.id, konto: post.konto }),
-  );
+  return entferne(post, "geloescht", "", () => befehle.loeschen({ id: post.id, konto: post.konto }));
 }

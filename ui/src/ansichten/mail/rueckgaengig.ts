@@ -1,5 +1,6 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
 import { ladeListe, liste, nimmHeraus, offen, zaehleNeu, type Bezug } from "./liste";
 import { frischeTrefferAuf } from "./suche";
@@ -28,46 +29,64 @@ async function neueKennung(marke: string): Promise<string | null> {
   return null;
 }
 
-interface Angebot {
-  text: string;
+/** A move or deletion that can be taken back. */
+export interface Schritt {
+  was: "geloescht" | "verschoben";
+  /** The name of the folder that it went to. */
+  ziel: string;
   marke: string;
   post: Bezug & { ordner: string };
 }
 
 const FRIST = 10_000;
+const HOECHSTENS = 50;
 // A message window closes after a move; the main window then offers to take it back.
 const kanal = new BroadcastChannel("qd.rueckgaengig");
 
-let letztes: (() => void) | null = null;
+/** What the user did, the newest last. Strg+Z goes back through all of it. */
+let schritte: readonly Schritt[] = [];
+/** The steps of the last moments, for the bar that offers to take them back together. */
+export const frische = speicher<readonly Schritt[]>([]);
+let uhr: ReturnType<typeof setTimeout> | undefined;
 
-function zeigeAngebot({ text, marke, post }: Angebot): void {
-  const tu = () => {
-    if (letztes === zurueck) letztes = null;
-    void macheRueckgaengig(marke, post);
-  };
-  const schliesse = melde(text, "gut", { tat: { text: "Rückgängig", tu }, dauerMs: FRIST });
-  const zurueck = () => {
-    schliesse();
-    tu();
-  };
-  letztes = zurueck;
-  setTimeout(() => letztes === zurueck && (letztes = null), FRIST);
+function merke(schritt: Schritt): void {
+  schritte = [...schritte, schritt].slice(-HOECHSTENS);
+  frische.setze((alle) => [...alle, schritt]);
+  clearTimeout(uhr);
+  uhr = setTimeout(vergissFrische, FRIST);
 }
 
-/** Takes back the last move or deletion while its offer stands. */
-export function nimmLetztesZurueck(): void {
-  letztes?.();
+export function vergissFrische(): void {
+  frische.setze([]);
 }
 
-export function bieteRueckgaengig(angebot: Angebot): void {
-  if (new URLSearchParams(location.search).has("fenster")) kanal.postMessage(angebot);
-  else zeigeAngebot(angebot);
+async function nimmZurueck(welche: readonly Schritt[]): Promise<void> {
+  schritte = schritte.filter((s) => !welche.includes(s));
+  frische.setze((alle) => alle.filter((s) => !welche.includes(s)));
+  // The newest first, as they would go one by one.
+  for (const { marke, post } of [...welche].reverse()) await macheRueckgaengig(marke, post);
+}
+
+/** Takes back everything that the bar counts. */
+export function nimmFrischeZurueck(): Promise<void> {
+  return nimmZurueck(frische.lies());
+}
+
+/** Takes back one step, then the one before it. */
+export function nimmLetztenZurueck(): void {
+  const letzter = schritte.at(-1);
+  if (letzter) void nimmZurueck([letzter]);
+}
+
+export function bieteRueckgaengig(schritt: Schritt): void {
+  if (new URLSearchParams(location.search).has("fenster")) kanal.postMessage(schritt);
+  else merke(schritt);
 }
 
 export function nimmAngeboteAn(): () => void {
-  kanal.onmessage = (e: MessageEvent<Angebot>) => {
+  kanal.onmessage = (e: MessageEvent<Schritt>) => {
     nimmHeraus(e.data.post);
-    zeigeAngebot(e.data);
+    merke(e.data);
   };
   return () => void (kanal.onmessage = null);
 }
