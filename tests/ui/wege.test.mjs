@@ -72,7 +72,9 @@ test("a search finds words in the text and leads to the message", async () => {
   });
   await seite.keyboard.press("Control+f");
   // The index is built in the background.
-  const treffer = seite.locator(".qd-zeile", { hasText: "Ohne das Wort" });
+  const treffer = seite
+    .getByRole("listbox", { name: "Treffer" })
+    .locator(".qd-zeile", { hasText: "Ohne das Wort" });
   for (let versuch = 0; versuch < 30 && !(await treffer.count()); versuch++) {
     await seite.getByPlaceholder("Nachrichten suchen").fill("");
     await seite.getByPlaceholder("Nachrichten suchen").fill("Quittenmarmelade");
