@@ -3,8 +3,8 @@ import { Knopf } from "./Knopf";
 import { Leer } from "./Zustand";
 
 interface Eigenschaften {
-  /** What to say in the place of a part of a view. Without it the whole view has failed. */
-  text?: string;
+  /** What to say in the place of a part of a view; null: nothing. Without it the whole view has failed. */
+  text?: string | null;
   children: ReactNode;
 }
 
@@ -22,6 +22,7 @@ export class Auffang extends Component<Eigenschaften, { gescheitert: boolean }> 
 
   override render() {
     if (!this.state.gescheitert) return this.props.children;
+    if (this.props.text === null) return null;
     if (this.props.text) return <Leer symbol="warning-circle">{this.props.text}</Leer>;
     return (
       <Leer

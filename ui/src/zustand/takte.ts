@@ -4,7 +4,7 @@ import { fehlertext } from "../aufruf";
 import { befehle } from "../befehle";
 import { speicher } from "../grund/speicher";
 import type { Fortschritt, Status } from "../typen";
-import { hebeHinweisAuf, hinweisAus } from "./hinweise";
+import { hinweisAus, hinweiseDesProgramms, meldeAbgleich } from "./hinweise";
 import { ladeAlleOrdner, ladeKonten, postfaecher } from "./postfach";
 
 /** Calls every `ms`, but never twice at a time. Returns the way to end it. */
@@ -83,14 +83,13 @@ let laeufe = 0;
 /** Contacts, appointments, tasks and notes of all accounts, one after the other. */
 export async function gleicheZubehoerAb(): Promise<void> {
   for (const { adresse } of postfaecher.lies().konten ?? []) {
-    const quelle = `zubehoer:${adresse}`;
     try {
       const { klagen } = await befehle.sync_zubehoer({ konto: adresse });
-      hinweisAus(quelle, klagen.map((k) => `${adresse}: ${k}`).join("\n"));
+      meldeAbgleich("zubehoer", adresse, klagen);
     } catch (e) {
       const text = fehlertext(e);
       // An account whose provider is not attached right now has nothing to fetch.
-      if (!text.endsWith("ist hier nicht angebunden.")) hinweisAus(quelle, `${adresse}: ${text}`);
+      if (!text.endsWith("ist hier nicht angebunden.")) meldeAbgleich("zubehoer", adresse, [text]);
     }
   }
   meldeAenderung();
@@ -99,6 +98,7 @@ export async function gleicheZubehoerAb(): Promise<void> {
 export async function gleicheAb(): Promise<void> {
   if (abgleich.lies().laeuft || !postfaecher.lies().konten?.length) return;
   abgleich.setze((a) => ({ ...a, laeuft: true }));
+  const konto = postfaecher.lies().aktuell ?? "";
   const erster = postfaecher.lies().konten?.some((k) => k.nachrichten === 0);
   // A long sync: its mail shows as it arrives. The program's counter does not move for it.
   let bestand = Infinity;
@@ -111,9 +111,18 @@ export async function gleicheAb(): Promise<void> {
   try {
     const bericht = await befehle.sync_now();
     abgleich.setze((a) => ({ ...a, haengt: bericht.haengtImPostausgang }));
-    hinweisAus("abgleich", bericht.teilFehler);
+    meldeAbgleich("post", konto, []);
+    // The first of the shared mailboxes that failed: "Freigegebenes Postfach a@b.example: …"
+    const teil = /^Freigegebenes Postfach (\S+): (.*)$/s.exec(bericht.teilFehler ?? "");
+    const andere = (postfaecher.lies().konten ?? []).map((k) => k.adresse);
+    hinweisAus("abgleich", teil && andere.includes(teil[1]!) ? null : bericht.teilFehler);
+    for (const adresse of andere)
+      if (adresse !== konto) meldeAbgleich("post", adresse, adresse === teil?.[1] ? [teil[2]!] : []);
   } catch (e) {
-    hinweisAus("abgleich", fehlertext(e), { text: "Noch einmal versuchen", tu: () => void gleicheAb() });
+    meldeAbgleich("post", konto, [fehlertext(e)], {
+      text: "Noch einmal versuchen",
+      tu: () => void gleicheAb(),
+    });
   } finally {
     endeFortschritt();
     abgleich.setze((a) => ({ ...a, laeuft: false, fortschritt: null }));
@@ -133,9 +142,7 @@ export function starteHaupttakte(): () => void {
     }),
     takt(300_000, gleicheAb),
     takt(3000, async () => {
-      const text = await befehle.hinweis();
-      if (text) hinweisAus("programm", text);
-      else hebeHinweisAuf("programm");
+      hinweiseDesProgramms(await befehle.hinweis());
     }),
   ];
   void ladeStatus().catch(() => undefined);

@@ -1,6 +1,7 @@
 import { Suspense, useEffect } from "react";
 import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
+import { Auffang } from "../../teile/Auffang";
 import { beiAenderung, starteHaupttakte } from "../../zustand/takte";
 import { Editorort } from "../kalender/Editorort";
 import { hueteZettel } from "../notizen/sichern";
@@ -52,21 +53,29 @@ export function Hauptfenster() {
         <div className="qd-haupt-mitte">
           {Spalte && (
             <Seitenspalte faltet={ansicht.faltet}>
-              <Spalte />
+              <Auffang key={ansicht.in ?? ansicht.id} text="Diese Leiste lässt sich nicht zeigen.">
+                <Spalte />
+              </Auffang>
             </Seitenspalte>
           )}
           <main className="qd-haupt-inhalt">
-            <Suspense>
-              <Inhalt />
-            </Suspense>
+            <Auffang key={ansicht.id}>
+              <Suspense>
+                <Inhalt />
+              </Suspense>
+            </Auffang>
           </main>
           <div className="qd-oben-rechts">
             {OBEN_RECHTS.map((Tafel, i) => (
-              <Tafel key={i} />
+              <Auffang key={i} text={null}>
+                <Tafel />
+              </Auffang>
             ))}
           </div>
           {RECHTS.map((Tafel, i) => (
-            <Tafel key={i} />
+            <Auffang key={i} text={null}>
+              <Tafel />
+            </Auffang>
           ))}
         </div>
       </div>

@@ -1,0 +1,27 @@
+import { expect, it } from "vitest";
+import { hinweise, hinweiseDesProgramms, meldeAbgleich, schliesseHinweis } from "./hinweise";
+
+const offene = () => hinweise.lies().flatMap((h) => (h.zu ? [] : [h.text]));
+const NETZ = "Netzwerkfehler: Es kommt keine Verbindung zustande (Failed to connect).";
+
+it("says once that a mailbox is out of reach, and what else is wrong beside it", () => {
+  meldeAbgleich("post", "a@b.example", [NETZ]);
+  meldeAbgleich("zubehoer", "a@b.example", [`Termine: ${NETZ}`, `Notizen: ${NETZ}`, "Kontakte: defekt"]);
+  expect(offene()).toEqual([
+    "Keine Verbindung zu a@b.example. Änderungen gehen später hinaus.",
+    "a@b.example: Kontakte: defekt",
+  ]);
+  meldeAbgleich("zubehoer", "a@b.example", []);
+  expect(offene()).toEqual([]);
+});
+
+it("closes one line of the program without the others", () => {
+  hinweiseDesProgramms("eins\nzwei");
+  schliesseHinweis("programm:eins");
+  hinweiseDesProgramms("eins\nzwei\ndrei");
+  expect(offene()).toEqual(["zwei", "drei"]);
+  hinweiseDesProgramms("drei");
+  expect(offene()).toEqual(["drei"]);
+  hinweiseDesProgramms(null);
+  expect(hinweise.lies()).toEqual([]);
+});
