@@ -2,7 +2,7 @@ import { useEffect, useMemo } from "react";
 import { oeffneNachricht } from "../../grund/fenster";
 import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
-import { zahl } from "../../grund/text";
+import { mehrzahl, zahl } from "../../grund/text";
 import { useHeute, zeitgruppe } from "../../grund/zeit";
 import { Liste } from "../../teile/Liste";
 import { zeigeMenue } from "../../teile/Menue";
@@ -61,10 +61,8 @@ export function Nachrichtenliste() {
     <>
       <header className="qd-listenkopf">
         <h1 title={ordner?.name}>{ordner?.name ?? "Nachrichten"}</h1>
-        <span>
-          {[ordner?.unread && `${zahl(ordner.unread)} ungelesen`, l.zeilen && zahl(l.zeilen.length)]
-            .filter(Boolean)
-            .join(" · ")}
+        <span title={l.zeilen && mehrzahl(l.zeilen.length, "Nachricht", "Nachrichten")}>
+          {ordner?.unread ? `${zahl(ordner.unread)} ungelesen` : l.zeilen && zahl(l.zeilen.length)}
         </span>
       </header>
       <Ladebalken an={l.laedt && Boolean(l.zeilen)} />
