@@ -139,7 +139,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
       return;
     }
     // The browser would mark the text beside the list.
-    if ((e.ctrlKey || e.metaKey) && e.key.toLowerCase() === "a") return e.preventDefault();
+    if ((e.ctrlKey || e.metaKey) && !e.shiftKey && e.key.toLowerCase() === "a") return e.preventDefault();
     const eintrag = eintraege[stelle];
     if (!eintrag) return;
     if (e.key === "Enter" && p.onOeffnen) {
