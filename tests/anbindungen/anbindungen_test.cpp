@@ -18,8 +18,8 @@ using base::Json;
 using testing::HasSubstr;
 using testing::Not;
 
-constexpr const char* register_schluessel = "register-schluessel";
-constexpr const char* suche_schluessel = "suche-schluessel";
+using server::customers_key;
+using server::documents_key;
 
 Json json(std::string_view text) {
   return Json::parse(text).value();
@@ -79,7 +79,7 @@ struct Anbindungen : testing::Test {
 };
 
 TEST_F(Anbindungen, calls_a_rest_system_with_the_arguments_in_their_places) {
-  eingerichtet(crm(), register_schluessel);
+  eingerichtet(crm(), customers_key);
   const Json treffer = rufen("anbindung.crm.suchen", R"({"wort":"elbe & co","seite":null})").value();
   EXPECT_EQ(treffer["inhalt"].size(), 0u);
   EXPECT_EQ(kunden.log().back().target, "/api/kunden?suche=elbe+%26+co");
@@ -96,7 +96,7 @@ TEST_F(Anbindungen, calls_a_rest_system_with_the_arguments_in_their_places) {
 }
 
 TEST_F(Anbindungen, keeps_path_arguments_in_their_place) {
-  eingerichtet(crm(), register_schluessel);
+  eingerichtet(crm(), customers_key);
   kunden.clear_log();
   for (const char* nummer : {R"("..")", R"(".")", R"("")", "5", "null"})
     EXPECT_THAT(klage(rufen("anbindung.crm.lesen", R"({"nummer":)" + std::string(nummer) + "}")),
@@ -108,7 +108,7 @@ TEST_F(Anbindungen, keeps_path_arguments_in_their_place) {
 }
 
 TEST_F(Anbindungen, tells_what_went_wrong_without_the_key_and_never_repeats) {
-  eingerichtet(crm(), register_schluessel);
+  eingerichtet(crm(), customers_key);
   using Kind = server::Fault::Kind;
   const std::pair<server::Fault, const char*> faelle[] = {
       {{.kind = Kind::refuse, .status = 503}, "HTTP 503"},
@@ -135,7 +135,7 @@ TEST_F(Anbindungen, tells_what_went_wrong_without_the_key_and_never_repeats) {
 }
 
 TEST_F(Anbindungen, calls_a_remote_tool_only_as_the_user_has_seen_it) {
-  eingerichtet(suche(), suche_schluessel);
+  eingerichtet(suche(), documents_key);
   Verbindung mit_werkzeugen = suche();
   mit_werkzeugen.werkzeuge = entdecken(ort, "dok").value();
   ASSERT_EQ(mit_werkzeugen.werkzeuge.size(), 2u);
@@ -165,7 +165,7 @@ TEST_F(Anbindungen, calls_a_remote_tool_only_as_the_user_has_seen_it) {
 }
 
 TEST_F(Anbindungen, a_call_prepared_for_an_older_connection_is_refused) {
-  eingerichtet(crm(), register_schluessel);
+  eingerichtet(crm(), customers_key);
   Json argumente = json(R"({"nummer":"K-1001","text":"x","_vemraAnbindungStand":"alt"})");
   ASSERT_TRUE(vorbereiten(ort, "anbindung.crm.notiz", argumente));
   ASSERT_TRUE(speichern(ort, crm(), {}));

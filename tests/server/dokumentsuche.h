@@ -7,12 +7,14 @@
 
 namespace server {
 
+inline constexpr const char* documents_key = "suche-schluessel";
+
 // A search in a company's documents, offered as an MCP server over streamable HTTP at /mcp. As strict as the
 // protocol: it wants both media types accepted, the negotiated version in each request, and its session.
 // Listings answer as JSON, tool calls as an event stream with a progress message before the result.
 class DocumentSearch : public Service {
 public:
-  explicit DocumentSearch(std::string token = "suche-schluessel");
+  explicit DocumentSearch(std::string token = documents_key);
   ~DocumentSearch() override;
 
   Response answer(const Request& request) override;

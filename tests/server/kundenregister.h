@@ -7,6 +7,8 @@
 
 namespace server {
 
+inline constexpr const char* customers_key = "register-schluessel";
+
 // A small customer register with a REST interface, as a company might have one in its own network:
 //
 //   GET  /api/kunden?suche=TEXT&seite=N   {"kunden": […], "gesamt": N, "seite": N}, 20 a page
@@ -16,7 +18,7 @@ namespace server {
 // Each request needs the key in the header X-API-Key.
 class CustomerRegister : public Service {
 public:
-  explicit CustomerRegister(std::string key = "register-schluessel");
+  explicit CustomerRegister(std::string key = customers_key);
   ~CustomerRegister() override;
 
   Response answer(const Request& request) override;

@@ -97,6 +97,23 @@ for (const [art, verbinde] of [
       });
     });
 
+    test("a message becomes a task, and its sender a contact", async () => {
+      await ansicht("E-Mail");
+      await seite.getByRole("listbox", { name: /Posteingang/ }).waitFor();
+      await zeile(/unbekannt\.example/).click();
+      await seite.getByText("Kein Betreff, kein Absendername.").last().waitFor();
+      await seite.keyboard.press("Control+Shift+A");
+      await seite.getByRole("button", { name: "„Nachricht ohne Betreff“ erledigt" }).click();
+      await beimAnbieter("aufgaben", (a) => a.titel === "Nachricht ohne Betreff" && a.erledigt && a.quelle, {
+        nurOffene: false,
+      });
+
+      await seite.getByRole("button", { name: "post@unbekannt.example" }).first().click();
+      await seite.getByRole("button", { name: "Als Kontakt anlegen" }).click();
+      await seite.getByRole("button", { name: "Kontakt zeigen" }).click();
+      await seite.getByRole("article", { name: "post@unbekannt.example" }).waitFor();
+    });
+
     const notizen = (titel) => (n) => n.titel === titel;
 
     test("a note loses no key while it is saved, and is created once", async () => {

@@ -126,3 +126,28 @@ test("an appointment from a message invites those who are in it", async (t) => {
   assert.deepEqual(einladung?.recipients, ["jonas.weidner@fremd.example"]);
   assert.deepEqual(p.klagen, []);
 });
+
+test("a reminder comes, can wait, and leads to its day", async (t) => {
+  const p = await starteProgramm({ nachrichten: 20 });
+  t.after(() => p.beende());
+  await p.verbinde();
+  const beginnMs = Math.ceil(Date.now() / 60_000 + 9) * 60_000;
+  const lege = (titel) =>
+    p.rufe("termin_speichern", { titel, beginnMs, endeMs: beginnMs + 1_800_000, ganztaegig: false });
+  await lege("Kranbahn prüfen");
+  await lege("Anruf Emden");
+  const seite = await p.oeffneHauptfenster();
+  const eintrag = (titel) =>
+    seite.getByRole("region", { name: "Erinnerungen" }).getByRole("listitem").filter({ hasText: titel });
+  await eintrag("Kranbahn")
+    .getByText(/In (9|10) Minuten/)
+    .waitFor();
+  await eintrag("Kranbahn").getByRole("button", { name: "In 5 Minuten erinnern" }).click();
+  await eintrag("Kranbahn").waitFor({ state: "detached" });
+  await eintrag("Anruf").getByText("Anruf Emden").click();
+  await seite.locator("[data-termin]", { hasText: "Anruf Emden" }).waitFor();
+  await eintrag("Anruf").getByRole("button", { name: "Schliessen" }).click();
+  await eintrag("Anruf").waitFor({ state: "detached" });
+  assert.ok(!(await p.rufe("erinnerungen")).some((e) => /Kranbahn|Anruf/.test(e.titel)));
+  assert.deepEqual(p.klagen, []);
+});

@@ -39,9 +39,9 @@ function starte(name, argumente, umgebung, hoere) {
   };
 }
 
-export async function starteProgramm({ nachrichten = 60 } = {}) {
+export async function starteProgramm({ nachrichten = 60, kontakte = 70 } = {}) {
   const daten = await mkdtemp(join(tmpdir(), "tamrek-ui-"));
-  const server = starte("tamrek-gegenstellen", ["--nachrichten", String(nachrichten)]);
+  const server = starte("tamrek-gegenstellen", ["--nachrichten", nachrichten, "--kontakte", kontakte]);
   const gegenstellen = await server.erste;
 
   const offen = new Map();

@@ -1,5 +1,7 @@
 // The roads that people use every day, from connecting a mailbox to sending, in the real pages.
 import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
 import { starteProgramm } from "./programm.mjs";
 
@@ -13,7 +15,8 @@ after(() => p?.beende());
 afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
 
 const zeile = (text) => seite.locator(".qd-zeile", { hasText: text }).first();
-const ordner = (name) => seite.getByRole("treeitem", { name: new RegExp(`^${name}`) }).first();
+const ordner = (name) =>
+  seite.getByRole("treeitem", { name: new RegExp(`^${name}`) }).first();
 
 /** A message that is new in the inbox and shown there. */
 async function bekommt(subject, inhalt = {}) {
@@ -46,7 +49,11 @@ test("connecting a mailbox brings its mail", async () => {
   await seite.getByLabel("Benutzer").fill(address);
   await seite.getByLabel("Kennwort").fill("falsch");
   await seite.getByRole("button", { name: "Verbinden", exact: true }).click();
-  await seite.getByRole("alert").or(seite.locator(".qd-fehlertext")).first().waitFor();
+  await seite
+    .getByRole("alert")
+    .or(seite.locator(".qd-fehlertext"))
+    .first()
+    .waitFor();
 
   await seite.getByLabel("Kennwort").fill(password);
   await seite.getByRole("button", { name: "Noch einmal versuchen" }).click();
@@ -59,10 +66,15 @@ test("reading a message marks it as read, here and at the provider", async () =>
   assert.match(await zeile("Lies mich").innerHTML(), /qd-ungelesen/);
   await zeile("Lies mich").click();
   await seite.getByText("Der ganze Text steht hier.").last().waitFor();
-  await seite.waitForFunction(() => !document.querySelector(".qd-zeile.qd-an .qd-ungelesen"));
+  await seite.waitForFunction(
+    () => !document.querySelector(".qd-zeile.qd-an .qd-ungelesen"),
+  );
   await seite.keyboard.press("ArrowDown");
   await seite.waitForFunction(
-    () => !document.querySelector(".qd-nachrichtkopf h1")?.textContent.includes("Lies mich"),
+    () =>
+      !document
+        .querySelector(".qd-nachrichtkopf h1")
+        ?.textContent.includes("Lies mich"),
   );
 });
 
@@ -80,9 +92,14 @@ test("a search finds words in the text and leads to the message", async () => {
     await seite.getByPlaceholder("Nachrichten suchen").fill("Quittenmarmelade");
     await seite.waitForTimeout(700);
   }
-  assert.equal(await treffer.locator("mark").first().textContent(), "Quittenmarmelade");
+  assert.equal(
+    await treffer.locator("mark").first().textContent(),
+    "Quittenmarmelade",
+  );
   await treffer.click();
-  await seite.locator(".qd-nachrichtkopf h1", { hasText: "Ohne das Wort" }).waitFor();
+  await seite
+    .locator(".qd-nachrichtkopf h1", { hasText: "Ohne das Wort" })
+    .waitFor();
   await seite.keyboard.press("Escape");
   await seite.getByRole("listbox", { name: /Posteingang/ }).waitFor();
 });
@@ -101,14 +118,16 @@ test("a new message goes out once, with its attachment and its picture", async (
     "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
     "base64",
   );
-  const dateien = brief.locator("input[type=file]");
-  await dateien.first().setInputFiles({
-    name: "Plan Süd.txt",
-    mimeType: "text/plain",
-    buffer: Buffer.from("Plan"),
-  });
-  await brief.getByText("Plan Süd.txt").waitFor();
-  await dateien.last().setInputFiles({ name: "punkt.png", mimeType: "image/png", buffer: png });
+  writeFileSync(join(process.env.HOME, "Plan Süd.txt"), "Plan");
+  await brief.getByRole("button", { name: "Anhängen" }).click();
+  await brief.getByRole("dialog").getByText("Plan Süd.txt").dblclick();
+  await brief
+    .getByRole("region", { name: "Anhänge" })
+    .getByText("Plan Süd.txt")
+    .waitFor();
+  await brief
+    .locator("input[type=file]")
+    .setInputFiles({ name: "punkt.png", mimeType: "image/png", buffer: png });
   await brief.locator(".qd-schreibfeld-text img[alt='punkt.png']").waitFor();
   await brief.keyboard.press("Control+Enter");
 
@@ -118,13 +137,16 @@ test("a new message goes out once, with its attachment and its picture", async (
   assert.match(mail.mime, /Content-ID/i);
   assert.equal(weitere.length, 0);
   // The message can be out before its window has closed.
-  const zu = async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu");
+  const zu = async () =>
+    (await p.ereignisse()).some((e) => e.art === "fenster_zu");
   for (let versuch = 0; !(await zu()); versuch++) {
     assert.ok(versuch < 50, "the window stays");
     await brief.waitForTimeout(100);
   }
   assert.equal(
-    await brief.evaluate(() => Object.keys(localStorage).filter((k) => k.includes("draft")).length),
+    await brief.evaluate(
+      () => Object.keys(localStorage).filter((k) => k.includes("draft")).length,
+    ),
     0,
   );
   await brief.close();
@@ -135,10 +157,17 @@ test("an answer quotes the message and marks it as answered", async () => {
     html: "<style>b{color:red}</style><p>Geht das <b>bis Freitag</b>?</p>",
   });
   await zeile("Frage zum Vertrag").click();
-  await seite.locator(".qd-nachrichtkopf h1", { hasText: "Frage zum Vertrag" }).waitFor();
+  await seite
+    .locator(".qd-nachrichtkopf h1", { hasText: "Frage zum Vertrag" })
+    .waitFor();
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+r"));
-  await brief.locator(".qd-insel-zitat b", { hasText: "bis Freitag" }).waitFor();
-  assert.equal(await brief.getByLabel("Betreff").inputValue(), "AW: Frage zum Vertrag");
+  await brief
+    .locator(".qd-insel-zitat b", { hasText: "bis Freitag" })
+    .waitFor();
+  assert.equal(
+    await brief.getByLabel("Betreff").inputValue(),
+    "AW: Frage zum Vertrag",
+  );
   await brief.keyboard.type("Ja, das geht.");
   await brief.getByRole("button", { name: "Senden" }).click();
   const [mail] = await gesendet("AW: Frage zum Vertrag");
@@ -159,7 +188,10 @@ test("what the server refuses waits in the outbox and goes out once", async () =
   await brief.getByLabel("Betreff").fill("Mit Geduld");
   await brief.keyboard.press("Control+Enter");
   await seite.getByRole("button", { name: /Postausgang/ }).click();
-  await seite.locator(".qd-postausgang li", { hasText: "Mit Geduld" }).locator(".qd-fehlertext").waitFor();
+  await seite
+    .locator(".qd-postausgang li", { hasText: "Mit Geduld" })
+    .locator(".qd-fehlertext")
+    .waitFor();
 
   await p.steuere("faults", undefined, "DELETE");
   // The answer to the next attempt gets lost on its way: the message must not go out again.
@@ -200,16 +232,23 @@ test("a draft is saved, found again, finished and gone", async () => {
 });
 
 test("a forwarded message takes its attachments along", async () => {
-  const mit = seite.locator(".qd-zeile", { has: seite.getByLabel("Mit Anhang") }).first();
+  const mit = seite
+    .locator(".qd-zeile", { has: seite.getByLabel("Mit Anhang") })
+    .first();
   await mit.click();
   const name = await seite.locator(".qd-anhang span").first().textContent();
-  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+Shift+F"));
+  const brief = await p.neuesFenster(() =>
+    seite.keyboard.press("Control+Shift+F"),
+  );
   await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
   const betreff = await brief.getByLabel("Betreff").inputValue();
   assert.match(betreff, /^WG: /);
   await brief.getByRole("button", { name: "Senden" }).click();
   const [mail] = await gesendet(betreff);
-  assert.ok(mail.mime.includes(name) || mail.mime.includes(Buffer.from(name).toString("base64")));
+  assert.ok(
+    mail.mime.includes(name) ||
+      mail.mime.includes(Buffer.from(name).toString("base64")),
+  );
   await brief.close();
 });
 
@@ -220,11 +259,15 @@ test("a text whose window was closed is offered again", async () => {
   await brief.keyboard.type("Halber Satz");
   await brief.close({ runBeforeUnload: true });
   await seite.getByText("Nicht gesendeter Entwurf: Angefangen").waitFor();
-  const weiter = await p.neuesFenster(() => seite.getByRole("button", { name: "Weiterschreiben" }).click());
+  const weiter = await p.neuesFenster(() =>
+    seite.getByRole("button", { name: "Weiterschreiben" }).click(),
+  );
   await weiter.getByText("Halber Satz").waitFor();
   await weiter.keyboard.press("Escape");
   await weiter.getByRole("button", { name: "Verwerfen", exact: true }).click();
-  await weiter.waitForFunction(() => !Object.keys(localStorage).some((k) => k.includes("draft")));
+  await weiter.waitForFunction(
+    () => !Object.keys(localStorage).some((k) => k.includes("draft")),
+  );
   await weiter.close();
 });
 
@@ -244,8 +287,10 @@ test("a deleted message comes back, before and after the provider has heard of i
 });
 
 test("clearing the inbox by keyboard never loses the place", async () => {
-  for (const betreff of ["Dritte", "Zweite", "Erste"]) await bekommt(`${betreff} zum Aufräumen`);
-  const offen = (text) => seite.locator(".qd-nachrichtkopf h1", { hasText: text }).waitFor();
+  for (const betreff of ["Dritte", "Zweite", "Erste"])
+    await bekommt(`${betreff} zum Aufräumen`);
+  const offen = (text) =>
+    seite.locator(".qd-nachrichtkopf h1", { hasText: text }).waitFor();
   await zeile("Erste zum").click();
   await offen("Erste zum");
   // The button goes with its message, and the focus with the button.

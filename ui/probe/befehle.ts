@@ -1,4 +1,5 @@
 import type { Ausgangsauftrag, Signatur, Signaturangaben, Uebernahme } from "../src/typen";
+import { ABLAGE } from "./ablage";
 import { ICH, TEAM, konten, nachrichten, neueNachricht, ordner, zaehle } from "./postfach";
 
 type Argumente = Record<string, unknown>;
@@ -95,6 +96,7 @@ function zeile(n: NonNullable<ReturnType<typeof nachrichten.get>>) {
 }
 
 const TABELLE: Record<string, (a: Argumente) => unknown> = {
+  ...ABLAGE,
   sync_now: async () => {
     abgleich = Date.now();
     await pause(6000);
@@ -372,7 +374,6 @@ const TABELLE: Record<string, (a: Argumente) => unknown> = {
   ],
   meldungen_an: () => true,
   meldungen_postfaecher: () => konten.map((k) => ({ adresse: k.adresse, name: k.name, an: true })),
-  telefon_waehlt: () => false,
   erinnerung_vorlauf: () => 15,
   fassung: () => "0.3.40",
   ueber: () => ({

@@ -1,5 +1,6 @@
 import { lazy, StrictMode, Suspense, type ComponentType } from "react";
 import { createRoot } from "react-dom/client";
+import { Dateifragen } from "./ansichten/dateien/waehlen";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
 import { oeffneLink } from "./grund/fenster";
@@ -32,6 +33,7 @@ createRoot(wurzel).render(
       <Suspense>
         <Ansicht />
       </Suspense>
+      <Dateifragen />
     </Buehne>
   </StrictMode>,
 );

@@ -403,6 +403,8 @@ export interface Entwurf {
   modus: "neu" | "antwort" | "allen" | "weiterleiten" | "entwurf";
   uebernahme?: string;
   anhaenge?: Sendeanhang[];
+  /** Paths of files on this computer that are attached as soon as the window opens. */
+  dateien?: string[];
   /** The text is complete: signature and quotation are in it. */
   fertig?: boolean;
   /** The user has written something. */

@@ -23,7 +23,8 @@ struct Gewaehlt {
 };
 
 Ergebnis<Gewaehlt> suchen(const Ort& ort, std::string_view name) {
-  for (Verbindung& verbindung : TRY(Konfiguration::laden(ort)).verbindungen)
+  const Konfiguration alle = TRY(Konfiguration::laden(ort));
+  for (const Verbindung& verbindung : alle.verbindungen)
     for (const Werkzeug& werkzeug : verbindung.werkzeuge)
       if (verbindung.aktiv && werkzeug.aktiv && verbindung.werkzeugname(werkzeug) == name)
         return Gewaehlt{verbindung, werkzeug};
@@ -50,8 +51,9 @@ Json als_json(const T& record) {
 }  // namespace
 
 Ergebnis<Json> katalog(const Ort& ort) {
+  const Konfiguration alle = TRY(Konfiguration::laden(ort));
   Json liste = Json::list();
-  for (const Verbindung& verbindung : TRY(Konfiguration::laden(ort)).verbindungen) {
+  for (const Verbindung& verbindung : alle.verbindungen) {
     for (const Werkzeug& werkzeug : verbindung.werkzeuge) {
       if (!verbindung.aktiv || !werkzeug.aktiv) continue;
       const std::string wirkung = werkzeug.wirkung == Wirkung::lesen
@@ -87,8 +89,9 @@ Ergebnis<Json> ausfuehren(const Ort& ort, std::string_view name, const Json& arg
 }
 
 Ergebnis<Json> uebersicht(const Ort& ort) {
+  const Konfiguration alle = TRY(Konfiguration::laden(ort));
   Json liste = Json::list();
-  for (const Verbindung& verbindung : TRY(Konfiguration::laden(ort)).verbindungen)
+  for (const Verbindung& verbindung : alle.verbindungen)
     liste.push_back(Json::object({{"verbindung", als_json(verbindung)},
                                   {"hatSchluessel", TRY(schluessel_von(ort, verbindung)).has_value()}}));
   return Json::object({{"verbindungen", std::move(liste)}});

@@ -31,7 +31,9 @@ ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) 
   if (eingabe.endeMs < eingabe.beginnMs)
     return std::unexpected(ApiError::ungueltig("Der Termin endet vor seinem Beginn."));
   const std::string id = gefuellt(eingabe.id).value_or("");
-  const auto bisher = id.empty() ? std::nullopt : TRY(store().termin(konto(), id));
+  auto bisher = id.empty() ? std::nullopt : TRY(store().termin(konto(), id));
+  // Far from today an appointment is only there. Saving it must not take away what nobody named.
+  if (!bisher && !id.empty()) bisher = TRY(vom_anbieter(TRY(backend())->event_by_id(id)));
 
   CalendarEvent termin = bisher.value_or(CalendarEvent{.id = id, .account = konto()});
   termin.titel = base::trim(eingabe.titel);

@@ -185,7 +185,6 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"schreibhilfe", A},
     {"schreibwunsch", A},
     // Tools and MCP server
-    {"dateiorte", S},
     {"mcp_antworten", S},
     {"mcp_fensterinhalt", S},
     {"mcp_fragen", S},
@@ -193,6 +192,7 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"werkzeug_liste", S},
     {"werkzeug_rechte", S},
     {"mcp_einstellen", A},
+    {"dateiorte", A},  // the home folder may lie on a network drive
     // Documents and local content servers
     {"bearbeitung_verwerfen", S},
     {"medien_sperren", S},

@@ -109,6 +109,8 @@ int main(int count, char** arguments) {
                                             {"address", box.address},
                                             {"password", options.filling.password},
                                             {"customers", customers.url() + "/api"},
+                                            {"customers_key", server::customers_key},
+                                            {"documents_key", server::documents_key},
                                             {"documents", documents.url() + "/mcp"}};
   std::cout << addresses.dump() << std::endl;
   wait_for_end(signals);

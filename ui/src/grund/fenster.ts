@@ -7,6 +7,11 @@ import { merkeSeite, vergissSeite } from "./seitenspeicher";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
 
+/** Only there are the main views to go to. */
+export function imHauptfenster(): boolean {
+  return !new URLSearchParams(location.search).has("fenster");
+}
+
 export async function oeffneFenster(art: Fensterart, titel: string, angaben: Record<string, string | null>) {
   const abfrage = new URLSearchParams({ fenster: art });
   for (const [name, wert] of Object.entries(angaben)) if (wert) abfrage.set(name, wert);

@@ -2,6 +2,7 @@ import {
   useId,
   type InputHTMLAttributes,
   type ReactNode,
+  type Ref,
   type SelectHTMLAttributes,
   type TextareaHTMLAttributes,
 } from "react";
@@ -61,6 +62,7 @@ export function Textfeld({ name, hinweis, fehler, wert, onWert, className, ...re
 type TextblockEigenschaften = Beschriftet & {
   wert: string;
   onWert: (wert: string) => void;
+  ref?: Ref<HTMLTextAreaElement>;
 } & Omit<TextareaHTMLAttributes<HTMLTextAreaElement>, "name" | "value" | "onChange">;
 
 export function Textblock({

@@ -3,6 +3,7 @@ import {
   useCallback,
   useEffect,
   useId,
+  useMemo,
   useRef,
   useState,
   type KeyboardEvent,
@@ -102,11 +103,18 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   // A choice made elsewhere comes into view. After a click nothing may move under the pointer.
   const selbst = useRef<string | null>(null);
   useEffect(() => {
-    if (stelle >= 0 && selbst.current !== gewaehlt) zeige(stelle);
+    if (stelle < 0) return;
+    if (selbst.current !== gewaehlt) zeige(stelle);
     selbst.current = gewaehlt;
-    // Only a new choice may move the view.
-  }, [gewaehlt]);
+    // Only a new choice may move the view, once its entry is there.
+  }, [gewaehlt, stelle >= 0]);
 
+  // "3 of 17" counts entries only.
+  const nummern = useMemo(() => {
+    if (!p.istUeberschrift) return null;
+    let nummer = 0;
+    return eintraege.map((e) => (p.istUeberschrift!(e) ? nummer : ++nummer));
+  }, [eintraege]);
   const istUeberschrift = (i: number) => Boolean(eintraege[i] && p.istUeberschrift?.(eintraege[i]));
   const waehle = (i: number) => {
     let ziel = Math.max(0, Math.min(eintraege.length - 1, i));
@@ -184,8 +192,8 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
               id={`${liste}-${v.index}`}
               role="option"
               aria-selected={an}
-              aria-setsize={eintraege.length}
-              aria-posinset={v.index + 1}
+              aria-setsize={nummern ? nummern.at(-1) : eintraege.length}
+              aria-posinset={nummern ? nummern[v.index] : v.index + 1}
               className={klassen("qd-zeile", an && "qd-an", gemeint === kennung(e) && "qd-gemeint")}
               style={ort}
               draggable={Boolean(p.onZiehen)}

@@ -19,10 +19,14 @@ interface MonatEigenschaften {
   gewaehlt: number | null;
   heute: number;
   onWahl: (tag: number) => void;
+  /** Days that are marked: what another view shows. */
+  bereich?: readonly [von: number, bis: number];
+  /** Adds the numbers of the weeks. */
+  wochennummer?: (montag: number) => number;
 }
 
 /** A small month to choose a day from, with the arrow keys as well. */
-export function Monat({ gewaehlt, heute, onWahl }: MonatEigenschaften) {
+export function Monat({ gewaehlt, heute, onWahl, bereich, wochennummer }: MonatEigenschaften) {
   const [hier, setHier] = useState(gewaehlt ?? heute);
   const gitter = useRef<HTMLDivElement>(null);
   // The focus follows the arrow keys only; turning the page with the mouse leaves it alone.
@@ -55,7 +59,7 @@ export function Monat({ gewaehlt, heute, onWahl }: MonatEigenschaften) {
     setHier(ziel);
   };
   return (
-    <div className="qd-monat">
+    <div className={klassen("qd-monat", wochennummer && "qd-monat-nummern")}>
       <header>
         <strong aria-live="polite">{titel.format(hier)}</strong>
         <Symbolknopf symbol="caret-left" titel="Voriger Monat" onClick={() => setHier(spaeter(hier, -1))} />
@@ -69,6 +73,7 @@ export function Monat({ gewaehlt, heute, onWahl }: MonatEigenschaften) {
         onKeyDown={taste}
       >
         <div role="row">
+          {wochennummer && <i />}
           {["Mo", "Di", "Mi", "Do", "Fr", "Sa", "So"].map((t) => (
             <span key={t} role="columnheader">
               {t}
@@ -77,6 +82,9 @@ export function Monat({ gewaehlt, heute, onWahl }: MonatEigenschaften) {
         </div>
         {wochen.map((woche) => (
           <div key={woche[0]} role="row">
+            {wochennummer && (
+              <i title={`Kalenderwoche ${wochennummer(woche[0]!)}`}>{wochennummer(woche[0]!)}</i>
+            )}
             {woche.map((tag) => (
               <button
                 key={tag}
@@ -88,6 +96,7 @@ export function Monat({ gewaehlt, heute, onWahl }: MonatEigenschaften) {
                 aria-label={voll.format(tag)}
                 className={klassen(
                   new Date(tag).getUTCMonth() !== d.getUTCMonth() && "qd-monat-anderer",
+                  bereich && tag >= bereich[0] && tag <= bereich[1] && "qd-monat-bereich",
                   tag === heute && "qd-monat-heute",
                   tag === gewaehlt && "qd-an",
                 )}

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { klassen, zahl } from "../../grund/text";
@@ -27,6 +27,7 @@ import {
 } from "./aufgaben";
 import { fristtext, gruppeVon } from "./frist";
 import { Fristfeld } from "./Fristfeld";
+import { Haken } from "./Haken";
 import "./Aufgaben.css";
 
 export function Aufgabenspalte() {
@@ -43,6 +44,7 @@ export function Aufgaben() {
   const { eintraege, stand, fach, gewaehlt } = useBestand(aufgaben);
   useHerrenloseTasten(".qd-rahmen-liste .qd-liste");
   const aufgabe = aufgaben.finde(gewaehlt);
+  const zeilen = useMemo(() => gruppiert(eintraege ?? []), [eintraege]);
   return (
     <Rahmen
       name="aufgaben"
@@ -61,7 +63,7 @@ export function Aufgaben() {
           ) : eintraege.length ? (
             <Liste<Aufgabe | Ueberschrift>
               name="Aufgaben"
-              eintraege={gruppiert(eintraege)}
+              eintraege={zeilen}
               kennung={(z) => (istUeberschrift(z) ? z.gruppe : schluessel(z))}
               istUeberschrift={istUeberschrift}
               zeilenhoehe={38}
@@ -112,19 +114,7 @@ function ordnername(a: Aufgabe, faecher: readonly Fach[] = []): string | undefin
 function Zeile({ a, ordner }: { a: Aufgabe; ordner?: string }) {
   return (
     <div className={klassen("qd-aufgabe", a.erledigt && "qd-erledigt")}>
-      <button
-        type="button"
-        tabIndex={-1}
-        className="qd-haken"
-        aria-label={a.erledigt ? "Erledigt. Wieder öffnen" : "Als erledigt abhaken"}
-        onClick={(e) => {
-          e.stopPropagation();
-          void hakeAb(a);
-        }}
-        onDoubleClick={(e) => e.stopPropagation()}
-      >
-        <Ikone name="check" />
-      </button>
+      <Haken a={a} tabIndex={-1} onHaken={() => hakeAb(a)} />
       <span className="qd-aufgabe-titel">{a.titel}</span>
       {a.quelle && <Ikone name="envelope-simple" />}
       {a.nurHier && (

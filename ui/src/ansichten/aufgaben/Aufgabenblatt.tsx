@@ -8,6 +8,7 @@ import { fachVon } from "../ablage/bestand";
 import { Zurueck } from "../ablage/Rahmen";
 import { AUFGABENAKTIONEN, aendere, aufgaben, aufgabenordner, hakeAb, type Aufgabe } from "./aufgaben";
 import { Fristfeld } from "./Fristfeld";
+import { Haken } from "./Haken";
 
 /** Everything about one task, to change in place. */
 export function Aufgabenblatt({ aufgabe: a }: { aufgabe: Aufgabe }) {
@@ -24,15 +25,7 @@ export function Aufgabenblatt({ aufgabe: a }: { aufgabe: Aufgabe }) {
       </div>
       <div className={klassen("qd-aufgabenblatt", a.erledigt && "qd-erledigt")}>
         <div className="qd-aufgabenblatt-titel">
-          <button
-            type="button"
-            className="qd-haken"
-            aria-label="Erledigt"
-            aria-pressed={a.erledigt}
-            onClick={() => void hakeAb(a)}
-          >
-            <Ikone name="check" />
-          </button>
+          <Haken a={a} onHaken={() => hakeAb(a)} />
           <Titelfeld a={a} />
         </div>
         <Feld name="Frist">

@@ -1,4 +1,4 @@
-import { useId, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { klassen } from "../../grund/text";
 import { TAG_MS, utcTag } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
@@ -50,6 +50,11 @@ export function Fristfeld({
     b.style.top = `${unten ? r.bottom + 4 : Math.max(8, r.top - b.offsetHeight - 4)}px`;
     b.querySelector<HTMLElement>(".qd-monat [tabindex='0']")?.focus();
   }, [offen]);
+  const oeffne = () => setOffen(true);
+  // Whoever goes on typing begins anew.
+  useEffect(() => {
+    if (document.activeElement === feld.current) feld.current?.select();
+  }, [wert]);
   const nahe: [string, number | null][] = [
     ["Heute", ab],
     ["Morgen", ab + TAG_MS],
@@ -81,19 +86,14 @@ export function Fristfeld({
             setText(null);
           } else if (e.key === "ArrowDown") {
             e.preventDefault();
-            setOffen(true);
+            oeffne();
           }
         }}
       />
       <span id={kennung} className="qd-frist-gelesen" aria-live="polite">
         {gelesen !== null ? utcTag(gelesen) : unklar ? "unklar" : ""}
       </span>
-      <Symbolknopf
-        symbol="caret-down"
-        titel="Frist wählen"
-        aria-expanded={offen}
-        onClick={() => setOffen(true)}
-      />
+      <Symbolknopf symbol="caret-down" titel="Frist wählen" aria-expanded={offen} onClick={oeffne} />
       {offen && (
         <div
           ref={blatt}

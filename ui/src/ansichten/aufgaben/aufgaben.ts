@@ -91,11 +91,11 @@ export async function hakeAb(a: Aufgabe): Promise<void> {
     aufgaben.wahl.setze(reihe[hier + 1] ?? reihe[hier - 1] ?? null);
   }
   const gut = aendere(a, { erledigt });
-  if (erledigt)
-    melde(`„${a.titel}“ ist erledigt.`, "gut", {
-      tat: { text: "Rückgängig", tu: () => void aendere(a, { erledigt: false }) },
-    });
-  await gut;
+  if (!erledigt) return void (await gut);
+  const nimmWeg = melde(`„${a.titel}“ ist erledigt.`, "gut", {
+    tat: { text: "Rückgängig", tu: () => void aendere(a, { erledigt: false }) },
+  });
+  if (!(await gut)) nimmWeg();
 }
 
 async function entferne(a: Aufgabe): Promise<void> {

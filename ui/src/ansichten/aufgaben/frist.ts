@@ -53,7 +53,12 @@ function jahrAus(text: string | undefined): number | undefined {
 
 /** Reads "morgen", "fr", "24.12.", "3. märz", "in 2 wochen"; null when it is no date. */
 export function fristAus(eingabe: string, jetzt = Date.now()): number | null {
-  const text = eingabe.trim().toLowerCase().replace(/\s+/g, " ");
+  const text = eingabe
+    .trim()
+    .toLowerCase()
+    .replace(/\s+/g, " ")
+    // "Do, 24. Dez." is how the date is shown.
+    .replace(/^\p{L}+\.?, (?=\d)/u, "");
   const ab = heute(jetzt);
   const nah = { heute: 0, morgen: 1, übermorgen: 2, uebermorgen: 2 }[text];
   if (nah !== undefined) return ab + nah * TAG_MS;

@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
 import { Abwesenheit } from "./Abwesenheit";
+import { Anbindungen } from "./Anbindungen";
 import { Ansicht } from "./Ansicht";
 import { Benachrichtigungen } from "./Benachrichtigungen";
 import { Konten } from "./Konten";
@@ -22,5 +23,6 @@ export const SEITEN: readonly Einstellungsseite[] = [
   { id: "signaturen", titel: "Signaturen", ikone: "signature", Seite: Signaturen },
   { id: "regeln", titel: "Regeln", ikone: "funnel", Seite: Regeln },
   { id: "abwesenheit", titel: "Abwesenheit", ikone: "airplane-tilt", Seite: Abwesenheit },
+  { id: "anbindungen", titel: "Anbindungen", ikone: "plugs", Seite: Anbindungen },
   { id: "ueber", titel: "Über", ikone: "info", Seite: Ueber },
 ];

@@ -4,6 +4,7 @@ import { klassen } from "../../grund/text";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { postfaecher } from "../../zustand/postfach";
 import { abgleich, gleicheAb } from "../../zustand/takte";
+import { Erinnerungsglocke } from "../erinnerungen/Erinnerungen";
 import { NEUE_NACHRICHT, type Hauptansicht } from "./ansichten";
 import { Fortschrittszeile } from "./Fortschrittszeile";
 import "./Kopf.css";
@@ -30,6 +31,7 @@ export function Kopf({ ansicht }: { ansicht: Hauptansicht }) {
         <Suspense>{Eigenes && <Eigenes />}</Suspense>
       </div>
       <Fortschrittszeile />
+      <Erinnerungsglocke />
       {hole && (
         <Symbolknopf
           symbol="arrows-clockwise"

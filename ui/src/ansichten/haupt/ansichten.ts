@@ -4,7 +4,8 @@ import { useSpeicher } from "../../grund/speicher";
 import { postfaecher } from "../../zustand/postfach";
 import { gleicheAb, gleicheZubehoerAb } from "../../zustand/takte";
 import { beginneAufgabe } from "../aufgaben/aufgaben";
-import { useUeberfaellige } from "../aufgaben/ueberfaellig";
+import { useFaellige } from "../aufgaben/faellige";
+import { Erinnerungen } from "../erinnerungen/Erinnerungen";
 import { beginneKontakt } from "../kontakte/kontakte";
 import { liste } from "../mail/liste";
 import { Mailinhalt } from "../mail/Mailinhalt";
@@ -64,6 +65,7 @@ function teil<M, N extends keyof M>(modul: () => Promise<M>, name: N): Component
 
 const kalender = () => import("../kalender/index");
 const kontakte = () => import("../kontakte/Kontakte");
+const dateien = () => import("../dateien/Dateien");
 const aufgaben = () => import("../aufgaben/Aufgaben");
 const notizen = () => import("../notizen/Notizen");
 const einstellungen = () => import("../einstellungen/Einstellungen");
@@ -117,7 +119,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(aufgaben, "Aufgabenspalte"),
     Inhalt: teil(aufgaben, "Aufgaben"),
-    useZahl: useUeberfaellige,
+    useZahl: useFaellige,
   },
   {
     id: "notizen",
@@ -129,6 +131,15 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(notizen, "Notizspalte"),
     Inhalt: teil(notizen, "Notizen"),
+  },
+  {
+    id: "dateien",
+    titel: "Dateien",
+    ikone: "folder-open",
+    taste: "Strg+6",
+    gleicheAb: null,
+    Spalte: teil(dateien, "Dateiorte"),
+    Inhalt: teil(dateien, "Dateien"),
   },
   {
     id: "postausgang",
@@ -157,4 +168,4 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
 export const RECHTS: readonly ComponentType[] = [];
 
 /** What lies over the upper right corner of the view, one below the other. */
-export const OBEN_RECHTS: readonly ComponentType[] = [];
+export const OBEN_RECHTS: readonly ComponentType[] = [Erinnerungen];

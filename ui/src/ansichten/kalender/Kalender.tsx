@@ -38,6 +38,16 @@ export interface Rastereigenschaften {
 const TAGE_ZURUECK = 31;
 const TAGE_VORAUS = 366;
 
+/** After turning the page with an arrow key: the focus goes on at the near edge, at the same height. */
+function betrete(wurzel: HTMLElement | null, vonLinks: boolean, hoehe: number): void {
+  const weg = (e: HTMLElement) => {
+    const { left, top } = e.getBoundingClientRect();
+    return 3 * (vonLinks ? left : -left) + Math.abs(top - hoehe);
+  };
+  const alle = [...(wurzel?.querySelectorAll<HTMLElement>("[data-termin]") ?? [])];
+  alle.sort((a, b) => weg(a) - weg(b))[0]?.focus();
+}
+
 export function Kalender() {
   const b = useSpeicher(blick);
   const k = useSpeicher(kalender);
@@ -61,6 +71,15 @@ export function Kalender() {
     return beiAenderung(neu);
   }, []);
   useTasten(KALENDERAKTIONEN, null);
+  useEffect(() => {
+    // The arrow keys need no click before them.
+    const pfeil = (e: globalThis.KeyboardEvent) => {
+      if (e.target !== document.body || !e.key.startsWith("Arrow")) return;
+      wurzel.current?.querySelector<HTMLElement>("[data-termin][tabindex='0']")?.focus();
+    };
+    addEventListener("keydown", pfeil);
+    return () => removeEventListener("keydown", pfeil);
+  }, []);
 
   const termine = useMemo(() => termineZwischen(k, von, bis, aus), [k, von, bis, aus]);
   const tage = useMemo(() => Array.from({ length: bis - von + 1 }, (_, i) => von + i), [von, bis]);
@@ -88,8 +107,11 @@ export function Kalender() {
       e.preventDefault();
       const ziel = naechster(e.key, element, wurzel.current!.querySelectorAll<HTMLElement>("[data-termin]"));
       if (ziel) ziel.focus();
-      else if (e.key === "ArrowLeft") void blaettere(-1);
-      else if (e.key === "ArrowRight") void blaettere(1);
+      else if (e.key === "ArrowLeft" || e.key === "ArrowRight") {
+        const vor = e.key === "ArrowRight";
+        const { top } = element.getBoundingClientRect();
+        void blaettere(vor ? 1 : -1).then(() => setTimeout(() => betrete(wurzel.current, vor, top)));
+      }
     } else if (e.key === "Escape" && zug) setZug(null);
     else if (tasteAus(e, TERMINAKTIONEN, t)) e.stopPropagation();
   };

@@ -1,15 +1,16 @@
 import { useEffect } from "react";
 import { merkeSeite } from "../../grund/seitenspeicher";
 import { useSpeicher } from "../../grund/speicher";
+import { TAG_MS } from "../../grund/zeit";
 import { zeigeMenue } from "../../teile/Menue";
 import { Symbolknopf } from "../../teile/Knopf";
+import { Monat } from "../../teile/Monat";
 import { postfaecher } from "../../zustand/postfach";
 import { bereich, blick, gehe } from "./blick";
 import { ausgeblendet } from "./editor";
 import { FARBEN, ladeFarben, setzeFarbe, useFarben } from "./farben";
 import { useJetzt } from "./jetzt";
-import { Monatsblatt } from "./Monatsblatt";
-import { tagVon } from "./tage";
+import { kalenderwoche, tagVon } from "./tage";
 import "./Kalenderspalte.css";
 
 function schalte(adresse: string, an: boolean): void {
@@ -26,12 +27,12 @@ export function Kalenderspalte() {
   useEffect(() => void ladeFarben().catch(() => undefined), []);
   return (
     <div className="qd-kalenderspalte">
-      <Monatsblatt
-        tag={b.tag}
-        heute={tagVon(useJetzt())}
-        von={von}
-        bis={bis}
-        onTag={(tag) => void gehe({ tag })}
+      <Monat
+        gewaehlt={b.tag * TAG_MS}
+        heute={tagVon(useJetzt()) * TAG_MS}
+        bereich={[von * TAG_MS, bis * TAG_MS]}
+        wochennummer={(ms) => kalenderwoche(ms / TAG_MS)}
+        onWahl={(ms) => void gehe({ tag: ms / TAG_MS })}
       />
       <h2>Kalender</h2>
       <ul>

@@ -64,15 +64,15 @@ export function Monatsraster({
   }, [termine, tage, wochen]);
 
   return (
-    <div className="qd-monat" role="group" aria-label="Termine des Monats">
-      <div className="qd-monat-kopf" aria-hidden="true">
+    <div className="qd-monatsraster" role="group" aria-label="Termine des Monats">
+      <div className="qd-monatsraster-kopf" aria-hidden="true">
         {WOCHENTAGE.map(([kurz]) => (
           <span key={kurz}>{kurz}</span>
         ))}
       </div>
       <div
         ref={feld}
-        className="qd-monat-feld"
+        className="qd-monatsraster-feld"
         onPointerDown={(e) => beginne(e, null, "ganz")}
         onClick={(e) => {
           const stelle = !(e.target as Element).closest("button") && finde(e.clientX, e.clientY);
@@ -86,7 +86,7 @@ export function Monatsraster({
           const passt = (b: Bahn<Termin>) =>
             b.bahn < mitRest || (b.bahn < ganz && !voll.some((v, i) => v && b.von <= i && b.bis >= i));
           return (
-            <div key={tageHier[0]} className="qd-monat-woche">
+            <div key={tageHier[0]} className="qd-monatsraster-woche">
               <small title={`Kalenderwoche ${kalenderwoche(tageHier[0]!)}`}>
                 {kalenderwoche(tageHier[0]!)}
               </small>
@@ -94,7 +94,7 @@ export function Monatsraster({
                 <div
                   key={tag}
                   className={klassen(
-                    "qd-monat-tag",
+                    "qd-monatsraster-tag",
                     tag === heute && "qd-heute",
                     i > 4 && "qd-wochenende",
                     tagtext(tag, { month: "numeric" }) !== tagtext(monat, { month: "numeric" }) && "qd-fremd",
@@ -135,7 +135,7 @@ export function Monatsraster({
                     <button
                       key={tag}
                       type="button"
-                      className="qd-mehr"
+                      className="qd-weitere"
                       style={{ gridColumn: i + 1, gridRow: mitRest + 2 }}
                       aria-label={`${weitere.length} weitere am ${tagtext(tag, { day: "numeric", month: "long" })}`}
                       title={weitere.map((b) => b.wert.titel).join("\n")}

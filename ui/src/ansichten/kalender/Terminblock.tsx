@@ -90,14 +90,20 @@ export function Terminblock({
       onClick={(e) => onOeffne(t, e.currentTarget)}
       onContextMenu={(e) => onMenue(t, e)}
     >
-      {zeit && art === "zeile" && <time>{zeit}</time>}
-      <strong>{titelVon(t)}</strong>
-      {art === "block" && (
-        <span>
-          {zeit}
-          {t.ort && !kurz && ` · ${t.ort}`}
-          {t.serie && !kurz && <Ikone name="repeat" />}
+      {art === "block" ? (
+        <span className="qd-termin-text">
+          <strong>{titelVon(t)}</strong>
+          <span>
+            <time>{zeit}</time>
+            {!kurz && t.ort}
+            {t.serie && !kurz && <Ikone name="repeat" />}
+          </span>
         </span>
+      ) : (
+        <>
+          {zeit && art === "zeile" && <time>{zeit}</time>}
+          <strong>{titelVon(t)}</strong>
+        </>
       )}
       {t.serie && art === "balken" && <Ikone name="repeat" />}
       {griffe.map((g) => (

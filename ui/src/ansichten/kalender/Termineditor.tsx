@@ -127,7 +127,12 @@ function Formular({ alt, eingabe }: NonNullable<ReturnType<typeof editor.lies>>)
         </>
       }
     >
-      <div className="qd-termineditor">
+      <div
+        className="qd-termineditor"
+        onKeyDown={(k) => {
+          if (k.key === "Enter" && (k.ctrlKey || k.metaKey)) speichere();
+        }}
+      >
         <Textfeld
           name="Titel"
           data-fokus

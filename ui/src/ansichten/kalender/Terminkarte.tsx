@@ -55,10 +55,11 @@ export function Terminkarte({
 }) {
   const karte = useRef<HTMLDialogElement>(null);
   const [alle, setAlle] = useState(false);
-  const voll = useLaden(`${t.konto} ${t.id}`, async () =>
-    t.nachricht === null && !t.id.startsWith("neu:")
-      ? await befehle.termin_holen({ id: kennungVon(t.id), konto: t.konto })
-      : t,
+  const hole = (id: string) => befehle.termin_holen({ id: kennungVon(id), konto: t.konto });
+  const bekannt = t.nachricht !== null || t.id.startsWith("neu:");
+  const voll = useLaden(`${t.konto} ${t.id}`, async () => (bekannt ? t : await hole(t.id)));
+  const serie = useLaden(`${t.konto} ${t.id}`, async () =>
+    t.serienMaster && !t.id.startsWith("neu:") ? await hole(t.serienMaster) : t,
   );
 
   useEffect(() => {
@@ -85,7 +86,7 @@ export function Terminkarte({
     return () => messe.disconnect();
   }, [anker]);
 
-  const regel = t.wiederholung ? ausRegel(t.wiederholung) : null;
+  const regel = serie.wert?.wiederholung ? ausRegel(serie.wert.wiederholung) : null;
   const text = voll.wert?.nachricht?.trim();
   const gaeste = alle ? t.teilnehmer : t.teilnehmer.slice(0, VIELE);
   return (
@@ -113,7 +114,9 @@ export function Terminkarte({
             </dt>
             <dd>
               {zeitraum(t)}
-              {t.serie && <small>{regel ? beschreibe(regel, tageVon(t)[0]) : "Termin einer Serie"}</small>}
+              {t.serie && (
+                <small>{regel ? beschreibe(regel, tageVon(serie.wert!)[0]) : "Termin einer Serie"}</small>
+              )}
             </dd>
             {t.ort && (
               <>

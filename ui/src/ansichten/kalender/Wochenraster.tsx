@@ -48,11 +48,6 @@ export function Wochenraster({
   const { vorschau, beginne } = useZiehen({ finde, rollt, onNeu, onVerschoben });
   const schwebend = vorschau ?? entwurf;
 
-  useLayoutEffect(() => {
-    const kasten = rollt.current!;
-    kasten.scrollTop = (stunden.current!.offsetHeight / 24) * ERSTE_STUNDE - 8;
-  }, []);
-
   const balken = useMemo(
     () =>
       bahnen(
@@ -67,14 +62,18 @@ export function Wochenraster({
   );
   const hoch = Math.max(0, ...balken.map((b) => b.bahn + 1));
   const gezeigt = alle || hoch <= BAHNEN ? hoch : BAHNEN - 1;
-  // More or fewer whole days above them leave the hours where they are on the screen.
+  // The working day comes first. Once somebody has scrolled, more or fewer whole days above leave the
+  // hours where they are.
   const bahnzahl = gezeigt + (gezeigt < hoch ? 1 : 0);
-  const davor = useRef<number | null>(null);
+  const benutzt = useRef(false);
+  const davor = useRef(0);
   useLayoutEffect(() => {
-    const unten = rollt.current!.offsetTop;
-    if (davor.current !== null) rollt.current!.scrollTop += unten - davor.current;
-    davor.current = unten;
+    const kasten = rollt.current!;
+    if (benutzt.current) kasten.scrollTop += kasten.offsetTop - davor.current;
+    else kasten.scrollTop = (stunden.current!.offsetHeight / 24) * ERSTE_STUNDE - 8;
+    davor.current = kasten.offsetTop;
   }, [bahnzahl]);
+  const benutze = () => void (benutzt.current = true);
 
   // Scroll bars take room on some systems: the head keeps in line with the columns.
   const [leiste, setLeiste] = useState(0);
@@ -170,7 +169,7 @@ export function Wochenraster({
                 <button
                   key={tag}
                   type="button"
-                  className="qd-mehr"
+                  className="qd-weitere"
                   style={{ gridColumn: i + 1, gridRow: gezeigt + 1 }}
                   onPointerDown={(e) => e.stopPropagation()}
                   onClick={() => setAlle(true)}
@@ -194,7 +193,13 @@ export function Wochenraster({
             </div>
           ))}
       </div>
-      <div ref={rollt} className="qd-woche-rollt">
+      <div
+        ref={rollt}
+        className="qd-woche-rollt"
+        onWheel={benutze}
+        onPointerDownCapture={benutze}
+        onFocusCapture={benutze}
+      >
         <div className="qd-woche-uhr" aria-hidden="true">
           {STUNDEN.slice(1).map((h) => (
             <span key={h} style={{ top: oben(h * 60) }}>

@@ -57,8 +57,7 @@ export function blaettere(schritt: 1 | -1): Promise<void> {
 /** "Dezember 2026", or both months of a week that lies in two. */
 export function ueberschrift(b: Blick): string {
   const lang = { month: "long", year: "numeric" } as const;
-  if (b.art === "tag")
-    return tagtext(b.tag, { weekday: "long", day: "numeric", month: "long", year: "numeric" });
+  if (b.art === "tag") return tagtext(b.tag, { day: "numeric", month: "long", year: "numeric" });
   if (b.art === "monat") return tagtext(b.tag, lang);
   const [von, bis] = bereich(b);
   const [links, rechts] = [tagtext(von, lang), tagtext(bis, lang)];

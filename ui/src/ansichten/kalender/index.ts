@@ -1,5 +1,6 @@
 export { neuerTerminHier } from "./aktionen";
-export { terminAus } from "./editor";
+export { gehe } from "./blick";
 export { Kalender } from "./Kalender";
 export { Kalenderkopf } from "./Kalenderkopf";
 export { Kalenderspalte } from "./Kalenderspalte";
+export { tagVon } from "./tage";

@@ -11,7 +11,7 @@ import {
   verschoben,
   zeitpunkt,
 } from "./tage";
-import { alsRegel, ausRegel, beschreibe } from "./wiederholung";
+import { alsRegel, ausRegel, beschreibe, tageDerSerie } from "./wiederholung";
 
 const zone = process.env.TZ;
 beforeAll(() => void (process.env.TZ = "Europe/Berlin"));
@@ -137,5 +137,18 @@ describe("repetitions", () => {
     expect(ausRegel("FREQ=MONTHLY;BYDAY=2TU")).toBeNull();
     expect(ausRegel("FREQ=MONTHLY;BYSETPOS=-1;BYDAY=FR")).toBeNull();
     expect(ausRegel("Unsinn")).toBeNull();
+  });
+
+  it.each([
+    ["FREQ=WEEKLY;INTERVAL=2;BYDAY=MO,FR;COUNT=4", ["2026-01-30", "2026-02-09", "2026-02-13", "2026-02-23"]],
+    ["FREQ=MONTHLY;UNTIL=20260430T235959Z", ["2026-01-30", "2026-02-28", "2026-03-30", "2026-04-30"]],
+    ["FREQ=DAILY;INTERVAL=100", ["2026-01-30", "2026-05-10"]],
+  ])("%s has these days", (regel, tage) => {
+    const freitag = tagAus(2026, 0, 30);
+    expect(
+      tageDerSerie(ausRegel(regel)!, freitag, freitag, freitag + 110).map((t) =>
+        new Date(t * 86_400_000).toISOString().slice(0, 10),
+      ),
+    ).toEqual(tage);
   });
 });

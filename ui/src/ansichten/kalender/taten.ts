@@ -6,11 +6,15 @@ import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
-import { minuteVon, tagVon, tageVon, zeitpunkt } from "./tage";
+import { heute, minuteVon, tagVon, tageVon, verschoben, zeitpunkt } from "./tage";
 import { aendere, kalender, kennungVon, neueKennung } from "./termine";
-import { alsRegel, ausRegel } from "./wiederholung";
+import { alsRegel, ausRegel, tageDerSerie } from "./wiederholung";
 
 export type Zeiten = Pick<Termin, "beginnMs" | "endeMs" | "ganztaegig">;
+/** In the ids of dates that the provider has not named yet. */
+const VORLAEUFIG = " am ";
+const TAGE_VORAUS = 366;
+
 type Umfang = "termin" | "serie";
 
 /** Whether the user has invited the others is known to the provider alone, which tells them only then. */
@@ -24,6 +28,10 @@ async function frageUmfang(
   verb: string,
   { text = "", immer = false, gefahr = false, nurTermin = false } = {},
 ): Promise<Umfang | null> {
+  if (t.id.includes(VORLAEUFIG)) {
+    melde("Diese Serie wird gerade erst angelegt.");
+    return null;
+  }
   if (t.serienMaster && !nurTermin) {
     const antwort = await frage({
       titel: `„${t.titel}“ ${verb}`,
@@ -42,7 +50,7 @@ async function frageUmfang(
 }
 
 /** The appointment that stands for the whole series. */
-export async function holeSerie(t: Termin): Promise<Termin | null> {
+async function holeSerie(t: Termin): Promise<Termin | null> {
   const serie = await befehle.termin_holen({ id: t.serienMaster ?? kennungVon(t.id), konto: t.konto });
   if (!serie) melde("Die Serie gibt es beim Anbieter nicht mehr.", "fehler");
   return serie;
@@ -54,7 +62,7 @@ function mit(ms: number, von: number, nach: number): number {
 }
 
 /** The times of another date of the same series after `t` went to `neu`. */
-export function mitgewandert(anderer: Zeiten, t: Zeiten, neu: Zeiten): Zeiten {
+function mitgewandert(anderer: Zeiten, t: Zeiten, neu: Zeiten): Zeiten {
   if (t.ganztaegig)
     return {
       ganztaegig: true,
@@ -68,23 +76,26 @@ export function mitgewandert(anderer: Zeiten, t: Zeiten, neu: Zeiten): Zeiten {
   };
 }
 
-/** Every known date of the series of `t`, with what becomes of it. Safe to apply to the changed ones, too. */
-export function fuerSerie(t: Termin, wie: (teil: Termin) => Termin | null): (teil: Termin) => Termin | null {
-  const serie = t.serienMaster ?? t.id;
-  const ziele = new Map<string, Termin | null>();
-  for (const block of kalender.lies().bloecke.values())
-    for (const teil of block)
-      if (teil.konto === t.konto && (teil.serienMaster === serie || teil.id === serie))
-        ziele.set(teil.id, wie(teil));
-  return (teil) => (teil.konto === t.konto && ziele.has(teil.id) ? ziele.get(teil.id)! : teil);
+/** Whether it is this appointment, or a date of the same series. */
+function gehoertZu(t: Termin, { konto, id, serienMaster }: Termin): boolean {
+  const serie = serienMaster ?? id;
+  return t.konto === konto && (t.id === serie || t.serienMaster === serie);
 }
 
-export function fuerTermin(t: Termin, neu: Partial<Termin> | null): (anderer: Termin) => Termin | null {
+/** Every known date of the series of `t`, with what becomes of it. Safe to apply to the changed ones, too. */
+function fuerSerie(t: Termin, wie: (teil: Termin) => Termin): (teil: Termin) => Termin {
+  const ziele = new Map<string, Termin>();
+  for (const block of kalender.lies().bloecke.values())
+    for (const teil of block) if (gehoertZu(teil, t)) ziele.set(teil.id, wie(teil));
+  return (teil) => (teil.konto === t.konto && ziele.get(teil.id)) || teil;
+}
+
+function fuerTermin(t: Termin, neu: Partial<Termin> | null): (anderer: Termin) => Termin | null {
   return (a) =>
     a.konto === t.konto && (a.id === t.id || a.id === kennungVon(t.id)) ? neu && { ...a, ...neu } : a;
 }
 
-export async function versuche(tu: Promise<unknown>): Promise<boolean> {
+async function versuche(tu: Promise<unknown>): Promise<boolean> {
   try {
     await tu;
     return true;
@@ -152,7 +163,7 @@ export async function loesche(t: Termin): Promise<boolean> {
   void versuche(
     aendere(
       { konto: t.konto, id, serie: ganz },
-      { wirkt: ganz ? fuerSerie(t, () => null) : fuerTermin(t, null) },
+      { wirkt: ganz ? (a) => (gehoertZu(a, t) ? null : a) : fuerTermin(t, null) },
       (kennung) => befehle.termin_entfernen({ id: kennung, konto: t.konto }),
     ),
   );
@@ -169,26 +180,37 @@ export interface Eingabe extends Zeiten {
   regel: string | null;
 }
 
+/** The dates of a series, until the next sync brings them from the provider. */
+function vorschau(serie: Termin): Termin[] {
+  const regel = serie.wiederholung ? ausRegel(serie.wiederholung) : null;
+  if (!regel) return [serie];
+  const [erster] = tageVon(serie);
+  return tageDerSerie(regel, erster, erster, heute() + TAGE_VORAUS).map((tag) => ({
+    ...verschoben(serie, tag - erster, 0),
+    id: `${serie.id}${VORLAEUFIG}${tag}`,
+    serienMaster: serie.id,
+    wiederholung: null,
+  }));
+}
+
 export async function legeAn(e: Eingabe): Promise<void> {
   const id = neueKennung();
   const { regel, ...rest } = e;
+  const termin: Termin = {
+    ...rest,
+    id,
+    teilnehmer: [...e.teilnehmer],
+    organisator: null,
+    serie: regel !== null,
+    serienMaster: null,
+    wiederholung: regel,
+  };
   await aendere(
     { konto: e.konto, id, serie: regel !== null },
+    // It stands in for what the program has of it already, until all of that is here.
     {
-      // It stands in for what the program has of it already, until all of that is here.
-      wirkt: (t) => {
-        const da = kennungVon(id);
-        return t.id !== id && t.konto === e.konto && (t.id === da || t.serienMaster === da) ? null : t;
-      },
-      neu: {
-        ...rest,
-        id,
-        teilnehmer: [...e.teilnehmer],
-        organisator: null,
-        serie: regel !== null,
-        serienMaster: null,
-        wiederholung: regel,
-      },
+      wirkt: (t) => (t.id !== id && gehoertZu(t, { ...termin, id: kennungVon(id) }) ? null : t),
+      neu: vorschau(termin),
     },
     () =>
       befehle.termin_speichern({
@@ -196,7 +218,7 @@ export async function legeAn(e: Eingabe): Promise<void> {
         id: null,
         ort: e.ort.trim() || null,
         nachricht: e.nachricht.trim() ? e.nachricht : null,
-        teilnehmer: [...e.teilnehmer],
+        teilnehmer: termin.teilnehmer,
         serie: regel,
       }),
   );
@@ -206,23 +228,26 @@ export async function legeAn(e: Eingabe): Promise<void> {
 export async function aendereTermin(alt: Termin, e: Eingabe): Promise<void> {
   const zeiten = { beginnMs: e.beginnMs, endeMs: e.endeMs, ganztaegig: e.ganztaegig };
   const inhalt = { titel: e.titel, ort: e.ort.trim() || null };
-  const ganz = alt.wiederholung !== null;
-  await aendere(
-    { konto: alt.konto, id: alt.id, serie: ganz || e.regel !== null },
-    {
-      wirkt: ganz
-        ? fuerSerie(alt, (teil) => ({ ...teil, ...inhalt, ...mitgewandert(teil, alt, zeiten) }))
-        : fuerTermin(alt, { ...inhalt, ...zeiten, nachricht: e.nachricht }),
-    },
-    (id) =>
-      befehle.termin_speichern({
-        id,
-        ...inhalt,
-        ...zeiten,
-        nachricht: e.nachricht === (alt.nachricht ?? "") ? null : e.nachricht,
-        serie: e.regel === alt.wiederholung ? null : e.regel,
-        konto: alt.konto,
-      }),
+  const neueRegel = e.regel !== alt.wiederholung;
+  const wirkung = neueRegel
+    ? {
+        wirkt: (t: Termin) => (gehoertZu(t, alt) ? null : t),
+        neu: vorschau({ ...alt, ...inhalt, ...zeiten, serie: true, wiederholung: e.regel }),
+      }
+    : {
+        wirkt: alt.wiederholung
+          ? fuerSerie(alt, (teil) => ({ ...teil, ...inhalt, ...mitgewandert(teil, alt, zeiten) }))
+          : fuerTermin(alt, { ...inhalt, ...zeiten, nachricht: e.nachricht }),
+      };
+  await aendere({ konto: alt.konto, id: alt.id, serie: e.regel !== null }, wirkung, (id) =>
+    befehle.termin_speichern({
+      id,
+      ...inhalt,
+      ...zeiten,
+      nachricht: e.nachricht === (alt.nachricht ?? "") ? null : e.nachricht,
+      serie: neueRegel ? e.regel : null,
+      konto: alt.konto,
+    }),
   );
 }
 

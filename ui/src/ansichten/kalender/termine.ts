@@ -14,7 +14,7 @@ import { tageVon, zeitpunkt, type Tag } from "./tage";
 interface Aenderung {
   nummer: number;
   wirkt: (t: Termin) => Termin | null;
-  neu?: Termin;
+  neu?: readonly Termin[];
 }
 
 interface Kalender {
@@ -97,14 +97,14 @@ export function termineZwischen(k: Kalender, von: Tag, bis: Tag, aus: readonly s
   // A series stands in the list beside its own first date until the next sync.
   for (const name of mitTeilen) alle.delete(name);
   const gefunden: Termin[] = [];
-  const nimm = (t: Termin | null | undefined, ab: number) => {
+  const nimm = (t: Termin | null, ab: number) => {
     for (let i = ab; t && i < k.aenderungen.length; i++) t = k.aenderungen[i]!.wirkt(t);
     if (!t || aus.includes(t.konto)) return;
     const [erster, letzter] = tageVon(t);
     if (letzter >= von && erster <= bis) gefunden.push(t);
   };
   for (const t of alle.values()) nimm(t, 0);
-  k.aenderungen.forEach((a, i) => nimm(a.neu, i + 1));
+  k.aenderungen.forEach((a, i) => a.neu?.forEach((t) => nimm(t, i + 1)));
   return gefunden.sort((a, b) => a.beginnMs - b.beginnMs || b.endeMs - a.endeMs || (a.id < b.id ? -1 : 1));
 }
 

@@ -2,7 +2,7 @@
 
 import { mehrzahl } from "../../grund/text";
 import { TAG_MS } from "../../grund/zeit";
-import { tagtext, wochentag, type Tag } from "./tage";
+import { montag, plusMonate, tagtext, wochentag, type Tag } from "./tage";
 
 export type Takt = "DAILY" | "WEEKLY" | "MONTHLY" | "YEARLY";
 
@@ -97,4 +97,26 @@ export function beschreibe({ takt, jede, tage, ende }: Wiederholung, beginn: Tag
         ? `, bis ${tagtext(ende.tag, { day: "2-digit", month: "2-digit", year: "numeric" })}`
         : "";
   return rhythmus + wann + schluss;
+}
+
+/** The days of a series within a range. A month without a 31st has the date on its last day. */
+export function tageDerSerie(w: Wiederholung, beginn: Tag, von: Tag, bis: Tag): Tag[] {
+  const wochentage = w.tage.length ? w.tage : [wochentag(beginn)];
+  const letzter = w.ende.art === "bis" ? Math.min(bis, w.ende.tag) : bis;
+  const hoechstens = w.ende.art === "anzahl" ? w.ende.anzahl : Infinity;
+  const runde = (n: number): Tag[] =>
+    ({
+      DAILY: () => [beginn + n * w.jede],
+      WEEKLY: () => wochentage.map((t) => montag(beginn) + n * w.jede * 7 + t),
+      MONTHLY: () => [plusMonate(beginn, n * w.jede)],
+      YEARLY: () => [plusMonate(beginn, 12 * n * w.jede)],
+    })[w.takt]();
+  const tage: Tag[] = [];
+  let gezaehlt = 0;
+  for (let n = 0; ; n++)
+    for (const tag of runde(n)) {
+      if (tag < beginn) continue;
+      if (tag > letzter || gezaehlt++ >= hoechstens) return tage;
+      if (tag >= von) tage.push(tag);
+    }
 }

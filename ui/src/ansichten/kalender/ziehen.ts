@@ -75,11 +75,13 @@ const gleich = (a: Zeiten | null, b: Zeiten) =>
   a?.beginnMs === b.beginnMs && a.endeMs === b.endeMs && a.ganztaegig === b.ganztaegig;
 
 /** Scrolls while the pointer is near the upper or lower edge. Above it are the whole days, to drop things on. */
-function rolle(kasten: HTMLElement | null, y: number): void {
-  if (!kasten) return;
+function rolle(kasten: HTMLElement | null, y: number): boolean {
+  if (!kasten) return false;
   const { top, bottom } = kasten.getBoundingClientRect();
   const drueber = y < top + 28 ? y - top - 28 : y > bottom - 28 ? y - bottom + 28 : 0;
-  if (drueber && y > top) kasten.scrollTop += Math.max(-14, Math.min(14, drueber / 2));
+  if (!drueber || y <= top) return false;
+  kasten.scrollTop += Math.max(-14, Math.min(14, drueber / 2));
+  return true;
 }
 
 export function useZiehen({
@@ -102,9 +104,10 @@ export function useZiehen({
     if (e.button !== 0 || ende.current) return;
     const von = finde(e.clientX, e.clientY);
     if (!von) return;
+    const griffel = e.currentTarget as HTMLElement;
     let [x, y] = [e.clientX, e.clientY];
+    let zieht = false;
     let jetzt: Vorschau | null = null;
-    let bild = 0;
     const zeige = () => {
       const nach = finde(x, y);
       if (!nach) return;
@@ -113,17 +116,19 @@ export function useZiehen({
       jetzt = { termin, beginnMs: zeiten.beginnMs, endeMs: zeiten.endeMs, ganztaegig: zeiten.ganztaegig };
       setVorschau(jetzt);
     };
-    const laufe = () => {
-      if (typeof von.minute === "number") rolle(rollt?.current ?? null, y);
-      zeige();
-      bild = requestAnimationFrame(laufe);
-    };
+    const rollen = setInterval(() => {
+      if (zieht && typeof von.minute === "number" && rolle(rollt?.current ?? null, y)) zeige();
+    }, 16);
     const bewege = (m: PointerEvent) => {
       [x, y] = [m.clientX, m.clientY];
-      if (!bild && Math.hypot(x - e.clientX, y - e.clientY) > SCHWELLE) laufe();
+      if (!zieht && Math.hypot(x - e.clientX, y - e.clientY) <= SCHWELLE) return;
+      // From now on the pointer may leave the window.
+      if (!zieht) griffel.setPointerCapture(e.pointerId);
+      zieht = true;
+      zeige();
     };
     const hoereAuf = () => {
-      cancelAnimationFrame(bild);
+      clearInterval(rollen);
       removeEventListener("pointermove", bewege);
       removeEventListener("pointerup", lasse);
       removeEventListener("pointercancel", hoereAuf);
@@ -134,7 +139,7 @@ export function useZiehen({
     const lasse = () => {
       const fertig = jetzt;
       // The click that follows a drag opens nothing.
-      if (bild) {
+      if (zieht) {
         const schlucke = (k: MouseEvent) => k.stopPropagation();
         addEventListener("click", schlucke, { capture: true, once: true });
         setTimeout(() => removeEventListener("click", schlucke, true));

@@ -1,12 +1,14 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { verfasse } from "../../grund/fenster";
+import { imHauptfenster, verfasse } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
 import { klassen } from "../../grund/text";
 import { Dialog } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import type { Adresse } from "../../typen";
+import { legeKontaktAn, oeffneKontakt } from "../kontakte/ausNachricht";
+import { alsEmpfaenger } from "../kontakte/kontakte";
 import "./Adresskarte.css";
 
 /** Who an address belongs to, and how the user addresses this person. */
@@ -33,21 +35,22 @@ export function Adresskarte({
               symbol="user-plus"
               className="qd-dialog-sonst"
               onClick={async () => {
-                try {
-                  await befehle.kontakt_speichern({
-                    name: name || email,
-                    adressen: [email],
-                    telefone: [],
-                    konto,
-                  });
-                  melde("Im Adressbuch angelegt.");
-                  kontakt.neu();
-                } catch (e) {
-                  melde(fehlertext(e), "fehler");
-                }
+                if (await legeKontaktAn({ name, email }, konto)) kontakt.neu();
               }}
             >
               Als Kontakt anlegen
+            </Knopf>
+          )}
+          {k && imHauptfenster() && (
+            <Knopf
+              symbol="address-book"
+              className="qd-dialog-sonst"
+              onClick={() => {
+                onSchliessen();
+                oeffneKontakt(k);
+              }}
+            >
+              Kontakt zeigen
             </Knopf>
           )}
           <Knopf
@@ -57,7 +60,7 @@ export function Adresskarte({
             onClick={() => {
               onSchliessen();
               void verfasse({
-                an: name && name !== email ? `${name.replace(/[,;<>]/g, " ")} <${email}>` : email,
+                an: alsEmpfaenger(name ?? "", email),
                 konto,
               });
             }}

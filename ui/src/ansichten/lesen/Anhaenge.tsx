@@ -1,28 +1,25 @@
-import { useRef, useState, type DragEvent } from "react";
+import { useRef, useState, type DragEvent, type MouseEvent } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { menueAus, type Aktionen } from "../../grund/aktionen";
 import { groesse, klassen } from "../../grund/text";
+import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
-import { useArbeit } from "../../teile/Knopf";
+import { Symbolknopf, useArbeit } from "../../teile/Knopf";
+import { zeigeMenue } from "../../teile/Menue";
 import type { Anhang, NachrichtVoll } from "../../typen";
+import { speichereAnhang } from "../dateien/speichern";
 import "./Anhaenge.css";
 
-const IKONEN: [RegExp, string][] = [
-  [/\.pdf$/i, "file-pdf"],
-  [/\.(docx?|docm|odt|rtf)$/i, "file-doc"],
-  [/\.(xlsx?|xlsm|ods|csv)$/i, "file-xls"],
-  [/\.(pptx?|odp)$/i, "file-ppt"],
-  [/\.(png|jpe?g|gif|bmp|webp|svg|heic)$/i, "file-image"],
-  [/\.(mp4|m4v|webm|ogv|mov)$/i, "file-video"],
-  [/\.(zip|7z|rar|gz|tar)$/i, "file-zip"],
-  [/\.(eml|msg)$/i, "envelope-simple"],
-  [/\.(ics|vcf)$/i, "calendar-blank"],
-  [/\.txt$/i, "file-text"],
-];
-
-export function dateiikone(name: string): string {
-  return IKONEN.find(([muster]) => muster.test(name))?.[1] ?? "file";
+interface Ziel {
+  oeffne: () => void;
+  speichere: () => void;
 }
+
+const AKTIONEN: Aktionen<Ziel> = [
+  { name: "oeffnen", text: "Öffnen", symbol: "arrow-square-out", tu: (z) => z.oeffne() },
+  { name: "speichern", text: "Speichern unter …", symbol: "floppy-disk", tu: (z) => z.speichere() },
+];
 
 export function Anhaenge({ n, konto }: { n: NachrichtVoll; konto: string }) {
   const [klagen, setKlagen] = useState<Record<string, string>>({});
@@ -80,26 +77,34 @@ function Marke({
       klage(fehlertext(grund));
     }
   };
+  const ziel: Ziel = {
+    oeffne: () => arbeite(oeffne),
+    speichere: () => arbeite(() => speichereAnhang(angaben)),
+  };
+  const menue = (e: MouseEvent) => zeigeMenue(e, menueAus(AKTIONEN, ziel));
   return (
-    <button
-      type="button"
-      className={klassen("qd-anhang", arbeitet && "qd-holt")}
-      title={`${a.name}\n${groesse(a.groesse)}`}
-      draggable
-      disabled={arbeitet}
-      onPointerDown={() => {
-        if (bereit.current) return;
-        const holt = befehle.anhang_bereitstellen(angaben);
-        bereit.current = holt;
-        // A failure matters only when the file is really dragged; then it is tried again.
-        holt.catch(() => (bereit.current = null));
-      }}
-      onDragStart={ziehe}
-      onClick={() => arbeite(oeffne)}
-    >
-      <Ikone name={arbeitet ? "circle-notch" : dateiikone(a.name)} />
-      <span>{a.name}</span>
-      <small>{groesse(a.groesse)}</small>
-    </button>
+    <div className="qd-anhang-paar" onContextMenu={menue}>
+      <button
+        type="button"
+        className={klassen("qd-anhang", arbeitet && "qd-holt")}
+        title={`${a.name}\n${groesse(a.groesse)}`}
+        draggable
+        disabled={arbeitet}
+        onPointerDown={() => {
+          if (bereit.current) return;
+          const holt = befehle.anhang_bereitstellen(angaben);
+          bereit.current = holt;
+          // A failure matters only when the file is really dragged; then it is tried again.
+          holt.catch(() => (bereit.current = null));
+        }}
+        onDragStart={ziehe}
+        onClick={ziel.oeffne}
+      >
+        <Ikone name={arbeitet ? "circle-notch" : dateiikone(a.name)} />
+        <span>{a.name}</span>
+        <small>{groesse(a.groesse)}</small>
+      </button>
+      <Symbolknopf symbol="caret-down" titel={`Mehr zu ${a.name}`} disabled={arbeitet} onClick={menue} />
+    </div>
   );
 }

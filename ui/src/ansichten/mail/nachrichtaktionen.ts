@@ -1,7 +1,8 @@
 import type { Aktionen } from "../../grund/aktionen";
-import { oeffneNachricht, verfasse } from "../../grund/fenster";
+import { imHauptfenster, oeffneNachricht, verfasse } from "../../grund/fenster";
 import { speicher } from "../../grund/speicher";
 import type { Nachricht } from "../../typen";
+import { machAufgabe } from "../aufgaben/ausNachricht";
 import { antwortsuche } from "../lesen/Antwortsuche";
 import { detail } from "../lesen/detail";
 import { archiviere, loesche, setzeGelesen, setzeMerker, warumNichtLoeschbar, type Post } from "./aendern";
@@ -90,6 +91,13 @@ export const NACHRICHTAKTIONEN: Aktionen<Zeilenpost> = [
     tu: (p) => import("../kalender/editor").then((m) => m.terminAus(p)),
   },
   {
+    name: "aufgabe",
+    text: "Aufgabe daraus machen",
+    symbol: "check-square",
+    taste: "Strg+Umschalt+A",
+    tu: machAufgabe,
+  },
+  {
     name: "antwortSuchen",
     text: "Antwort suchen",
     symbol: "magnifying-glass",
@@ -100,7 +108,7 @@ export const NACHRICHTAKTIONEN: Aktionen<Zeilenpost> = [
     name: "fenster",
     text: "In eigenem Fenster",
     symbol: "arrow-square-out",
-    geht: () => !new URLSearchParams(location.search).has("fenster"),
+    geht: imHauptfenster,
     tu: (p) => oeffneNachricht(p.id, p.konto, p.subject),
   },
   {

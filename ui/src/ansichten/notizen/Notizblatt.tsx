@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/react";
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { bereinigen, ohneInnereBilder } from "../../grund/reinigen";
 import { absatzHtml } from "../../grund/text";
@@ -20,14 +20,16 @@ import {
   NOTIZAKTIONEN,
   notizen,
   notizordner,
+  reicheNach,
   schliesse,
   schreibe,
   setzeNurLokal,
   verlasse,
+  zettelVon,
   type Blatt,
 } from "./notizen";
 import { sichere } from "./sichern";
-import { abdruck, zettel, zettelZu, type Notiz, type Zettel } from "./zettel";
+import { abdruck, hoere, zettel, type Notiz, type Zettel } from "./zettel";
 
 function inhaltVon(n: Notiz | undefined): string {
   if (!n) return "";
@@ -35,11 +37,14 @@ function inhaltVon(n: Notiz | undefined): string {
   return n.text.split(/\r?\n/).map(absatzHtml).join("");
 }
 
+/** Milliseconds that a typed letter may be in this page only. */
+const PAUSE = 150;
+
 const abdruckVon = (n: Notiz | undefined) => (n ? abdruck(n) : null);
 
 /** The open note. Whatever is typed here is safe at once and stored a second later. */
 export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
-  const z = useSpeicher(zettel, (alle) => alle[b.schluessel] ?? zettelZu(b.konto, b.id));
+  const z = useSpeicher(zettel, () => zettelVon(b));
   const n = useSpeicher(notizen.stand, () => gespeicherte(b));
   const [editor, setEditor] = useState<Editor | null>(null);
   const titelfeld = useRef<HTMLInputElement>(null);
@@ -71,10 +76,24 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
     if (editor && (z.html !== editor.getHTML() || z.titel !== titel)) zeige(z.html, z.titel);
   }, [editor, geschrieben]);
 
+  useEffect(
+    () =>
+      hoere((m) => {
+        if (m.art !== "gesichert" || m.was.konto !== b.konto) return;
+        const { schluessel, alt, id } = m.was;
+        if (schluessel === b.schluessel || alt === b.id || id === b.id) basis.current = abdruck(m.was);
+      }),
+    [b],
+  );
+
   // The stored note has changed: by our own saving, or elsewhere. What the user has touched stays.
-  const gespeichert = abdruckVon(n);
-  const gezeigt = editor && abdruck({ titel, html: editor.getHTML() });
-  const fremd = !z && gezeigt !== null && gespeichert !== null && gespeichert !== gezeigt;
+  const gespeichert = useMemo(() => abdruckVon(n), [n]);
+  const fremd =
+    !z &&
+    editor !== null &&
+    gespeichert !== null &&
+    gespeichert !== basis.current &&
+    gespeichert !== abdruck({ titel, html: editor.getHTML() });
   useEffect(() => {
     if (!editor || z) return;
     if (!fremd) basis.current = gespeichert ?? basis.current;
@@ -87,13 +106,34 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
     return () => removeEventListener("pagehide", verlasse);
   }, []);
 
-  const merke = (neuerTitel: string) => {
-    if (!editor) return;
-    beruehrt.current = true;
+  // Reading a long text takes longer than a key may. So it is read between keys, and the longer it takes the
+  // more seldom.
+  const uhr = useRef<ReturnType<typeof setTimeout> | undefined>(undefined);
+  const pause = useRef(PAUSE);
+  const jetzt = useRef({ b, titel });
+  jetzt.current = { b, titel };
+  const uebernimm = useCallback(() => {
+    if (uhr.current === undefined || !editor) return;
+    clearTimeout(uhr.current);
+    uhr.current = undefined;
+    const beginn = performance.now();
     const html = zwischenstand(editor);
-    eigenes.current = `${neuerTitel}\n${html}`;
-    schreibe(b, neuerTitel, html, basis.current);
+    eigenes.current = `${jetzt.current.titel}\n${html}`;
+    schreibe(jetzt.current.b, jetzt.current.titel, html, basis.current);
+    pause.current = Math.max(PAUSE, 8 * (performance.now() - beginn));
+  }, [editor]);
+  useEffect(() => {
+    const ende = reicheNach(uebernimm);
+    return () => {
+      uebernimm();
+      ende();
+    };
+  }, [uebernimm]);
+  const merke = () => {
+    beruehrt.current = true;
+    uhr.current ??= setTimeout(uebernimm, pause.current);
   };
+
   const ordner = n ? ablagemenue(notizordner, n) : [];
   return (
     <div
@@ -160,7 +200,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
         value={titel}
         onChange={(e) => {
           setTitel(e.target.value);
-          merke(e.target.value);
+          merke();
         }}
         onKeyDown={(e) => {
           if (e.key !== "Enter" || !editor) return;
@@ -168,12 +208,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
           schreibeAb(editor, "start");
         }}
       />
-      <Schreibfeld
-        name="Text der Notiz"
-        anfang={anfang.current}
-        onEditor={setEditor}
-        onAenderung={() => merke(titel)}
-      />
+      <Schreibfeld name="Text der Notiz" anfang={anfang.current} onEditor={setEditor} onAenderung={merke} />
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import { befehle } from "../../befehle";
 import type { Aktionen } from "../../grund/aktionen";
-import { oeffneFenster } from "../../grund/fenster";
+import { imHauptfenster, oeffneFenster } from "../../grund/fenster";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
 import { textAusHtml } from "../../grund/text";
@@ -56,6 +56,7 @@ export const notizordner: Fachart<Notiz> = {
   alle: "Alle Notizen",
   symbol: "note",
   ablegen: async (n, fach) => {
+    uebernimm?.();
     const z = zettelZu(n.konto, n.id);
     if (z) await sichere(z.schluessel);
     await notizen.schreibe(n, { ordner: fach.id }, (id) =>
@@ -89,9 +90,19 @@ export interface Blatt {
 export const blatt = speicher<Blatt | null>(null);
 let nummer = 0;
 
+let uebernimm: (() => void) | null = null;
+
+/** The open sheet hands over here what was typed in the last moment, whenever somebody needs it. */
+export function reicheNach(tu: () => void): () => void {
+  uebernimm = tu;
+  return () => void (uebernimm === tu && (uebernimm = null));
+}
+
 /** Saves what is open at once, before something else takes its place. */
 export function verlasse(): void {
-  const z = offenerZettel();
+  uebernimm?.();
+  const b = blatt.lies();
+  const z = b && zettelVon(b);
   if (!z) return;
   if (istLeer(z)) vergissZettel(z.schluessel);
   else void sichere(z.schluessel);
@@ -133,7 +144,7 @@ export function neueNotiz(): void {
 /** Only before the program knows the note. */
 export function setzeNurLokal(b: Blatt, nurLokal: boolean): void {
   blatt.setze({ ...b, nurLokal });
-  const z = offenerZettel();
+  const z = zettelVon(b);
   if (z) setzeZettel({ ...z, nurLokal });
 }
 
@@ -143,9 +154,8 @@ export function schliesse(): void {
   notizen.wahl.setze(null);
 }
 
-function offenerZettel(): Zettel | undefined {
-  const b = blatt.lies();
-  return b ? (zettel.lies()[b.schluessel] ?? zettelZu(b.konto, b.id)) : undefined;
+export function zettelVon(b: Blatt): Zettel | undefined {
+  return zettel.lies()[b.schluessel] ?? zettelZu(b.konto, b.id);
 }
 
 /** The stored note behind the open sheet. */
@@ -153,7 +163,7 @@ export function gespeicherte(b: Blatt): Notiz | undefined {
   return b.id === null ? undefined : notizen.finde(schluessel({ konto: b.konto, id: b.id }));
 }
 
-/** Every key ends here. `basis` is the `abdruck` of the stored version that the text grew from. */
+/** Every key ends here, a moment later. `basis` is the `abdruck` of the stored version that the text grew from. */
 export function schreibe(b: Blatt, titel: string, html: string, basis: string | null): void {
   const z: Zettel = {
     schluessel: b.schluessel,
@@ -162,7 +172,7 @@ export function schreibe(b: Blatt, titel: string, html: string, basis: string | 
     ordner: b.ordner,
     nurLokal: b.nurLokal,
     basis,
-    ...offenerZettel(),
+    ...zettelVon(b),
     titel,
     html,
     seit: Date.now(),
@@ -254,6 +264,7 @@ async function entferne(n: Notiz): Promise<void> {
     gefahr: true,
   });
   if (antwort !== "ja") return;
+  uebernimm?.();
   const z = zettelZu(n.konto, n.id) ?? zettel.lies()[n.id];
   if (z) vergissZettel(z.schluessel);
   sage({ art: "weg", konto: n.konto, id: n.id });
@@ -272,7 +283,7 @@ export const NOTIZAKTIONEN: Aktionen<Notiz> = [
     name: "fenster",
     text: "In eigenem Fenster",
     symbol: "arrow-square-out",
-    geht: () => !new URLSearchParams(location.search).has("fenster"),
+    geht: imHauptfenster,
     tu: (n) => {
       merkeSeite("notizen.offen", { konto: n.konto, id: n.id });
       return oeffneFenster("notizen", "Notizen", { konto: n.konto });

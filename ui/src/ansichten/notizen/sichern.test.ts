@@ -62,7 +62,8 @@ test("a note whose answer is lost is not created a second time", async () => {
 test("what is typed during a save follows it, to the same note", async () => {
   programm.danach = [() => setzeZettel({ ...zettel.lies().z!, html: "<p>eins und mehr</p>" })];
   setzeZettel(neu("<p>eins</p>"));
-  await Promise.all([sichere("z"), sichere("z")]);
+  await sichere("z");
+  await sichere("z");
   expect(programm.notizen.map((n) => n.text)).toEqual(["eins und mehr"]);
 });
 

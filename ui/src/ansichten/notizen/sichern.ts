@@ -77,10 +77,21 @@ async function merke(schluessel: string): Promise<void> {
   }
 }
 
+/** Saves that have not begun yet: whatever is written until then goes with them. */
+const wartend = new Map<string, Promise<void>>();
+
 export function sichere(schluessel: string): Promise<void> {
   clearTimeout(uhren.get(schluessel));
   uhren.delete(schluessel);
-  return zettel.lies()[schluessel] ? nacheinander(() => merke(schluessel)) : Promise.resolve();
+  let lauf = wartend.get(schluessel);
+  if (!lauf && zettel.lies()[schluessel]) {
+    lauf = nacheinander(() => {
+      wartend.delete(schluessel);
+      return merke(schluessel);
+    });
+    wartend.set(schluessel, lauf);
+  }
+  return lauf ?? Promise.resolve();
 }
 
 const uhren = new Map<string, ReturnType<typeof setTimeout>>();

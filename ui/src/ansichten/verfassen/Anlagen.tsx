@@ -1,9 +1,9 @@
 import { befehle } from "../../befehle";
 import { groesse, klassen } from "../../grund/text";
+import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import type { Sendeanhang, UebernahmeAnhang } from "../../typen";
-import { dateiikone } from "../lesen/Anhaenge";
 import type { Uebernahmestand } from "./uebernahme";
 import "../lesen/Anhaenge.css";
 import "./Anlagen.css";

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type DragEvent } from "react";
+import { useEffect, useState, type DragEvent } from "react";
 import { befehle } from "../../befehle";
 import { tasteAus, type Aktionen } from "../../grund/aktionen";
 import { klassen } from "../../grund/text";
@@ -8,10 +8,11 @@ import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { fuegeBilderEin, schreibeAb, Schreibfeld } from "../../teile/schreiben/Schreibfeld";
 import { istBild } from "../../teile/schreiben/bilder";
 import { Ladebalken, Leer, Leiste } from "../../teile/Zustand";
-import type { Entwurf, Kontoangabe, Signatur } from "../../typen";
+import type { Entwurf, Kontoangabe, Sendeanhang, Signatur } from "../../typen";
+import { waehleDateien } from "../dateien/waehlen";
 import { Anlagen } from "./Anlagen";
 import { Briefkopf } from "./Briefkopf";
-import { alsAnhaenge } from "./dateien";
+import { alsAnhaenge, vonPlatte } from "./dateien";
 import { Signaturwahl, useSignatur } from "./Signaturwahl";
 import { useUebernahme } from "./uebernahme";
 import { useBriefstand } from "./useBriefstand";
@@ -63,7 +64,6 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
   const versand = useVersand(token, brief, uebernahme);
   const signatur = useSignatur(editor, signaturen, entwurf);
   const [zieht, setZieht] = useState(false);
-  const dateiwahl = useRef<HTMLInputElement>(null);
 
   const marke = uebernahme.wert?.marke;
   useEffect(() => {
@@ -75,10 +75,11 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
     return () => removeEventListener("beforeunload", geht);
   }, [marke, abgegeben]);
 
-  const haenge = async (dateien: readonly File[]) => {
-    const neue = await alsAnhaenge(dateien);
+  const dazu = (neue: Sendeanhang[]) => {
     if (neue.length) setze((alt) => ({ anhaenge: [...alt.anhaenge, ...neue] }));
   };
+  const haenge = async (dateien: readonly File[]) => dazu(await alsAnhaenge(dateien));
+  const haengeAn = async () => dazu(await vonPlatte(await waehleDateien("Dateien anhängen", "Anhängen")));
   const lege = (e: DragEvent) => {
     setZieht(false);
     const dateien = [...e.dataTransfer.files];
@@ -105,7 +106,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
     sendbar: uebernahme.sendbar,
     gib: versand.gib,
     brichAb: versand.brichAb,
-    haengeAn: () => dateiwahl.current?.click(),
+    haengeAn,
   };
   const aktion = { aktionen: AKTIONEN, t: ziel };
   const { fehler } = versand;
@@ -138,16 +139,6 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
         <span className="qd-luecke" />
         <Aktionsknopf {...aktion} name="entwurf" mitText className="qd-brief-kurz" />
         <Aktionsknopf {...aktion} name="verwerfen" />
-        <input
-          ref={dateiwahl}
-          type="file"
-          multiple
-          hidden
-          onChange={(e) => {
-            void haenge([...(e.target.files ?? [])]);
-            e.target.value = "";
-          }}
-        />
       </div>
       {fehler && !(fehler === UNVOLLSTAENDIG && uebernahme.sendbar) && <Leiste art="fehler">{fehler}</Leiste>}
       {felder.fehlend.length > 0 && (

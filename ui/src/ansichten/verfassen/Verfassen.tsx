@@ -6,6 +6,7 @@ import { Gerippe, Leer } from "../../teile/Zustand";
 import type { Entwurf } from "../../typen";
 import { vervollstaendige } from "./anfang";
 import { Brief } from "./Brief";
+import { vonPlatte } from "./dateien";
 import { liesStand, merkeStand } from "./zwischenstand";
 
 const token = new URLSearchParams(location.search).get("token") ?? "";
@@ -27,8 +28,9 @@ async function lade() {
   const da = liesStand(token) ?? (VON_AUSSEN ? await holeVorbereiteten().catch(() => null) : null);
   if (!da) throw new Ablehnung(WEG);
   const [konten, signaturen] = await Promise.all([befehle.konten(), befehle.signaturen()]);
-  const entwurf = await vervollstaendige(da, signaturen);
-  return { entwurf, konten, signaturen };
+  const { dateien = [], ...entwurf } = await vervollstaendige(da, signaturen);
+  const anhaenge = [...(entwurf.anhaenge ?? []), ...(await vonPlatte(dateien))];
+  return { entwurf: { ...entwurf, anhaenge }, konten, signaturen };
 }
 
 /** The compose window. */

@@ -1,4 +1,6 @@
 import { alsDatenadresse } from "../../teile/schreiben/bilder";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
 import { melde } from "../../teile/Meldungen";
 import type { Sendeanhang } from "../../typen";
 
@@ -24,6 +26,19 @@ export async function alsAnhaenge(dateien: readonly File[]): Promise<Sendeanhang
     } catch {
       // A folder looks like a file until it is read.
       melde(`„${d.name}“ liess sich nicht lesen.`, "fehler");
+    }
+  }
+  return fertig;
+}
+
+/** Files that the user named by their paths. The program reads them and refuses what is too large. */
+export async function vonPlatte(pfade: readonly string[]): Promise<Sendeanhang[]> {
+  const fertig: Sendeanhang[] = [];
+  for (const pfad of pfade) {
+    try {
+      fertig.push(await befehle.anhang_von_platte({ pfad }));
+    } catch (e) {
+      melde(fehlertext(e), "fehler");
     }
   }
   return fertig;

@@ -12,8 +12,8 @@ async function zaehle(): Promise<void> {
   anzahl.setze(je.reduce((summe, b) => summe + b.aufgabenUeberfaellig, 0));
 }
 
-/** The overdue tasks of all accounts. */
-export function useUeberfaellige(): number {
+/** The tasks of all accounts that are due: late ones and those of today, whose date lies at midnight. */
+export function useFaellige(): number {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   useEffect(() => {
     const lade = () => void zaehle().catch(() => undefined);

@@ -1,0 +1,225 @@
+#include "shell/dateien.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+
+#include "base/bytes.h"
+#include "base/try.h"
+#include "base/unicode.h"
+
+namespace tamrek::dateien {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr uint64_t mb = 1 << 20;
+
+std::string als_text(const fs::path& pfad) {
+  return base::valid_utf8(pfad.string());
+}
+
+std::string genannt(std::string_view name) {
+  return "„" + std::string(name) + "“";
+}
+
+std::unexpected<std::string> unlesbar(std::string_view name, const std::string& ursache) {
+  return std::unexpected(genannt(name) + " liess sich nicht lesen: " + ursache);
+}
+
+bool endet_auf(std::string_view klein, std::initializer_list<std::string_view> endungen) {
+  return std::ranges::any_of(endungen, [&](std::string_view jede) { return klein.ends_with(jede); });
+}
+
+// No more than this many bytes, however long the file says or turns out to be.
+Antwort<std::string> bytes_lesen(const std::string& pfad, std::string_view name, uint64_t hoechstens) {
+  errno = 0;
+  std::ifstream datei(pfad, std::ios::binary);
+  if (!datei) return unlesbar(name, std::strerror(errno));
+  std::string inhalt;
+  char stueck[64 << 10];
+  while (datei && inhalt.size() < hoechstens) {
+    datei.read(stueck,
+               static_cast<std::streamsize>(std::min<uint64_t>(sizeof stueck, hoechstens - inhalt.size())));
+    inhalt.append(stueck, static_cast<size_t>(datei.gcount()));
+  }
+  if (datei.bad()) return unlesbar(name, std::strerror(errno));
+  return inhalt;
+}
+
+std::string_view medienart(std::string_view klein) {
+  static constexpr std::pair<std::string_view, std::string_view> arten[] = {
+      {".pdf", "application/pdf"},
+      {".png", "image/png"},
+      {".jpg", "image/jpeg"},
+      {".jpeg", "image/jpeg"},
+      {".gif", "image/gif"},
+      {".webp", "image/webp"},
+      {".bmp", "image/bmp"},
+      {".svg", "image/svg+xml"},
+      {".txt", "text/plain"},
+      {".md", "text/plain"},
+      {".csv", "text/csv"},
+      {".htm", "text/html"},
+      {".html", "text/html"},
+      {".zip", "application/zip"},
+      {".docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"},
+      {".xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"},
+      {".pptx", "application/vnd.openxmlformats-officedocument.presentationml.presentation"},
+      {".doc", "application/msword"},
+      {".xls", "application/vnd.ms-excel"},
+      {".mp4", "video/mp4"},
+      {".mp3", "audio/mpeg"}};
+  for (const auto& [endung, art] : arten)
+    if (klein.ends_with(endung)) return art;
+  return "application/octet-stream";
+}
+
+// Links are taken as what they are: what they lead to may be a network drive that doesn't answer.
+std::optional<Eintrag> als_eintrag(const fs::path& pfad) {
+  struct stat daten {};
+  if (lstat(pfad.c_str(), &daten) != 0) return std::nullopt;
+  Eintrag eintrag{
+      .name = als_text(pfad.filename()), .pfad = als_text(pfad), .ordner = S_ISDIR(daten.st_mode)};
+  const int64_t ms = daten.st_mtim.tv_sec * 1000 + daten.st_mtim.tv_nsec / 1'000'000;
+  if (ms >= 0) eintrag.geaendert = ms;
+  if (!eintrag.ordner) {
+    eintrag.groesse = static_cast<uint64_t>(daten.st_size);
+    eintrag.zeigbar = zeigbar(eintrag.name);
+  }
+  return eintrag;
+}
+
+// Where the desktop mounts drives that are plugged in.
+std::vector<fs::path> laufwerke() {
+  std::vector<fs::path> gefunden;
+  const char* benutzer = std::getenv("USER");
+  std::error_code fehler;
+  for (const char* wurzel : {"/media", "/run/media"})
+    if (benutzer)
+      for (const auto& jedes : fs::directory_iterator(fs::path(wurzel) / benutzer, fehler))
+        gefunden.push_back(jedes.path());
+  std::ranges::sort(gefunden);
+  return gefunden;
+}
+
+}  // namespace
+
+std::vector<Ort> orte() {
+  std::vector<Ort> orte;
+  const char* heim = std::getenv("USERPROFILE");
+  if (!heim) heim = std::getenv("HOME");
+  if (heim) {
+    static constexpr std::pair<const char*, const char*> in_heim[] = {
+        {"Desktop", "Desktop"},
+        {"Schreibtisch", "Desktop"},
+        {"Documents", "Dokumente"},
+        {"Dokumente", "Dokumente"},
+        {"Downloads", "Downloads"},
+        {"Pictures", "Bilder"},
+        {"Bilder", "Bilder"},
+        {"OneDrive", "OneDrive"},
+        {"OneDrive/Dokumente", "OneDrive · Dokumente"},
+        {"OneDrive/Documents", "OneDrive · Dokumente"},
+        {"", "Persönlicher Ordner"}};
+    for (const auto& [ordner, name] : in_heim) {
+      const fs::path pfad = *ordner ? fs::path(heim) / ordner : fs::path(heim);
+      std::error_code fehler;
+      if (fs::is_directory(pfad, fehler)) orte.push_back({name, als_text(pfad)});
+    }
+  }
+  for (const fs::path& jedes : laufwerke())
+    orte.push_back({als_text(jedes.filename()), als_text(jedes), /*laufwerk=*/true});
+  return orte;
+}
+
+Antwort<Ordnerinhalt> ordner(const std::string& pfad) {
+  constexpr size_t hoechstens = 5000;
+  std::error_code fehler;
+  if (!fs::is_directory(pfad, fehler))
+    return std::unexpected(genannt(pfad) + " ist kein Ordner — oder nicht erreichbar.");
+  fs::directory_iterator eintraege(pfad, fehler);
+  if (fehler) return unlesbar(pfad, fehler.message());
+
+  const fs::path ort(pfad);
+  Ordnerinhalt inhalt{.pfad = pfad, .name = ort.has_filename() ? ort.filename().string() : pfad};
+  if (ort.has_relative_path()) inhalt.aufwaerts = ort.parent_path().string();
+  std::vector<std::pair<std::string, Eintrag>> sortiert;  // by the name in lower case
+  for (; eintraege != fs::directory_iterator(); eintraege.increment(fehler)) {
+    if (sortiert.size() == hoechstens) {
+      inhalt.gekuerzt = true;
+      break;
+    }
+    if (eintraege->path().filename().string().starts_with('.')) continue;
+    if (auto eintrag = als_eintrag(eintraege->path()))
+      sortiert.emplace_back(base::lower(eintrag->name), std::move(*eintrag));
+  }
+  std::ranges::stable_sort(sortiert, {}, [](const auto& jeder) {
+    return std::pair<bool, std::string_view>(!jeder.second.ordner, jeder.first);
+  });
+  for (auto& [klein, eintrag] : sortiert) inhalt.eintraege.push_back(std::move(eintrag));
+  return inhalt;
+}
+
+bool zeigbar(std::string_view name) {
+  return endet_auf(base::lower_ascii(name),
+                   {".docx", ".docm", ".xlsx", ".xlsm", ".txt", ".png", ".jpg", ".jpeg", ".gif", ".bmp",
+                    ".webp", ".pdf", ".mp4", ".m4v", ".webm", ".ogv", ".mov"});
+}
+
+Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens) {
+  const std::string name = als_text(fs::path(pfad).filename());
+  if (!zeigbar(name))
+    return std::unexpected(genannt(name) +
+                           " kann QXV Vemra nicht selbst anzeigen — es zeigt Word, Excel,          "
+                           "Textdateien, Bilder, PDF und Videos.");
+  std::error_code fehler;
+  const auto stand = fs::status(pfad, fehler);
+  if (fehler) return unlesbar(name, fehler.message());
+  if (!fs::is_regular_file(stand)) return std::unexpected(genannt(name) + " ist keine Datei.");
+  const auto zu_gross = [&](uint64_t groesse) {
+    return std::unexpected(genannt(name) + " ist " + std::to_string(groesse / mb) +
+                           " MB gross — der Betrachter nimmt bis " + std::to_string(hoechstens / mb) +
+                           " MB.");
+  };
+  const uint64_t groesse = fs::file_size(pfad, fehler);
+  if (!fehler && groesse > hoechstens) return zu_gross(groesse);
+  auto inhalt = TRY(bytes_lesen(pfad, name, hoechstens + 1));
+  if (inhalt.size() > hoechstens) return zu_gross(inhalt.size());  // it has grown
+  return inhalt;
+}
+
+Antwort<std::string> anfang_lesen(const std::string& pfad, uint64_t bytes) {
+  const std::string name = als_text(fs::path(pfad).filename());
+  if (!zeigbar(name)) return std::unexpected(genannt(name) + " kann QXV Vemra nicht selbst anzeigen.");
+  return bytes_lesen(pfad, name, bytes);
+}
+
+Antwort<Anhangdatei> anhang_lesen(const std::string& pfad) {
+  constexpr uint64_t hoechstens = 25 * mb;
+  std::error_code fehler;
+  const auto stand = fs::status(pfad, fehler);
+  if (fehler) return std::unexpected(genannt(pfad) + " ist nicht lesbar: " + fehler.message());
+  if (fs::is_directory(stand)) return std::unexpected(genannt(pfad) + " ist ein Ordner, keine Datei.");
+  const fs::path ort(pfad);
+  const std::string name = ort.has_filename() ? als_text(ort.filename()) : pfad;
+  const auto zu_gross = [&](uint64_t groesse) {
+    return std::unexpected(genannt(name) + " ist " + std::to_string(groesse / mb) + " MB gross — mehr als " +
+                           std::to_string(hoechstens / mb) + " MB nimmt kaum ein Server an.");
+  };
+  const uint64_t groesse = fs::file_size(pfad, fehler);
+  if (!fehler && groesse > hoechstens) return zu_gross(groesse);
+  const std::string inhalt = TRY(bytes_lesen(pfad, pfad, hoechstens + 1));
+  if (inhalt.size() > hoechstens) return zu_gross(inhalt.size());  // a device, or it has grown
+  return Anhangdatei{.name = name,
+                     .art = std::string(medienart(base::lower(name))),
+                     .groesse = inhalt.size(),
+                     .daten = base::base64_encode(inhalt)};
+}
+
+}  // namespace tamrek::dateien

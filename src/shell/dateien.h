@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/record.h"
+
+// The user's own files, for the file browser, attachments and tools. Everything blocks as long as the disk or
+// the network drive takes. All errors are German sentences. Names that are no valid UTF-8 are shown with
+// replacement characters.
+namespace tamrek::dateien {
+
+template <class T>
+using Antwort = std::expected<T, std::string>;
+
+struct Ort {
+  std::string name, pfad;
+  bool laufwerk = false;  // a drive, otherwise a place in the home folder
+  FIELDS(name, pfad, laufwerk)
+};
+std::vector<Ort> orte();
+
+struct Eintrag {
+  std::string name, pfad;
+  bool ordner = false;
+  std::optional<uint64_t> groesse;  // none for folders
+  std::optional<int64_t> geaendert;
+  bool zeigbar = false;
+  FIELDS(name, pfad, ordner, groesse, geaendert, zeigbar)
+};
+struct Ordnerinhalt {
+  std::string pfad, name;
+  std::optional<std::string> aufwaerts;
+  std::vector<Eintrag> eintraege;  // folders first
+  bool gekuerzt = false;           // there are more than 5000
+  FIELDS(pfad, name, aufwaerts, eintraege, gekuerzt)
+};
+Antwort<Ordnerinhalt> ordner(const std::string& pfad);  // without hidden entries
+
+bool zeigbar(std::string_view name);  // whether the viewer can show such a file
+// A file for the viewer, as long as it is no larger than the limit.
+Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens);
+Antwort<std::string> anfang_lesen(const std::string& pfad, uint64_t bytes);
+
+struct Anhangdatei {
+  std::string name, art;  // media type
+  uint64_t groesse = 0;
+  std::string daten;  // in base64
+  FIELDS(name, art, groesse, daten)
+};
+Antwort<Anhangdatei> anhang_lesen(const std::string& pfad);
+
+}  // namespace tamrek::dateien

@@ -1,0 +1,142 @@
+#include "base/zeit.h"
+#include "core/modell.h"
+#include "shell/werkzeuge/ruempfe.h"
+
+namespace tamrek::werkzeuge {
+
+using std::string;
+
+namespace {
+
+// All that is stored of one entry; null when there is no such entry.
+Antwort<Json> eintrag(Leser& leser, const Argumente& argumente, std::string_view art) {
+  const string json = TRY(leser.buero_objekt(argumente.konto(), art, TRY(argumente.pflicht("kennung"))));
+  return Json::object({{"eintrag", *Json::parse(json)}});
+}
+
+// As it is stored here; an empty one when there is none.
+template <class T>
+Antwort<T> gespeichert(std::expected<std::optional<T>, tamrek_store::StoreError> gelesen) {
+  if (!gelesen) return std::unexpected(gelesen.error().text());
+  return std::move(*gelesen).value_or(T{});
+}
+
+// The first ones, each as the function shows it.
+template <class T, class F>
+Json liste(const std::vector<T>& eintraege, size_t grenze, F zeigen) {
+  Json werte = Json::list();
+  for (size_t i = 0; i < std::min(eintraege.size(), grenze); ++i) werte.push_back(zeigen(eintraege[i]));
+  return werte;
+}
+
+}  // namespace
+
+// ---- contacts
+
+Antwort<Json> kontakte_lesen(Leser& leser, const Argumente& argumente) {
+  return eintrag(leser, argumente, "kontakte.lesen");
+}
+
+Antwort<Json> kontakte_liste(Leser& leser, const Argumente& argumente) {
+  const auto alle = TRY(leser.kontakte(argumente.konto(), argumente.wortlaut("ordner")));
+  return Json::object({{"kontakte", liste(alle, argumente.grenze(50), als_json<tamrek_app::KontaktDto>)}});
+}
+
+Antwort<Json> kontakte_suchen(Leser& leser, const Argumente& argumente) {
+  const string frage = TRY(argumente.pflicht("frage"));
+  const uint32_t grenze = argumente.grenze(20);
+  const auto gefunden = TRY(leser.kontakte_suchen(argumente.konto(), frage, std::nullopt, grenze));
+  return Json::object({{"kontakte", liste(gefunden, grenze, [](const tamrek_app::KontaktDto& jeder) {
+                          return Json::object({{"kennung", jeder.id},
+                                               {"name", jeder.name},
+                                               {"firma", jeder.firma},
+                                               {"adressen", jeder.adressen},
+                                               {"telefone", jeder.telefone}});
+                        })}});
+}
+
+// What isn't named stays as it is stored; what is named empty goes.
+Antwort<Json> kontakte_speichern(Postfach& postfach, const Argumente& argumente) {
+  const string name = TRY(argumente.pflicht("name")), kennung = argumente.text("kennung");
+  const auto bisher = TRY(gespeichert(postfach.store().kontakt(postfach.konto(), kennung)));
+  tamrek_app::KontaktEingabe neu{.id = argumente.gefuellt("kennung"),
+                                 .name = name,
+                                 .adressen = bisher.emails,
+                                 .telefone = bisher.phones,
+                                 .firma = bisher.organization,
+                                 .anschrift = bisher.address,
+                                 .ordner = argumente.wortlaut("ordner")};
+  if (argumente.hat("adressen")) neu.adressen = argumente.liste("adressen");
+  if (argumente.hat("telefone")) neu.telefone = argumente.liste("telefone");
+  if (argumente.hat("firma")) neu.firma = argumente.gefuellt("firma");
+  if (argumente.hat("anschrift")) {
+    auto anschrift = base::read_json<std::optional<tamrek_core::Anschrift>>(argumente["anschrift"]);
+    if (!anschrift) return std::unexpected("Die Anschrift ist ungültig.");
+    neu.anschrift = std::move(*anschrift);
+  }
+  return Json::object({{"kennung", TRY(postfach.kontakt_speichern(neu))}});
+}
+
+// ---- tasks
+
+Antwort<Json> aufgaben_lesen(Leser& leser, const Argumente& argumente) {
+  return eintrag(leser, argumente, "aufgaben.lesen");
+}
+
+Antwort<Json> aufgaben_liste(Leser& leser, const Argumente& argumente) {
+  constexpr uint32_t grenze = 50;
+  const bool alle = argumente.ja_nein("offen") == false;
+  const auto aufgaben =
+      TRY(alle ? leser.aufgaben(argumente.konto(), grenze) : leser.aufgaben_offen(argumente.konto(), grenze));
+  return Json::object({{"aufgaben", liste(aufgaben, grenze, [](const tamrek_app::AufgabeDto& jede) {
+                          return Json::object({{"kennung", jede.id},
+                                               {"titel", jede.titel},
+                                               {"faelligMs", jede.faelligMs},
+                                               {"erledigt", jede.erledigt}});
+                        })}});
+}
+
+Antwort<Json> aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
+  const string titel = TRY(argumente.pflicht("titel")), kennung = argumente.text("kennung");
+  const auto bisher = TRY(gespeichert(postfach.store().aufgabe(postfach.konto(), kennung)));
+  const tamrek_app::AufgabeEingabe neu{
+      .id = argumente.gefuellt("kennung"),
+      .titel = titel,
+      .faelligMs = argumente.hat("faelligMs") ? argumente.ganzzahl("faelligMs") : bisher.due_at,
+      .erledigt = argumente.ja_nein("erledigt").value_or(bisher.completed),
+      .quelle = argumente.gefuellt("quelle"),
+      .ordner = argumente.wortlaut("ordner")};
+  return Json::object({{"kennung", TRY(postfach.aufgabe_speichern(neu, now_ms()))}});
+}
+
+// ---- notes
+
+Antwort<Json> notizen_lesen(Leser& leser, const Argumente& argumente) {
+  return eintrag(leser, argumente, "notizen.lesen");
+}
+
+Antwort<Json> notizen_suchen(Leser& leser, const Argumente& argumente) {
+  const string frage = argumente.text("frage");
+  const uint32_t grenze = argumente.grenze(20);
+  const auto notizen = TRY(frage.empty() ? leser.notizen(argumente.konto(), grenze)
+                                         : leser.notizen_suchen(argumente.konto(), frage, grenze));
+  return Json::object({{"notizen", liste(notizen, grenze, [](const tamrek_app::NotizDto& jede) {
+                          return Json::object({{"kennung", jede.id},
+                                               {"titel", jede.titel},
+                                               {"text", jede.text},
+                                               {"ordner", jede.ordner},
+                                               {"geaendertMs", jede.geaendertMs}});
+                        })}});
+}
+
+Antwort<Json> notizen_speichern(Postfach& postfach, const Argumente& argumente) {
+  const string titel = TRY(argumente.pflicht("titel")), text = TRY(argumente.pflicht("text"));
+  const tamrek_app::NotizEingabe neu{.id = argumente.gefuellt("kennung"),
+                                     .titel = titel,
+                                     .text = text,
+                                     .html = absaetze(text),
+                                     .nurLokal = argumente.ja_nein("nurLokal").value_or(false)};
+  return Json::object({{"kennung", TRY(postfach.notiz_speichern(neu, now_ms()))}});
+}
+
+}  // namespace tamrek::werkzeuge

@@ -1,0 +1,63 @@
+#include "shell/werkzeuge/argumente.h"
+
+#include <algorithm>
+
+#include "base/unicode.h"
+
+namespace tamrek::werkzeuge {
+
+std::optional<std::string> Argumente::wortlaut(std::string_view feld) const {
+  const std::string* text = werte_[feld].text();
+  return text ? std::optional(*text) : std::nullopt;
+}
+
+std::string Argumente::text(std::string_view feld) const {
+  const std::string* text = werte_[feld].text();
+  return text ? std::string(base::trim(*text)) : "";
+}
+
+std::optional<std::string> Argumente::gefuellt(std::string_view feld) const {
+  std::string wert = text(feld);
+  return wert.empty() ? std::nullopt : std::optional(std::move(wert));
+}
+
+std::vector<std::string> Argumente::liste(std::string_view feld) const {
+  std::vector<std::string> eintraege;
+  const auto dazu = [&](std::string_view text) {
+    if (text = base::trim(text); !text.empty()) eintraege.emplace_back(text);
+  };
+  const base::Json& wert = werte_[feld];
+  if (const std::string* text = wert.text())
+    for (const std::string_view teil : base::split(*text, ',')) dazu(teil);
+  for (size_t i = 0; wert.is_list() && i < wert.size(); ++i) dazu(wert.at(i).text_or());
+  return eintraege;
+}
+
+uint32_t Argumente::grenze(uint32_t sonst) const {
+  return static_cast<uint32_t>(std::clamp<uint64_t>(werte_["grenze"].uint64().value_or(sonst), 1, 100));
+}
+
+Antwort<std::string> Argumente::pflicht(std::string_view feld) const {
+  if (auto wert = gefuellt(feld)) return std::move(*wert);
+  return std::unexpected("Das Feld „" + std::string(feld) + "\" fehlt oder ist leer.");
+}
+
+Antwort<int64_t> Argumente::zahl(std::string_view feld) const {
+  if (const auto wert = ganzzahl(feld)) return *wert;
+  return std::unexpected("Das Feld „" + std::string(feld) + "\" fehlt oder ist keine Zahl.");
+}
+
+std::string absaetze(std::string_view text) {
+  std::string html;
+  for (const std::string_view zeile : base::split(text, '\n')) {
+    if (base::blank(zeile)) {
+      html += "<div><br></div>";
+      continue;
+    }
+    const std::string ohne_und = base::replace_all(zeile, "&", "&amp;");
+    html += "<div>" + base::replace_all(base::replace_all(ohne_und, "<", "&lt;"), ">", "&gt;") + "</div>";
+  }
+  return html;
+}
+
+}  // namespace tamrek::werkzeuge

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "base/record.h"
+
+namespace tamrek::werkzeuge {
+
+template <class T>
+using Antwort = std::expected<T, std::string>;
+
+// The arguments of a call. Models write them, so much is forgiven: what has the wrong type counts as absent.
+class Argumente {
+public:
+  explicit Argumente(const base::Json& werte) : werte_(werte) {}
+
+  bool hat(std::string_view feld) const { return werte_.find(feld); }  // null included
+  const base::Json& operator[](std::string_view feld) const { return werte_[feld]; }
+
+  std::optional<std::string> wortlaut(std::string_view feld) const;  // as it is, "" included
+  std::string text(std::string_view feld) const;                     // trimmed; "" when absent
+  std::optional<std::string> gefuellt(std::string_view feld) const;  // trimmed; none when blank
+  std::optional<int64_t> ganzzahl(std::string_view feld) const { return werte_[feld].int64(); }
+  std::optional<bool> ja_nein(std::string_view feld) const { return werte_[feld].boolean(); }
+  std::vector<std::string> liste(std::string_view feld) const;  // also from a text with commas
+  uint32_t grenze(uint32_t sonst) const;                        // 1 to 100
+
+  // These two refuse the call when there is nothing usable.
+  Antwort<std::string> pflicht(std::string_view feld) const;
+  Antwort<int64_t> zahl(std::string_view feld) const;
+
+  std::optional<std::string> konto() const { return gefuellt("konto"); }
+
+private:
+  const base::Json& werte_;
+};
+
+std::string absaetze(std::string_view text);  // plain text as HTML, a <div> for each line
+
+template <class T>
+base::Json als_json(const T& record) {
+  return *base::Json::parse(base::to_json(record));
+}
+
+}  // namespace tamrek::werkzeuge

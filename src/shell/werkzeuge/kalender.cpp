@@ -1,0 +1,165 @@
+#include <date/tz.h>
+
+#include <algorithm>
+#include <chrono>
+#include <sstream>
+
+#include "shell/werkzeuge/ruempfe.h"
+
+namespace tamrek::werkzeuge {
+
+using std::string;
+using tamrek_app::TerminDto;
+using tamrek_app::TerminEingabe;
+
+// ---- what is known here
+
+Antwort<Json> kalender_termine(Leser& leser, const Argumente& argumente) {
+  const int64_t von = TRY(argumente.zahl("vonMs")), bis = TRY(argumente.zahl("bisMs"));
+  if (von >= bis) return std::unexpected("„bisMs\" liegt vor „vonMs\".");
+  Json termine = Json::list();
+  for (const TerminDto& jeder : TRY(leser.termine(argumente.konto(), von, bis)))
+    termine.push_back(Json::object({{"kennung", jeder.id},
+                                    {"titel", jeder.titel},
+                                    {"beginnMs", jeder.beginnMs},
+                                    {"endeMs", jeder.endeMs},
+                                    {"ganztaegig", jeder.ganztaegig},
+                                    {"ort", jeder.ort}}));
+  return Json::object({{"termine", termine}});
+}
+
+Antwort<Json> kalender_konflikte(Leser& leser, const Argumente& argumente) {
+  const int64_t von = TRY(argumente.zahl("vonMs")), bis = TRY(argumente.zahl("bisMs"));
+  if (von >= bis) return std::unexpected("Das Zeitfenster ist ungültig.");
+  const string ausser = argumente.text("ausser");
+  auto konflikte = TRY(leser.termine(argumente.konto(), von, bis));
+  std::erase_if(konflikte, [&](const TerminDto& jeder) {
+    return jeder.beginnMs >= bis || jeder.endeMs <= von || jeder.id == ausser;
+  });
+  return Json::object({{"hinweis",
+                        "Nur bekannte, synchronisierte Termine dieses Postfachs. Verfügbarkeit anderer "
+                        "Personen oder nicht abgeglichener Kalender ist unbekannt."},
+                       {"konflikte", als_json(konflikte)}});
+}
+
+// ---- at the provider
+
+Antwort<Json> kalender_lesen(Postfach& postfach, const Argumente& argumente) {
+  return Json::object({{"termin", als_json(TRY(postfach.termin_holen(TRY(argumente.pflicht("kennung")))))}});
+}
+
+Antwort<Json> kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
+  TerminEingabe neu{.titel = TRY(argumente.pflicht("titel"))};
+  neu.beginnMs = TRY(argumente.zahl("beginnMs"));
+  neu.endeMs = TRY(argumente.zahl("endeMs"));
+  if (neu.endeMs <= neu.beginnMs) return std::unexpected("Das Ende liegt vor dem Beginn.");
+  neu.ganztaegig = argumente.ja_nein("ganztaegig").value_or(false);
+  neu.ort = argumente.gefuellt("ort");
+  neu.nachricht = argumente.gefuellt("text");
+  neu.teilnehmer = argumente.liste("teilnehmer");
+  neu.serie = argumente.wortlaut("serie");
+  const string kennung = TRY(postfach.termin_speichern(neu));
+  return Json::object({{"kennung", kennung}, {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())}});
+}
+
+// What isn't named stays as the provider has it.
+Antwort<Json> kalender_speichern(Postfach& postfach, const Argumente& argumente) {
+  const string kennung = TRY(argumente.pflicht("kennung"));
+  const auto bisher = TRY(postfach.termin_holen(kennung));
+  if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
+  const TerminEingabe neu{.id = kennung,
+                          .titel = argumente.wortlaut("titel").value_or(bisher->titel),
+                          .beginnMs = argumente.ganzzahl("beginnMs").value_or(bisher->beginnMs),
+                          .endeMs = argumente.ganzzahl("endeMs").value_or(bisher->endeMs),
+                          .ganztaegig = argumente.ja_nein("ganztaegig").value_or(bisher->ganztaegig),
+                          .ort = argumente.wortlaut("ort") ? argumente.wortlaut("ort") : bisher->ort,
+                          .nachricht = argumente.wortlaut("text")};
+  if (neu.endeMs <= neu.beginnMs) return std::unexpected("Das Ende muss nach dem Beginn liegen.");
+  return Json::object({{"geaendert", true}, {"kennung", TRY(postfach.termin_speichern(neu))}});
+}
+
+Antwort<Json> kalender_absagen(Postfach& postfach, const Argumente& argumente) {
+  TRY(postfach.termin_entfernen(TRY(argumente.pflicht("kennung"))));
+  return Json::object({{"abgesagt", true}});
+}
+
+Antwort<Json> kalender_einladung_beantworten(Postfach& postfach, const Argumente& argumente) {
+  static constexpr std::string_view worte[] = {"zusagen", "vorlaeufig", "absagen"};
+  const auto wort = std::ranges::find(worte, TRY(argumente.pflicht("antwort")));
+  if (wort == std::end(worte)) return std::unexpected("Unbekannte Einladungsantwort.");
+  const auto antwort = static_cast<tamrek_core::Einladungsantwort>(wort - std::begin(worte));
+  TRY(postfach.einladung_beantworten(TRY(argumente.pflicht("kennung")), antwort,
+                                     argumente.wortlaut("kommentar"),
+                                     argumente.ja_nein("senden").value_or(true)));
+  return Json::object({{"beantwortet", true}});
+}
+
+// ---- time zones
+
+namespace {
+
+using Zeitpunkt = date::sys_time<std::chrono::milliseconds>;
+
+std::optional<date::local_seconds> ortszeit_lesen(const string& text) {
+  for (const auto& [muster, laenge] :
+       {std::pair{"%Y-%m-%dT%H:%M:%S", 19}, {"%Y-%m-%dT%H:%M", 16}, {"%Y-%m-%d", 10}}) {
+    date::local_seconds zeit;
+    std::istringstream eingabe(text);
+    if (text.size() == static_cast<size_t>(laenge) && (eingabe >> date::parse(muster, zeit)) &&
+        eingabe.peek() == std::char_traits<char>::eof())
+      return zeit;
+  }
+  return std::nullopt;
+}
+
+Antwort<Zeitpunkt> zeitpunkt(const Argumente& argumente, const date::time_zone& zone) {
+  if (const auto ms = argumente.ganzzahl("zeitMs")) {
+    // Beyond these the year has no four digits.
+    constexpr int64_t fruehestens = -62'167'132'800'000, spaetestens = 253'402'214'400'000;
+    if (*ms < fruehestens || *ms > spaetestens) return std::unexpected("Dieser Zeitpunkt ist ungültig.");
+    return Zeitpunkt(std::chrono::milliseconds(*ms));
+  }
+  const auto ortszeit = ortszeit_lesen(TRY(argumente.pflicht("ortszeit")));
+  if (!ortszeit) return std::unexpected("Ortszeit bitte als JJJJ-MM-TTTHH:MM angeben.");
+  const date::local_info info = zone.get_info(*ortszeit);
+  if (info.result == date::local_info::nonexistent)
+    return std::unexpected("Diese Ortszeit existiert wegen der Zeitumstellung nicht.");
+  if (info.result == date::local_info::ambiguous)
+    return std::unexpected(
+        "Diese Ortszeit tritt bei der Zeitumstellung zweimal auf. Bitte den gewünschten Zeitpunkt mit "
+        "eindeutigem UTC-Bezug klären.");
+  return Zeitpunkt(ortszeit->time_since_epoch() - info.first.offset);
+}
+
+const date::time_zone* zone_namens(const string& name) {
+  try {
+    return date::locate_zone(name);
+  } catch (const std::runtime_error&) {
+    return nullptr;
+  }
+}
+
+string rfc3339(Zeitpunkt zeit, const date::time_zone& zone) {
+  const bool ganze_sekunde = zeit.time_since_epoch().count() % 1000 == 0;
+  const auto dort = date::make_zoned(&zone, zeit);
+  return ganze_sekunde
+             ? date::format("%FT%T%Ez", date::make_zoned(&zone, date::floor<std::chrono::seconds>(zeit)))
+             : date::format("%FT%T%Ez", dort);
+}
+
+}  // namespace
+
+Antwort<Json> zeit_umrechnen(AppState&, const Argumente& argumente) {
+  const string name = argumente.wortlaut("zeitzone").value_or("Europe/Berlin");
+  const date::time_zone* zone = zone_namens(name);
+  if (!zone) return std::unexpected("Unbekannte IANA-Zeitzone.");
+  if (argumente.hat("ortszeit") && argumente.hat("zeitMs"))
+    return std::unexpected("Bitte entweder Ortszeit oder zeitMs angeben.");
+  const Zeitpunkt zeit = TRY(zeitpunkt(argumente, *zone));
+  return Json::object({{"zeitMs", int64_t{zeit.time_since_epoch().count()}},
+                       {"zeitzone", name},
+                       {"ortszeit", rfc3339(zeit, *zone)},
+                       {"utc", rfc3339(zeit, *date::locate_zone("Etc/UTC"))}});
+}
+
+}  // namespace tamrek::werkzeuge

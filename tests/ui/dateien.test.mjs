@@ -1,0 +1,101 @@
+// Files of this computer: looking around, saving attachments, and folders that don't answer.
+import assert from "node:assert/strict";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, afterEach, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+const HEIM = process.env.HOME;
+let p, seite;
+
+before(async () => {
+  for (const ordner of ["Documents", "Downloads", "Documents/Pläne"])
+    mkdirSync(join(HEIM, ordner), { recursive: true });
+  writeFileSync(join(HEIM, "Documents", "Übersicht.txt"), "Inhalt");
+  writeFileSync(
+    Buffer.concat([
+      Buffer.from(join(HEIM, "Downloads", "alt-")),
+      Buffer.from([0xe4]),
+    ]),
+    "x",
+  );
+  p = await starteProgramm();
+  await p.verbinde();
+  seite = await p.oeffneHauptfenster();
+  await seite.locator(".qd-zeile").first().waitFor();
+});
+after(() => p?.beende());
+afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
+
+const ort = (name) =>
+  seite.getByRole("navigation", { name: "Orte" }).getByRole("button", { name });
+
+test("a file from disk goes into a new message", async () => {
+  await seite.keyboard.press("Control+6");
+  await ort("Dokumente").click();
+  await seite
+    .getByRole("option", { name: /Übersicht.txt/ })
+    .click({ button: "right" });
+  const brief = await p.neuesFenster(() =>
+    seite.getByRole("menuitem", { name: "An neue Nachricht anhängen" }).click(),
+  );
+  await brief
+    .getByRole("region", { name: "Anhänge" })
+    .getByText("Übersicht.txt")
+    .waitFor();
+});
+
+test("the keyboard leads into folders and out again", async () => {
+  await seite.getByRole("option", { name: /Pläne/ }).click();
+  await seite.getByRole("listbox").press("Backspace");
+  await seite.getByRole("option", { name: /Documents/, selected: true }).waitFor();
+  await seite.keyboard.press("Enter");
+  await seite.getByRole("option", { name: /Übersicht/ }).waitFor();
+  await seite.keyboard.press("End");
+  await seite.getByRole("option", { name: /Übersicht/, selected: true }).waitFor();
+});
+
+test("a folder that doesn't answer leaves the others usable", async () => {
+  let antworte;
+  await seite.route("**/ordner_lesen*", async (weg) => {
+    if (weg.request().postData().includes("Pläne"))
+      await new Promise((fertig) => (antworte = fertig));
+    await weg.continue().catch(() => undefined);
+  });
+  await seite.getByRole("option", { name: /Pläne/ }).dblclick();
+  await seite.getByText("antwortet noch nicht").waitFor();
+  await ort("Downloads").click();
+  await seite.getByRole("option", { name: /alt-\uFFFD/ }).waitFor();
+  antworte();
+  await seite.unroute("**/ordner_lesen*");
+  await seite.getByRole("option", { name: /alt-/ }).waitFor();
+});
+
+test("an attachment is saved where the user says, and replaces a file only after a question", async () => {
+  await seite.keyboard.press("Control+1");
+  await seite.locator(".qd-zeile:has(.ph-paperclip)").first().click();
+  const speichere = async () => {
+    await seite
+      .getByRole("button", { name: /^Mehr zu/ })
+      .first()
+      .click();
+    await seite.getByRole("menuitem", { name: "Speichern unter …" }).click();
+    const dialog = seite.getByRole("dialog");
+    await dialog.getByRole("button", { name: "Dokumente" }).click();
+    await dialog.getByText("Übersicht.txt").click();
+    await dialog.getByRole("button", { name: "Speichern" }).click();
+  };
+  await speichere();
+  await seite.getByRole("button", { name: "Abbrechen" }).click();
+  assert.equal(
+    readFileSync(join(HEIM, "Documents", "Übersicht.txt"), "utf8"),
+    "Inhalt",
+  );
+  await speichere();
+  await seite.getByRole("button", { name: "Ersetzen" }).click();
+  await seite.getByText("„Übersicht.txt“ ist gespeichert.").waitFor();
+  assert.notEqual(
+    readFileSync(join(HEIM, "Documents", "Übersicht.txt"), "utf8"),
+    "Inhalt",
+  );
+});

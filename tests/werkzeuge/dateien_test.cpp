@@ -1,0 +1,85 @@
+#include "shell/dateien.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace tamrek::dateien {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct Dateien : testing::Test {
+  Dateien() { std::filesystem::create_directories(ort); }
+  ~Dateien() override { std::filesystem::remove_all(ort); }
+
+  std::string anlegen(const std::string& name, const std::string& inhalt = "x") const {
+    std::ofstream(ort / name) << inhalt;
+    return (ort / name).string();
+  }
+  std::vector<std::string> namen() const {
+    std::vector<std::string> namen;
+    const Ordnerinhalt inhalt = ordner(ort.string()).value();
+    for (const Eintrag& jeder : inhalt.eintraege) namen.push_back(jeder.name);
+    return namen;
+  }
+
+  std::filesystem::path ort =
+      std::filesystem::temp_directory_path() / ("tamrek-dateien-" + std::to_string(getpid()));
+};
+
+TEST_F(Dateien, lists_a_folder_as_people_sort_it) {
+  for (const char* name : {"b.txt", "Ärger.pdf", "A.txt", ".versteckt"}) anlegen(name);
+  std::filesystem::create_directories(ort / "Zeta");
+  std::filesystem::create_directory_symlink(ort / "Zeta", ort / "verweis");
+  anlegen("kaputt-\xff.txt");
+  EXPECT_THAT(namen(), ElementsAre("Zeta", "A.txt", "b.txt", "kaputt-\uFFFD.txt", "verweis", "Ärger.pdf"));
+
+  const Ordnerinhalt inhalt = ordner(ort.string()).value();
+  EXPECT_EQ(inhalt.aufwaerts, ort.parent_path().string());
+  EXPECT_EQ(inhalt.eintraege[0].groesse, std::nullopt);
+  EXPECT_EQ(inhalt.eintraege[1].groesse, 1u);
+  EXPECT_TRUE(inhalt.eintraege[1].zeigbar);
+  EXPECT_EQ(ordner("/")->name, "/");
+  EXPECT_EQ(ordner("/")->aufwaerts, std::nullopt);
+  EXPECT_THAT(ordner(anlegen("b.txt")).error(), HasSubstr("b.txt“ ist kein Ordner"));
+}
+
+TEST_F(Dateien, stops_at_5000_entries) {
+  for (int i = 0; i < 5000; ++i) anlegen(std::to_string(i));
+  EXPECT_FALSE(ordner(ort.string())->gekuerzt);
+  anlegen("zuviel");
+  EXPECT_TRUE(ordner(ort.string())->gekuerzt);
+  EXPECT_EQ(ordner(ort.string())->eintraege.size(), 5000u);
+}
+
+TEST_F(Dateien, takes_files_as_attachments_up_to_what_servers_accept) {
+  const Anhangdatei plan = anhang_lesen(anlegen("Plan.DOCX", "abc")).value();
+  EXPECT_EQ(plan.art, "application/vnd.openxmlformats-officedocument.wordprocessingml.document");
+  EXPECT_EQ(plan.daten, "YWJj");
+  EXPECT_EQ(anhang_lesen(anlegen("README"))->art, "application/octet-stream");
+
+  const std::string gross = anlegen("gross.zip");
+  std::filesystem::resize_file(gross, 26'214'400);
+  EXPECT_EQ(anhang_lesen(gross)->groesse, 26'214'400u);
+  std::filesystem::resize_file(gross, 26'214'401);
+  EXPECT_EQ(anhang_lesen(gross).error(),
+            "„gross.zip“ ist 25 MB gross — mehr als 25 MB nimmt kaum ein Server an.");
+  EXPECT_FALSE(anhang_lesen("/dev/zero"));
+  EXPECT_THAT(anhang_lesen(ort.string()).error(), HasSubstr("ist ein Ordner, keine Datei."));
+  EXPECT_THAT(anhang_lesen((ort / "fehlt").string()).error(), HasSubstr("ist nicht lesbar: "));
+}
+
+TEST_F(Dateien, gives_the_viewer_only_what_it_can_show) {
+  EXPECT_EQ(datei_lesen(anlegen("a.TXT", "abc"), 3), "abc");
+  EXPECT_THAT(datei_lesen(anlegen("a.txt", "abcd"), 3).error(), HasSubstr("der Betrachter nimmt bis"));
+  EXPECT_THAT(datei_lesen("/fehlt/notizen.md", 3).error(), HasSubstr("kann QXV Vemra nicht selbst anzeigen"));
+  EXPECT_EQ(anfang_lesen(anlegen("a.pdf", "%PDF-1.7"), 4), "%PDF");
+}
+
+}  // namespace
+}  // namespace tamrek::dateien

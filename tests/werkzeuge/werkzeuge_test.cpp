@@ -1,0 +1,226 @@
+// The tools as the assistant and others call them, with a mailbox on a simulated Exchange server behind them.
+#include "shell/werkzeuge/werkzeuge.h"
+
+#include <set>
+
+#include "app/dto/abgleich.h"
+#include "app/jsonschema.h"
+#include "app/kern_hilfen.h"
+#include "base/zeit.h"
+#include "shell/hinweise.h"
+#include "shell/postausgang.h"
+
+namespace tamrek::werkzeuge {
+namespace {
+
+using base::Json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr int64_t stunde = 3'600'000;
+
+// Waits until it holds, ten seconds at most: the outbox works in the background.
+template <class F>
+bool bald(F bedingung) {
+  for (int i = 0; i < 500; ++i) {
+    if (bedingung()) return true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  return false;
+}
+
+struct Werkzeuge : tamrek_app::Kern<postfach::Exchange> {
+  Werkzeuge() {
+    OK(api.konto_merken(postfach::anna));
+    postfach();
+    state.datenverzeichnis = daten.pfad;
+    state.postfaecher = postfaecher;
+    state.postausgang = std::make_shared<Postausgang>();
+    state.hinweise = std::make_shared<Hinweise>();
+    state.pool = std::make_shared<base::Pool>();
+  }
+  ~Werkzeuge() override { state.pool.reset(); }
+
+  std::expected<Json, std::string> versuchen(std::string_view name, const Json& argumente) {
+    return ausfuehren(state, *finden(name), argumente);
+  }
+  Json rufen(std::string_view name, std::initializer_list<Json::Member> argumente = {}) {
+    auto ergebnis = versuchen(name, Json::object(argumente));
+    if (!ergebnis) throw std::runtime_error(std::string(name) + ": " + ergebnis.error());
+    return std::move(*ergebnis);
+  }
+  std::string klage(std::string_view name, std::initializer_list<Json::Member> argumente) {
+    const auto ergebnis = versuchen(name, Json::object(argumente));
+    return ergebnis ? "" : ergebnis.error();
+  }
+
+  AppState state;
+};
+
+TEST(Werkzeugkatalog, describes_each_tool_for_a_model) {
+  std::set<std::string_view> namen;
+  for (const Werkzeug& jedes : katalog()) {
+    EXPECT_TRUE(namen.insert(jedes.name).second) << jedes.name;
+    const auto schema = Json::parse(jedes.schema);
+    ASSERT_TRUE(schema) << jedes.schema;
+    EXPECT_TRUE(tamrek_app::jsonschema::pruefen(*schema)) << jedes.schema;
+  }
+  EXPECT_EQ(finden("mail.aktionsstand")->schema,
+            R"({"type":"object","properties":{"marke":{"type":"string"}},"required":["marke"]})");
+  EXPECT_EQ(finden("notizen.suchen")->schema,
+            R"({"type":"object","properties":{"konto":{"type":"string","description":)"
+            R"("Optionales Postfach; ohne Auswahl das Hauptpostfach"},"frage":{"type":"string"},)"
+            R"("grenze":{"type":"integer","default":20}}})");
+}
+
+TEST(Werkzeugkatalog, gives_nobody_more_than_their_rights) {
+  const Recht notizen[] = {Recht::notizen_lesen, Recht::notizen_lesen};
+  std::vector<std::string_view> namen;
+  for (const Werkzeug* jedes : erreichbar(notizen)) namen.push_back(jedes->name);
+  EXPECT_THAT(namen, ElementsAre("notizen.lesen", "notizen.ordner", "notizen.suchen"));
+  EXPECT_TRUE(pruefen("notizen.lesen", notizen));
+  EXPECT_THAT(pruefen("notizen.speichern", notizen).error(), HasSubstr("„notizen-schreiben\""));
+  EXPECT_THAT(pruefen("Notizen.lesen", notizen).error(), HasSubstr("gibt es in dieser Fassung"));
+}
+
+TEST(Werkzeugkatalog, asks_with_what_will_happen) {
+  const auto frage = [](std::string_view name, std::initializer_list<Json::Member> argumente) {
+    return frage_text(*finden(name), Json::object(argumente));
+  };
+  EXPECT_EQ(frage("mail.senden", {{"an", Json::list({"a@x.example", "b@x.example"})},
+                                  {"betreff", "Angebot"},
+                                  {"konto", "anna@firma.example"}}),
+            "Eine Nachricht aus dem Postfach anna@firma.example an a@x.example, b@x.example senden — Betreff "
+            "„Angebot“. Sie verlässt damit das Haus.");
+  EXPECT_EQ(frage("kalender.anlegen", {{"titel", "Treffen"}, {"teilnehmer", "a@x.example"}}),
+            "Den Termin „Treffen“ anlegen und a@x.example einladen. Die Einladung geht hinaus.");
+  EXPECT_EQ(frage("kontakte.entfernen", {}), "„kontakte.entfernen“ ausführen.");
+}
+
+TEST_F(Werkzeuge, find_read_and_file_mail) {
+  box.deliver("bernd@kunde.example", "Angebot Portalkran", "Die Lieferzeit ist zu lang.");
+  OK(api.sync_now(now_ms()));
+  const Json treffer = rufen("mail.suchen", {{"frage", "Lieferzeit"}});
+  ASSERT_EQ(treffer["gesamt"], Json(1));
+  const Json kennung = treffer["treffer"].at(0)["kennung"];
+  const Json mail = rufen("mail.lesen", {{"kennung", kennung}});
+  EXPECT_EQ(mail["konto"], Json(postfach::anna));
+  EXPECT_EQ(mail["body"].at(0), Json("Die Lieferzeit ist zu lang."));
+  EXPECT_EQ(klage("mail.lesen", {{"kennung", "fehlt"}}),
+            "Diese Nachricht gibt es im gewählten Postfach nicht: fehlt");
+
+  EXPECT_EQ(rufen("mail.markieren", {{"kennung", kennung}, {"gelesen", true}, {"markiert", false}}).write(),
+            R"({"gesetzt":["gelesen","nicht markiert"]})");
+  EXPECT_THAT(klage("mail.markieren", {{"kennung", kennung}, {"gelesen", "true"}}), HasSubstr("Weder"));
+  const uint64_t vorher = *state.sync_stand;
+  const std::string archiv = rufen("mail.ordner_anlegen", {{"name", "Archiv"}})["ordner"]["id"].text_or();
+  const Json auftrag = rufen("mail.verschieben", {{"kennung", kennung}, {"ordner", archiv}});
+  EXPECT_GT(*state.sync_stand, vorher);
+  EXPECT_TRUE(bald([&] {
+    return rufen("mail.aktionsstand", {{"marke", auftrag["marke"]}})["fertig"] == Json(true);
+  }));
+  EXPECT_EQ(box.items(archiv).size(), 1u);
+}
+
+TEST_F(Werkzeuge, send_mail_once) {
+  const std::initializer_list<Json::Member> brief = {
+      {"an", " bernd@kunde.example, "}, {"betreff", "Gruß"}, {"text", "Hallo <Bernd>\n\nbis morgen"}};
+  EXPECT_EQ(klage("mail.senden", {{"an", " , "}, {"betreff", "x"}, {"text", "y"}}),
+            "Ohne Empfänger geht das nicht.");
+  EXPECT_EQ(klage("mail.senden", {{"an", "a@b.example"}, {"text", "y"}}),
+            "Das Feld „betreff\" fehlt oder ist leer.");
+  EXPECT_EQ(ausfuehren(state, *finden("mail.senden"), Json::object(brief),
+                       [] { return std::expected<void, std::string>(std::unexpected("Abgeschaltet.")); })
+                .error(),
+            "Abgeschaltet.");
+  rufen("mail.senden", brief);
+  ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  ASSERT_EQ(site.sent().size(), 1u);
+  EXPECT_THAT(site.sent()[0].recipients, ElementsAre("bernd@kunde.example"));
+}
+
+TEST_F(Werkzeuge, change_only_the_named_fields_of_an_appointment) {
+  const int64_t beginn = (now_ms() / stunde + 24) * stunde;
+  const Json neu = rufen("kalender.anlegen", {{"titel", "Abnahme"},
+                                              {"beginnMs", beginn},
+                                              {"endeMs", beginn + stunde},
+                                              {"ort", "Halle 3"},
+                                              {"text", "Bitte Helm mitbringen."},
+                                              {"teilnehmer", "a@x.example, b@x.example"}});
+  EXPECT_EQ(neu["eingeladen"], Json(2));
+  const std::string kennung = neu["kennung"].text_or();
+  // As if it lay outside what is synchronised: the provider alone knows the appointment.
+  OK(api.store().termin_loeschen(postfach::anna, kennung));
+
+  rufen("kalender.speichern", {{"kennung", kennung}, {"titel", "Abnahme Kran"}});
+  const Json termin = rufen("kalender.lesen", {{"kennung", kennung}})["termin"];
+  EXPECT_EQ(termin["titel"], Json("Abnahme Kran"));
+  EXPECT_EQ(termin["beginnMs"], Json(beginn));
+  EXPECT_EQ(termin["ort"], Json("Halle 3"));
+  EXPECT_EQ(termin["teilnehmer"].size(), 2u);
+  EXPECT_THAT(termin["nachricht"].text_or(), HasSubstr("Helm"));
+  EXPECT_EQ(rufen("kalender.konflikte", {{"vonMs", beginn}, {"bisMs", beginn + 1}})["konflikte"].size(), 1u);
+  EXPECT_EQ(
+      rufen("kalender.konflikte", {{"vonMs", beginn + stunde}, {"bisMs", beginn + 2 * stunde}})["konflikte"]
+          .size(),
+      0u);
+  EXPECT_EQ(klage("kalender.speichern", {{"kennung", kennung}, {"endeMs", beginn}}),
+            "Das Ende muss nach dem Beginn liegen.");
+  EXPECT_EQ(klage("kalender.speichern", {{"kennung", "fehlt"}, {"titel", "x"}}),
+            "Dieser Termin ist nicht mehr vorhanden.");
+}
+
+TEST_F(Werkzeuge, keep_what_is_not_named_of_contacts_and_tasks) {
+  const Json kontakt =
+      rufen("kontakte.speichern",
+            {{"name", "Bernd Huber"}, {"adressen", "bernd@kunde.example"}, {"firma", "Kunde AG"}})["kennung"];
+  const Json neue =
+      rufen("kontakte.speichern",
+            {{"kennung", kontakt}, {"name", "Bernd Huber-Lenz"}, {"firma", nullptr}})["kennung"];
+  const Json eintrag = rufen("kontakte.lesen", {{"kennung", neue}})["eintrag"];
+  EXPECT_EQ(eintrag["display_name"], Json("Bernd Huber-Lenz"));
+  EXPECT_EQ(eintrag["emails"].write(), R"(["bernd@kunde.example"])");
+  EXPECT_TRUE(eintrag["organization"].is_null());
+  EXPECT_EQ(klage("kontakte.speichern", {{"name", "x"}, {"anschrift", 5}}), "Die Anschrift ist ungültig.");
+  EXPECT_EQ(rufen("kontakte.suchen", {{"frage", "huber"}})["kontakte"].size(), 1u);
+  rufen("kontakte.entfernen", {{"kennung", neue}});
+  EXPECT_TRUE(rufen("kontakte.lesen", {{"kennung", neue}})["eintrag"].is_null());
+
+  const Json aufgabe = rufen("aufgaben.speichern",
+                             {{"titel", "Angebot"}, {"faelligMs", int64_t{1'900'000'000'000}}})["kennung"];
+  const auto stand = [&](std::initializer_list<Json::Member> aenderung) {
+    Json argumente = Json::object(aenderung).set("kennung", aufgabe).set("titel", "Angebot");
+    EXPECT_TRUE(versuchen("aufgaben.speichern", argumente));
+    const Json jetzt = rufen("aufgaben.lesen", {{"kennung", aufgabe}})["eintrag"];
+    return std::pair(!jetzt["due_at"].is_null(), jetzt["completed"].boolean().value());
+  };
+  EXPECT_EQ(stand({{"erledigt", true}}), std::pair(true, true));
+  EXPECT_EQ(stand({{"faelligMs", nullptr}}), std::pair(false, true));
+}
+
+TEST_F(Werkzeuge, convert_times_without_guessing) {
+  const std::tuple<Json, const char*, const char*> faelle[] = {
+      {Json::object({{"zeitMs", 0}}), "1970-01-01T01:00:00+01:00", "1970-01-01T00:00:00+00:00"},
+      {Json::object({{"zeitMs", 1500}}), "1970-01-01T01:00:01.500+01:00", "1970-01-01T00:00:01.500+00:00"},
+      {Json::object({{"ortszeit", "2025-07-01"}}), "2025-07-01T00:00:00+02:00", "2025-06-30T22:00:00+00:00"},
+      {Json::object({{"ortszeit", "2025-07-01T09:30"}, {"zeitzone", "America/New_York"}}),
+       "2025-07-01T09:30:00-04:00", "2025-07-01T13:30:00+00:00"}};
+  for (const auto& [argumente, ortszeit, utc] : faelle) {
+    const Json ergebnis = versuchen("zeit.umrechnen", argumente).value();
+    EXPECT_EQ(ergebnis["ortszeit"], Json(ortszeit));
+    EXPECT_EQ(ergebnis["utc"], Json(utc));
+  }
+  EXPECT_THAT(klage("zeit.umrechnen", {{"ortszeit", "2025-03-30T02:30"}}), HasSubstr("existiert"));
+  EXPECT_THAT(klage("zeit.umrechnen", {{"ortszeit", "2025-10-26T02:30"}}), HasSubstr("zweimal"));
+  for (const char* falsch :
+       {"2025-02-30", "2025-07-01T25:00", "morgen", "2025-07-01 09:30", "2025-07-01T09:30Z"})
+    EXPECT_THAT(klage("zeit.umrechnen", {{"ortszeit", falsch}}), HasSubstr("JJJJ-MM-TT")) << falsch;
+  for (const char* zone : {" Europe/Berlin", "europe/berlin", "", "../../etc/passwd", "CEST"})
+    EXPECT_EQ(klage("zeit.umrechnen", {{"zeitMs", 0}, {"zeitzone", zone}}), "Unbekannte IANA-Zeitzone.")
+        << zone;
+  EXPECT_EQ(klage("zeit.umrechnen", {{"zeitMs", INT64_MAX}}), "Dieser Zeitpunkt ist ungültig.");
+}
+
+}  // namespace
+}  // namespace tamrek::werkzeuge

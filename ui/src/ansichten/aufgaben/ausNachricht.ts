@@ -1,0 +1,39 @@
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { imHauptfenster } from "../../grund/fenster";
+import { melde } from "../../teile/Meldungen";
+import { meldeAenderung } from "../../zustand/takte";
+import { schluessel } from "../ablage/bestand";
+import { zeige } from "../haupt/weg";
+import { aufgaben } from "./aufgaben";
+
+export function zeigeAufgabe(konto: string, id: string): void {
+  aufgaben.fach.setze(null);
+  aufgaben.wahl.setze(schluessel({ konto, id }));
+  zeige("aufgaben");
+}
+
+/** Makes a task of a message, which can be opened from there again. Its subject is a start. */
+export async function machAufgabe(n: { id: string; konto: string; subject: string }): Promise<void> {
+  const titel = n.subject.trim() || "Nachricht ohne Betreff";
+  try {
+    const schonDa = (await befehle.aufgaben_zu_nachricht({ nachricht: n.id, konto: n.konto })).find(
+      (a) => a.titel === titel,
+    );
+    const id =
+      schonDa?.id ??
+      (await befehle.aufgabe_merken({
+        titel,
+        faelligMs: null,
+        erledigt: false,
+        quelle: n.id,
+        konto: n.konto,
+      }));
+    meldeAenderung();
+    melde(schonDa ? "Diese Aufgabe gibt es schon." : "Aufgabe angelegt.", "gut", {
+      tat: imHauptfenster() ? { text: "Zeigen", tu: () => zeigeAufgabe(n.konto, id) } : undefined,
+    });
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+}

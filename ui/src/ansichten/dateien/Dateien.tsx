@@ -1,0 +1,75 @@
+import { useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { menueAus, type Aktionen } from "../../grund/aktionen";
+import { verfasse } from "../../grund/fenster";
+import { useLaden } from "../../grund/laden";
+import { useSpeicher } from "../../grund/speicher";
+import { zeigeMenue } from "../../teile/Menue";
+import { melde } from "../../teile/Meldungen";
+import { Gerippe } from "../../teile/Zustand";
+import type { Dateieintrag } from "../../typenDienste";
+import { Ordnerinhalt } from "./Ordnerinhalt";
+import { holeOrte, ordner } from "./ordner";
+import { Orte } from "./Orte";
+
+async function zeigeImSystem(pfad: string): Promise<void> {
+  try {
+    await befehle.ordner_zeigen({ pfad });
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+}
+
+const AKTIONEN: Aktionen<Dateieintrag> = [
+  {
+    name: "oeffnen",
+    text: "Öffnen",
+    symbol: "folder-open",
+    taste: "Eingabe",
+    geht: (e) => e.ordner,
+    tu: (e) => ordner.setze(e.pfad),
+  },
+  {
+    name: "anhaengen",
+    text: "An neue Nachricht anhängen",
+    symbol: "paperclip",
+    geht: (e) => !e.ordner,
+    tu: (e) => verfasse({ dateien: [e.pfad] }),
+  },
+  {
+    name: "zeigen",
+    text: "Ordner zeigen",
+    symbol: "arrow-square-out",
+    tu: (e) => zeigeImSystem(e.ordner ? e.pfad : ordner.lies()!),
+  },
+];
+
+/** The side bar of the file browser. */
+export function Dateiorte() {
+  const pfad = useSpeicher(ordner);
+  return <Orte pfad={pfad} onPfad={ordner.setze} />;
+}
+
+/** The file browser. */
+export function Dateien() {
+  const pfad = useSpeicher(ordner);
+  const [gewaehlt, setGewaehlt] = useState<string[]>([]);
+  // Nothing was looked at before: the first place is as good as any.
+  const anfang = useLaden(pfad === null ? "anfang" : "", async () => {
+    if (ordner.lies() === null) ordner.setze((await holeOrte())[0]?.pfad ?? "/");
+  });
+  if (pfad === null) return anfang.laedt ? <Gerippe zeilen={8} /> : null;
+  return (
+    <Ordnerinhalt
+      pfad={pfad}
+      onPfad={(neuer, von) => {
+        ordner.setze(neuer);
+        setGewaehlt(von ? [von] : []);
+      }}
+      gewaehlt={gewaehlt}
+      onWahl={(e) => setGewaehlt([e.pfad])}
+      onMenue={(ereignis, e) => zeigeMenue(ereignis, menueAus(AKTIONEN, e))}
+    />
+  );
+}

@@ -1,0 +1,89 @@
+import { useState } from "react";
+import { useLaden } from "../../grund/laden";
+import { mehrzahl } from "../../grund/text";
+import { Dialog } from "../../teile/Dialog";
+import { Textfeld } from "../../teile/Feld";
+import { Knopf } from "../../teile/Knopf";
+import { Gerippe } from "../../teile/Zustand";
+import type { Dateieintrag } from "../../typenDienste";
+import { Ordnerinhalt } from "./Ordnerinhalt";
+import { holeOrte, ordner } from "./ordner";
+import { Orte } from "./Orte";
+import type { Gewaehlt, Wunsch } from "./waehlen";
+
+/** The file browser as a dialogue, for files and for places to save in. */
+export function Dateiwahl({
+  wunsch,
+  antworte,
+}: {
+  wunsch: Wunsch;
+  antworte: (wahl: Gewaehlt | null) => void;
+}) {
+  const [pfad, setPfad] = useState(ordner.lies());
+  const [gewaehlt, setGewaehlt] = useState<Pick<Dateieintrag, "pfad" | "ordner">[]>([]);
+  const [name, setName] = useState(wunsch.name);
+  const speichert = wunsch.art === "speichern";
+  const anfang = useLaden("anfang", async () => {
+    const erster = (await holeOrte())[0]?.pfad ?? "/";
+    setPfad((schon) => schon ?? erster);
+  });
+
+  const gehe = (neuer: string, von: string | null) => {
+    setPfad(neuer);
+    setGewaehlt(von ? [{ pfad: von, ordner: true }] : []);
+  };
+  const dateien = gewaehlt.filter((e) => !e.ordner);
+  const bereit = pfad !== null && (speichert ? name.trim() !== "" : dateien.length > 0);
+  const fertig = (pfade = dateien.map((e) => e.pfad)) => {
+    if (pfad === null) return;
+    ordner.setze(pfad);
+    antworte({ ordner: pfad, pfade, name: name.trim() });
+  };
+  const wahl = (e: Dateieintrag, dazu: boolean) => {
+    if (speichert) {
+      // The name of a file that is there already, to replace it or to change it a little.
+      if (!e.ordner) setName(e.name);
+      setGewaehlt([e]);
+    } else if (!dazu) setGewaehlt([e]);
+    else setGewaehlt((alle) => (alle.includes(e) ? alle.filter((a) => a !== e) : [...alle, e]));
+  };
+  return (
+    <Dialog
+      titel={wunsch.titel}
+      breite={780}
+      onSchliessen={() => antworte(null)}
+      onSenden={() => bereit && fertig()}
+      fuss={
+        <>
+          {!speichert && (
+            <span className="qd-dialog-sonst qd-schwach">
+              {dateien.length > 1
+                ? `${mehrzahl(dateien.length, "Datei", "Dateien")} gewählt`
+                : "Mehrere mit Strg und Klick"}
+            </span>
+          )}
+          <Knopf onClick={() => antworte(null)}>Abbrechen</Knopf>
+          <Knopf type="submit" art="haupt" disabled={!bereit}>
+            {wunsch.ja}
+          </Knopf>
+        </>
+      }
+    >
+      <div className="qd-dateiwahl">
+        <Orte pfad={pfad} onPfad={(ort) => gehe(ort, null)} />
+        {pfad === null ? (
+          anfang.laedt && <Gerippe zeilen={8} />
+        ) : (
+          <Ordnerinhalt
+            pfad={pfad}
+            onPfad={gehe}
+            gewaehlt={gewaehlt.map((e) => e.pfad)}
+            onWahl={wahl}
+            onDatei={speichert ? undefined : (e) => fertig([e.pfad])}
+          />
+        )}
+      </div>
+      {speichert && <Textfeld name="Dateiname" wert={name} onWert={setName} data-fokus />}
+    </Dialog>
+  );
+}

@@ -1,0 +1,165 @@
+import {
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+} from "react";
+import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
+import { groesse, klassen, mehrzahl } from "../../grund/text";
+import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { dateiikone } from "../../teile/dateiikone";
+import { Ikone } from "../../teile/Ikone";
+import { Symbolknopf } from "../../teile/Knopf";
+import { Liste } from "../../teile/Liste";
+import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
+import type { Dateieintrag } from "../../typenDienste";
+import { wegZu } from "./ordner";
+import { Vorschau } from "./Vorschau";
+import "./Dateien.css";
+
+interface OrdnerinhaltEigenschaften {
+  pfad: string;
+  /** With the folder that one comes from when it goes up. */
+  onPfad: (pfad: string, von: string | null) => void;
+  /** The chosen paths. */
+  gewaehlt: readonly string[];
+  onWahl: (eintrag: Dateieintrag, dazu: boolean) => void;
+  /** Double click and Enter on a file; folders open by themselves. */
+  onDatei?: (eintrag: Dateieintrag) => void;
+  onMenue?: (ereignis: MouseEvent | KeyboardEvent, eintrag: Dateieintrag) => void;
+  /** Files are shown, but can't be chosen. */
+  nurOrdner?: boolean;
+  kopf?: ReactNode;
+}
+
+/** A network drive that doesn't answer keeps the question open for minutes. */
+const GEDULD_MS = 4000;
+
+function useLangsam(laedt: boolean, pfad: string): boolean {
+  const [langsam, setLangsam] = useState(false);
+  useEffect(() => {
+    setLangsam(false);
+    if (!laedt) return;
+    const uhr = setTimeout(() => setLangsam(true), GEDULD_MS);
+    return () => clearTimeout(uhr);
+  }, [laedt, pfad]);
+  return langsam;
+}
+
+/** The files of one folder, with the way there above. */
+export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
+  const { pfad, gewaehlt, nurOrdner } = p;
+  const { wert, fehler, laedt, neu } = useLaden(pfad, () => befehle.ordner_lesen({ pfad }));
+  const langsam = useLangsam(laedt, pfad);
+  const an = useMemo(() => new Set(gewaehlt), [gewaehlt]);
+  const weg = useMemo(() => wegZu(pfad), [pfad]);
+  // Known from the path as well, so that one can leave a folder that doesn't answer.
+  const oben = wert ? wert.aufwaerts : (weg.at(-2)?.pfad ?? null);
+  // The list is a new one for each folder. Who goes with the keyboard stays in it.
+  const mitTasten = useRef(false);
+  const gehe = (ziel: string) => {
+    mitTasten.current = document.activeElement?.getAttribute("role") === "listbox";
+    const stelle = weg.findIndex((o) => o.pfad === ziel);
+    p.onPfad(ziel, (stelle >= 0 && weg[stelle + 1]?.pfad) || null);
+  };
+  return (
+    <div className="qd-ordnerinhalt">
+      <div className="qd-pfadleiste">
+        <Symbolknopf
+          symbol="arrow-up"
+          titel="Übergeordneter Ordner"
+          disabled={oben === null}
+          onClick={() => oben !== null && gehe(oben)}
+        />
+        <nav aria-label="Pfad">
+          {weg.map((o) => (
+            <button key={o.pfad} type="button" onClick={() => gehe(o.pfad)}>
+              {o.name}
+            </button>
+          ))}
+        </nav>
+        <Symbolknopf symbol="arrow-clockwise" titel="Neu lesen" onClick={neu} />
+        {p.kopf}
+      </div>
+      <Fehlerleiste text={fehler} onErneut={neu} />
+      {langsam && (
+        <Leiste art="warnung">
+          Dieser Ordner antwortet noch nicht. Du kannst inzwischen einen anderen wählen.
+        </Leiste>
+      )}
+      {!wert && laedt && <Gerippe zeilen={8} />}
+      {wert?.eintraege.length === 0 && <Leer symbol="folder-open">Dieser Ordner ist leer.</Leer>}
+      {wert && wert.eintraege.length > 0 && (
+        <Liste
+          key={pfad}
+          ref={(liste) => {
+            if (!liste || !mitTasten.current) return;
+            mitTasten.current = false;
+            liste.focus();
+          }}
+          name={`Dateien in ${wert.name}`}
+          eintraege={wert.eintraege}
+          kennung={(e) => e.pfad}
+          zeilenhoehe={38}
+          gewaehlt={gewaehlt.at(-1) ?? null}
+          onWahl={(e) => p.onWahl(e, false)}
+          onOeffnen={(e) => (e.ordner ? gehe(e.pfad) : p.onDatei?.(e))}
+          onMenue={p.onMenue}
+          onTaste={(ev) => {
+            if (ev.key === "Backspace" && oben !== null) gehe(oben);
+          }}
+          zeile={(e) => (
+            <Zeile
+              e={e}
+              an={an.has(e.pfad)}
+              blass={Boolean(nurOrdner && !e.ordner)}
+              onDazu={() => p.onWahl(e, true)}
+            />
+          )}
+        />
+      )}
+      {wert && (
+        <p className="qd-ordnerfuss">
+          {wert.gekuerzt
+            ? "Hier stehen nur die ersten 5000 Einträge."
+            : wert.eintraege.length > 0 && mehrzahl(wert.eintraege.length, "Eintrag", "Einträge")}
+        </p>
+      )}
+    </div>
+  );
+}
+
+function Zeile({
+  e,
+  an,
+  blass,
+  onDazu,
+}: {
+  e: Dateieintrag;
+  an: boolean;
+  blass: boolean;
+  onDazu: () => void;
+}) {
+  return (
+    <div
+      className={klassen("qd-datei", an && "qd-an", blass && "qd-blass")}
+      title={e.name}
+      onClick={(ev) => {
+        if (!ev.ctrlKey && !ev.metaKey) return;
+        ev.stopPropagation();
+        onDazu();
+      }}
+    >
+      {e.ordner ? <Ikone name="folder" gefuellt /> : <Vorschau e={e} ikone={dateiikone(e.name)} />}
+      <span>{e.name}</span>
+      <small>{e.groesse === null ? "" : groesse(e.groesse)}</small>
+      <small title={e.geaendert === null ? undefined : vollesDatum(e.geaendert)}>
+        {e.geaendert === null ? "" : kurzzeit(e.geaendert)}
+      </small>
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+import { useEffect, useState } from "react";
+import { befehle } from "../../befehle";
+import { Ikone } from "../../teile/Ikone";
+import type { Dateieintrag } from "../../typenDienste";
+
+const BILD = /\.(png|jpe?g|gif|bmp|webp)$/i;
+const HOECHSTENS = 5 * 1024 * 1024;
+
+/** Small pictures that were read, by path and time of change. */
+const gelesen = new Map<string, string>();
+const MERKEN = 200;
+
+// One file at a time: the disk and the program have other things to do.
+let letzte: Promise<unknown> = Promise.resolve();
+
+async function verkleinert(pfad: string): Promise<string> {
+  const { art, daten } = await befehle.anhang_von_platte({ pfad });
+  const bild = new Image();
+  bild.src = `data:${art};base64,${daten}`;
+  await bild.decode();
+  const mass = 56 / Math.max(bild.naturalWidth, bild.naturalHeight, 1);
+  const flaeche = document.createElement("canvas");
+  flaeche.width = Math.max(1, Math.round(bild.naturalWidth * mass));
+  flaeche.height = Math.max(1, Math.round(bild.naturalHeight * mass));
+  flaeche.getContext("2d")?.drawImage(bild, 0, 0, flaeche.width, flaeche.height);
+  return flaeche.toDataURL("image/webp", 0.8);
+}
+
+/** The file's symbol, and instead of it a small picture as soon as there is one. */
+export function Vorschau({ e, ikone }: { e: Dateieintrag; ikone: string }) {
+  const schluessel = `${e.geaendert} ${e.pfad}`;
+  const [bild, setBild] = useState(() => gelesen.get(schluessel));
+  const zeigbar = BILD.test(e.name) && e.groesse !== null && e.groesse <= HOECHSTENS;
+  useEffect(() => {
+    setBild(gelesen.get(schluessel));
+    if (!zeigbar || gelesen.has(schluessel)) return;
+    let sichtbar = true;
+    letzte = letzte.then(async () => {
+      // Rows that were scrolled away meanwhile don't matter any more.
+      if (!sichtbar) return;
+      try {
+        const klein = await verkleinert(e.pfad);
+        gelesen.set(schluessel, klein);
+        if (gelesen.size > MERKEN) gelesen.delete(gelesen.keys().next().value!);
+        if (sichtbar) setBild(klein);
+      } catch {
+        // The symbol stays.
+      }
+    });
+    return () => void (sichtbar = false);
+  }, [schluessel, zeigbar, e.pfad]);
+  return bild ? <img src={bild} alt="" /> : <Ikone name={ikone} />;
+}

@@ -1,0 +1,38 @@
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { frage } from "../../teile/Dialog";
+import { melde } from "../../teile/Meldungen";
+import { waehleZiel } from "./waehlen";
+
+interface Anhangangaben {
+  id: string;
+  konto: string;
+  anhang: string;
+  name: string;
+}
+
+/** "Speichern unter …" for an attachment of a received message. */
+export async function speichereAnhang(angaben: Anhangangaben): Promise<void> {
+  const ziel = await waehleZiel(angaben.name);
+  if (!ziel) return;
+  const lege = (ueberschreiben: boolean) =>
+    befehle.anhang_ablegen({ ...angaben, ordner: ziel.ordner, wunschname: ziel.name, ueberschreiben });
+  try {
+    const pfad = await lege(false).catch(async (e: unknown) => {
+      if (!fehlertext(e).startsWith("SCHON_DA:")) throw e;
+      const antwort = await frage({
+        titel: `„${ziel.name}“ ersetzen?`,
+        text: "In diesem Ordner gibt es schon eine Datei mit diesem Namen.",
+        ja: "Ersetzen",
+        gefahr: true,
+      });
+      return antwort === "ja" ? lege(true) : null;
+    });
+    if (!pfad) return;
+    melde(`„${pfad.slice(pfad.lastIndexOf("/") + 1)}“ ist gespeichert.`, "gut", {
+      tat: { text: "Ordner zeigen", tu: () => void befehle.ordner_zeigen({ pfad: ziel.ordner }) },
+    });
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+}

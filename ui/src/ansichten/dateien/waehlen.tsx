@@ -1,0 +1,56 @@
+import { lazy, Suspense } from "react";
+import { speicher, useSpeicher } from "../../grund/speicher";
+
+export interface Wunsch {
+  titel: string;
+  /** The verb on the button. */
+  ja: string;
+  /** Files of one folder, or a folder together with a file name in it. */
+  art: "dateien" | "speichern";
+  name: string;
+}
+export interface Gewaehlt {
+  ordner: string;
+  pfade: string[];
+  name: string;
+}
+
+const offen = speicher<{ wunsch: Wunsch; antworte: (wahl: Gewaehlt | null) => void } | null>(null);
+
+function waehle(wunsch: Wunsch): Promise<Gewaehlt | null> {
+  offen.lies()?.antworte(null);
+  return new Promise((fertig) =>
+    offen.setze({
+      wunsch,
+      antworte(wahl) {
+        offen.setze(null);
+        fertig(wahl);
+      },
+    }),
+  );
+}
+
+/** The paths of files on this computer; none when the user gives up. */
+export async function waehleDateien(titel: string, ja: string): Promise<string[]> {
+  return (await waehle({ titel, ja, art: "dateien", name: "" }))?.pfade ?? [];
+}
+
+/** Where something is to be saved, and under which name. */
+export function waehleZiel(name: string): Promise<{ ordner: string; name: string } | null> {
+  return waehle({ titel: "Speichern unter …", ja: "Speichern", art: "speichern", name });
+}
+
+// Loaded when somebody asks for the first time.
+const Dateiwahl = lazy(() => import("./Dateiwahl").then((m) => ({ default: m.Dateiwahl })));
+
+/** Shows what the functions above ask for. Each window has it once. */
+export function Dateifragen() {
+  const frage = useSpeicher(offen);
+  return (
+    frage && (
+      <Suspense>
+        <Dateiwahl {...frage} />
+      </Suspense>
+    )
+  );
+}

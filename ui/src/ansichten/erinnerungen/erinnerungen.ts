@@ -1,0 +1,71 @@
+// Appointments that are about to begin, as long as the user has not put them away.
+
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { speicher } from "../../grund/speicher";
+import type { Erinnerung } from "../../typen";
+import { takt } from "../../zustand/takte";
+
+interface Faellige {
+  liste: readonly Erinnerung[];
+  /** The panel is open; closed, a bell in the top bar stands for it. */
+  offen: boolean;
+  fehler: string | null;
+}
+
+export const erinnerungen = speicher<Faellige>({ liste: [], offen: false, fehler: null });
+
+const ABSTAND = 15_000;
+let lauf = 0;
+
+async function frage(): Promise<void> {
+  const meiner = ++lauf;
+  try {
+    const liste = await befehle.erinnerungen();
+    if (meiner !== lauf) return;
+    erinnerungen.setze((alt) => {
+      const neue = liste.some((e) => !alt.liste.some((a) => a.schluessel === e.schluessel));
+      return { liste, offen: liste.length > 0 && (alt.offen || neue), fehler: null };
+    });
+  } catch (e) {
+    if (meiner === lauf) erinnerungen.setze((alt) => ({ ...alt, fehler: fehlertext(e) }));
+  }
+}
+
+export function zeigeErinnerungen(offen: boolean): void {
+  erinnerungen.setze((alt) => ({ ...alt, offen }));
+}
+
+/** Asks now, every few seconds, and when somebody comes back to the window. */
+export function starteErinnerungen(): () => void {
+  void frage();
+  const ende = takt(ABSTAND, frage);
+  const sichtbar = () => {
+    if (document.visibilityState !== "visible") return;
+    zeigeErinnerungen(erinnerungen.lies().liste.length > 0);
+    void frage();
+  };
+  document.addEventListener("visibilitychange", sichtbar);
+  return () => {
+    ende();
+    document.removeEventListener("visibilitychange", sichtbar);
+  };
+}
+
+/** Puts a reminder away, for good or for some minutes. */
+export async function quittiere(
+  { konto, schluessel }: Erinnerung,
+  schlummerMinuten: number | null,
+): Promise<void> {
+  try {
+    await befehle.erinnerung_quittieren({ konto, schluessel, schlummerMinuten });
+  } catch (e) {
+    erinnerungen.setze((alt) => ({ ...alt, fehler: fehlertext(e) }));
+    return;
+  }
+  lauf++; // An answer that is on its way still has it.
+  erinnerungen.setze((alt) => {
+    const liste = alt.liste.filter((e) => e.schluessel !== schluessel);
+    return { liste, offen: alt.offen && liste.length > 0, fehler: null };
+  });
+}

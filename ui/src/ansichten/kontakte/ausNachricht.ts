@@ -1,0 +1,40 @@
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { imHauptfenster } from "../../grund/fenster";
+import { melde } from "../../teile/Meldungen";
+import type { Adresse, Kontakt } from "../../typen";
+import { schluessel } from "../ablage/bestand";
+import { zeige } from "../haupt/weg";
+import { bearbeite, verlasse } from "./formular";
+import { kontakte, zeigeKontakt } from "./kontakte";
+
+export async function oeffneKontakt(k: Pick<Kontakt, "konto" | "id">): Promise<void> {
+  if (!(await verlasse())) return;
+  zeigeKontakt(k.konto, k.id);
+  zeige("kontakte");
+}
+
+/** Keeps whom a message names in the address book. False when it was refused. */
+export async function legeKontaktAn({ name, email }: Adresse, konto: string): Promise<boolean> {
+  try {
+    const id = await befehle.kontakt_speichern({
+      name: name || email,
+      adressen: [email],
+      telefone: [],
+      konto,
+    });
+    const ergaenze = async () => {
+      await kontakte.lade();
+      await oeffneKontakt({ konto, id });
+      const k = kontakte.finde(schluessel({ konto, id }));
+      if (k) bearbeite(k);
+    };
+    melde("Im Adressbuch angelegt.", "gut", {
+      tat: imHauptfenster() ? { text: "Ergänzen", tu: () => void ergaenze() } : undefined,
+    });
+    return true;
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+    return false;
+  }
+}
