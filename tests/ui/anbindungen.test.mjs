@@ -51,3 +51,20 @@ test("an MCP server is connected, tried and removed", async () => {
   assert.deepEqual((await p.rufe("anbindungen_stand")).verbindungen, []);
   assert.deepEqual(p.klagen, []);
 });
+
+test("a request with a place-holder becomes a tool that can be tried", async () => {
+  await knopf("Verbindung hinzufügen").click();
+  await seite.getByRole("menuitem", { name: "Über eine REST-Schnittstelle" }).click();
+  await seite.getByLabel("Name", { exact: true }).fill("Kunden");
+  await seite.getByLabel("Basisadresse").fill(p.gegenstellen.customers);
+  await seite.getByLabel("Zugangsschlüssel").fill(p.gegenstellen.customers_key);
+  await knopf("Werkzeug hinzufügen").click();
+  await seite.getByLabel("Beschreibung").fill("Liest einen Kunden.");
+  await seite.getByLabel("Pfad", { exact: true }).fill("kunden/{nummer}");
+  await knopf("Speichern").click();
+  await knopf("Probe …").click();
+  await seite.getByLabel("Argumente", { exact: true }).fill('{"nummer": "K-1001"}');
+  await knopf("Rufen").click();
+  await seite.locator(".qd-ergebnis", { hasText: "Hafenbetriebe Elbe AG" }).waitFor();
+  assert.deepEqual(p.klagen, []);
+});

@@ -43,16 +43,22 @@ test("a file from disk goes into a new message", async () => {
     .getByRole("region", { name: "Anhänge" })
     .getByText("Übersicht.txt")
     .waitFor();
+  // A page behind another one is drawn once a second.
+  await brief.close();
 });
 
 test("the keyboard leads into folders and out again", async () => {
   await seite.getByRole("option", { name: /Pläne/ }).click();
   await seite.getByRole("listbox").press("Backspace");
-  await seite.getByRole("option", { name: /Documents/, selected: true }).waitFor();
+  await seite
+    .getByRole("option", { name: /Documents/, selected: true })
+    .waitFor();
   await seite.keyboard.press("Enter");
   await seite.getByRole("option", { name: /Übersicht/ }).waitFor();
   await seite.keyboard.press("End");
-  await seite.getByRole("option", { name: /Übersicht/, selected: true }).waitFor();
+  await seite
+    .getByRole("option", { name: /Übersicht/, selected: true })
+    .waitFor();
 });
 
 test("a folder that doesn't answer leaves the others usable", async () => {

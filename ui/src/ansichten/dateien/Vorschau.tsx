@@ -10,8 +10,10 @@ const HOECHSTENS = 5 * 1024 * 1024;
 const gelesen = new Map<string, string>();
 const MERKEN = 200;
 
-// One file at a time: the disk and the program have other things to do.
+// One file at a time: the disk and the program have other things to do. One on a drive that doesn't answer
+// holds up the others only for a while.
 let letzte: Promise<unknown> = Promise.resolve();
+const geduld = () => new Promise((fertig) => setTimeout(fertig, 3000));
 
 async function verkleinert(pfad: string): Promise<string> {
   const { art, daten } = await befehle.anhang_von_platte({ pfad });
@@ -35,7 +37,7 @@ export function Vorschau({ e, ikone }: { e: Dateieintrag; ikone: string }) {
     setBild(gelesen.get(schluessel));
     if (!zeigbar || gelesen.has(schluessel)) return;
     let sichtbar = true;
-    letzte = letzte.then(async () => {
+    const lies = async () => {
       // Rows that were scrolled away meanwhile don't matter any more.
       if (!sichtbar) return;
       try {
@@ -46,7 +48,8 @@ export function Vorschau({ e, ikone }: { e: Dateieintrag; ikone: string }) {
       } catch {
         // The symbol stays.
       }
-    });
+    };
+    letzte = letzte.then(() => Promise.race([lies(), geduld()]));
     return () => void (sichtbar = false);
   }, [schluessel, zeigbar, e.pfad]);
   return bild ? <img src={bild} alt="" /> : <Ikone name={ikone} />;

@@ -10,6 +10,8 @@ function lies(text: string): { wert: unknown } | null {
   }
 }
 
+const schreibe = (wert: unknown) => (wert === null ? "" : JSON.stringify(wert, null, 2));
+
 /** A value that is written as JSON. What isn't JSON stays in the field and keeps its form from being sent. */
 export function Jsonfeld({
   name,
@@ -24,8 +26,11 @@ export function Jsonfeld({
   onWert: (wert: unknown) => void;
   zeilen?: number;
 }) {
-  const [text, setText] = useState(() => (wert === null ? "" : JSON.stringify(wert, null, 2)));
-  const klage = lies(text) ? "" : "Das ist kein gültiges JSON.";
+  const [text, setText] = useState(() => schreibe(wert));
+  const gelesen = lies(text);
+  // Changed from outside.
+  if (gelesen && JSON.stringify(gelesen.wert) !== JSON.stringify(wert)) setText(schreibe(wert));
+  const klage = gelesen ? "" : "Das ist kein gültiges JSON.";
   return (
     <Textblock
       ref={(feld: HTMLTextAreaElement | null) => feld?.setCustomValidity(klage)}
@@ -38,8 +43,8 @@ export function Jsonfeld({
       wert={text}
       onWert={(neu) => {
         setText(neu);
-        const gelesen = lies(neu);
-        if (gelesen) onWert(gelesen.wert);
+        const neuer = lies(neu);
+        if (neuer) onWert(neuer.wert);
       }}
     />
   );

@@ -3,7 +3,7 @@ import { Auswahl, Schalter, Textblock, Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
 import type { Anbindungswerkzeug, Quellen, Verbindung } from "../../../typenDienste";
 import { Jsonfeld } from "./Jsonfeld";
-import { alsZeilen, ausZeilen } from "./verbindung";
+import { alsZeilen, ausZeilen, schemaAus } from "./verbindung";
 
 const WIRKUNG = [
   ["lesen", "liest nur"],
@@ -99,11 +99,16 @@ export function Werkzeugfeld(p: WerkzeugfeldEigenschaften) {
 
 function Restangaben({
   w,
-  onAendern,
+  onAendern: aendere,
 }: {
   w: Anbindungswerkzeug;
   onAendern: (neu: Partial<Anbindungswerkzeug>) => void;
 }) {
+  // The schema follows the place-holders until somebody writes another one.
+  const onAendern = (neu: Partial<Anbindungswerkzeug>) => {
+    const folgt = !("schema" in neu) && JSON.stringify(w.schema) === JSON.stringify(schemaAus(w));
+    aendere(folgt ? { ...neu, schema: schemaAus({ ...w, ...neu }) } : neu);
+  };
   const [zeilen, setZeilen] = useState(() => alsZeilen(w.parameter));
   return (
     <>
@@ -159,6 +164,7 @@ function Restangaben({
       )}
       <Jsonfeld
         name="Argumente (JSON-Schema)"
+        hinweis="Entsteht aus den Platzhaltern. Beschreibungen helfen dem Assistenten."
         zeilen={7}
         wert={w.schema}
         onWert={(schema) => onAendern({ schema: schema as Record<string, unknown> })}

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Anbindungswerkzeug } from "../../../typenDienste";
-import { alsZeilen, ausZeilen, kennungAus, neuesWerkzeug, nimmAngebot } from "./verbindung";
+import { alsZeilen, ausZeilen, kennungAus, neuesWerkzeug, nimmAngebot, schemaAus } from "./verbindung";
 
 test("ids are made of names", () => {
   expect(kennungAus("Kundenregister Süd!", [])).toBe("kundenregister_sued");
@@ -20,6 +20,20 @@ test("tools that are offered again keep what the user decided", () => {
     { kennung: "suche_2", aktiv: false },
     { kennung: "suche", aktiv: true, remoteStand: "neu" },
   ]);
+});
+
+test("place-holders are arguments", () => {
+  const anfrage = {
+    pfad: "kunden/{nummer}/a{b}",
+    parameter: { s: "seite" },
+    rumpf: { t: ["{{text}}", "x{{y}}"] },
+  };
+  expect(schemaAus(anfrage)).toEqual({
+    type: "object",
+    properties: { nummer: { type: "string" }, text: { type: "string" }, seite: { type: "string" } },
+    required: ["nummer", "text"],
+    additionalProperties: false,
+  });
 });
 
 test("query parameters are lines", () => {

@@ -2,8 +2,6 @@
 
 import type { Anbindungswerkzeug, Verbindung } from "../../../typenDienste";
 
-const OHNE_ARGUMENTE = { type: "object", properties: {}, additionalProperties: false };
-
 const UMLAUTE: Record<string, string> = { ä: "ae", ö: "oe", ü: "ue", ß: "ss" };
 
 /** "Kundenregister Süd" → "kundenregister_sued", and with a number when that is taken. */
@@ -36,6 +34,25 @@ export function neueVerbindung(protokoll: Verbindung["protokoll"]): Verbindung {
   };
 }
 
+/** The schema that belongs to the place-holders of a request: a text for each, those in path and body required. */
+export function schemaAus({
+  pfad,
+  parameter,
+  rumpf,
+}: Pick<Anbindungswerkzeug, "pfad" | "parameter" | "rumpf">): Record<string, unknown> {
+  const noetig = [
+    ...[...pfad.matchAll(/(?:^|\/)\{([^{}/]+)\}(?=\/|$)/g)].map((m) => m[1]!),
+    ...[...JSON.stringify(rumpf ?? null).matchAll(/"\{\{([^{}"]+)\}\}"/g)].map((m) => m[1]!),
+  ];
+  const alle = new Set([...noetig, ...Object.values(parameter)]);
+  return {
+    type: "object",
+    properties: Object.fromEntries([...alle].map((name) => [name, { type: "string" }])),
+    ...(noetig.length > 0 && { required: [...new Set(noetig)] }),
+    additionalProperties: false,
+  };
+}
+
 export function neuesWerkzeug(vorhandene: readonly Anbindungswerkzeug[]): Anbindungswerkzeug {
   return {
     kennung: kennungAus(
@@ -45,7 +62,7 @@ export function neuesWerkzeug(vorhandene: readonly Anbindungswerkzeug[]): Anbind
     beschreibung: "",
     aktiv: true,
     wirkung: "lesen",
-    schema: OHNE_ARGUMENTE,
+    schema: schemaAus({ pfad: "", parameter: {}, rumpf: null }),
     methode: "GET",
     pfad: "",
     parameter: {},
