@@ -6,10 +6,14 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <memory>
+#include <optional>
+#include <set>
 
 #include "app/jsonzeiger.h"
 #include "base/bytes.h"
+#include "base/record.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -30,20 +34,27 @@ bool ist_ganz(const Json& wert) {
   return wert.art() == Art::integer || (wert.art() == Art::real && std::trunc(*wert.real()) == *wert.real());
 }
 
-bool gleich(const Json& a, const Json& b) {
-  if (ist_zahl(a) && ist_zahl(b)) return a.art() == b.art() ? a == b : a.real() == b.real();
-  if (a.art() != b.art() || a.size() != b.size()) return false;
-  if (a.is_list()) {
-    for (size_t i = 0; i < a.size(); ++i)
-      if (!gleich(a.at(i), b.at(i))) return false;
-    return true;
+// The same text for values that are equal.
+std::string kennzeichen(const Json& wert) {
+  std::string text;
+  if (wert.art() == Art::real && ist_ganz(wert) && std::abs(*wert.real()) < 1e15) {
+    text = std::to_string(static_cast<int64_t>(*wert.real()));
+  } else if (wert.is_list() && !wert.bytes()) {
+    for (size_t i = 0; i < wert.size(); ++i) text += (i ? "," : "[") + kennzeichen(wert.at(i));
+    text += wert.size() ? "]" : "[]";
+  } else if (wert.is_object()) {
+    std::map<std::string, std::string> glieder;  // sorted
+    for (const auto& [name, glied] : wert.members()) glieder[base::to_json(name)] = kennzeichen(glied);
+    text = "{";
+    for (const auto& [name, glied] : glieder) text += name + ":" + glied + ",";
+  } else {
+    wert.write_to(text);
   }
-  if (a.is_object())
-    return std::ranges::all_of(a.members(), [&](const Json::Member& glied) {
-      const Json* anderes = b.find(glied.first);
-      return anderes && gleich(glied.second, *anderes);
-    });
-  return a == b;
+  return text;
+}
+
+bool gleich(const Json& a, const Json& b) {
+  return kennzeichen(a) == kennzeichen(b);
 }
 
 bool hat_typ(const Json& wert, std::string_view typ) {
@@ -75,15 +86,17 @@ Muster muster_aus(const std::string& text) {
   return muster;
 }
 
-bool passt(const std::string& muster_text, const std::string& text) {
+// None when there was no answer in time.
+std::optional<bool> passt(const std::string& muster_text, const std::string& text) {
   const Muster muster = muster_aus(muster_text);
-  if (!muster) return false;
+  if (!muster) return std::nullopt;
   UErrorCode status = U_ZERO_ERROR;
   const icu::UnicodeString eingabe = icu::UnicodeString::fromUTF8(text);
   const std::unique_ptr<icu::RegexMatcher> suche(muster->matcher(eingabe, status));
-  if (U_FAILURE(status)) return false;
+  if (U_FAILURE(status)) return std::nullopt;
   suche->setTimeLimit(100, status);
-  return suche->find(status) && U_SUCCESS(status);
+  const bool gefunden = suche->find(status);
+  return U_SUCCESS(status) ? std::optional(gefunden) : std::nullopt;
 }
 
 // ---- the keywords, by the kind of value that they must have in a schema
@@ -254,6 +267,11 @@ private:
     if (!bedingung) return std::unexpected(ort);
     return {};
   }
+  bool passt_muster(const std::string& muster, const std::string& text) {
+    const auto ergebnis = passt(muster, text);
+    erschoepft_ = erschoepft_ || !ergebnis;
+    return ergebnis.value_or(false);
+  }
   bool passt_zu(const Json& schema, const Json& wert) { return gilt(schema, wert, "").has_value(); }
 
   Ergebnis alle_worte(const Json& schema, const Json& wert, const std::string& ort) {
@@ -298,17 +316,19 @@ private:
            static_cast<double>(n) <= schema[hoechstens].real().value_or(INFINITY);
   }
 
-  static bool zeichenfolge(const Json& schema, const std::string& text) {
+  bool zeichenfolge(const Json& schema, const std::string& text) {
     const std::string* muster = schema["pattern"].text();
     return anzahl(schema, "minLength", "maxLength", base::char_count(text)) &&
-           (!muster || passt(*muster, text));
+           (!muster || passt_muster(*muster, text));
   }
 
   Ergebnis liste(const Json& schema, const Json& wert, const std::string& ort) {
     TRY(wenn(anzahl(schema, "minItems", "maxItems", wert.size()), ort));
-    if (schema["uniqueItems"].boolean() == true)
-      for (size_t i = 1; i < wert.size(); ++i)
-        for (size_t j = 0; j < i; ++j) TRY(wenn(schritt() && !gleich(wert.at(i), wert.at(j)), ort));
+    if (schema["uniqueItems"].boolean() == true) {
+      std::set<std::string> verschiedene;
+      for (size_t i = 0; i < wert.size(); ++i)
+        TRY(wenn(verschiedene.insert(kennzeichen(wert.at(i))).second, ort));
+    }
 
     const Json* items = schema.find("items");
     const bool alt = items && items->is_list();
@@ -351,7 +371,7 @@ private:
         TRY(gilt(*eigenes, glied, dort));
       }
       for (const auto& [muster, eigenes] : schema["patternProperties"].members())
-        if (passt(muster, name)) {
+        if (passt_muster(muster, name)) {
           bekannt = true;
           TRY(gilt(eigenes, glied, dort));
         }

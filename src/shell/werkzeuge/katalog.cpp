@@ -1,6 +1,5 @@
-#include "shell/werkzeuge/katalog.h"
-
-#include <algorithm>
+#include "shell/werkzeuge/ruempfe.h"
+#include "shell/werkzeuge/werkzeuge.h"
 
 namespace tamrek::werkzeuge {
 namespace {

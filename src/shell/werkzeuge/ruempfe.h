@@ -22,6 +22,9 @@ using AmPostfach = Antwort<Json> (*)(Postfach&, const Argumente&);
 using AmProgramm = Antwort<Json> (*)(AppState&, const Argumente&);
 using Rumpf = std::variant<AmLeser, AmPostfach, AmProgramm>;
 
+struct Werkzeug;
+const Rumpf& rumpf_von(const Werkzeug& werkzeug);  // of an entry of katalog()
+
 // ---- mail.cpp
 Antwort<Json> mail_aktionsstand(Leser& leser, const Argumente& argumente);
 Antwort<Json> mail_entfernen(Leser& leser, const Argumente& argumente);

@@ -4,7 +4,7 @@
 
 #include "base/unicode.h"
 #include "shell/postausgang.h"
-#include "shell/werkzeuge/katalog.h"
+#include "shell/werkzeuge/ruempfe.h"
 
 namespace tamrek::werkzeuge {
 
