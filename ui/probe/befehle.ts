@@ -1,5 +1,6 @@
 import type { Ausgangsauftrag, Signatur, Signaturangaben, Uebernahme } from "../src/typen";
 import { ABLAGE } from "./ablage";
+import { KALENDER } from "./kalender";
 import { ICH, TEAM, konten, nachrichten, neueNachricht, ordner, zaehle } from "./postfach";
 
 type Argumente = Record<string, unknown>;
@@ -97,6 +98,7 @@ function zeile(n: NonNullable<ReturnType<typeof nachrichten.get>>) {
 
 const TABELLE: Record<string, (a: Argumente) => unknown> = {
   ...ABLAGE,
+  ...KALENDER,
   sync_now: async () => {
     abgleich = Date.now();
     await pause(6000);

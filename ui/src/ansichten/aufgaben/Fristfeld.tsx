@@ -7,14 +7,19 @@ import { Monat } from "../../teile/Monat";
 import { fristAus, fristtext, heute } from "./frist";
 import "./Fristfeld.css";
 
-/** A due date to type ("morgen", "fr", "24.12.") or to pick. */
+/** A due date, or another day, to type ("morgen", "fr", "24.12.") or to pick. */
 export function Fristfeld({
   wert,
   onWert,
   id,
+  name = "Frist",
+  muss = false,
 }: {
   wert: number | null;
   onWert: (ms: number | null) => void;
+  name?: string;
+  /** There is always a day: an empty field goes back to it. */
+  muss?: boolean;
   /** For a label of its own; without it the field names itself. */
   id?: string;
 }) {
@@ -38,7 +43,7 @@ export function Fristfeld({
   const uebernimm = () => {
     if (text === null || unklar) return;
     setText(null);
-    if (gelesen !== wert) onWert(gelesen);
+    if (gelesen !== wert && !(muss && gelesen === null)) onWert(gelesen);
   };
   useLayoutEffect(() => {
     if (!offen) return;
@@ -59,7 +64,7 @@ export function Fristfeld({
     ["Heute", ab],
     ["Morgen", ab + TAG_MS],
     ["Nächste Woche", fristAus("nächste woche")],
-    ["Keine Frist", null],
+    ...(muss ? [] : [["Keine Frist", null] as [string, null]]),
   ];
   return (
     <div ref={kasten} className={klassen("qd-frist", unklar && "qd-frist-unklar")}>
@@ -67,10 +72,10 @@ export function Fristfeld({
       <input
         ref={feld}
         id={id}
-        aria-label={id ? undefined : "Frist"}
+        aria-label={id ? undefined : name}
         aria-invalid={unklar}
         aria-describedby={kennung}
-        placeholder="Frist: morgen, fr, 24.12."
+        placeholder={`${name}: morgen, fr, 24.12.`}
         value={text ?? (wert === null ? "" : fristtext(wert, ab))}
         title={wert === null ? undefined : utcTag(wert)}
         onFocus={(e) => e.currentTarget.select()}
@@ -93,14 +98,14 @@ export function Fristfeld({
       <span id={kennung} className="qd-frist-gelesen" aria-live="polite">
         {gelesen !== null ? utcTag(gelesen) : unklar ? "unklar" : ""}
       </span>
-      <Symbolknopf symbol="caret-down" titel="Frist wählen" aria-expanded={offen} onClick={oeffne} />
+      <Symbolknopf symbol="caret-down" titel={`${name} wählen`} aria-expanded={offen} onClick={oeffne} />
       {offen && (
         <div
           ref={blatt}
           popover="auto"
           className="qd-frist-blatt"
           role="dialog"
-          aria-label="Frist wählen"
+          aria-label={`${name} wählen`}
           onToggle={(e) => e.newState === "closed" && setOffen(false)}
           onKeyDown={(e) => e.key === "Escape" && e.stopPropagation()}
         >

@@ -10,7 +10,7 @@ import { KALENDERAKTIONEN, TERMINAKTIONEN } from "./aktionen";
 import { bereich, blaettere, blick } from "./blick";
 import { ausgeblendet, neuerTermin, ueblicheZeit } from "./editor";
 import { ladeFarben, useFarben } from "./farben";
-import { editor } from "./formular";
+import { geplant } from "./formular";
 import { useJetzt } from "./jetzt";
 import { Monatsraster } from "./Monatsraster";
 import { heute, verschoben, type Tag } from "./tage";
@@ -53,7 +53,7 @@ export function Kalender() {
   const k = useSpeicher(kalender);
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   const aus = useSpeicher(ausgeblendet);
-  const offenesFormular = useSpeicher(editor);
+  const imFormular = useSpeicher(geplant);
   const gefragt = useSpeicher(wohin);
   const farbe = useFarben();
   const jetzt = useJetzt();
@@ -127,10 +127,7 @@ export function Kalender() {
     tage,
     termine,
     jetzt,
-    entwurf:
-      zug ??
-      gefragt ??
-      (offenesFormular && !offenesFormular.alt ? { termin: null, ...offenesFormular.eingabe } : null),
+    entwurf: zug ?? gefragt ?? (imFormular && { termin: null, ...imFormular }),
     block: (t) => ({
       termin: t,
       farbe: farbe(t.konto),

@@ -11,7 +11,7 @@ import type { Adresse } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { adresseVon, istAdresse } from "../verfassen/empfaenger";
 import { alleEmpfaenger, Empfaengerfeld } from "../verfassen/Empfaengerfeld";
-import { editor } from "./formular";
+import { editor, geplant } from "./formular";
 import { minuteVon, tageVon, tagVon, TAGESMINUTEN, wochentag, zeitpunkt } from "./tage";
 import { aendereTermin, legeAn, type Eingabe, type Zeiten } from "./taten";
 import { alsRegel, ausRegel } from "./wiederholung";
@@ -53,6 +53,9 @@ function Formular({ alt, eingabe }: NonNullable<ReturnType<typeof editor.lies>>)
   useEffect(() => {
     if (!alt) befehle.adressen().then(setAdressen, () => undefined);
   }, [alt]);
+
+  useEffect(() => geplant.setze(gefuegt(zeit)), [zeit]);
+  useEffect(() => () => geplant.setze(null), []);
 
   const schliesse = () => editor.setze(null);
   const setze = (neu: Partial<Eingabe>) => setE((da) => ({ ...da, ...neu }));
@@ -130,7 +133,10 @@ function Formular({ alt, eingabe }: NonNullable<ReturnType<typeof editor.lies>>)
       <div
         className="qd-termineditor"
         onKeyDown={(k) => {
-          if (k.key === "Enter" && (k.ctrlKey || k.metaKey)) speichere();
+          if (k.key !== "Enter" || !(k.ctrlKey || k.metaKey)) return;
+          // What was typed last is taken first.
+          const formular = k.currentTarget.closest("form");
+          setTimeout(() => formular?.requestSubmit());
         }}
       >
         <Textfeld

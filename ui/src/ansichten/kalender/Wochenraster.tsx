@@ -64,7 +64,7 @@ export function Wochenraster({
   const gezeigt = alle || hoch <= BAHNEN ? hoch : BAHNEN - 1;
   // The working day comes first. Once somebody has scrolled, more or fewer whole days above leave the
   // hours where they are.
-  const bahnzahl = gezeigt + (gezeigt < hoch ? 1 : 0);
+  const bahnzahl = gezeigt + (hoch > BAHNEN ? 1 : 0);
   const benutzt = useRef(false);
   const davor = useRef(0);
   useLayoutEffect(() => {
@@ -178,6 +178,17 @@ export function Wochenraster({
                 </button>
               ),
           )}
+        {alle && hoch > BAHNEN && (
+          <button
+            type="button"
+            className="qd-weitere"
+            style={{ gridColumn: 1, gridRow: hoch + 1 }}
+            onPointerDown={(e) => e.stopPropagation()}
+            onClick={() => setAlle(false)}
+          >
+            Weniger
+          </button>
+        )}
         {schwebend?.ganztaegig &&
           bahnen(
             [{ wert: null, von: tageVon(schwebend)[0], bis: tageVon(schwebend)[1] }],

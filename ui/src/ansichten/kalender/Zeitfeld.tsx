@@ -1,6 +1,7 @@
 import { useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from "react";
 import { klassen } from "../../grund/text";
 import { TAG_MS } from "../../grund/zeit";
+import { Fristfeld } from "../aufgaben/Fristfeld";
 import { minutentext, TAGESMINUTEN, type Tag } from "./tage";
 import "./Zeitfeld.css";
 
@@ -12,26 +13,9 @@ export function liesUhrzeit(text: string): number | null {
   return stunde < 24 && minute < 60 ? stunde * 60 + minute : null;
 }
 
-const isoTag = (tag: Tag) => new Date(tag * TAG_MS).toISOString().slice(0, 10);
-
-/** A date. What is half typed or impossible does not count, and goes when the field is left. */
 export function Datumsfeld({ name, tag, onTag }: { name: string; tag: Tag; onTag: (tag: Tag) => void }) {
-  const [text, setText] = useState<string | null>(null);
   return (
-    <input
-      type="date"
-      className="qd-eingabe qd-datumsfeld"
-      aria-label={name}
-      required
-      value={text ?? isoTag(tag)}
-      onChange={(e) => {
-        setText(e.target.value);
-        const neu = Date.parse(`${e.target.value}T00:00Z`) / TAG_MS;
-        // Years appear digit by digit.
-        if (neu > 0) onTag(neu);
-      }}
-      onBlur={() => setText(null)}
-    />
+    <Fristfeld muss name={name} wert={tag * TAG_MS} onWert={(ms) => ms !== null && onTag(ms / TAG_MS)} />
   );
 }
 

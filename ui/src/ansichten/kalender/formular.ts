@@ -2,7 +2,7 @@
 
 import { speicher } from "../../grund/speicher";
 import type { Termin } from "../../typen";
-import type { Eingabe } from "./taten";
+import type { Eingabe, Zeiten } from "./taten";
 
 interface Editorstand {
   /** The appointment that is changed; null makes a new one. */
@@ -11,3 +11,6 @@ interface Editorstand {
 }
 
 export const editor = speicher<Editorstand | null>(null);
+
+/** The times in the open form: the calendar behind it shows them. */
+export const geplant = speicher<Zeiten | null>(null);
