@@ -45,7 +45,7 @@ for (const [art, verbinde] of Object.entries(anmelden))
     // Next week has nothing of today's in it, and is there at once.
     await termin("Angebotsrunde").waitFor();
     await seite.keyboard.press("PageDown");
-    await termin("Lenkungskreis").waitFor();
+    await termin("Lenkungskreis Verladebrücke").waitFor();
 
     const freitag = await spalte(4);
     const donnerstag = await spalte(3);
