@@ -42,7 +42,7 @@ export default function Termineditor() {
   return stand && <Formular key={`${stand.alt?.id} ${stand.eingabe.beginnMs}`} {...stand} />;
 }
 
-function Formular({ alt, eingabe }: NonNullable<ReturnType<typeof editor.lies>>) {
+function Formular({ alt, ganz, eingabe }: NonNullable<ReturnType<typeof editor.lies>>) {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   const [e, setE] = useState(eingabe);
   const [zeit, setZeit] = useState(() => zerlegt(eingabe));
@@ -105,11 +105,11 @@ function Formular({ alt, eingabe }: NonNullable<ReturnType<typeof editor.lies>>)
       regel: regelText(),
     };
     schliesse();
-    (alt ? aendereTermin(alt, fertig) : legeAn(fertig)).catch((grund: unknown) =>
+    (alt ? aendereTermin(alt, fertig, ganz) : legeAn(fertig)).catch((grund: unknown) =>
       melde(fehlertext(grund), "fehler", {
         tat: {
           text: "Bearbeiten",
-          tu: () => editor.setze({ alt, eingabe: { ...fertig, teilnehmer: eingeladen } }),
+          tu: () => editor.setze({ alt, ganz, eingabe: { ...fertig, teilnehmer: eingeladen } }),
         },
       }),
     );
@@ -117,7 +117,7 @@ function Formular({ alt, eingabe }: NonNullable<ReturnType<typeof editor.lies>>)
 
   return (
     <Dialog
-      titel={alt ? (alt.wiederholung ? "Serie bearbeiten" : "Termin bearbeiten") : "Neuer Termin"}
+      titel={alt ? (ganz ? "Serie bearbeiten" : "Termin bearbeiten") : "Neuer Termin"}
       breite={560}
       onSchliessen={schliesse}
       onSenden={speichere}
@@ -184,13 +184,9 @@ function Formular({ alt, eingabe }: NonNullable<ReturnType<typeof editor.lies>>)
             </p>
           </div>
         )}
-        {!alt?.serienMaster && !(alt?.wiederholung && !regel) && (
-          <Wiederholungsfeld
-            wert={regel}
-            onWert={setRegel}
-            beginn={zeit.von}
-            muss={Boolean(alt?.wiederholung)}
-          />
+        {ganz && !regel && <p>Der Rhythmus dieser Serie lässt sich hier nicht ändern.</p>}
+        {!alt?.serienMaster && !(ganz && !regel) && (
+          <Wiederholungsfeld wert={regel} onWert={setRegel} beginn={zeit.von} muss={ganz} />
         )}
         {!alt && (konten?.length ?? 0) > 1 && (
           <label className="qd-feld">

@@ -28,6 +28,7 @@ export function neuerTermin(vorgabe: Partial<Eingabe> = {}): void {
   const konto = sichtbar.find((k) => k.adresse === aktuell) ?? sichtbar[0] ?? konten?.[0];
   editor.setze({
     alt: null,
+    ganz: false,
     eingabe: {
       konto: konto?.adresse ?? "",
       titel: "",
@@ -42,10 +43,12 @@ export function neuerTermin(vorgabe: Partial<Eingabe> = {}): void {
 }
 
 export async function bearbeite(t: Termin): Promise<void> {
-  const alt = await zumBearbeiten(t);
-  if (!alt) return;
+  const gewaehlt = await zumBearbeiten(t);
+  if (!gewaehlt) return;
+  const { alt, ganz } = gewaehlt;
   editor.setze({
     alt,
+    ganz,
     eingabe: {
       konto: t.konto,
       titel: alt.titel,

@@ -7,6 +7,8 @@ import type { Eingabe, Zeiten } from "./taten";
 interface Editorstand {
   /** The appointment that is changed; null makes a new one. */
   alt: Termin | null;
+  /** `alt` stands for a whole series. */
+  ganz: boolean;
   eingabe: Eingabe;
 }
 

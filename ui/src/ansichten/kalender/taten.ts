@@ -1,6 +1,6 @@
 // What can be done with an appointment. Everything shows at once; a refusal takes it back and says why.
 
-import { fehlertext } from "../../aufruf";
+import { Ablehnung, fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
@@ -114,13 +114,20 @@ async function verschiebeSerie(t: Termin, neu: Zeiten): Promise<void> {
       const serie = await holeSerie(t);
       if (!serie) return null;
       const regel = serie.wiederholung ? ausRegel(serie.wiederholung) : null;
-      const verschoben = regel && { ...regel, tage: regel.tage.map((w) => (((w + tage) % 7) + 7) % 7) };
+      if (tage && !regel)
+        throw new Ablehnung(
+          "Der Rhythmus dieser Serie lässt sich hier nicht ändern. Verschieben lässt sich nur ihre Uhrzeit.",
+        );
       return befehle.termin_speichern({
         id: serie.id,
         titel: serie.titel,
         ...mitgewandert(serie, t, neu),
         ort: serie.ort,
-        serie: tage && verschoben?.tage.length ? alsRegel(verschoben) : null,
+        // Its days follow: the provider keeps weekdays and days of the month apart from the beginning.
+        serie:
+          tage && regel
+            ? alsRegel({ ...regel, tage: regel.tage.map((w) => (((w + tage) % 7) + 7) % 7) })
+            : null,
         konto: t.konto,
       });
     },
@@ -224,8 +231,8 @@ export async function legeAn(e: Eingabe): Promise<void> {
   );
 }
 
-/** `alt` as it was opened: what the user left alone is not sent. */
-export async function aendereTermin(alt: Termin, e: Eingabe): Promise<void> {
+/** `alt` as it was opened: what the user left alone is not sent. `ganz`: it stands for a series. */
+export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Promise<void> {
   const zeiten = { beginnMs: e.beginnMs, endeMs: e.endeMs, ganztaegig: e.ganztaegig };
   const inhalt = { titel: e.titel, ort: e.ort.trim() || null };
   const neueRegel = e.regel !== alt.wiederholung;
@@ -235,32 +242,35 @@ export async function aendereTermin(alt: Termin, e: Eingabe): Promise<void> {
         neu: vorschau({ ...alt, ...inhalt, ...zeiten, serie: true, wiederholung: e.regel }),
       }
     : {
-        wirkt: alt.wiederholung
+        wirkt: ganz
           ? fuerSerie(alt, (teil) => ({ ...teil, ...inhalt, ...mitgewandert(teil, alt, zeiten) }))
           : fuerTermin(alt, { ...inhalt, ...zeiten, nachricht: e.nachricht }),
       };
-  await aendere({ konto: alt.konto, id: alt.id, serie: e.regel !== null }, wirkung, (id) =>
+  await aendere({ konto: alt.konto, id: alt.id, serie: ganz || e.regel !== null }, wirkung, (id) =>
     befehle.termin_speichern({
       id,
       ...inhalt,
       ...zeiten,
       nachricht: e.nachricht === (alt.nachricht ?? "") ? null : e.nachricht,
-      serie: neueRegel ? e.regel : null,
+      // Days of the month follow the beginning only when the rule comes along.
+      serie: neueRegel || tageVon(e)[0] !== tageVon(alt)[0] ? e.regel : null,
       konto: alt.konto,
     }),
   );
 }
 
-/** The appointment to edit, after asking for this date or the series; with its text. Null: not at all. */
-export async function zumBearbeiten(t: Termin): Promise<Termin | null> {
+/** What is to be edited, after asking for this date or the series; with its text. Null: nothing. */
+export async function zumBearbeiten(t: Termin): Promise<{ alt: Termin; ganz: boolean } | null> {
   const umfang = await frageUmfang(t, "bearbeiten");
   if (!umfang) return null;
+  const ganz = umfang === "serie";
   try {
-    if (umfang === "serie") return await holeSerie(t);
-    if (t.nachricht !== null) return t;
-    const ganz = await befehle.termin_holen({ id: kennungVon(t.id), konto: t.konto });
-    if (!ganz) melde("Den Termin gibt es beim Anbieter nicht mehr.", "fehler");
-    return ganz;
+    if (!ganz && t.nachricht !== null) return { alt: t, ganz };
+    const alt = ganz
+      ? await holeSerie(t)
+      : await befehle.termin_holen({ id: kennungVon(t.id), konto: t.konto });
+    if (!alt && !ganz) melde("Den Termin gibt es beim Anbieter nicht mehr.", "fehler");
+    return alt && { alt, ganz };
   } catch (e) {
     melde(fehlertext(e), "fehler");
     return null;
