@@ -10,18 +10,18 @@ import { Liste } from "../../teile/Liste";
 import { melde } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leer, Leiste } from "../../teile/Zustand";
-import type { Suchergebnis, Treffer } from "../../typen";
+import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { detail } from "../lesen/detail";
 import { offen } from "./liste";
 import { NACHRICHTAKTIONEN, type Zeilenpost } from "./nachrichtaktionen";
 import { absenderZeile, empfaengerZeile, GRUPPENHOEHE, Marke, Postzeile, useZeilenhoehe } from "./Postzeile";
-import { schliesseSuche, suche, sucheJetzt, treffstellen } from "./suche";
+import { aendereSuche, schliesseSuche, suche, sucheJetzt, treffstellen } from "./suche";
 import { ziehe } from "./ziehen";
 import "./Trefferliste.css";
 
 export function Trefferliste() {
-  const { ergebnis, fehler, laedt } = useSpeicher(suche);
+  const { ergebnis, fehler, laedt, text, bereich } = useSpeicher(suche);
   const gewaehlt = useSpeicher(offen);
   const treffer = ergebnis?.treffer ?? [];
   const hoehe = useZeilenhoehe();
@@ -39,7 +39,7 @@ export function Trefferliste() {
       <Ladebalken an={laedt} />
       <Fehlerleiste text={fehler} onErneut={sucheJetzt} />
       {hinweis && <Leiste>{hinweis}</Leiste>}
-      {ergebnis && !treffer.length && <Leer symbol="magnifying-glass">Nichts gefunden.</Leer>}
+      {ergebnis && !treffer.length && <Nichts text={text.trim()} bereich={bereich} />}
       {treffer.length > 0 && (
         <Liste
           name="Treffer"
@@ -70,6 +70,25 @@ export function Trefferliste() {
         />
       )}
     </>
+  );
+}
+
+function Nichts({ text, bereich }: { text: string; bereich: Suchbereich }) {
+  if (!text)
+    return (
+      <Leer symbol="magnifying-glass">Bitte ein Wort eingeben. Die Filter grenzen seine Treffer ein.</Leer>
+    );
+  return (
+    <Leer
+      symbol="magnifying-glass"
+      tat={
+        bereich !== "alles" && (
+          <Knopf onClick={() => aendereSuche({ bereich: "alles" })}>In allen Postfächern suchen</Knopf>
+        )
+      }
+    >
+      Nichts gefunden zu „{text}“.
+    </Leer>
   );
 }
 
