@@ -56,7 +56,7 @@ export function Leer({ symbol, tat, children }: { symbol?: string; tat?: ReactNo
 }
 
 /** True once `an` has held for 300 ms: short waits show nothing. */
-function useVerzoegert(an: boolean): boolean {
+export function useVerzoegert(an: boolean): boolean {
   const [lang, setLang] = useState(false);
   useEffect(() => {
     if (!an) return;

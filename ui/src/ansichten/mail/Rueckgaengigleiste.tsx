@@ -1,7 +1,8 @@
 import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl } from "../../grund/text";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
-import { frische, nimmFrischeZurueck, vergissFrische, type Schritt } from "./rueckgaengig";
+import { frische, nimmFrischeZurueck, unterwegs, vergissFrische, type Schritt } from "./rueckgaengig";
+import { useVerzoegert } from "../../teile/Zustand";
 import "./Rueckgaengigleiste.css";
 
 /** "3 Nachrichten gelöscht", "2 Nachrichten nach „Archiv“ verschoben" */
@@ -18,7 +19,15 @@ function satz(schritte: readonly Schritt[]): string {
 /** Below the list, where it covers nothing. */
 export function Rueckgaengigleiste() {
   const schritte = useSpeicher(frische);
-  if (!schritte.length) return null;
+  const kommen = useVerzoegert(useSpeicher(unterwegs) > 0);
+  if (!schritte.length)
+    return (
+      kommen && (
+        <div className="qd-rueckgaengig" role="status">
+          <span>Wird zurückgeholt …</span>
+        </div>
+      )
+    );
   return (
     <div className="qd-rueckgaengig" role="status">
       <span>{satz(schritte)}</span>

@@ -47,6 +47,8 @@ const kanal = new BroadcastChannel("qd.rueckgaengig");
 let schritte: readonly Schritt[] = [];
 /** The steps of the last moments, for the bar that offers to take them back together. */
 export const frische = speicher<readonly Schritt[]>([]);
+/** So many are on their way back. That takes a moment once the provider knows of the step. */
+export const unterwegs = speicher(0);
 let uhr: ReturnType<typeof setTimeout> | undefined;
 
 function merke(schritt: Schritt): void {
@@ -63,8 +65,12 @@ export function vergissFrische(): void {
 async function nimmZurueck(welche: readonly Schritt[]): Promise<void> {
   schritte = schritte.filter((s) => !welche.includes(s));
   frische.setze((alle) => alle.filter((s) => !welche.includes(s)));
+  unterwegs.setze((n) => n + welche.length);
   // The newest first, as they would go one by one.
-  for (const { marke, post } of [...welche].reverse()) await macheRueckgaengig(marke, post);
+  for (const { marke, post } of [...welche].reverse()) {
+    await macheRueckgaengig(marke, post);
+    unterwegs.setze((n) => n - 1);
+  }
 }
 
 /** Takes back everything that the bar counts. */
@@ -94,14 +100,12 @@ export function nimmAngeboteAn(): () => void {
 /** Takes back a move or deletion: from the queue when it still waits there, else by moving back. */
 async function macheRueckgaengig(marke: string, post: Bezug & { ordner: string }): Promise<void> {
   const { id, konto, ordner } = post;
-  let schliesse: (() => void) | undefined;
   try {
     let zurueck: boolean;
     if (await befehle.auftrag_verwerfen({ marke })) {
       zurueck = await befehle.nachricht_zurueckholen({ id, konto });
       if (zurueck && liste.lies()?.ordner === ordner) offen.setze({ id, konto });
     } else {
-      schliesse = melde("Die Nachricht wird zurückgeholt …", "gut", { dauerMs: 0 });
       const kennung = await neueKennung(marke);
       zurueck = kennung !== null;
       if (kennung !== null) {
@@ -113,7 +117,6 @@ async function macheRueckgaengig(marke: string, post: Bezug & { ordner: string }
   } catch (e) {
     melde(fehlertext(e), "fehler");
   }
-  schliesse?.();
   void ladeListe();
   frischeTrefferAuf();
   zaehleNeu(konto);
