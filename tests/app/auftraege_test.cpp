@@ -118,7 +118,10 @@ TEST_F(Postausgang, NimmtAenderungenAnUndLaesstSieZuruecknehmen) {
   EXPECT_THAT(marke, MatchesRegex("weg-1750000000000-[0-9]+-[0-9]+"));
   EXPECT_EQ(OK(leser.store().message_count(anna)), 0u);
   EXPECT_THAT(auftraege(), ElementsAre(R"({"MarkAnswered":{"id":"m1","antwort":"weitergeleitet"}})",
-                                       R"({"Delete":{"id":"m1"}})", R"({"Move":{"id":"m2","to":"korb"}})"));
+                                       R"({"Delete":{"id":"m1","betreff":"m1"}})",
+                                       R"({"Move":{"id":"m2","to":"korb","betreff":"m2"}})"));
+  const auto ausgang = OK(leser.postausgang());
+  EXPECT_EQ(ausgang[1].text, "m1") << "the outbox names what is gone from here";
 
   EXPECT_TRUE(OK(leser.auftrag_verwerfen_falls_offen(marke)));
   EXPECT_EQ(OK(leser.auftrag_stand(marke)), std::nullopt);

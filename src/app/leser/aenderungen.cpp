@@ -21,12 +21,20 @@ namespace {
 // mark. Both happen or neither: a change that was never queued would stay here alone for good.
 template <class F>
 ApiResult<std::string> einreihen(Store& store, std::string_view art, const std::string& account,
-                                 const Mutation& aenderung, int64_t now, F&& setzen) {
+                                 const Mutation& aenderung, int64_t now, F&& setzen,
+                                 std::string_view betreff = {}) {
   static std::atomic<uint64_t> zaehler = 0;
   std::string marke = auftragsmarke(art, now, zaehler);
+  std::string auftrag = mutation_json(aenderung);
+  if (!betreff.empty()) {  // for the outbox alone; whoever carries out the job reads past it
+    auftrag.resize(auftrag.size() - 2);
+    auftrag += ",\"betreff\":";
+    base::write_json_text(auftrag, betreff);
+    auftrag += "}}";
+  }
   TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
     TRY(setzen(account));
-    TRY(store.enqueue(marke, account, mutation_json(aenderung), now));
+    TRY(store.enqueue(marke, account, auftrag, now));
     return {};
   }));
   return marke;
@@ -43,18 +51,39 @@ ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view
 
 ApiResult<std::string> wegnehmen(Store& store, std::string_view art, const std::string& account,
                                  std::string_view id, const Mutation& aenderung, int64_t now) {
-  return einreihen(store, art, account, aenderung, now,
-                   [&](const std::string& konto) -> tamrek_store::Result<void> {
-                     if (std::holds_alternative<tamrek_core::Move>(aenderung))
-                       TRY(store.antwort_aufheben(konto, id));
-                     return store.delete_message(konto, id);
-                   });
+  const auto zeile = TRY(store.message_row(account, id));
+  return einreihen(
+      store, art, account, aenderung, now,
+      [&](const std::string& konto) -> tamrek_store::Result<void> {
+        if (std::holds_alternative<tamrek_core::Move>(aenderung)) TRY(store.antwort_aufheben(konto, id));
+        return store.delete_message(konto, id);
+      },
+      zeile ? zeile->subject : "");
 }
 
 struct Beschreibung {
   std::string titel, an, text;
 };
-Beschreibung beschreiben(std::string auftrag) {
+
+// The subject of the message that a job is about: the job's own note of it when the message has left.
+std::string betreff_zu(Store& store, std::string_view account, const Mutation& aenderung,
+                       std::string_view auftrag) {
+  if (const auto* entwurf = std::get_if<tamrek_core::SaveDraft>(&aenderung))
+    return mime::kopf_feld(entwurf->raw_mime, "Subject").value_or("");
+  const auto json = base::Json::parse(auftrag);
+  if (json && json->is_object() && json->size() == 1)
+    if (const std::string* notiert = json->members().front().second["betreff"].text()) return *notiert;
+  return std::visit(
+      [&](const auto& felder) -> std::string {
+        if constexpr (requires { felder.id; })
+          if (const auto zeile = store.message_row(account, felder.id); zeile && *zeile)
+            return (*zeile)->subject;
+        return "";
+      },
+      aenderung);
+}
+
+Beschreibung beschreiben(Store& store, std::string_view account, std::string auftrag) {
   // Of a message with large attachments only the beginning is here, which has all that is shown. It is closed
   // after its last whole line.
   if (auftrag.size() >= Store::anfang) {
@@ -69,7 +98,7 @@ Beschreibung beschreiben(std::string auftrag) {
   constexpr std::string_view titel[] = {"Gelesen-Markierung", "Merker setzen",         "Antwortvermerk",
                                         "Kategorien setzen",  "Nachricht verschieben", "Nachricht löschen",
                                         "Entwurf ablegen"};
-  return {std::string(titel[aenderung->index()])};
+  return {std::string(titel[aenderung->index()]), "", betreff_zu(store, account, *aenderung, auftrag)};
 }
 
 }  // namespace
@@ -120,8 +149,9 @@ ApiResult<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view 
 
 ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
   std::vector<PostausgangDto> liste;
-  for (auto& auftrag : TRY(store_.outbox_offen(TRY(sicht()).account))) {
-    Beschreibung inhalt = beschreiben(std::move(auftrag.payload));
+  const std::string account = TRY(sicht()).account;
+  for (auto& auftrag : TRY(store_.outbox_offen(account))) {
+    Beschreibung inhalt = beschreiben(store_, account, std::move(auftrag.payload));
     liste.push_back({.marke = std::move(auftrag.client_token),
                      .text = std::move(inhalt.text),
                      .betreff = std::move(inhalt.titel),
