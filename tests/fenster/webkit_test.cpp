@@ -71,7 +71,7 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
       {"fremderRahmen", "fremd://localhost TypeError opaque SecurityError"},
       {"verboteneNetzadresse", "gesperrt"},
       {"wegnavigieren", "tamrek://localhost/index.html"},
-      {"speicherEinesAnderenFensters", "qd.probe=vom zweiten Fenster"},
+      {"andereFenster", "qd.probe=vom zweiten Fenster: belegt"},
       {"datei", "Änderung 1.txt: gezogen"},
       {"klick", "https://example.org/a?b=c%20d"},
   };

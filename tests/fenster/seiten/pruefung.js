@@ -41,11 +41,16 @@ const versuche = {
     await new Promise((weiter) => setTimeout(weiter, 300));
     return location.href;
   },
-  speicherEinesAnderenFensters: () =>
-    new Promise((weiter) => {
-      addEventListener("storage", (e) => weiter(`${e.key}=${e.newValue}`));
-      rufen("fenster_oeffnen", { pfad: "index.html?fenster=mail", titel: "Zweites", art: "mail" });
-    }),
+  // The windows share the page storage, and a lock that one of them holds keeps the others out.
+  andereFenster: () =>
+    navigator.locks.request(
+      "qd.probe",
+      () =>
+        new Promise((weiter) => {
+          addEventListener("storage", (e) => weiter(`${e.key}=${e.newValue}`));
+          rufen("fenster_oeffnen", { pfad: "index.html?fenster=mail", titel: "Zweites", art: "mail" });
+        }),
+    ),
   // The test presses the pointer, drags a file out of the window and drops it on the page again.
   datei: () =>
     new Promise((weiter) => {
@@ -70,7 +75,8 @@ const versuche = {
 };
 
 if (new URLSearchParams(location.search).get("fenster") === "mail") {
-  localStorage.setItem("qd.probe", "vom zweiten Fenster");
+  const sperre = await navigator.locks.request("qd.probe", { ifAvailable: true }, (s) => (s ? "frei" : "belegt"));
+  localStorage.setItem("qd.probe", `vom zweiten Fenster: ${sperre}`);
   await rufen("fenster_schliessen");
 } else {
   for (const [name, versuch] of Object.entries(versuche))

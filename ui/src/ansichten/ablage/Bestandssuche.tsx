@@ -4,7 +4,8 @@ import { useSpeicher } from "../../grund/speicher";
 import { reicheWeiter } from "../../grund/tasten";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
-import type { Bestand, Eintrag } from "./bestand";
+import type { Bestand } from "./bestand";
+import type { Eintrag } from "./fach";
 import "../mail/Suchfeld.css";
 
 const AKTIONEN: Aktionen<RefObject<HTMLInputElement | null>> = [

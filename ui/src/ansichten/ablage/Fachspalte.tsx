@@ -10,7 +10,7 @@ import { Gerippe } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
 import { umgestellt } from "../mail/ordnerbaum";
 import { gezogen, ziehe } from "../mail/ziehen";
-import { faecherMitRest, type Eintrag, type Fach } from "./bestand";
+import { faecherMitRest, type Eintrag, type Fach } from "./fach";
 import { entferneFach, legeFachAn, type Fachart } from "./faecher";
 import "../mail/Ordnerspalte.css";
 

@@ -4,7 +4,8 @@ import { klassen, zahl } from "../../grund/text";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Teiler, useBreite } from "../../teile/Teiler";
 import { Fehlerleiste, Ladebalken } from "../../teile/Zustand";
-import type { Bestand, Eintrag } from "./bestand";
+import type { Bestand } from "./bestand";
+import type { Eintrag } from "./fach";
 import "./Rahmen.css";
 
 /**

@@ -1,33 +1,17 @@
 // What contacts, tasks and notes have in common: entries in folders, of all accounts together.
 
-import { useEffect, useMemo } from "react";
 import { fehlertext } from "../../aufruf";
-import { speicher, useSpeicher, type Speicher } from "../../grund/speicher";
+import { speicher, type Speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
-import { beiAenderung } from "../../zustand/takte";
-
-export interface Eintrag {
-  id: string;
-  konto: string;
-  /** "" is the account's default folder. */
-  ordner: string;
-}
-
-export interface Fach {
-  id: string;
-  konto: string;
-  name: string;
-  standard: boolean;
-  anzahl?: number;
-}
+import { gezaehlt, type Eintrag, type Fach } from "./fach";
 
 interface Kontostand<E> {
   eintraege: readonly E[];
   faecher: readonly Fach[];
 }
 
-interface Stand<E> {
+export interface Stand<E> {
   /** Undefined until the first answer. */
   je?: Readonly<Record<string, Kontostand<E>>>;
   /** The entries that match the search; null without one. */
@@ -143,20 +127,31 @@ export class Bestand<E extends Eintrag> {
    * old state comes back then.
    */
   schreibe(e: E, neu: Partial<E> | null, tu: (id: string) => Promise<unknown>): Promise<boolean> {
+    const vorher = this.finde(schluessel(e)) ?? e;
     this.setze(schluessel(e), neu);
-    return this.reiheEin(e, e.id, (id) => (id === null ? Promise.resolve(null) : tu(id)));
+    return this.reiheEin(
+      e,
+      e.id,
+      (id) => (id === null ? Promise.resolve(null) : tu(id)),
+      (kennung) => {
+        if (neu === null) return this.fuegeEin(vorher);
+        const felder = Object.keys(neu) as (keyof E)[];
+        this.setze(kennung, Object.fromEntries(felder.map((f) => [f, vorher[f]])) as Partial<E>);
+      },
+    );
   }
 
   /** Shows a new entry at once, under an id of its own until the program has given it one. */
   lege(neu: E, tu: () => Promise<string>): Promise<boolean> {
     this.fuegeEin(neu);
-    return this.reiheEin(neu, null, tu);
+    return this.reiheEin(neu, null, tu, (kennung) => this.setze(kennung, null));
   }
 
   private async reiheEin(
     e: E,
     anfang: string | null,
     tu: (id: string | null) => Promise<unknown>,
+    nimmZurueck: (kennung: string) => void,
   ): Promise<boolean> {
     const kennung = schluessel(e);
     // A load that is under way knows nothing of this change.
@@ -171,6 +166,7 @@ export class Bestand<E extends Eintrag> {
         return antwort;
       } catch (grund) {
         gut = false;
+        nimmZurueck(schluessel({ ...e, id: id ?? e.id }));
         melde(fehlertext(grund), "fehler");
         return id;
       }
@@ -210,7 +206,9 @@ export class Bestand<E extends Eintrag> {
 
   private fuegeEin(e: E): void {
     this.stand.setze((s) => {
-      const k = s.je?.[e.konto] ?? { eintraege: [], faecher: [] };
+      // What was never loaded comes whole when it is.
+      if (!s.je) return s;
+      const k = s.je[e.konto] ?? { eintraege: [], faecher: [] };
       return { ...s, je: { ...s.je, [e.konto]: { ...k, eintraege: [e, ...k.eintraege] } } };
     });
   }
@@ -237,61 +235,4 @@ export class Bestand<E extends Eintrag> {
       treffer: s.treffer && wende(s.treffer),
     }));
   }
-}
-
-/** Where entries stand whose account has no folders. */
-const OHNE = "Ohne Ordner";
-
-/** The program counts the entries of some kinds only. */
-function gezaehlt(faecher: readonly Fach[], eintraege: readonly Eintrag[]): readonly Fach[] {
-  if (faecher.every((f) => f.anzahl !== undefined)) return faecher;
-  const anzahl = new Map<string | undefined, number>();
-  for (const e of eintraege) {
-    const id = fachVon(e, faecher)?.id;
-    anzahl.set(id, (anzahl.get(id) ?? 0) + 1);
-  }
-  return faecher.map((f) => ({ ...f, anzahl: anzahl.get(f.id) ?? 0 }));
-}
-
-/** An entry whose folder is unknown here belongs to the default one. */
-export function fachVon(e: Eintrag, faecher: readonly Fach[]): Fach | undefined {
-  return faecher.find((f) => f.id === e.ordner) ?? faecher.find((f) => f.standard);
-}
-
-/** The folders of an account, with one for what lies in none. */
-export function faecherMitRest<E extends Eintrag>(konto: string, stand: Kontostand<E>): readonly Fach[] {
-  const { faecher, eintraege } = stand;
-  if (faecher.some((f) => f.standard)) return faecher;
-  const bekannt = new Set(faecher.map((f) => f.id));
-  const anzahl = eintraege.filter((e) => !bekannt.has(e.ordner)).length;
-  return anzahl ? [...faecher, { id: "", konto, name: OHNE, standard: false, anzahl }] : faecher;
-}
-
-/** What the list shows: the search's result or everything, in the chosen folder. */
-export function sichtbare<E extends Eintrag>(
-  { je, treffer }: Stand<E>,
-  fach: Fach | null,
-  vergleiche: (a: E, b: E) => number,
-): readonly E[] | undefined {
-  if (!je) return undefined;
-  const konten = Object.values(je);
-  const alle = treffer ?? konten.flatMap((k) => k.eintraege);
-  if (!fach) return konten.length > 1 ? alle.toSorted(vergleiche) : alle;
-  const faecher = je[fach.konto]?.faecher ?? [];
-  return alle.filter((e) => e.konto === fach.konto && (fachVon(e, faecher)?.id ?? "") === fach.id);
-}
-
-/** Loads while the view is shown, and again whenever the program has something new. */
-export function useBestand<E extends Eintrag>(b: Bestand<E>) {
-  const stand = useSpeicher(b.stand);
-  const fach = useSpeicher(b.fach);
-  const konten = useSpeicher(postfaecher, (p) => p.konten);
-  useEffect(() => void b.lade(), [b, konten]);
-  useEffect(() => beiAenderung(() => void b.lade()), [b]);
-  return {
-    stand,
-    fach,
-    eintraege: useMemo(() => sichtbare(stand, fach, b.quelle.vergleiche), [b, stand, fach]),
-    gewaehlt: useSpeicher(b.wahl),
-  };
 }

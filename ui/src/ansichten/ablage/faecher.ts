@@ -4,7 +4,8 @@ import { fehlertext } from "../../aufruf";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Menueeintrag } from "../../teile/Menue";
-import { fachVon, type Bestand, type Eintrag, type Fach } from "./bestand";
+import type { Bestand } from "./bestand";
+import { fachVon, type Eintrag, type Fach } from "./fach";
 
 /** One kind of entry as its folders see it. What a kind cannot do is missing. */
 export interface Fachart<E extends Eintrag> {

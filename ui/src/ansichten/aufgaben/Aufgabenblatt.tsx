@@ -4,7 +4,7 @@ import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Auswahl, Feld } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";
 import { useSpeicher } from "../../grund/speicher";
-import { fachVon } from "../ablage/bestand";
+import { fachVon } from "../ablage/fach";
 import { Zurueck } from "../ablage/Rahmen";
 import { AUFGABENAKTIONEN, aendere, aufgaben, aufgabenordner, hakeAb, type Aufgabe } from "./aufgaben";
 import { Fristfeld } from "./Fristfeld";

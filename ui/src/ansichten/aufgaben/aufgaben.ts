@@ -5,7 +5,8 @@ import { TAG_MS } from "../../grund/zeit";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
-import { Bestand, schluessel, sichtbare } from "../ablage/bestand";
+import { Bestand, schluessel } from "../ablage/bestand";
+import { sichtbare } from "../ablage/useBestand";
 import type { Fachart } from "../ablage/faecher";
 import { fristAus, GRUPPEN, gruppeVon, heute, type Gruppe } from "./frist";
 

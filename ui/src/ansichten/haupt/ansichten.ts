@@ -11,7 +11,7 @@ import { liste } from "../mail/liste";
 import { Mailinhalt } from "../mail/Mailinhalt";
 import { Ordnerspalte } from "../mail/Ordnerspalte";
 import { Suchfeld } from "../mail/Suchfeld";
-import { neueNotiz } from "../notizen/notizen";
+import { neueNotiz } from "../notizen/blatt";
 import { Postausgang } from "../postausgang/Postausgang";
 
 export interface Hauptansicht {

@@ -17,9 +17,6 @@ import {
   alsNeue,
   entscheide,
   gespeicherte,
-  NOTIZAKTIONEN,
-  notizen,
-  notizordner,
   reicheNach,
   schliesse,
   schreibe,
@@ -27,7 +24,9 @@ import {
   verlasse,
   zettelVon,
   type Blatt,
-} from "./notizen";
+} from "./blatt";
+import { NOTIZAKTIONEN, notizordner } from "./notizaktionen";
+import { notizen } from "./notizen";
 import { sichere } from "./sichern";
 import { abdruck, hoere, zettel, type Notiz, type Zettel } from "./zettel";
 

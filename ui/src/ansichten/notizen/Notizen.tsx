@@ -9,25 +9,22 @@ import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { zeigeMenue } from "../../teile/Menue";
 import { Gerippe, Leer } from "../../teile/Zustand";
-import { schluessel, useBestand } from "../ablage/bestand";
+import { schluessel } from "../ablage/bestand";
+import { useBestand } from "../ablage/useBestand";
 import { Bestandssuche } from "../ablage/Bestandssuche";
 import { Fachknopf, Fachspalte } from "../ablage/Fachspalte";
 import { ablagemenue } from "../ablage/faecher";
 import { Listenkopf, Rahmen } from "../ablage/Rahmen";
 import { ziehe } from "../mail/ziehen";
 import { Notizblatt } from "./Notizblatt";
-import {
-  blatt,
-  mitZetteln,
-  neueNotiz,
-  notizen,
-  NOTIZAKTIONEN,
-  notizordner,
-  oeffne,
-  verlasse,
-} from "./notizen";
+import { blatt, neueNotiz, oeffne, verlasse } from "./blatt";
+import { NOTIZAKTIONEN, notizordner } from "./notizaktionen";
+import { mitZetteln, notizen, type Zeilennotiz } from "./notizen";
 import { zettel, type Notiz } from "./zettel";
 import "./Notizen.css";
+
+/** The program lists as many of each account. */
+const HOECHSTENS = 200;
 
 export function Notizspalte() {
   return <Fachspalte art={notizordner} />;
@@ -96,6 +93,11 @@ export function Notizen({ eigenesFenster = false }) {
                 ziehe(e, { art: "eintrag", bestand: notizen, kennung: schluessel(n) }, titelVon(n))
               }
               zeile={(n) => <Zeile n={n} />}
+              fuss={
+                alle.length >= HOECHSTENS && (
+                  <p className="qd-listenende">Hier stehen die neuesten. Ältere findet die Suche.</p>
+                )
+              }
             />
           ) : gesucht ? (
             <Leer symbol="magnifying-glass">Keine Notiz enthält das.</Leer>
@@ -123,7 +125,7 @@ function titelVon(n: Notiz): string {
   return n.titel.trim() || ersteZeile(n.text) || "(ohne Titel)";
 }
 
-function Zeile({ n }: { n: Notiz }) {
+function Zeile({ n }: { n: Zeilennotiz }) {
   const text = n.titel.trim() ? n.text : n.text.trimStart().slice(ersteZeile(n.text).length);
   return (
     <div className="qd-notiz">
@@ -131,6 +133,11 @@ function Zeile({ n }: { n: Notiz }) {
       <span className="qd-notiz-text">
         <time>{kurzzeit(n.geaendertMs)}</time>
         <span>{text.slice(0, 200).replace(/\s+/g, " ").trim()}</span>
+        {n.haengt && (
+          <span role="img" aria-label="noch nicht gespeichert" title="Noch nicht gespeichert">
+            <Ikone name="warning-circle" />
+          </span>
+        )}
         {n.nurHier && (
           <span role="img" aria-label="nur auf diesem Rechner" title="nur auf diesem Rechner">
             <Ikone name="laptop" />

@@ -3,7 +3,7 @@ import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { ladeKonten } from "../../zustand/postfach";
 import { starteStandtakt } from "../../zustand/takte";
 import { Notizen, Notizspalte } from "./Notizen";
-import { neueNotiz } from "./notizen";
+import { neueNotiz } from "./blatt";
 import { hueteZettel } from "./sichern";
 
 const AKTIONEN: Aktionen<null> = [

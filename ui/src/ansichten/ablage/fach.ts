@@ -1,0 +1,46 @@
+// Entries and the folders they lie in.
+
+export interface Eintrag {
+  id: string;
+  konto: string;
+  /** "" is the account's default folder. */
+  ordner: string;
+}
+
+export interface Fach {
+  id: string;
+  konto: string;
+  name: string;
+  standard: boolean;
+  anzahl?: number;
+}
+
+/** Where entries stand whose account has no folders. */
+const OHNE = "Ohne Ordner";
+
+/** The program counts the entries of some kinds only. */
+export function gezaehlt(faecher: readonly Fach[], eintraege: readonly Eintrag[]): readonly Fach[] {
+  if (faecher.every((f) => f.anzahl !== undefined)) return faecher;
+  const anzahl = new Map<string | undefined, number>();
+  for (const e of eintraege) {
+    const id = fachVon(e, faecher)?.id;
+    anzahl.set(id, (anzahl.get(id) ?? 0) + 1);
+  }
+  return faecher.map((f) => ({ ...f, anzahl: anzahl.get(f.id) ?? 0 }));
+}
+
+/** An entry whose folder is unknown here belongs to the default one. */
+export function fachVon(e: Eintrag, faecher: readonly Fach[]): Fach | undefined {
+  return faecher.find((f) => f.id === e.ordner) ?? faecher.find((f) => f.standard);
+}
+
+/** The folders of an account, with one for what lies in none. */
+export function faecherMitRest(
+  konto: string,
+  { faecher, eintraege }: { faecher: readonly Fach[]; eintraege: readonly Eintrag[] },
+): readonly Fach[] {
+  if (faecher.some((f) => f.standard)) return faecher;
+  const bekannt = new Set(faecher.map((f) => f.id));
+  const anzahl = eintraege.filter((e) => !bekannt.has(e.ordner)).length;
+  return anzahl ? [...faecher, { id: "", konto, name: OHNE, standard: false, anzahl }] : faecher;
+}

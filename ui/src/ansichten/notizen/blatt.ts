@@ -1,0 +1,199 @@
+// The note in the editor: what is open, what is typed into it, and what becomes of it.
+
+import { speicher } from "../../grund/speicher";
+import { textAusHtml } from "../../grund/text";
+import { postfaecher } from "../../zustand/postfach";
+import { schluessel } from "../ablage/bestand";
+import { notizen } from "./notizen";
+import { sichere, sichereBald } from "./sichern";
+import {
+  abdruck,
+  hoere,
+  istLeer,
+  setzeZettel,
+  vergissZettel,
+  zettel,
+  zettelZu,
+  type Notiz,
+  type Zettel,
+} from "./zettel";
+
+/** The note in the editor. It stays the same one when it gets another id. */
+export interface Blatt {
+  nummer: number;
+  schluessel: string;
+  konto: string;
+  id: string | null;
+  ordner: string;
+  nurLokal: boolean;
+}
+
+export const blatt = speicher<Blatt | null>(null);
+let nummer = 0;
+
+let hand: (() => void) | null = null;
+
+/** The open sheet hands over here what was typed in the last moment, whenever somebody needs it. */
+export function reicheNach(tu: () => void): () => void {
+  hand = tu;
+  return () => void (hand === tu && (hand = null));
+}
+
+export function uebernimm(): void {
+  hand?.();
+}
+
+/** Saves what is open at once, before something else takes its place. */
+export function verlasse(): void {
+  uebernimm();
+  const b = blatt.lies();
+  const z = b && zettelVon(b);
+  if (!z) return;
+  if (istLeer(z)) vergissZettel(z.schluessel);
+  else void sichere(z.schluessel);
+}
+
+export function oeffne(n: Notiz): void {
+  const b = blatt.lies();
+  if (b && b.konto === n.konto && (b.id ?? b.schluessel) === n.id) return;
+  verlasse();
+  const z = zettelZu(n.konto, n.id) ?? zettel.lies()[n.id];
+  blatt.setze({
+    nummer: ++nummer,
+    schluessel: z?.schluessel ?? schluessel(n),
+    konto: n.konto,
+    id: z ? z.id : n.id,
+    ordner: n.ordner,
+    nurLokal: false,
+  });
+  notizen.wahl.setze(schluessel(n));
+}
+
+export function neueNotiz(): void {
+  verlasse();
+  const fach = notizen.fach.lies();
+  const konto = fach?.konto ?? postfaecher.lies().aktuell ?? "";
+  const kennung = `neu-${crypto.randomUUID()}`;
+  notizen.suche("");
+  blatt.setze({
+    nummer: ++nummer,
+    schluessel: kennung,
+    konto,
+    id: null,
+    ordner: fach && !fach.standard ? fach.id : "",
+    nurLokal: false,
+  });
+  notizen.wahl.setze(schluessel({ konto, id: kennung }));
+}
+
+/** Only before the program knows the note. */
+export function setzeNurLokal(b: Blatt, nurLokal: boolean): void {
+  blatt.setze({ ...b, nurLokal });
+  const z = zettelVon(b);
+  if (z) setzeZettel({ ...z, nurLokal });
+}
+
+export function schliesse(): void {
+  verlasse();
+  blatt.setze(null);
+  notizen.wahl.setze(null);
+}
+
+export function zettelVon(b: Blatt): Zettel | undefined {
+  return zettel.lies()[b.schluessel] ?? zettelZu(b.konto, b.id);
+}
+
+/** The stored note behind the open sheet. */
+export function gespeicherte(b: Blatt): Notiz | undefined {
+  return b.id === null ? undefined : notizen.finde(schluessel({ konto: b.konto, id: b.id }));
+}
+
+/** Every key ends here, a moment later. `basis` is the `abdruck` of the stored version that the text grew from. */
+export function schreibe(b: Blatt, titel: string, html: string, basis: string | null): void {
+  const z: Zettel = {
+    schluessel: b.schluessel,
+    konto: b.konto,
+    id: b.id,
+    ordner: b.ordner,
+    nurLokal: b.nurLokal,
+    basis,
+    ...zettelVon(b),
+    titel,
+    html,
+    seit: Date.now(),
+  };
+  // Without a place here the text goes to the program at once.
+  if (setzeZettel(z)) sichereBald(z.schluessel);
+  else void sichere(z.schluessel);
+}
+
+/** Ends a conflict between this text and what was stored meanwhile. */
+export async function entscheide(z: Zettel, wie: "meine" | "andere" | "beide"): Promise<void> {
+  await notizen.lade();
+  const da = notizen.finde(schluessel({ konto: z.konto, id: z.id ?? "" }));
+  if (wie === "meine") {
+    setzeZettel({ ...z, konflikt: undefined, basis: da ? abdruck(da) : null });
+    await sichere(z.schluessel);
+    return;
+  }
+  if (wie === "beide") await legeDaneben(z);
+  vergissZettel(z.schluessel);
+  // The sheet begins anew, with what is stored.
+  blatt.setze((b) => b && { ...b, nummer: ++nummer });
+}
+
+/** For a text whose note has gone: it becomes a new one. */
+export async function alsNeue(z: Zettel): Promise<void> {
+  await legeDaneben(z);
+  vergissZettel(z.schluessel);
+  blatt.setze(null);
+  await notizen.lade();
+}
+
+async function legeDaneben(z: Zettel): Promise<void> {
+  const kennung = `neu-${crypto.randomUUID()}`;
+  setzeZettel({
+    ...z,
+    schluessel: kennung,
+    id: null,
+    titel: `${z.titel.trim() || "Notiz"} (eigene Fassung)`,
+    basis: null,
+    unterwegs: undefined,
+    konflikt: undefined,
+    fehler: undefined,
+  });
+  await sichere(kennung);
+}
+
+hoere((b) => {
+  const offen = blatt.lies();
+  if (b.art === "gesichert") {
+    const { schluessel: zu, konto, alt, id, titel, html } = b.was;
+    const bisher = notizen.finde(schluessel({ konto, id: alt ?? id }));
+    notizen.nimm(
+      {
+        erstelltMs: Date.now(),
+        ordner: offen?.schluessel === zu ? offen.ordner : "",
+        nurHier: false,
+        ...bisher,
+        id,
+        konto,
+        titel,
+        html,
+        text: textAusHtml(html),
+        geaendertMs: Date.now(),
+      },
+      alt ?? zu,
+    );
+    if (offen?.schluessel === zu || (offen?.konto === konto && alt !== null && offen.id === alt))
+      blatt.setze({ ...offen, id });
+  } else if (b.art === "kennung") {
+    notizen.benenneUm(b.konto, b.alt, b.neu);
+    const z = zettelZu(b.konto, b.alt);
+    if (z) setzeZettel({ ...z, id: b.neu });
+    if (offen?.konto === b.konto && offen.id === b.alt) blatt.setze({ ...offen, id: b.neu });
+  } else if (b.art === "weg" && offen?.konto === b.konto && (offen.id ?? offen.schluessel) === b.id) {
+    blatt.setze(null);
+    notizen.wahl.setze(null);
+  }
+});

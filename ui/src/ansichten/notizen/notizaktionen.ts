@@ -1,0 +1,87 @@
+import { befehle } from "../../befehle";
+import type { Aktionen } from "../../grund/aktionen";
+import { imHauptfenster, oeffneFenster } from "../../grund/fenster";
+import { merkeSeite } from "../../grund/seitenspeicher";
+import { frage } from "../../teile/Dialog";
+import { melde } from "../../teile/Meldungen";
+import { schluessel } from "../ablage/bestand";
+import type { Fachart } from "../ablage/faecher";
+import { uebernimm } from "./blatt";
+import { notizen, ordneNotizordner } from "./notizen";
+import { nacheinander, sichere } from "./sichern";
+import { hoere, sage, vergissZettel, zettel, zettelZu, type Notiz } from "./zettel";
+
+// The id may have changed while an earlier write was under way.
+const neueKennungen = new Map<string, string>();
+function aktuell(id: string): string {
+  const neu = neueKennungen.get(id);
+  return neu === undefined ? id : aktuell(neu);
+}
+
+hoere((b) => {
+  if (b.art === "kennung") neueKennungen.set(b.alt, b.neu);
+  else if (b.art === "gesichert") {
+    const alt = b.was.alt ?? b.was.schluessel;
+    if (alt !== b.was.id) neueKennungen.set(alt, b.was.id);
+  }
+});
+
+export const notizordner: Fachart<Notiz> = {
+  bestand: notizen,
+  name: "Notizordner",
+  alle: "Alle Notizen",
+  symbol: "note",
+  ablegen: async (n, fach) => {
+    uebernimm();
+    const z = zettelZu(n.konto, n.id);
+    if (z) await sichere(z.schluessel);
+    await notizen.schreibe(n, { ordner: fach.id }, (id) =>
+      nacheinander(async () => {
+        const alt = aktuell(id);
+        const neu = await befehle.notiz_ablegen({ id: alt, ordner: fach.id, konto: n.konto });
+        if (neu !== alt) sage({ art: "kennung", konto: n.konto, alt, neu });
+        return neu;
+      }),
+    );
+  },
+  ordne: ordneNotizordner,
+  legeAn: (konto, name) => befehle.notizordner_anlegen({ name, konto }),
+  entferne: (fach) => befehle.notizordner_entfernen({ id: fach.id, konto: fach.konto }),
+};
+
+async function entferne(n: Notiz): Promise<void> {
+  const antwort = await frage({
+    titel: `„${n.titel.trim() || "Notiz"}“ löschen?`,
+    ja: "Notiz löschen",
+    gefahr: true,
+  });
+  if (antwort !== "ja") return;
+  uebernimm();
+  const z = zettelZu(n.konto, n.id) ?? zettel.lies()[n.id];
+  sage({ art: "weg", konto: n.konto, id: n.id });
+  // Nobody but this page knows it.
+  if (z && (z.id === null || !notizen.finde(schluessel(n)))) return vergissZettel(z.schluessel);
+  await notizen.schreibe(n, null, (id) =>
+    nacheinander(async () => {
+      const { weg, hinweis } = await befehle.notiz_loeschen({ id: aktuell(id), konto: n.konto });
+      // Not before: a refused deletion leaves everything as it was.
+      if (z) vergissZettel(z.schluessel);
+      if (!weg) melde("Die Notiz war schon nicht mehr da.");
+      else if (hinweis) melde(hinweis);
+    }),
+  );
+}
+
+export const NOTIZAKTIONEN: Aktionen<Notiz> = [
+  {
+    name: "fenster",
+    text: "In eigenem Fenster",
+    symbol: "arrow-square-out",
+    geht: imHauptfenster,
+    tu: (n) => {
+      merkeSeite("notizen.offen", { konto: n.konto, id: n.id });
+      return oeffneFenster("notizen", "Notizen", { konto: n.konto });
+    },
+  },
+  { name: "entfernen", text: "Löschen …", symbol: "trash", taste: "Entf", gefahr: true, tu: entferne },
+];
