@@ -80,6 +80,11 @@ async function ladeStatus(): Promise<void> {
 
 let laeufe = 0;
 
+/** An account whose provider is not attached right now has nothing to fetch. */
+export function istNichtAngebunden(e: unknown): boolean {
+  return fehlertext(e).endsWith("ist hier nicht angebunden.");
+}
+
 /** Contacts, appointments, tasks and notes of all accounts, one after the other. */
 export async function gleicheZubehoerAb(): Promise<void> {
   for (const { adresse } of postfaecher.lies().konten ?? []) {
@@ -87,9 +92,7 @@ export async function gleicheZubehoerAb(): Promise<void> {
       const { klagen } = await befehle.sync_zubehoer({ konto: adresse });
       meldeAbgleich("zubehoer", adresse, klagen);
     } catch (e) {
-      const text = fehlertext(e);
-      // An account whose provider is not attached right now has nothing to fetch.
-      if (!text.endsWith("ist hier nicht angebunden.")) meldeAbgleich("zubehoer", adresse, [text]);
+      if (!istNichtAngebunden(e)) meldeAbgleich("zubehoer", adresse, [fehlertext(e)]);
     }
   }
   meldeAenderung();

@@ -28,7 +28,7 @@ import {
 import { NOTIZAKTIONEN, notizordner } from "./notizaktionen";
 import { notizen } from "./notizen";
 import { sichere } from "./sichern";
-import { abdruck, hoere, zettel, type Notiz, type Zettel } from "./zettel";
+import { abdruck, eigene, hoere, zettel, type Notiz, type Zettel } from "./zettel";
 
 function inhaltVon(n: Notiz | undefined): string {
   if (!n) return "";
@@ -92,6 +92,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
     editor !== null &&
     gespeichert !== null &&
     gespeichert !== basis.current &&
+    !eigene.has(gespeichert) &&
     gespeichert !== abdruck({ titel, html: editor.getHTML() });
   useEffect(() => {
     if (!editor || z) return;

@@ -8,6 +8,7 @@ import { notizen } from "./notizen";
 import { sichere, sichereBald } from "./sichern";
 import {
   abdruck,
+  eigene,
   hoere,
   istLeer,
   setzeZettel,
@@ -57,7 +58,7 @@ export function oeffne(n: Notiz): void {
   const b = blatt.lies();
   if (b && b.konto === n.konto && (b.id ?? b.schluessel) === n.id) return;
   verlasse();
-  const z = zettelZu(n.konto, n.id) ?? zettel.lies()[n.id];
+  const z = zettelZu(n.konto, n.id);
   blatt.setze({
     nummer: ++nummer,
     schluessel: z?.schluessel ?? schluessel(n),
@@ -169,6 +170,7 @@ hoere((b) => {
   const offen = blatt.lies();
   if (b.art === "gesichert") {
     const { schluessel: zu, konto, alt, id, titel, html } = b.was;
+    eigene.add(abdruck(b.was));
     const bisher = notizen.finde(schluessel({ konto, id: alt ?? id }));
     notizen.nimm(
       {

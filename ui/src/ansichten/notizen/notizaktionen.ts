@@ -9,7 +9,7 @@ import type { Fachart } from "../ablage/faecher";
 import { uebernimm } from "./blatt";
 import { notizen, ordneNotizordner } from "./notizen";
 import { nacheinander, sichere } from "./sichern";
-import { hoere, sage, vergissZettel, zettel, zettelZu, type Notiz } from "./zettel";
+import { hoere, sage, vergissZettel, zettelZu, type Notiz } from "./zettel";
 
 // The id may have changed while an earlier write was under way.
 const neueKennungen = new Map<string, string>();
@@ -18,12 +18,16 @@ function aktuell(id: string): string {
   return neu === undefined ? id : aktuell(neu);
 }
 
+function benenneUm(alt: string, neu: string): void {
+  if (alt === neu) return;
+  // A note can come back to an id that it had before.
+  neueKennungen.delete(neu);
+  neueKennungen.set(alt, neu);
+}
+
 hoere((b) => {
-  if (b.art === "kennung") neueKennungen.set(b.alt, b.neu);
-  else if (b.art === "gesichert") {
-    const alt = b.was.alt ?? b.was.schluessel;
-    if (alt !== b.was.id) neueKennungen.set(alt, b.was.id);
-  }
+  if (b.art === "kennung") benenneUm(b.alt, b.neu);
+  else if (b.art === "gesichert") benenneUm(b.was.alt ?? b.was.schluessel, b.was.id);
 });
 
 export const notizordner: Fachart<Notiz> = {
@@ -57,7 +61,7 @@ async function entferne(n: Notiz): Promise<void> {
   });
   if (antwort !== "ja") return;
   uebernimm();
-  const z = zettelZu(n.konto, n.id) ?? zettel.lies()[n.id];
+  const z = zettelZu(n.konto, n.id);
   sage({ art: "weg", konto: n.konto, id: n.id });
   // Nobody but this page knows it.
   if (z && (z.id === null || !notizen.finde(schluessel(n)))) return vergissZettel(z.schluessel);

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { sichere } from "./sichern";
-import { setzeZettel, zettel, type Zettel } from "./zettel";
+import { abdruck, setzeZettel, zettel, type Zettel } from "./zettel";
 
 interface Gemerkt {
   id: string;
@@ -12,6 +12,7 @@ interface Gemerkt {
 /** The program with its notes, and what happens to the next answers. */
 const programm = vi.hoisted(() => ({
   notizen: [] as Gemerkt[],
+  nurBeimAnbieter: [] as Gemerkt[],
   danach: [] as (() => unknown)[],
 }));
 
@@ -19,6 +20,10 @@ vi.mock("../../befehle", () => ({
   befehle: {
     notizen: ({ suche }: { suche?: string | null }) =>
       Promise.resolve(programm.notizen.filter((n) => n.titel.includes(suche ?? ""))),
+    sync_zubehoer: () => {
+      programm.notizen.push(...programm.nurBeimAnbieter.splice(0));
+      return Promise.resolve();
+    },
     notiz_merken: async ({ id, ...rest }: { id: string | null } & Omit<Gemerkt, "id">) => {
       const neu = id ?? `n${programm.notizen.length}`;
       programm.notizen = [...programm.notizen.filter((n) => n.id !== id), { id: neu, ...rest }];
@@ -30,7 +35,7 @@ vi.mock("../../befehle", () => ({
 
 const neu = (html: string, rest: Partial<Zettel> = {}): Zettel => ({
   schluessel: "z",
-  konto: "",
+  konto: "ich",
   id: null,
   ordner: "",
   nurLokal: false,
@@ -48,7 +53,12 @@ beforeEach(() => {
 });
 
 test("a note whose answer is lost is not created a second time", async () => {
-  programm.danach = [() => Promise.reject(new Error("connection lost"))];
+  programm.danach = [
+    () => {
+      programm.nurBeimAnbieter = programm.notizen.splice(0);
+      throw new Error("connection lost");
+    },
+  ];
   setzeZettel(neu("<p>eins</p>"));
   await sichere("z");
   expect(zettel.lies().z).toMatchObject({ id: null, fehler: expect.any(String) as string });
@@ -69,7 +79,7 @@ test("what is typed during a save follows it, to the same note", async () => {
 
 test("a change made elsewhere stands until the user decides", async () => {
   programm.notizen = [{ id: "n", titel: "Liste", text: "von anderswo", html: "" }];
-  setzeZettel(neu("<p>meins</p>", { id: "n", basis: "Liste\nalt" }));
+  setzeZettel(neu("<p>meins</p>", { id: "n", basis: abdruck({ titel: "Liste", html: "", text: "alt" }) }));
   await sichere("z");
   expect(programm.notizen[0]!.text).toBe("von anderswo");
   expect(zettel.lies().z!.konflikt).toBe(true);
@@ -77,7 +87,18 @@ test("a change made elsewhere stands until the user decides", async () => {
   programm.notizen = [
     { id: "n", titel: "Liste", text: "", html: "<html><body><div> a l t </div></body></html>" },
   ];
-  setzeZettel(neu("<p>meins</p>", { id: "n", basis: "Liste\nalt" }));
+  setzeZettel(neu("<p>meins</p>", { id: "n", basis: abdruck({ titel: "Liste", html: "", text: "alt" }) }));
   await sichere("z");
   expect(programm.notizen[0]!.text).toBe("meins");
+});
+
+test("an older version of our own is no change made elsewhere", async () => {
+  setzeZettel(neu("<p>eins</p>"));
+  await sichere("z");
+  const [erste] = programm.notizen;
+  const basis = abdruck({ titel: "Liste", html: "<p>zwei</p>" });
+  // A sync that began earlier has put the first version back.
+  setzeZettel(neu("<p>drei</p>", { id: erste!.id, basis }));
+  await sichere("z");
+  expect(programm.notizen.map((n) => n.text)).toEqual(["drei"]);
 });

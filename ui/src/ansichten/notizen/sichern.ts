@@ -5,8 +5,8 @@ import { befehle } from "../../befehle";
 import { textAusHtml } from "../../grund/text";
 import { fertig } from "../../teile/schreiben/fertig";
 import type { Notiz } from "../../typen";
-import { takt } from "../../zustand/takte";
-import { abdruck, istLeer, sage, setzeZettel, vergissZettel, zettel, type Zettel } from "./zettel";
+import { istNichtAngebunden, takt } from "../../zustand/takte";
+import { abdruck, eigene, istLeer, sage, setzeZettel, vergissZettel, zettel, type Zettel } from "./zettel";
 
 let reihe: Promise<unknown> = Promise.resolve();
 
@@ -30,13 +30,26 @@ async function hole(konto: string, passt: (n: Notiz) => boolean, titel: string):
 async function fremdeFassung(z: Zettel): Promise<Notiz | undefined> {
   if (z.id === null || z.basis === null) return undefined;
   const da = await hole(z.konto, (n) => n.id === z.id, z.basis.split("\n")[0]!);
-  return da && ![z.basis, z.unterwegs, abdruck(z)].includes(abdruck(da)) ? da : undefined;
+  if (!da) return undefined;
+  const stand = abdruck(da);
+  // A sync that began before our last save can bring an older version of our own.
+  const bekannt =
+    stand === z.basis || stand === abdruck(z) || z.unterwegs?.includes(stand) || eigene.has(stand);
+  return bekannt ? undefined : da;
 }
 
-/** A new note whose answer never came may have been stored all the same. */
+/**
+ * A new note whose answer never came may have reached the provider all the same. Only a fresh look there tells;
+ * without it the note would be there twice.
+ */
 async function schonDa(z: Zettel): Promise<string | null> {
   if (z.id !== null || !z.unterwegs) return z.id;
-  const da = await hole(z.konto, (n) => abdruck(n) === z.unterwegs, z.unterwegs.split("\n")[0]!);
+  if (z.konto && !z.nurLokal)
+    await befehle.sync_zubehoer({ konto: z.konto }).catch((e: unknown) => {
+      if (!istNichtAngebunden(e)) throw e;
+    });
+  const gesendet = z.unterwegs;
+  const da = await hole(z.konto, (n) => gesendet.includes(abdruck(n)), gesendet.at(-1)!.split("\n")[0]!);
   return da?.id ?? null;
 }
 
@@ -45,13 +58,18 @@ async function merke(schluessel: string): Promise<void> {
   if (!z || z.konflikt || istLeer(z)) return;
   const { konto, titel } = z;
   try {
-    if (await fremdeFassung(z)) {
-      setzeZettel({ ...zettel.lies()[schluessel]!, konflikt: true, fehler: undefined });
+    const fremd = await fremdeFassung(z);
+    const alt = await schonDa(z);
+    const vorher = zettel.lies()[schluessel];
+    // Thrown away while we looked.
+    if (!vorher) return;
+    if (fremd) {
+      setzeZettel({ ...vorher, konflikt: true, fehler: undefined });
       return;
     }
-    const alt = await schonDa(z);
     const geschrieben = abdruck(z);
-    setzeZettel({ ...(zettel.lies()[schluessel] ?? z), unterwegs: geschrieben });
+    eigene.add(geschrieben);
+    setzeZettel({ ...vorher, unterwegs: [...(vorher.unterwegs ?? []), geschrieben] });
     const html = fertig(z.html).body.innerHTML;
     let id = await befehle.notiz_merken({
       id: alt,

@@ -24,8 +24,8 @@ export interface Zettel {
   basis: string | null;
   /** When the last key was pressed. */
   seit: number;
-  /** `abdruck` of what is on its way or was when the program ended: it may have arrived. */
-  unterwegs?: string;
+  /** `abdruck` of what was sent since `basis`. Without an answer it may have arrived all the same. */
+  unterwegs?: string[];
   /** The stored note has changed since `basis`: the user decides. */
   konflikt?: boolean;
   fehler?: string;
@@ -33,10 +33,23 @@ export interface Zettel {
 
 const VOR = "notiz.";
 
-/** What a reader sees, without the spaces, which each server puts where it likes. */
+/**
+ * Tells two versions of a note apart by what a reader sees, without the spaces, which each server puts where it
+ * likes. Its first line is the title.
+ */
 export function abdruck({ titel, html, text = "" }: { titel: string; html: string; text?: string }): string {
-  return `${titel.trim()}\n${(html ? textAusHtml(html) : text).replace(/\s+/g, "")}`;
+  const worte = (html ? textAusHtml(html) : text).replace(/\s+/g, "");
+  let [a, b] = [0, 0];
+  for (let i = 0; i < worte.length; i++) {
+    const zeichen = worte.charCodeAt(i) + 1;
+    a = Math.imul(a ^ zeichen, 2_654_435_761);
+    b = Math.imul(b ^ zeichen, 1_597_334_677);
+  }
+  return `${titel.trim()}\n${a}.${b}`;
 }
+
+/** The versions that were written here since the start. Whoever finds one of them stored has found nothing new. */
+export const eigene = new Set<string>();
 
 export function istLeer({ titel, html }: Pick<Zettel, "titel" | "html">): boolean {
   return !titel.trim() && !textAusHtml(html).trim() && !/<img/i.test(html);
@@ -106,6 +119,8 @@ export function vergissZettel(schluessel: string): void {
   if (zettel.lies()[schluessel]) sage({ art: "zettel", schluessel, zettel: null });
 }
 
+/** What is being written in this note. One that the program does not know yet goes by its `schluessel`. */
 export function zettelZu(konto: string, id: string | null): Zettel | undefined {
-  return id === null ? undefined : Object.values(zettel.lies()).find((z) => z.konto === konto && z.id === id);
+  if (id === null) return undefined;
+  return Object.values(zettel.lies()).find((z) => z.konto === konto && (z.id ?? z.schluessel) === id);
 }
