@@ -211,13 +211,17 @@ test("a draft is saved, found again, finished and gone", async () => {
   await brief.getByLabel("Betreff").fill("Später fertig");
   await brief.getByLabel("Betreff").press("Enter");
   await brief.keyboard.type("Erster Teil");
-  await brief.getByRole("button", { name: "Entwurf speichern" }).click();
+  await brief.keyboard.press("Escape");
+  await brief.getByRole("button", { name: "Speichern", exact: true }).click();
+  await brief.keyboard.press("Control+s");
+  await brief.keyboard.press("Control+Enter");
   await seite.getByText("Der Entwurf ist gespeichert.").waitFor();
   await brief.close();
 
   await ordner("Entwürfe").click();
   await seite.getByRole("button", { name: "Abgleichen" }).click();
   await zeile("Später fertig").waitFor();
+  assert.equal(await seite.locator(".qd-zeile", { hasText: "Später fertig" }).count(), 1);
   const weiter = await p.neuesFenster(() => zeile("Später fertig").dblclick());
   await weiter.getByText("Erster Teil").click();
   await weiter.keyboard.press("End");

@@ -26,10 +26,6 @@ export function uhrzeit(ms: number): string {
   return uhr.format(ms);
 }
 
-export function datum(ms: number): string {
-  return tag.format(ms);
-}
-
 /** "Montag, 3. Februar 2026 um 14:05" */
 export function vollesDatum(ms: number): string {
   return `${lang.format(ms)} um ${uhr.format(ms)}`;
