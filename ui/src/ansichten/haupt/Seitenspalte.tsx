@@ -1,22 +1,36 @@
-import { Suspense, useEffect, useState, type ReactNode } from "react";
+import { Suspense, useEffect, useRef, useState, type ReactNode } from "react";
 import { klassen } from "../../grund/text";
 import "./Seitenspalte.css";
 
-/** The side bar of a view. */
+/** Who only passes by on the way to the rail opens nothing. */
+const WARTEZEIT = 300;
+
+/** The side bar of a view. One that folds shows its symbols in a narrow window, and all of it when it is used. */
 export function Seitenspalte({ faltet, children }: { faltet?: boolean; children: ReactNode }) {
-  // While something is dragged the browser does not say where the pointer hovers.
-  const [gezogen, setGezogen] = useState(false);
+  const [auf, setAuf] = useState(false);
+  const uhr = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const setze = (neu: boolean, nach = 0) => {
+    clearTimeout(uhr.current);
+    uhr.current = setTimeout(() => setAuf(neu), nach);
+  };
   useEffect(() => {
-    if (!gezogen) return;
-    const ende = () => setGezogen(false);
+    // While something is dragged the pointer neither enters nor leaves.
+    const ende = () => setAuf(false);
     addEventListener("dragend", ende);
-    return () => removeEventListener("dragend", ende);
-  }, [gezogen]);
+    return () => {
+      removeEventListener("dragend", ende);
+      clearTimeout(uhr.current);
+    };
+  }, []);
   return (
     <aside
-      className={klassen("qd-seite", faltet && "qd-faltet", gezogen && "qd-offen")}
-      onDragEnter={() => setGezogen(true)}
-      onDragLeave={(e) => !e.currentTarget.contains(e.relatedTarget as Node | null) && setGezogen(false)}
+      className={klassen("qd-seite", faltet && (auf ? "qd-faltet qd-offen" : "qd-faltet qd-zu"))}
+      onPointerEnter={() => setze(true, WARTEZEIT)}
+      onPointerLeave={() => setze(false)}
+      onDragEnter={() => setze(true)}
+      onDragLeave={(e) => !e.currentTarget.contains(e.relatedTarget as Node | null) && setze(false)}
+      onFocus={(e) => e.target.matches(":focus-visible") && setze(true)}
+      onBlur={(e) => !e.currentTarget.contains(e.relatedTarget) && setze(false)}
     >
       <div className="qd-seite-inhalt">
         <Suspense>{children}</Suspense>
