@@ -1,5 +1,6 @@
 import { Suspense, useEffect, useRef, useState, type ReactNode } from "react";
 import { klassen } from "../../grund/text";
+import { verlaesst } from "../../grund/verlassen";
 import "./Seitenspalte.css";
 
 /** Who only passes by on the way to the rail opens nothing. */
@@ -23,16 +24,16 @@ export function Seitenspalte({ faltet, children }: { faltet?: boolean; children:
     };
   }, []);
   return (
-    <aside
-      className={klassen("qd-seite", faltet && (auf ? "qd-faltet qd-offen" : "qd-faltet qd-zu"))}
-      onPointerEnter={() => setze(true, WARTEZEIT)}
-      onPointerLeave={() => setze(false)}
-      onDragEnter={() => setze(true)}
-      onDragLeave={(e) => !e.currentTarget.contains(e.relatedTarget as Node | null) && setze(false)}
-      onFocus={(e) => e.target.matches(":focus-visible") && setze(true)}
-      onBlur={(e) => !e.currentTarget.contains(e.relatedTarget) && setze(false)}
-    >
-      <div className="qd-seite-inhalt">
+    <aside className={klassen("qd-seite", faltet && (auf ? "qd-faltet qd-offen" : "qd-faltet qd-zu"))}>
+      <div
+        className="qd-seite-inhalt"
+        onPointerEnter={() => setze(true, WARTEZEIT)}
+        onPointerLeave={() => setze(false)}
+        onDragEnter={() => setze(true)}
+        onDragLeave={(e) => verlaesst(e) && setze(false)}
+        onFocus={(e) => e.target.matches(":focus-visible") && setze(true)}
+        onBlur={(e) => !e.currentTarget.contains(e.relatedTarget) && setze(false)}
+      >
         <Suspense>{children}</Suspense>
       </div>
     </aside>

@@ -2,6 +2,7 @@ import { useEffect, useState, type DragEvent } from "react";
 import { befehle } from "../../befehle";
 import { tasteAus, type Aktionen } from "../../grund/aktionen";
 import { klassen } from "../../grund/text";
+import { verlaesst } from "../../grund/verlassen";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
@@ -124,7 +125,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
       onKeyDown={(e) => tasteAus(e, AKTIONEN, ziel)}
       onDragEnter={(e) => e.dataTransfer.types.includes("Files") && setZieht(true)}
       onDragOver={(e) => e.dataTransfer.types.includes("Files") && e.preventDefault()}
-      onDragLeave={(e) => !e.currentTarget.contains(e.relatedTarget as Node | null) && setZieht(false)}
+      onDragLeave={(e) => verlaesst(e) && setZieht(false)}
       onDropCapture={lege}
     >
       <Ladebalken an={versand.laeuft !== null} />
