@@ -12,13 +12,17 @@ namespace tamrek_app {
 
 namespace {
 
+// Paragraphs end at empty lines. Within them each line stays one: addresses, lists and signatures live by it.
 std::vector<std::string> absaetze(std::string_view text) {
   std::vector<std::string> absaetze;
-  while (!text.empty()) {
-    const size_t ende = std::min(text.find("\n\n"), text.size());
-    if (std::string absatz = base::collapse_space(text.substr(0, ende)); !absatz.empty())
-      absaetze.push_back(std::move(absatz));
-    text.remove_prefix(std::min(ende + 2, text.size()));
+  bool neu = true;
+  for (const std::string_view roh : base::split(text, '\n')) {
+    const std::string zeile = base::collapse_space(roh);
+    if (!zeile.empty() && neu)
+      absaetze.push_back(zeile);
+    else if (!zeile.empty())
+      absaetze.back() += "\n" + zeile;
+    neu = zeile.empty();
   }
   return absaetze;
 }

@@ -67,7 +67,7 @@ TEST_F(LeserTest, OrdnerInDerReihenfolgeDesNutzersMitBeidenZaehlungen) {
 
 TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
   auto message = nachricht("1", 5);
-  message.body_text = "Hallo\n\n\n\nzwei  \tWorte\nweiter";
+  message.body_text = "Hallo\r\n\r\n\n\nzwei  \tWorte\r\nweiter";
   message.body_html = "<p>Hallo</p>";
   message.cc = {{"cc@firma.de", "Cc"}};
   message.attachments = {{"x", "plan.pdf", "application/pdf", 12}};
@@ -88,7 +88,7 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
   EXPECT_EQ(ok(leser.messages_json({}, "eingang", 10)).text, "[" + kopf + "}]");
   EXPECT_EQ(ok(leser.messages_json({}, "leer", 10)).text, "[]");
   EXPECT_EQ(base::to_json(ok(leser.message("1"))),
-            kopf + R"(,"body":["Hallo","zwei Worte weiter"],"html":"<p>Hallo</p>",)"
+            kopf + R"(,"body":["Hallo","zwei Worte\nweiter"],"html":"<p>Hallo</p>",)"
                    R"("anListe":[{"name":null,"email":"ich@firma.de"}],)"
                    R"("ccListe":[{"name":"Cc","email":"cc@firma.de"}],)"
                    R"("anhaenge":[{"id":"x","name":"plan.pdf","groesse":12,"art":"application/pdf"}]})");
