@@ -1,6 +1,7 @@
 #include "core/auftrag.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "base/unicode.h"
 
@@ -71,6 +72,15 @@ std::optional<ItemId> item_id(const Item& item) {
   if (auto* message = std::get_if<Message>(&item)) return message->id;
   if (auto* event = std::get_if<CalendarEvent>(&item)) return event->id;
   return std::nullopt;
+}
+
+int64_t auftragszeit(std::string_view client_token) {
+  for (const std::string_view teil : base::split(client_token, '-')) {
+    int64_t zeit = 0;
+    const auto [ende, fehler] = std::from_chars(teil.data(), teil.data() + teil.size(), zeit);
+    if (!teil.empty() && ende == teil.data() + teil.size() && fehler == std::errc()) return zeit;
+  }
+  return 0;
 }
 
 }  // namespace tamrek_core

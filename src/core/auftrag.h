@@ -53,6 +53,10 @@ struct Send {
 };
 using Mutation = std::variant<MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send>;
 
+// When the job with this mark was made, in epoch milliseconds, as the mark itself tells
+// ("qd-1714550400000-…"); 0 when it doesn't.
+int64_t auftragszeit(std::string_view client_token);
+
 // The text kept in the outbox: {"MarkRead":{"id":"…","read":true}}.
 std::string mutation_json(const Mutation& mutation);
 // The error is the JSON reader's text. `antwort` is read whatever its case and underscores.

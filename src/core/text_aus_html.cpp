@@ -158,4 +158,11 @@ std::string text_aus_html(std::string_view html) {
   return Leser().lesen(html);
 }
 
+bool gleicher_text(const std::optional<std::string>& a, const std::optional<std::string>& b) {
+  const auto form = [](const std::optional<std::string>& text) {
+    return base::replace_all(base::trim(text ? std::string_view(*text) : ""), "\r\n", "\n");
+  };
+  return form(a) == form(b);
+}
+
 }  // namespace tamrek_core

@@ -59,13 +59,13 @@ NeueKennung ausfuehren(const Dienst& dienst, const Delete& job) {
 // anything is created.
 
 struct Fund {
-  enum class Ort { nirgends, entwuerfe, unterwegs } ort = Ort::nirgends;
+  enum class Ort { entwuerfe, unterwegs } ort = Ort::entwuerfe;
   ItemId id;
   std::string stand;  // change key
 };
 
-Result<Fund> suchen(const Dienst& dienst, std::string_view kontext, const std::string& marke,
-                    bool nur_entwuerfe) {
+Result<std::optional<Fund>> suchen(const Dienst& dienst, std::string_view kontext, const std::string& marke,
+                                   bool nur_entwuerfe) {
   const size_t anzahl = nur_entwuerfe ? 1 : 3;
   xml::Stueck ordner = dienst.bekannt("drafts");
   if (!nur_entwuerfe) ordner += dienst.bekannt("outbox") + dienst.bekannt("sentitems");
@@ -78,7 +78,7 @@ Result<Fund> suchen(const Dienst& dienst, std::string_view kontext, const std::s
           "<m:ParentFolderIds>{}</m:ParentFolderIds></m:FindItem>",
           item_form({}), sendemarke.pfad(), marke, ordner),
       anzahl));
-  Fund fund;
+  std::optional<Fund> fund;
   for (size_t i = 0; i < anzahl; ++i) {
     const Meldung& meldung = ergebnis.meldungen[i];
     if (meldung.fehler) {  // sending blindly is not allowed, but a folder may not exist
@@ -87,8 +87,8 @@ Result<Fund> suchen(const Dienst& dienst, std::string_view kontext, const std::s
     }
     const xml::Element& id = meldung.element->nachkomme("ItemId");
     if (id)
-      fund = {i ? Fund::Ort::unterwegs : Fund::Ort::entwuerfe, ItemId(id.attribut("Id")),
-              std::string(id.attribut("ChangeKey"))};
+      fund = Fund{i ? Fund::Ort::unterwegs : Fund::Ort::entwuerfe, ItemId(id.attribut("Id")),
+                  std::string(id.attribut("ChangeKey"))};
   }
   return fund;
 }
@@ -117,38 +117,42 @@ Result<Fund> entwurf_anlegen(const Dienst& dienst, std::string_view kontext, con
   return Fund{Fund::Ort::entwuerfe, ItemId(id.attribut("Id")), std::string(id.attribut("ChangeKey"))};
 }
 
-NeueKennung ausfuehren(const Dienst& dienst, const SaveDraft& job) {
+NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const SaveDraft& job) {
   constexpr std::string_view kontext = "Entwurf ablegen";
-  Fund entwurf = TRY(suchen(dienst, kontext, job.client_token, true));
-  if (entwurf.ort == Fund::Ort::nirgends)
-    entwurf = TRY(entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime));
-  return entwurf.id;
+  if (const auto fund = TRY(
+          zweifel.suchen(job.client_token, [&] { return suchen(dienst, kontext, job.client_token, true); })))
+    return fund->id;
+  return TRY(zweifel.merken(job.client_token,
+                            entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)))
+      .id;
 }
 
-NeueKennung ausfuehren(const Dienst& dienst, const Send& job) {
+NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& job) {
   constexpr std::string_view kontext = "Nachricht senden";
-  Fund entwurf = TRY(suchen(dienst, kontext, job.client_token, false));
-  if (entwurf.ort == Fund::Ort::unterwegs) return std::nullopt;
-  if (entwurf.ort == Fund::Ort::nirgends)
-    entwurf = TRY(entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime));
+  const auto finden = [&] { return suchen(dienst, kontext, job.client_token, false); };
+  auto entwurf = TRY(zweifel.suchen(job.client_token, finden));
+  if (entwurf && entwurf->ort == Fund::Ort::unterwegs) return std::nullopt;
+  if (!entwurf)
+    entwurf = TRY(
+        zweifel.merken(job.client_token, entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)));
 
   auto gesendet = dienst.verlangen(
       kontext,
       xml::stueck(
           R"(<m:SendItem SaveItemToFolder="true"><m:ItemIds><t:ItemId Id="{}" ChangeKey="{}"/></m:ItemIds>)"
           "<m:SavedItemFolderId>{}</m:SavedItemFolderId></m:SendItem>",
-          entwurf.id, entwurf.stand, dienst.bekannt("sentitems")));
+          entwurf->id, entwurf->stand, dienst.bekannt("sentitems")));
   if (gesendet) return std::nullopt;
   Error error = std::move(gesendet).error();
   if (error.kind() == ErrorKind::NotFound) {
     // An earlier attempt may have been on its way while the search still saw the draft.
-    if (TRY(suchen(dienst, kontext, job.client_token, false)).ort == Fund::Ort::unterwegs)
-      return std::nullopt;
+    zweifel.offen(job.client_token);
+    if (TRY(zweifel.suchen(job.client_token, finden))) return std::nullopt;
   } else if (error.kind() == ErrorKind::Server && !error.retry()) {
     // Plainly refused: leave no stray draft. After any other failure the next attempt finds it.
-    (void)dienst.loeschen(kontext, entwurf.id, "SoftDelete");
+    (void)dienst.loeschen(kontext, entwurf->id, "SoftDelete");
   }
-  return std::unexpected(std::move(error));
+  return zweifel.merken<std::optional<ItemId>>(job.client_token, std::unexpected(std::move(error)));
 }
 
 }  // namespace
@@ -159,7 +163,14 @@ Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation
     std::unique_lock<std::mutex> allein;
     if (std::holds_alternative<SaveDraft>(mutation) || std::holds_alternative<Send>(mutation))
       allein = std::unique_lock(senden_);
-    const auto ergebnis = std::visit([&](const auto& job) { return ausfuehren(*dienst_, job); }, mutation);
+    const auto ergebnis = std::visit(
+        [&](const auto& job) {
+          if constexpr (requires { ausfuehren(*dienst_, zweifel_, job); })
+            return ausfuehren(*dienst_, zweifel_, job);
+          else
+            return ausfuehren(*dienst_, job);
+        },
+        mutation);
     ergebnisse.push_back(ergebnis
                              ? MutationResult{.ok = true, .new_id = *ergebnis, .text = {}, .retry = false}
                              : MutationResult::from(ergebnis.error()));

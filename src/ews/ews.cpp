@@ -15,6 +15,7 @@ EwsBackend::EwsBackend(std::shared_ptr<Uebergang> uebergang, std::string postfac
                        Einstellungen einstellungen)
     : dienst_(std::make_unique<Dienst>(std::move(uebergang), std::move(postfach))),
       einstellungen_(std::move(einstellungen)),
+      zweifel_(einstellungen_.unsichtbar),
       abo_(std::make_unique<base::Sperre<Abo>>()) {}
 
 EwsBackend::~EwsBackend() = default;

@@ -6,6 +6,7 @@
 
 #include "base/sperre.h"
 #include "core/backend.h"
+#include "core/sendezweifel.h"
 #include "ews/uebergang.h"
 
 namespace tamrek_ews {
@@ -18,6 +19,9 @@ struct Abo;
 struct Einstellungen {
   // IANA name of the zone in which appointments are written; empty: the computer's own.
   std::string zeitzone;
+
+  // How long a sent mail may stay invisible to searches.
+  std::chrono::milliseconds unsichtbar{10'000};
 
   // How watch() listens. Tests shorten the times.
   std::chrono::milliseconds sammeln{2'000};         // after the first event, for those that follow it
@@ -100,6 +104,7 @@ private:
   std::unique_ptr<Dienst> dienst_;
   Einstellungen einstellungen_;
   std::mutex senden_;  // one send or draft at a time, so that the search for its mark can be trusted
+  Sendezweifel zweifel_;
   std::unique_ptr<base::Sperre<Abo>> abo_;
 };
 

@@ -4,12 +4,13 @@
 
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/texte.h"
 #include "core/zeit.h"
+#include "core/zeitzone.h"
 #include "ews/dienst.h"
 #include "ews/ews.h"
 #include "ews/lesen.h"
 #include "ews/serie.h"
-#include "ews/zeitzone.h"
 
 namespace tamrek_ews {
 
@@ -149,36 +150,42 @@ xml::Stueck eingeladene(const CalendarEvent& termin) {
   return alle;
 }
 
-// What the request says about a new or changed appointment, in the order that Exchange demands.
-std::vector<Feldwert> werte(const CalendarEvent& termin, const xml::Stueck& gaeste, const xml::Stueck& serie,
-                            const Zeitzone& zone, bool neu) {
+// What the request says about a new appointment, or what differs from `alt`, in the order that Exchange
+// demands.
+std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* alt, const xml::Stueck& gaeste,
+                            const xml::Stueck& serie, const Zeitzone& zone) {
+  const bool zeiten = !alt || termin.beginn_ms != alt->beginn_ms || termin.ende_ms != alt->ende_ms ||
+                      termin.ganztaegig != alt->ganztaegig;
   const auto zeit = [&](int64_t ms) {
     return zeit::iso_aus_zeit(termin.ganztaegig ? zone.tagesbeginn(ms) : ms);
   };
   std::vector<Feldwert> werte;
   const auto dazu = [&](Feld feld, xml::Stueck element) { werte.push_back({feld, std::move(element)}); };
-  dazu("item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", termin.titel));
-  if (neu ? !base::blank(termin.nachricht.value_or("")) : termin.nachricht.has_value())
+  if (!alt || termin.titel != alt->titel)
+    dazu("item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", termin.titel));
+  if (termin.nachricht && !gleicher_text(termin.nachricht, alt ? alt->nachricht : std::nullopt))
     dazu("item:Body", xml::stueck(R"(<t:Body BodyType="Text">{}</t:Body>)", *termin.nachricht));
-  dazu("calendar:Start", xml::stueck("<t:Start>{}</t:Start>", zeit(termin.beginn_ms)));
-  dazu("calendar:End", xml::stueck("<t:End>{}</t:End>", zeit(termin.ende_ms)));
-  dazu("calendar:IsAllDayEvent", xml::stueck("<t:IsAllDayEvent>{}</t:IsAllDayEvent>", termin.ganztaegig));
-  if (!base::blank(termin.ort.value_or("")))
-    dazu("calendar:Location", xml::stueck("<t:Location>{}</t:Location>", *termin.ort));
-  else if (!neu)
-    dazu("calendar:Location", {});
+  if (zeiten) {
+    dazu("calendar:Start", xml::stueck("<t:Start>{}</t:Start>", zeit(termin.beginn_ms)));
+    dazu("calendar:End", xml::stueck("<t:End>{}</t:End>", zeit(termin.ende_ms)));
+    dazu("calendar:IsAllDayEvent", xml::stueck("<t:IsAllDayEvent>{}</t:IsAllDayEvent>", termin.ganztaegig));
+  }
+  if (!gleicher_text(termin.ort, alt ? alt->ort : std::nullopt))
+    dazu("calendar:Location", base::blank(termin.ort.value_or(""))
+                                  ? xml::Stueck()
+                                  : xml::stueck("<t:Location>{}</t:Location>", *termin.ort));
   if (!gaeste.leer())
     dazu("calendar:RequiredAttendees", xml::stueck("<t:RequiredAttendees>{}</t:RequiredAttendees>", gaeste));
   if (!serie.leer()) dazu("calendar:Recurrence", serie);
+  if (!zeiten && serie.leer()) return werte;
   dazu("calendar:StartTimeZone", xml::stueck(R"(<t:StartTimeZone Id="{}"/>)", zone.windows_name()));
   dazu("calendar:EndTimeZone", xml::stueck(R"(<t:EndTimeZone Id="{}"/>)", zone.windows_name()));
   return werte;
 }
 
 struct Zustand {
-  bool vorhanden = false, teil_einer_serie = false;
-  std::optional<Wiederholung> serie;
-  std::optional<int64_t> beginn;
+  std::optional<CalendarEvent> termin;  // none when it is gone
+  bool teil_einer_serie = false;
   // Whether the others hear of a change: only of the user's own meetings.
   std::string_view benachrichtigen = "SendToNone";
 };
@@ -186,15 +193,17 @@ struct Zustand {
 Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const ItemId& id) {
   const Stapel gelesen =
       TRY(dienst.posten(kontext, {&id, 1},
-                        item_form({"calendar:Start", "calendar:IsMeeting", "calendar:MyResponseType",
-                                   "calendar:CalendarItemType", "calendar:Recurrence"})));
+                        item_form(felder, "Text",
+                                  {"calendar:Start", "calendar:End", "calendar:IsMeeting",
+                                   "calendar:MyResponseType", "calendar:Recurrence", "item:Body"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   if (posten.stand == Posten::Stand::weg) return Zustand{};
+  auto termin = termin_lesen(dienst, id, *posten.element);
+  if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   const bool eigene = posten.element->kind("IsMeeting").text() == "true" &&
                       posten.element->kind("MyResponseType").text() == "Organizer";
-  return Zustand{true, aus_serie(*posten.element), serie_lesen(posten.element->kind("Recurrence")),
-                 zeit_lesen(posten.element->kind("Start").text()),
+  return Zustand{std::move(*termin), aus_serie(*posten.element),
                  eigene ? "SendToAllAndSaveCopy" : "SendToNone"};
 }
 
@@ -249,21 +258,24 @@ Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event
 
 Result<ItemId> EwsBackend::event_save(const CalendarEvent& event) {
   const Zeitzone zone(einstellungen_.zeitzone);
+  const auto regel = [&](const CalendarEvent& von) -> std::optional<xml::Stueck> {
+    const auto gelesen = Wiederholung::aus_rrule(von.wiederholung.value_or(""));
+    const int64_t beginn = von.ganztaegig ? zone.tagesbeginn(von.beginn_ms) : von.beginn_ms;
+    return gelesen ? serie_schreiben(*gelesen, zone.datum(beginn)) : std::nullopt;
+  };
   xml::Stueck serie;
-  if (const std::string regel = event.wiederholung.value_or(""); !base::blank(regel)) {
-    const auto gelesen = Wiederholung::aus_rrule(regel);
-    const int64_t beginn = event.ganztaegig ? zone.tagesbeginn(event.beginn_ms) : event.beginn_ms;
-    auto geschrieben = gelesen ? serie_schreiben(*gelesen, zone.datum(beginn)) : std::nullopt;
+  if (const std::string text = event.wiederholung.value_or(""); !base::blank(text)) {
+    auto geschrieben = regel(event);
     if (!geschrieben)
       return std::unexpected(
-          Error::unsupported("Diese Wiederholung kann QXV Vemra nicht schreiben: " + regel));
+          Error::unsupported("Diese Wiederholung kann QXV Vemra nicht schreiben: " + text));
     serie = std::move(*geschrieben);
   }
 
   if (event.id.empty()) {
     const xml::Stueck gaeste = eingeladene(event);
     xml::Stueck termin;
-    for (const Feldwert& wert : werte(event, gaeste, serie, zone, true)) termin += wert.element;
+    for (const Feldwert& wert : werte(event, nullptr, gaeste, serie, zone)) termin += wert.element;
     const auto id = TRY(dienst_->erstellen(
         speichern_kontext,
         xml::stueck(R"( SendMeetingInvitations="{}")", gaeste.leer() ? "SendToNone" : "SendToAllAndSaveCopy"),
@@ -275,25 +287,22 @@ Result<ItemId> EwsBackend::event_save(const CalendarEvent& event) {
   }
 
   const Zustand stand = TRY(zustand(*dienst_, speichern_kontext, event.id));
-  if (!stand.vorhanden) return std::unexpected(Error::not_found("Termin speichern: ErrorItemNotFound"));
+  if (!stand.termin) return std::unexpected(Error::not_found("Termin speichern: ErrorItemNotFound"));
   if (stand.teil_einer_serie && !serie.leer())
     return std::unexpected(
         Error::unsupported("Ein einzelner Termin einer Serie kann keine eigene Wiederholung bekommen."));
   // Writing a series' rule undoes all changes of its single appointments, so an unchanged one stays away.
-  if (stand.serie && stand.beginn)
-    if (const auto bisher = serie_schreiben(*stand.serie, zone.datum(*stand.beginn));
-        bisher && bisher->text() == serie.text())
-      serie = {};
+  if (const auto bisher = regel(*stand.termin); bisher && bisher->text() == serie.text()) serie = {};
   // The guests of an existing appointment are never changed.
-  const auto id = TRY(
-      dienst_->aendern(speichern_kontext, event.id, "CalendarItem", werte(event, {}, serie, zone, false),
-                       xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", stand.benachrichtigen)));
+  const auto id = TRY(dienst_->aendern(
+      speichern_kontext, event.id, "CalendarItem", werte(event, &*stand.termin, {}, serie, zone),
+      xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", stand.benachrichtigen)));
   return id.value_or(event.id);
 }
 
 Result<void> EwsBackend::event_delete(const ItemId& event) {
   const Zustand stand = TRY(zustand(*dienst_, loeschen_kontext, event));
-  if (!stand.vorhanden) return {};  // nothing else would ever remove it from the caller's list
+  if (!stand.termin) return {};  // nothing else would ever remove it from the caller's list
   auto geloescht = dienst_->loeschen(loeschen_kontext, event, "MoveToDeletedItems",
                                      xml::stueck(R"( SendMeetingCancellations="{}")", stand.benachrichtigen));
   if (!geloescht && geloescht.error().kind() != ErrorKind::NotFound) return geloescht;

@@ -103,8 +103,7 @@ Result<void> GraphBackend::task_folder_delete(const CollectionId& folder) {
     return std::unexpected(Error::other(
         "Der Ordner ist nicht leer — es " + std::string(anzahl == 1 ? "liegt" : "liegen") + " noch " +
         std::to_string(anzahl) + (anzahl == 1 ? " Aufgabe" : " Aufgaben") + " darin. Raeume ihn erst leer."));
-  TRY(zugang_.schreiben("DELETE", zugang_.wurzel() + "/todo/lists/" + segment(folder)));
-  return {};
+  return zugang_.loeschen(zugang_.wurzel() + "/todo/lists/" + segment(folder));
 }
 
 Result<CollectionId> GraphBackend::liste_von(const Task& task) {
@@ -128,8 +127,7 @@ Result<TaskId> GraphBackend::task_save(const Task& task) {
 }
 
 Result<void> GraphBackend::task_delete(const Task& task) {
-  TRY(zugang_.schreiben("DELETE", aufgabenpfad(TRY(liste_von(task)), task.id)));
-  return {};
+  return zugang_.loeschen(aufgabenpfad(TRY(liste_von(task)), task.id));
 }
 
 // The service cannot move tasks either. The copy takes along what the program itself does not know: text,

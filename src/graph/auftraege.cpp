@@ -1,4 +1,3 @@
-#include "base/bytes.h"
 #include "base/unicode.h"
 #include "graph/backend.h"
 #include "graph/modell.h"
@@ -21,14 +20,6 @@ const char* antwortwert(tamrek_core::Antwort antwort) {
       break;
   }
   return "0";
-}
-
-std::optional<std::string> message_id(std::string_view raw_mime) {
-  constexpr std::string_view name = "message-id:";
-  for (std::string_view zeile : base::split(raw_mime.substr(0, raw_mime.find("\r\n\r\n")), '\n'))
-    if (base::equal_ignoring_ascii_case(zeile.substr(0, name.size()), name))
-      return std::string(base::trim(zeile.substr(name.size())));
-  return std::nullopt;
 }
 
 }  // namespace
@@ -74,53 +65,17 @@ Result<std::optional<ItemId>> GraphBackend::ausfuehren(const Mutation& mutation)
       return kennung(antwort);
     }
     Result<std::optional<ItemId>> operator()(const Delete& m) const {
-      TRY(backend.zugang_.schreiben("DELETE", pfad(m.id)));
+      TRY(backend.zugang_.loeschen(pfad(m.id)));
       return std::nullopt;
     }
     Result<std::optional<ItemId>> operator()(const SaveDraft& m) const {
-      return backend.einmal_hochladen(m.client_token, m.raw_mime, "/messages");
+      return backend.hochladen(m.client_token, m.raw_mime, false);
     }
     Result<std::optional<ItemId>> operator()(const Send& m) const {
-      return backend.einmal_hochladen(m.client_token, m.raw_mime, "/sendMail");
+      return backend.hochladen(m.client_token, m.raw_mime, true);
     }
   } ausfuehrung{*this};
   return std::visit(ausfuehrung, mutation);
-}
-
-// The draft or mail with the Message-ID of this text, when it is in the mailbox already.
-Result<std::optional<ItemId>> GraphBackend::vorhanden(const std::string& raw_mime) const {
-  const auto id = message_id(raw_mime);
-  if (!id) return std::nullopt;
-  const Json antwort = TRY(zugang_.hole(
-      zugang_.wurzel() + "/messages?$select=id,internetMessageId&$top=1&$filter=internetMessageId%20eq%20'" +
-      base::url_encode(base::replace_all(*id, "'", "''")) + "'"));
-  const Json& werte = antwort["value"];
-  if (!werte.is_list() || werte.size() == 0 || werte.at(0)["internetMessageId"].text_or() != *id)
-    return std::nullopt;
-  return kennung(werte.at(0));
-}
-
-// The outbox repeats a job until it was done, also after a restart, and an answer can be lost after the
-// service has acted. Neither may a mail go out twice, nor may one count as sent that is not.
-Result<std::optional<ItemId>> GraphBackend::einmal_hochladen(const std::string& client_token,
-                                                             const std::string& raw_mime,
-                                                             const std::string& pfad) {
-  const std::lock_guard lock(hochladen_);
-  if (hochgeladen_.contains(client_token)) return std::nullopt;
-
-  const auto schon_da = vorhanden(raw_mime);
-  if (schon_da && *schon_da) {
-    hochgeladen_.insert(client_token);
-    return *schon_da;
-  }
-  // Only where the service refuses to search at all does the mail go up unseen.
-  if (!schon_da && (schon_da.error().retry() || schon_da.error().kind() != ErrorKind::Server))
-    return std::unexpected(schon_da.error());
-
-  const auto antwort = zugang_.mime(zugang_.wurzel() + pfad, raw_mime);
-  if (!antwort) return std::unexpected(antwort.error());
-  hochgeladen_.insert(client_token);
-  return kennung(*antwort);
 }
 
 // One page of `liste` is read and each of its elements deleted below `ziel`.
@@ -135,9 +90,7 @@ Result<void> GraphBackend::loeschen_was_darin_ist(const std::string& liste, cons
     const std::string* id = werte.at(i)["id"].text();
     if (!id) continue;
     leer = false;
-    const auto geloescht = zugang_.schreiben("DELETE", ziel + segment(*id));
-    if (!geloescht && geloescht.error().kind() != ErrorKind::NotFound)
-      return std::unexpected(geloescht.error());
+    TRY(zugang_.loeschen(ziel + segment(*id)));
   }
   return {};
 }
@@ -170,19 +123,6 @@ Result<Folder> GraphBackend::folder_create(const std::string& name, const std::o
     return std::unexpected(
         Error::protocol("Ordner anlegen: Graph hat geantwortet, aber ohne Kennung fuer den neuen Ordner."));
   return std::move(*ordner);
-}
-
-Result<AnhangInhalt> GraphBackend::attachment(const ItemId& message, const std::string& attachment) {
-  const Json json = TRY(zugang_.hole(zugang_.wurzel() + "/messages/" + segment(message) + "/attachments/" +
-                                     segment(attachment)));
-  if (json["@odata.type"].text_or() != "#microsoft.graph.fileAttachment")
-    return std::unexpected(Error::unsupported("Dieser Anhang ist keine herunterladbare Datei."));
-  const std::string* inhalt = json["contentBytes"].text();
-  if (!inhalt)
-    return std::unexpected(Error::protocol("Graph hat den Dateiinhalt des Anhangs nicht geliefert."));
-  auto bytes = base::base64_decode(*inhalt);
-  if (!bytes) return std::unexpected(Error::protocol("Graph hat einen beschädigten Dateiinhalt geliefert."));
-  return AnhangInhalt{kennung(json, "contentType").value_or("application/octet-stream"), std::move(*bytes)};
 }
 
 }  // namespace tamrek_graph

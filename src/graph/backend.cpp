@@ -3,8 +3,12 @@
 namespace tamrek_graph {
 
 GraphBackend::GraphBackend(std::shared_ptr<Transport> transport, std::string konto,
-                           std::optional<std::string> postfach)
-    : zugang_(std::move(transport), postfach), konto_(std::move(konto)), eigenes_(!postfach) {}
+                           std::optional<std::string> postfach, Einstellungen einstellungen)
+    : zugang_(std::move(transport), postfach),
+      konto_(std::move(konto)),
+      eigenes_(!postfach),
+      zone_(einstellungen.zeitzone),
+      zweifel_(einstellungen.unsichtbar) {}
 
 Capabilities GraphBackend::capabilities() const {
   return {.mail = true,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -8,9 +9,20 @@
 #include <vector>
 
 #include "core/backend.h"
+#include "core/sendezweifel.h"
+#include "core/zeitzone.h"
 #include "graph/zugang.h"
 
 namespace tamrek_graph {
+
+struct Datei;
+
+struct Einstellungen {
+  // IANA name of the zone in which appointments are written; empty: the computer's own.
+  std::string zeitzone;
+  // How long a sent mail may stay invisible to searches.
+  std::chrono::milliseconds unsichtbar{10'000};
+};
 
 // A mailbox of Microsoft 365, over Microsoft Graph.
 class GraphBackend final : public Backend {
@@ -18,7 +30,7 @@ public:
   // Makes no request. `konto` is the `account` of every record; `postfach` the address of another mailbox
   // that the signed-in user may open.
   GraphBackend(std::shared_ptr<Transport> transport, std::string konto,
-               std::optional<std::string> postfach = std::nullopt);
+               std::optional<std::string> postfach = std::nullopt, Einstellungen einstellungen = {});
 
   Capabilities capabilities() const override;
   Result<std::vector<Notification>> watch(const CollectionId& collection, std::stop_token stop) override;
@@ -32,6 +44,8 @@ public:
   Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override;
   Result<void> folder_empty(const FolderId& folder) override;
   Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent) override;
+
+  // anhaenge.cpp
   Result<AnhangInhalt> attachment(const ItemId& message, const std::string& attachment) override;
 
   // regeln.cpp
@@ -75,22 +89,32 @@ public:
 private:
   // nachrichten.cpp
   Result<ChangeBatch> seite(const CollectionId& collection, const SyncRequest& request) const;
-  Result<std::optional<Message>> nachricht(const base::Json& json, bool bilder) const;
-  void bilder_laden(const std::vector<base::Json>& anhaenge, Message& mail) const;
-  Result<std::optional<Message>> einzeln_nachladen(const ItemId& id, bool bilder) const;
-  Result<void> stapel_nachladen(const std::vector<ItemId>& ids, bool bilder,
-                                std::vector<Item>& geladen) const;
+  Result<std::map<FolderId, FolderRole>> rollen(const std::stop_token& stop) const;
+  Result<base::Json> einzeln_nachladen(const ItemId& id, const std::string& pfad) const;
+  Result<void> termine_ergaenzen(std::vector<base::Json>& nachrichten) const;
+
+  // anhaenge.cpp
+  Result<void> anhaenge_lesen(const base::Json& liste, bool oeffnen, Message& mail) const;
 
   // auftraege.cpp
   Result<std::optional<ItemId>> ausfuehren(const Mutation& mutation);
-  Result<std::optional<ItemId>> vorhanden(const std::string& raw_mime) const;
-  Result<std::optional<ItemId>> einmal_hochladen(const std::string& client_token, const std::string& raw_mime,
-                                                 const std::string& pfad);
   Result<void> loeschen_was_darin_ist(const std::string& liste, const std::string& ziel, bool& leer) const;
+
+  // versand.cpp
+  struct Vorhandene {
+    ItemId id;
+    bool entwurf;
+  };
+  Result<std::optional<ItemId>> hochladen(const std::string& client_token, const std::string& raw_mime,
+                                          bool senden);
+  Result<std::optional<ItemId>> hochladen_falls_neu(const std::string& client_token,
+                                                    const std::string& raw_mime, bool senden);
+  Result<std::optional<Vorhandene>> vorhanden(const std::string& raw_mime) const;
+  Result<void> dateien_anhaengen(const std::string& entwurf, const std::vector<Datei>& dateien) const;
 
   // kalender.cpp
   Result<std::optional<std::string>> standardkalender() const;
-  Result<base::Json> ereignis_nachricht(const ItemId& message) const;
+  std::string ereignispfad(const ItemId& message) const;  // a message with its appointment
 
   // aufgaben.cpp
   Result<std::vector<Task>> aufgaben(const CollectionId& liste) const;
@@ -100,10 +124,12 @@ private:
   Zugang zugang_;
   std::string konto_;
   bool eigenes_;  // the signed-in user's own mailbox
+  Zeitzone zone_;
 
   // Drafts and mails go up one at a time, so that each token is looked at and settled as one step.
   std::mutex hochladen_;
   std::set<std::string> hochgeladen_;  // client tokens
+  Sendezweifel zweifel_;
 };
 
 }  // namespace tamrek_graph

@@ -1,4 +1,3 @@
-#include "base/unicode.h"
 #include "core/zeit.h"
 #include "graph/backend.h"
 #include "graph/modell.h"
@@ -48,8 +47,9 @@ Result<Terminliste> GraphBackend::events(int64_t from_ms, int64_t to_ms) {
 }
 
 Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& event) {
-  const auto json = zugang_.hole(zugang_.wurzel() + "/events/" + segment(event) + "?$select=" + terminfelder +
-                                 ",body,recurrence");
+  const auto json = zugang_.hole(
+      zugang_.wurzel() + "/events/" + segment(event) + "?$select=" + terminfelder + ",body,recurrence",
+      zeiten_in_utc);
   if (!json) {
     if (json.error().kind() == ErrorKind::NotFound) return std::nullopt;
     return std::unexpected(json.error());
@@ -60,38 +60,34 @@ Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& eve
 }
 
 Result<ItemId> GraphBackend::event_save(const CalendarEvent& event) {
-  Json json = termin_nach_json(event);
-  const bool neu = event.id.empty();
-  if (neu && !event.teilnehmer.empty()) json.set("attendees", teilnehmer_nach_json(event.teilnehmer));
-  if (event.wiederholung && !base::blank(*event.wiederholung)) {
-    const auto wiederholung = Wiederholung::aus_rrule(*event.wiederholung);
-    if (!wiederholung)
-      return std::unexpected(
-          Error::unsupported("Diese Wiederholung kann QXV Vemra nicht schreiben: " + *event.wiederholung));
-    json.set("recurrence", wiederholung_nach_json(*wiederholung, event.beginn_ms));
-  }
   const std::string pfad = zugang_.wurzel() + "/events";
-  const Json antwort = TRY(neu ? zugang_.schreiben("POST", pfad, json)
-                               : zugang_.schreiben("PATCH", pfad + "/" + segment(event.id), json));
-  if (auto id = kennung(antwort)) return std::move(*id);
-  if (!neu) return event.id;
+  std::optional<CalendarEvent> alt;
+  if (!event.id.empty()) {
+    alt = TRY(event_by_id(event.id));
+    if (!alt) return std::unexpected(Error::not_found("Termin speichern: Der Termin ist nicht mehr da."));
+  }
+  auto json = termin_nach_json(event, alt ? &*alt : nullptr, zone_);
+  if (!json) return std::unexpected(Error::unsupported(std::move(json).error()));
+  if (alt) {  // the guests of an existing appointment are never changed
+    if (!json->members().empty()) TRY(zugang_.schreiben("PATCH", pfad + "/" + segment(event.id), *json));
+    return event.id;
+  }
+  if (!event.teilnehmer.empty()) json->set("attendees", teilnehmer_nach_json(event.teilnehmer));
+  if (auto id = kennung(TRY(zugang_.schreiben("POST", pfad, *json)))) return std::move(*id);
   return std::unexpected(Error::protocol("Graph hat den neuen Termin ohne Kennung bestaetigt."));
 }
 
 Result<void> GraphBackend::event_delete(const ItemId& event) {
-  TRY(zugang_.schreiben("DELETE", zugang_.wurzel() + "/events/" + segment(event)));
-  return {};
+  return zugang_.loeschen(zugang_.wurzel() + "/events/" + segment(event));
 }
 
-Result<Json> GraphBackend::ereignis_nachricht(const ItemId& message) const {
-  return zugang_.hole(
-      zugang_.wurzel() + "/messages/" + segment(message) + "?$expand=microsoft.graph.eventMessage/event",
-      zeiten_in_utc);
+std::string GraphBackend::ereignispfad(const ItemId& message) const {
+  return zugang_.wurzel() + "/messages/" + segment(message) + "?$expand=microsoft.graph.eventMessage/event";
 }
 
 Result<void> GraphBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
                                                  const std::optional<std::string>& kommentar, bool senden) {
-  const Json nachricht = TRY(ereignis_nachricht(message));
+  const Json nachricht = TRY(zugang_.hole(ereignispfad(message), zeiten_in_utc));
   if (nachricht["meetingMessageType"].text_or() != "meetingRequest")
     return std::unexpected(Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
   const std::string* termin = nachricht["event"]["id"].text();

@@ -87,8 +87,7 @@ Result<ItemId> GraphBackend::contact_save(const Contact& contact) {
 }
 
 Result<void> GraphBackend::contact_delete(const ItemId& contact, const CollectionId& folder) {
-  TRY(zugang_.schreiben("DELETE", kontakt_pfad(zugang_, folder, contact)));
-  return {};
+  return zugang_.loeschen(kontakt_pfad(zugang_, folder, contact));
 }
 
 // The service cannot move contacts: the copy comes first, so that nothing is lost when a step fails.

@@ -10,6 +10,7 @@
 #include "base/json.h"
 #include "core/modell.h"
 #include "core/wiederholung.h"
+#include "core/zeitzone.h"
 
 // The service's JSON and the program's records. A member that is missing or of another type than expected
 // counts as absent; only identifiers are required. Errors are German texts.
@@ -22,6 +23,7 @@ using base::Json;
 std::optional<Message> message_aus_json(const Json& json, const AccountId& account);
 bool vollstaendige_mail(const Json& json);      // whether a change carries all that a stored message needs
 bool ist_ereignis_nachricht(const Json& json);  // an invitation, its answer or its cancellation
+// Without its role: names say nothing about it.
 std::optional<Folder> folder_aus_json(const Json& json, const AccountId& account);
 std::optional<Address> adresse_aus_json(const Json& json);
 
@@ -30,15 +32,17 @@ std::optional<Address> adresse_aus_json(const Json& json);
 std::expected<std::pair<int64_t, std::optional<int>>, std::string> wanduhr(const Json& json);
 std::expected<int64_t, std::string> zeit_aus_graph(const Json& json);  // refuses zones other than UTC
 std::expected<int64_t, std::string> tag_aus_graph(const Json& json);   // UTC midnight of the day meant
-Json zeit_nach_graph(int64_t ms);
+Json zeit_nach_graph(int64_t ms, const Zeitzone& zone);
 
 // modell_termin.cpp
 std::expected<CalendarEvent, std::string> termin_aus_json(const Json& json, const AccountId& account,
                                                           const CollectionId& kalender);
-Json termin_nach_json(const CalendarEvent& event);
+// What differs from `alt`, or everything without one.
+std::expected<Json, std::string> termin_nach_json(const CalendarEvent& event, const CalendarEvent* alt,
+                                                  const Zeitzone& zone);
 Json teilnehmer_nach_json(const std::vector<Address>& teilnehmer);
 std::optional<Wiederholung> wiederholung_aus_json(const Json& json);
-Json wiederholung_nach_json(const Wiederholung& wiederholung, int64_t beginn_ms);
+Json wiederholung_nach_json(const Wiederholung& wiederholung, const Datum& beginn, const Zeitzone& zone);
 
 // modell_kontakt.cpp
 std::optional<Contact> kontakt_aus_json(const Json& json, const AccountId& account,

@@ -16,38 +16,6 @@ std::vector<Address> adressen(const Json& liste) {
   return alle;
 }
 
-FolderRole rolle_aus(const std::string* bekannter_name, std::string_view name) {
-  using enum FolderRole;
-  struct Zeile {
-    std::string_view name;
-    FolderRole rolle;
-  };
-  static constexpr Zeile bekannte[] = {{"inbox", inbox},        {"drafts", drafts},  {"sentitems", sent},
-                                       {"deleteditems", trash}, {"junkemail", junk}, {"archive", archive}};
-  static constexpr Zeile angezeigte[] = {
-      {"inbox", inbox},
-      {"posteingang", inbox},
-      {"drafts", drafts},
-      {"entwürfe", drafts},
-      {"entwuerfe", drafts},
-      {"sent items", sent},
-      {"gesendet", sent},
-      {"gesendete elemente", sent},
-      {"deleted items", trash},
-      {"gelöschte elemente", trash},
-      {"geloeschte elemente", trash},
-      {"junk email", junk},
-      {"junk-e-mail", junk},
-      {"archive", archive},
-      {"archiv", archive},
-  };
-  const auto suchen = [](const auto& zeilen, std::string_view gesucht) {
-    const auto zeile = std::ranges::find(zeilen, gesucht, &Zeile::name);
-    return zeile == std::end(zeilen) ? other : zeile->rolle;
-  };
-  return bekannter_name ? suchen(bekannte, *bekannter_name) : suchen(angezeigte, base::lower(name));
-}
-
 uint32_t anzahl(const Json& json) {
   const auto zahl = json.uint64();
   return zahl && *zahl <= UINT32_MAX ? static_cast<uint32_t>(*zahl) : 0;
@@ -158,7 +126,6 @@ std::optional<Folder> folder_aus_json(const Json& json, const AccountId& account
   ordner.account = account;
   ordner.name = json["displayName"].text_or();
   if (const std::string* parent = json["parentFolderId"].text()) ordner.parent = *parent;
-  ordner.role = rolle_aus(json["wellKnownName"].text(), ordner.name);
   ordner.total = anzahl(json["totalItemCount"]);
   ordner.unread = anzahl(json["unreadItemCount"]);
   return ordner;

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <chrono>
 
 #include "base/unicode.h"
 #include "core/texte.h"
@@ -66,16 +65,36 @@ std::expected<CalendarEvent, std::string> termin_aus_json(const Json& json, cons
   return termin;
 }
 
-Json termin_nach_json(const CalendarEvent& event) {
-  Json json = Json::object({
-      {"subject", event.titel},
-      {"isAllDay", event.ganztaegig},
-      {"start", zeit_nach_graph(event.beginn_ms)},
-      {"end", zeit_nach_graph(event.ende_ms)},
-      {"location", Json::object({{"displayName", event.ort.value_or("")}})},
-  });
-  if (event.nachricht)
+std::expected<Json, std::string> termin_nach_json(const CalendarEvent& event, const CalendarEvent* alt,
+                                                  const Zeitzone& zone) {
+  Json json = Json::object();
+  if (!alt || event.titel != alt->titel) json.set("subject", event.titel);
+  if (!alt || !gleicher_text(event.ort, alt->ort))
+    json.set("location", Json::object({{"displayName", event.ort.value_or("")}}));
+  // An unchanged text stays away, because the service's own may have more than plain words.
+  if (event.nachricht && !(alt && gleicher_text(event.nachricht, alt->nachricht)))
     json.set("body", Json::object({{"contentType", "text"}, {"content", *event.nachricht}}));
+
+  const auto punkt = [&](int64_t ms) { return event.ganztaegig ? zone.tagesbeginn(ms) : ms; };
+  if (!alt || event.beginn_ms != alt->beginn_ms || event.ende_ms != alt->ende_ms ||
+      event.ganztaegig != alt->ganztaegig) {
+    json.set("isAllDay", event.ganztaegig);
+    json.set("start", zeit_nach_graph(punkt(event.beginn_ms), zone));
+    json.set("end", zeit_nach_graph(punkt(event.ende_ms), zone));
+  }
+
+  if (base::blank(event.wiederholung.value_or(""))) return json;
+  const auto regel = [&](const CalendarEvent& von) -> std::optional<std::string> {
+    const auto gelesen = Wiederholung::aus_rrule(von.wiederholung.value_or(""));
+    if (!gelesen) return std::nullopt;
+    const int64_t beginn = von.ganztaegig ? zone.tagesbeginn(von.beginn_ms) : von.beginn_ms;
+    return wiederholung_nach_json(*gelesen, zone.datum(beginn), zone).write();
+  };
+  const auto neu = regel(event);
+  if (!neu)
+    return std::unexpected("Diese Wiederholung kann QXV Vemra nicht schreiben: " + *event.wiederholung);
+  // Writing a series' rule undoes all changes of its single appointments.
+  if (!alt || neu != regel(*alt)) json.set("recurrence", Json::parse(*neu).value());
   return json;
 }
 
@@ -119,33 +138,28 @@ std::optional<Wiederholung> wiederholung_aus_json(const Json& json) {
   return wiederholung;
 }
 
-Json wiederholung_nach_json(const Wiederholung& wiederholung, int64_t beginn_ms) {
-  const auto datum = [](int64_t ms) { return zeit::iso_aus_zeit(ms).substr(0, 10); };
-  const std::string beginn = datum(beginn_ms);
-
+Json wiederholung_nach_json(const Wiederholung& wiederholung, const Datum& beginn, const Zeitzone& zone) {
   Json muster = Json::object(
       {{"type", taktnamen[static_cast<size_t>(wiederholung.takt)]}, {"interval", wiederholung.intervall}});
   if (wiederholung.takt == Takt::woechentlich) {
     std::array<bool, 7> gewaehlt{};
     for (const Wochentag tag : wiederholung.tage) gewaehlt[static_cast<size_t>(tag)] = true;
-    if (wiederholung.tage.empty()) {
-      const std::chrono::sys_time<std::chrono::milliseconds> zeit{std::chrono::milliseconds(beginn_ms)};
-      gewaehlt[std::chrono::weekday(std::chrono::floor<std::chrono::days>(zeit)).c_encoding()] = true;
-    }
+    if (wiederholung.tage.empty()) gewaehlt[beginn.wochentag] = true;
     Json tage = Json::list();
     for (size_t i = 0; i < tagnamen.size(); ++i)
       if (gewaehlt[i]) tage.push_back(tagnamen[i]);
     muster.set("daysOfWeek", std::move(tage));
   }
   if (wiederholung.takt == Takt::monatlich || wiederholung.takt == Takt::jaehrlich)
-    muster.set("dayOfMonth", std::stoi(beginn.substr(8)));
-  if (wiederholung.takt == Takt::jaehrlich) muster.set("month", std::stoi(beginn.substr(5, 2)));
+    muster.set("dayOfMonth", beginn.tag);
+  if (wiederholung.takt == Takt::jaehrlich) muster.set("month", beginn.monat);
 
-  Json spanne = Json::object({{"type", "noEnd"}, {"startDate", beginn}, {"recurrenceTimeZone", "UTC"}});
+  Json spanne = Json::object(
+      {{"type", "noEnd"}, {"startDate", beginn.iso()}, {"recurrenceTimeZone", zone.windows_name()}});
   if (const auto* anzahl = std::get_if<uint32_t>(&wiederholung.ende)) {
     spanne.set("type", "numbered").set("numberOfOccurrences", *anzahl);
   } else if (const auto* bis = std::get_if<BisMs>(&wiederholung.ende)) {
-    spanne.set("type", "endDate").set("endDate", datum(bis->ms));
+    spanne.set("type", "endDate").set("endDate", zeit::iso_aus_zeit(bis->ms).substr(0, 10));
   }
   return Json::object({{"pattern", std::move(muster)}, {"range", std::move(spanne)}});
 }

@@ -58,10 +58,8 @@ std::expected<int64_t, std::string> tag_aus_graph(const Json& json) {
   return milliseconds(floor<days>(mittag)).count();
 }
 
-Json zeit_nach_graph(int64_t ms) {
-  std::string text = zeit::iso_aus_zeit(ms);
-  text.pop_back();  // "Z"
-  return Json::object({{"dateTime", std::move(text)}, {"timeZone", "UTC"}});
+Json zeit_nach_graph(int64_t ms, const Zeitzone& zone) {
+  return Json::object({{"dateTime", zone.wanduhr(ms)}, {"timeZone", zone.windows_name()}});
 }
 
 }  // namespace tamrek_graph

@@ -2,12 +2,13 @@
 #include "graph/backend.h"
 #include "graph/modell.h"
 
+// Notes exist in the beta version of the service only.
 namespace tamrek_graph {
 
 Result<std::vector<Note>> GraphBackend::notes() {
   std::vector<Note> notizen;
   for (const Json& json : TRY(zugang_.alle_seiten(
-           zugang_.wurzel() +
+           "/beta" + zugang_.wurzel() +
            "/notes?$select=id,subject,body,createdDateTime,lastModifiedDateTime&$top=100"))) {
     const std::string* id = json["id"].text();
     if (!id) continue;
@@ -36,7 +37,7 @@ Result<ItemId> GraphBackend::note_save(const Note& note) {
       {"body",
        Json::object({{"contentType", html ? "html" : "text"}, {"content", html ? note.html : note.body}})},
   });
-  const std::string pfad = zugang_.wurzel() + "/notes";
+  const std::string pfad = "/beta" + zugang_.wurzel() + "/notes";
   const Json antwort = TRY(note.id.empty() ? zugang_.schreiben("POST", pfad, json)
                                            : zugang_.schreiben("PATCH", pfad + "/" + segment(note.id), json));
   if (const std::string* id = antwort["id"].text()) return *id;
@@ -44,8 +45,7 @@ Result<ItemId> GraphBackend::note_save(const Note& note) {
 }
 
 Result<void> GraphBackend::note_delete(const ItemId& note) {
-  TRY(zugang_.schreiben("DELETE", zugang_.wurzel() + "/notes/" + segment(note)));
-  return {};
+  return zugang_.loeschen("/beta" + zugang_.wurzel() + "/notes/" + segment(note));
 }
 
 }  // namespace tamrek_graph

@@ -62,8 +62,7 @@ Result<void> GraphBackend::rule_create(const NeueRegel& regel) {
 }
 
 Result<void> GraphBackend::rule_delete(const std::string& id) {
-  TRY(zugang_.schreiben("DELETE", zugang_.wurzel() + regelpfad + "/" + segment(id)));
-  return {};
+  return zugang_.loeschen(zugang_.wurzel() + regelpfad + "/" + segment(id));
 }
 
 Result<Abwesenheit> GraphBackend::abwesenheit() {
@@ -88,8 +87,9 @@ Result<void> GraphBackend::abwesenheit_setzen(const Abwesenheit& abwesenheit) {
                                    {"internalReplyMessage", innen},
                                    {"externalReplyMessage", aussen}});
   if (beginn && ende) {
-    einstellung.set("scheduledStartDateTime", zeit_nach_graph(*beginn));
-    einstellung.set("scheduledEndDateTime", zeit_nach_graph(*ende));
+    const Zeitzone utc("Etc/UTC");
+    einstellung.set("scheduledStartDateTime", zeit_nach_graph(*beginn, utc));
+    einstellung.set("scheduledEndDateTime", zeit_nach_graph(*ende, utc));
   }
   TRY(zugang_.schreiben("PATCH", zugang_.wurzel() + "/mailboxSettings",
                         Json::object({{"automaticRepliesSetting", std::move(einstellung)}})));

@@ -33,14 +33,20 @@ Transport::Transport(std::shared_ptr<tamrek_auth::TokenQuelle> token, std::strin
     : token_(std::move(token)), basis_(std::move(basis)), client_(std::move(options)) {}
 
 Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const {
-  auto token = token_->token();
-  if (!token) return std::unexpected(Error::auth(std::move(token).error()));
-
   base::http::Request request;
   request.method = std::move(anfrage.methode);
-  request.url = anfrage.ziel.starts_with("http") ? std::move(anfrage.ziel) : basis_ + anfrage.ziel;
+  if (anfrage.ziel.starts_with("http"))
+    request.url = std::move(anfrage.ziel);
+  else if (anfrage.ziel.starts_with("/beta/"))
+    request.url = basis_.substr(0, basis_.rfind('/')) + anfrage.ziel;
+  else
+    request.url = basis_ + anfrage.ziel;
   request.headers = std::move(anfrage.koepfe);
-  request.headers.emplace_back("Authorization", "Bearer " + *token);
+  if (anfrage.mit_token) {
+    auto token = token_->token();
+    if (!token) return std::unexpected(Error::auth(std::move(token).error()));
+    request.headers.emplace_back("Authorization", "Bearer " + *token);
+  }
   request.body = std::move(anfrage.koerper);
   request.limits.idle = std::chrono::seconds(120);  // large mails may take long, a dead line may not
   request.limits.idle_bytes = 64;                   // a trickle is no progress
@@ -56,11 +62,16 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
     if (request.method != "GET" && status != 0) return Antwort{status, {}};
     return std::unexpected(fehler(antwort.error()));
   }
+  std::optional<uint64_t> wartezeit;
+  if (const auto angabe = antwort->header("Retry-After")) wartezeit = base::parse_u32(base::trim(*angabe));
+  if (anfrage.roh && antwort->ok())
+    return Antwort{
+        .status = antwort->status, .koerper = {}, .wartezeit = {}, .datei = std::move(antwort->body)};
   const std::string text = base::valid_utf8(std::move(antwort->body));
-  if (base::blank(text)) return Antwort{antwort->status, {}};
+  if (base::blank(text)) return Antwort{antwort->status, {}, wartezeit};
   auto json = base::Json::parse(text);
   if (!json) return std::unexpected(Error::protocol(json.error() + ": " + kurz(text)));
-  return Antwort{antwort->status, std::move(*json)};
+  return Antwort{antwort->status, std::move(*json), wartezeit};
 }
 
 }  // namespace tamrek_graph

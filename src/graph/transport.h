@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <stop_token>
 #include <string>
 
@@ -13,14 +14,20 @@ namespace tamrek_graph {
 
 struct Anfrage {
   std::string methode = "GET";
-  std::string ziel;  // a path below the base address, or a whole address as the service hands them out
+  // A path below the base address, one in the version "/beta/", or a whole address as the service hands them
+  // out.
+  std::string ziel;
   base::http::Headers koepfe;
   std::string koerper;
+  bool mit_token = true;  // addresses for uploads carry their own permission and refuse any other
+  bool roh = false;       // the answer is a file, not JSON
 };
 
 struct Antwort {
   int status = 0;
-  base::Json koerper;  // null when the body was empty
+  base::Json koerper;                      // null when the body was empty
+  std::optional<uint64_t> wartezeit = {};  // seconds until the service wants to be asked again
+  std::string datei = {};                  // for a successful raw request
 
   std::string meldung() const;  // the service's own error text, else "HTTP 503"
 };

@@ -28,7 +28,7 @@ Result<Json> pruefen(Antwort antwort, std::string_view kontext) {
   std::string text = std::string(kontext) + ": " + antwort.meldung();
   switch (antwort.status) {
     case 429:
-      return std::unexpected(Error::rate_limited(30));
+      return std::unexpected(Error::rate_limited(antwort.wartezeit.value_or(30)));
     case 404:
       return std::unexpected(Error::not_found(std::move(text)));
     case 401:
@@ -68,6 +68,36 @@ Result<Json> Zugang::mime(const std::string& pfad, std::string_view nachricht) c
                                           .koepfe = {{"Content-Type", "text/plain"}},
                                           .koerper = base::base64_encode(nachricht)})),
                  pfad);
+}
+
+Result<std::string> Zugang::datei(const std::string& pfad) const {
+  Antwort antwort = TRY(transport_->anfrage({.ziel = pfad, .koepfe = {}, .koerper = {}, .roh = true}));
+  std::string bytes = std::move(antwort.datei);
+  TRY(pruefen(std::move(antwort), pfad));
+  return bytes;
+}
+
+Result<void> Zugang::loeschen(const std::string& pfad) const {
+  const auto antwort = schreiben("DELETE", pfad);
+  if (!antwort && antwort.error().kind() != ErrorKind::NotFound) return std::unexpected(antwort.error());
+  return {};
+}
+
+Result<void> Zugang::hochladen(const std::string& adresse, std::string_view bytes) const {
+  constexpr size_t stueck = 12 * 320 * 1024;  // the service takes less than 4 MB at once
+  for (size_t von = 0; von < bytes.size(); von += stueck) {
+    const std::string_view teil = bytes.substr(von, stueck);
+    const std::string bereich = "bytes " + std::to_string(von) + "-" + std::to_string(von + teil.size() - 1) +
+                                "/" + std::to_string(bytes.size());
+    TRY(pruefen(TRY(transport_->anfrage(
+                    {.methode = "PUT",
+                     .ziel = adresse,
+                     .koepfe = {{"Content-Type", "application/octet-stream"}, {"Content-Range", bereich}},
+                     .koerper = std::string(teil),
+                     .mit_token = false})),
+                "Anhang hochladen"));
+  }
+  return {};
 }
 
 Result<std::vector<Json>> Zugang::alle_seiten(const std::string& pfad, const base::http::Headers& koepfe,

@@ -27,11 +27,24 @@ public:
                                const std::optional<base::Json>& koerper = {}) const;
   Result<base::Json> mime(const std::string& pfad, std::string_view nachricht) const;
 
+  Result<std::string> datei(const std::string& pfad) const;
+  // What is no longer there counts as deleted.
+  Result<void> loeschen(const std::string& pfad) const;
+  // Sends a file to an address that the service gave for it.
+  Result<void> hochladen(const std::string& adresse, std::string_view bytes) const;
+
+  // Many GETs at once. Answers to all of them in order, none of them a refusal for reasons of load: what is
+  // refused for now is asked for again after the time that the service names.
+  Result<std::vector<Antwort>> stapel(const std::vector<std::string>& pfade, std::stop_token stop = {}) const;
+
   // The elements of a list from all its pages.
   Result<std::vector<base::Json>> alle_seiten(const std::string& pfad, const base::http::Headers& koepfe = {},
                                               std::stop_token stop = {}) const;
 
 private:
+  Result<std::vector<Antwort>> stapelrunde(const std::vector<std::string>& pfade,
+                                           const std::stop_token& stop) const;
+
   std::shared_ptr<Transport> transport_;
   std::string wurzel_;
 };

@@ -19,7 +19,8 @@ struct Exchange {
                               std::move(einstellungen));
   }
   std::unique_ptr<EwsBackend> postfach(std::string adresse = "anna@firma.example") const {
-    return EwsBackend::neu(uebergang(), std::move(adresse), {.zeitzone = "Europe/Berlin"});
+    return EwsBackend::neu(uebergang(), std::move(adresse),
+                           {.zeitzone = "Europe/Berlin", .unsichtbar = std::chrono::milliseconds(200)});
   }
   std::string ordner(std::string_view name) {
     const auto guard = site.lock();

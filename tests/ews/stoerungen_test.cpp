@@ -37,13 +37,14 @@ TEST(Stoerungen, EineNachrichtGehtGenauEinmalHinaus) {
     for (const char* schritt : {"FindItem", "CreateItem", "SendItem"}) {
       SCOPED_TRACE(std::string(name(art)) + " " + schritt);
       Exchange ex;
+      ex.site.show_sent_after(milliseconds(100));
       ex.http.fault({.kind = art, .match = schritt, .duration = milliseconds(200)});
       const Send auftrag{"qd-17",
                          "From: anna@firma.example\r\nTo: bernd@kunde.example\r\nSubject: Angebot\r\n"
                          "Bcc: \"Chef, der\" <chef@firma.example>, x@y.example\r\n\r\nAnbei."};
-      const auto erster =
-          OK(EwsBackend::neu(ex.uebergang({.stille = milliseconds(400)}), "anna@firma.example")
-                 ->apply({auftrag}));
+      const auto erster = OK(EwsBackend::neu(ex.uebergang({.stille = milliseconds(400)}),
+                                             "anna@firma.example", {.unsichtbar = milliseconds(200)})
+                                 ->apply({auftrag}));
       EXPECT_FALSE(erster[0].ok);
       EXPECT_TRUE(erster[0].retry) << erster[0].text;
       for (int i = 0; i < 2; ++i) {
@@ -51,6 +52,8 @@ TEST(Stoerungen, EineNachrichtGehtGenauEinmalHinaus) {
         EXPECT_TRUE(naechster[0].ok) << naechster[0].text;
       }
       ASSERT_EQ(ex.site.sent().size(), 1u);
+      std::this_thread::sleep_for(milliseconds(100));
+      ex.site.settle();
       EXPECT_EQ(ex.site.sent()[0].recipients,
                 (std::vector<std::string>{"bernd@kunde.example", "chef@firma.example", "x@y.example"}));
       EXPECT_EQ(ex.site.sent()[0].mime.find("chef@"), std::string::npos);

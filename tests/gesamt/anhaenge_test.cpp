@@ -115,8 +115,13 @@ struct Anhaenge : testing::Test {
 
 TEST_F(Anhaenge, a_message_is_forwarded_with_everything_or_not_at_all) {
   zustellen({{"Plan.pdf", "eins"}, {"Übersicht.pdf", std::string(5'000'000, 'x')}, {"Preise.pdf", "drei"}});
-  graph.fault(
-      {.kind = Fault::Kind::substitute, .match = "/attachments", .status = 200, .body = R"({"value":[]})"});
+  graph.fault({.kind = Fault::Kind::substitute,
+               .match = "$batch",
+               .status = 200,
+               .body = R"({"responses":[{"id":"0","status":200,"body":{"subject":"Plan","hasAttachments":true,
+                   "receivedDateTime":"2024-05-01T08:00:00Z","isRead":true,"body":{},"id":")" +
+                       box.text(box.items("inbox").front()) + R"("}}]})",
+               .skip = 1});  // after the folders
   microsoft();
   const auto zustaende = [](const Json& stand) {
     std::vector<std::string> alle;

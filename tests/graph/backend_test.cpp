@@ -28,10 +28,11 @@ TEST(Transport, JudgesAnswersAndFailures) {
   const std::string body = R"({"error":{"code":"x","message":"Nein"}})";
   EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 429, .body = body}), Error::rate_limited(30));
   EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 403, .body = body}),
-            Error::server(403, "/me/notes: Nein"));
+            Error::server(403, "/beta/me/notes: Nein"));
   EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 404}),
-            Error::not_found("/me/notes: HTTP 404"));
-  EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 401}), Error::auth("/me/notes: HTTP 401"));
+            Error::not_found("/beta/me/notes: HTTP 404"));
+  EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 401}),
+            Error::auth("/beta/me/notes: HTTP 401"));
   const Error seite = fehler({.kind = Fault::Kind::substitute, .status = 502, .body = std::string(300, 'x')});
   EXPECT_EQ(seite.kind(), ErrorKind::Protocol);
   EXPECT_THAT(seite.message(), EndsWith(": " + std::string(200, 'x') + " …"));
@@ -66,6 +67,9 @@ TEST(Listen, EndWhenTheServiceRefersInCircles) {
 
 TEST(Ordner, ParentsComeFirstAndCyclesEnd) {
   Skript dienst([](const server::Request& request) {
+    if (request.path.ends_with("/$batch"))
+      return json(R"({"responses":[{"id":"0","status":200,"body":{"id":"c"}},{"id":"1","status":404},
+        {"id":"2","status":404},{"id":"3","status":404},{"id":"4","status":404},{"id":"5","status":404}]})");
     if (request.path.ends_with("/mailFolders"))
       return json(R"({"value":[{"id":"a=","displayName":"Inbox"},{"displayName":"ohne"},{"id":"b"}]})");
     if (request.path.ends_with("/a=/childFolders"))
@@ -76,56 +80,48 @@ TEST(Ordner, ParentsComeFirstAndCyclesEnd) {
   const auto alle = dienst.backend.folders();
   for (const Folder& ordner : *alle) gefunden.push_back(ordner.parent.value_or("") + "/" + ordner.id);
   EXPECT_THAT(gefunden, ElementsAre("/a=", "/b", "a=/c"));
-  EXPECT_EQ(dienst.anfragen()[1], "GET /me/mailFolders/a%3D/childFolders?$top=100");
+  EXPECT_EQ(alle->back().role, FolderRole::inbox);
+  EXPECT_EQ(alle->front().role, FolderRole::other);  // whatever it is called
+  EXPECT_EQ(dienst.anfragen()[2], "GET /me/mailFolders/a%3D/childFolders?$top=100");
 
   std::stop_source stop;
   stop.request_stop();
   EXPECT_EQ(dienst.backend.folders(stop.get_token()).error(), Error::other("Der Vorgang wurde abgebrochen."));
 }
 
-TEST(Sync, ReportsChangesAndFetchesWhatIsIncomplete) {
-  Skript dienst([](const server::Request& request) {
-    if (request.path.ends_with("/attachments"))
-      return json(R"({"value":[{"@odata.type":"#microsoft.graph.fileAttachment","id":"x","isInline":true},
-                               {"@odata.type":"#microsoft.graph.itemAttachment","id":"y"},
-                               {"@odata.type":"#microsoft.graph.fileAttachment","id":"z","size":3}]})");
-    if (request.target.find("eventMessage/event") != std::string::npos) return json("{}", 404);
-    return json(
-        std::string(R"({"value":[{"id":"weg","@removed":{"reason":"deleted"}},{"id":"halb","isRead":true},
-        {"id":"ganz","hasAttachments":true,)") +
-        mail + R"(},
-        {"id":"verschwunden","@odata.type":"#microsoft.graph.eventMessage",)" +
-        mail + R"(}],
+TEST(Sync, ReportsChangesOfEverythingThatIsShown) {
+  Skript dienst([](const server::Request&) {
+    return json(R"({"value":[{"id":"weg","@removed":{"reason":"deleted"}},{"id":"gelesen","isRead":true},
+        {"id":"neu","receivedDateTime":"2024-05-01T08:00:00Z"},{"isRead":true}],
         "@odata.nextLink":"/n","@odata.deltaLink":"/d"})");
   });
-  const auto seite = *dienst.backend.sync("f/1", {});
-  EXPECT_TRUE(seite.reset && seite.more);
-  EXPECT_EQ(seite.state, "/n");
-  ASSERT_EQ(seite.changes.size(), 4);
-  EXPECT_EQ(seite.changes[0].art, Change::Art::remove);
-  EXPECT_FALSE(seite.changes[1].item || seite.changes[3].item);
-  const auto& ganz = std::get<Message>(*seite.changes[2].item);
-  EXPECT_EQ(ganz.folder, "f/1");
-  EXPECT_EQ(ganz.attachments, (std::vector<Attachment>{{"z", "Anhang", "application/octet-stream", 3}}));
-
-  // With a bound only ids travel, and what is older stays away.
-  dienst.http.clear_log();
   const int64_t eingang = 1714550400000;
-  EXPECT_EQ(dienst.backend.sync("f", {.since = eingang, .state = {}})->changes.size(), 4);
-  EXPECT_EQ(dienst.backend.sync("f", {.since = eingang + 1, .state = "/n"})->changes.size(), 2);
-  EXPECT_THAT(dienst.anfragen(),
-              ElementsAre("GET /me/mailFolders/f/messages/delta?$select=id,receivedDateTime", "GET /n"));
+  const auto seite = *dienst.backend.sync("f/1", {.since = eingang, .state = {}});
+  EXPECT_TRUE(seite.reset && seite.more);
+  ASSERT_EQ(seite.changes.size(), 3);
+  EXPECT_EQ(seite.changes[0].art, Change::Art::remove);
+  const auto weiter = *dienst.backend.sync("f/1", {.since = eingang + 1, .state = seite.state});
+  EXPECT_FALSE(weiter.reset);
+  EXPECT_EQ(weiter.changes.size(), 2);  // what is older stays away
+  // A state from before the read mark was asked for would never report it.
+  EXPECT_TRUE(dienst.backend.sync("f/1", {.since = {}, .state = "/alt"})->reset);
+  const std::string anfang =
+      "GET /me/mailFolders/f%2F1/messages/"
+      "delta?$select=id,receivedDateTime,isRead,flag,categories,lastModifiedDateTime";
+  EXPECT_THAT(dienst.anfragen(), ElementsAre(anfang, "GET /n", anfang));
 }
 
 TEST(Sync, StartsAfreshWhenTheServiceForgotTheState) {
   Skript dienst([](const server::Request& request) {
     if (request.target == "/v1.0/alt") return json(R"({"error":{"message":"SyncStateNotFound"}})", 410);
-    return json(R"({"value":[],"@odata.deltaLink":"/neu"})");
+    return json(R"({"value":[],"@odata.deltaLink":"/alt"})");
   });
-  const auto seite = dienst.backend.sync("f", {.since = {}, .state = "/alt"});
+  const std::string alt = dienst.backend.sync("f", {})->state;
+  dienst.http.clear_log();
+  const auto seite = dienst.backend.sync("f", {.since = {}, .state = alt});
   ASSERT_TRUE(seite) << seite.error().text();
   EXPECT_TRUE(seite->reset);
-  EXPECT_EQ(seite->state, "/neu");
+  EXPECT_EQ(dienst.http.log().size(), 2);
 }
 
 TEST(Fetch, RefusesBatchesThatDoNotAnswerExactlyWhatWasAsked) {
@@ -143,7 +139,7 @@ TEST(Fetch, RefusesBatchesThatDoNotAnswerExactlyWhatWasAsked) {
       {a + "," + a, "Graph-Stapel mit doppelter Teilantwort"},
       {teil("2", R"("status":200)"), "Graph-Stapel mit unbekannter Teilantwort"},
       {teil("0", R"("status":"200")"), "Graph-Teilantwort ohne HTTP-Status"},
-      {teil("1", R"("status":200,"body":{"id":"b"})"),
+      {a + "," + teil("1", R"("status":200,"body":{"id":"b"})"),
        "Graph-Nachricht unvollständig; fehlende Felder: receivedDateTime, subject, isRead. Eingangszeit oder "
        "Lesestatus gegebenenfalls ungültig."},
   };
@@ -151,8 +147,8 @@ TEST(Fetch, RefusesBatchesThatDoNotAnswerExactlyWhatWasAsked) {
     antwort = text;
     EXPECT_EQ(dienst.backend.fetch({"a", "b"}).error(), Error::protocol(fehler));
   }
-  antwort = teil("1", R"("status":429)") + "," + a;
-  EXPECT_EQ(dienst.backend.fetch({"a", "b"}).error(), Error::rate_limited(30));
+  antwort = teil("1", R"("status":429,"headers":{"retry-after":"600"})") + "," + a;
+  EXPECT_EQ(dienst.backend.fetch({"a", "b"}).error(), Error::rate_limited(600));
 
   // In any order; one is gone, and the other arrives incomplete and is asked for on its own.
   antwort = b_weg + "," + teil("0", R"("status":200,"body":{"id":"a"})");
@@ -163,12 +159,12 @@ TEST(Fetch, RefusesBatchesThatDoNotAnswerExactlyWhatWasAsked) {
 
 // The outbox repeats a job until it is done.
 TEST(Senden, HappensExactlyOnceWhateverGetsLost) {
-  int gesendet = 0;
+  int gesendet = 0, gesucht = 0;  // a sent mail is not found at once
   Skript dienst([&](const server::Request& request) {
     if (request.path.ends_with("/sendMail")) return ++gesendet, json("", 202);
     EXPECT_EQ(request.parameter("$filter"), "internetMessageId eq '<qd-1@tamrek>'");
-    return json(gesendet ? R"({"value":[{"id":"x","internetMessageId":"<qd-1@tamrek>"}]})"
-                         : R"({"value":[]})");
+    return json(gesendet && ++gesucht > 2 ? R"({"value":[{"id":"x","internetMessageId":"<qd-1@tamrek>"}]})"
+                                          : R"({"value":[]})");
   });
   const auto senden = [&](GraphBackend& backend) {
     return backend.apply({Send{"qd-1", "From: a\r\nMessage-ID: <qd-1@tamrek>\r\n\r\nText"}})->front();
@@ -182,7 +178,8 @@ TEST(Senden, HappensExactlyOnceWhateverGetsLost) {
   dienst.http.fault({.kind = Kind::lose, .match = "sendMail"});
   EXPECT_TRUE(senden(dienst.backend).retry);
   // After a restart nobody knows of the first try, so without an answer to the question nothing may go out.
-  GraphBackend danach(std::make_shared<Transport>(dienst.token, dienst.http.url() + "/v1.0"), "konto");
+  GraphBackend danach(std::make_shared<Transport>(dienst.token, dienst.http.url() + "/v1.0"), "konto", {},
+                      {.unsichtbar = std::chrono::milliseconds(150)});
   dienst.http.fault({.kind = Kind::refuse, .match = "internetMessageId", .status = 503});
   EXPECT_TRUE(senden(danach).retry);
   EXPECT_TRUE(senden(danach).ok);

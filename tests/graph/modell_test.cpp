@@ -55,16 +55,6 @@ TEST(Mail, TakesWhatIsThereAndNeedsOnlyTheId) {
   EXPECT_EQ(message_aus_json(json(R"({"id":"x"})"), "konto")->thread, "x");
 }
 
-TEST(Ordner, RoleComesFromTheWellKnownNameElseFromTheDisplayName) {
-  const std::pair<const char*, FolderRole> cases[] = {
-      {R"({"id":"1","wellKnownName":"sentitems","displayName":"X"})", FolderRole::sent},
-      {R"({"id":"1","wellKnownName":"outbox","displayName":"Inbox"})", FolderRole::other},
-      {R"({"id":"1","displayName":"GELÖSCHTE Elemente"})", FolderRole::trash},
-      {R"({"id":"1","displayName":"Projekte","unreadItemCount":-1})", FolderRole::other},
-  };
-  for (const auto& [text, rolle] : cases) EXPECT_EQ(folder_aus_json(json(text), "k")->role, rolle) << text;
-}
-
 TEST(Termin, TimesAreUtcAndDaysAreDays) {
   const auto termin = [](std::string_view start, std::string_view zone, bool ganztaegig) {
     const std::string zeit =
@@ -101,27 +91,53 @@ TEST(Termin, TimesAreUtcAndDaysAreDays) {
 }
 
 TEST(Termin, RecurrenceSurvivesTheServiceAndWhatItCannotHoldIsLeftOut) {
-  const int64_t mittwoch = ms("2024-05-01T08:00:00Z");
+  const Zeitzone berlin("Europe/Berlin");
+  const Datum mittwoch = berlin.datum(ms("2024-04-30T22:30:00Z"));
   const std::pair<const char*, const char*> cases[] = {
-      {"FREQ=DAILY;INTERVAL=3", R"({"pattern":{"interval":3,"type":"daily"},"range":)"
-                                R"({"recurrenceTimeZone":"UTC","startDate":"2024-05-01","type":"noEnd"}})"},
+      {"FREQ=DAILY;INTERVAL=3",
+       R"({"pattern":{"interval":3,"type":"daily"},"range":)"
+       R"({"recurrenceTimeZone":"W. Europe Standard Time","startDate":"2024-05-01","type":"noEnd"}})"},
       {"FREQ=WEEKLY;BYDAY=SU,FR;COUNT=5",
        R"({"pattern":{"daysOfWeek":["sunday","friday"],"interval":1,"type":"weekly"},"range":)"
-       R"({"numberOfOccurrences":5,"recurrenceTimeZone":"UTC","startDate":"2024-05-01","type":"numbered"}})"},
+       R"({"numberOfOccurrences":5,"recurrenceTimeZone":"W. Europe Standard Time","startDate":"2024-05-01","type":"numbered"}})"},
       {"FREQ=YEARLY;UNTIL=20260131T235959Z",
        R"({"pattern":{"dayOfMonth":1,"interval":1,"month":5,"type":"absoluteYearly"},"range":)"
-       R"({"endDate":"2026-01-31","recurrenceTimeZone":"UTC","startDate":"2024-05-01","type":"endDate"}})"},
+       R"({"endDate":"2026-01-31","recurrenceTimeZone":"W. Europe Standard Time","startDate":"2024-05-01","type":"endDate"}})"},
   };
   for (const auto& [rrule, text] : cases) {
-    const Json geschrieben = wiederholung_nach_json(*Wiederholung::aus_rrule(rrule), mittwoch);
+    const Json geschrieben = wiederholung_nach_json(*Wiederholung::aus_rrule(rrule), mittwoch, berlin);
     EXPECT_EQ(geschrieben.write(), text);
     EXPECT_EQ(wiederholung_aus_json(Json::object({{"recurrence", geschrieben}}))->rrule(), rrule);
   }
-  EXPECT_EQ(wiederholung_nach_json(*Wiederholung::aus_rrule("FREQ=WEEKLY"), mittwoch)["pattern"]["daysOfWeek"]
+  EXPECT_EQ(wiederholung_nach_json(*Wiederholung::aus_rrule("FREQ=WEEKLY"), mittwoch,
+                                   berlin)["pattern"]["daysOfWeek"]
                 .write(),
             R"(["wednesday"])");
   EXPECT_FALSE(wiederholung_aus_json(json(
       R"({"recurrence":{"pattern":{"type":"relativeMonthly","interval":1},"range":{"type":"noEnd"}}})")));
+}
+
+TEST(Termin, OnlyWhatChangedIsSaidAndInTheUsersZone) {
+  const Zeitzone berlin("Europe/Berlin");
+  CalendarEvent alt;
+  alt.titel = "Runde";
+  alt.beginn_ms = ms("2024-05-01T08:00:00Z");
+  alt.ende_ms = ms("2024-05-01T09:00:00Z");
+  alt.nachricht = "Eins\r\nzwei\r\n";
+  alt.wiederholung = "FREQ=WEEKLY;BYDAY=WE";
+  CalendarEvent neu = alt;
+  neu.nachricht = "Eins\nzwei";
+  EXPECT_EQ(termin_nach_json(neu, &alt, berlin)->write(), "{}");
+  neu.titel = "Neu";
+  EXPECT_EQ(termin_nach_json(neu, &alt, berlin)->write(), R"({"subject":"Neu"})");
+  neu.titel = "Runde";
+  neu.ende_ms = ms("2024-05-01T10:00:00Z");
+  EXPECT_EQ(
+      termin_nach_json(neu, &alt, berlin)->write(),
+      R"({"end":{"dateTime":"2024-05-01T12:00:00","timeZone":"W. Europe Standard Time"},"isAllDay":false,)"
+      R"("start":{"dateTime":"2024-05-01T10:00:00","timeZone":"W. Europe Standard Time"}})");
+  neu.wiederholung = "FREQ=SECONDLY";
+  EXPECT_FALSE(termin_nach_json(neu, &alt, berlin));
 }
 
 TEST(Kontakt, EverythingGoesBackToWhereItCameFrom) {

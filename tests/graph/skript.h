@@ -32,7 +32,8 @@ public:
 struct Skript {
   explicit Skript(Antworten antworten)
       : http(std::make_shared<Dienst>(std::move(antworten)), /*tls=*/false),
-        backend(std::make_shared<tamrek_graph::Transport>(token, http.url() + "/v1.0"), "konto") {}
+        backend(std::make_shared<tamrek_graph::Transport>(token, http.url() + "/v1.0"), "konto", {},
+                {.unsichtbar = std::chrono::milliseconds(150)}) {}
 
   std::vector<std::string> anfragen() const {
     std::vector<std::string> alle;

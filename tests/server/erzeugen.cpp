@@ -376,6 +376,7 @@ Mailbox& fill(Site& site, const Filling& wanted) {
   for (const char* more : {"Archiv", "Kunden/Hafenbetriebe/Abgeschlossen", "Projekte/Verladebrücke Rostock",
                            "Projekte/Verladebrücke Rostock/Prüfberichte"})
     filler.folder(more);
+  box.folder(filler.folder("Archiv"))->known_as = "archive";
   filler.special_mails();
   filler.mails();
   std::vector<Address> everybody;

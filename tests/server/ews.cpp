@@ -303,6 +303,7 @@ struct EwsService::Inner {
     if (request.method != "POST") return {405, {}, "", {}};
     if (!lower(request.header("Content-Type")).starts_with("text/xml")) return {415, {}, "", {}};
     const auto guard = site.lock();
+    site.settle();
     if (path != "/ews/exchange.asmx") return autodiscover(user, request);
 
     pugi::xml_document document;

@@ -384,13 +384,8 @@ void send_item(Call& call) {
       submit(call, found.box, found.item);
       mail->draft = false;
       mail->sent = mail->received = now_ms();
-      if (!save) return found.box.remove(found.item.id);
-      if (&to.box == &found.box) {
-        found.box.move(found.item.id, to.folder.id);
-      } else {
-        to.box.add(found.item, to.folder.id);
-        found.box.remove(found.item.id);
-      }
+      if (save) call.site.keep_sent(to.box, found.item, to.folder.id);
+      found.box.remove(found.item.id);
     });
   }
 }

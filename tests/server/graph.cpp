@@ -89,7 +89,8 @@ json selected(const Call& call, json value, std::string_view type,
 Folder& folder(const Call& call, std::string_view id) {
   Folder* found = call.box->folder(lower(id) == "msgfolderroot" ? "msgfolderroot" : id);
   if (!found) found = call.box->folder(lower(id));
-  if (!found && !read_key(id)) throw Refusal{400, "ErrorInvalidIdMalformed", "Id is malformed."};
+  const bool known = lower(id) == "archive" || lower(id) == "conversationhistory";  // not in every mailbox
+  if (!found && !known && !read_key(id)) throw Refusal{400, "ErrorInvalidIdMalformed", "Id is malformed."};
   if (!found)
     throw Refusal{404, "ErrorItemNotFound", "The specified folder could not be found in the store."};
   return *found;
@@ -175,18 +176,24 @@ struct GraphService::Inner {
         {"error", {{"code", code}, {"message", text}, {"innerError", {{"request-id", random_token(12)}}}}}};
   }
 
-  // `target` is the path and query below "/v1.0".
-  Answer handle(const std::string& user, const std::string& origin, const std::string& method,
-                std::string_view target, const std::string& body, const std::string& content_type,
-                const std::string& prefer) try {
+  struct Throttle {
+    size_t batches = 0, served = 0;
+    int retry_after = 1;
+  } throttle;
+
+  // `target` is the path and query below the version.
+  Answer handle(const std::string& user, const std::string& origin, std::string_view version,
+                const std::string& method, std::string_view target, const std::string& body,
+                const std::string& content_type, const std::string& prefer) try {
     Call call{.site = site,
               .user = user,
               .method = method,
               .path = {},
               .query = {},
-              .root = origin + "/v1.0",
+              .root = origin + std::string(version),
               .prefer = prefer,
               .content_type = lower(content_type),
+              .beta = version == "/beta",
               .raw = body};
     const size_t question = target.find('?');
     if (question != target.npos) call.query = form_decoded(target.substr(question + 1));
@@ -209,6 +216,7 @@ struct GraphService::Inner {
     }
     call.path.erase(call.path.begin());
     const auto guard = site.lock();
+    site.settle();
     for (const auto area : {mail, calendar, contacts, tasks_and_notes, settings})
       if (auto answer = area(call)) return std::move(*answer);
     throw Refusal{400, "BadRequest", "Resource not found for " + method + " " + std::string(target) + "."};
@@ -227,6 +235,12 @@ struct GraphService::Inner {
       return {400, error("BadRequest", "Number of batch requests exceeds the limit of 20.")};
     std::set<std::string> ids;
     json responses = json::array();
+    Throttle now;
+    {
+      const auto guard = site.lock();
+      now = throttle;
+      if (throttle.batches) --throttle.batches;
+    }
     for (const json& part : parts) {
       const std::string id = part.value("id", ""), url = part.value("url", "");
       if (id.empty() || !ids.insert(id).second || !url.starts_with("/"))
@@ -234,10 +248,14 @@ struct GraphService::Inner {
       const json inner = part.value("body", json());
       if (!inner.is_null() && !part.contains("headers"))
         return {400, error("BadRequest", "A body in a batch needs its Content-Type.")};
-      Answer answer = handle(user, request.origin, part.value("method", ""), url,
-                             inner.is_null() ? "" : inner.dump(), "application/json", "");
+      const bool refused = now.batches && ids.size() > now.served;
+      Answer answer = refused ? Answer{429, error("ApplicationThrottled", "Too many requests.")}
+                              : handle(user, request.origin, "/v1.0", part.value("method", ""), url,
+                                       inner.is_null() ? "" : inner.dump(), "application/json",
+                                       part.value("headers", json::object()).value("Prefer", ""));
       json response = {
           {"id", id}, {"status", answer.status}, {"headers", {{"Content-Type", "application/json"}}}};
+      if (refused) response["headers"]["Retry-After"] = std::to_string(now.retry_after);
       if (!answer.body.is_null()) response["body"] = std::move(answer.body);
       // The real service answers in any order; so nobody may count on the one of the requests.
       responses.insert(responses.begin() + responses.size() / 2, std::move(response));
@@ -253,7 +271,7 @@ GraphService::~GraphService() = default;
 std::string GraphService::operation(const Request& request) {
   std::string name = request.method + " ";
   const auto parts = split(std::string_view(request.target).substr(0, request.target.find('?')), '/');
-  for (size_t i = parts.size() && parts[0] == "v1.0" ? 1 : 0; i < parts.size(); ++i) {
+  for (size_t i = parts.size() && (parts[0] == "v1.0" || parts[0] == "beta") ? 1 : 0; i < parts.size(); ++i) {
     const std::string part = percent_decoded(parts[i], false);
     name += "/" + (read_key(part) ? "{id}" : part);
   }
@@ -271,7 +289,14 @@ Response GraphService::refusal(int status) {
           {}};
 }
 
+void GraphService::throttle_batches(size_t batches, size_t served_parts, int retry_after) {
+  const auto guard = inner_->site.lock();
+  inner_->throttle = {batches, served_parts, retry_after};
+}
+
 Response GraphService::answer(const Request& request) {
+  constexpr size_t largest_request = 4 << 20;
+  if (request.path.starts_with("/upload/")) return upload_range(inner_->site, request);
   const std::string authorization = request.header("Authorization");
   const auto user = inner_->identity->user_of(
       authorization.starts_with("Bearer ") ? std::string_view(authorization).substr(7) : "");
@@ -280,14 +305,19 @@ Response GraphService::answer(const Request& request) {
     answer = {401, Inner::error("InvalidAuthenticationToken",
                                 authorization.empty() ? "Access token is empty."
                                                       : "Access token has expired or is not yet valid.")};
-  } else if (!request.target.starts_with("/v1.0/")) {
+  } else if (request.body.size() > largest_request) {
+    answer = {413, Inner::error("RequestEntityTooLarge", "The request is larger than 4 MB.")};
+  } else if (!request.target.starts_with("/v1.0/") && !request.target.starts_with("/beta/")) {
     answer = {400, Inner::error("BadRequest", "Invalid version")};
   } else if (request.path == "/v1.0/$batch" && request.method == "POST") {
     answer = inner_->batch(*user, request);
   } else {
-    answer = inner_->handle(*user, request.origin, request.method, std::string_view(request.target).substr(5),
-                            request.body, request.header("Content-Type"), request.header("Prefer"));
+    answer = inner_->handle(*user, request.origin, std::string_view(request.target).substr(0, 5),
+                            request.method, std::string_view(request.target).substr(5), request.body,
+                            request.header("Content-Type"), request.header("Prefer"));
   }
+  if (answer.raw)
+    return {answer.status, {{"Content-Type", "application/octet-stream"}}, std::move(*answer.raw), {}};
   if (answer.body.is_null()) return {answer.status, {}, "", {}};
   return {answer.status,
           {{"Content-Type", "application/json; odata.metadata=minimal; charset=utf-8"}},
@@ -296,6 +326,11 @@ Response GraphService::answer(const Request& request) {
 }
 
 std::optional<Response> GraphService::control(const Request& request) {
+  if (request.path == "/_control/throttle") {
+    const json body = json::parse(request.body);
+    throttle_batches(body.value("batches", 1), body.value("served", 4), body.value("retry_after", 1));
+    return Response{200, {}, "{}", {}};
+  }
   return control_mailboxes(inner_->site, request);
 }
 

@@ -107,10 +107,10 @@ void apply_contact(Item& item, const json& body) {
       else
         contact.fields[field->second] = text(body, key);
     } else if (place != std::end(contact_places)) {
+      if (value.is_null()) continue;  // an address is no single value; its parts are emptied one by one
       contact.addresses.erase(place->second);
       for (const auto& [part, name] : place_parts)
-        if (!value.is_null() && !text(value, part).empty())
-          contact.addresses[place->second][name] = text(value, part);
+        if (!text(value, part).empty()) contact.addresses[place->second][name] = text(value, part);
     } else if (key == "emailAddresses") {
       numbers(key, {"EmailAddress1", "EmailAddress2", "EmailAddress3"}, contact.emails,
               [](const json& one) { return text(one, "address"); });
@@ -132,6 +132,31 @@ void apply_contact(Item& item, const json& body) {
     fields["DisplayName"] = trimmed(fields["GivenName"] + " " + fields["Surname"]);
 }
 
+// Steps and links of a task are collections of their own, which no task brings along.
+constexpr std::string_view own_list = "/";
+
+std::optional<Answer> task_parts(const Call& call) {
+  const std::string& name = call.path[5];
+  if (call.path.size() != 6 || (name != "checklistItems" && name != "linkedResources")) return std::nullopt;
+  Item& task = item(call, call.path[4]);
+  std::string& kept = task.members[std::string(own_list) + name];
+  json list = kept.empty() ? json::array() : json::parse(kept);
+  if (call.method == "GET") return Answer{200, page(call, list.size(), [&](size_t i) { return list[i]; })};
+  if (call.method != "POST") return std::nullopt;
+  json made = call.body();
+  static constexpr const char* members[][5] = {
+      {"id", "displayName", "isChecked", "createdDateTime", "checkedDateTime"},
+      {"id", "displayName", "webUrl", "applicationName", "externalId"}};
+  const auto& known = members[name == "linkedResources"];
+  for (const auto& [key, value] : made.items())
+    if (std::ranges::find(known, std::string_view(key)) == std::end(known))
+      bad_request("The property '" + key + "' does not exist.");
+  made["id"] = base64url(random_token(9));
+  list.push_back(made);
+  kept = list.dump();
+  return Answer{201, made};
+}
+
 json task_json(const Mailbox& box, const Item& item) {
   const Task& task = *item.as<Task>();
   json found = stamps(box, item);
@@ -146,7 +171,8 @@ json task_json(const Mailbox& box, const Item& item) {
                 {"body", body_of(box, item)}});
   if (task.due) found["dueDateTime"] = date_time(*task.due);
   if (task.completed) found["completedDateTime"] = date_time(*task.completed);
-  for (const auto& [key, value] : item.members) found[key] = json::parse(value);
+  for (const auto& [key, value] : item.members)
+    if (!key.starts_with(own_list)) found[key] = json::parse(value);
   return found;
 }
 
@@ -273,7 +299,7 @@ std::optional<Answer> contacts(const Call& call) {
 
 std::optional<Answer> tasks_and_notes(const Call& call) {
   if (call.path.empty()) return std::nullopt;
-  if (call.path[0] == "notes") {
+  if (call.path[0] == "notes" && call.beta) {
     const Kind kind{
         "note", note_json,
         [&](Item& item, const json& body) {
@@ -334,6 +360,7 @@ std::optional<Answer> tasks_and_notes(const Call& call) {
     return Answer{204, {}};
   }
   if (call.path.size() < 4 || call.path[3] != "tasks") return std::nullopt;
+  if (call.path.size() > 5) return task_parts(call);
   return collection(call, list, 4, {"todoTask", task_json, apply_task, [] {
                                       Item made;
                                       made.data = Task{};

@@ -30,7 +30,8 @@ struct Call {
   Headers query;
   std::string root;  // "https://localhost:1234/v1.0/me"
   std::string prefer, content_type;
-  std::string raw;  // the body
+  bool beta = false;  // instead of v1.0
+  std::string raw;    // the body
 
   json body() const;  // an object, or 400
   std::string parameter(std::string_view name) const;
@@ -41,7 +42,8 @@ struct Call {
 
 struct Answer {
   int status = 200;
-  json body;  // null: none
+  json body;                            // null: none
+  std::optional<std::string> raw = {};  // instead of `body`: contents of a file
 };
 
 // The part of a collection that $top and $skip ask for, with the link to the next one.
@@ -62,7 +64,14 @@ std::string text(const json& value, std::string_view member);  // 400 when it is
 void set_body(Mailbox& box, Item& item, const json& body);
 json body_of(const Mailbox& box, const Item& item);
 
+// A piece of a file, at the address that createUploadSession gave. It needs no access token and takes none.
+Response upload_range(Site& site, const Request& request);
+
 json event_json(const Call& call, const Item& entry, uint32_t occurrence = 0);
+
+// Of a message: its files, as they are listed and with their contents.
+json attachment_json(const Call& call, const Item& item, size_t index, bool with_content);
+std::optional<Answer> attachments(const Call& call, Item& message);  // below /messages/{id}
 
 // The areas. Each answers none when the path is not its own.
 std::optional<Answer> mail(const Call& call);

@@ -108,6 +108,16 @@ json message_json(const Call& call, const Item& item) {
   json chosen = selected(call, message, "message");
   if (expand == "microsoft.graph.eventMessage/event") {
     if (mail.meeting != Meeting::none) chosen["event"] = entry_of(call, mail);
+  } else if (expand == "attachments" ||
+             (expand.starts_with("attachments($select=") && expand.ends_with(')'))) {
+    Call inner = call;
+    inner.query.clear();
+    if (const size_t at = expand.find('='); at != std::string::npos)
+      inner.query.emplace_back("$select", expand.substr(at + 1, expand.size() - at - 2));
+    chosen["attachments"] = json::array();
+    for (size_t i = 0; i < content->files.size(); ++i)
+      chosen["attachments"].push_back(
+          selected(inner, attachment_json(call, item, i, inner.query.empty()), "attachment"));
   } else if (!expand.empty()) {
     bad_request("The simulated server cannot expand '" + expand + "'.");
   }
@@ -165,11 +175,22 @@ json delta(Call call, const Folder& folder) {
           : std::clamp<size_t>(std::strtoul(call.prefer.c_str() + at + wish.size(), nullptr, 10), 1, 1000);
   const auto found = call.box->changes(folder, since, page_size);
   json list = json::array();
+  // Only changes of the chosen members count.
+  const auto chosen = split(call.parameter("$select"), ',');
+  const auto tracked = [&](Mailbox::Change::Kind kind) {
+    using Kind = Mailbox::Change::Kind;
+    if (chosen.empty() || kind == Kind::created || std::ranges::count(chosen, "lastModifiedDateTime"))
+      return true;
+    if (kind == Kind::read_flag) return std::ranges::count(chosen, "isRead") > 0;
+    return std::ranges::any_of(chosen, [](const std::string& name) {
+      return name != "id" && name != "receivedDateTime" && name != "isRead";
+    });
+  };
   for (const Mailbox::Change& change : found.changes) {
     const Item* one = call.box->item(change.item);
     if (change.kind == Mailbox::Change::Kind::deleted)
       list.push_back({{"@removed", {{"reason", "deleted"}}}, {"id", call.box->text('I', change.item)}});
-    else if (one->as<Mail>())
+    else if (one->as<Mail>() && tracked(change.kind))
       list.push_back(message_json(call, *one));
   }
   const std::string state = "delta:" + std::to_string(found.reached) + ":" + std::to_string(call.box->epoch) +
@@ -180,24 +201,6 @@ json delta(Call call, const Folder& folder) {
   return {{"@odata.context", call.root},
           {found.complete ? "@odata.deltaLink" : "@odata.nextLink", link},
           {"value", std::move(list)}};
-}
-
-json attachment_json(const Call& call, const Item& item, size_t index, bool with_content) {
-  const auto content = call.box->content(item);  // may be made up just now, and lives only here
-  const File& file = content->files[index];
-  json found = {{"@odata.type",
-                 file.is_message ? "#microsoft.graph.itemAttachment" : "#microsoft.graph.fileAttachment"},
-                {"id", call.box->text('A', item.id, index + 1)},
-                {"lastModifiedDateTime", iso_time(item.modified_at)},
-                {"name", file.name},
-                {"contentType", file.is_message ? json() : json(file.type)},
-                {"size", file.data->size()},
-                {"isInline", file.is_inline}};
-  if (!file.is_message) {
-    found["contentId"] = file.content_id.empty() ? json() : json(file.content_id);
-    if (with_content) found["contentBytes"] = base64(*file.data);
-  }
-  return found;
 }
 
 void patch(const Call& call, Item& item) {
@@ -318,7 +321,7 @@ std::optional<Answer> mail(const Call& call) {
     Item made = upload(call);
     made.as<Mail>()->draft = false;
     submit(call, made);
-    call.box->add(std::move(made), call.box->folder("sentitems")->id);
+    call.site.keep_sent(*call.box, std::move(made), call.box->folder("sentitems")->id);
     return Answer{202, {}};
   }
   if (call.path[0] != "messages") return std::nullopt;
@@ -355,25 +358,14 @@ std::optional<Answer> mail(const Call& call) {
     return Answer{201, message_json(call, call.box->move(found.id, target))};
   }
   if (call.is("POST", {"messages", "*", "send"})) {
+    if (!found.as<Mail>()->draft) throw Refusal{403, "ErrorAccessDenied", "The message was sent already."};
     submit(call, found);
     found.as<Mail>()->draft = false;
-    call.box->move(found.id, call.box->folder("sentitems")->id);
+    call.site.keep_sent(*call.box, found, call.box->folder("sentitems")->id);
+    call.box->remove(found.id);
     return Answer{202, {}};
   }
-  if (call.is("GET", {"messages", "*", "attachments"})) {
-    call.allow({"$select", "$top", "$skip"});
-    const bool with_content = call.parameter("$select").empty();
-    return Answer{200, page(call, call.box->content(found)->files.size(), [&](size_t i) {
-                    return selected(call, attachment_json(call, found, i, with_content), "attachment",
-                                    {"contentId", "contentBytes"});
-                  })};
-  }
-  if (call.is("GET", {"messages", "*", "attachments", "*"})) {
-    const auto key = read_key(call.path[3]);
-    if (!key || key->type != 'A' || key->id != found.id || key->part > call.box->content(found)->files.size())
-      not_found();
-    return Answer{200, attachment_json(call, found, key->part - 1, true)};
-  }
+  if (call.path.size() > 2 && call.path[2] == "attachments") return attachments(call, found);
   return std::nullopt;
 }
 

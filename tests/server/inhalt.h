@@ -24,6 +24,7 @@ struct File {
   std::shared_ptr<const std::string> data;  // shared, since many mails carry the same logo
   bool is_inline = false;
   bool is_message = false;  // a mail attached to a mail; `data` is its MIME text
+  bool is_link = false;     // to a file that lies elsewhere; no data
 };
 
 struct Content {

@@ -394,6 +394,24 @@ void Site::send(Mailbox& from, const Item& item) {
   sent_.push_back(std::move(note));
 }
 
+void Site::show_sent_after(std::chrono::milliseconds delay) {
+  const auto guard = lock();
+  sent_delay_ = delay;
+}
+void Site::keep_sent(Mailbox& box, Item mail, Id folder) {
+  const auto guard = lock();
+  hidden_.push_back({std::chrono::steady_clock::now() + sent_delay_, &box, std::move(mail), folder});
+  settle();
+}
+void Site::settle() {
+  const auto guard = lock();
+  while (!hidden_.empty() && hidden_.front().until <= std::chrono::steady_clock::now()) {
+    Hidden due = std::move(hidden_.front());
+    hidden_.pop_front();
+    due.box->add(std::move(due.mail), due.folder);
+  }
+}
+
 std::vector<SentMail> Site::sent() {
   const auto guard = lock();
   return sent_;

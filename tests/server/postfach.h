@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -44,6 +45,14 @@ struct OutOfOffice {
   std::string audience = "Known";  // None, All
   int64_t start = 0, end = 0;
   std::string internal, external;
+};
+
+// A file that comes up in pieces.
+struct Upload {
+  Id item;
+  File file;
+  size_t size;
+  std::string data;
 };
 
 struct Notice {
@@ -110,7 +119,8 @@ public:
 
   std::vector<Rule> rules;
   OutOfOffice out_of_office;
-  uint32_t epoch = 1;  // sync states of another epoch are refused; tests raise it
+  std::map<std::string, Upload> uploads;  // by the secret in their address
+  uint32_t epoch = 1;                     // sync states of another epoch are refused; tests raise it
   std::function<std::shared_ptr<const Content>(uint64_t seed)> generator;
   std::deque<Notice> notices;  // the latest ones
   uint64_t noticed = 0;
@@ -157,6 +167,10 @@ public:
   // Brings a mail to its recipients' mailboxes here and notes it as sent.
   void send(Mailbox& from, const Item& mail);
   std::vector<SentMail> sent();
+  // The real services show a sent mail in its folder, and in searches, only seconds after they took it.
+  void show_sent_after(std::chrono::milliseconds delay);
+  void keep_sent(Mailbox& box, Item mail, Id folder);  // the copy for the sender
+  void settle();                                       // brings forth what is due; before every request
   // Tells the attendees of a meeting; the kind says what.
   void invite(Mailbox& from, const Item& event, Meeting kind);
   // Notes the owner's answer to an invitation, and tells the organiser.
@@ -178,6 +192,14 @@ private:
   std::map<std::string, std::string, std::less<>> passwords_;
   std::set<std::pair<std::string, std::string>> grants_;
   std::vector<SentMail> sent_;
+  struct Hidden {
+    std::chrono::steady_clock::time_point until;
+    Mailbox* box;
+    Item mail;
+    Id folder;
+  };
+  std::chrono::milliseconds sent_delay_{0};
+  std::deque<Hidden> hidden_;
 };
 
 // A simple mail for tests.

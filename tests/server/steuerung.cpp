@@ -23,6 +23,10 @@ std::optional<Response> control_mailboxes(Site& site, const Request& request) {
   }
   if (request.method != "POST") return std::nullopt;
   const json body = json::parse(request.body);
+  if (request.path == "/_control/sent-delay") {
+    site.show_sent_after(std::chrono::milliseconds(body.value("ms", 0)));
+    return reply(json::object());
+  }
   const auto text = [&](const char* key) { return body.value(key, ""); };
   if (request.path == "/_control/grant" || request.path == "/_control/revoke") {
     if (request.path.ends_with("grant"))

@@ -5,7 +5,7 @@
 
 // The zone in which appointments are written. In UTC a series would move by an hour at each clock change, and
 // an all-day appointment would spread over two days in other programs.
-namespace tamrek_ews {
+namespace tamrek_core {
 
 struct Datum {
   int jahr = 1970, monat = 1, tag = 1;  // month from 1
@@ -20,6 +20,7 @@ public:
 
   const std::string& windows_name() const { return windows_; }
   Datum datum(int64_t ms) const;
+  std::string wanduhr(int64_t ms) const;  // "YYYY-MM-DDTHH:MM:SS", what clocks show there
   // The beginning of the day there whose date is that of the instant in UTC.
   int64_t tagesbeginn(int64_t ms) const;
 
@@ -28,4 +29,4 @@ private:
   std::string windows_;
 };
 
-}  // namespace tamrek_ews
+}  // namespace tamrek_core

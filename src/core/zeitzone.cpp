@@ -1,11 +1,13 @@
-#include "ews/zeitzone.h"
+#include "core/zeitzone.h"
 
 #include <unicode/ucal.h>
 
 #include <cstdio>
 #include <memory>
 
-namespace tamrek_ews {
+#include "core/zeit.h"
+
+namespace tamrek_core {
 
 namespace {
 
@@ -56,6 +58,12 @@ Datum Zeitzone::datum(int64_t ms) const {
   return {feld(k, UCAL_YEAR), feld(k, UCAL_MONTH) + 1, feld(k, UCAL_DATE), feld(k, UCAL_DAY_OF_WEEK) - 1};
 }
 
+std::string Zeitzone::wanduhr(int64_t ms) const {
+  const Kalender k = kalender(name_, ms);
+  const int64_t versatz = k ? feld(k, UCAL_ZONE_OFFSET) + feld(k, UCAL_DST_OFFSET) : 0;
+  return zeit::iso_aus_zeit(ms + versatz).substr(0, 19);
+}
+
 int64_t Zeitzone::tagesbeginn(int64_t ms) const {
   const Kalender utc = kalender(u"Etc/UTC", ms), hier = kalender(name_, ms);
   if (!utc || !hier) return ms;
@@ -67,4 +75,4 @@ int64_t Zeitzone::tagesbeginn(int64_t ms) const {
   return U_SUCCESS(status) ? static_cast<int64_t>(ergebnis) : ms;
 }
 
-}  // namespace tamrek_ews
+}  // namespace tamrek_core

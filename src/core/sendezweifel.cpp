@@ -1,0 +1,30 @@
+#include "core/sendezweifel.h"
+
+#include "base/zeit.h"
+#include "core/auftrag.h"
+
+namespace tamrek_core {
+
+Sendezweifel::Sendezweifel(std::chrono::milliseconds frist) : Sendezweifel(frist, tamrek::now_ms()) {}
+Sendezweifel::Sendezweifel(std::chrono::milliseconds frist, int64_t beginn)
+    : frist_(frist), beginn_(beginn) {}
+
+bool Sendezweifel::ist_unklar(const Error& error) {
+  return error.kind() == ErrorKind::Network || error.kind() == ErrorKind::Timeout ||
+         (error.status() >= 500 && error.status() != 503);
+}
+
+void Sendezweifel::offen(const std::string& client_token) {
+  const std::lock_guard lock(mutex_);
+  offen_[client_token] = tamrek::now_ms();
+}
+
+bool Sendezweifel::ist_gewiss(const std::string& client_token) const {
+  const int64_t jetzt = tamrek::now_ms();
+  const std::lock_guard lock(mutex_);
+  if (const auto zuletzt = offen_.find(client_token); zuletzt != offen_.end())
+    return jetzt - zuletzt->second >= frist_.count();
+  return auftragszeit(client_token) >= beginn_ || jetzt - beginn_ >= frist_.count();
+}
+
+}  // namespace tamrek_core

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "core/fehler.h"
+
+namespace tamrek_core {
+
+// Whether a mail that a search doesn't find is certainly not sent. The servers show a mail only seconds after
+// they took it, and an earlier attempt may have got through without an answer: its connection broke, or the
+// program ended in the middle of it.
+class Sendezweifel {
+public:
+  // Jobs that were made before `beginn` may have been tried by another run of the program.
+  explicit Sendezweifel(std::chrono::milliseconds frist = std::chrono::seconds(10));
+  Sendezweifel(std::chrono::milliseconds frist, int64_t beginn);
+
+  // The result of the request that does it. Without a clear answer nobody knows whether it was done.
+  template <class T>
+  Result<T> merken(const std::string& client_token, Result<T> ergebnis) {
+    if (!ergebnis && ist_unklar(ergebnis.error())) offen(client_token);
+    return ergebnis;
+  }
+  void offen(const std::string& client_token);
+
+  // Searches until something is found, or until finding nothing proves that nothing was sent.
+  template <class F>
+  auto suchen(const std::string& client_token, F&& suche) const -> decltype(suche()) {
+    while (true) {
+      const bool gewiss = ist_gewiss(client_token);
+      auto fund = suche();
+      if (!fund || *fund || gewiss) return fund;
+      std::this_thread::sleep_for(frist_ / 10);
+    }
+  }
+
+private:
+  static bool ist_unklar(const Error& error);
+  bool ist_gewiss(const std::string& client_token) const;
+
+  std::chrono::milliseconds frist_;
+  int64_t beginn_;
+  mutable std::mutex mutex_;
+  std::map<std::string, int64_t> offen_;  // when the last attempt ended
+};
+
+}  // namespace tamrek_core

@@ -1,0 +1,126 @@
+#include <algorithm>
+
+#include "base/bytes.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "core/mimekopf.h"
+#include "graph/backend.h"
+#include "graph/zerlegen.h"
+
+// Drafts and outgoing mail. The outbox repeats a job until it was done, also after a restart, and an answer
+// can be lost after the service has acted. Neither may a mail go out twice, nor may one count as sent that is
+// not. Its Message-ID tells whether it is in the mailbox already.
+namespace tamrek_graph {
+
+using base::Json;
+
+namespace {
+
+constexpr size_t groesste_anfrage = 3'900'000;  // the service takes less than 4 MB, in base64
+// A file in a request of its own may have up to 3 MB; an upload in ranges needs at least as many.
+constexpr size_t groesste_einzeldatei = (3 << 20) - 1000;
+
+size_t in_base64(size_t bytes) {
+  return (bytes + 2) / 3 * 4;
+}
+
+Json angaben(const Datei& datei) {
+  Json json =
+      Json::object({{"name", datei.name.empty() ? "Anhang" : datei.name}, {"contentType", datei.art}});
+  if (!datei.kennung.empty()) json.set("contentId", datei.kennung).set("isInline", true);
+  return json;
+}
+
+}  // namespace
+
+Result<std::optional<ItemId>> GraphBackend::hochladen(const std::string& client_token,
+                                                      const std::string& raw_mime, bool senden) {
+  const std::lock_guard lock(hochladen_);
+  if (hochgeladen_.contains(client_token)) return std::nullopt;
+  auto ergebnis = hochladen_falls_neu(client_token, raw_mime, senden);
+  if (ergebnis) hochgeladen_.insert(client_token);
+  return ergebnis;
+}
+
+Result<std::optional<ItemId>> GraphBackend::hochladen_falls_neu(const std::string& client_token,
+                                                                const std::string& raw_mime, bool senden) {
+  auto gefunden = zweifel_.suchen(client_token, [&] { return vorhanden(raw_mime); });
+  // Only where the service refuses to search at all does the mail go up unseen.
+  if (!gefunden && (gefunden.error().retry() || gefunden.error().kind() != ErrorKind::Server))
+    return std::unexpected(gefunden.error());
+  const std::optional<Vorhandene> vorhandene = gefunden ? *gefunden : std::nullopt;
+  const std::string nachrichten = zugang_.wurzel() + "/messages";
+  const bool auf_einmal = in_base64(raw_mime.size()) <= groesste_anfrage;
+  if (vorhandene && (auf_einmal || !vorhandene->entwurf)) return vorhandene->id;
+  if (auf_einmal)
+    return kennung(TRY(zweifel_.merken(
+        client_token, zugang_.mime(senden ? zugang_.wurzel() + "/sendMail" : nachrichten, raw_mime))));
+
+  const Zerlegt teile = zerlegen(raw_mime);
+  std::optional<ItemId> id = vorhandene ? std::optional(vorhandene->id) : std::nullopt;
+  if (!id) id = kennung(TRY(zweifel_.merken(client_token, zugang_.mime(nachrichten, teile.nachricht))));
+  if (!id) return std::unexpected(Error::protocol("Graph hat den neuen Entwurf ohne Kennung bestaetigt."));
+  const std::string entwurf = nachrichten + "/" + segment(*id);
+  TRY(dateien_anhaengen(entwurf, teile.dateien));
+  if (!senden) return id;
+
+  const auto gesendet = zweifel_.merken(client_token, zugang_.schreiben("POST", entwurf + "/send"));
+  // The draft is gone when an earlier attempt was still on its way while the search saw it.
+  if (!gesendet && gesendet.error().kind() == ErrorKind::NotFound) {
+    zweifel_.offen(client_token);
+    if (const auto fund = TRY(zweifel_.suchen(client_token, [&] { return vorhanden(raw_mime); })))
+      return fund->id;
+  }
+  if (!gesendet) return std::unexpected(gesendet.error());
+  return std::nullopt;
+}
+
+// The draft or mail with the Message-ID of this text, when it is in the mailbox already.
+Result<std::optional<GraphBackend::Vorhandene>> GraphBackend::vorhanden(const std::string& raw_mime) const {
+  const auto id = mime_wert(std::string_view(raw_mime).substr(0, raw_mime.find("\r\n\r\n")), "Message-ID:");
+  if (!id) return std::nullopt;
+  const std::string gesucht(base::trim(*id));
+  const Json antwort = TRY(zugang_.hole(
+      zugang_.wurzel() +
+      "/messages?$select=id,internetMessageId,isDraft&$top=1&$filter=internetMessageId%20eq%20'" +
+      base::url_encode(base::replace_all(gesucht, "'", "''")) + "'"));
+  const Json& werte = antwort["value"];
+  if (!werte.is_list() || werte.size() == 0) return std::nullopt;
+  const Json& mail = werte.at(0);
+  const auto kennung = tamrek_graph::kennung(mail);
+  if (!kennung || mail["internetMessageId"].text_or() != gesucht) return std::nullopt;
+  return Vorhandene{*kennung, mail["isDraft"].boolean().value_or(false)};
+}
+
+// Those that an earlier attempt has brought up are there already.
+Result<void> GraphBackend::dateien_anhaengen(const std::string& entwurf,
+                                             const std::vector<Datei>& dateien) const {
+  const std::string liste = entwurf + "/attachments";
+  std::vector<std::string> schon_da;
+  for (const Json& json : TRY(zugang_.alle_seiten(liste + "?$select=id,name&$top=100")))
+    schon_da.push_back(json["name"].text_or());
+  for (const Datei& datei : dateien) {
+    Json json = angaben(datei);
+    if (const auto da = std::ranges::find(schon_da, json["name"].text_or()); da != schon_da.end()) {
+      schon_da.erase(da);
+      continue;
+    }
+    const auto bytes = base::base64_decode_lenient(datei.base64);
+    if (!bytes) return std::unexpected(Error::other("Der Anhang „" + datei.name + "“ ist beschädigt."));
+    if (bytes->size() <= groesste_einzeldatei) {
+      json.set("@odata.type", "#microsoft.graph.fileAttachment");
+      json.set("contentBytes", base::base64_encode(*bytes));
+      TRY(zugang_.schreiben("POST", liste, json));
+      continue;
+    }
+    json.set("attachmentType", "file").set("size", bytes->size());
+    const auto adresse = kennung(TRY(zugang_.schreiben("POST", liste + "/createUploadSession",
+                                                       Json::object({{"AttachmentItem", std::move(json)}}))),
+                                 "uploadUrl");
+    if (!adresse) return std::unexpected(Error::protocol("Graph nimmt den Anhang ohne Adresse entgegen."));
+    TRY(zugang_.hochladen(*adresse, *bytes));
+  }
+  return {};
+}
+
+}  // namespace tamrek_graph

@@ -1,0 +1,187 @@
+// Mail at Microsoft 365 through the whole program, with a service as strict as the real one.
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/bytes.h"
+#include "base/http.h"
+#include "gesamt/programm.h"
+#include "server/mime.h"
+#include "server/server.h"
+
+using base::Json;
+using server::Fault;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::UnorderedElementsAre;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr const char* anna = "anna@firma.example";
+
+struct Microsoft : testing::Test {
+  Microsoft() {
+    std::filesystem::create_directories(daten);
+    starten();
+  }
+  ~Microsoft() override {
+    programm.reset();
+    std::filesystem::remove_all(daten);
+  }
+
+  void starten() {
+    programm.reset();
+    programm = std::make_unique<Programm>(
+        daten, std::vector<std::string>{"--graph", graph.url() + "/v1.0", "--identity", login.url(),
+                                        "--browser", daten / "browser", "--faster", "100"});
+  }
+  void verbinden() {
+    identitaet->sign_in_as(anna);
+    auto antwort =
+        programm->beginnen("konto_verbinden", Json::object({{"adresse", anna}, {"aufbewahrungTage", 0}}));
+    std::string adresse;
+    ASSERT_TRUE(bald([&] { return !!std::getline(std::ifstream(daten / "browser"), adresse); }));
+    ASSERT_TRUE(base::http::Client().send({.url = adresse, .max_redirects = 5}));
+    ASSERT_TRUE(antwort.get());
+    rufen("sync_now");
+  }
+  Json rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
+    return programm->rufen(befehl, Json::object(argumente));
+  }
+  Json nachricht(const std::string& betreff) {
+    const Json liste = rufen("messages");
+    for (size_t i = 0; i < liste.size(); ++i)
+      if (liste.at(i)["subject"].text_or() == betreff) return liste.at(i);
+    return {};
+  }
+  void senden(const std::string& betreff, size_t anhang = 0) {
+    Json anhaenge = Json::list();
+    if (anhang)
+      anhaenge.push_back(Json::object({{"name", "Plan Süd.pdf"},
+                                       {"art", "application/pdf"},
+                                       {"daten", base::base64_encode(std::string(anhang, 'x'))}}));
+    rufen("senden", {{"an", Json::list({"bernd@kunde.example"})},
+                     {"betreff", betreff},
+                     {"html", "<p>Grüße</p>"},
+                     {"anhaenge", std::move(anhaenge)}});
+  }
+  std::vector<std::string> versandt() {
+    std::vector<std::string> betreffe;
+    for (const auto& mail : site.sent()) betreffe.push_back(mail.subject);
+    return betreffe;
+  }
+
+  std::filesystem::path daten =
+      std::filesystem::temp_directory_path() / ("tamrek-microsoft-" + std::to_string(getpid()));
+  server::Site site;
+  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
+  std::shared_ptr<server::IdentityService> identitaet = std::make_shared<server::IdentityService>(site);
+  std::shared_ptr<server::GraphService> dienst = std::make_shared<server::GraphService>(site, identitaet);
+  server::HttpServer login{identitaet, /*tls=*/false};
+  server::HttpServer graph{dienst, /*tls=*/false};
+  std::unique_ptr<Programm> programm;
+};
+
+TEST_F(Microsoft, a_first_sync_goes_forward_under_load_and_marks_from_elsewhere_arrive) {
+  for (int i = 0; i < 30; ++i) box.deliver("bernd@kunde.example", "Nachricht " + std::to_string(i), "Text");
+  dienst->throttle_batches(3, 4);
+  verbinden();
+  EXPECT_EQ(rufen("messages").size(), 30u);
+
+  // On the telephone one is read and another one flagged.
+  const Json gelesen = nachricht("Nachricht 3")["id"], markiert = nachricht("Nachricht 4")["id"];
+  {
+    const auto sperre = site.lock();
+    server::Item& eine = *box.item(gelesen.text_or());
+    eine.as<server::Mail>()->read = true;
+    box.touched(eine, true);
+  }
+  box.change(markiert.text_or(), [](server::Item& mail) { mail.properties["0x1090"] = "2"; });
+  rufen("sync_now");
+  EXPECT_EQ(nachricht("Nachricht 3")["isRead"], Json(true));
+  EXPECT_EQ(nachricht("Nachricht 4")["isFlagged"], Json(true));
+}
+
+TEST_F(Microsoft, every_file_of_a_mail_is_seen_and_opens) {
+  const std::string bild = "\x89PNG\r\n\x1A\n....";
+  const auto inhalt = [](std::string text) { return std::make_shared<const std::string>(std::move(text)); };
+  server::Item mail = server::letter({"bernd@kunde.example", "Bernd"}, {{anna, ""}}, "Plan", "", 1);
+  box.set_content(mail, [&](server::Content& neu) {
+    neu.html = "<p>Hallo <img src=\"cid:logo@x\"></p>";
+    // Some programs call all files inline.
+    neu.files = {{.name = "logo.png",
+                  .type = "image/png",
+                  .content_id = "logo@x",
+                  .data = inhalt(bild),
+                  .is_inline = true},
+                 {.name = "Foto.png",
+                  .type = "image/png",
+                  .content_id = "foto@x",
+                  .data = inhalt(bild),
+                  .is_inline = true},
+                 {.name = "Plan.pdf", .type = "application/pdf", .data = inhalt("%PDF"), .is_inline = true},
+                 {.name = "Frühere Post",
+                  .type = "message/rfc822",
+                  .data = inhalt("Subject: x\r\n\r\ny"),
+                  .is_message = true},
+                 {.name = "Zahlen.xlsx", .data = inhalt(""), .is_link = true}};
+  });
+  box.deliver(std::move(mail));
+  verbinden();
+
+  EXPECT_EQ(nachricht("Plan")["hasAttachments"], Json(true));
+  const Json id = nachricht("Plan")["id"];
+  const Json offen = rufen("message", {{"id", id}});
+  EXPECT_THAT(offen["html"].text_or(), HasSubstr("data:image/png;base64,"));
+  std::vector<std::string> namen;
+  for (size_t i = 0; i < offen["anhaenge"].size(); ++i)
+    namen.push_back(offen["anhaenge"].at(i)["name"].text_or());
+  EXPECT_THAT(namen, UnorderedElementsAre("Foto.png", "Plan.pdf", "Frühere Post.eml", "Zahlen.xlsx"));
+}
+
+TEST_F(Microsoft, mail_of_any_size_goes_out_once_whatever_happens) {
+  verbinden();
+  site.show_sent_after(2s);  // searches find it only then
+  graph.fault({.kind = Fault::Kind::lose, .match = "sendMail"});
+  senden("Klein");
+  EXPECT_TRUE(bald([&] {
+    rufen("postausgang_anstossen");
+    return rufen("postausgang").size() == 0;
+  }));
+
+  // The third range breaks off, and later the confirmation that it was sent.
+  graph.fault({.kind = Fault::Kind::hang_up, .match = "/upload/", .skip = 2});
+  graph.fault({.kind = Fault::Kind::lose, .match = "/send"});
+  senden("Groß", 10'000'000);
+  EXPECT_TRUE(bald([&] {
+    rufen("postausgang_anstossen");
+    return rufen("postausgang").size() == 0;
+  }));
+
+  // The program ends in the middle of it.
+  graph.fault({.kind = Fault::Kind::delay, .match = "/send", .duration = 300ms});
+  const size_t vorher = graph.log().size();
+  senden("Mittel", 2'500'000);
+  EXPECT_TRUE(bald([&] {
+    const auto log = graph.log();
+    return std::any_of(log.begin() + vorher, log.end(),
+                       [](const auto& zeile) { return zeile.target.ends_with("/send"); });
+  }));
+  programm->abbrechen();
+  starten();
+  EXPECT_TRUE(bald([&] {
+    rufen("postausgang_anstossen");
+    return rufen("postausgang").size() == 0;
+  }));
+
+  EXPECT_THAT(versandt(), ElementsAre("Klein", "Groß", "Mittel"));
+  const auto gelesen = server::read_mime(site.sent()[1].mime);
+  ASSERT_TRUE(gelesen);
+  ASSERT_EQ(box.content(*gelesen)->files.size(), 1u);
+  EXPECT_EQ(box.content(*gelesen)->files[0].name, "Plan Süd.pdf");
+  EXPECT_EQ(*box.content(*gelesen)->files[0].data, std::string(10'000'000, 'x'));
+  EXPECT_EQ(box.count("drafts"), 0u);
+}
+
+}  // namespace
