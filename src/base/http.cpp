@@ -185,15 +185,21 @@ private:
     // "Name:" keeps the library from adding its own.
     add("Expect:");
     if (!find_header(request_.headers, "Content-Type")) add("Content-Type:");
-    if (request_.basic_auth) {
-      const auto& [user, password] = *request_.basic_auth;
-      add("Authorization: Basic " + base64_encode(user + ":" + password));
-    }
+    if (request_.login) prepare_login(*request_.login, add);
     set(CURLOPT_HTTPHEADER, headers_);
     if (!find_header(request_.headers, "Accept-Encoding") && !find_header(request_.headers, "Range")) {
       set(CURLOPT_ACCEPT_ENCODING, "");  // all that the library can undo
       decoded_ = true;
     }
+  }
+
+  void prepare_login(const std::pair<std::string, std::string>& login, const auto& add_header) {
+    const auto& [user, password] = login;
+    if (request_.sign_in == Request::SignIn::basic)
+      return add_header("Authorization: Basic " + base64_encode(user + ":" + password));
+    set(CURLOPT_HTTPAUTH, request_.sign_in == Request::SignIn::ntlm ? CURLAUTH_NTLM : CURLAUTH_NEGOTIATE);
+    set(CURLOPT_USERNAME, user.c_str());
+    set(CURLOPT_PASSWORD, password.c_str());
   }
 
   // The library sends a request again when a kept connection dies before the answer. The server may have
@@ -202,7 +208,9 @@ private:
     auto& exchange = *static_cast<Exchange*>(self);
     const bool repeatable = exchange.request_.repeatable ||
                             is_one_of(exchange.request_.method, {"GET", "HEAD", "OPTIONS", "PUT", "DELETE"});
-    if (std::exchange(exchange.sent_, true) && !repeatable) {
+    // What was refused for want of a sign-in was not carried out; the next step of the sign-in follows.
+    const bool refused = std::exchange(exchange.response_.status, 0) == 401;
+    if (std::exchange(exchange.sent_, true) && !repeatable && !refused) {
       exchange.dead_connection_ = true;
       return CURL_PREREQFUNC_ABORT;
     }
@@ -237,6 +245,7 @@ private:
   void take_header(std::string_view line) {
     if (line.starts_with("HTTP/")) {  // also after an interim answer
       response_.headers.clear();
+      response_.body.clear();
       headers_done_ = false;
       return;
     }
@@ -355,7 +364,7 @@ void adapt_to_redirect(Request& request, int status, bool same_origin) {
     });
   }
   if (same_origin) return;
-  request.basic_auth.reset();
+  request.login.reset();
   // Keys travel in headers of many names, so only known harmless ones go to strangers.
   std::erase_if(request.headers, [](const auto& header) {
     return !is_one_of(header.first, {"Accept", "Accept-Encoding", "Accept-Language", "Range", "User-Agent"});

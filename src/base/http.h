@@ -38,7 +38,9 @@ struct Request {
   // For POST and PATCH that change nothing: they may be sent again when a kept connection turns out to be
   // dead, as GET, HEAD, OPTIONS, PUT and DELETE are. Others then fail, because the server may have acted.
   bool repeatable = false;
-  std::optional<std::pair<std::string, std::string>> basic_auth;  // user, password
+  std::optional<std::pair<std::string, std::string>> login;  // user, password
+  // How they are shown. All but `basic` take several round trips, of which on_headers sees each.
+  enum class SignIn { basic, ntlm, negotiate } sign_in = SignIn::basic;
 
   // When set, gets the pieces of a successful (2xx) body as they arrive instead of Response::body.
   // Answering false ends the exchange, which then succeeds with what came so far.

@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -31,6 +32,9 @@ struct Address {
   FIELDS(name, email)
   bool operator==(const Address&) const = default;
 };
+
+// The type of an attachment that is only a link to a file elsewhere.
+inline constexpr std::string_view verweis_art = "text/uri-list";
 
 struct Attachment {
   std::string id, filename, mime_type;

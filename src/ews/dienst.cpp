@@ -298,9 +298,11 @@ Result<std::optional<ItemId>> Dienst::verschieben(std::string_view kontext, cons
 
 Result<void> Dienst::loeschen(std::string_view kontext, const ItemId& id, std::string_view art,
                               const xml::Stueck& attribute) const {
-  TRY(verlangen(
+  const auto geloescht = verlangen(
       kontext, xml::stueck(R"(<m:DeleteItem DeleteType="{}"{}><m:ItemIds>{}</m:ItemIds></m:DeleteItem>)", art,
-                           attribute, kennung(id))));
+                           attribute, kennung(id)));
+  if (!geloescht && geloescht.error().error.kind() != ErrorKind::NotFound)
+    return std::unexpected(geloescht.error().error);
   return {};
 }
 

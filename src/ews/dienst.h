@@ -99,6 +99,7 @@ public:
                                         const xml::Stueck& attribute = {}) const;
   Result<std::optional<ItemId>> verschieben(std::string_view kontext, const ItemId& id,
                                             const xml::Stueck& ziel) const;
+  // What is no longer there counts as deleted.
   Result<void> loeschen(std::string_view kontext, const ItemId& id, std::string_view art,
                         const xml::Stueck& attribute = {}) const;
 

@@ -55,7 +55,7 @@ public:
       : dienst_(dienst), zeiten_(zeiten), abo_(abo), ordner_(ordner), stop_(std::move(stop)) {}
 
   Result<Meldungen> horchen() {
-    if (abo_.kennung.empty() || abo_.ordner != ordner_) TRY(anmelden());
+    if (abo_.kennung.empty() || abo_.ordner != ordner_) return neu_anmelden();
     return abo_.strom ? mitlesen() : abfragen();
   }
 
@@ -97,7 +97,7 @@ private:
     return {};
   }
 
-  // Events may have been lost with the subscription.
+  // Nobody has told of what came before the subscription.
   Result<Meldungen> neu_anmelden() {
     TRY(anmelden());
     return meldung();

@@ -16,13 +16,15 @@ constexpr std::string_view lesen_kontext = "Kontakte lesen", speichern_kontext =
 struct Platzart {
   const char *feld, *liste;  // the field of a single place, the element that holds all
   std::vector<const char*> plaetze;
+  bool gleichwertig;  // the places differ in their order only
 };
 const Platzart email_plaetze{
-    "contacts:EmailAddress", "EmailAddresses", {"EmailAddress1", "EmailAddress2", "EmailAddress3"}};
+    "contacts:EmailAddress", "EmailAddresses", {"EmailAddress1", "EmailAddress2", "EmailAddress3"}, true};
 const Platzart telefon_plaetze{"contacts:PhoneNumber",
                                "PhoneNumbers",
                                {"BusinessPhone", "MobilePhone", "HomePhone", "BusinessPhone2", "HomePhone2",
-                                "OtherTelephone", "PrimaryPhone"}};
+                                "OtherTelephone", "PrimaryPhone"},
+                               false};
 constexpr const char* anschrift_plaetze[] = {"Business", "Home", "Other"};  // by Anschriftsart
 
 // The parts of a postal address in the order that Exchange demands.
@@ -128,6 +130,22 @@ xml::Stueck in_liste(std::string_view liste, const xml::Stueck& eintraege) {
   return eintraege.leer() ? eintraege : xml::stueck("<t:{}>{}</t:{}>", liste, eintraege, liste);
 }
 
+// Puts the values into the order of `neu`. Numbers keep their kind unless the user has moved them.
+void ordnen(const Platzart& art, const std::vector<std::string>& alt, const std::vector<std::string>& neu,
+            std::vector<std::string>& belegung) {
+  const auto davon = [](std::vector<std::string> werte, const std::vector<std::string>& in) {
+    std::erase_if(werte, [&](const std::string& wert) { return !enthaelt(in, wert); });
+    return werte;
+  };
+  if (!art.gleichwertig && davon(alt, neu) == davon(neu, alt)) return;
+  std::vector<std::string> gesehen;
+  for (std::string& wert : belegung) {
+    if (!enthaelt(neu, wert) || enthaelt(gesehen, wert) || gesehen.size() == neu.size()) continue;
+    gesehen.push_back(wert);
+    wert = neu[gesehen.size() - 1];
+  }
+}
+
 // What has to change so that the places hold `neu` instead of `alt`, the values that the record showed.
 // Everything else on the server stays as it is.
 Result<void> plaetze_aendern(const Platzart& art, const xml::Element& kontakt,
@@ -144,6 +162,7 @@ Result<void> plaetze_aendern(const Platzart& art, const xml::Element& kontakt,
       return std::unexpected(Error::other("Im Kontakt ist kein Platz fuer " + wert + " frei."));
     *frei = wert;
   }
+  ordnen(art, alt, neu, nachher);
   for (size_t i = 0; i < nachher.size(); ++i) {
     if (nachher[i] == vorher[i]) continue;
     const char* platz = art.plaetze[i];

@@ -1,6 +1,7 @@
 #include "ews/uebergang.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 
 #include "base/http.h"
@@ -29,6 +30,8 @@ constexpr uint64_t fortschritt = 64;
 
 }  // namespace
 
+using SignIn = base::http::Request::SignIn;
+
 struct HttpUebergang::Zustand {
   Zustand(std::string url, std::string benutzer, std::string kennwort, Einstellungen e)
       : url(std::move(url)),
@@ -40,6 +43,7 @@ struct HttpUebergang::Zustand {
   std::string url, benutzer, kennwort;
   Einstellungen einstellungen;
   base::http::Client client;
+  std::atomic<SignIn> anmeldeart = SignIn::basic;  // as the server last asked for it
   // Behind a load balancer a subscription lives on one server only, and its cookie leads back there.
   base::Sperre<std::map<std::string, std::string>> kekse;
 
@@ -64,15 +68,51 @@ struct HttpUebergang::Zustand {
     if (std::string alle = keks_zeile(); !alle.empty())
       anfrage.headers.emplace_back("Cookie", std::move(alle));
     anfrage.limits = {.connect = einstellungen.stille, .idle = stille, .idle_bytes = fortschritt};
-    anfrage.basic_auth = {benutzer, kennwort};
+    anfrage.login = {benutzer, kennwort};
+    anfrage.sign_in = anmeldeart;
     anfrage.on_data = std::move(teil);
 
     auto antwort = client.send(anfrage, stop);
+    if (antwort && antwort->status == 401) {
+      const auto art = angebotene_art(antwort->headers);
+      if (!art) return std::unexpected(art.error());
+      if (*art != anfrage.sign_in) {
+        anmeldeart = anfrage.sign_in = *art;
+        antwort = client.send(anfrage, stop);
+      }
+      // Without a ticket of the Windows domain this way ends before any password is looked at.
+      if (*art == SignIn::negotiate && antwort && antwort->status == 401)
+        return std::unexpected(nicht_moeglich("Negotiate"));
+    }
     if (!antwort)
       return std::unexpected(
           TransportFehler{TransportFehler::Art::Netz, tamrek_core::netzursache(antwort.error())});
     kekse_merken(antwort->headers);
     return std::move(*antwort);
+  }
+
+  static TransportFehler nicht_moeglich(const std::string& angebot) {
+    return {TransportFehler::Art::Anmeldung,
+            "Der Server nimmt hier keine Anmeldung mit Benutzer und Kennwort an; er verlangt „" + angebot +
+                "“. Über das Kennwort sagt das nichts."};
+  }
+
+  // How the server wants users to sign in. A server that names no way is taken to mean the usual one.
+  static std::expected<SignIn, TransportFehler> angebotene_art(const base::http::Headers& kopfzeilen) {
+    constexpr std::pair<std::string_view, SignIn> arten[] = {
+        {"Basic", SignIn::basic}, {"NTLM", SignIn::ntlm}, {"Negotiate", SignIn::negotiate}};
+    std::vector<std::string> angebote;
+    for (const auto& [name, wert] : kopfzeilen)
+      if (base::equal_ignoring_ascii_case(name, "WWW-Authenticate"))
+        for (const std::string_view teil : base::split(wert, ','))
+          angebote.emplace_back(base::trim(teil).substr(0, base::trim(teil).find(' ')));
+    for (const auto& [name, art] : arten)
+      if (std::ranges::any_of(angebote, [&](const std::string& angebot) {
+            return base::equal_ignoring_ascii_case(angebot, name);
+          }))
+        return art;
+    if (angebote.empty()) return SignIn::basic;
+    return std::unexpected(nicht_moeglich(angebote.front()));
   }
 
   std::string keks_zeile() {

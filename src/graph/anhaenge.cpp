@@ -26,7 +26,7 @@ Attachment anhang_aus_json(const Json& json) {
     anhang.mime_type = "message/rfc822";
     if (!base::lower_ascii(anhang.filename).ends_with(".eml")) anhang.filename += ".eml";
   }
-  if (art == verweis) anhang.mime_type = "text/uri-list";
+  if (art == verweis) anhang.mime_type = verweis_art;
   return anhang;
 }
 

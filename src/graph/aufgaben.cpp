@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 
 #include "base/unicode.h"
 #include "core/zeit.h"
@@ -51,6 +52,11 @@ Json aufgabe_nach_json(const Task& aufgabe) {
                       {"timeZone", "UTC"}}));
   return json;
 }
+
+// What a task consists of besides its own members, and what of that can be written.
+constexpr std::pair<const char*, std::array<const char*, 4>> aufgabenteile[] = {
+    {"/checklistItems", {"displayName", "isChecked", "checkedDateTime", "createdDateTime"}},
+    {"/linkedResources", {"displayName", "webUrl", "applicationName", "externalId"}}};
 
 // Members that the service sets by itself and takes from nobody.
 bool ist_vom_dienst(std::string_view key) {
@@ -131,19 +137,42 @@ Result<void> GraphBackend::task_delete(const Task& task) {
 }
 
 // The service cannot move tasks either. The copy takes along what the program itself does not know: text,
-// importance, reminder, recurrence.
+// importance, reminder, recurrence, steps and links.
 Result<TaskId> GraphBackend::task_move(const Task& task, const CollectionId& target) {
   if (target.empty()) return std::unexpected(Error::other("Ohne Zielordner laesst sich nichts verschieben."));
   const CollectionId liste = TRY(liste_von(task));
   if (liste == target) return task.id;
 
-  const Json original = TRY(zugang_.hole(aufgabenpfad(liste, task.id)));
+  const std::string hier = aufgabenpfad(liste, task.id);
+  const Json original = TRY(zugang_.hole(hier));
+  if (original["hasAttachments"].boolean().value_or(false))
+    return std::unexpected(Error::unsupported(
+        "Die Aufgabe „" + task.title +
+        "“ hat Anhänge, die Microsoft 365 nicht in eine andere Liste mitnimmt. Sie bleibt, "
+        "wo sie ist."));
+  std::vector<std::pair<std::string, Json>> teile;
+  for (const auto& [sammlung, felder] : aufgabenteile)
+    for (const Json& json : TRY(zugang_.alle_seiten(hier + sammlung))) {
+      Json teil = Json::object();
+      for (const char* feld : felder)
+        if (!json[feld].is_null()) teil.set(feld, json[feld]);
+      teile.emplace_back(sammlung, std::move(teil));
+    }
+
   Json kopie = aufgabe_nach_json(task);
   for (const auto& [key, wert] : original.members())
     if (!ist_vom_dienst(key) && !kopie.find(key)) kopie.set(key, wert);
   const auto neu = kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(target), kopie)));
   if (!neu) return std::unexpected(Error::protocol("Graph hat die neue Aufgabe ohne Kennung bestaetigt."));
-  TRY(zugang_.schreiben("DELETE", aufgabenpfad(liste, task.id)));
+  const std::string dort = aufgabenpfad(target, *neu);
+  const auto fertigstellen = [&]() -> Result<void> {
+    for (const auto& [sammlung, teil] : teile) TRY(zugang_.schreiben("POST", dort + sammlung, teil));
+    return zugang_.loeschen(hier);
+  };
+  if (auto fertig = fertigstellen(); !fertig) {
+    (void)zugang_.loeschen(dort);  // half a copy is worse than none
+    return std::unexpected(std::move(fertig).error());
+  }
   return *neu;
 }
 

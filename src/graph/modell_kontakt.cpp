@@ -69,42 +69,51 @@ void anschrift_lesen(const Json& json, Contact& kontakt) {
   }
 }
 
-// Numbers without a remembered place are business numbers.
+// Numbers without a remembered place take the first free one of another kind.
 void rufnummern_verteilen(const Contact& kontakt, Json& json) {
-  const auto gemerkt = [&](const char* key) -> const std::string* {
+  const auto gemerkt = [&](const char* key) {
     const auto eintrag = kontakt.extensions.find(key);
-    return eintrag == kontakt.extensions.end() ? nullptr : &eintrag->second;
+    return eintrag == kontakt.extensions.end() ? std::vector<std::string_view>()
+                                               : base::split(eintrag->second, ';');
   };
-  const auto nummern = [&](const char* key) {
-    const std::string* liste = gemerkt(key);
-    return liste ? base::split(*liste, ';') : std::vector<std::string_view>();
-  };
-  const auto privat = nummern(rufnummern_privat), geschaeftlich = nummern(rufnummern_geschaeftlich);
-  const std::string* mobil = gemerkt(rufnummer_mobil);
-  if (mobil && !enthaelt(kontakt.phones, *mobil)) mobil = nullptr;
-
-  Json im_buero = Json::list(), zuhause = Json::list();
+  const auto privat = gemerkt(rufnummern_privat), geschaeftlich = gemerkt(rufnummern_geschaeftlich),
+             mobil = gemerkt(rufnummer_mobil);
+  std::vector<std::string> im_buero, unterwegs, zuhause, neue;
   for (const std::string& nummer : kontakt.phones) {
-    const bool ist_privat = enthaelt(privat, nummer);
-    if (ist_privat) zuhause.push_back(nummer);
-    if (enthaelt(geschaeftlich, nummer) || (!ist_privat && !(mobil && *mobil == nummer)))
-      im_buero.push_back(nummer);
+    bool bekannt = false;
+    for (const auto& [liste, fach] :
+         {std::pair{&geschaeftlich, &im_buero}, {&mobil, &unterwegs}, {&privat, &zuhause}}) {
+      if (!enthaelt(*liste, nummer)) continue;
+      fach->push_back(nummer);
+      bekannt = true;
+    }
+    if (!bekannt) neue.push_back(nummer);
   }
-  json.set("businessPhones", std::move(im_buero));
-  json.set("mobilePhone", mobil ? Json(*mobil) : Json());
-  json.set("homePhones", std::move(zuhause));
+  for (std::string& nummer : neue)
+    (im_buero.empty()       ? im_buero
+     : unterwegs.empty()    ? unterwegs
+     : zuhause.empty()      ? zuhause
+     : im_buero.size() == 1 ? im_buero
+                            : zuhause)
+        .push_back(std::move(nummer));
+  json.set("businessPhones", im_buero);
+  json.set("mobilePhone", unterwegs.empty() ? Json() : Json(unterwegs.front()));
+  json.set("homePhones", zuhause);
 }
 
+// An address goes away by emptying its parts.
 void anschrift_schreiben(const Contact& kontakt, Json& json) {
-  if (kontakt.address && !kontakt.address->ist_leer()) {
-    Json anschrift = Json::object();
-    for (const auto& [key, feld] : anschriftsfelder) anschrift.set(key, base::trim(*kontakt.address.*feld));
-    json.set(faecher[static_cast<size_t>(kontakt.address->art)], std::move(anschrift));
-    return;
-  }
+  const auto setzen = [&](const char* fach, const Anschrift& anschrift) {
+    Json teile = Json::object();
+    for (const auto& [key, feld] : anschriftsfelder) teile.set(key, base::trim(anschrift.*feld));
+    json.set(fach, std::move(teile));
+  };
   const auto fach = kontakt.extensions.find(anschrift_fach);
-  const bool bekannt = fach != kontakt.extensions.end() && enthaelt(faecher, fach->second);
-  json.set(bekannt ? fach->second : faecher[0], nullptr);
+  if (fach != kontakt.extensions.end())
+    for (const char* jedes : faecher)
+      if (fach->second == jedes) setzen(jedes, {});
+  if (kontakt.address && !kontakt.address->ist_leer())
+    setzen(faecher[static_cast<size_t>(kontakt.address->art)], *kontakt.address);
 }
 
 }  // namespace

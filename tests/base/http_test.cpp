@@ -35,7 +35,7 @@ TEST(Http, SendsRequestsAsGivenAndKeepsTheConnection) {
                              .url = server.url("/a b?q=ä"),
                              .headers = {{"Content-Type", "text/xml"}, {"X-Leer", ""}},
                              .body = std::string("x\0y", 3),
-                             .basic_auth = {{"Aladdin", "open sesame"}}});
+                             .login = {{"Aladdin", "open sesame"}}});
   ASSERT_TRUE(posted) << posted.error().text;
   EXPECT_EQ(posted->status, 201);
   EXPECT_EQ(posted->header("X-ZWEI"), "b");

@@ -24,6 +24,8 @@ struct Horchen : testing::Test {
                        .abfragedauer = milliseconds(400)});
 
   void SetUp() override { ex.dienst->set_minute(milliseconds(15)); }  // a connection lasts 450 ms
+  // What came before the first subscription is reported with it.
+  void anfangen() { EXPECT_EQ(horchen(), "Meldung"); }
 
   // "leer", "Meldung" or the error's text.
   std::string horchen(std::stop_token stop = {}) {
@@ -35,6 +37,7 @@ struct Horchen : testing::Test {
 };
 
 TEST_F(Horchen, MeldetNeuePostUndWasZwischenZweiAufrufenGeschah) {
+  anfangen();
   EXPECT_EQ(horchen(), "leer");
   ex.anna.deliver("b@x.example", "Hallo", "Text");
   EXPECT_EQ(horchen(), "Meldung");
@@ -47,6 +50,7 @@ TEST_F(Horchen, MeldetNeuePostUndWasZwischenZweiAufrufenGeschah) {
 }
 
 TEST_F(Horchen, EinVerlorenesAboWirdErneuertUndGemeldet) {
+  anfangen();
   EXPECT_EQ(horchen(), "leer");
   ex.dienst->drop_subscriptions();
   EXPECT_EQ(horchen(), "Meldung");  // something may have been missed
@@ -56,6 +60,7 @@ TEST_F(Horchen, EinVerlorenesAboWirdErneuertUndGemeldet) {
 
 TEST_F(Horchen, OhneStromWirdGefragt) {
   ex.dienst->set_streaming(false);
+  anfangen();
   EXPECT_EQ(horchen(), "leer");
   ex.anna.deliver("b@x.example", "Hallo", "Text");
   EXPECT_EQ(horchen(), "Meldung");
@@ -66,16 +71,19 @@ TEST_F(Horchen, OhneStromWirdGefragt) {
 
 // An empty answer that comes too soon would make the caller spin.
 TEST_F(Horchen, AbgerisseneVerbindungenSindFehlerUndEndenImFragen) {
+  anfangen();
   const server::Fault sofort_zu{
       .kind = Stoerung::substitute, .match = "GetStreamingEvents", .status = 200, .times = 2};
   ex.http.fault(sofort_zu);
   EXPECT_EQ(horchen(), "Netzwerkfehler: Die Benachrichtigungen sind abgerissen.");
   EXPECT_EQ(horchen(), "Netzwerkfehler: Die Benachrichtigungen sind abgerissen.");
+  EXPECT_EQ(horchen(), "Meldung");  // subscribed anew, without a stream
   EXPECT_EQ(horchen(), "leer");
   EXPECT_EQ(ex.http.count("GetStreamingEvents"), 2u);
 }
 
 TEST_F(Horchen, EineVerstummteVerbindungEndetVonSelbst) {
+  anfangen();
   ex.http.fault(
       {.kind = Stoerung::delay, .match = "GetStreamingEvents", .duration = std::chrono::seconds(20)});
   const auto beginn = std::chrono::steady_clock::now();
@@ -85,6 +93,7 @@ TEST_F(Horchen, EineVerstummteVerbindungEndetVonSelbst) {
 }
 
 TEST_F(Horchen, EinFalschesKennwortIstEineAnmeldefrage) {
+  anfangen();
   EXPECT_EQ(horchen(), "leer");
   ex.site.set_password("anna@firma.example", "neu");
   EXPECT_EQ(horchen(), "Anmeldung erforderlich: Der Server hat Benutzer oder Kennwort nicht angenommen.");
@@ -95,6 +104,7 @@ TEST_F(Horchen, EndetAufWunschSofort) {
   for (const bool strom : {true, false}) {
     ex.dienst->set_streaming(strom);
     const auto langes = EwsBackend::neu(ex.uebergang(), "anna@firma.example");
+    EXPECT_EQ(OK(langes->watch(eingang, {})).size(), 1u);
     std::stop_source ende;
     const std::jthread wecker([&] {
       std::this_thread::sleep_for(milliseconds(100));

@@ -45,8 +45,8 @@ TEST_F(Kontakte, WasDerDatensatzNichtZeigtBleibtStehen) {
   const server::Contact nachher = auf_dem_server();
   EXPECT_EQ(nachher.fields, vorher.fields);
   EXPECT_EQ(nachher.emails, (std::map<std::string, std::string>{{"EmailAddress1", "/O=FIRMA/CN=CARLA"},
-                                                                {"EmailAddress2", "carla@x.example"},
-                                                                {"EmailAddress3", "neu@x.example"}}));
+                                                                {"EmailAddress2", "neu@x.example"},
+                                                                {"EmailAddress3", "carla@x.example"}}));
   EXPECT_EQ(nachher.phones, (std::map<std::string, std::string>{{"BusinessPhone", "6"},
                                                                 {"HomePhone", "2"},
                                                                 {"HomePhone2", "3"},
@@ -54,6 +54,12 @@ TEST_F(Kontakte, WasDerDatensatzNichtZeigtBleibtStehen) {
                                                                 {"CarPhone", "5"}}));
   EXPECT_EQ(nachher.addresses.at("Business").at("City"), "Ulm");
   EXPECT_EQ(nachher.addresses.at("Other").at("City"), "Rom");
+
+  // Now the user moves a number to the front.
+  kontakt.phones = {"3", "2", "6"};
+  OK(postfach->contact_save(kontakt));
+  EXPECT_EQ(OK(postfach->contacts()).at(0).phones, kontakt.phones);
+  EXPECT_EQ(auf_dem_server().phones.at("OtherTelephone"), "4");
 
   kontakt.emails.push_back("dritte@x.example");
   EXPECT_EQ(postfach->contact_save(kontakt).error().text(),

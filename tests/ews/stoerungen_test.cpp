@@ -252,6 +252,31 @@ TEST(Stoerungen, EineAbgebrocheneOrdnerlisteEndetSofort) {
   EXPECT_LT(std::chrono::steady_clock::now() - beginn, std::chrono::seconds(1));
 }
 
+// Many servers offer the Windows sign-in only. Whether the password is right, only they can tell.
+TEST(Stoerungen, DerServerBestimmtDieArtDerAnmeldung) {
+  Exchange ex;
+  ex.dienst->set_sign_in("NTLM");
+  const auto postfach = ex.postfach();
+  EXPECT_TRUE(postfach->folders()) << postfach->folders().error().text();
+  const Send auftrag{"qd-1", "To: a@b.example\r\n\r\n" + std::string(100'000, 'x')};
+  EXPECT_TRUE(OK(postfach->apply({auftrag}))[0].ok);
+  EXPECT_EQ(ex.site.sent().size(), 1u);
+
+  const std::string falsch =
+      "Anmeldung erforderlich: Der Server hat Benutzer oder Kennwort nicht angenommen.";
+  const auto fehler = [&] {
+    return EwsBackend::neu(ex.uebergang({}, "falsch"), "anna@firma.example")->folders().error().text();
+  };
+  EXPECT_EQ(fehler(), falsch);
+  for (const char* art : {"Negotiate", "Bearer"}) {
+    ex.dienst->set_sign_in(art);
+    EXPECT_EQ(fehler(),
+              "Anmeldung erforderlich: Der Server nimmt hier keine Anmeldung mit Benutzer und Kennwort "
+              "an; er verlangt „" +
+                  std::string(art) + "“. Über das Kennwort sagt das nichts.");
+  }
+}
+
 TEST(Stoerungen, OhneSichereAnmeldungGehtNichtsHinaus) {
   const auto versuch = [](std::string url, std::string kennwort) {
     return HttpUebergang::neu(std::move(url), "anna", std::move(kennwort))->rufen("<x/>").error().text();

@@ -80,6 +80,10 @@ TEST_F(Eintraege, what_the_user_enters_is_at_the_provider_and_still_here_after_a
   const Json dazu = rufen("aufgaben_zu_nachricht", {{"nachricht", "mail"}});
   EXPECT_EQ(dazu.at(0)["id"], aufgabe);
   EXPECT_EQ(dazu.at(0)["ordner"], ordner);
+  // Changing a task can move it as well, here and there.
+  const std::string standard = rufen("aufgabenordner").at(0)["id"].text_or();
+  rufen("aufgabe_merken", {{"id", aufgabe}, {"titel", "Eva anrufen"}, {"erledigt", false}, {"ordner", standard}});
+  EXPECT_EQ(box.count("tasks"), 1u);
   EXPECT_THAT(feld(rufen("notizen"), "titel"), testing::UnorderedElementsAre("Beim Anbieter", "Nur hier"));
   EXPECT_THAT(feld(rufen("notizen", {{"suche", "  beim Anbieter  "}}), "titel"),
               testing::ElementsAre("Beim Anbieter"));

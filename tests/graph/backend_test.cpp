@@ -191,7 +191,10 @@ TEST(Senden, HappensExactlyOnceWhateverGetsLost) {
 TEST(Aufgaben, MovingTakesAlongWhatTheProgramDoesNotKnow) {
   std::string kopie;
   Skript dienst([&](const server::Request& request) {
-    if (request.method == "POST") return kopie = request.body, json(R"({"id":"neu"})", 201);
+    if (request.method == "POST") return kopie += request.body, json(R"({"id":"neu"})", 201);
+    if (request.path.ends_with("/checklistItems"))
+      return json(R"({"value":[{"id":"1","displayName":"Anfangen","isChecked":true}]})");
+    if (request.path.ends_with("/linkedResources")) return json(R"({"value":[]})");
     if (request.method == "DELETE") return json("", 204);
     return json(R"({"@odata.etag":"W/1","id":"alt","title":"Alt","status":"inProgress","importance":"high",
                     "createdDateTime":"x","lastModifiedDateTime":"x","body":{"content":"Notiz"}})");
@@ -203,10 +206,13 @@ TEST(Aufgaben, MovingTakesAlongWhatTheProgramDoesNotKnow) {
   EXPECT_EQ(dienst.backend.task_move(aufgabe, "l2"), "neu");
   EXPECT_EQ(
       kopie,
-      R"({"body":{"content":"Notiz"},"dueDateTime":null,"importance":"high","status":"notStarted","title":"Neu"})");
-  EXPECT_THAT(dienst.anfragen(),
-              ElementsAre("GET /me/todo/lists/l1/tasks/alt", "POST /me/todo/lists/l2/tasks",
-                          "DELETE /me/todo/lists/l1/tasks/alt"));
+      R"({"body":{"content":"Notiz"},"dueDateTime":null,"importance":"high","status":"notStarted","title":"Neu"})"
+      R"({"displayName":"Anfangen","isChecked":true})");
+  EXPECT_THAT(
+      dienst.anfragen(),
+      ElementsAre("GET /me/todo/lists/l1/tasks/alt", "GET /me/todo/lists/l1/tasks/alt/checklistItems",
+                  "GET /me/todo/lists/l1/tasks/alt/linkedResources", "POST /me/todo/lists/l2/tasks",
+                  "POST /me/todo/lists/l2/tasks/neu/checklistItems", "DELETE /me/todo/lists/l1/tasks/alt"));
 }
 
 TEST(Kontakte, MovingCopiesFirstAndKeepsPhotos) {

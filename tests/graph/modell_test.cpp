@@ -161,9 +161,10 @@ TEST(Kontakt, EverythingGoesBackToWhereItCameFrom) {
   kontakt.phones = {"2", "3", "4"};
   kontakt.address.reset();
   EXPECT_EQ(kontakt_nach_json(kontakt).write(),
-            R"({"businessPhones":["2","4"],"companyName":"","displayName":"Eva M.",)"
-            R"("emailAddresses":[{"address":"eva@x.de","name":"Eva M."}],"homeAddress":null,)"
-            R"("homePhones":["3"],"mobilePhone":null})");
+            R"({"businessPhones":["2"],"companyName":"","displayName":"Eva M.",)"
+            R"("emailAddresses":[{"address":"eva@x.de","name":"Eva M."}],)"
+            R"("homeAddress":{"city":"","countryOrRegion":"","postalCode":"","state":"","street":""},)"
+            R"("homePhones":["3"],"mobilePhone":"4"})");
 }
 
 }  // namespace

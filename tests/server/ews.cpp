@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "server/ews_intern.h"
+#include "server/ntlm.h"
 #include "server/steuerung.h"
 #include "server/text.h"
 
@@ -95,6 +96,8 @@ struct EwsService::Inner {
   };
 
   Site& site;
+  Ntlm ntlm;
+  std::string sign_in_offered = "Basic";
   bool streaming_allowed = true;
   std::chrono::milliseconds minute = std::chrono::minutes(1);
   std::map<std::string, Subscription> subscriptions;  // these three under the site's lock
@@ -289,14 +292,30 @@ struct EwsService::Inner {
     return {200, {{"Content-Type", xml_type}}, out.out, {}};
   }
 
-  Response answer(const Request& request) {
+  // The user, or else what to say about the way to sign in.
+  std::pair<std::string, std::string> sign_in(const Request& request) {
     const std::string authorization = request.header("Authorization");
-    const std::string login =
-        authorization.starts_with("Basic ") ? base64_decoded(authorization.substr(6)).value_or("") : "";
+    std::string offered;
+    {
+      const auto guard = site.lock();
+      offered = sign_in_offered;
+    }
+    if (offered == "NTLM") {
+      const Ntlm::Verdict verdict = ntlm.judge(request.connection, authorization);
+      return {verdict.user, verdict.challenge.empty() ? "NTLM" : "NTLM " + verdict.challenge};
+    }
+    if (offered != "Basic" || !authorization.starts_with("Basic "))
+      return {"", offered == "Basic" ? "Basic realm=\"localhost\"" : offered};
+    const std::string login = base64_decoded(authorization.substr(6)).value_or("");
     const size_t colon = login.find(':');
-    const std::string user = login.substr(0, colon);
-    if (colon == std::string::npos || !site.login(user, login.substr(colon + 1)))
-      return {401, {{"WWW-Authenticate", "Basic realm=\"localhost\""}}, "", {}};
+    const bool right =
+        colon != std::string::npos && site.login(login.substr(0, colon), login.substr(colon + 1));
+    return {right ? login.substr(0, colon) : "", "Basic realm=\"localhost\""};
+  }
+
+  Response answer(const Request& request) {
+    const auto [user, refusal] = sign_in(request);
+    if (user.empty()) return {401, {{"WWW-Authenticate", refusal}}, "", {}};
     const std::string path = lower(request.path);
     if (path != "/ews/exchange.asmx" && path != "/autodiscover/autodiscover.xml")
       return {404, {{"Content-Type", "text/html"}}, "<h1>Not found</h1>", {}};
@@ -372,7 +391,8 @@ struct EwsService::Inner {
   }
 };
 
-EwsService::EwsService(Site& site) : inner_(new Inner{.site = site, .subscriptions = {}}) {}
+EwsService::EwsService(Site& site)
+    : inner_(new Inner{.site = site, .ntlm = Ntlm(site), .subscriptions = {}}) {}
 EwsService::~EwsService() = default;
 
 Response EwsService::answer(const Request& request) {
@@ -395,6 +415,10 @@ std::string EwsService::operation(const Request& request) {
 void EwsService::set_streaming(bool allowed) {
   const auto guard = inner_->site.lock();
   inner_->streaming_allowed = allowed;
+}
+void EwsService::set_sign_in(std::string offered) {
+  const auto guard = inner_->site.lock();
+  inner_->sign_in_offered = std::move(offered);
 }
 void EwsService::set_minute(std::chrono::milliseconds length) {
   const auto guard = inner_->site.lock();

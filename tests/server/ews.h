@@ -20,6 +20,7 @@ public:
 
   // For tests, at any time:
   void set_streaming(bool allowed);                   // refuse streaming subscriptions, as old servers do
+  void set_sign_in(std::string offered);              // "Basic" (as at the start), "NTLM", "Negotiate"
   void set_minute(std::chrono::milliseconds length);  // what counts as a minute for streams; 60 s
   void drop_subscriptions();                          // as after a restart of the server
 

@@ -86,7 +86,12 @@ std::string Request::parameter(std::string_view name) const {
 
 struct HttpServer::Inner {
   struct Connection {
+    static uint64_t next() {
+      static std::atomic<uint64_t> last = 0;
+      return ++last;
+    }
     int socket = -1;
+    const uint64_t number = next();
     std::atomic<bool> done = false;
     std::thread thread;
   };
@@ -228,7 +233,8 @@ struct HttpServer::Inner {
       http::read(socket, buffer, parser, error);
       if (error) return;
       const bool keep = parser.get().keep_alive();
-      const Request request = read_request(parser.get(), tls);
+      Request request = read_request(parser.get(), tls);
+      request.connection = connection.number;
       if (!handle(connection, socket, request, keep)) return;
       if (!keep) return;
     }

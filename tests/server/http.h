@@ -21,6 +21,7 @@ struct Request {
   Headers query;       // decoded
   Headers headers;
   std::string body;
+  uint64_t connection = 0;  // some ways to sign in hold for one connection
 
   std::string header(std::string_view name) const;  // any letter case; "" when missing
   std::string parameter(std::string_view name) const;

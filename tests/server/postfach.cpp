@@ -354,6 +354,11 @@ bool Site::login(std::string_view user, std::string_view password) {
   const auto found = passwords_.find(lower(user));
   return found != passwords_.end() && !password.empty() && found->second == password;
 }
+std::optional<std::string> Site::password(std::string_view user) {
+  const auto guard = lock();
+  const auto found = passwords_.find(lower(user));
+  return found == passwords_.end() ? std::nullopt : std::optional(found->second);
+}
 void Site::set_password(std::string_view user, std::string password) {
   const auto guard = lock();
   passwords_[lower(user)] = std::move(password);

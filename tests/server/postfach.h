@@ -162,6 +162,7 @@ public:
   bool may_open(std::string_view user, const Mailbox& mailbox);
   bool login(std::string_view user, std::string_view password);
   void set_password(std::string_view user, std::string password);
+  std::optional<std::string> password(std::string_view user);
   std::vector<Mailbox*> shared_with(std::string_view user);
 
   // Brings a mail to its recipients' mailboxes here and notes it as sent.

@@ -16,14 +16,19 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
   aufgabe.due_at = eingabe.faelligMs;
   aufgabe.completed = eingabe.erledigt;
   if (eingabe.quelle) aufgabe.source_message = eingabe.quelle;
-  if (eingabe.ordner && !base::blank(*eingabe.ordner)) aufgabe.collection = base::trim(*eingabe.ordner);
+  const std::string ordner(base::trim(eingabe.ordner.value_or("")));
+  if (!bisher && !ordner.empty()) aufgabe.collection = ordner;
 
   if (Backend* backend = anbieter_fuer(*this, id, aufgaben_ablage))
     aufgabe.id = TRY(vom_anbieter(backend->task_save(aufgabe)));
   else if (id.empty())
     aufgabe.id = neue_kennung(aufgaben_ablage.prefix, jetzt);
-  const auto recht = TRY(eingriff({aufgabe.id}));
-  TRY(store().aufgabe_merken(aufgabe));
+  {
+    const auto recht = TRY(eingriff({aufgabe.id}));
+    TRY(store().aufgabe_merken(aufgabe));
+  }
+  // An existing one lies where it lay, until its provider has moved it.
+  if (bisher && !ordner.empty()) return aufgabe_ablegen(aufgabe.id, ordner);
   return aufgabe.id;
 }
 

@@ -26,6 +26,12 @@ auto nachricht_lesen(tamrek_app::Leser& leser, const Konto& konto, const std::st
   return konto ? leser.message_von(*konto, id) : leser.message(id);
 }
 
+// Links to files elsewhere stand in the text that is forwarded; there is nothing to take over.
+Anhaenge ohne_verweise(Anhaenge anhaenge) {
+  std::erase_if(anhaenge, [](const auto& anhang) { return anhang.art == tamrek_core::verweis_art; });
+  return anhaenge;
+}
+
 // The message came without the list of its attachments, so it is fetched once more.
 Ergebnis<Anhaenge> liste_nachschlagen(AppState& state, const Konto& konto, const std::string& id) {
   if (!TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(id)))
@@ -36,7 +42,7 @@ Ergebnis<Anhaenge> liste_nachschlagen(AppState& state, const Konto& konto, const
     return std::unexpected("Die Nachricht " + id + " liegt nach dem Abruf immer noch nicht ab.");
   if (nachricht->anhaenge.empty())
     return std::unexpected("Der Anbieter nennt zu dieser Nachricht keine Anhänge, obwohl sie welche trägt.");
-  return std::move(nachricht->anhaenge);
+  return ohne_verweise(std::move(nachricht->anhaenge));
 }
 
 // An attachment may be too large for the memory. The compose window must hear of that, too, or it would wait
@@ -85,7 +91,7 @@ Ergebnis<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::str
                            " liegt hier nicht ab — ihre Anhänge lassen sich nicht übernehmen.");
   const bool liste_fehlt = nachricht->anhaenge.empty() && nachricht->hasAttachments;
   const std::string marke =
-      TRY(state.uebernahmen->anlegen(konto, id, nachricht->anhaenge, liste_fehlt, jetzt));
+      TRY(state.uebernahmen->anlegen(konto, id, ohne_verweise(nachricht->anhaenge), liste_fehlt, jetzt));
   uebernahme_starten(state, marke);
   return TRY(state.uebernahmen->stand(marke));
 }
