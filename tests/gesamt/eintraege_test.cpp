@@ -64,7 +64,7 @@ TEST_F(Eintraege, what_the_user_enters_is_at_the_provider_and_still_here_after_a
       R"({"name":"Eva Lang","firma":"Hafen AG","adressen":["eva@hafen.example",""],"telefone":["+49 40 1"],
           "anschrift":{"art":"privat","strasse":"Kai 1","plz":"20457","ort":"Hamburg","region":"","land":""}})");
   const Json ordner = rufen("aufgabenordner_anlegen", {{"name", "Bau"}})["id"];
-  const Json aufgabe = rufen(
+  Json aufgabe = rufen(
       "aufgabe_ablegen",
       {{"id", rufen("aufgabe_merken", {{"titel", "Eva anrufen"}, {"erledigt", false}, {"quelle", "mail"}})},
        {"ordner", ordner}});
@@ -82,7 +82,8 @@ TEST_F(Eintraege, what_the_user_enters_is_at_the_provider_and_still_here_after_a
   EXPECT_EQ(dazu.at(0)["ordner"], ordner);
   // Changing a task can move it as well, here and there.
   const std::string standard = rufen("aufgabenordner").at(0)["id"].text_or();
-  rufen("aufgabe_merken", {{"id", aufgabe}, {"titel", "Eva anrufen"}, {"erledigt", false}, {"ordner", standard}});
+  aufgabe = rufen("aufgabe_merken",
+                  {{"id", aufgabe}, {"titel", "Eva anrufen"}, {"erledigt", false}, {"ordner", standard}});
   EXPECT_EQ(box.count("tasks"), 1u);
   EXPECT_THAT(feld(rufen("notizen"), "titel"), testing::UnorderedElementsAre("Beim Anbieter", "Nur hier"));
   EXPECT_THAT(feld(rufen("notizen", {{"suche", "  beim Anbieter  "}}), "titel"),

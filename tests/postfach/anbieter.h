@@ -20,7 +20,9 @@ public:
 
   std::unique_ptr<Backend> backend(const std::string& adresse = anna) const {
     auto uebergang = tamrek_ews::HttpUebergang::neu(http.url() + "/EWS/Exchange.asmx", adresse, "geheim");
-    return tamrek_ews::EwsBackend::neu(std::move(uebergang), adresse, {.zeitzone = "Europe/Berlin"});
+    return tamrek_ews::EwsBackend::neu(
+        std::move(uebergang), adresse,
+        {.zeitzone = "Europe/Berlin", .unsichtbar = std::chrono::milliseconds(200)});
   }
 
   static constexpr const char* sendet = "SendItem";  // the request that brings a mail on its way
@@ -36,7 +38,10 @@ public:
   std::unique_ptr<Backend> backend(const std::string& adresse = anna) const {
     auto transport = std::make_shared<tamrek_graph::Transport>(
         std::make_shared<Zeichen>(anmeldung->issue(adresse)), http.url() + "/v1.0");
-    return std::make_unique<tamrek_graph::GraphBackend>(std::move(transport), adresse);
+    return std::make_unique<tamrek_graph::GraphBackend>(
+        std::move(transport), adresse, std::nullopt,
+        tamrek_graph::Einstellungen{.zeitzone = "Europe/Berlin",
+                                    .unsichtbar = std::chrono::milliseconds(200)});
   }
 
   static constexpr const char* sendet = "sendMail";

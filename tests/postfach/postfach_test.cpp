@@ -145,7 +145,7 @@ TYPED_TEST(Postfach, AendertVerschiebtUndLoescht) {
   EXPECT_THAT(OK(this->backend->fetch({id})), IsEmpty());
 
   // One failure does not stop the others.
-  const auto gemischt = OK(this->backend->apply({Delete{id}, MarkRead{*verschoben.new_id, false}}));
+  const auto gemischt = OK(this->backend->apply({MarkRead{id, false}, MarkRead{*verschoben.new_id, false}}));
   EXPECT_FALSE(gemischt[0].ok || gemischt[0].retry);
   EXPECT_TRUE(gemischt[1].ok) << gemischt[1].text;
 
