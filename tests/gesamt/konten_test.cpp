@@ -78,7 +78,8 @@ struct Konten : testing::Test {
       std::filesystem::temp_directory_path() / ("tamrek-programm-" + std::to_string(getpid()));
   server::Site site;
   std::shared_ptr<server::IdentityService> identitaet = std::make_shared<server::IdentityService>(site);
-  server::HttpServer ews{std::make_shared<server::EwsService>(site), /*tls=*/true};
+  std::shared_ptr<server::EwsService> dienst = std::make_shared<server::EwsService>(site);
+  server::HttpServer ews{dienst, /*tls=*/true};
   server::HttpServer login{identitaet, /*tls=*/false};
   server::HttpServer graph{std::make_shared<server::GraphService>(site, identitaet), /*tls=*/false};
   std::unique_ptr<Programm> programm;
@@ -104,6 +105,15 @@ TEST_F(Konten, an_exchange_account_stays_connected_and_hears_of_new_mail) {
       if (jedes["art"] == Json("meldung")) return jedes["text"] == Json("Nachfrage");
     return false;
   }));
+}
+
+TEST_F(Konten, an_exchange_server_that_wants_the_windows_sign_in_gets_it) {
+  dienst->set_sign_in("Bearer");
+  EXPECT_THAT(exchange().error()["text"].text_or(), HasSubstr("Über das Kennwort sagt das nichts."));
+  dienst->set_sign_in("NTLM");
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
 }
 
 TEST_F(Konten, microsoft_365_connects_through_the_browser) {

@@ -5,7 +5,9 @@
 
 #include "base/bytes.h"
 #include "base/http.h"
+#include "core/zeit.h"
 #include "gesamt/programm.h"
+#include "server/kalender.h"
 #include "server/mime.h"
 #include "server/server.h"
 
@@ -32,6 +34,7 @@ struct Microsoft : testing::Test {
 
   void starten() {
     programm.reset();
+    setenv("TZ", "Europe/Berlin", 1);
     programm = std::make_unique<Programm>(
         daten, std::vector<std::string>{"--graph", graph.url() + "/v1.0", "--identity", login.url(),
                                         "--browser", daten / "browser", "--faster", "100"});
@@ -182,6 +185,41 @@ TEST_F(Microsoft, mail_of_any_size_goes_out_once_whatever_happens) {
   EXPECT_EQ(box.content(*gelesen)->files[0].name, "Plan Süd.pdf");
   EXPECT_EQ(*box.content(*gelesen)->files[0].data, std::string(10'000'000, 'x'));
   EXPECT_EQ(box.count("drafts"), 0u);
+}
+
+TEST_F(Microsoft, a_series_keeps_its_hour_and_a_new_title_moves_nobody) {
+  verbinden();
+  // Monday, 9 o'clock in Berlin; the clocks change before the next one.
+  const auto zeitpunkt = [](const char* iso) { return *tamrek_core::zeit::zeit_aus_iso(iso); };
+  const int64_t beginn = zeitpunkt("2030-03-25T08:00:00Z"), stunde = 3'600'000;
+  const auto speichern = [&](const Json& id, const char* titel, int64_t von) {
+    return rufen("termin_speichern", {{"id", id},
+                                      {"titel", titel},
+                                      {"beginnMs", von},
+                                      {"endeMs", von + stunde},
+                                      {"ganztaegig", false},
+                                      {"serie", "FREQ=WEEKLY;BYDAY=MO"}});
+  };
+  speichern({}, "Runde", beginn);
+  const server::Item eigene = box.items("calendar").front();
+  EXPECT_EQ(eigene.as<server::Event>()->zone, "Europe/Berlin");
+  EXPECT_EQ(server::occurrence_start(*eigene.as<server::Event>(), 1), zeitpunkt("2030-04-01T07:00:00Z"));
+
+  // The same appointment, made by somebody in New York, where the clocks have changed long ago.
+  server::Item fremde = eigene;
+  fremde.as<server::Event>()->zone = "America/New_York";
+  {
+    const auto sperre = site.lock();
+    box.add(fremde, box.folder("calendar")->id);
+  }
+  const Json id = box.text(box.items("calendar").back());
+  const Json termin = rufen("termin_holen", {{"id", id}});
+  speichern(id, "Neuer Titel", termin["beginnMs"].int64().value());
+  const server::Item danach = box.items("calendar").back();
+  EXPECT_EQ(danach.subject, "Neuer Titel");
+  EXPECT_EQ(danach.as<server::Event>()->zone, "America/New_York");
+  EXPECT_EQ(danach.as<server::Event>()->recurrence, fremde.as<server::Event>()->recurrence);
+  EXPECT_EQ(danach.as<server::Event>()->start, beginn);
 }
 
 }  // namespace
