@@ -3,6 +3,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import type { Erinnerung } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { zeige } from "../haupt/weg";
 import { useJetzt } from "../kalender/jetzt";
@@ -34,6 +35,11 @@ export function Erinnerungen() {
     }, RUHE);
     return () => clearInterval(uhr);
   }, [offen, liste, fehler]);
+  /** The next one has the focus that its button took along. */
+  const lege = async (e: Erinnerung, minuten: number | null) => {
+    await quittiere(e, minuten);
+    tafel.current?.querySelector<HTMLElement>("li > div > button")?.focus();
+  };
   if (!offen) return null;
   return (
     <section
@@ -57,10 +63,10 @@ export function Erinnerungen() {
               {mehrere && <small>{e.konto}</small>}
             </button>
             <div>
-              <Knopf klein symbol="clock-clockwise" onClick={() => quittiere(e, 5)}>
+              <Knopf klein symbol="clock-clockwise" onClick={() => lege(e, 5)}>
                 In 5 Minuten erinnern
               </Knopf>
-              <Knopf klein onClick={() => quittiere(e, null)}>
+              <Knopf klein onClick={() => lege(e, null)}>
                 Schliessen
               </Knopf>
             </div>

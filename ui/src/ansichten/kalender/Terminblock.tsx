@@ -45,6 +45,7 @@ export function Terminblock({
   onZiehe,
   art,
   kurz,
+  seitGestern,
   vorbei,
   zieht,
   griffe,
@@ -54,6 +55,8 @@ export function Terminblock({
   art: "block" | "balken" | "zeile";
   /** There is room for one line. */
   kurz?: boolean;
+  /** The part after midnight: now its end counts. */
+  seitGestern?: boolean;
   vorbei: boolean;
   /** It is being dragged: this is where it was. */
   zieht: boolean;
@@ -67,7 +70,7 @@ export function Terminblock({
     t.serie && "Serientermin",
     kalender && `Kalender ${kalender}`,
   ].filter(Boolean);
-  const zeit = !t.ganztaegig && uhrzeit(t.beginnMs);
+  const zeit = !t.ganztaegig && (seitGestern ? `bis ${uhrzeit(t.endeMs)}` : uhrzeit(t.beginnMs));
   return (
     <button
       type="button"

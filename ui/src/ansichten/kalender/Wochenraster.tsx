@@ -243,6 +243,7 @@ export function Wochenraster({
                     art="block"
                     onZiehe={beginne}
                     kurz={p.bis - p.von < 45}
+                    seitGestern={tageVon(p.wert)[0] < tag}
                     vorbei={p.wert.endeMs <= jetzt}
                     zieht={zieht(p.wert)}
                     griffe={[

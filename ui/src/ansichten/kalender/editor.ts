@@ -24,6 +24,10 @@ export function ueblicheZeit(tag = heute()): Zeiten {
 
 export function neuerTermin(vorgabe: Partial<Eingabe> = {}): void {
   const { aktuell, konten } = postfaecher.lies();
+  if (konten?.length === 0) {
+    melde("Termine liegen beim Anbieter: Dafür braucht es ein verbundenes Postfach.");
+    return;
+  }
   const sichtbar = konten?.filter((k) => !ausgeblendet.lies().includes(k.adresse)) ?? [];
   const konto = sichtbar.find((k) => k.adresse === aktuell) ?? sichtbar[0] ?? konten?.[0];
   editor.setze({
