@@ -139,13 +139,14 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   const seite = await p.oeffneHauptfenster();
   const eintrag = (titel) =>
     seite.getByRole("region", { name: "Erinnerungen" }).getByRole("listitem").filter({ hasText: titel });
-  await eintrag("Kranbahn")
-    .getByText(/In (9|10) Minuten/)
-    .waitFor();
+  const glocke = seite.getByTitle("Erinnerungen");
+  await glocke.getByText(/In (9|10) Minuten/).waitFor();
+  await glocke.click();
   await eintrag("Kranbahn").getByRole("button", { name: "In 5 Minuten erinnern" }).click();
   await eintrag("Kranbahn").waitFor({ state: "detached" });
   await eintrag("Anruf").getByText("Anruf Emden").click();
   await seite.locator("[data-termin]", { hasText: "Anruf Emden" }).waitFor();
+  await glocke.click();
   await eintrag("Anruf").getByRole("button", { name: "Schliessen" }).click();
   await eintrag("Anruf").waitFor({ state: "detached" });
   assert.ok(!(await p.rufe("erinnerungen")).some((e) => /Kranbahn|Anruf/.test(e.titel)));

@@ -2,19 +2,17 @@ import { useEffect, useRef } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
-import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { Knopf } from "../../teile/Knopf";
 import type { Erinnerung } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { zeige } from "../haupt/weg";
 import { useJetzt } from "../kalender/jetzt";
 import { erinnerungen, quittiere, starteErinnerungen, zeigeErinnerungen } from "./erinnerungen";
-import { wann } from "./wann";
+import { geordnet, wann } from "./wann";
 import "./Erinnerungen.css";
 
-/** After this the panel makes room for what lies below it; the bell stays. */
-const RUHE = 10_000;
-
 async function zeigeTag(ms: number): Promise<void> {
+  zeigeErinnerungen(false);
   zeige("kalender");
   const { gehe, tagVon } = await import("../kalender/index");
   await gehe({ tag: tagVon(ms) });
@@ -28,13 +26,16 @@ export function Erinnerungen() {
   const tafel = useRef<HTMLElement>(null);
   useEffect(starteErinnerungen, []);
   useEffect(() => {
-    if (!offen || fehler) return;
-    const uhr = setInterval(() => {
-      const t = tafel.current;
-      if (!t?.matches(":hover, :focus-within")) zeigeErinnerungen(false);
-    }, RUHE);
-    return () => clearInterval(uhr);
-  }, [offen, liste, fehler]);
+    if (!offen) return;
+    tafel.current?.querySelector<HTMLElement>("li > div > button")?.focus();
+    const daneben = (e: PointerEvent) => {
+      const ziel = e.target as Element;
+      if (!tafel.current?.contains(ziel) && !ziel.closest(".qd-glocke")) zeigeErinnerungen(false);
+    };
+    addEventListener("pointerdown", daneben, true);
+    return () => removeEventListener("pointerdown", daneben, true);
+  }, [offen]);
+
   /** The next one has the focus that its button took along. */
   const lege = async (e: Erinnerung, minuten: number | null) => {
     await quittiere(e, minuten);
@@ -49,7 +50,7 @@ export function Erinnerungen() {
       onKeyDown={(e) => e.key === "Escape" && zeigeErinnerungen(false)}
     >
       <ul aria-live="polite">
-        {liste.map((e) => (
+        {geordnet(liste, jetzt).map((e) => (
           <li key={e.schluessel} className={klassen(!e.ganztaegig && e.beginnMs <= jetzt && "qd-laeuft")}>
             <button
               type="button"
@@ -78,26 +79,31 @@ export function Erinnerungen() {
           {fehler}
         </p>
       )}
-      <Symbolknopf symbol="caret-up" titel="Einklappen" onClick={() => zeigeErinnerungen(false)} />
     </section>
   );
 }
 
-/** Stands in the top bar while there are reminders. */
+/** Stands in the top bar while there are reminders, and opens the panel. */
 export function Erinnerungsglocke() {
   const { liste, offen } = useSpeicher(erinnerungen);
-  if (!liste.length) return null;
+  const jetzt = useJetzt();
+  const e = geordnet(liste, jetzt)[0];
   return (
-    <button
-      type="button"
-      className="qd-glocke"
-      aria-expanded={offen}
-      aria-label={`Erinnerungen: ${liste.length}`}
-      title={liste.map((e) => e.titel).join("\n")}
-      onClick={() => zeigeErinnerungen(!offen)}
-    >
-      <Ikone name="bell-ringing" gefuellt />
-      {liste.length}
-    </button>
+    <div role="status" className="qd-glockenplatz">
+      {e && (
+        <button
+          type="button"
+          className={klassen("qd-glocke", !e.ganztaegig && e.beginnMs <= jetzt && "qd-laeuft")}
+          aria-expanded={offen}
+          title="Erinnerungen"
+          onClick={() => zeigeErinnerungen(!offen)}
+        >
+          <Ikone name="bell-ringing" gefuellt />
+          <strong>{e.titel || "(ohne Titel)"}</strong>
+          <span>{wann(e, jetzt).split(" · ")[0]}</span>
+          {liste.length > 1 && <small>+{liste.length - 1}</small>}
+        </button>
+      )}
+    </div>
   );
 }

@@ -8,7 +8,7 @@ import { takt } from "../../zustand/takte";
 
 interface Faellige {
   liste: readonly Erinnerung[];
-  /** The panel is open; closed, a bell in the top bar stands for it. */
+  /** The panel opens when the user asks for it: it would lie over what they are doing. */
   offen: boolean;
   fehler: string | null;
 }
@@ -23,10 +23,7 @@ async function frage(): Promise<void> {
   try {
     const liste = await befehle.erinnerungen();
     if (meiner !== lauf) return;
-    erinnerungen.setze((alt) => {
-      const neue = liste.some((e) => !alt.liste.some((a) => a.schluessel === e.schluessel));
-      return { liste, offen: liste.length > 0 && (alt.offen || neue), fehler: null };
-    });
+    erinnerungen.setze((alt) => ({ liste, offen: alt.offen && liste.length > 0, fehler: null }));
   } catch (e) {
     if (meiner === lauf) erinnerungen.setze((alt) => ({ ...alt, fehler: fehlertext(e) }));
   }
@@ -41,9 +38,7 @@ export function starteErinnerungen(): () => void {
   void frage();
   const ende = takt(ABSTAND, frage);
   const sichtbar = () => {
-    if (document.visibilityState !== "visible") return;
-    zeigeErinnerungen(erinnerungen.lies().liste.length > 0);
-    void frage();
+    if (document.visibilityState === "visible") void frage();
   };
   document.addEventListener("visibilitychange", sichtbar);
   return () => {

@@ -18,3 +18,12 @@ export function wann({ beginnMs, ganztaegig }: Erinnerung, jetzt: number): strin
   if (minuten > -1) return `Jetzt · ${uhr}`;
   return minuten > -60 ? `Seit ${mehrzahl(-minuten, "Minute", "Minuten")} · ${uhr}` : `Seit ${uhr}`;
 }
+
+/** What matters most comes first: what begins next or has just begun; whole days last. */
+export function geordnet(liste: readonly Erinnerung[], jetzt: number): Erinnerung[] {
+  return [...liste].sort(
+    (a, b) =>
+      Number(a.ganztaegig) - Number(b.ganztaegig) ||
+      Math.abs(a.beginnMs - jetzt) - Math.abs(b.beginnMs - jetzt),
+  );
+}
