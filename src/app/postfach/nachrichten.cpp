@@ -30,7 +30,9 @@ ApiResult<bool> Postfach::nachricht_auffrischen(const std::string& id) {
   std::vector<Item> geholt = TRY(vom_abgleich(zugang_.backend->fetch({id})));
   auto* nachricht = geholt.empty() ? nullptr : std::get_if<Message>(&geholt.front());
   if (!nachricht) return false;
-  if (!TRY(tamrek_sync::OffeneAenderungen::lesen(store(), konto(), abruf)).anwenden(*nachricht)) return false;
+  const auto offene = tamrek_sync::OffeneAenderungen::lesen(store(), konto(), abruf);
+  if (!offene) return std::unexpected(offene.error());
+  if (!offene->anwenden(*nachricht)) return false;
   const auto recht = TRY(eingriff({}));
   nachricht->account = konto();
   TRY(store().upsert_message(*nachricht));
