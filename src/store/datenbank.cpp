@@ -3,9 +3,11 @@
 #include <sqlite3.h>
 
 #include <chrono>
+#include <fstream>
 #include <thread>
 
 #include "store/rang.h"
+#include "store/rettung.h"
 
 namespace tamrek_store {
 
@@ -124,6 +126,11 @@ void Datenbank::rollback() {
 StoreError Datenbank::fehler() const {
   // The one failure that users can mend themselves.
   if ((sqlite3_errcode(db_) & 0xff) == SQLITE_FULL) return StoreError::datenbank("Der Datenträger ist voll.");
+  if (const int art = sqlite3_errcode(db_) & 0xff; art == SQLITE_CORRUPT || art == SQLITE_NOTADB) {
+    if (const char* datei = sqlite3_db_filename(db_, "main"); datei && *datei)
+      std::ofstream(schadensmarke(datei)).flush();
+    return StoreError::beschaedigt();
+  }
   return StoreError::datenbank(sqlite3_errmsg(db_));
 }
 

@@ -10,16 +10,21 @@ namespace tamrek_store {
 class StoreError {
 public:
   enum class Art {
-    datenbank,  // SQLite refused: full disk, no permission, locked for too long, damaged or newer file
-    datensatz,  // a stored row that cannot be read, or a record that the store does not take
+    datenbank,    // SQLite refused: full disk, no permission, locked for too long, newer file
+    beschaedigt,  // the file is no sound database any more
+    datensatz,    // a stored row that cannot be read, or a record that the store does not take
   };
   static StoreError datenbank(std::string meldung) { return {Art::datenbank, std::move(meldung)}; }
+  static StoreError beschaedigt() {
+    return {Art::beschaedigt,
+            "Die Datenbank ist beschädigt. Beim nächsten Start wird sie beiseitegelegt und neu angelegt."};
+  }
   static StoreError datensatz(std::string meldung) { return {Art::datensatz, std::move(meldung)}; }
 
   Art art() const { return art_; }
   const std::string& meldung() const { return meldung_; }
   std::string text() const {  // the German sentence shown to the user
-    return (art_ == Art::datenbank ? "Datenbankfehler: " : "Beschädigter Datensatz: ") + meldung_;
+    return (art_ == Art::datensatz ? "Beschädigter Datensatz: " : "Datenbankfehler: ") + meldung_;
   }
   bool operator==(const StoreError&) const = default;
 

@@ -6,9 +6,14 @@
 #include <fstream>
 
 #include "hilfen.h"
+#include "store/rettung.h"
 
 namespace tamrek_store {
 namespace {
+
+constexpr const char* beschaedigt =
+    "Datenbankfehler: Die Datenbank ist beschädigt. Beim nächsten Start wird sie beiseitegelegt und neu "
+    "angelegt.";
 
 std::string inhalt(const std::filesystem::path& datei) {
   std::ifstream strom(datei, std::ios::binary);
@@ -59,7 +64,7 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
   sql(ordner.pfad / "neuer.db", "PRAGMA user_version = 99; PRAGMA journal_mode = DELETE");
   sql(ordner.pfad / "fremd.db", "CREATE TABLE x (y)");
   const std::pair<const char*, const char*> faelle[] = {
-      {"muell.db", "Datenbankfehler: file is not a database"},
+      {"muell.db", beschaedigt},
       {"neuer.db",
        "Datenbankfehler: Der Datenbestand stammt aus einer neueren Programmfassung (Stand 99, bekannt ist "
        "2)."},
@@ -75,10 +80,14 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
   }
 }
 
-TEST(Oeffnen, DamageIsReportedAndTheRestStaysReadable) {
+TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
   Ordner ordner;
   {
     Store store = ok(Store::open(ordner.datei()));
+    ok(store.ensure_account("konto", "Konto", "konto", "graph"));
+    ok(store.set_konto_wert("konto", "protokoll", "ews"));
+    ok(store.enqueue("qd-1", "konto", "Brief", 1));
+    ok(store.notiz_merken({.id = "n1-1", .account = "konto", .title = "Nur hier"}));
     for (int i = 0; i < 300; ++i) ok(store.upsert_message(nachricht("m" + std::to_string(i))));
   }
   const auto seite =
@@ -88,11 +97,27 @@ TEST(Oeffnen, DamageIsReportedAndTheRestStaysReadable) {
     datei.seekp((seite - 1) * 4096);
     datei << std::string(4096, '\x07');
   }
+  EXPECT_EQ(ok(beschaedigte_beiseitelegen(ordner.datei(), 7)), std::nullopt) << "nobody has come across it";
+  {
+    Store store = ok(Store::open(ordner.datei()));
+    EXPECT_EQ(store.message_row("konto", "m1").error().text(), beschaedigt);
+    EXPECT_FALSE(store.upsert_message(nachricht("neu")));
+    ok(store.set_meta("a", "1"));
+  }
+
+  // With the next start there is a sound one, and nothing is lost that exists nowhere else.
+  const std::string vorher = inhalt(ordner.datei());
+  const auto beiseite = ok(beschaedigte_beiseitelegen(ordner.datei(), 7));
+  ASSERT_TRUE(beiseite);
+  EXPECT_EQ(inhalt(*beiseite).size(), vorher.size());
   Store store = ok(Store::open(ordner.datei()));
-  EXPECT_EQ(store.message_row("konto", "m1").error().text(),
-            "Datenbankfehler: database disk image is malformed");
-  EXPECT_FALSE(store.upsert_message(nachricht("neu")));
-  ok(store.set_meta("a", "1"));
+  EXPECT_EQ(ok(store.meta("a")), "1");
+  EXPECT_EQ(ok(store.konto_wert("konto", "protokoll")), "ews");
+  EXPECT_EQ(ok(store.outbox_inhalt("qd-1")), "Brief");
+  EXPECT_EQ(ok(store.notiz("konto", "n1-1"))->title, "Nur hier");
+  EXPECT_EQ(ok(store.message_count("konto")), 0u);
+  EXPECT_EQ(befund(ordner.datei()), "ok");
+  EXPECT_EQ(ok(beschaedigte_beiseitelegen(ordner.datei(), 8)), std::nullopt);
 }
 
 TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {
