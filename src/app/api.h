@@ -57,6 +57,7 @@ public:
   const Verzeichnis& datenverzeichnis() const { return datenverzeichnis_; }
   tamrek_store::Store& store() { return haupt_->store; }  // holds the rows of all accounts
   tamrek_search::SearchIndex& index() { return index_; }
+  bool ist_angebunden(const std::string& konto) { return engine_von(konto) != nullptr; }
   // Where to announce which mailboxes are attached, whenever that changes.
   void postfaecher_setzen(std::shared_ptr<Postfaecher> postfaecher) { postfaecher_ = std::move(postfaecher); }
   void bekanntgeben();
@@ -134,7 +135,7 @@ private:
   static ApiResult<void> mit_engines(const Zugriff& kern, const std::optional<std::string>& konto,
                                      const Arbeit& arbeit);
   ApiResult<void> textindex_anstossen();
-  ApiResult<void> neu_holen();
+  ApiResult<void> neu_holen(const std::string& protokoll);
   ApiResult<void> protokoll_merken(const std::string& protokoll);
 
   Engine haupt_;

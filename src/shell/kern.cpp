@@ -1,179 +1,215 @@
 #include "shell/kern.h"
 
 #include <algorithm>
+#include <future>
 #include <iterator>
 
+#include "app/leser.h"
 #include "app/verbindungen.h"
 #include "base/leistung.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "ews/adressen.h"
+#include "shell/alleinrecht.h"
+#include "shell/befehle/konto.h"
+#include "shell/hintergrund.h"
 #include "shell/hinweise.h"
+#include "shell/postausgang.h"
+#include "shell/waechter.h"
 
 namespace tamrek {
 
+using namespace std::chrono_literals;
 using tamrek_app::Api;
 using tamrek_app::Verbindung;
-using Pfad = std::filesystem::path;
-
-namespace {
-
-void nicht_angebunden(const std::string& konto, const std::string& ursache) {
-  leistung::fehler("Freigegebenes Postfach " + konto + " konnte nicht angebunden werden: " + ursache);
-}
-
-std::expected<std::string, std::string> ews_kennwort(const Anbieter& anbieter, const std::string& konto,
-                                                     const std::string& fehlt) {
-  auto kennwort = TRY(anbieter.kennwort(konto));
-  if (!kennwort) return std::unexpected(fehlt);
-  return std::move(*kennwort);
-}
-
-// The mailboxes that others share with a further account.
-std::expected<void, std::string> seine_geteilten_anbinden(Api& kern, const Anbieter& anbieter,
-                                                          const Pfad& datenverzeichnis,
-                                                          const Verbindung& eigen) {
-  const auto geteilte = tamrek_app::geteilte_verbindungen(datenverzeichnis, eigen.konto);
-  if (!geteilte) return {};
-  for (const Verbindung& jedes : *geteilte) {
-    std::unique_ptr<tamrek_core::Backend> backend;
-    if (jedes.art == Verbindung::Art::graph) {
-      backend = anbieter.graph(eigen.konto, jedes.konto);
-    } else if (jedes.art == Verbindung::Art::ews) {
-      if (eigen.art != Verbindung::Art::ews) {
-        nicht_angebunden(jedes.konto, eigen.konto + " ist kein Exchange-Konto mehr.");
-        continue;
-      }
-      const std::string kennwort = TRY(
-          ews_kennwort(anbieter, eigen.konto, "Für " + eigen.konto + " liegt kein EWS-Kennwort mehr vor."));
-      backend = anbieter.ews({eigen.konto, jedes.server, jedes.benutzer, kennwort}, jedes.konto);
-    } else {
-      continue;
-    }
-    if (auto an = kern.geteilt_anbinden(jedes.konto, std::move(backend)); !an)
-      nicht_angebunden(jedes.konto, an.error().text());
-  }
-  return {};
-}
-
-std::expected<void, std::string> ein_weiteres_konto_anbinden(Api& kern, const Anbieter& anbieter,
-                                                             const Pfad& datenverzeichnis,
-                                                             const Verbindung& eigen) {
-  std::unique_ptr<tamrek_core::Backend> backend;
-  if (eigen.art == Verbindung::Art::graph) {
-    backend = anbieter.graph(eigen.konto);
-  } else {
-    const std::string kennwort =
-        TRY(ews_kennwort(anbieter, eigen.konto,
-                         "Für " + eigen.konto + " liegt kein EWS-Kennwort mehr vor. Bitte neu verbinden."));
-    backend = anbieter.ews({eigen.konto, eigen.server, eigen.benutzer, kennwort}, eigen.konto);
-  }
-  TRY(kern.geteilt_anbinden(eigen.konto, std::move(backend)));
-  return seine_geteilten_anbinden(kern, anbieter, datenverzeichnis, eigen);
-}
-
-void weitere_konten_anbinden(Api& kern, const Anbieter& anbieter, const Pfad& datenverzeichnis,
-                             const std::string& haupt) {
-  const auto weitere = tamrek_app::weitere_eigene_verbindungen(datenverzeichnis, haupt);
-  if (!weitere) {
-    leistung::fehler("Weitere Konten konnten nicht geladen werden: " + weitere.error().text());
-    return;
-  }
-  for (const Verbindung& jedes : *weitere)
-    if (auto an = ein_weiteres_konto_anbinden(kern, anbieter, datenverzeichnis, jedes); !an)
-      leistung::fehler("Ein weiteres Konto konnte nicht angebunden werden: " + an.error());
-}
-
-}  // namespace
-
-std::expected<Api, std::string> kern_fuer(const Anbieter& anbieter, const Pfad& datenverzeichnis,
-                                          const std::string& konto) {
-  Api kern = TRY(Api::mit_backend(datenverzeichnis, anbieter.graph(konto), konto, konto));
-  for (const Verbindung& jedes : TRY(tamrek_app::geteilte_verbindungen(datenverzeichnis, konto)))
-    if (jedes.art == Verbindung::Art::graph)
-      TRY(kern.geteilt_anbinden(jedes.konto, anbieter.graph(konto, jedes.konto)));
-  weitere_konten_anbinden(kern, anbieter, datenverzeichnis, konto);
-  return kern;
-}
-
-std::expected<Api, std::string> kern_fuer_ews(const Anbieter& anbieter, const Pfad& datenverzeichnis,
-                                              const EwsZugang& zugang) {
-  const std::string& konto = zugang.konto;
-  Api kern = TRY(Api::mit_backend(datenverzeichnis, anbieter.ews(zugang, konto), konto, konto));
-  weitere_konten_anbinden(kern, anbieter, datenverzeichnis, konto);
-  return kern;
-}
-
-std::vector<std::string> geteilte_anbinden_alle(Api& kern, const Anbieter& anbieter,
-                                                const EwsZugang& zugang) {
-  if (!kern.datenverzeichnis()) return {};
-  const auto geteilte = tamrek_app::geteilte_verbindungen(*kern.datenverzeichnis(), zugang.konto);
-  if (!geteilte) return {"Freigegebene Postfächer nicht lesbar: " + geteilte.error().text()};
-  std::vector<std::string> klagen;
-  for (const Verbindung& jedes : *geteilte) {
-    if (jedes.art == Verbindung::Art::eas)
-      klagen.push_back("Das freigegebene Postfach " + jedes.konto +
-                       " war über ActiveSync angebunden — bitte in den Einstellungen entfernen und neu "
-                       "eintragen (läuft dann über EWS).");
-    if (jedes.art != Verbindung::Art::ews) continue;
-    auto backend = anbieter.ews({zugang.konto, jedes.server, jedes.benutzer, zugang.kennwort}, jedes.konto);
-    if (auto an = kern.geteilt_anbinden(jedes.konto, std::move(backend)); !an)
-      klagen.push_back("Freigegebenes Postfach " + jedes.konto + " nicht angebunden: " + an.error().text());
-  }
-  return klagen;
-}
-
-// ---- at start
+using Backend = std::unique_ptr<tamrek_core::Backend>;
 
 namespace {
 
 constexpr const char* umzug =
     "Dieses Postfach war über ActiveSync verbunden — das wurde entfernt. Der Abgleich läuft jetzt über EWS; "
     "der Bestand wird einmal frisch geholt.";
+constexpr const char* anderswo =
+    "QXV Vemra läuft bereits. Hier lassen sich Nachrichten lesen, ordnen und schreiben; abgeglichen und "
+    "versandt werden sie dort. Anhänge, Termine und Kontakte gehen erst, wenn das andere Fenster zu ist: "
+    "Dann "
+    "übernimmt dieses von selbst.";
 
-std::expected<Api, std::string> gemerkter_kern(const Anbieter& anbieter, const Pfad& datenverzeichnis,
-                                               const std::optional<Verbindung>& verbindung,
-                                               std::vector<std::string>& hinweise) {
-  if (!verbindung) return Api::ohne_konto(datenverzeichnis);
-  const std::string& konto = verbindung->konto;
-  if (verbindung->art == Verbindung::Art::graph) return kern_fuer(anbieter, datenverzeichnis, konto);
+// One of the user's own accounts, with what opens it and the mailboxes shared with it.
+struct Schluessel {
+  const Anbieter& anbieter;
+  Verbindung eigen;
+  std::string kennwort;  // of an Exchange account
 
-  EwsZugang zugang{konto, verbindung->server, verbindung->benutzer, ""};
-  zugang.kennwort = TRY(
-      ews_kennwort(anbieter, konto, "Fuer " + konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden."));
-  if (verbindung->art == Verbindung::Art::eas)
-    zugang.server = TRY(tamrek_ews::endpunkt_vom_wirt(zugang.server));
-  Api kern = TRY(kern_fuer_ews(anbieter, datenverzeichnis, zugang));
-  if (verbindung->art == Verbindung::Art::eas) {
-    TRY(kern.haupt_auf_ews_merken(zugang.server));
-    hinweise.push_back(umzug);
+  static std::expected<Schluessel, std::string> holen(const Anbieter& anbieter, const Verbindung& eigen,
+                                                      Anbindung& bericht) {
+    Schluessel schluessel{anbieter, eigen, ""};
+    if (eigen.art == Verbindung::Art::graph) return schluessel;
+    auto kennwort = anbieter.kennwort(eigen.konto);
+    if (!kennwort) {
+      bericht.spaeter = true;  // the keychain may be closed
+      return std::unexpected(std::move(kennwort).error());
+    }
+    if (!*kennwort)
+      return std::unexpected("Fuer " + eigen.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden.");
+    schluessel.kennwort = std::move(**kennwort);
+    if (eigen.art == Verbindung::Art::eas)
+      schluessel.eigen.server = TRY(tamrek_ews::endpunkt_vom_wirt(eigen.server));
+    return schluessel;
   }
-  std::ranges::move(geteilte_anbinden_alle(kern, anbieter, zugang), std::back_inserter(hinweise));
-  return kern;
+
+  Backend backend() const {
+    if (eigen.art == Verbindung::Art::graph) return anbieter.graph(eigen.konto);
+    return anbieter.ews({eigen.konto, eigen.server, eigen.benutzer, kennwort}, eigen.konto);
+  }
+  std::expected<Backend, std::string> backend(const Verbindung& geteilt) const {
+    if (geteilt.art == Verbindung::Art::eas)
+      return std::unexpected(
+          "Es war über ActiveSync angebunden — bitte in den Einstellungen entfernen und neu eintragen (läuft "
+          "dann über EWS).");
+    if (geteilt.art == Verbindung::Art::graph) return anbieter.graph(eigen.konto, geteilt.konto);
+    if (eigen.art == Verbindung::Art::graph)
+      return std::unexpected(eigen.konto + " ist kein Exchange-Konto mehr.");
+    return anbieter.ews({eigen.konto, geteilt.server, geteilt.benutzer, kennwort}, geteilt.konto);
+  }
+};
+
+std::expected<void, std::string> eigenes_anbinden(Api& kern, const Anbieter& anbieter,
+                                                  const Verbindung& eigen, Anbindung& bericht) {
+  const auto geteilte = TRY(tamrek_app::geteilte_verbindungen(*kern.datenverzeichnis(), eigen.konto));
+  const auto fehlt = [&](const Verbindung& jedes) { return !kern.ist_angebunden(jedes.konto); };
+  if (!fehlt(eigen) && std::ranges::none_of(geteilte, fehlt)) return {};
+  const Schluessel schluessel = TRY(Schluessel::holen(anbieter, eigen, bericht));
+  if (fehlt(eigen)) TRY(kern.geteilt_anbinden(eigen.konto, schluessel.backend()));
+  for (const Verbindung& jedes : geteilte) {
+    if (!fehlt(jedes)) continue;
+    const auto angebunden = [&]() -> std::expected<void, std::string> {
+      TRY(kern.geteilt_anbinden(jedes.konto, TRY(schluessel.backend(jedes))));
+      return {};
+    }();
+    if (!angebunden)
+      bericht.klagen.push_back("Freigegebenes Postfach " + jedes.konto +
+                               " nicht angebunden: " + angebunden.error());
+  }
+  return {};
 }
 
 }  // namespace
 
-void konto_wiederherstellen(AppState& state, Api& kern) {
-  const Pfad& datenverzeichnis = state.datenverzeichnis;
-  std::vector<std::string> hinweise;
-  const auto gemerkt = tamrek_app::gemerkte_verbindung(datenverzeichnis);
-  if (!gemerkt) hinweise.push_back(gemerkt.error().text());
-
-  const auto gebaut = tamrek_app::kern_tauschen(kern, datenverzeichnis, [&] {
-    return gemerkter_kern(*state.anbieter, datenverzeichnis, gemerkt.value_or(std::nullopt), hinweise);
-  });
-  if (!gebaut && !kern.datenverzeichnis()) {
-    // The user must know, too: what is saved now is gone at the end.
-    hinweise.push_back("Die Ablage unter " + datenverzeichnis.string() +
-                       " liess sich nicht oeffnen: " + gebaut.error() + "\n" + std::string(17, ' ') +
-                       "Laeuft QXV Vemra bereits? Es startet jetzt fluechtig weiter —" +
-                       std::string(18, ' ') + "was hier ankommt, ueberlebt das Fenster nicht.");
-    leistung::fehler(hinweise.back());
-  } else if (!gebaut) {
-    hinweise.push_back(gebaut.error());
+Anbindung uebrige_anbinden(Api& kern, const Anbieter& anbieter, const std::string& ausser) {
+  Anbindung bericht;
+  if (!kern.datenverzeichnis()) return bericht;
+  const auto eigene = tamrek_app::weitere_eigene_verbindungen(*kern.datenverzeichnis(), "");
+  if (!eigene)
+    bericht.klagen.push_back("Weitere Konten konnten nicht geladen werden: " + eigene.error().text());
+  for (const Verbindung& eigen : eigene.value_or(std::vector<Verbindung>())) {
+    if (eigen.konto == ausser) continue;
+    if (auto an = eigenes_anbinden(kern, anbieter, eigen, bericht); !an) bericht.klagen.push_back(an.error());
   }
-  if (!hinweise.empty()) state.hinweise->setzen(Hinweisquelle::start, base::join(hinweise, "\n"));
+  return bericht;
+}
+
+// ---- at start
+
+namespace {
+
+// Puts the kernel of the remembered main account into `kern`.
+Anbindung wiederherstellen(AppState& state, Api& kern) {
+  const auto& datenverzeichnis = state.datenverzeichnis;
+  Anbindung bericht;
+  const auto gemerkt = tamrek_app::gemerkte_verbindung(datenverzeichnis);
+  if (!gemerkt) bericht.klagen.push_back(gemerkt.error().text());
+  const auto haupt = gemerkt.value_or(std::nullopt);
+
+  const auto gebaut =
+      tamrek_app::kern_tauschen(kern, datenverzeichnis, [&]() -> std::expected<Api, std::string> {
+        if (!haupt) return Api::ohne_konto(datenverzeichnis);
+        const auto schluessel = Schluessel::holen(*state.anbieter, *haupt, bericht);
+        if (!schluessel) {
+          bericht.klagen.push_back(schluessel.error());
+          return Api::ohne_konto(datenverzeichnis);
+        }
+        Api neu = TRY(Api::mit_backend(datenverzeichnis, schluessel->backend(), haupt->konto, haupt->konto));
+        if (haupt->art == Verbindung::Art::eas) {
+          TRY(neu.haupt_auf_ews_merken(schluessel->eigen.server));
+          bericht.klagen.emplace_back(umzug);
+        }
+        return neu;
+      });
+  if (!gebaut) {
+    // The user must know, too: what is saved now is gone at the end.
+    bericht.klagen.push_back("Die Ablage unter " + datenverzeichnis.string() +
+                             " liess sich nicht oeffnen: " + gebaut.error() +
+                             " Es startet jetzt fluechtig weiter — was hier ankommt, ueberlebt das Fenster "
+                             "nicht.");
+    bericht.spaeter = true;
+  }
+  const bool ohne_haupt = haupt && kern.konto_id() != haupt->konto;
+  Anbindung uebrige = uebrige_anbinden(kern, *state.anbieter, ohne_haupt ? haupt->konto : "");
+  std::ranges::move(uebrige.klagen, std::back_inserter(bericht.klagen));
+  bericht.spaeter |= uebrige.spaeter;
+  return bericht;
+}
+
+// The read views had to do without the store when it could not be opened.
+void leser_erneuern(AppState& state) {
+  for (const auto& jeder : {state.leser, state.zweitleser}) {
+    const auto leser = jeder->lock_trotzdem();
+    if (leser->store().auf_platte()) continue;
+    if (auto neu = tamrek_app::Leser::oeffnen(state.datenverzeichnis)) *leser = std::move(*neu);
+  }
+}
+
+// Looks every now and then whether something is missing that comes by itself.
+void nachholen(AppState& state) {
+  constexpr std::chrono::milliseconds anfangs = 1min, hoechstens = 30min;
+  for (auto ruhe = anfangs;;) {
+    pause(state, ruhe);
+    if (!state.konten->unvollstaendig) {
+      ruhe = anfangs;
+      continue;
+    }
+    auto kern = state.kern->lock();
+    if (!kern) return;
+    kern_erneuern(state, **kern);
+    ruhe = std::min(2 * ruhe, hoechstens);
+  }
+}
+
+}  // namespace
+
+void kern_erneuern(AppState& state, Api& kern) {
+  const Anbindung bericht = wiederherstellen(state, kern);
+  for (const std::string& klage : bericht.klagen) leistung::fehler(klage);
+  state.hinweise->setzen(Hinweisquelle::start, bericht.klagen.empty()
+                                                   ? std::nullopt
+                                                   : std::optional(base::join(bericht.klagen, "\n")));
+  state.konten->unvollstaendig = bericht.spaeter;
+  waechter_starten(state);
+  postausgang_im_hintergrund(state, true);  // what was written while a mailbox was missing
+  ++*state.sync_stand;
+}
+
+void kern_oeffnen(AppState& state) {
+  std::promise<void> gesperrt;
+  auto bald = gesperrt.get_future();
+  state.pool->post([&state, gesperrt = std::move(gesperrt)]() mutable {
+    if (state.konten->anderswo) {
+      state.hinweise->setzen(Hinweisquelle::start, anderswo);
+      state.kern->lock_trotzdem()->bekanntgeben();
+      gesperrt.set_value();
+      while (!alleinrecht_nehmen(state.datenverzeichnis)) pause(state, 2s);
+      state.konten->anderswo = false;
+      kern_erneuern(state, *state.kern->lock_trotzdem());
+    } else {
+      auto kern = state.kern->lock_trotzdem();
+      gesperrt.set_value();
+      kern_erneuern(state, *kern);
+    }
+    leser_erneuern(state);
+    nachholen(state);
+  });
+  bald.wait();
 }
 
 }  // namespace tamrek

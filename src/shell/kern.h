@@ -1,6 +1,5 @@
 #pragma once
 
-#include <expected>
 #include <string>
 #include <vector>
 
@@ -8,22 +7,23 @@
 #include "shell/anbieter.h"
 #include "shell/zustand.h"
 
-// Building the kernel for a main account, with all mailboxes that are remembered beside it. Errors are German
-// sentences.
+// Attaching the mailboxes that are remembered.
 namespace tamrek {
 
-std::expected<tamrek_app::Api, std::string> kern_fuer(const Anbieter& anbieter,
-                                                      const std::filesystem::path& datenverzeichnis,
-                                                      const std::string& konto);
-// Without the mailboxes shared with the account, which geteilte_anbinden_alle() adds.
-std::expected<tamrek_app::Api, std::string> kern_fuer_ews(const Anbieter& anbieter,
-                                                          const std::filesystem::path& datenverzeichnis,
-                                                          const EwsZugang& zugang);
-// Answers one text for each mailbox that could not be attached.
-std::vector<std::string> geteilte_anbinden_alle(tamrek_app::Api& kern, const Anbieter& anbieter,
-                                                const EwsZugang& zugang);
+struct Anbindung {
+  std::vector<std::string> klagen;  // German sentences about mailboxes that are not attached
+  bool spaeter = false;             // another try may succeed without the user
+};
 
-// Puts the kernel of the remembered main account into `kern`. What went wrong is left as a notice.
-void konto_wiederherstellen(AppState& state, tamrek_app::Api& kern);
+// Attaches all that are not attached yet, but for the account `ausser` and the mailboxes shared with it.
+Anbindung uebrige_anbinden(tamrek_app::Api& kern, const Anbieter& anbieter, const std::string& ausser = "");
+
+// Makes the kernel, whose lock the caller holds, the one of the remembered main account, with all other
+// mailboxes and their watchers. What is wrong is left as a notice.
+void kern_erneuern(AppState& state, tamrek_app::Api& kern);
+
+// Does so for the first time, beside the window, and again for as long as something is missing: another
+// program may still have the mailboxes, or the keychain not be open. Answers when the kernel is locked.
+void kern_oeffnen(AppState& state);
 
 }  // namespace tamrek

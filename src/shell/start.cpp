@@ -6,7 +6,6 @@
 
 #include <csignal>
 #include <cstdlib>
-#include <future>
 #include <iostream>
 
 #include "app/api.h"
@@ -17,6 +16,8 @@
 #include "app/uebernahme.h"
 #include "base/http.h"
 #include "base/leistung.h"
+#include "base/zeit.h"
+#include "shell/alleinrecht.h"
 #include "shell/anhangdateien.h"
 #include "shell/befehle/abgleich.h"
 #include "shell/befehle/konto.h"
@@ -27,6 +28,7 @@
 #include "shell/oberflaeche.h"
 #include "shell/postausgang.h"
 #include "shell/waechter.h"
+#include "store/rettung.h"
 
 namespace tamrek {
 
@@ -65,22 +67,23 @@ void leser_oeffnen(AppState& state) {
   state.zweitleser = zweiter ? geteilt<tamrek_app::Leser>(std::move(*zweiter)) : state.leser;
 }
 
-// Restoring the account opens the search index and may make the keychain ask the user something, so it runs
-// beside the window. Whoever needs the kernel or a mailbox waits until it is done.
-void kern_oeffnen(AppState& state) {
-  state.kern = geteilt<tamrek_app::Api>(muss(tamrek_app::Api::ohne_konto(std::nullopt),
-                                             "Ein Kern im Arbeitsspeicher muss sich einrichten lassen"));
-  (*state.kern->lock_trotzdem()).postfaecher_setzen(state.postfaecher);
-  std::promise<void> gesperrt;
-  auto bald = gesperrt.get_future();
-  state.pool->post([&state, gesperrt = std::move(gesperrt)]() mutable {
-    auto kern = state.kern->lock();
-    gesperrt.set_value();
-    if (!kern) return;
-    konto_wiederherstellen(state, **kern);
-    waechter_starten(state);
-  });
-  bald.wait();
+// Before anybody opens the database.
+void datenverzeichnis_vorbereiten(AppState& state) {
+  const auto& ort = state.datenverzeichnis;
+  std::error_code egal;
+  std::filesystem::create_directories(ort, egal);
+  std::filesystem::permissions(ort, std::filesystem::perms::owner_all, egal);  // all mail lies in it
+  leistung::oeffnen(ort);
+  state.konten->anderswo = !alleinrecht_nehmen(ort);
+  if (state.konten->anderswo) return;
+  const auto beiseite = tamrek_store::beschaedigte_beiseitelegen(ort / "tamrek.db", now_ms());
+  if (!beiseite) return leistung::fehler(beiseite.error().text());
+  if (*beiseite)
+    state.hinweise->setzen(Hinweisquelle::datenbank,
+                           "Die Datenbank war beschädigt. Sie liegt jetzt unter " + (*beiseite)->string() +
+                               ", gelöscht wurde nichts. Konten, Einstellungen, Ungesendetes, Notizen und "
+                               "Aufgaben wurden übernommen, soweit sie lesbar waren; alles andere kommt neu "
+                               "vom Server.");
 }
 
 void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
@@ -139,10 +142,15 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
 
   state.zeitraffer = optionen.zeitraffer;
   if (!tamrek_app::datenschutz::vorbereiten(state.datenverzeichnis)) return 1;
-  leistung::oeffnen(state.datenverzeichnis);
   zustand_anlegen(state);
+  datenverzeichnis_vorbereiten(state);
   anmeldung_einrichten(state, optionen);
   leser_oeffnen(state);
+  // Restoring the accounts opens the search index and may make the keychain ask the user something, so it
+  // runs beside the window. Whoever needs the kernel or a mailbox waits until it is done.
+  state.kern = geteilt<tamrek_app::Api>(muss(tamrek_app::Api::ohne_konto(std::nullopt),
+                                             "Ein Kern im Arbeitsspeicher muss sich einrichten lassen"));
+  state.kern->lock_trotzdem()->postfaecher_setzen(state.postfaecher);
   kern_oeffnen(state);
 
   leistung::schreiben("start", 0, std::string(anzeigename) + " " + std::string(fassung));

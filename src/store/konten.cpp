@@ -67,7 +67,12 @@ Result<std::vector<ItemId>> Store::konto_leeren(std::string_view account) {
          {Sql("DELETE FROM folders WHERE account = ?1"), Sql("DELETE FROM sync_state WHERE account = ?1"),
           Sql("DELETE FROM baseline WHERE account = ?1"), Sql("DELETE FROM embed_queue WHERE account = ?1"),
           Sql("DELETE FROM folder_settings WHERE account = ?1"),
-          Sql("DELETE FROM kontakte WHERE account = ?1"), Sql("DELETE FROM termine WHERE account = ?1")})
+          Sql("DELETE FROM kontakte WHERE account = ?1"), Sql("DELETE FROM termine WHERE account = ?1"),
+          Sql("DELETE FROM kontaktordner WHERE account = ?1"),
+          Sql("DELETE FROM aufgabenordner WHERE account = ?1"),
+          Sql("DELETE FROM notizordner WHERE account = ?1"),
+          // Mail that is yet to go out stays; edits name messages that are gone.
+          Sql("DELETE FROM outbox WHERE account = ?1 AND done_at IS NULL AND client_token NOT GLOB 'qd-*'")})
       TRY(db_->run(sql, account));
     return {};
   }));
@@ -79,6 +84,13 @@ Result<NotizenUndAufgaben> Store::notizen_und_aufgaben(std::string_view account)
       "SELECT (SELECT COUNT(*) FROM notizen WHERE account = ?1), "
       "(SELECT COUNT(*) FROM aufgaben WHERE account = ?1)",
       account);
+}
+
+Result<void> Store::notizen_und_aufgaben_umziehen(std::string_view von, std::string_view nach) {
+  return db_->transaction([&]() -> Result<void> {
+    TRY(db_->run("UPDATE OR REPLACE notizen SET account = ?2 WHERE account = ?1", von, nach));
+    return db_->run("UPDATE OR REPLACE aufgaben SET account = ?2 WHERE account = ?1", von, nach);
+  });
 }
 
 Result<Bestand> Store::bestand(std::string_view account, int64_t now_ms) {

@@ -51,6 +51,7 @@ public:
   Result<std::vector<ItemId>> delete_account(std::string_view account);
   Result<std::vector<ItemId>> konto_leeren(std::string_view account);  // keeps the account and its settings
   Result<NotizenUndAufgaben> notizen_und_aufgaben(std::string_view account);
+  Result<void> notizen_und_aufgaben_umziehen(std::string_view von, std::string_view nach);
   Result<Bestand> bestand(std::string_view account, int64_t now_ms);
 
   // ---- mail folders

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdint>
 
 #include "app/ablage.h"
 #include "app/api.h"
 #include "app/dto/abgleich.h"
 #include "app/dto/konto.h"
+#include "app/kennung.h"
 #include "app/konto.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -146,30 +148,47 @@ ApiResult<void> Api::geteilt_merken_fuer(const std::string& konto, const std::st
 }
 
 ApiResult<void> Api::konto_merken(const std::string& konto) {
-  return store_schreiben("ms_konto", konto);
+  TRY(store_schreiben("ms_konto", konto));
+  // What was written before there was an account belongs to the first one.
+  if (!konto.empty()) TRY(store().notizen_und_aufgaben_umziehen("", konto));
+  return {};
 }
 ApiResult<void> Api::konto_vergessen() {
   return store_schreiben("ms_konto", "");
 }
 
 // Each provider has ids of its own: what was kept from another one would never be brought up to date again.
-ApiResult<void> Api::neu_holen() {
+// That goes for the mailboxes shared with the account as well, which are reached the same way from now on.
+ApiResult<void> Api::neu_holen(const std::string& protokoll) {
   haupt_->absprache->beenden();  // nothing that is still under way with the old one may be stored
   haupt_->absprache = std::make_shared<tamrek_sync::Absprache>();
   bekanntgeben();
-  TRY(aus_dem_index(konto_id(), TRY(store().konto_leeren(konto_id()))));
+  std::vector<std::string> betroffen{konto_id()};
+  for (const std::string& jedes : TRY(store().accounts())) {
+    if (jedes == konto_id() || TRY(store().konto_wert(jedes, "eas_haupt")) != konto_id()) continue;
+    betroffen.push_back(jedes);
+    TRY(store().set_konto_wert(jedes, "protokoll", protokoll + "-geteilt"));
+  }
+  for (const std::string& jedes : betroffen) {
+    for (const auto& aufgabe : TRY(store().aufgaben(jedes, UINT32_MAX)))
+      if (!ist_eigene_kennung("a", aufgabe.id)) TRY(store().aufgabe_loeschen(jedes, aufgabe.id));
+    for (const auto& notiz : TRY(store().notizen(jedes, UINT32_MAX)))
+      if (!ist_eigene_kennung("n", notiz.id)) TRY(store().notiz_loeschen(jedes, notiz.id));
+    TRY(aus_dem_index(jedes, TRY(store().konto_leeren(jedes))));
+  }
   return {};
 }
 
 ApiResult<void> Api::haupt_auf_ews_merken(const std::string& server) {
-  TRY(neu_holen());
+  TRY(neu_holen("ews"));
   TRY(store().set_konto_wert(konto_id(), "protokoll", "ews"));
   TRY(store().set_konto_wert(konto_id(), "eas_server", server));
   return {};
 }
 
 ApiResult<void> Api::protokoll_merken(const std::string& protokoll) {
-  if (TRY(store().konto_wert(konto_id(), "protokoll")).value_or("graph") != protokoll) TRY(neu_holen());
+  if (TRY(store().konto_wert(konto_id(), "protokoll")).value_or("graph") != protokoll)
+    TRY(neu_holen(protokoll));
   TRY(store().set_konto_wert(konto_id(), "protokoll", protokoll));
   // It may have been shared by another account before.
   TRY(store().set_konto_wert(konto_id(), "eas_haupt", konto_id()));
@@ -182,20 +201,34 @@ ApiResult<void> Api::graph_verbindung_merken() {
 
 ApiResult<void> Api::ews_verbindung_merken(const std::string& server, const std::string& benutzer) {
   TRY(protokoll_merken("ews"));
-  TRY(store().set_konto_wert(konto_id(), "eas_server", server));
-  TRY(store().set_konto_wert(konto_id(), "eas_benutzer", benutzer));
+  // The mailboxes shared with it are on the same server.
+  for (const std::string& jedes : TRY(store().accounts())) {
+    if (jedes != konto_id() && TRY(store().konto_wert(jedes, "eas_haupt")) != konto_id()) continue;
+    TRY(store().set_konto_wert(jedes, "eas_server", server));
+    TRY(store().set_konto_wert(jedes, "eas_benutzer", benutzer));
+  }
   return {};
 }
 
 // ---- removing
 
 ApiResult<uint64_t> Api::konto_entfernen(const std::string& konto) {
-  if (const auto* engine = engine_von(konto)) engine->absprache->beenden();
-  std::erase_if(teilkonten_, [&](const Engine& jede) { return jede->account == konto; });
+  std::vector<std::string> betroffen{konto};
+  // Nobody could open the mailboxes any more that others share with it.
+  for (const std::string& jedes : TRY(store().accounts()))
+    if (jedes != konto && TRY(store().konto_wert(jedes, "eas_haupt")) == konto) betroffen.push_back(jedes);
+  for (const std::string& jedes : betroffen)
+    if (const auto* engine = engine_von(jedes)) engine->absprache->beenden();
+  std::erase_if(teilkonten_,
+                [&](const Engine& engine) { return std::ranges::count(betroffen, engine->account); });
   bekanntgeben();
-  const auto nachrichten = TRY(store().delete_account(konto));
-  TRY(aus_dem_index(konto, nachrichten));
-  return nachrichten.size();
+  uint64_t anzahl = 0;
+  for (const std::string& jedes : betroffen) {
+    const auto nachrichten = TRY(store().delete_account(jedes));
+    TRY(aus_dem_index(jedes, nachrichten));
+    anzahl += nachrichten.size();
+  }
+  return anzahl;
 }
 
 ApiResult<std::vector<std::string>> Api::alles_entfernen() {

@@ -7,6 +7,7 @@
 #include "base/leistung.h"
 #include "base/try.h"
 #include "base/zeit.h"
+#include "shell/befehle/konto.h"
 #include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 #include "shell/rahmen/befehl.h"
@@ -22,6 +23,10 @@ using tamrek_app::SyncResultDto;
 using tamrek_app::ZubehoerDto;
 
 std::expected<SyncResultDto, std::string> sync_now(AppState& state) {
+  if (state.konten->anderswo)
+    return std::unexpected("QXV Vemra läuft bereits in einem anderen Fenster; abgeglichen wird dort.");
+  if (!TRY(sperren(*state.kern))->datenverzeichnis())
+    return std::unexpected("Ohne Ablage auf der Platte wird nichts abgeglichen.");
   const leistung::Messung messung("abgleich", 50);
   const auto melden = [&](const FortschrittDto& stand) {
     *state.abgleich->fortschritt.lock_trotzdem() = stand;

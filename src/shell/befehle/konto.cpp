@@ -5,8 +5,10 @@
 #include "app/dto/konto.h"
 #include "app/leser.h"
 #include "app/postfaecher.h"
+#include "app/verbindungen.h"
 #include "base/try.h"
 #include "shell/hinweise.h"
+#include "shell/kern.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/waechter.h"
 
@@ -71,8 +73,11 @@ Fertig konto_entfernen(AppState& state, std::string adresse) {
     if (haupt) geteilt_push_starten(state, *haupt);
     return {};
   }
-  TRY(kern->konto_vergessen());
-  return ohne_konto_weiter(state, *kern);
+  // The next of the user's own accounts takes its place.
+  const auto eigene = TRY(tamrek_app::weitere_eigene_verbindungen(state.datenverzeichnis, adresse));
+  TRY(kern->konto_merken(eigene.empty() ? "" : eigene.front().konto));
+  kern_erneuern(state, *kern);
+  return {};
 }
 
 std::expected<std::vector<tamrek_app::VerlustDto>, std::string> trennen_verlust(AppState& state) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -8,6 +9,9 @@
 namespace tamrek {
 
 struct Kontenstand {
+  // Another running program has the mailboxes of this data directory.
+  std::atomic<bool> anderswo = false;
+  std::atomic<bool> unvollstaendig = false;  // a mailbox is missing that may come by itself
   // Accounts that are gone but whose secrets could not be deleted; the next removal tries again.
   base::Sperre<std::vector<std::string>> unvergessen;
 };

@@ -8,6 +8,7 @@
 #include "shell/freigaben.h"
 #include "shell/hinweise.h"
 #include "shell/kern.h"
+#include "shell/postausgang.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/verbindenfehler.h"
 #include "shell/waechter.h"
@@ -42,6 +43,22 @@ Ergebnis<void> anwendungs_id_pruefen(const Registrierung& registrierung) {
       (id.empty() ? "nichts" : "'" + id + "'") + "."));
 }
 
+// Makes this account the main one.
+std::expected<void, std::string> kern_mit(AppState& state, Api& kern, const std::string& konto,
+                                          std::unique_ptr<tamrek_core::Backend> backend) {
+  return tamrek_app::kern_tauschen(kern, state.datenverzeichnis, [&]() -> std::expected<Api, std::string> {
+    return TRY(Api::mit_backend(state.datenverzeichnis, std::move(backend), konto, konto));
+  });
+}
+
+// Old notices go; what could not be attached now stays.
+void restliche_anbinden(AppState& state, Api& kern) {
+  state.hinweise->leeren();
+  const auto klagen = uebrige_anbinden(kern, *state.anbieter).klagen;
+  if (!klagen.empty()) state.hinweise->setzen(Hinweisquelle::konto, base::join(klagen, "\n"));
+  postausgang_im_hintergrund(state, true);  // what has waited for its mailbox
+}
+
 // ---- Microsoft 365
 
 Ergebnis<std::string> konto_verbinden(AppState& state, std::optional<std::string> adresse,
@@ -66,12 +83,11 @@ Ergebnis<std::string> konto_verbinden(AppState& state, std::optional<std::string
   const std::string& konto = anmeldung->konto;
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   waechter_anhalten(state);
-  TRY(schlicht(tamrek_app::kern_tauschen(*kern, state.datenverzeichnis, [&] {
-    return kern_fuer(*state.anbieter, state.datenverzeichnis, konto);
-  })));
+  TRY(schlicht(kern_mit(state, *kern, konto, state.anbieter->graph(konto))));
   TRY(schlicht(kern->konto_merken(konto)));
   TRY(schlicht(kern->graph_verbindung_merken()));
   TRY(schlicht(kern->set_aufbewahrung(aufbewahrung)));
+  restliche_anbinden(state, *kern);
   return konto;
 }
 
@@ -123,16 +139,11 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, ExchangeEingabe eingab
   TRY(schlicht(state.anmeldedienst->speicher.schreiben({.konto = adresse, .erneuerung = kennwort})));
 
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
-  TRY(schlicht(tamrek_app::kern_tauschen(*kern, state.datenverzeichnis, [&] {
-    return kern_fuer_ews(*state.anbieter, state.datenverzeichnis, zugang);
-  })));
+  TRY(schlicht(kern_mit(state, *kern, adresse, state.anbieter->ews(zugang, adresse))));
   TRY(schlicht(kern->konto_merken(adresse)));
   TRY(schlicht(kern->ews_verbindung_merken(endpunkt, zugang.benutzer)));
   TRY(schlicht(kern->set_aufbewahrung(eingabe.aufbewahrungTage)));
-  // Old notices go; what could not be attached now stays.
-  state.hinweise->leeren();
-  const auto klagen = geteilte_anbinden_alle(*kern, *state.anbieter, zugang);
-  if (!klagen.empty()) state.hinweise->setzen(Hinweisquelle::konto, base::join(klagen, "\n"));
+  restliche_anbinden(state, *kern);
   ews_freigaben_anbinden(*kern, std::move(freigaben), zugang);
   waechter_starten(state);
   return adresse;
