@@ -50,9 +50,9 @@ struct Konten : testing::Test {
     return antwort ? antwort->body : antwort.error().text;
   }
 
-  Programm::Antwort exchange(const std::string& kennwort = "geheim") {
+  Programm::Antwort exchange(const std::string& kennwort = "geheim", const std::string& adresse = anna) {
     return programm->versuchen("exchange_verbinden", Json::object({{"server", ews.url()},
-                                                                   {"adresse", anna},
+                                                                   {"adresse", adresse},
                                                                    {"benutzer", ""},
                                                                    {"kennwort", kennwort},
                                                                    {"aufbewahrungTage", 0}}));
@@ -193,15 +193,65 @@ TEST_F(Konten, a_lost_password_keeps_the_mail_and_everything_can_still_be_remove
   EXPECT_EQ(programm->rufen("status")["storage"], Json("Platte"));
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
 
-  // A second program on the same data can change nothing behind the first one's back.
-  Programm zweites(daten);
-  EXPECT_TRUE(bald([&] { return zweites.rufen("status")["storage"] == Json("Arbeitsspeicher"); }));
-  EXPECT_FALSE(zweites.versuchen("konto_trennen"));
-  EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
-
   programm->rufen("konto_trennen");
   EXPECT_EQ(konten(), "");
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json());
+}
+
+// Two programs at work on one mailbox would send everything twice.
+TEST_F(Konten, a_second_start_leaves_the_mailboxes_alone_and_takes_over_later) {
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  auto zweites = std::make_unique<Programm>(
+      daten, std::vector<std::string>{"--ca", server::ca_file(), "--faster", "100"});
+  EXPECT_THAT(zweites->rufen("hinweis").text_or(), HasSubstr("QXV Vemra läuft bereits."));
+  EXPECT_EQ(zweites->rufen("messages").size(), 1u);
+  EXPECT_EQ(zweites->versuchen("sync_now").error(),
+            Json("QXV Vemra läuft bereits in einem anderen Fenster; abgeglichen wird dort."));
+  EXPECT_FALSE(zweites->versuchen("konto_trennen"));
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
+  zweites->rufen("senden", *Json::parse(R"({"an":["bernd@kunde.example"],"betreff":"Hallo","html":"x"})"));
+
+  programm->abbrechen();
+  programm = std::move(zweites);
+  EXPECT_TRUE(bald([&] { return hinweis().empty(); }));
+  EXPECT_TRUE(bald([&] { return site.sent().size() == 1; }));
+  site.mailbox(anna)->deliver("bernd@kunde.example", "Nachfrage", "Und?");
+  programm->rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example ews 3\n");  // with the one in the sent folder
+}
+
+TEST_F(Konten, another_account_takes_the_place_of_the_main_one) {
+  programm->rufen("aufgabe_merken", *Json::parse(R"({"titel":"Vor allem anderen","erledigt":false})"));
+  ASSERT_TRUE(exchange());
+  EXPECT_EQ(programm->rufen("aufgaben", *Json::parse(R"({"nurOffene":true})")).size(), 1u);
+  ASSERT_TRUE(exchange("geheim", team));
+  programm->rufen("sync_now");
+  EXPECT_EQ(programm->rufen("konto_aktuell"), Json(team));
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\nteam@firma.example ews 1\n");
+
+  EXPECT_TRUE(bald([&] {
+    return programm->versuchen("konto_entfernen", Json::object({{"adresse", team}})).has_value();
+  }));
+  EXPECT_EQ(programm->rufen("konto_aktuell"), Json(anna));
+  site.mailbox(anna)->deliver("bernd@kunde.example", "Nachfrage", "Und?");
+  programm->rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example ews 2\n");
+}
+
+TEST_F(Konten, a_damaged_database_is_put_aside_and_everything_comes_again) {
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  programm.reset();
+  const auto datei = daten / "TAMREK" / "tamrek.db";
+  std::ofstream(datei, std::ios::binary) << std::string(100'000, 'x');
+  std::filesystem::remove(datei.string() + "-wal");
+  starten();
+  EXPECT_THAT(hinweis(), HasSubstr("Die Datenbank war beschädigt."));
+  EXPECT_EQ(konten(), "");  // nothing of it can be read
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
 }
 
 }  // namespace

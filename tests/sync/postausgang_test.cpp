@@ -119,7 +119,8 @@ TEST_F(Postausgang, WithoutAnAnswerEverythingStaysAsItWas) {
       EXPECT_EQ(leeren(), (Zahlen{0, 0, 0}));
     }
     EXPECT_EQ(anbieter->getan.size(), stoerung.wartezeit().count() ? 1u : 6u);
-    for (const auto& offen : *engine.store.outbox_offen(anna)) EXPECT_EQ(offen.attempts, 0u);
+    const auto offene = engine.store.outbox_offen(anna);
+    for (const auto& offen : *offene) EXPECT_EQ(offen.attempts, 0u);
   }
   std::this_thread::sleep_for(std::chrono::milliseconds(1050));
   anbieter->antworten.clear();
