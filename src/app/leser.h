@@ -63,7 +63,7 @@ public:
   ApiResult<std::vector<MessageDto>> messages_von(std::string_view konto,
                                                   const std::optional<std::string>& folder, uint32_t n);
   ApiResult<Jsonliste> messages_json(const Kontowahl& konto, const std::optional<std::string>& folder,
-                                     uint32_t n);
+                                     uint32_t n, uint32_t ab = 0);  // without the newest `ab`
   ApiResult<std::optional<MessageDetailDto>> message(std::string_view id);
   ApiResult<std::optional<MessageDetailDto>> message_von(std::string_view konto, std::string_view id);
   ApiResult<BestandDto> bestand(const Kontowahl& konto, int64_t now);

@@ -36,7 +36,7 @@ Result<std::optional<MessageRow>> Store::message_row(std::string_view account, s
 }
 
 Result<void> Store::liste(std::string_view account, const std::optional<std::string>& folder, uint32_t n,
-                          const std::function<void(MessageRow)>& zeile) {
+                          const std::function<void(MessageRow)>& zeile, uint32_t ab) {
   const auto lesen = [&](Row& row) {
     MessageRow gelesen;
     row.read(gelesen);
@@ -44,10 +44,10 @@ Result<void> Store::liste(std::string_view account, const std::optional<std::str
   };
   if (folder)
     return db_->each(LISTENZEILE
-                     "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3",
-                     lesen, account, *folder, n);
-  return db_->each(LISTENZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2", lesen,
-                   account, n);
+                     "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3 OFFSET ?4",
+                     lesen, account, *folder, n, ab);
+  return db_->each(LISTENZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2 OFFSET ?3", lesen,
+                   account, n, ab);
 }
 
 Result<std::vector<MessageRow>> Store::liste_in_folder(std::string_view account, std::string_view folder,

@@ -104,8 +104,9 @@ public:
                                                   uint32_t n);
   Result<std::vector<MessageRow>> liste_in_account(std::string_view account, uint32_t n);
   // The same lists row by row, for those who turn each into something else. Without a folder: the account's.
+  // `ab` passes over the newest ones.
   Result<void> liste(std::string_view account, const std::optional<std::string>& folder, uint32_t n,
-                     const std::function<void(MessageRow)>& zeile);
+                     const std::function<void(MessageRow)>& zeile, uint32_t ab = 0);
   Result<std::vector<Gelesen>> messages_in_account(std::string_view account, uint32_t n);
   // The newest n of a conversation, oldest first; with the whole text, or like a list.
   Result<std::vector<MessageRow>> faden(std::string_view account, std::string_view thread, uint32_t n);

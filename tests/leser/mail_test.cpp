@@ -86,6 +86,7 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
       R"("beantwortbar":false},"kategorien":[])";
   EXPECT_EQ(base::to_json(ok(leser.messages(std::nullopt, 10))), "[" + kopf + "}]");
   EXPECT_EQ(ok(leser.messages_json({}, "eingang", 10)).text, "[" + kopf + "}]");
+  EXPECT_EQ(ok(leser.messages_json({}, "eingang", 10, 1)).text, "[]");
   EXPECT_EQ(ok(leser.messages_json({}, "leer", 10)).text, "[]");
   EXPECT_EQ(base::to_json(ok(leser.message("1"))),
             kopf + R"(,"body":["Hallo","zwei Worte\nweiter"],"html":"<p>Hallo</p>",)"

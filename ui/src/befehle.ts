@@ -57,7 +57,13 @@ interface Befehle {
   ordner_anlegen(args: { name: string; eltern?: string | null; konto?: string | null }): T.Ordner;
   ordner_leeren(args: { ordner: string; konto?: string | null }): number;
   ordner_nachziehen(args: { ordner: string; konto?: string | null }): number;
-  messages(args: { folder?: string | null; konto?: string | null }): T.Nachricht[];
+  /** The newest 10,000, or `anzahl` of them after the first `ab`. */
+  messages(args: {
+    folder?: string | null;
+    konto?: string | null;
+    ab?: number | null;
+    anzahl?: number | null;
+  }): T.Nachricht[];
   entwuerfe_vorhanden(args: { folder: string; konto?: string | null }): string[];
   assist_vorhanden(args: { folder: string; konto?: string | null }): string[];
   kategorie_farben(): T.Kategorie[];

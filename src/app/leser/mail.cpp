@@ -59,13 +59,14 @@ ApiResult<std::vector<MessageDto>> Leser::messages_von(std::string_view konto,
 }
 
 ApiResult<Jsonliste> Leser::messages_json(const Kontowahl& konto, const std::optional<std::string>& folder,
-                                          uint32_t n) {
+                                          uint32_t n, uint32_t ab) {
   Jsonliste liste{"["};
   liste.text.reserve(std::min<size_t>(n, 10'000) * 1000);  // memory that isn't written to costs nothing
-  TRY(store_.liste(TRY(sicht(konto)).account, folder, n, [&](tamrek_store::MessageRow zeile) {
+  const auto anhaengen = [&](tamrek_store::MessageRow zeile) {
     if (liste.text.size() > 1) liste.text += ',';
     base::write_json(liste.text, to_dto(std::move(zeile)));
-  }));
+  };
+  TRY(store_.liste(TRY(sicht(konto)).account, folder, n, anhaengen, ab));
   liste.text += ']';
   return liste;
 }

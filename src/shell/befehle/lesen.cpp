@@ -31,8 +31,17 @@ Antwort<std::vector<FolderDto>> folders(AppState& state, Kontowahl konto) {
   return konto ? leser->folders_von(*konto) : leser->folders();
 }
 
-Antwort<Jsonliste> messages(AppState& state, std::optional<std::string> folder, Kontowahl konto) {
-  return TRY(sperren(*state.leser))->messages_json(konto, folder, listenlaenge);
+// A page may ask for a part: the first screen, and the rest while nobody waits for it.
+struct Listenwahl {
+  std::optional<std::string> folder;
+  Kontowahl konto;
+  std::optional<uint32_t> ab, anzahl;
+  FIELDS(folder, konto, ab, anzahl)
+};
+Antwort<Jsonliste> messages(AppState& state, Listenwahl wahl) {
+  const uint32_t anzahl = std::min(wahl.anzahl.value_or(listenlaenge), listenlaenge);
+  return TRY(sperren(*state.leser))
+      ->messages_json(wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0));
 }
 
 // Has a connection of its own, for gathering the addresses may take a while.
@@ -151,7 +160,7 @@ BEFEHLE(lesen) {
           "bestand", [](Leser& leser, Kontowahl konto) { return leser.bestand(konto, now_ms()); }, "konto"),
       befehl("folders", folders, "konto").abriss("Die Ordnerliste liess sich nicht holen: "),
       befehl("message", message, "id", "konto"),
-      befehl("messages", messages, "folder", "konto").abriss("Die Liste liess sich nicht holen: "),
+      befehl("messages", messages).abriss("Die Liste liess sich nicht holen: "),
       befehl("suche", suche),
   };
 }

@@ -50,6 +50,27 @@ export async function mitAenderung<T>(sende: () => Promise<T>): Promise<T> {
   }
 }
 
+const ERSTE = 100;
+const STUECK = 2500;
+const HOECHSTENS = 10_000;
+
+/** The first screen at once, and the rest in pieces that leave the page free for the user. */
+async function liesZeilen(
+  wo: { folder: string; konto: string },
+  gilt: () => boolean,
+  zeigeErste: (zeilen: readonly Nachricht[]) => void,
+): Promise<readonly Nachricht[]> {
+  // A message that arrives meanwhile moves the others on, and one of them comes twice.
+  const zeilen = new Map<string, Nachricht>();
+  for (let ab = 0, anzahl = ERSTE; ab < HOECHSTENS; ab += anzahl, anzahl = STUECK) {
+    const stueck = await befehle.messages({ ...wo, ab, anzahl });
+    for (const z of stueck) if (!zeilen.has(z.id)) zeilen.set(z.id, z);
+    if (stueck.length < anzahl || !gilt()) break;
+    if (!ab) zeigeErste([...zeilen.values()]);
+  }
+  return [...zeilen.values()];
+}
+
 export async function ladeListe(): Promise<void> {
   const vorher = liste.lies();
   if (!vorher) return;
@@ -62,7 +83,13 @@ export async function ladeListe(): Promise<void> {
   };
   setze({ laedt: true });
   try {
-    const zeilen = await befehle.messages({ folder: ordner, konto });
+    const zeilen = await liesZeilen(
+      { folder: ordner, konto },
+      () => meiner === lauf && stand === aenderungen,
+      (erste) => {
+        if (!vorher.zeilen && !unterwegs) setze({ zeilen: erste, fehler: null });
+      },
+    );
     if (meiner !== lauf) return;
     if (unterwegs) {
       nachholen = true;
