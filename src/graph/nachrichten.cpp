@@ -32,7 +32,7 @@ std::unexpected<Error> unerwartet(std::string text) {
 
 }  // namespace
 
-// The ids of the folders that every mailbox has; some may lack the archive.
+// The ids of the folders that most mailboxes have.
 Result<std::map<FolderId, FolderRole>> GraphBackend::rollen(const std::stop_token& stop) const {
   std::vector<std::string> pfade;
   for (const auto& [name, rolle] : bekannte_ordner)
@@ -40,7 +40,8 @@ Result<std::map<FolderId, FolderRole>> GraphBackend::rollen(const std::stop_toke
   std::map<FolderId, FolderRole> rollen;
   std::vector<Antwort> antworten = TRY(zugang_.stapel(pfade, stop));
   for (size_t i = 0; i < antworten.size(); ++i) {
-    if (antworten[i].status == 404 || antworten[i].status == 400) continue;  // unknown here
+    // Missing here, or in somebody else's mailbox not for us.
+    if (const int status = antworten[i].status; status == 400 || status == 403 || status == 404) continue;
     const Json ordner = TRY(pruefen(std::move(antworten[i]), pfade[i]));
     rollen[ordner["id"].text_or()] = bekannte_ordner[i].second;
   }
