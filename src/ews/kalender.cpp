@@ -51,8 +51,14 @@ bool aus_serie(const xml::Element& e) {
   return art == "Occurrence" || art == "Exception";
 }
 
-std::expected<CalendarEvent, std::string> termin_lesen(const Dienst& dienst, const ItemId& id,
-                                                       const xml::Element& e) {
+// The day that begins at this moment here. Elsewhere it may begin up to half a day earlier or later.
+int64_t tag_hier(int64_t ms, const Zeitzone& zone) {
+  const int64_t nah = tag_lesen(ms);
+  return zone.tagesbeginn(nah + ein_tag) == ms ? nah + ein_tag : nah;
+}
+
+std::expected<CalendarEvent, std::string> termin_lesen(const Dienst& dienst, const Zeitzone& zone,
+                                                       const ItemId& id, const xml::Element& e) {
   CalendarEvent termin;
   termin.id = id;
   termin.account = dienst.postfach();
@@ -64,7 +70,7 @@ std::expected<CalendarEvent, std::string> termin_lesen(const Dienst& dienst, con
     if (!ms)
       return std::unexpected("Termin „" + termin.titel + "“, " + name + ": unlesbare Zeitangabe „" +
                              std::string(zeit.text()) + "“");
-    *ziel = termin.ganztaegig ? tag_lesen(*ms) : *ms;
+    *ziel = termin.ganztaegig ? tag_hier(*ms, zone) : *ms;
   }
   if (const auto regel = serie_lesen(e.kind("Recurrence"))) termin.wiederholung = regel->rrule();
   if (const std::string_view text = e.kind("Body").text(); !text.empty())
@@ -190,7 +196,8 @@ struct Zustand {
   std::string_view benachrichtigen = "SendToNone";
 };
 
-Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const ItemId& id) {
+Result<Zustand> zustand(const Dienst& dienst, const Zeitzone& zone, std::string_view kontext,
+                        const ItemId& id) {
   const Stapel gelesen =
       TRY(dienst.posten(kontext, {&id, 1},
                         item_form(felder, "Text",
@@ -199,7 +206,7 @@ Result<Zustand> zustand(const Dienst& dienst, std::string_view kontext, const It
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   if (posten.stand == Posten::Stand::weg) return Zustand{};
-  auto termin = termin_lesen(dienst, id, *posten.element);
+  auto termin = termin_lesen(dienst, zone, id, *posten.element);
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   const bool eigene = posten.element->kind("IsMeeting").text() == "true" &&
                       posten.element->kind("MyResponseType").text() == "Organizer";
@@ -217,6 +224,7 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
   std::unordered_set<ItemId> bekannt;
   TRY(ansicht(*dienst_, from_ms, to_ms, ids, bekannt));
 
+  const Zeitzone zone(einstellungen_.zeitzone);
   Terminliste liste;
   std::vector<Serienteil> serien;
   const xml::Stueck form = item_form(felder, "", {"calendar:Start", "calendar:End", "calendar:UID"});
@@ -225,7 +233,7 @@ Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
     for (const Posten& posten : gelesen.posten) {
       if (posten.stand == Posten::Stand::unlesbar) liste.klagen.push_back(posten.fehler->text());
       if (posten.stand != Posten::Stand::da) continue;
-      auto termin = termin_lesen(*dienst_, posten.id, *posten.element);
+      auto termin = termin_lesen(*dienst_, zone, posten.id, *posten.element);
       if (!termin) {
         liste.klagen.push_back(std::move(termin).error());
         continue;
@@ -248,7 +256,7 @@ Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   if (posten.stand == Posten::Stand::weg || posten.element->name() != "CalendarItem") return std::nullopt;
-  auto termin = termin_lesen(*dienst_, event, *posten.element);
+  auto termin = termin_lesen(*dienst_, Zeitzone(einstellungen_.zeitzone), event, *posten.element);
   if (!termin) return std::unexpected(Error::protocol(std::move(termin).error()));
   std::vector<CalendarEvent> einer{std::move(*termin)};
   if (aus_serie(*posten.element))
@@ -286,7 +294,7 @@ Result<ItemId> EwsBackend::event_save(const CalendarEvent& event) {
     return *id;
   }
 
-  const Zustand stand = TRY(zustand(*dienst_, speichern_kontext, event.id));
+  const Zustand stand = TRY(zustand(*dienst_, zone, speichern_kontext, event.id));
   if (!stand.termin) return std::unexpected(Error::not_found("Termin speichern: ErrorItemNotFound"));
   if (stand.teil_einer_serie && !serie.leer())
     return std::unexpected(
@@ -301,7 +309,7 @@ Result<ItemId> EwsBackend::event_save(const CalendarEvent& event) {
 }
 
 Result<void> EwsBackend::event_delete(const ItemId& event) {
-  const Zustand stand = TRY(zustand(*dienst_, loeschen_kontext, event));
+  const Zustand stand = TRY(zustand(*dienst_, Zeitzone(einstellungen_.zeitzone), loeschen_kontext, event));
   if (!stand.termin) return {};  // nothing else would ever remove it from the caller's list
   auto geloescht = dienst_->loeschen(loeschen_kontext, event, "MoveToDeletedItems",
                                      xml::stueck(R"( SendMeetingCancellations="{}")", stand.benachrichtigen));

@@ -55,12 +55,14 @@ TEST(Kalender, EinGanzerTagBleibtEinTag) {
   for (const char* zone :
        {"Europe/Berlin", "America/Los_Angeles", "Pacific/Auckland", "Asia/Kolkata", "Etc/UTC"}) {
     const auto postfach = EwsBackend::neu(ex.uebergang(), "anna@firma.example", {.zeitzone = zone});
-    CalendarEvent urlaub = termin("Urlaub", zeitpunkt("2030-07-01T00:00:00Z"), 2 * tag);
-    urlaub.ganztaegig = true;
-    urlaub.id = OK(postfach->event_save(urlaub));
-    const CalendarEvent gelesen = OK(postfach->event_by_id(urlaub.id)).value();
-    EXPECT_EQ(gelesen.beginn_ms, urlaub.beginn_ms) << zone;
-    EXPECT_EQ(gelesen.ende_ms, urlaub.ende_ms) << zone;
+    for (const char* beginn : {"2030-07-01T00:00:00Z", "2030-12-24T00:00:00Z"}) {
+      CalendarEvent urlaub = termin("Urlaub", zeitpunkt(beginn), 2 * tag);
+      urlaub.ganztaegig = true;
+      urlaub.id = OK(postfach->event_save(urlaub));
+      const CalendarEvent gelesen = OK(postfach->event_by_id(urlaub.id)).value();
+      EXPECT_EQ(gelesen.beginn_ms, urlaub.beginn_ms) << zone;
+      EXPECT_EQ(gelesen.ende_ms, urlaub.ende_ms) << zone;
+    }
   }
 }
 

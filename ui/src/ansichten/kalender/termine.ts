@@ -46,7 +46,8 @@ function ladeBlock(konto: string, block: number): Promise<void> {
     .termine({ vonMs, bisMs, konto })
     .then(
       (termine) => {
-        if (laeufe.get(name) !== lauf) return;
+        // Somebody has asked again since: that answer is the one to wait for.
+        if (laeufe.get(name) !== lauf) return unterwegs.get(name);
         kalender.setze((k) => ({ ...k, fehler: null, bloecke: new Map(k.bloecke).set(name, termine) }));
       },
       (e: unknown) => kalender.setze((k) => ({ ...k, fehler: fehlertext(e) })),
