@@ -387,6 +387,28 @@ const TABELLE: Record<string, (a: Argumente) => unknown> = {
   plugin_liste: () => [],
   mcp_fragen: () => [],
   erinnerungen: () => [],
+  kalender_farben: () => ({}),
+  termine: (a) => {
+    const tag = 86_400_000;
+    const heute = new Date().setHours(0, 0, 0, 0);
+    return ["Jour fixe Bauleitung", "Abnahme Halle 3", "Telefonat Statik", "Planungsrunde"]
+      .map((titel, i) => ({ titel, beginnMs: heute + (i - 1) * tag + (8 + 2 * i) * 3_600_000 }))
+      .map((t) => ({ ...t, endeMs: t.beginnMs + 5_400_000 }))
+      .filter((t) => kontoVon(a) === ICH && t.beginnMs < Number(a.bisMs) && t.endeMs > Number(a.vonMs))
+      .map((t) => ({
+        ...t,
+        id: t.titel,
+        konto: ICH,
+        ganztaegig: false,
+        ort: "Besprechungsraum 3.14",
+        nachricht: null,
+        organisator: ICH,
+        teilnehmer: [],
+        serie: false,
+        serienMaster: null,
+        wiederholung: null,
+      }));
+  },
   update_pruefen: () => ({
     verfuegbar: false,
     jetzige: "0.3.40",

@@ -7,11 +7,10 @@ const GRUND = /(?:^|[;{\s])background(?:-color|-image)?\s*:\s*([^;}]*)/gi;
 const FARBE = /((?:^|[;{\s])(?:color|border[a-z-]*)\s*:)([^;}]*)/gi;
 const FARBWERT = /#[0-9a-f]{3,8}\b|rgba?\([^)]*\)|\b[a-z]{3,20}\b/gi;
 
-function ersteAngabe(wert: string): string {
-  return wert
-    .replace(/!important/i, "")
-    .trim()
-    .replace(/^(white|none|transparent)\s.*$/i, "$1");
+/** The colour of a background: "white none repeat scroll" is only white. */
+function grundfarbe(wert: string): string {
+  const klar = wert.replace(/!important/i, "").trim();
+  return /url\(|gradient|^rgb/i.test(klar) ? klar : (klar.split(/\s/)[0] ?? "");
 }
 
 /** True when the mail paints a ground: a table head, a card, a whole page. */
@@ -23,7 +22,7 @@ export function istGestaltet(dok: Document): boolean {
     ...[...dok.querySelectorAll("style")].map((s) => s.textContent ?? ""),
     ...[...dok.querySelectorAll("[style]")].map((e) => e.getAttribute("style") ?? ""),
   ];
-  return stile.some((s) => [...s.matchAll(GRUND)].some((g) => !OHNE_GRUND.test(ersteAngabe(g[1]!))));
+  return stile.some((s) => [...s.matchAll(GRUND)].some((g) => !OHNE_GRUND.test(grundfarbe(g[1]!))));
 }
 
 let stift: CanvasRenderingContext2D | null | undefined;
