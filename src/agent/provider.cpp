@@ -1,6 +1,7 @@
 #include "agent/provider.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 
 namespace tamrek_agent {
@@ -18,6 +19,12 @@ Verbrauch& Verbrauch::operator+=(const Verbrauch& mehr) {
   eingabe_token = zusammen(eingabe_token, mehr.eingabe_token);
   ausgabe_token = zusammen(ausgabe_token, mehr.ausgabe_token);
   return *this;
+}
+
+bool LlmError::am_endpunkt() const {
+  if (art_ != Art::Abgelehnt) return art_ == Art::Unerreichbar || art_ == Art::KeinEndpunkt;
+  constexpr std::array liegen_an_der_frage = {400, 413, 422};
+  return std::ranges::find(liegen_an_der_frage, status_) == liegen_an_der_frage.end();
 }
 
 std::string LlmError::text() const {

@@ -51,6 +51,7 @@ public:
   Art art() const { return art_; }
   int status() const { return status_; }                     // of the HTTP answer, when it was refused
   const Verbrauch& verbrauch() const { return verbrauch_; }  // what an unreadable answer cost all the same
+  bool am_endpunkt() const;                                  // any other question would have failed as well
   std::string text() const;                                  // the German sentence shown to the user
 
 private:

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <string>
 #include <string_view>
 
@@ -11,6 +12,17 @@ namespace tamrek_agent {
 inline std::string kurz(std::string_view text, size_t n) {
   const std::string_view anfang = base::first_chars(text, n);
   return std::string(anfang) + (anfang.size() < text.size() ? " …" : "");
+}
+
+// Puts the values in the places of the "{}" of a template, in order. What a value says is never a place.
+inline std::string eingesetzt(std::string_view vorlage, std::initializer_list<std::string_view> werte) {
+  std::string text;
+  for (const std::string_view wert : werte) {
+    const size_t platz = vorlage.find("{}");
+    text.append(vorlage.substr(0, platz)).append(wert);
+    vorlage.remove_prefix(platz + 2);
+  }
+  return text.append(vorlage);
 }
 
 }  // namespace tamrek_agent

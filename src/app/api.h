@@ -14,9 +14,6 @@
 #include "store/store.h"
 #include "sync/engine.h"
 
-namespace tamrek_agent {
-class LlmProvider;
-}
 namespace tamrek_search {
 class Embedder;
 class Textpflege;
@@ -68,13 +65,16 @@ public:
   ApiResult<uint32_t> aufbewahrung();  // days, 0 = no limit
   ApiResult<void> set_aufbewahrung(uint32_t tage);
 
-  // ---- models (api.cpp)
-  const std::shared_ptr<tamrek_agent::LlmProvider>& modell() const { return modell_; }
-  void modell_tauschen(std::shared_ptr<tamrek_agent::LlmProvider> neu) { modell_ = std::move(neu); }
+  // ---- vectors of mail (einbetten.cpp)
   const std::shared_ptr<Einbetter>& einbetter() const { return einbetter_; }  // null: the built-in one
-  // Answers how many vectors were dropped because the width is another one.
+  // Null takes the model away; the vectors stay for its return. Answers how many were dropped because they
+  // are another model's.
   ApiResult<uint64_t> einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64_t breite);
-  std::pair<uint64_t, uint64_t> einbettverbrauch_buchen(int64_t now);  // tokens, calls
+  // Who embeds the texts that wait. Null: they go on waiting, until the model of this index is set up again.
+  std::shared_ptr<tamrek_search::Embedder> text_einbetter();
+  void einbettverbrauch_buchen(int64_t now);
+  // Queues all mail of an account that has no vector; answers how many.
+  ApiResult<uint64_t> einbettungen_nachtragen(const std::string& konto, int64_t now);
   ApiResult<bool> vektoren_sichern();
 
   // ---- search by meaning (bedeutung.cpp). A question becomes a vector first. That may take a model long, so
@@ -97,8 +97,6 @@ public:
   ApiResult<SyncResultDto> sync_now(int64_t now);
   ApiResult<SyncResultDto> sync_now_mit_meldung(const Melder& fortschritt, int64_t now);
   ApiResult<uint64_t> sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now);
-  // The text to embed waits when this is null: until the model of this index is set up again.
-  std::shared_ptr<tamrek_search::Embedder> text_einbetter();
   // The core's part of emptying a mail folder.
   ApiResult<void> aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten);
 
@@ -144,7 +142,6 @@ private:
   tamrek_search::SearchIndex index_;
   std::unique_ptr<tamrek_search::Textpflege> textpflege_;  // none without files
   std::shared_ptr<Einbetter> einbetter_;
-  std::shared_ptr<tamrek_agent::LlmProvider> modell_;
   std::shared_ptr<Postfaecher> postfaecher_;
   bool einbettungen_nachtragen_ = true;  // the next sync looks for mail without a vector
 };

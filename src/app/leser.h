@@ -10,18 +10,29 @@ namespace tamrek_core {
 struct Signaturkontakt;  // core/signaturkontakt.h
 }
 
+namespace tamrek_agent {
+enum class ReplyLength;  // agent/tasks.h
+struct AssistEingabe;    // agent/assist.h
+struct Schreibeingabe;   // agent/schreiben.h
+struct Verbrauch;        // agent/provider.h
+}  // namespace tamrek_agent
+
 namespace tamrek_app {
 
 struct AdresseDto;
 struct AntwortSucheDto;
+struct AssistDto;
 struct AufgabeDto;
 struct BestandDto;
 struct EntwurfVermerkDto;
 struct Jsonliste;
+enum class KiUmfang;
 struct KategorieDto;
 struct KontaktDto;
 struct KontaktordnerDto;
 struct MeldungKontoDto;
+template <class Eingabe>
+struct Modellauftrag;
 struct NotizDto;
 struct PostausgangDto;
 struct SammelordnerDto;
@@ -31,6 +42,7 @@ struct SignaturDto;
 struct StatusDto;
 struct SuchergebnisDto;
 struct TerminDto;
+struct VerbrauchDto;
 
 // The user interface's own connection to the store: lists, searches, settings, and the edits that show at
 // once and reach the provider later. It never waits for the network or for a running sync. One thread at a
@@ -139,6 +151,40 @@ public:
   ApiResult<void> kontaktordner_rang(const Kontowahl& konto, const std::vector<std::string>& ids);
   ApiResult<void> aufgabenordner_rang(const Kontowahl& konto, const std::vector<std::string>& ids);
   ApiResult<void> notizordner_rang(const Kontowahl& konto, const std::vector<std::string>& ids);
+
+  // ---- what language models may do (ki.cpp)
+  ApiResult<std::vector<std::string>> ki_gesperrt();  // senders: addresses, domains, "@" with a domain
+  ApiResult<void> ki_gesperrt_setzen(const std::vector<std::string>& liste);
+  ApiResult<bool> ki_automatisch();
+  ApiResult<void> ki_automatisch_setzen(bool an);
+  ApiResult<tamrek_agent::ReplyLength> ki_laenge();
+  ApiResult<void> ki_laenge_setzen(tamrek_agent::ReplyLength laenge);
+  ApiResult<std::optional<KiUmfang>> ki_umfang(std::string_view konto);  // the mailbox's own setting
+  ApiResult<void> ki_umfang_setzen(std::string_view konto, std::optional<KiUmfang> umfang);
+  ApiResult<KiUmfang> ki_umfang_wirksam(std::string_view konto);
+
+  // ---- what they are given, and what it cost
+  ApiResult<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(const Kontowahl& konto,
+                                                                       std::string_view id);
+  ApiResult<Modellauftrag<tamrek_agent::Schreibeingabe>> schreibeingabe(const Kontowahl& konto,
+                                                                        std::string_view text,
+                                                                        std::string_view betreff,
+                                                                        std::string_view empfaenger);
+  ApiResult<void> verbrauch_buchen(std::string_view konto, std::string_view anlass, std::string_view modell,
+                                   const tamrek_agent::Verbrauch& verbrauch, int64_t now);
+  ApiResult<VerbrauchDto> verbrauch(int64_t ab_ms);
+
+  // ---- assessments of messages; `konto` is trimmed
+  // Why this message should not be assessed, or none.
+  ApiResult<std::optional<std::string>> assist_uebergehen(const Kontowahl& konto, std::string_view id);
+  // Stored beside the model's name; "vorpruefung" means that none was asked. A changed text makes it void.
+  ApiResult<void> assist_merken(const Kontowahl& konto, std::string_view id, const AssistDto& inhalt,
+                                std::string_view modell, int64_t now);
+  ApiResult<std::optional<AssistDto>> assist_gemerkt(const Kontowahl& konto, std::string_view id);
+  ApiResult<std::vector<tamrek_core::ItemId>> assist_vorhanden(const Kontowahl& konto,
+                                                               std::string_view ordner);
+  ApiResult<std::vector<tamrek_core::ItemId>> assist_warteschlange(uint32_t limit);  // of new mail
+  ApiResult<uint64_t> assist_ausmisten();  // those whose message is gone
 
   // ---- for the assistant's tools
   // The stored note, contact or task as JSON text, "null" when there is none; `art` is the tool's name.

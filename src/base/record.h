@@ -319,6 +319,21 @@ std::expected<T, ReadError> read_json(const Json& json) {
   }
 }
 
+// One field of an object whose other fields depend on it. Without `otherwise` it must be there.
+template <class T>
+std::expected<T, ReadError> read_field(const Json& json, std::string_view key,
+                                       std::optional<T> otherwise = std::nullopt) {
+  if (!json.is_object()) return std::unexpected(ReadError::type("an object", json));
+  const Json* found = json.find(key);
+  if (!found && otherwise) return std::move(*otherwise);
+  if (!found)
+    return std::unexpected(
+        ReadError{ReadError::Kind::missing, "", "missing field `" + std::string(key) + "`"});
+  auto value = read_json<T>(*found);
+  if (!value) return std::unexpected(std::move(value).error().in(key));
+  return value;
+}
+
 template <class T>
 std::expected<T, ReadError> from_json(std::string_view text) {
   auto json = Json::parse(text);

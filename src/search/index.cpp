@@ -235,9 +235,9 @@ SearchResult<bool> SearchIndex::sichern(bool force) {
   return true;
 }
 
-SearchResult<bool> SearchIndex::vektorbreite_setzen(uint64_t width) {
+SearchResult<bool> SearchIndex::vektorbreite_setzen(uint64_t width, bool auf_jeden_fall) {
   auto& i = *inneres_;
-  if (width == 0 || width == i.vector_width) return false;
+  if (width == 0 || (width == i.vector_width && !auf_jeden_fall)) return false;
   i.vektoren = TRY(als_vektorfehler(Vektormenge::neu(width, i.settings.scalar)));
   i.vector_width = width;
   i.label_of.clear();

@@ -91,8 +91,8 @@ public:
                                                uint64_t k) const;  // nearest first
   // Writes the vector files when enough has changed, or anything at all with `force`; answers whether it did.
   SearchResult<bool> sichern(bool force);
-  // Starts over without vectors when the width is another one; answers whether it did.
-  SearchResult<bool> vektorbreite_setzen(uint64_t width);
+  // Starts over without vectors when the width is another one, or in any case; answers whether it did.
+  SearchResult<bool> vektorbreite_setzen(uint64_t width, bool auf_jeden_fall = false);
 
   // The half that others may work on meanwhile.
   const std::shared_ptr<Volltext>& volltext() const;

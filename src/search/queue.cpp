@@ -1,6 +1,7 @@
 #include "search/queue.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "core/texte.h"
 
@@ -16,39 +17,45 @@ constexpr const char* geputzt = "embed_autoantwort_geputzt";
 }  // namespace
 
 QueueResult<QueueReport> run_once(Store& store, SearchIndex& index, Embedder& embedder, uint32_t limit) {
-  return ablegen(store, index, TRY(rechnen(store, embedder, limit)));
+  return ablegen(store, index, rechnen(embedder, TRY(store.embed_pending(limit, Store::haengt_ab))));
 }
 
-QueueResult<Ladung> rechnen(Store& store, Embedder& embedder, uint32_t limit) {
-  Ladung ladung{TRY(store.embed_pending(limit, Store::haengt_ab)), {}};
+Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> auftraege) {
+  Ladung ladung{std::move(auftraege), {}};
   if (ladung.texte.empty()) return ladung;
   std::vector<std::string> texte;
   texte.reserve(ladung.texte.size());
   for (const auto& eintrag : ladung.texte) texte.push_back(eintrag.text);
-  ladung.vektoren = embedder.embed(texte);
+  auto vektoren = embedder.embed(texte);
+  if (vektoren && vektoren->size() != texte.size())
+    vektoren =
+        std::unexpected(EmbedError::unreachable("Modell lieferte " + std::to_string(vektoren->size()) +
+                                                " Vektoren für " + std::to_string(texte.size()) + " Texte"));
+  if (vektoren) {
+    std::ranges::move(*vektoren, std::back_inserter(ladung.vektoren));
+  } else if (vektoren.error().art() == EmbedError::Art::Unreachable || texte.size() == 1) {
+    ladung.vektoren.assign(texte.size(), std::unexpected(vektoren.error()));
+  } else {
+    const auto mitte = ladung.texte.begin() + static_cast<ptrdiff_t>(texte.size() / 2);
+    for (auto& teil : {std::pair(ladung.texte.begin(), mitte), std::pair(mitte, ladung.texte.end())})
+      std::ranges::move(rechnen(embedder, {teil.first, teil.second}).vektoren,
+                        std::back_inserter(ladung.vektoren));
+  }
   return ladung;
 }
 
 QueueResult<QueueReport> ablegen(Store& store, SearchIndex& index, const Ladung& ladung) {
   QueueReport report;
-  const auto& [eintraege, vektoren] = ladung;
-  // What went wrong with the whole batch, and whether trying again can help.
-  std::string fehler;
-  bool wiederholen = true;
-  if (!vektoren) {
-    fehler = vektoren.error().text();
-    wiederholen = vektoren.error().art() == EmbedError::Art::Unreachable;
-  } else if (vektoren->size() != eintraege.size()) {
-    fehler = "Modell lieferte " + std::to_string(vektoren->size()) + " Vektoren für " +
-             std::to_string(eintraege.size()) + " Texte";
-  }
-
-  for (size_t i = 0; i < eintraege.size(); ++i) {
-    const std::string& key = eintraege[i].key;
-    if (!fehler.empty()) {
-      const uint32_t versuche = TRY(store.embed_failed(key, fehler));
+  for (size_t i = 0; i < ladung.texte.size(); ++i) {
+    const auto& [key, account, text, attempts] = ladung.texte[i];
+    const auto& vektor = ladung.vektoren[i];
+    // While the model worked, the message may have gone or changed.
+    if (!TRY(store.embed_wartet(key, text))) continue;
+    if (!vektor) {
+      const bool wiederholen = vektor.error().art() == EmbedError::Art::Unreachable;
+      const uint32_t versuche = TRY(store.embed_failed(key, vektor.error().text()));
       ++(wiederholen && versuche < Store::haengt_ab ? report.deferred : report.given_up);
-    } else if (auto abgelegt = index.attach_embedding(key, (*vektoren)[i]); !abgelegt) {
+    } else if (auto abgelegt = index.attach_embedding(key, *vektor); !abgelegt) {
       TRY(store.embed_failed(key, abgelegt.error().text()));
       ++report.given_up;
     } else {
@@ -56,9 +63,7 @@ QueueResult<QueueReport> ablegen(Store& store, SearchIndex& index, const Ladung&
       ++report.embedded;
     }
   }
-  if (report.embedded > 0) {
-    TRY(index.sichern(false));
-  }
+  if (report.embedded > 0) TRY(index.sichern(false));
   report.backlog = TRY(store.embed_backlog());
   return report;
 }

@@ -72,12 +72,13 @@ struct QueueReport {
 // The store's queue of mail texts that wait for their vector.
 namespace queue {
 
-// The oldest texts of the queue with their vectors, or why there are none.
+// Some texts of the queue, each with its vector or why it has none.
 struct Ladung {
   std::vector<tamrek_store::EinbettAuftrag> texte;
-  std::expected<Embedder::Vektoren, EmbedError> vektoren;
+  std::vector<std::expected<std::vector<float>, EmbedError>> vektoren;
 };
-QueueResult<Ladung> rechnen(tamrek_store::Store& store, Embedder& embedder, uint32_t limit);  // may take long
+// May take long. A text that the model refuses does not take the others with it.
+Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> texte);
 QueueResult<QueueReport> ablegen(tamrek_store::Store& store, SearchIndex& index, const Ladung& ladung);
 // Both together: has at most `limit` texts embedded.
 QueueResult<QueueReport> run_once(tamrek_store::Store& store, SearchIndex& index, Embedder& embedder,

@@ -20,6 +20,7 @@ enum class Hinweisquelle {
   erinnerungen,
   volltext,
   anhaenge,
+  modell,
 };
 
 // The notices that the user interface shows. Any thread may call any operation at any time.

@@ -21,10 +21,13 @@
 #include "shell/anhangdateien.h"
 #include "shell/befehle/abgleich.h"
 #include "shell/befehle/konto.h"
+#include "shell/einbetten.h"
+#include "shell/einschaetzung.h"
 #include "shell/fassung.h"
 #include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 #include "shell/kern.h"
+#include "shell/modell.h"
 #include "shell/oberflaeche.h"
 #include "shell/postausgang.h"
 #include "shell/waechter.h"
@@ -152,6 +155,7 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
                                              "Ein Kern im Arbeitsspeicher muss sich einrichten lassen"));
   state.kern->lock_trotzdem()->postfaecher_setzen(state.postfaecher);
   kern_oeffnen(state);
+  modell_starten(state);
 
   leistung::schreiben("start", 0, std::string(anzeigename) + " " + std::string(fassung));
 
@@ -161,6 +165,8 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {
     volltext_aufbau_starten(state);
+    warteschlange_starten(state);
+    einbetten_starten(state);
     postausgang_im_hintergrund(state, true);  // what the last session left
     anhaenge_aufraeumen_starten(state);
     erinnerungen_starten(state);

@@ -55,6 +55,7 @@ struct AppState {
   std::shared_ptr<Waechterstand> waechter;
   Geteilt<bool> modell_bereit;
   Geteilt<std::shared_ptr<tamrek_agent::LlmProvider>> modell;
+  std::atomic<uint64_t> modellarbeiten = 0;  // calls of the model that the user waits for
 
   // ---- for everybody
   // Counts the changes after which the pages read their lists again.

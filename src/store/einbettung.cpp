@@ -36,6 +36,11 @@ Result<uint32_t> Store::embed_failed(std::string_view key, std::string_view text
   return std::unexpected(StoreError::datensatz("Einbettung nicht eingereiht: " + std::string(key)));
 }
 
+Result<bool> Store::embed_wartet(std::string_view key, std::string_view text) {
+  return db_->one<bool>("SELECT EXISTS (SELECT 1 FROM embed_queue WHERE doc_key = ?1 AND text = ?2)", key,
+                        text);
+}
+
 Result<bool> Store::embed_queued(std::string_view key) {
   return db_->one<bool>("SELECT EXISTS (SELECT 1 FROM embed_queue WHERE doc_key = ?1 AND attempts < ?2)", key,
                         haengt_ab);

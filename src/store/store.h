@@ -184,6 +184,7 @@ public:
   Result<void> embed_done(std::string_view key);
   Result<void> embed_cancel(std::string_view key);
   Result<uint32_t> embed_failed(std::string_view key, std::string_view text);  // attempts
+  Result<bool> embed_wartet(std::string_view key, std::string_view text);      // with exactly this text
   Result<bool> embed_queued(std::string_view key);                             // and not given up
   Result<uint64_t> embed_backlog();                                            // with the given-up ones
   Result<std::vector<EinbettKopf>> embed_koepfe(std::string_view after, uint32_t n);

@@ -93,28 +93,52 @@ struct Modell : Einbetter {
 };
 
 TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
+  const auto einbetten = [&]() -> uint64_t {
+    const auto einbetter = this->api.text_einbetter();
+    if (!einbetter) return 0;
+    const auto bericht =
+        OK(tamrek_search::queue::run_once(this->api.store(), this->api.index(), *einbetter, 64));
+    this->api.einbettverbrauch_buchen(this->jetzt);
+    return bericht.embedded;
+  };
+  const auto vektoren = [&] { return OK(this->api.status()).indexedVectors; };
   this->box.deliver("bernd@kunde.example", "Angebot", "Text");
   OK(this->api.sync_now(this->jetzt));
   EXPECT_EQ(OK(this->api.einbetter_setzen(std::make_shared<Modell>(), 8)), 1u);
   EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).restored, 1u);
+  EXPECT_EQ(einbetten(), 1u);
   EXPECT_EQ(OK(this->api.store().verbrauch_summe(0)).eingabe, 10u);
 
+  OK(this->api.vektoren_sichern());
   this->box.deliver("bernd@kunde.example", "Nachfrage", "Text");
   EXPECT_TRUE(kern_tauschen(this->api, this->daten.pfad,
                             [&]() -> std::expected<Api, std::string> { return this->kern(); }));
-  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).embedded, 1u);
-  EXPECT_EQ(OK(this->api.status()).indexedVectors, 2u);
+  OK(this->api.sync_now(this->jetzt));
+  EXPECT_EQ(einbetten(), 1u);
+  EXPECT_EQ(vektoren(), 2u);
 
-  // Without it the built-in one starts over.
+  OK(this->api.vektoren_sichern());
+
+  // While the model is away, its vectors stay and new mail waits for it.
   OK(this->api.einbetter_setzen(nullptr, 0));
-  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).embedded, 2u);
-
-  // While the model of an index is missing, the mail waits instead of being given up.
-  OK(this->api.einbetter_setzen(std::make_shared<Modell>(), 8));
   this->api = OK(Api::ohne_konto(std::nullopt));
   this->api = this->kern();
-  for (int i = 0; i < 6; ++i) EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).embedBacklog, 2u);
-  EXPECT_EQ(OK(this->api.store().embed_pending(9, 5)).size(), 2u);
+  this->box.deliver("bernd@kunde.example", "Erinnerung", "Text");
+  for (int i = 0; i < 6; ++i) EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).embedBacklog, 1u);
+  EXPECT_EQ(einbetten(), 0u);
+  EXPECT_EQ(OK(this->api.einbetter_setzen(std::make_shared<Modell>(), 8)), 0u);
+  EXPECT_EQ(einbetten(), 1u);
+  EXPECT_EQ(vektoren(), 3u);
+
+  // A message that went while the model worked gets no vector.
+  this->box.deliver("bernd@kunde.example", "Irrtum", "Text");
+  OK(this->api.sync_now(this->jetzt));
+  const auto ladung =
+      tamrek_search::queue::rechnen(*this->api.text_einbetter(), OK(this->api.store().embed_pending(9, 5)));
+  ASSERT_EQ(ladung.texte.size(), 1u);
+  OK(this->api.store().embed_cancel(ladung.texte[0].key));
+  EXPECT_EQ(OK(tamrek_search::queue::ablegen(this->api.store(), this->api.index(), ladung)).embedded, 0u);
+  EXPECT_EQ(vektoren(), 3u);
 }
 
 TEST(KernOhneKonto, AntwortetMitEinemSatz) {

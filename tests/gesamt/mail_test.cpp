@@ -163,16 +163,15 @@ TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
 
 TEST_F(Mail, reading_and_searching_never_wait_for_the_server) {
   const auto suchen = [&] { return rufen("suche", {{"query", "Preis"}, {"bereich", "postfach"}}); };
-  // All mail has its vector: what no word finds, the meaning may.
+  // Without a model nothing is found but words.
   Json ergebnis = suchen();
-  EXPECT_EQ(ergebnis["bedeutung"], Json("beigetragen"));
-  EXPECT_EQ(ergebnis["gesamt"], Json(2));
+  EXPECT_EQ(ergebnis["bedeutung"], Json("unverfuegbar"));
+  EXPECT_EQ(ergebnis["gesamt"], Json(1));
   EXPECT_EQ(ergebnis["treffer"].at(0)["quelle"], Json("volltext"));
-  EXPECT_EQ(ergebnis["treffer"].at(1)["quelle"], Json("bedeutung"));
 
   auto abgleich = abgleichen(1000ms);
   ergebnis = suchen();
-  EXPECT_EQ(ergebnis["bedeutung"], Json("beigetragen"));
+  EXPECT_EQ(ergebnis["bedeutung"], Json("unverfuegbar")) << "the kernel is free";
   const Json id = nachricht("Rechnung")["id"];
   rufen("gelesen", {{"id", id}, {"gelesen", true}});
   EXPECT_EQ(rufen("message", {{"id", id}})["isRead"], Json(true));

@@ -70,7 +70,7 @@ TEST_F(Warteschlange, FailuresAreCountedAndAnHourWithoutTheModelHeals) {
     modell.antwort = fall.antwort;
     EXPECT_EQ(lauf(), fall.erwartet);
   }
-  EXPECT_EQ(modell.aufrufe, 5);
+  EXPECT_EQ(modell.aufrufe, 7);  // a refused lot is tried text by text
   EXPECT_EQ(index.vector_count(), 0u);
 
   modell.antwort.reset();

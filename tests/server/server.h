@@ -16,6 +16,9 @@
 //   server::HttpServer graph(std::make_shared<server::GraphService>(site, identity), false);
 //   // client: graph.url() + "/v1.0", with a token from login or identity->issue("anna@firma.example")
 //
+//   server::HttpServer model(std::make_shared<server::ModelService>(), false);
+//   // client: model.url() + "/v1", model "probemodell"; see modell.h for how its answers can go wrong
+//
 // With tls = true clients must trust ca_file(). Read and change mailboxes through Mailbox and Site; what they
 // give by reference needs site.lock() while clients are active. See http.h for faults, steuerung.h for the
 // same over HTTP.
@@ -25,5 +28,6 @@
 #include "server/http.h"
 #include "server/identitaet.h"
 #include "server/kundenregister.h"
+#include "server/modell.h"
 #include "server/postfach.h"
 #include "server/zertifikat.h"

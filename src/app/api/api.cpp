@@ -1,7 +1,6 @@
 #include "app/api.h"
 
 #include <algorithm>
-#include <limits>
 #include <map>
 
 #include "app/ablage.h"
@@ -92,32 +91,6 @@ ApiResult<void> Api::set_aufbewahrung(uint32_t tage) {
   return aufbewahrung_setzen(store(), konto_id(), tage);
 }
 
-ApiResult<uint64_t> Api::einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64_t breite) {
-  // Without a model the built-in one takes over, and its vectors need an index of their width.
-  if (!neu) breite = tamrek_search::demo_breite;
-  const uint64_t vorher = index_.vector_count();
-  const bool geleert = TRY(index_.vektorbreite_setzen(breite));
-  if (neu || geleert) TRY(store().set_meta("llm_einbett_breite", std::to_string(breite)));
-  if (neu) TRY(store().set_meta("llm_einbett_modell", neu->modellname()));
-  einbetter_ = std::move(neu);
-  if (!geleert) return 0;
-  einbettungen_nachtragen_ = true;
-  return einbetter_ ? vorher : 0;
-}
-
-std::pair<uint64_t, uint64_t> Api::einbettverbrauch_buchen(int64_t now) {
-  if (!einbetter_) return {0, 0};
-  const auto [token, aufrufe] = einbetter_->verbrauch_nehmen();
-  if (token || aufrufe) {
-    const auto eingabe =
-        static_cast<uint32_t>(std::min<uint64_t>(token, std::numeric_limits<uint32_t>::max()));
-    const auto gebucht =
-        store().verbrauch_buchen(konto_id(), "einbettung", einbetter_->modellname(), eingabe, 0, now);
-    if (!gebucht) tamrek::leistung::fehler("Einbettungsverbrauch nicht buchbar: " + gebucht.error().text());
-  }
-  return {token, aufrufe};
-}
-
 ApiResult<bool> Api::vektoren_sichern() {
   return TRY(index_.sichern(/*force=*/true));
 }
@@ -129,9 +102,7 @@ std::expected<void, std::string> kern_tauschen(
   std::map<std::string, std::shared_ptr<tamrek_sync::Absprache>> absprachen;
   kern.jede_engine([&](auto& engine) { absprachen[engine.account] = engine.absprache; });
   // The new kernel's index has the width of this embedder, for the data directory remembers it.
-  const auto einsetzen = [&, modell = kern.modell_, einbetter = kern.einbetter_,
-                          postfaecher = kern.postfaecher_](Api neu) {
-    if (!neu.modell_) neu.modell_ = modell;
+  const auto einsetzen = [&, einbetter = kern.einbetter_, postfaecher = kern.postfaecher_](Api neu) {
     if (!neu.einbetter_) neu.einbetter_ = einbetter;
     neu.postfaecher_ = postfaecher;
     neu.jede_engine([&](auto& engine) {

@@ -13,9 +13,9 @@ using tamrek_core::FolderRole;
 
 ApiResult<std::shared_ptr<tamrek_search::Embedder>> Api::frage_einbetter() {
   const auto offen = TRY(store().embed_pending(1, tamrek_store::Store::haengt_ab));
+  // The built-in vectors know words, not meanings: with them everything would be related to everything.
   if (index_.vector_count() == 0 || !offen.empty()) return nullptr;
-  if (einbetter_) return einbetter_;
-  return std::make_shared<tamrek_search::DemoEmbedder>();
+  return einbetter_;
 }
 
 ApiResult<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(const std::vector<float>& frage,

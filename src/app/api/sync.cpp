@@ -110,10 +110,12 @@ public:
       TRY(vergessen(abgelaufen));
       ergebnis_.deleted += abgelaufen.size();
     }
-    if (nachtragen) TRY(einbettungen_nachtragen(ordner));
-    const auto eingebettet = TRY(einbetten());
-    ergebnis_.embedded = eingebettet.embedded;
-    ergebnis_.embedBacklog = eingebettet.backlog;
+    if (nachtragen)
+      TRY(kern_([&](Api& api) -> ApiResult<void> {
+        ergebnis_.restored = TRY(api.einbettungen_nachtragen(konto_, now_));
+        return {};
+      }));
+    TRY(einbetten());
     ergebnis_.versandt = TRY(engine_.flush_outbox(auftraege_je_lauf, now_)).sent;
     return std::move(ergebnis_);
   }
@@ -174,35 +176,16 @@ private:
     return kern_([&](Api& api) { return api.aus_dem_index(konto_, nachrichten); });
   }
 
-  ApiResult<void> einbettungen_nachtragen(const std::vector<Folder>& ordner) {
-    std::set<std::string> auslassen;
-    for (const Folder& jeder : ordner)
-      if (!durchsuchbar(jeder)) auslassen.insert(jeder.id);
-    TRY(queue::autoantworten_austragen(store_));
+  // A real model is asked in the background, where nobody waits for it.
+  ApiResult<void> einbetten() {
     return kern_([&](Api& api) -> ApiResult<void> {
-      ergebnis_.restored = TRY(queue::nachtragen(store_, api.index(), konto_, 10'000, now_, auslassen));
+      const auto eingebauter = api.einbetter() ? nullptr : api.text_einbetter();
+      tamrek_search::QueueReport bericht{.backlog = TRY(store_.embed_backlog())};
+      if (eingebauter) bericht = TRY(queue::run_once(store_, api.index(), *eingebauter, texte_je_lauf));
+      ergebnis_.embedded = bericht.embedded;
+      ergebnis_.embedBacklog = bericht.backlog;
       return {};
     });
-  }
-
-  ApiResult<tamrek_search::QueueReport> einbetten() {
-    std::shared_ptr<tamrek_search::Embedder> einbetter;
-    TRY(kern_([&](Api& api) -> ApiResult<void> {
-      einbetter = api.text_einbetter();
-      return {};
-    }));
-    tamrek_search::QueueReport bericht;
-    if (!einbetter) {
-      bericht.backlog = TRY(store_.embed_backlog());
-      return bericht;
-    }
-    const auto ladung = TRY(queue::rechnen(store_, *einbetter, texte_je_lauf));
-    TRY(kern_([&](Api& api) -> ApiResult<void> {
-      bericht = TRY(queue::ablegen(store_, api.index(), ladung));
-      api.einbettverbrauch_buchen(now_);
-      return {};
-    }));
-    return bericht;
   }
 
   const Api::Zugriff& kern_;
@@ -317,12 +300,6 @@ ApiResult<void> Api::textindex_anstossen() {
     TRY(tamrek_search::textindex_nachziehen(
         store(), *index_.volltext(), [](const auto& arbeit) { arbeit(); }, [] { return false; }));
   return {};
-}
-
-std::shared_ptr<tamrek_search::Embedder> Api::text_einbetter() {
-  if (einbetter_) return einbetter_;
-  if (index_.vector_width() != tamrek_search::demo_breite) return nullptr;
-  return std::make_shared<tamrek_search::DemoEmbedder>();
 }
 
 }  // namespace tamrek_app

@@ -5,6 +5,21 @@
 // What language models made of messages, and what they used for it.
 namespace tamrek_app {
 
+// How far language models may go with a mailbox.
+enum class KiUmfang {
+  aus,
+  knopf,  // when the user asks
+  voll    // by themselves, too
+};
+ENUM_TEXTS(KiUmfang, aus, knopf, voll)
+
+// What a model is given, and the account that it is for.
+template <class Eingabe>
+struct Modellauftrag {
+  std::string konto;
+  Eingabe eingabe;
+};
+
 struct AssistDto {
   std::string priority;
   std::vector<std::string> bullets;

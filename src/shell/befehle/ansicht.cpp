@@ -23,10 +23,6 @@ Antwort<std::vector<tamrek_app::KategorieDto>> kategorie_farben(AppState& state)
   return TRY(sperren(*state.leser))->kategorie_farben();
 }
 
-Antwort<bool> has_model(AppState& state) {
-  return *TRY(sperren(*state.modell_bereit));
-}
-
 }  // namespace
 
 BEFEHLE(ansicht) {
@@ -40,7 +36,6 @@ BEFEHLE(ansicht) {
       befehl("favoriten_reihe_setzen", &Leser::favoriten_reihe_setzen, "reihe"),
       befehl("folder_favorit", folder_favorit, "folder", "favorit", "konto"),
       befehl("folder_reihenfolge", &Leser::folder_reihenfolge, "kennungen"),
-      befehl("has_model", has_model),
       befehl("kategorie_farbe_setzen", &Leser::kategorie_farbe_setzen, "name", "farbe"),
       befehl("kategorie_farben", kategorie_farben).abriss("Die Kategorien liessen sich nicht holen: "),
       befehl("kategorie_vergessen", &Leser::kategorie_vergessen, "name"),

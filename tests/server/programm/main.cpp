@@ -20,7 +20,7 @@ constexpr const char* help =
   --kontakte N      number of contacts in it (70)
   --saat N          another mailbox content for another number (1)
   --port N          fixed ports: Exchange N, sign-in N+1, Graph N+2,
-                    customer register N+3, document search N+4; otherwise the system chooses
+                    customer register N+3, document search N+4, language model N+5; otherwise the system chooses
   --klartext        http instead of https, for clients that accept it on loopback
   --anmeldeseite    the sign-in page asks for address and password instead of signing in at once
   --help            this text
@@ -71,7 +71,7 @@ int main(int count, char** arguments) {
         options.filling.contacts = value;
       else if (name == "--saat")
         options.filling.seed = value;
-      else if (value > 65'531)
+      else if (value > 65'530)
         return usage("--port is too large.");
       else
         options.port = static_cast<int>(value);
@@ -101,10 +101,15 @@ int main(int count, char** arguments) {
 
   server::HttpServer customers(std::make_shared<server::CustomerRegister>(), false, port(3));
   server::HttpServer documents(std::make_shared<server::DocumentSearch>(), false, port(4));
+  // In the clear, for the program's client of models trusts the system's certificates only.
+  auto language_model = std::make_shared<server::ModelService>();
+  language_model->pace(std::chrono::milliseconds(15));
+  server::HttpServer model(language_model, /*tls=*/false, port(5));
 
   const nlohmann::ordered_json addresses = {{"ews", ews.url() + "/EWS/Exchange.asmx"},
                                             {"identity", login.url()},
                                             {"graph", graph.url() + "/v1.0"},
+                                            {"model", model.url() + "/v1"},
                                             {"ca", server::ca_file()},
                                             {"address", box.address},
                                             {"password", options.filling.password},

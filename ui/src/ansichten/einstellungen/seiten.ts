@@ -3,6 +3,7 @@ import { Abwesenheit } from "./Abwesenheit";
 import { Anbindungen } from "./Anbindungen";
 import { Ansicht } from "./Ansicht";
 import { Benachrichtigungen } from "./Benachrichtigungen";
+import { Ki } from "./ki/Ki";
 import { Konten } from "./Konten";
 import { Regeln } from "./Regeln";
 import { Signaturen } from "./Signaturen";
@@ -23,6 +24,7 @@ export const SEITEN: readonly Einstellungsseite[] = [
   { id: "signaturen", titel: "Signaturen", ikone: "signature", Seite: Signaturen },
   { id: "regeln", titel: "Regeln", ikone: "funnel", Seite: Regeln },
   { id: "abwesenheit", titel: "Abwesenheit", ikone: "airplane-tilt", Seite: Abwesenheit },
+  { id: "ki", titel: "KI", ikone: "sparkle", Seite: Ki },
   { id: "anbindungen", titel: "Anbindungen", ikone: "plugs", Seite: Anbindungen },
   { id: "ueber", titel: "Über", ikone: "info", Seite: Ueber },
 ];

@@ -8,6 +8,7 @@ import { zeigeMenue } from "../../teile/Menue";
 import { Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { NachrichtVoll } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
+import { Nachrichtenhilfe } from "../hilfe/Nachrichtenhilfe";
 import { antworte, NACHRICHTAKTIONEN, type Zeilenpost } from "../mail/nachrichtaktionen";
 import { Anhaenge } from "./Anhaenge";
 import { Antwortsuche } from "./Antwortsuche";
@@ -101,6 +102,7 @@ function Nachricht({ n, konto, fehler, veraltet }: Eigenschaften) {
         <Nachrichtkopf n={n} konto={konto} />
         {n.anlass?.art === "termin" && <Einladung anlass={n.anlass} id={n.id} konto={konto} />}
         <Antwortsuche id={n.id} konto={konto} />
+        {!entwurf && <Nachrichtenhilfe n={n} konto={konto} />}
         <Vermerk n={n} konto={konto} />
         <Anhaenge n={n} konto={konto} />
         <div className="qd-lesen-inhalt">

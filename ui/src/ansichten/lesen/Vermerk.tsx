@@ -1,10 +1,9 @@
 import { befehle } from "../../befehle";
-import { verfasse } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
-import { absatzHtml } from "../../grund/text";
 import { kurzzeit } from "../../grund/zeit";
 import { Knopf } from "../../teile/Knopf";
 import type { NachrichtVoll } from "../../typen";
+import { uebernimmAntwort } from "./antwort";
 import "./Vermerk.css";
 
 /** A reply that was prepared for this message but not sent. */
@@ -16,22 +15,7 @@ export function Vermerk({ n, konto }: { n: NachrichtVoll; konto: string }) {
       <header>
         <strong>Vorbereitete Antwort</strong>
         <time>{kurzzeit(wert.wannMs)}</time>
-        <Knopf
-          klein
-          onClick={() =>
-            verfasse({
-              mailId: n.id,
-              konto,
-              modus: "antwort",
-              an: n.fromEmail,
-              betreff: wert.betreff,
-              html: wert.text
-                .split(/\n{2,}/)
-                .map(absatzHtml)
-                .join("<p></p>"),
-            })
-          }
-        >
+        <Knopf klein onClick={() => uebernimmAntwort(n, konto, wert.betreff, wert.text)}>
           In Antwort übernehmen
         </Knopf>
       </header>

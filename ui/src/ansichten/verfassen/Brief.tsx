@@ -14,6 +14,7 @@ import { waehleDateien } from "../dateien/waehlen";
 import { Anlagen } from "./Anlagen";
 import { Briefkopf } from "./Briefkopf";
 import { alsAnhaenge, vonPlatte } from "./dateien";
+import { Schreibhilfe, Schreibvorschlag, useSchreibfrage } from "./Schreibhilfe";
 import { Signaturwahl, useSignatur } from "./Signaturwahl";
 import { useUebernahme } from "./uebernahme";
 import { useBriefstand } from "./useBriefstand";
@@ -64,6 +65,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
   const uebernahme = useUebernahme(entwurf);
   const versand = useVersand(token, brief, uebernahme);
   const signatur = useSignatur(editor, signaturen, entwurf);
+  const schreibfrage = useSchreibfrage();
   const [zieht, setZieht] = useState(false);
 
   const marke = uebernahme.wert?.marke;
@@ -160,17 +162,32 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
           setze({ konto });
         }}
       />
-      <Schreibfeld
-        name="Text der Nachricht"
-        anfang={entwurf.html}
-        onAenderung={brief.merkeBald}
-        onDateien={(dateien) => void haenge(dateien)}
-        onEditor={(e) => {
-          editor.current = e;
-          if (e && entwurf.an) schreibeAb(e, "start");
-        }}
-        werkzeuge={<Signaturwahl alle={signaturen} konto={felder.konto} onWahl={signatur.setze} />}
-      />
+      <div className="qd-brief-mitte">
+        <Schreibfeld
+          name="Text der Nachricht"
+          anfang={entwurf.html}
+          onAenderung={brief.merkeBald}
+          onDateien={(dateien) => void haenge(dateien)}
+          onEditor={(e) => {
+            editor.current = e;
+            if (e && entwurf.an) schreibeAb(e, "start");
+          }}
+          werkzeuge={
+            <>
+              <Schreibhilfe
+                editor={editor}
+                frage={schreibfrage}
+                umstaende={() => {
+                  const { betreff, an, konto } = brief.stand();
+                  return { betreff, empfaenger: an, konto };
+                }}
+              />
+              <Signaturwahl alle={signaturen} konto={felder.konto} onWahl={signatur.setze} />
+            </>
+          }
+        />
+        <Schreibvorschlag editor={editor} frage={schreibfrage} onBetreff={(betreff) => setze({ betreff })} />
+      </div>
       <Anlagen
         uebernahme={uebernahme}
         anhaenge={felder.anhaenge}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "agent/anredeform.h"
+#include "agent/fehler.h"
+
+// What a received message says, in short, and how urgent it is.
+namespace tamrek_agent {
+
+// An earlier message of the same conversation.
+struct FadenTeil {
+  std::string zeit, von, text;
+  bool ich = false;  // from the mailbox that the job is for
+};
+
+struct AssistEingabe {
+  std::string von, betreff, text;
+  std::vector<FadenTeil> faden;  // oldest first
+  Anredeform anrede = Anredeform::offen;
+};
+
+enum class Priority { hoch, mittel, niedrig };
+ENUM_TEXTS(Priority, hoch, mittel, niedrig)
+std::string dringlichkeitswort(Priority dringlichkeit);  // "Hoch", as the user sees it
+
+struct Assessment {
+  std::vector<std::string> bullets;
+  bool needs_reply = false;  // from the receiver
+  Priority priority = Priority::niedrig;
+  FIELDS(bullets, needs_reply, priority)
+};
+
+AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe& eingabe);
+
+// A message and what came before it, as models get it.
+std::string build_prompt(const AssistEingabe& eingabe);
+
+}  // namespace tamrek_agent

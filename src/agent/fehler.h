@@ -1,0 +1,46 @@
+#pragma once
+
+#include <expected>
+#include <string>
+#include <utility>
+
+#include "agent/provider.h"
+#include "agent/text.h"
+#include "base/record.h"
+
+namespace tamrek_agent {
+
+// Why a task for a model came to nothing: the model could not be asked, or its answer is no use.
+class AgentError {
+public:
+  AgentError(const LlmError& fehler)
+      : text_(fehler.text()), verbrauch_(fehler.verbrauch()), am_modell_(fehler.am_endpunkt()) {}
+  static AgentError form(const std::string& meldung, const Verbrauch& verbrauch = {}) {
+    return {"Antwort passt nicht zur erwarteten Form: " + meldung, verbrauch};
+  }
+
+  const std::string& text() const { return text_; }          // the German sentence shown to the user
+  const Verbrauch& verbrauch() const { return verbrauch_; }  // tokens that the failed task has cost
+  bool am_modell() const { return am_modell_; }              // another question would fail as well
+
+private:
+  AgentError(std::string text, const Verbrauch& verbrauch) : text_(std::move(text)), verbrauch_(verbrauch) {}
+
+  std::string text_;
+  Verbrauch verbrauch_;
+  bool am_modell_ = false;
+};
+
+// What became of a task, and what it cost.
+template <class T>
+using AgentErgebnis = std::expected<std::pair<T, Verbrauch>, AgentError>;
+
+// Reads a model's answer as a record. The error is the message for AgentError::form.
+template <class T>
+std::expected<T, std::string> antwort_lesen(std::string_view antwort) {
+  auto gelesen = base::from_json<T>(antwort);
+  if (gelesen) return std::move(*gelesen);
+  return std::unexpected(gelesen.error().text() + " — Antwort war: " + kurz(antwort, 200));
+}
+
+}  // namespace tamrek_agent

@@ -1,0 +1,127 @@
+#include "agent/schreiben.h"
+
+#include <algorithm>
+#include <set>
+
+#include "agent/schema.h"
+#include "agent/schreiben_auftrag.h"
+#include "agent/worte.h"
+#include "base/try.h"
+#include "base/unicode.h"
+
+namespace tamrek_agent {
+
+using base::Json;
+
+namespace {
+
+using Zahlen = std::vector<std::string_view>;
+
+// The numbers that `text` has and `quelle` has not, each once. A number is a run of digits as written, so
+// 20.000 is two of them.
+Zahlen fremde_zahlen(std::string_view quelle, std::string_view text, size_t hoechstens) {
+  const auto ziffer = [](char32_t c) { return c >= U'0' && c <= U'9'; };
+  const Zahlen bekannt = worte(quelle, ziffer);
+  std::set<std::string_view> gesehen(bekannt.begin(), bekannt.end());
+  Zahlen fremde;
+  for (const std::string_view zahl : worte(text, ziffer))
+    if (fremde.size() < hoechstens && gesehen.insert(zahl).second) fremde.push_back(zahl);
+  return fremde;
+}
+
+struct Textantwort {
+  std::string text;
+  FIELDS(text)
+};
+struct Betreffantwort {
+  std::string betreff;
+  FIELDS(betreff)
+};
+
+std::expected<std::string, std::string> ergebnistext(const Schreibhilfe& hilfe, std::string_view antwort) {
+  if (hilfe.art != Schreibart::betreff) return TRY(antwort_lesen<Textantwort>(antwort)).text;
+  return std::string(base::trim(TRY(antwort_lesen<Betreffantwort>(antwort)).betreff));
+}
+
+std::expected<Schreibergebnis, std::string> geprueft(const Schreibhilfe& hilfe, std::string_view antwort,
+                                                     const Schreibeingabe& eingabe) {
+  const bool ist_betreff = hilfe.art == Schreibart::betreff;
+  std::string text = TRY(ergebnistext(hilfe, antwort));
+  if (base::blank(text))
+    return std::unexpected(ist_betreff ? "Die Betreffzeile kam leer zurück"
+                                       : "Der bearbeitete Text kam leer zurück");
+  const std::string_view art = base::text_of(hilfe.art);
+  if (const auto erfunden = fremde_zahlen(eingabe.text + "\n" + eingabe.betreff, text, 1); !erfunden.empty())
+    return std::unexpected(
+        eingesetzt("„{}“ steht nicht im eigenen Text — „{}“ erfindet keine Angaben", {erfunden[0], art}));
+  if (!ist_betreff && hilfe.art != Schreibart::ausformulieren)
+    if (const auto verloren = fremde_zahlen(text, eingabe.text, 1); !verloren.empty())
+      return std::unexpected(
+          eingesetzt("„{}“ aus dem eigenen Text fehlt im Ergebnis von „{}“", {verloren[0], art}));
+  return Schreibergebnis{ist_betreff, std::move(text)};
+}
+
+uint32_t max_tokens(Schreibart art) {
+  static constexpr uint32_t je_art[] = {6000, 8000, 10000, 14000, 12000};
+  return je_art[static_cast<size_t>(art)];
+}
+
+}  // namespace
+
+std::expected<Schreibhilfe, base::ReadError> Schreibhilfe::read_json(const Json& json) {
+  Schreibhilfe hilfe;
+  hilfe.art = TRY(base::read_field<Schreibart>(json, "art"));
+  if (hilfe.art == Schreibart::ausformulieren)
+    hilfe.laenge = TRY(base::read_field<ReplyLength>(json, "laenge", ReplyLength::mittel));
+  if (hilfe.art == Schreibart::ton) hilfe.ton = TRY(base::read_field<Schreibton>(json, "ton"));
+  return hilfe;
+}
+
+void Schreibergebnis::write_json(std::string& out) const {
+  out += ist_betreff ? R"({"kind":"betreff","betreff":)" : R"({"kind":"text","text":)";
+  base::write_json_text(out, text);
+  out += '}';
+}
+
+AgentErgebnis<Schreibergebnis> run_schreibhilfe(const LlmProvider& modell, const Schreibhilfe& hilfe,
+                                                const Schreibeingabe& eingabe) {
+  if (base::blank(eingabe.text))
+    return std::unexpected(AgentError::form(
+        eingesetzt("„{}“ braucht einen Text: im Verfassen-Fenster steht nichts, woran der Schreibhelfer "
+                   "arbeiten könnte",
+                   {base::text_of(hilfe.art)})));
+  const char* feld = hilfe.art == Schreibart::betreff ? "betreff" : "text";
+  const auto [text, verbrauch] =
+      TRY(modell.complete_json({schreibregeln_fuer(hilfe, eingabe.anrede), schreibauftrag(eingabe),
+                                schema::objekt({{feld, schema::text()}}), max_tokens(hilfe.art)}));
+  auto ergebnis = geprueft(hilfe, text, eingabe);
+  if (!ergebnis) return std::unexpected(AgentError::form(ergebnis.error(), verbrauch));
+  return std::pair(std::move(*ergebnis), verbrauch);
+}
+
+AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const Wunscheingabe& eingabe) {
+  constexpr size_t laengste_vorlage = 20'000;  // characters
+  constexpr size_t meiste_zahlen = 8;
+  if (base::blank(eingabe.anweisung))
+    return std::unexpected(AgentError::form(
+        "Der Auftrag ist leer: Ohne einen Satz, was entstehen soll, hat der Assistent nichts zu tun"));
+  if (const size_t laenge = base::char_count(eingabe.vorlage); laenge > laengste_vorlage)
+    return std::unexpected(AgentError::form(
+        eingesetzt("Das Dokument ist zu lang für den Assistenten ({} Zeichen, höchstens {}). Markiere den "
+                   "Abschnitt, um den es geht.",
+                   {std::to_string(laenge), std::to_string(laengste_vorlage)})));
+  const auto [antwort, verbrauch] =
+      TRY(modell.complete_json({std::string(wunschregeln), wunschauftrag(eingabe),
+                                schema::objekt({{"text", schema::text()}}), /*max_tokens=*/16000}));
+  auto gelesen = antwort_lesen<Textantwort>(antwort);
+  if (!gelesen) return std::unexpected(AgentError::form(gelesen.error(), verbrauch));
+  if (base::blank(gelesen->text))
+    return std::unexpected(AgentError::form("Der Assistent hat nichts geschrieben", verbrauch));
+  Wunschergebnis ergebnis{std::move(gelesen->text), {}};
+  for (const std::string_view zahl :
+       fremde_zahlen(eingabe.anweisung + "\n" + eingabe.vorlage, ergebnis.text, meiste_zahlen))
+    ergebnis.ungedeckteZahlen.emplace_back(zahl);
+  return std::pair(std::move(ergebnis), verbrauch);
+}
+
+}  // namespace tamrek_agent

@@ -1,0 +1,183 @@
+#include "agent/tasks.h"
+
+#include <algorithm>
+#include <array>
+
+#include "agent/schema.h"
+#include "agent/tasks_auftrag.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "core/texte.h"
+
+namespace tamrek_agent {
+
+using base::blank;
+using base::Json;
+using base::ReadError;
+using tamrek_core::Signaturkontakt;
+
+namespace {
+
+constexpr std::array arten_einer_entscheidung = {"erledigt", "zusage",     "vertagen",
+                                                 "absage",   "rueckfrage", "weiterleiten"};
+
+// ---- what is wrong with an answer that has the right form; "" when nothing is
+
+std::string fehlt(const char* was) {
+  return std::string(was) + " fehlt in der Antwort";
+}
+
+std::string mangel(const Drafts& a) {
+  const bool leer = a.drafts.empty() || std::ranges::any_of(a.drafts, [](const Draft& entwurf) {
+                      return blank(entwurf.title) || blank(entwurf.preview);
+                    });
+  return leer ? fehlt("Ein Entwurf") : "";
+}
+std::string mangel(const Tasks& a) {
+  return std::ranges::any_of(a.tasks, blank, &TaskItem::title) ? fehlt("Ein Aufgabentitel") : "";
+}
+std::string mangel(const Meeting& a) {
+  const bool leer = blank(a.title) || a.slots.empty() || std::ranges::any_of(a.slots, blank);
+  return leer ? fehlt("Terminname oder Zeitvorschlag") : "";
+}
+std::string mangel(const Context& a) {
+  return blank(a.note) || a.points.empty() ? fehlt("Die Einordnung") : "";
+}
+std::string mangel(const Translation& a) {
+  return blank(a.text) ? fehlt("Die Übersetzung") : "";
+}
+std::string mangel(const Options& a) {
+  if (blank(a.request) || a.options.empty()) return fehlt("Das Anliegen oder die Entscheidungen");
+  for (const ReplyOption& jede : a.options)
+    if (blank(jede.title) || blank(jede.effect)) return fehlt("Titel oder Wirkung einer Entscheidung");
+  for (const ReplyOption& jede : a.options)
+    if (std::ranges::find(arten_einer_entscheidung, jede.kind) == arten_einer_entscheidung.end())
+      return "„" + kurz(jede.kind, 40) + "“ ist keine bekannte Art einer Entscheidung";
+  return "";
+}
+std::string mangel(const Reply& a) {
+  return blank(a.subject) || blank(a.text) ? fehlt("Betreff oder Text der Antwort") : "";
+}
+
+// Without the words that models write where a field should be empty.
+Signaturkontakt bereinigt(Signaturkontakt kontakt) {
+  Signaturkontakt::each_field(kontakt, [](std::string_view, std::optional<std::string>& feld) {
+    if (!feld) return;
+    feld = std::string(base::trim(*feld));
+    for (const char* nichts : {"", "-", "--", "n/a", "null", "keine", "unbekannt"})
+      if (feld == nichts) return feld.reset();
+  });
+  return kontakt;
+}
+
+template <class Form>
+std::expected<AssistResult, std::string> lesen(std::string_view antwort) {
+  if constexpr (std::same_as<Form, Contact>) {
+    return Contact{bereinigt(TRY(antwort_lesen<Signaturkontakt>(antwort)))};
+  } else {
+    Form form = TRY(antwort_lesen<Form>(antwort));
+    if (std::string m = mangel(form); !m.empty()) return std::unexpected(std::move(m));
+    return form;
+  }
+}
+
+// ---- what is particular to each kind of task
+
+Json kontaktform() {
+  std::vector<Json::Member> felder;
+  const Signaturkontakt kontakt;
+  Signaturkontakt::each_field(kontakt, [&](std::string_view name, const auto&) {
+    felder.emplace_back(name, Json::object({{"type", Json::list({"string", "null"})}}));
+  });
+  return schema::objekt(felder);
+}
+
+struct Aufgabenart {
+  uint32_t max_tokens;
+  std::string_view verbrauchsanlass;
+  Json antwortform;
+  std::expected<AssistResult, std::string> (*lesen)(std::string_view antwort);
+};
+
+const Aufgabenart& aufgabenart(AssistArt art) {
+  using schema::liste, schema::objekt, schema::text;
+  static const std::array<Aufgabenart, 8> arten = {{
+      {8000, "entwuerfe", objekt({{"drafts", liste(objekt({{"title", text()}, {"preview", text()}}), 1, 3)}}),
+       lesen<Drafts>},
+      {6000, "aufgaben", objekt({{"tasks", liste(objekt({{"title", text()}, {"due", text()}}), 0, 4)}}),
+       lesen<Tasks>},
+      {6000, "termin", objekt({{"title", text()}, {"note", text()}, {"slots", liste(text(), 2, 4)}}),
+       lesen<Meeting>},
+      {6000, "kontext", objekt({{"note", text()}, {"points", liste(text(), 2, 4)}}), lesen<Context>},
+      {16000, "uebersetzung", objekt({{"text", text()}}), lesen<Translation>},
+      {6000, "optionen",
+       objekt({{"request", text()},
+               {"options", liste(objekt({{"kind", schema::eines_von({arten_einer_entscheidung.begin(),
+                                                                     arten_einer_entscheidung.end()})},
+                                         {"title", text()},
+                                         {"effect", text()},
+                                         {"needs", liste(text(), {}, 3)}}),
+                                 5, 5)}}),
+       lesen<Options>},
+      {8000, "antwort", objekt({{"subject", text()}, {"text", text()}}), lesen<Reply>},
+      {6000, "kontakt", kontaktform(), lesen<Contact>},
+  }};
+  return arten[static_cast<size_t>(art)];
+}
+
+uint32_t max_tokens(const AssistTask& task) {
+  if (task.art == AssistArt::reply && task.length == ReplyLength::kurz) return 6000;
+  if (task.art == AssistArt::reply && task.length == ReplyLength::lang) return 12000;
+  return aufgabenart(task.art).max_tokens;
+}
+
+}  // namespace
+
+std::string_view verbrauchsanlass(AssistArt art) {
+  return aufgabenart(art).verbrauchsanlass;
+}
+
+std::expected<AssistTask, ReadError> AssistTask::read_json(const Json& json) {
+  AssistTask task;
+  task.art = TRY(base::read_field<AssistArt>(json, "art"));
+  if (task.art == AssistArt::drafts) task.tone = TRY(base::read_field<std::string>(json, "tone"));
+  if (task.art == AssistArt::translation) task.target = TRY(base::read_field<std::string>(json, "target"));
+  if (task.art == AssistArt::reply) {
+    task.choice = TRY(base::read_field<std::string>(json, "choice"));
+    task.details = TRY(base::read_field<std::string>(json, "details"));
+    task.length = TRY(base::read_field<ReplyLength>(json, "length", ReplyLength::mittel));
+  }
+  return task;
+}
+
+void AssistResult::write_json(std::string& out) const {
+  out += "{\"kind\":";
+  base::write_json(out, static_cast<AssistArt>(index()));
+  std::visit(
+      [&](const auto& ergebnis) {
+        out += ',';
+        out += std::string_view(base::to_json(ergebnis)).substr(1);
+      },
+      static_cast<const variant&>(*this));
+}
+
+AgentErgebnis<AssistResult> run_task(const LlmProvider& modell, const AssistEingabe& eingabe,
+                                     const AssistTask& task) {
+  const Aufgabenart& art = aufgabenart(task.art);
+  std::string nachricht;
+  if (task.art == AssistArt::contact) {  // other people's signatures would only mislead
+    AssistEingabe eigenes = eingabe;
+    eigenes.text = tamrek_core::ohne_zitat(eingabe.text);
+    eigenes.faden.clear();
+    nachricht = build_prompt(eigenes);
+  } else {
+    nachricht = build_prompt(eingabe);
+  }
+  const auto [text, verbrauch] = TRY(modell.complete_json(
+      {auftrag_fuer(task, eingabe.anrede), std::move(nachricht), art.antwortform, max_tokens(task)}));
+  auto ergebnis = art.lesen(text);
+  if (!ergebnis) return std::unexpected(AgentError::form(ergebnis.error(), verbrauch));
+  return std::pair(std::move(*ergebnis), verbrauch);
+}
+
+}  // namespace tamrek_agent

@@ -1,0 +1,75 @@
+#include <algorithm>
+#include <limits>
+#include <set>
+
+#include "app/api.h"
+#include "app/einbetter.h"
+#include "base/leistung.h"
+#include "base/try.h"
+#include "sync/aufnahme.h"
+
+// The vectors that the search by meaning finds mail with.
+namespace tamrek_app {
+
+using tamrek_search::EmbedError;
+namespace queue = tamrek_search::queue;
+
+std::expected<Endpunkteinbetter::Vektoren, EmbedError> Endpunkteinbetter::embed(
+    const std::vector<std::string>& texte) {
+  auto ergebnis = anbieter_.einbetten(texte);
+  if (!ergebnis) {
+    const auto& fehler = ergebnis.error();
+    return std::unexpected(fehler.am_endpunkt() ? EmbedError::unreachable(fehler.text())
+                                                : EmbedError::model(fehler.text()));
+  }
+  token_ += ergebnis->verbrauch.eingabe_token;
+  ++aufrufe_;
+  return std::move(ergebnis->vektoren);
+}
+
+ApiResult<uint64_t> Api::einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64_t breite) {
+  // The vectors stay when the model goes: with the same one they are good again.
+  if (neu) {
+    constexpr const char* herkunft = "llm_einbett_herkunft";  // the model that made the vectors
+    const std::string modell = neu->modellname();
+    auto bisher = TRY(store().meta(herkunft));
+    if (!bisher) bisher = TRY(store().meta("llm_einbett_modell"));
+    const uint64_t vorher = index_.vector_count();
+    const bool geleert = TRY(index_.vektorbreite_setzen(breite, vorher > 0 && bisher != modell));
+    TRY(store().set_meta("llm_einbett_breite", std::to_string(breite)));
+    TRY(store().set_meta(herkunft, modell));
+    TRY(store().set_meta("llm_einbett_modell", modell));
+    einbetter_ = std::move(neu);
+    einbettungen_nachtragen_ = true;
+    return geleert ? vorher : 0;
+  }
+  einbetter_ = nullptr;
+  return 0;
+}
+
+void Api::einbettverbrauch_buchen(int64_t now) {
+  if (!einbetter_) return;
+  const auto [token, aufrufe] = einbetter_->verbrauch_nehmen();
+  if (!token && !aufrufe) return;
+  const auto eingabe = static_cast<uint32_t>(std::min<uint64_t>(token, std::numeric_limits<uint32_t>::max()));
+  const auto gebucht =
+      store().verbrauch_buchen(konto_id(), "einbettung", einbetter_->modellname(), eingabe, 0, now);
+  if (!gebucht) tamrek::leistung::fehler("Einbettungsverbrauch nicht buchbar: " + gebucht.error().text());
+}
+
+std::shared_ptr<tamrek_search::Embedder> Api::text_einbetter() {
+  if (einbetter_) return einbetter_;
+  if (index_.vector_width() != tamrek_search::demo_breite) return nullptr;
+  return std::make_shared<tamrek_search::DemoEmbedder>();
+}
+
+ApiResult<uint64_t> Api::einbettungen_nachtragen(const std::string& konto, int64_t now) {
+  constexpr uint32_t alle = 1'000'000;
+  std::set<std::string> auslassen;
+  for (const auto& ordner : TRY(store().folders(konto)))
+    if (!tamrek_sync::durchsuchbar(ordner)) auslassen.insert(ordner.id);
+  TRY(queue::autoantworten_austragen(store()));
+  return TRY(queue::nachtragen(store(), index_, konto, alle, now, auslassen));
+}
+
+}  // namespace tamrek_app

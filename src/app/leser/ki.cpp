@@ -1,0 +1,217 @@
+#include <array>
+#include <chrono>
+
+#include "agent/anrede.h"
+#include "agent/schreiben.h"
+#include "agent/vorpruefung.h"
+#include "app/dto/assistent.h"
+#include "app/konto.h"
+#include "app/leser.h"
+#include "app/sicht_dto.h"
+#include "base/unicode.h"
+#include "core/texte.h"
+
+// What language models are allowed to do, what they are given, and what became of it.
+namespace tamrek_app {
+
+using tamrek_agent::Anredeform;
+using tamrek_agent::ReplyLength;
+
+namespace {
+
+constexpr const char* einschaetzung = "einschaetzung/2";  // the kind of stored result
+
+// The account that is meant; an empty one counts as none.
+ApiResult<std::string> account(tamrek_store::Store& store, const Kontowahl& konto) {
+  return konto_oder_verbundenes(konto, TRY(hauptkonto(store)).value_or(""));
+}
+
+ApiResult<Anredeform> gemerkte_anrede(tamrek_store::Store& store, std::string_view konto,
+                                      std::string_view adresse) {
+  const auto eintrag = TRY(store.anrede_lesen(konto, adresse));
+  if (!eintrag) return Anredeform::offen;
+  return eintrag->anrede == tamrek_store::Anrede::du ? Anredeform::du : Anredeform::sie;
+}
+
+Anredeform anrede_im_text(std::string_view text) {
+  const auto befund = tamrek_agent::anrede::anrede(text);
+  if (befund.urteil != tamrek_agent::anrede::Anredebefund::Urteil::sicher) return Anredeform::offen;
+  return befund.sie ? Anredeform::sie : Anredeform::du;
+}
+
+// "14.11.2023 22:13", UTC
+std::string zeitpunkt(int64_t ms) {
+  using namespace std::chrono;
+  const sys_seconds zeit = floor<seconds>(sys_time<milliseconds>(milliseconds(ms)));
+  const year_month_day tag(floor<days>(zeit));
+  const hh_mm_ss uhrzeit(zeit - floor<days>(zeit));
+  std::array<char, 64> text{};
+  std::snprintf(text.data(), text.size(), "%02u.%02u.%d %02d:%02d", static_cast<unsigned>(tag.day()),
+                static_cast<unsigned>(tag.month()), static_cast<int>(tag.year()),
+                static_cast<int>(uhrzeit.hours().count()), static_cast<int>(uhrzeit.minutes().count()));
+  return text.data();
+}
+
+}  // namespace
+
+// ---- what they are allowed to do
+
+ApiResult<std::vector<std::string>> Leser::ki_gesperrt() {
+  std::vector<std::string> liste;
+  const std::string text = TRY(store_.meta("ki_gesperrt")).value_or("");
+  for (const std::string_view zeile : base::split(text, '\n'))
+    if (!base::blank(zeile)) liste.emplace_back(base::trim(zeile));
+  return liste;
+}
+ApiResult<void> Leser::ki_gesperrt_setzen(const std::vector<std::string>& liste) {
+  std::vector<std::string> zeilen;
+  for (const std::string& eintrag : liste)
+    if (!base::blank(eintrag)) zeilen.push_back(base::lower(base::trim(eintrag)));
+  return store_.set_meta("ki_gesperrt", base::join(zeilen, "\n"));
+}
+
+ApiResult<bool> Leser::ki_automatisch() {
+  return TRY(store_.meta("ki_automatisch")) != "0";
+}
+ApiResult<void> Leser::ki_automatisch_setzen(bool an) {
+  return store_.set_meta("ki_automatisch", an ? "1" : "0");
+}
+
+ApiResult<ReplyLength> Leser::ki_laenge() {
+  return base::enum_from<ReplyLength>(TRY(store_.meta("ki_laenge")).value_or(""))
+      .value_or(ReplyLength::mittel);
+}
+ApiResult<void> Leser::ki_laenge_setzen(ReplyLength laenge) {
+  return store_.set_meta("ki_laenge", base::text_of(laenge));
+}
+
+ApiResult<std::optional<KiUmfang>> Leser::ki_umfang(std::string_view konto) {
+  const std::string text = TRY(store_.konto_wert(konto, "ki_umfang")).value_or("");
+  if (base::blank(text)) return std::nullopt;
+  return base::enum_from<KiUmfang>(base::lower_ascii(base::trim(text))).value_or(KiUmfang::knopf);
+}
+ApiResult<void> Leser::ki_umfang_setzen(std::string_view konto, std::optional<KiUmfang> umfang) {
+  return store_.set_konto_wert(konto, "ki_umfang", umfang ? base::text_of(*umfang) : "");
+}
+ApiResult<KiUmfang> Leser::ki_umfang_wirksam(std::string_view konto) {
+  if (const auto eigener = TRY(ki_umfang(konto))) return *eigener;
+  return TRY(ki_automatisch()) ? KiUmfang::voll : KiUmfang::knopf;
+}
+
+// ---- assessments
+
+ApiResult<std::optional<std::string>> Leser::assist_uebergehen(const Kontowahl& konto, std::string_view id) {
+  const auto nachricht = TRY(store_.message_row(TRY(account(store_, konto)), id));
+  if (!nachricht) return std::nullopt;
+  tamrek_agent::vorpruefung::Eingang eingang{
+      .absender = nachricht->from_email, .betreff = nachricht->subject, .text = {}, .besprechung = {}};
+  if (nachricht->body_text) eingang.text = *nachricht->body_text;
+  if (nachricht->anlass)
+    if (const auto* termin = std::get_if<tamrek_core::AnlassTermin>(&*nachricht->anlass))
+      eingang.besprechung = termin->einladung;
+  return tamrek_agent::vorpruefung::ausschluss(eingang, TRY(ki_gesperrt()), TRY(eigene_adressen()));
+}
+
+ApiResult<void> Leser::assist_merken(const Kontowahl& konto, std::string_view id, const AssistDto& inhalt,
+                                     std::string_view modell, int64_t now) {
+  const std::string wessen = TRY(account(store_, konto));
+  const auto nachricht = TRY(store_.message_row(wessen, id));
+  if (!nachricht) return {};
+  return store_.assist_merken(wessen, id, einschaetzung,
+                              tamrek_store::Store::text_stand(nachricht->body_text.value_or("")),
+                              base::to_json(inhalt), modell, now);
+}
+
+ApiResult<std::optional<AssistDto>> Leser::assist_gemerkt(const Kontowahl& konto, std::string_view id) {
+  const std::string wessen = TRY(account(store_, konto));
+  const auto nachricht = TRY(store_.message_row(wessen, id));
+  if (!nachricht) return std::nullopt;
+  const auto ablage = TRY(store_.assist_lesen(
+      wessen, id, einschaetzung, tamrek_store::Store::text_stand(nachricht->body_text.value_or(""))));
+  if (!ablage) return std::nullopt;
+  auto inhalt = base::from_json<AssistDto>(ablage->inhalt);
+  if (!inhalt) return std::nullopt;  // of another version; the next one takes its place
+  inhalt->ausAblage = true;
+  return std::move(*inhalt);
+}
+
+ApiResult<std::vector<tamrek_core::ItemId>> Leser::assist_vorhanden(const Kontowahl& konto,
+                                                                    std::string_view ordner) {
+  return TRY(store_.assist_vorhanden(TRY(sicht(konto)).account, ordner, einschaetzung));
+}
+
+ApiResult<std::vector<tamrek_core::ItemId>> Leser::assist_warteschlange(uint32_t limit) {
+  const std::string konto = TRY(sicht()).account;
+  if (TRY(ki_umfang_wirksam(konto)) != KiUmfang::voll) return std::vector<tamrek_core::ItemId>{};
+  for (const auto& ordner : TRY(store_.folders(konto)))
+    if (ordner.role == tamrek_core::FolderRole::inbox)
+      return TRY(store_.assist_offen(konto, ordner.id, einschaetzung, limit));
+  return std::vector<tamrek_core::ItemId>{};
+}
+
+ApiResult<uint64_t> Leser::assist_ausmisten() {
+  return TRY(store_.assist_verwaiste_ausmisten());
+}
+
+// ---- what they are given
+
+ApiResult<Modellauftrag<tamrek_agent::AssistEingabe>> Leser::assist_eingabe(const Kontowahl& konto,
+                                                                            std::string_view id) {
+  constexpr uint32_t laengster_faden = 20;
+  const std::string wessen = TRY(sicht(konto)).account;
+  auto nachricht = TRY(store_.message_row(wessen, id));
+  if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
+  const auto absender = [](const tamrek_store::MessageRow& zeile) {
+    return zeile.from_name.value_or(zeile.from_email);
+  };
+  tamrek_agent::AssistEingabe eingabe{.von = absender(*nachricht),
+                                      .betreff = nachricht->subject,
+                                      .text = nachricht->body_text.value_or(""),
+                                      .faden = {},
+                                      .anrede = TRY(gemerkte_anrede(store_, wessen, nachricht->from_email))};
+  if (eingabe.anrede == Anredeform::offen) eingabe.anrede = anrede_im_text(eingabe.text);
+  // Without the conversation a model still knows most of what it needs.
+  if (auto faden = store_.faden(wessen, nachricht->thread, laengster_faden))
+    for (auto& zeile : *faden)
+      if (zeile.id != id && !base::blank(zeile.body_text.value_or("")))
+        eingabe.faden.push_back({.zeit = zeitpunkt(zeile.received_at),
+                                 .von = absender(zeile),
+                                 .text = std::move(*zeile.body_text),
+                                 .ich = base::equal_ignoring_ascii_case(zeile.from_email, wessen)});
+  return Modellauftrag<tamrek_agent::AssistEingabe>{wessen, std::move(eingabe)};
+}
+
+ApiResult<Modellauftrag<tamrek_agent::Schreibeingabe>> Leser::schreibeingabe(const Kontowahl& konto,
+                                                                             std::string_view text,
+                                                                             std::string_view betreff,
+                                                                             std::string_view empfaenger) {
+  const std::string wessen = TRY(sicht(konto)).account;
+  std::vector<std::string_view> adressen;
+  for (const std::string_view teil : base::split(empfaenger, ','))
+    for (const std::string_view eine : base::split(teil, ';'))
+      if (!base::blank(eine)) adressen.push_back(base::trim(eine));
+  const Anredeform anrede =
+      adressen.size() == 1 ? TRY(gemerkte_anrede(store_, wessen, adressen.front())) : Anredeform::offen;
+  return Modellauftrag<tamrek_agent::Schreibeingabe>{
+      wessen, {tamrek_core::ohne_zitat(text), std::string(betreff), std::string(empfaenger), anrede}};
+}
+
+// ---- what it cost
+
+ApiResult<void> Leser::verbrauch_buchen(std::string_view konto, std::string_view anlass,
+                                        std::string_view modell, const tamrek_agent::Verbrauch& verbrauch,
+                                        int64_t now) {
+  return store_.verbrauch_buchen(konto, anlass, modell, verbrauch.eingabe_token, verbrauch.ausgabe_token,
+                                 now);
+}
+
+ApiResult<VerbrauchDto> Leser::verbrauch(int64_t ab_ms) {
+  const auto summe = TRY(store_.verbrauch_summe(ab_ms));
+  return VerbrauchDto{summe.eingabe, summe.ausgabe, summe.anfragen,
+                      je(TRY(store_.verbrauch_seit(ab_ms)), [](tamrek_store::VerbrauchZeile zeile) {
+                        return VerbrauchZeileDto{std::move(zeile.konto), std::move(zeile.anlass),
+                                                 zeile.eingabe, zeile.ausgabe, zeile.anfragen};
+                      })};
+}
+
+}  // namespace tamrek_app

@@ -1,0 +1,233 @@
+// Setting up the language model and the one for the search by meaning.
+#include <iostream>
+
+#include "agent/assist.h"
+#include "agent/schema.h"
+#include "app/api.h"
+#include "app/einbetter.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "shell/befehle/hilfen.h"
+#include "shell/modell.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_agent::LlmProvider;
+using tamrek_agent::Verbrauch;
+using tamrek_app::Modellzugang;
+
+// One small question, which shows whether address, model and key go together.
+Antwort<Verbrauch> modell_probe(const LlmProvider& modell) {
+  const auto antwort = modell.complete_json(
+      {"Antworte ausschliesslich mit dem geforderten JSON.", "Sage hallo.",
+       tamrek_agent::schema::objekt({{"gruss", tamrek_agent::schema::text()}}), /*max_tokens=*/4000});
+  if (antwort) return antwort->verbrauch;
+  if (const uint32_t token = antwort.error().verbrauch().summe())
+    std::cerr << "Modellprobe gescheitert, kostete aber " << token << " Token\n";
+  return std::unexpected(antwort.error().text());
+}
+
+void buchen(AppState& state, std::string_view anlass, const Modellzugang& zugang,
+            const Verbrauch& verbrauch) {
+  auto leser = state.leser->lock();
+  if (!leser) return;
+  const auto konto = (*leser)->konto();
+  leser->loslassen();
+  if (konto && *konto) verbrauch_buchen(state, **konto, anlass, zugang.einstellung.modell, verbrauch);
+}
+
+Antwort<void> merken(AppState& state, const tamrek_app::ModellEinstellung& einstellung) {
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  return tamrek_app::modell_merken(leser->store(), einstellung);
+}
+
+// ---- the text model
+
+Antwort<void> modell_setzen(AppState& state, std::string url, std::string modell,
+                            std::optional<std::string> schluessel) {
+  Modellzugang zugang{{std::string(base::trim(url)), std::string(base::trim(modell)), /*denken=*/false}, {}};
+  if (zugang.einstellung.url.empty()) {
+    TRY(merken(state, {}));
+    modell_einsetzen(state, nullptr);
+    return {};
+  }
+  if (!zugang.einstellung.url.starts_with("http://") && !zugang.einstellung.url.starts_with("https://"))
+    return std::unexpected("Der Endpunkt muss mit http:// oder https:// beginnen.");
+  if (zugang.einstellung.modell.empty())
+    return std::unexpected("Es fehlt der Name des Modells — etwa „qwen3-32b“.");
+  const std::optional<std::string> bisher = modellschluessel(state);
+  const std::string_view neuer = base::trim(schluessel ? std::string_view(*schluessel) : "");
+  zugang.schluessel = neuer.empty() ? bisher : std::string(neuer);
+
+  auto probe = modell_probe(*zugang.anbieter());
+  if (!probe && (probe.error().contains("(400)") || probe.error().contains("(422)"))) {
+    // Some endpoints don't know the switch that asks for an answer without thinking.
+    const std::string ohne = probe.error();
+    zugang.einstellung.denken = true;
+    probe = modell_probe(*zugang.anbieter());
+    if (!probe)
+      return std::unexpected("Der Endpunkt nimmt weder eine Anfrage ohne Denkmodus (" + ohne +
+                             ") noch eine mit (" + probe.error() + ").");
+  }
+  buchen(state, "modellprobe", zugang, TRY(std::move(probe)));
+
+  // Key and setting go together: a new key must never reach the old endpoint.
+  if (zugang.schluessel) TRY(modellschluessel_merken(state, *zugang.schluessel));
+  if (auto gemerkt = merken(state, zugang.einstellung); !gemerkt) {
+    if (zugang.schluessel != bisher) (void)modellschluessel_merken(state, bisher.value_or(""));
+    return gemerkt;
+  }
+  modell_einsetzen(state, zugang.anbieter());
+  return {};
+}
+
+Antwort<std::string> modell_pruefen(AppState& state) {
+  const Modellzugang zugang = TRY(modellzugang(state));
+  if (!zugang.einstellung.eingerichtet()) return std::unexpected("Es ist noch kein Modell eingerichtet.");
+  const auto modell = zugang.anbieter();
+  const Verbrauch verbrauch = TRY(modell_probe(*modell));
+  return modell->name() + " antwortet (" + std::to_string(verbrauch.summe()) + " Token).";
+}
+
+constexpr const char* kein_endpunkt = "Es ist kein Endpunkt eingerichtet.";
+
+struct VarianteDto {
+  std::string name;
+  bool denken = false;
+  uint64_t dauerMs = 0;
+  uint32_t eingabeToken = 0, ausgabeToken = 0;
+  std::optional<std::string> probe, fehler;
+  FIELDS(name, denken, dauerMs, eingabeToken, ausgabeToken, probe, fehler)
+};
+
+// Made up, so that trying a model tells it nothing.
+const tamrek_agent::AssistEingabe& probenachricht() {
+  static const tamrek_agent::AssistEingabe nachricht{
+      .von = "Martina Kessler <m.kessler@kessler-bau.example>",
+      .betreff = "Angebot 2024-118 — Rückfrage und Termin",
+      .text =
+          "Guten Tag,\n\nvielen Dank für Ihr Angebot 2024-118. Zwei Punkte dazu:\n\nIn Position 4 "
+          "(Blechverkleidung Nordseite) stehen 18 laufende Meter, nach unserem Aufmass sind es 21. Bitte "
+          "prüfen und berichtigen Sie das.\n\nAusserdem würden wir das Angebot gern mit Ihnen durchgehen, am "
+          "Dienstag um 14:00 Uhr bei uns im Büro. Sonst ginge auch Mittwoch oder Donnerstag.\n\nDie "
+          "endgültige Fassung brauchen wir bis Freitag, sonst verschiebt sich der Bauabschnitt.\n\nMit "
+          "freundlichen Grüssen\nMartina Kessler\nKessler Bau GmbH\nTelefon 030 555 0118",
+      .faden = {}};
+  return nachricht;
+}
+
+Antwort<std::vector<VarianteDto>> modell_vergleichen(AppState& state) {
+  Modellzugang zugang = TRY(modellzugang(state));
+  if (!zugang.einstellung.eingerichtet()) return std::unexpected(kein_endpunkt);
+  std::vector<VarianteDto> varianten;
+  Verbrauch summe;
+  for (const bool denken : {false, true}) {
+    zugang.einstellung.denken = denken;
+    const auto beginn = std::chrono::steady_clock::now();
+    const auto antwort = tamrek_agent::assess(*zugang.anbieter(), probenachricht());
+    const auto dauer = std::chrono::steady_clock::now() - beginn;
+    const Verbrauch verbrauch = antwort ? antwort->second : antwort.error().verbrauch();
+    summe += verbrauch;
+    VarianteDto variante{
+        .name = denken ? "Mit Denkmodus" : "Ohne Denkmodus",
+        .denken = denken,
+        .dauerMs = static_cast<uint64_t>(std::chrono::floor<std::chrono::milliseconds>(dauer).count()),
+        .eingabeToken = verbrauch.eingabe_token,
+        .ausgabeToken = verbrauch.ausgabe_token};
+    if (antwort)
+      variante.probe = tamrek_agent::dringlichkeitswort(antwort->first.priority) + " · " +
+                       std::to_string(antwort->first.bullets.size()) + " Stichpunkte";
+    else
+      variante.fehler = antwort.error().text();
+    varianten.push_back(std::move(variante));
+  }
+  buchen(state, "vergleich", zugang, summe);
+  return varianten;
+}
+
+Antwort<void> modell_denkmodus_setzen(AppState& state, bool denken) {
+  Modellzugang zugang = TRY(modellzugang(state));
+  if (!zugang.einstellung.eingerichtet()) return std::unexpected(kein_endpunkt);
+  zugang.einstellung.denken = denken;
+  TRY(merken(state, zugang.einstellung));
+  modell_einsetzen(state, zugang.anbieter());
+  return {};
+}
+
+// ---- the search by meaning
+
+struct EinbettDto {
+  uint64_t breite = 0;
+  uint64_t verworfen = 0;  // vectors that have to be made again
+  FIELDS(breite, verworfen)
+};
+
+Antwort<EinbettDto> einbett_modell_setzen(AppState& state, std::string modell) {
+  modell = base::trim(modell);
+  if (modell.empty()) {
+    auto kern = TRY(sperren(*state.kern, "kern"));
+    TRY(kern->einbetter_setzen(nullptr, 0));
+    TRY(kern->store_schreiben("llm_einbett_modell", ""));
+    return EinbettDto();
+  }
+  const Modellzugang zugang = TRY(modellzugang(state));
+  if (!zugang.einstellung.eingerichtet())
+    return std::unexpected(
+        "Richte zuerst den Endpunkt beim Textmodell ein — das Einbettungsmodell spricht denselben.");
+  const auto einbetter = std::make_shared<tamrek_app::Endpunkteinbetter>(zugang.endpunkt(modell));
+  const auto breite = einbetter->breite_erfragen();
+  if (!breite)
+    return std::unexpected("Der Endpunkt nimmt „" + modell +
+                           "“ nicht als Einbettungsmodell: " + breite.error().text());
+  auto kern = TRY(sperren(*state.kern, "kern"));
+  const uint64_t verworfen = TRY(kern->einbetter_setzen(einbetter, *breite));
+  for (const std::string& konto : TRY(kern->konten())) TRY(kern->einbettungen_nachtragen(konto, now_ms()));
+  return EinbettDto{*breite, verworfen};
+}
+
+// ---- the settings
+
+struct ModellDto {
+  std::string url, modell;
+  bool hatSchluessel = false, bereit = false, denken = false;
+  std::string einbettModell;
+  uint64_t einbettBreite = 0;
+  uint64_t einbettRueckstand = 0;  // texts without their vector
+  FIELDS(url, modell, hatSchluessel, bereit, denken, einbettModell, einbettBreite, einbettRueckstand)
+};
+
+Antwort<ModellDto> modell_lesen(AppState& state) {
+  const Modellzugang zugang = TRY(modellzugang(state));
+  ModellDto dto{.url = zugang.einstellung.url,
+                .modell = zugang.einstellung.modell,
+                .hatSchluessel = zugang.schluessel.has_value(),
+                .bereit = *state.modell_bereit->lock_trotzdem(),
+                .denken = zugang.einstellung.denken};
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  tamrek_store::Store& store = leser->store();
+  dto.einbettRueckstand = store.embed_backlog().value_or(0);
+  if (!dto.bereit) return dto;
+  dto.einbettModell = store.meta("llm_einbett_modell").value_or("").value_or("");
+  if (!dto.einbettModell.empty())
+    dto.einbettBreite =
+        base::parse_u32(store.meta("llm_einbett_breite").value_or("").value_or("")).value_or(0);
+  return dto;
+}
+
+}  // namespace
+
+BEFEHLE(modelle) {
+  return {
+      befehl("einbett_modell_setzen", einbett_modell_setzen, "modell"),
+      befehl("has_model", [](AppState& state) { return *state.modell_bereit->lock_trotzdem(); }),
+      befehl("modell_denkmodus_setzen", modell_denkmodus_setzen, "denken"),
+      befehl("modell_lesen", modell_lesen),
+      befehl("modell_pruefen", modell_pruefen),
+      befehl("modell_setzen", modell_setzen, "url", "modell", "schluessel"),
+      befehl("modell_vergleichen", modell_vergleichen),
+  };
+}
+
+}  // namespace tamrek

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <expected>
+#include <optional>
+#include <string>
+
+#include "app/dto/assistent.h"
+#include "app/fehler.h"
+#include "shell/zustand.h"
+
+// What a received message wants from the user, as a language model sees it.
+namespace tamrek {
+
+struct Einschaetzfehler {
+  std::string satz;
+  bool am_modell = false;  // other messages would fare no better
+
+  Einschaetzfehler(std::string satz, bool am_modell = false) : satz(std::move(satz)), am_modell(am_modell) {}
+  Einschaetzfehler(const tamrek_app::ApiError& fehler) : satz(fehler.text()) {}
+  const std::string& text() const { return satz; }
+};
+
+// The stored assessment, or a new one, or why there is none. With `erzwingen` the user has asked for a new
+// one.
+std::expected<tamrek_app::AssistDto, Einschaetzfehler> einschaetzung(AppState& state, const std::string& id,
+                                                                     const std::optional<std::string>& konto,
+                                                                     bool erzwingen);
+
+// Assesses new mail by itself, a few messages at a time and only while the user waits for no model.
+void warteschlange_starten(AppState& state);
+
+}  // namespace tamrek

@@ -1,0 +1,98 @@
+#include "shell/modell.h"
+
+#include <future>
+
+#include "app/api.h"
+#include "app/einbetter.h"
+#include "app/leser.h"
+#include "auth/tokenquelle.h"
+#include "base/leistung.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "shell/hinweise.h"
+#include "shell/rahmen/sperren.h"
+
+namespace tamrek {
+
+using tamrek_app::Modellzugang;
+using Modell = std::shared_ptr<tamrek_agent::LlmProvider>;
+
+std::expected<Modell, std::string> modell_nehmen(AppState& state) {
+  Modell modell = *state.modell->lock_trotzdem();
+  if (!modell) return std::unexpected("Es ist kein Modell eingerichtet.");
+  return modell;
+}
+
+std::expected<Modellzugang, std::string> modellzugang(AppState& state) {
+  Modellzugang zugang;
+  zugang.einstellung = TRY(tamrek_app::modell_einstellung(TRY(sperren(*state.leser, "leser"))->store()));
+  if (!zugang.einstellung.eingerichtet())
+    if (auto umgebung = tamrek_app::modell_der_umgebung()) return std::move(*umgebung);
+  zugang.schluessel = modellschluessel(state);
+  return zugang;
+}
+
+// Without its key the endpoint says best itself what is missing.
+std::optional<std::string> modellschluessel(AppState& state) {
+  const auto eintrag = state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_modell);
+  if (!eintrag || !*eintrag || (*eintrag)->erneuerung.value_or("").empty()) return std::nullopt;
+  return (*eintrag)->erneuerung;
+}
+
+std::expected<void, std::string> modellschluessel_merken(AppState& state, const std::string& schluessel) {
+  auto gemerkt = state.anmeldedienst->speicher.schreiben(
+      {.konto = tamrek_auth::eintrag_modell, .erneuerung = schluessel});
+  if (!gemerkt) return std::unexpected(gemerkt.error().text());
+  return {};
+}
+
+void modell_einsetzen(AppState& state, Modell modell) {
+  const bool bereit = modell != nullptr;
+  *state.modell->lock_trotzdem() = std::move(modell);
+  *state.modell_bereit->lock_trotzdem() = bereit;
+}
+
+void modell_starten(AppState& state) {
+  const auto einstellung = tamrek_app::modell_einstellung(state.leser->lock_trotzdem()->store());
+  if (!(einstellung && einstellung->eingerichtet()) && !tamrek_app::modell_der_umgebung()) return;
+  *state.modell_bereit->lock_trotzdem() = true;
+  // Whoever asks for the model before the keychain has answered waits for it.
+  std::promise<void> gesperrt;
+  auto bald = gesperrt.get_future();
+  state.pool->post([&state, gesperrt = std::move(gesperrt)]() mutable {
+    auto platz = state.modell->lock_trotzdem();
+    gesperrt.set_value();
+    const auto zugang = modellzugang(state);
+    if (!zugang) return;
+    *platz = zugang->anbieter();
+    platz.loslassen();
+
+    auto leser = state.leser->lock_trotzdem();
+    const std::string modell = leser->store().meta("llm_einbett_modell").value_or("").value_or("");
+    leser.loslassen();
+    if (base::blank(modell)) return;
+    auto kern = state.kern->lock();
+    if (!kern) return;
+    const auto gesetzt =
+        (*kern)->einbetter_setzen(std::make_shared<tamrek_app::Endpunkteinbetter>(zugang->endpunkt(modell)),
+                                  (*kern)->index().vector_width());
+    if (!gesetzt)
+      state.hinweise->setzen(Hinweisquelle::modell,
+                             "Das Einbettungsmodell liess sich nicht einsetzen: " + gesetzt.error().text());
+  });
+  bald.wait();
+}
+
+void verbrauch_buchen(AppState& state, std::string_view konto, std::string_view anlass,
+                      std::string_view modell, const tamrek_agent::Verbrauch& verbrauch) {
+  if (verbrauch.summe() == 0) return;
+  auto leser = state.leser->lock();
+  if (!leser) return;
+  const auto gebucht = (*leser)->verbrauch_buchen(konto, anlass, modell, verbrauch, now_ms());
+  if (!gebucht)
+    leistung::fehler("Verbrauch nicht gebucht (" + std::string(konto) + "/" + std::string(anlass) +
+                     "): " + gebucht.error().text());
+}
+
+}  // namespace tamrek

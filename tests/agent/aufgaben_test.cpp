@@ -1,0 +1,206 @@
+#include <gmock/gmock.h>
+
+#include "agent/schreiben.h"
+#include "agent/vorpruefung.h"
+
+using namespace tamrek_agent;
+using testing::AllOf;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+namespace {
+
+// Answers what a test says and remembers the question.
+struct Modell : LlmProvider {
+  explicit Modell(std::string a) : antwort(std::move(a)) {}
+  std::string name() const override { return "probe"; }
+  std::string antwort;
+  mutable JsonRequest frage;
+
+private:
+  LlmErgebnis fragen(const JsonRequest& request, const Vorschau&, std::stop_token) const override {
+    frage = request;
+    return LlmAntwort{antwort, {10, 5}};
+  }
+};
+
+AssistEingabe nachricht() {
+  return {.von = "Anna Berg",
+          .betreff = "Angebot",
+          .text = "\nKannst du das prüfen?\n\nAm 3.2.2026 schrieb Bernd Kunde <b@kunde.example>:\n> Altes",
+          .faden = {{"01.02.2026 10:00", "Bernd", " " + std::string(4001, 'x'), false},
+                    {"02.02.2026 10:00", "anna@firma.example", "Von mir", true}},
+          .anrede = Anredeform::du};
+}
+
+template <class T>
+std::string ergebnis(const AgentErgebnis<T>& antwort) {
+  if (antwort) return base::to_json(antwort->first);
+  return antwort.error().text() + " " + std::to_string(antwort.error().verbrauch().summe());
+}
+const std::string form = "Antwort passt nicht zur erwarteten Form: ";
+
+}  // namespace
+
+TEST(Einschaetzung, BekommtDenVerlaufUndPrueftDieAntwort) {
+  const Modell modell(R"({"priority":"hoch","bullets":[""," Frist Freitag"],"needs_reply":true})");
+  EXPECT_EQ(ergebnis(assess(modell, nachricht())),
+            R"({"bullets":[""," Frist Freitag"],"needs_reply":true,"priority":"hoch"})");
+  EXPECT_EQ(modell.frage.user,
+            "Bisheriger Verlauf dieser Unterhaltung, älteste Nachricht zuerst:\n\n"
+            "--- 01.02.2026 10:00 · Bernd ---\n" +
+                std::string(3999, 'x') +
+                " …\n\n--- 02.02.2026 10:00 · ich ---\nVon mir\n\n=== Um diese Nachricht geht es ===\n"
+                "Absender: Anna Berg\nBetreff: Angebot\nMit dieser Person wird geduzt.\n\n" +
+                nachricht().text);
+  EXPECT_EQ(build_prompt({"A", "B", "C", {}, Anredeform::offen}), "Absender: A\nBetreff: B\n\nC");
+  EXPECT_EQ(
+      modell.frage.schema.write(),
+      R"({"additionalProperties":false,"properties":{"bullets":{"items":{"type":"string"},"maxItems":4,)"
+      R"("minItems":1,"type":"array"},"needs_reply":{"type":"boolean"},"priority":{"enum":["hoch",)"
+      R"("mittel","niedrig"],"type":"string"}},"required":["priority","bullets","needs_reply"],)"
+      R"("type":"object"})");
+
+  EXPECT_EQ(
+      ergebnis(assess(Modell(R"({"priority":"hoch","bullets":[" "],"needs_reply":true})"), nachricht())),
+      form + "Kurzfassung ist leer 15");
+  EXPECT_THAT(
+      ergebnis(assess(Modell(R"({"priority":"eilig","bullets":["x"],"needs_reply":true})"), nachricht())),
+      AllOf(StartsWith(form), HasSubstr(" — Antwort war: {\"priority\":\"eilig\"")));
+}
+
+TEST(Nachrichtenaufgaben, JedeArtHatIhreAntwortform) {
+  const std::string leere_entwuerfe = R"({"drafts":[]})";
+  const std::string option = R"({"kind":"zusage","title":"T","effect":"E","needs":[]})";
+  const struct {
+    std::string task, antwort, erwartet;
+  } faelle[] = {
+      {R"({"art":"drafts","tone":"x"})", R"({"drafts":[{"title":"T","preview":"P"}]})",
+       R"({"kind":"drafts","drafts":[{"title":"T","preview":"P"}]})"},
+      {R"({"art":"drafts","tone":""})", leere_entwuerfe, form + "Ein Entwurf fehlt in der Antwort 15"},
+      {R"({"art":"tasks"})", R"({"tasks":[]})", R"({"kind":"tasks","tasks":[]})"},
+      {R"({"art":"meeting"})", R"({"title":"T","note":"","slots":["Di 14:00–15:00"," "]})",
+       form + "Terminname oder Zeitvorschlag fehlt in der Antwort 15"},
+      {R"({"art":"context"})", R"({"note":"N","points":[""]})",
+       R"({"kind":"context","note":"N","points":[""]})"},
+      {R"({"art":"translation","target":"Englisch"})", R"({"text":"\nHello"})",
+       R"({"kind":"translation","text":"\nHello"})"},
+      {R"({"art":"options"})",
+       R"({"request":"R","options":[{"kind":"?","title":"T","effect":"E","needs":[]},)" +
+           std::string(R"({"kind":"zusage","title":"T","effect":" ","needs":[]}]})"),
+       form + "Titel oder Wirkung einer Entscheidung fehlt in der Antwort 15"},
+      {R"({"art":"options"})", R"({"request":"R","options":[)" + option + "]}",
+       R"({"kind":"options","request":"R","options":[)" + option + "]}"},
+      {R"({"art":"contact"})", R"({"name":" Anna ","telefon":"keine","fax":"--","ort":null,"mehr":1})",
+       R"({"kind":"contact","kontakt":{"name":"Anna"}})"},
+  };
+  for (const auto& fall : faelle) {
+    const auto task = base::from_json<AssistTask>(fall.task);
+    ASSERT_TRUE(task) << task.error().text();
+    EXPECT_EQ(ergebnis(run_task(Modell(fall.antwort), nachricht(), *task)), fall.erwartet) << fall.task;
+  }
+  for (const char* falsch : {R"({"art":"singen"})", R"({"art":"drafts"})", R"({"art":"reply","choice":"x"})",
+                             R"({"art":"reply","choice":"x","details":"","length":"ewig"})", "[]"})
+    EXPECT_FALSE(base::from_json<AssistTask>(falsch)) << falsch;
+}
+
+TEST(Nachrichtenaufgaben, DieAntwortFolgtDerEntscheidungUndEinKontaktNurDemAbsender) {
+  const Modell modell(R"({"subject":"AW","text":"Hallo"})");
+  const AssistTask antwort{.art = AssistArt::reply, .choice = "Nein {}", .details = " am\nFreitag "};
+  ASSERT_TRUE(run_task(modell, nachricht(), antwort));
+  EXPECT_THAT(
+      modell.frage.system,
+      AllOf(HasSubstr("\n\nAufgabe:\nDer Empfänger hat sich entschieden: „Nein {}“. Seine Angaben dazu: "
+                      "„am\nFreitag“\nBeachte"),
+            HasSubstr("geraten wird nicht. Der Ton ist freundlich"), HasSubstr("höchstens drei Sätze")));
+  EXPECT_EQ(modell.frage.max_tokens, 8000u);
+  AssistEingabe fremd = nachricht();
+  fremd.anrede = Anredeform::offen;
+  ASSERT_TRUE(run_task(modell, fremd, {.art = AssistArt::reply, .choice = "x", .length = ReplyLength::lang}));
+  EXPECT_THAT(modell.frage.system, AllOf(HasSubstr("geraten wird nicht.\n"), HasSubstr("acht bis vierzehn"),
+                                         HasSubstr("Er hat nichts ergänzt")));
+  EXPECT_EQ(modell.frage.max_tokens, 12000u);
+
+  const Modell leer("{}");
+  ASSERT_TRUE(run_task(leer, nachricht(), {.art = AssistArt::contact}));
+  EXPECT_THAT(leer.frage.user, AllOf(EndsWith("Kannst du das prüfen?"), Not(HasSubstr("Verlauf"))));
+}
+
+TEST(Schreibhilfe, ErfindetUndVerliertKeineZahlen) {
+  const auto hilfe = [](const char* art, const std::string& text, const std::string& ergebnis_) {
+    const auto bitte = base::from_json<Schreibhilfe>(art);
+    EXPECT_TRUE(bitte) << art;
+    const std::string feld = bitte->art == Schreibart::betreff ? "betreff" : "text";
+    const Modell modell(base::Json::object({{feld, ergebnis_}}).write());
+    return ergebnis(run_schreibhilfe(modell, *bitte, {text, "Angebot 7", "", Anredeform::offen}));
+  };
+  EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", "es sind 20.000 Euro", "20 000 Euro"),
+            R"({"kind":"text","text":"20 000 Euro"})");
+  EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", "es sind 20.000 Euro", "20 Tausend"),
+            form + "„000“ aus dem eigenen Text fehlt im Ergebnis von „kuerzen“ 15");
+  EXPECT_EQ(hilfe(R"({"art":"ausformulieren"})", "Termin um 07", "Der Termin ist um 8."),
+            form + "„8“ steht nicht im eigenen Text — „ausformulieren“ erfindet keine Angaben 15");
+  EXPECT_EQ(hilfe(R"({"art":"ausformulieren"})", "Termin um 07", "Der Termin."),
+            R"({"kind":"text","text":"Der Termin."})");
+  EXPECT_EQ(hilfe(R"({"art":"betreff"})", "x", " Angebot 7 "), R"({"kind":"betreff","betreff":"Angebot 7"})");
+  EXPECT_EQ(hilfe(R"({"art":"ton","ton":"sachlicher"})", "x", " "),
+            form + "Der bearbeitete Text kam leer zurück 15");
+  EXPECT_THAT(hilfe(R"({"art":"kuerzen"})", " \n", "x"), StartsWith(form + "„kuerzen“ braucht einen Text: "));
+}
+
+TEST(Schreibwunsch, NenntZahlenDieDerNutzerNichtGab) {
+  const Modell modell(R"({"text":"1 2 3 4 5 6 7 8 9 10 11 3"})");
+  EXPECT_EQ(ergebnis(run_schreibwunsch(modell, {"Schreib 1", "und 2"})),
+            R"({"text":"1 2 3 4 5 6 7 8 9 10 11 3","ungedeckteZahlen":["3","4","5","6","7","8","9","10"]})");
+  EXPECT_THAT(modell.frage.user, EndsWith("--- Anfang der Vorlage ---\nund 2\n--- Ende der Vorlage ---"));
+  ASSERT_TRUE(run_schreibwunsch(modell, {"x", std::string(40'000, ' ').replace(0, 20'000, "")}));
+  EXPECT_THAT(modell.frage.user, EndsWith("Im Dokument steht bisher nichts."));
+  EXPECT_EQ(ergebnis(run_schreibwunsch(modell, {"x", std::string(20'001, 'x')})),
+            form +
+                "Das Dokument ist zu lang für den Assistenten (20001 Zeichen, höchstens 20000). Markiere den "
+                "Abschnitt, um den es geht. 0");
+}
+
+TEST(Vorpruefung, LaesstAusWasKeinModellBraucht) {
+  const std::string text = "Guten Tag, können wir morgen über das Angebot sprechen?";
+  const struct {
+    std::string von, betreff, text, erwartet;
+    std::optional<tamrek_core::Einladungsart> besprechung;
+  } faelle[] = {
+      {"anna@kunde.example", "Angebot", text, "", {}},
+      {"Anna <anna@Post.Firma.de>", "x", text, "@Firma.DE steht auf der Sperrliste",
+       tamrek_core::Einladungsart::anfrage},
+      {"anna@meinefirma.de", "x", text, "", {}},
+      {"ICH@firma.example",
+       "Automatische Antwort: x",
+       text,
+       "Von dir selbst (ich@firma.example) — an eigener Post ist nichts einzuschätzen",
+       {}},
+      {"a@b.example", "x", text, "Eine abgesagte Besprechung — mehr steht nicht darin",
+       tamrek_core::Einladungsart::absage},
+      {"noreply@b.example", "x", text, "Sieht nach Rundschreiben aus (Absender „noreply“)", {}},
+      {"mailer@b.example", "x", text, "", {}},
+      {"a@mail.newsletter.b.example", "x", text, "Sieht nach Rundschreiben aus (Domäne „newsletter“)", {}},
+      {"a@b.example", "Nur heute: 20 % Rabatt", text, "", {}},
+      {"a@b.example",
+       "Hallo",
+       text + "\nHier klicken, um sich abzumelden\r\n",
+       "Sieht nach Rundschreiben aus (Abmelden-Link)",
+       {}},
+      {"a@b.example", "Hallo", text + "\nBitte hier abmelden", "", {}},
+      {"a@b.example",
+       "Hi",
+       text + "\nclick here to unsubscribe from this list",
+       "Sieht nach Rundschreiben aus (Abmelden-Link, „unsubscribe“ im Text)",
+       {}},
+      {"a@b.example", "Hi", "neunzehn Zeichen da\n", "Zu wenig Text für eine Zusammenfassung", {}},
+  };
+  for (const auto& fall : faelle)
+    EXPECT_EQ(vorpruefung::ausschluss({fall.von, fall.betreff, fall.text, fall.besprechung},
+                                      {" ", "@Firma.DE "}, {"ich@firma.example"})
+                  .value_or(""),
+              fall.erwartet)
+        << fall.von << " " << fall.betreff;
+}

@@ -1,0 +1,123 @@
+// A language model, from setting it up to what it does for mail, in the real pages.
+import assert from "node:assert/strict";
+import { after, afterEach, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+let p, seite;
+
+before(async () => {
+  p = await starteProgramm({ nachrichten: 40 });
+  await p.verbinde();
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "jonas.weidner@fremd.example",
+    name: "Jonas Weidner",
+    subject: "Lieferung der Winden",
+    text:
+      "Guten Tag,\n\nwir haben 14 Winden bestellt. Können Sie uns bis Freitag den Termin bestätigen?\n\n" +
+      "Am Dienstag um 10 Uhr wäre jemand hier, <b>immer</b>.\n\nMit freundlichen Grüßen\nJonas Weidner\n" +
+      "Weidner Hebetechnik GmbH\nTel. 040 555 0199",
+  });
+  seite = await p.oeffneHauptfenster();
+  await seite.getByRole("button", { name: "Abgleichen" }).click();
+  await seite
+    .locator(".qd-zeile", { hasText: "Lieferung der Winden" })
+    .first()
+    .click();
+});
+after(() => p?.beende());
+afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
+
+const hilfe = () => seite.getByRole("region", { name: "Assistent" });
+const fordere = (name) => hilfe().getByRole("button", { name }).click();
+
+test("without a model there is one place that offers it", async () => {
+  assert.equal(await hilfe().count(), 0);
+  await seite.getByRole("button", { name: "Einstellungen" }).click();
+  await seite.getByRole("button", { name: "KI", exact: true }).click();
+  await seite.getByLabel("Adresse").fill(p.gegenstellen.model);
+  await seite.getByLabel("Modell", { exact: true }).fill("Probemodell");
+  await seite.getByRole("button", { name: "Prüfen und speichern" }).click();
+  await seite.getByText("Das Modell antwortet und ist eingerichtet.").waitFor();
+  await seite.getByLabel("Einbettungsmodell").fill("Probemodell");
+  await seite
+    .getByRole("button", { name: "Prüfen und speichern" })
+    .last()
+    .click();
+  await seite.getByText("Vektoren mit 256 Werten.").waitFor();
+});
+
+test("a message is summed up, and its text stays text", async () => {
+  await seite.getByRole("button", { name: /^E-Mail/ }).click();
+  await hilfe().getByText("Antwort erwartet").waitFor();
+  await hilfe()
+    .getByText("Können Sie uns bis Freitag den Termin bestätigen?")
+    .waitFor();
+  await hilfe().getByText("<b>immer</b>").waitFor();
+});
+
+test("from a decision to an answer in the compose window", async () => {
+  await fordere("Antwort vorbereiten");
+  await seite.getByRole("radio", { name: /Werde ich umsetzen/ }).click();
+  await seite
+    .getByLabel("Das soll noch hinein")
+    .fill("Der Termin ist am Donnerstag.");
+  await fordere("Antwort schreiben");
+  const uebernehmen = hilfe().getByRole("button", {
+    name: "In Antwort übernehmen",
+  });
+  await uebernehmen.waitFor();
+  const brief = await p.neuesFenster(() => uebernehmen.click());
+  const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
+  await text.getByText("Der Termin ist am Donnerstag.").waitFor();
+  assert.match(await text.innerText(), /Mit freundlichen Grüßen/);
+
+  // What is marked is corrected, the rest stays.
+  await text.press("Control+Home");
+  await brief.keyboard.type("Das ist Standart.\n");
+  await brief.getByRole("button", { name: /Schreibhilfe/ }).click();
+  await brief
+    .getByRole("menuitem", { name: "Rechtschreibung berichtigen" })
+    .click();
+  await brief.getByRole("button", { name: "Übernehmen" }).click();
+  await text.getByText("Das ist Standard.").waitFor();
+  assert.match(
+    await text.innerText(),
+    /Der Termin ist am Donnerstag\.[^]*schrieb Jonas Weidner/,
+  );
+  await brief.close();
+});
+
+test("tasks, contacts and dates go where they belong", async () => {
+  await fordere("Aufgaben");
+  await hilfe().getByRole("button", { name: "Übernehmen" }).first().click();
+  await hilfe().getByText("Eingetragen").waitFor();
+  await fordere("Mehr");
+  await seite.getByRole("menuitem", { name: "Kontakt aus Signatur" }).click();
+  await hilfe().getByText("040 555 0199").waitFor();
+  await hilfe().getByRole("button", { name: "Übernehmen" }).click();
+  await hilfe().getByText("Neuer Kontakt angelegt.").waitFor();
+  await fordere("Termin");
+  await hilfe().getByRole("button", { name: "Di 10:00–11:00" }).click();
+  await seite.getByRole("dialog").waitFor();
+  await seite.keyboard.press("Escape");
+});
+
+test("a question can be left; the search finds what is meant", async () => {
+  await p
+    .steuere("faults", { kind: "delay", match: "chat", duration: 3000 })
+    .catch(() => undefined);
+  await fordere("Antwort vorbereiten");
+  await hilfe().getByRole("button", { name: "Abbrechen" }).click();
+  assert.equal(await hilfe().getByRole("status").count(), 0);
+
+  const sinn = seite.getByText("Dem Sinn nach").first();
+  for (let versuch = 0; versuch < 40 && !(await sinn.count()); versuch++) {
+    await seite.getByPlaceholder("Nachrichten suchen").fill("");
+    await seite
+      .getByPlaceholder("Nachrichten suchen")
+      .fill("Geldforderung Überweisung");
+    await seite.waitForTimeout(700);
+  }
+  assert.equal(await sinn.count(), 1);
+});

@@ -1,0 +1,65 @@
+import { useState } from "react";
+import { befehle } from "../../../befehle";
+import { mehrzahl } from "../../../grund/text";
+import { Textfeld } from "../../../teile/Feld";
+import { Knopf } from "../../../teile/Knopf";
+import { Leiste } from "../../../teile/Zustand";
+import type { Modellangaben } from "../../../typenDienste";
+import { Fragestand, useFrage } from "../../hilfe/useFrage";
+import { Abschnitt } from "../Abschnitt";
+
+/** The model that finds mail by what it means. */
+export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaendert: () => void }) {
+  const [modell, setModell] = useState(m.einbettModell);
+  const frage = useFrage<string>();
+  const setze = (neues: string) =>
+    frage.stelle(neues ? "Das Modell wird gefragt" : "Wird abgeschaltet", async () => {
+      const { verworfen } = await befehle.einbett_modell_setzen({ modell: neues });
+      setModell(neues);
+      onGeaendert();
+      return verworfen > 0 ? `${mehrzahl(verworfen, "Eintrag wird", "Einträge werden")} neu berechnet.` : "";
+    });
+  return (
+    <Abschnitt
+      titel="Suche nach Bedeutung"
+      text="Mit einem Einbettungsmodell am selben Dienst findet die Suche auch Nachrichten, die dasselbe mit anderen Worten sagen. Dafür geht der Text jeder Nachricht einmal an diesen Dienst."
+    >
+      <form
+        className="qd-modellfelder"
+        onSubmit={(e) => {
+          e.preventDefault();
+          setze(modell.trim());
+        }}
+      >
+        <Textfeld
+          name="Einbettungsmodell"
+          wert={modell}
+          onWert={setModell}
+          placeholder="bge-m3"
+          hinweis={m.einbettBreite > 0 && `Vektoren mit ${m.einbettBreite} Werten.`}
+        />
+        <div className="qd-knopfreihe">
+          <Knopf
+            type="submit"
+            disabled={!modell.trim() || modell.trim() === m.einbettModell || frage.wartet !== null}
+          >
+            Prüfen und speichern
+          </Knopf>
+          {m.einbettModell && (
+            <Knopf art="leise" onClick={() => setze("")}>
+              Abschalten
+            </Knopf>
+          )}
+        </div>
+      </form>
+      <Fragestand frage={frage} />
+      {frage.wert && <Leiste>{frage.wert}</Leiste>}
+      {m.einbettModell && m.einbettRueckstand > 0 && (
+        <p className="qd-rueckstand" role="status">
+          {mehrzahl(m.einbettRueckstand, "Nachricht wartet", "Nachrichten warten")} noch auf die Berechnung.
+          Bis dahin findet die Suche nur Wörter.
+        </p>
+      )}
+    </Abschnitt>
+  );
+}

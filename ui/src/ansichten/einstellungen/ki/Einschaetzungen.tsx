@@ -1,0 +1,100 @@
+import { useState } from "react";
+import { befehle } from "../../../befehle";
+import { useLaden } from "../../../grund/laden";
+import { fehlertext } from "../../../aufruf";
+import { Auswahl, Schalter, Textblock } from "../../../teile/Feld";
+import { Knopf } from "../../../teile/Knopf";
+import { melde } from "../../../teile/Meldungen";
+import { LAENGEN } from "../../hilfe/laengen";
+import { Abschnitt } from "../Abschnitt";
+import { useEinstellung } from "../useEinstellung";
+
+const UMFANG = [
+  ["", "Wie allgemein"],
+  ["voll", "Von selbst"],
+  ["knopf", "Nur auf Klick"],
+  ["aus", "Aus"],
+] as const;
+
+/** What the model does by itself, and for whom. */
+export function Einschaetzungen() {
+  const von = useEinstellung("automatisch", befehle.ki_automatisch, (an) =>
+    befehle.ki_automatisch_setzen({ an }),
+  );
+  const laenge = useEinstellung("laenge", befehle.ki_laenge, (wert) =>
+    befehle.ki_laenge_setzen({ laenge: wert }),
+  );
+  const { wert: umfaenge, neu } = useLaden("umfaenge", befehle.ki_umfaenge);
+  return (
+    <>
+      <Abschnitt titel="Einschätzungen und Antworten">
+        <Schalter
+          an={von.wert ?? false}
+          disabled={von.wert === undefined}
+          onAn={von.aendere}
+          hinweis="Sonst erst, wenn du bei einer Nachricht darum bittest."
+        >
+          Neue Nachrichten von selbst zusammenfassen
+        </Schalter>
+        {umfaenge?.map((u) => (
+          <Auswahl
+            key={u.konto}
+            name={u.konto}
+            wert={u.eigen ? u.wirksam : ""}
+            wahl={UMFANG}
+            onWert={(umfang) =>
+              befehle
+                .ki_umfang_setzen({ konto: u.konto, umfang: umfang || null })
+                .then(neu, (e: unknown) => melde(fehlertext(e), "fehler"))
+            }
+          />
+        ))}
+        <Auswahl
+          name="Länge vorbereiteter Antworten"
+          wert={laenge.wert ?? "mittel"}
+          wahl={LAENGEN}
+          disabled={laenge.wert === undefined}
+          onWert={laenge.aendere}
+        />
+      </Abschnitt>
+      <Sperrliste />
+    </>
+  );
+}
+
+function Sperrliste() {
+  const { wert: liste, neu } = useLaden("gesperrt", befehle.ki_gesperrt);
+  const [text, setText] = useState<string | null>(null);
+  const gespeichert = liste?.join("\n") ?? "";
+  return (
+    <Abschnitt
+      titel="Nie zusammenfassen"
+      text="Nachrichten dieser Absender gehen nicht von selbst an das Modell: je Zeile eine Adresse oder eine Domäne."
+    >
+      <Textblock
+        name="Absender"
+        rows={4}
+        wert={text ?? gespeichert}
+        disabled={!liste}
+        onWert={setText}
+        placeholder={"newsletter@beispiel.de\nbeispiel.com"}
+      />
+      <div className="qd-knopfreihe">
+        <Knopf
+          disabled={text === null || text === gespeichert}
+          onClick={() =>
+            befehle.ki_gesperrt_setzen({ liste: (text ?? "").split("\n") }).then(
+              () => {
+                setText(null);
+                neu();
+              },
+              (e: unknown) => melde(fehlertext(e), "fehler"),
+            )
+          }
+        >
+          Speichern
+        </Knopf>
+      </div>
+    </Abschnitt>
+  );
+}

@@ -1,0 +1,130 @@
+import { useState } from "react";
+import { fehlertext } from "../../../aufruf";
+import { befehle } from "../../../befehle";
+import { zahl } from "../../../grund/text";
+import { Textfeld } from "../../../teile/Feld";
+import { Knopf } from "../../../teile/Knopf";
+import { melde } from "../../../teile/Meldungen";
+import { Leiste } from "../../../teile/Zustand";
+import type { Modellangaben, Modellvariante } from "../../../typenDienste";
+import { Fragestand, useFrage } from "../../hilfe/useFrage";
+import { Abschnitt } from "../Abschnitt";
+
+const ERKLAERUNG =
+  "Ein Sprachmodell fasst Nachrichten zusammen, schreibt Antwortentwürfe und hilft beim Formulieren. QXV Vemra " +
+  "spricht mit jedem Dienst, der die Schnittstelle von OpenAI versteht, auch mit einem auf diesem Rechner. " +
+  "Was du ihm vorlegst, geht an diesen Dienst.";
+
+/** Endpoint, model and key. Nothing is saved that has not answered. */
+export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert: () => void }) {
+  const [url, setUrl] = useState(m.url);
+  const [modell, setModell] = useState(m.modell);
+  const [schluessel, setSchluessel] = useState("");
+  const frage = useFrage<string>();
+  const vergleich = useFrage<Modellvariante[]>();
+  const gleich = url === m.url && modell === m.modell && !schluessel;
+
+  const setze = (neueUrl: string) =>
+    frage.stelle(neueUrl ? "Das Modell wird gefragt" : "Wird abgeschaltet", async () => {
+      await befehle.modell_setzen({ url: neueUrl, modell, schluessel: schluessel || null });
+      setSchluessel("");
+      if (!neueUrl) setUrl("");
+      onGeaendert();
+      return neueUrl ? "Das Modell antwortet und ist eingerichtet." : "Das Sprachmodell ist abgeschaltet.";
+    });
+  const denke = async (denken: boolean) => {
+    try {
+      await befehle.modell_denkmodus_setzen({ denken });
+      onGeaendert();
+    } catch (e) {
+      melde(fehlertext(e), "fehler");
+    }
+  };
+  return (
+    <Abschnitt titel="Sprachmodell" text={ERKLAERUNG}>
+      <form
+        className="qd-modellfelder"
+        onSubmit={(e) => {
+          e.preventDefault();
+          if (url.trim()) setze(url);
+        }}
+      >
+        <Textfeld
+          name="Adresse"
+          type="url"
+          wert={url}
+          onWert={setUrl}
+          placeholder="https://…/v1"
+          hinweis="Ohne „/chat/completions“ am Ende."
+        />
+        <Textfeld name="Modell" wert={modell} onWert={setModell} placeholder="qwen3-32b" />
+        <Textfeld
+          name="Schlüssel"
+          type="password"
+          autoComplete="off"
+          wert={schluessel}
+          onWert={setSchluessel}
+          placeholder={m.hatSchluessel ? "hinterlegt" : "falls der Dienst einen verlangt"}
+          hinweis={m.hatSchluessel && "Leer lassen behält den hinterlegten, auch bei einer anderen Adresse."}
+        />
+        <div className="qd-knopfreihe">
+          <Knopf type="submit" art="haupt" disabled={!url.trim() || gleich || frage.wartet !== null}>
+            Prüfen und speichern
+          </Knopf>
+          {m.bereit && gleich && (
+            <>
+              <Knopf onClick={() => frage.stelle("Das Modell wird gefragt", befehle.modell_pruefen)}>
+                Prüfen
+              </Knopf>
+              <Knopf
+                onClick={() =>
+                  vergleich.stelle("Beide Arten werden nacheinander probiert", befehle.modell_vergleichen)
+                }
+              >
+                Vergleichen
+              </Knopf>
+              <Knopf art="leise" onClick={() => setze("")}>
+                Abschalten
+              </Knopf>
+            </>
+          )}
+        </div>
+      </form>
+      <Fragestand frage={frage} />
+      {frage.wert && <Leiste symbol="check-circle">{frage.wert}</Leiste>}
+      <Fragestand frage={vergleich} />
+      {vergleich.wert && (
+        <table className="qd-tabelle">
+          <thead>
+            <tr>
+              <th>Probenachricht</th>
+              <th>Dauer</th>
+              <th>Token</th>
+              <th>Ergebnis</th>
+              <th />
+            </tr>
+          </thead>
+          <tbody>
+            {vergleich.wert.map((v) => (
+              <tr key={v.name}>
+                <td>{v.name}</td>
+                <td>{(v.dauerMs / 1000).toLocaleString("de-DE", { maximumFractionDigits: 1 })} s</td>
+                <td>{zahl(v.eingabeToken + v.ausgabeToken)}</td>
+                <td>{v.probe ?? v.fehler}</td>
+                <td>
+                  {m.denken === v.denken ? (
+                    <small>in Gebrauch</small>
+                  ) : (
+                    <Knopf klein disabled={v.fehler !== null} onClick={() => denke(v.denken)}>
+                      So verwenden
+                    </Knopf>
+                  )}
+                </td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      )}
+    </Abschnitt>
+  );
+}

@@ -1,0 +1,100 @@
+import { useState } from "react";
+import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
+import { klassen } from "../../grund/text";
+import { Auswahl, Textblock } from "../../teile/Feld";
+import { Knopf } from "../../teile/Knopf";
+import type { NachrichtVoll } from "../../typen";
+import type { Hilfsergebnis, Laenge } from "../../typenDienste";
+import { uebernimmAntwort } from "../lesen/antwort";
+import { Kasten } from "./Kasten";
+import { LAENGEN } from "./laengen";
+import { Fragestand, useFrage } from "./useFrage";
+
+type Vorschlag = Extract<Hilfsergebnis, { kind: "options" | "drafts" }>;
+type Fertige = Extract<Hilfsergebnis, { kind: "reply" }>;
+
+interface Eigenschaften {
+  n: NachrichtVoll;
+  konto: string;
+  vorschlag: Vorschlag;
+  onSchliessen: () => void;
+}
+
+/** From a decision to a written answer: the user chooses, adds what the model can't know, and takes it over. */
+export function Antworthilfe({ n, konto, vorschlag, onSchliessen }: Eigenschaften) {
+  const wahl =
+    vorschlag.kind === "options"
+      ? vorschlag.options.map((o) => ({ titel: o.title, text: o.effect }))
+      : vorschlag.drafts.map((d) => ({ titel: d.title, text: d.preview }));
+  const [gewaehlt, setGewaehlt] = useState<number | null>(null);
+  const [angaben, setAngaben] = useState("");
+  const [laenge, setLaenge] = useState<Laenge | null>(null);
+  const { wert: uebliche } = useLaden("laenge", befehle.ki_laenge);
+  const antwort = useFrage<Fertige>();
+
+  const schreibe = (i: number, details: string) => {
+    setGewaehlt(i);
+    antwort.stelle("Die Antwort wird geschrieben", async () => {
+      const length = laenge ?? uebliche ?? "mittel";
+      const task = { art: "reply", choice: wahl[i]!.titel, details, length } as const;
+      const fertig = (await befehle.assist_task({ id: n.id, konto, task })) as Fertige;
+      // Should the user leave now, it waits at the message. Without it nothing is lost that is not on screen.
+      void befehle
+        .entwurf_vermerken({ id: n.id, konto, betreff: fertig.subject, text: fertig.text })
+        .catch(() => undefined);
+      return fertig;
+    });
+  };
+  const entwuerfe = vorschlag.kind === "drafts";
+  return (
+    <Kasten
+      titel={vorschlag.kind === "options" ? vorschlag.request : "Welcher Entwurf soll es werden?"}
+      onSchliessen={onSchliessen}
+    >
+      <div className="qd-haltungen" role="radiogroup" aria-label="Antwort">
+        {wahl.map((w, i) => (
+          <button
+            key={i}
+            type="button"
+            role="radio"
+            aria-checked={gewaehlt === i}
+            className={klassen(gewaehlt === i && "qd-an")}
+            onClick={() => (entwuerfe ? schreibe(i, w.text) : setGewaehlt(i))}
+          >
+            <strong>{w.titel}</strong>
+            <span>{w.text}</span>
+          </button>
+        ))}
+      </div>
+      {!entwuerfe && gewaehlt !== null && (
+        <div className="qd-angaben">
+          <Textblock
+            name="Das soll noch hinein"
+            rows={2}
+            wert={angaben}
+            onWert={setAngaben}
+            placeholder="Was die andere Seite von dir wissen muss"
+          />
+          <Auswahl name="Länge" wert={laenge ?? uebliche ?? "mittel"} wahl={LAENGEN} onWert={setLaenge} />
+          <Knopf art="haupt" disabled={antwort.wartet !== null} onClick={() => schreibe(gewaehlt, angaben)}>
+            Antwort schreiben
+          </Knopf>
+        </div>
+      )}
+      <Fragestand frage={antwort} />
+      {antwort.wert && (
+        <div className="qd-hilfe-text">
+          <strong>{antwort.wert.subject}</strong>
+          <p>{antwort.wert.text}</p>
+          <Knopf
+            art="haupt"
+            onClick={() => uebernimmAntwort(n, konto, antwort.wert!.subject, antwort.wert!.text)}
+          >
+            In Antwort übernehmen
+          </Knopf>
+        </div>
+      )}
+    </Kasten>
+  );
+}

@@ -1,0 +1,146 @@
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import type { NachrichtVoll } from "../../typen";
+import type { Hilfsergebnis } from "../../typenDienste";
+import { neuerTermin } from "../kalender/editor";
+import { Kasten } from "./Kasten";
+import { Signaturkontakt } from "./Signaturkontakt";
+import { terminzeit } from "./terminzeit";
+
+type Einfaches = Exclude<Hilfsergebnis, { kind: "options" | "drafts" }>;
+
+interface Eigenschaften<E> {
+  n: NachrichtVoll;
+  konto: string;
+  ergebnis: E;
+}
+
+/** What a help has found, with the way to go on from there. */
+export function Ergebnis({
+  n,
+  konto,
+  ergebnis: e,
+  onSchliessen,
+}: Eigenschaften<Einfaches> & { onSchliessen: () => void }) {
+  const { titel, inhalt } = ((): { titel: string; inhalt: React.ReactNode } => {
+    switch (e.kind) {
+      case "tasks":
+        return { titel: "Aufgaben", inhalt: <Aufgaben n={n} konto={konto} ergebnis={e} /> };
+      case "meeting":
+        return { titel: e.title, inhalt: <Terminwahl konto={konto} ergebnis={e} /> };
+      case "context":
+        return {
+          titel: "Einordnung",
+          inhalt: (
+            <>
+              <p>{e.note}</p>
+              <ul>
+                {e.points.map((p, i) => (
+                  <li key={i}>{p}</li>
+                ))}
+              </ul>
+            </>
+          ),
+        };
+      case "translation":
+        return { titel: "Übersetzung", inhalt: <Text text={e.text} /> };
+      case "reply":
+        return { titel: e.subject, inhalt: <Text text={e.text} /> };
+      case "contact":
+        return {
+          titel: "Kontakt aus der Signatur",
+          inhalt: <Signaturkontakt id={n.id} konto={konto} kontakt={e.kontakt} />,
+        };
+    }
+  })();
+  return (
+    <Kasten titel={titel} onSchliessen={onSchliessen}>
+      {inhalt}
+    </Kasten>
+  );
+}
+
+function Text({ text }: { text: string }) {
+  return (
+    <div className="qd-hilfe-text">
+      <p>{text}</p>
+      <Knopf
+        klein
+        symbol="copy"
+        onClick={() =>
+          navigator.clipboard.writeText(text).then(
+            () => melde("Kopiert."),
+            () => undefined,
+          )
+        }
+      >
+        Kopieren
+      </Knopf>
+    </div>
+  );
+}
+
+function Aufgaben({ n, konto, ergebnis }: Eigenschaften<Extract<Einfaches, { kind: "tasks" }>>) {
+  const { wert: da, neu } = useLaden(n.id, () => befehle.aufgaben_zu_nachricht({ nachricht: n.id, konto }));
+  if (!ergebnis.tasks.length) return <p>Aus dieser Nachricht folgt für dich keine Aufgabe.</p>;
+  const uebernimm = (titel: string) =>
+    befehle
+      .aufgabe_merken({
+        id: null,
+        titel,
+        faelligMs: null,
+        erledigt: false,
+        quelle: n.id,
+        ordner: null,
+        konto,
+      })
+      .then(neu, (e: unknown) => melde(fehlertext(e), "fehler"));
+  return (
+    <ul className="qd-hilfe-liste">
+      {ergebnis.tasks.map((a, i) => (
+        <li key={i}>
+          <span>
+            {a.title}
+            <small>{a.due}</small>
+          </span>
+          {da?.some((b) => b.titel === a.title) ? (
+            <small>Eingetragen</small>
+          ) : (
+            <Knopf klein disabled={!da} onClick={() => uebernimm(a.title)}>
+              Übernehmen
+            </Knopf>
+          )}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function Terminwahl({
+  konto,
+  ergebnis: e,
+}: {
+  konto: string;
+  ergebnis: Extract<Einfaches, { kind: "meeting" }>;
+}) {
+  return (
+    <>
+      <p>{e.note}</p>
+      <div className="qd-knopfreihe">
+        {e.slots.map((slot, i) => (
+          <Knopf
+            key={i}
+            klein
+            symbol="calendar-plus"
+            onClick={() => neuerTermin({ titel: e.title, konto, ...terminzeit(slot) })}
+          >
+            {slot}
+          </Knopf>
+        ))}
+      </div>
+    </>
+  );
+}

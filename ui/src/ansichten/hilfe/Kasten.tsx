@@ -1,0 +1,23 @@
+import type { ReactNode } from "react";
+import { Symbolknopf } from "../../teile/Knopf";
+
+/** Where the result of a help stands until it is closed. */
+export function Kasten({
+  titel,
+  onSchliessen,
+  children,
+}: {
+  titel: string;
+  onSchliessen: () => void;
+  children: ReactNode;
+}) {
+  return (
+    <div className="qd-hilfe-kasten">
+      <header>
+        <h3>{titel}</h3>
+        <Symbolknopf symbol="x" titel="Schliessen" onClick={onSchliessen} />
+      </header>
+      {children}
+    </div>
+  );
+}

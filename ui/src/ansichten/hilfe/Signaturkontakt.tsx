@@ -1,0 +1,75 @@
+import { useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
+import type { Signaturkontakt as Kontakt } from "../../typenDienste";
+
+const NAMEN: Record<string, string> = {
+  name: "Name",
+  firma: "Firma",
+  rolle: "Funktion",
+  telefon: "Telefon",
+  mobil: "Mobil",
+  fax: "Fax",
+  email: "E-Mail",
+  strasse: "Strasse",
+  plz: "PLZ",
+  ort: "Ort",
+  land: "Land",
+  webseite: "Webseite",
+};
+
+const LAGE = { neu: "neu", vorhanden: "vorhanden", kein: "Adressbuch hat dafür kein Feld" } as const;
+
+/** The sender's particulars beside what the address book knows already. */
+export function Signaturkontakt({ id, konto, kontakt }: { id: string; konto: string; kontakt: Kontakt }) {
+  const [fertig, setFertig] = useState<string | null>(null);
+  const abgleich = useLaden(id, () => befehle.signaturkontakt_abgleich({ id, kontakt, konto }));
+  if (!Object.keys(kontakt).length) return <p>Unter dieser Nachricht steht keine Signatur.</p>;
+  if (abgleich.fehler) return <Fehlerleiste text={abgleich.fehler} onErneut={abgleich.neu} />;
+  if (!abgleich.wert) return <Gerippe zeilen={3} />;
+  const { felder } = abgleich.wert;
+  const uebernimm = async () => {
+    try {
+      const e = await befehle.signaturkontakt_uebernehmen({ id, kontakt, ordner: null, konto });
+      const namen = (liste: string[]) => liste.map((f) => NAMEN[f] ?? f).join(", ");
+      setFertig(
+        (e.angelegt ? "Neuer Kontakt angelegt." : "Kontakt ergänzt.") +
+          (e.ergaenzt.length ? ` Übernommen: ${namen(e.ergaenzt)}.` : "") +
+          (e.uebergangen.length ? ` Unverändert: ${namen(e.uebergangen)}.` : ""),
+      );
+      abgleich.neu();
+    } catch (e) {
+      melde(fehlertext(e), "fehler");
+    }
+  };
+  return (
+    <>
+      <dl className="qd-signaturkontakt">
+        {felder.map((f) => (
+          <div key={f.schluessel}>
+            <dt>{NAMEN[f.schluessel] ?? f.schluessel}</dt>
+            <dd>
+              {f.wert}
+              <small>
+                {f.lage === "vorhanden" && f.vorhanden && f.vorhanden !== f.wert
+                  ? `im Adressbuch: ${f.vorhanden}`
+                  : LAGE[f.lage]}
+              </small>
+            </dd>
+          </div>
+        ))}
+      </dl>
+      {fertig ? (
+        <p role="status">{fertig}</p>
+      ) : (
+        <Knopf disabled={!felder.some((f) => f.lage === "neu")} onClick={uebernimm}>
+          Übernehmen
+        </Knopf>
+      )}
+    </>
+  );
+}

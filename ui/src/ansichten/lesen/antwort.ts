@@ -1,0 +1,18 @@
+import { verfasse } from "../../grund/fenster";
+import { absatzHtml } from "../../grund/text";
+import type { NachrichtVoll } from "../../typen";
+
+/** Opens a prepared text as the answer to a message. The compose window adds the closing formula. */
+export function uebernimmAntwort(n: NachrichtVoll, konto: string, betreff: string, text: string) {
+  return verfasse({
+    mailId: n.id,
+    konto,
+    modus: "antwort",
+    an: n.fromEmail,
+    betreff,
+    html: text
+      .split(/\n{2,}/)
+      .map(absatzHtml)
+      .join("<p></p>"),
+  });
+}

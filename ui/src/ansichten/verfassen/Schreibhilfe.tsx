@@ -1,0 +1,159 @@
+import type { Editor } from "@tiptap/react";
+import { useEffect, useState, type RefObject } from "react";
+import { befehle } from "../../befehle";
+import { useSpeicher } from "../../grund/speicher";
+import { frage as fragen } from "../../teile/Dialog";
+import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { zeigeMenue } from "../../teile/Menue";
+import { melde } from "../../teile/Meldungen";
+import type { Schreibhilfe as Hilfe } from "../../typenDienste";
+import { hatModell, pruefeModell } from "../../zustand/modell";
+import { Fragestand, useFrage, type Frage } from "../hilfe/useFrage";
+import { eigentext, zeilenHtml } from "./eigentext";
+import "./Schreibhilfe.css";
+
+interface Vorschlag {
+  titel: string;
+  /** What it was made from. */
+  alt: string;
+  text: string;
+  betreff: boolean;
+}
+
+interface Umstaende {
+  betreff: string;
+  empfaenger: string;
+  konto: string;
+}
+
+const HILFEN: readonly (readonly [text: string, symbol: string, hilfe: () => Promise<Hilfe>])[] = [
+  ["Betreff vorschlagen", "text-t", async () => ({ art: "betreff" })],
+  ["Rechtschreibung berichtigen", "check", async () => ({ art: "rechtschreibung" })],
+  ["Kürzen", "scissors", async () => ({ art: "kuerzen" })],
+  [
+    "Stichpunkte ausformulieren",
+    "list-bullets",
+    async () => ({ art: "ausformulieren", laenge: await befehle.ki_laenge() }),
+  ],
+  ["Freundlicher", "smiley", async () => ({ art: "ton", ton: "freundlicher" })],
+  ["Sachlicher", "scales", async () => ({ art: "ton", ton: "sachlicher" })],
+];
+
+export type Schreibfrage = Frage<Vorschlag>;
+
+export const useSchreibfrage = useFrage<Vorschlag>;
+
+/** The button with the helps; there is none without a language model. */
+export function Schreibhilfe({
+  editor,
+  frage,
+  umstaende,
+}: {
+  editor: RefObject<Editor | null>;
+  frage: Schreibfrage;
+  umstaende: () => Umstaende;
+}) {
+  const da = useSpeicher(hatModell);
+  useEffect(pruefeModell, []);
+  if (!da) return null;
+  const hilf = (titel: string, hilfe: () => Promise<Hilfe>) => {
+    const alt = editor.current ? eigentext(editor.current).text : "";
+    if (!alt.trim()) return melde("Schreib zuerst etwas; daran arbeitet die Schreibhilfe.");
+    frage.stelle(titel, async () => {
+      const e = await befehle.schreibhilfe({ hilfe: await hilfe(), text: alt, ...umstaende() });
+      return e.kind === "betreff"
+        ? { titel, alt, text: e.betreff, betreff: true }
+        : { titel, alt, text: e.text, betreff: false };
+    });
+  };
+  return (
+    <Knopf
+      klein
+      art="leise"
+      symbol="magic-wand"
+      className="qd-brief-kurz"
+      title="Schreibhilfe: für den markierten Text, sonst für alles, was du geschrieben hast"
+      onClick={(e) =>
+        zeigeMenue(
+          e,
+          HILFEN.map(([text, symbol, hilfe]) => ({ text, symbol, tu: () => hilf(text, hilfe) })),
+        )
+      }
+    >
+      <span>Schreibhilfe</span>
+    </Knopf>
+  );
+}
+
+/** The suggestion beside the text, until the user has decided. */
+export function Schreibvorschlag({
+  editor,
+  frage,
+  onBetreff,
+}: {
+  editor: RefObject<Editor | null>;
+  frage: Schreibfrage;
+  onBetreff: (betreff: string) => void;
+}) {
+  const [gezeigt, setGezeigt] = useState("");
+  const v = frage.wert;
+  useEffect(() => setGezeigt(v?.text ?? ""), [v]);
+  if (!v && !frage.wartet && !frage.fehler) return null;
+  const uebernimm = async () => {
+    if (!v || !editor.current) return;
+    if (v.betreff) onBetreff(gezeigt);
+    else {
+      const jetzt = eigentext(editor.current);
+      if (jetzt.text !== v.alt) {
+        const antwort = await fragen({
+          titel: "Trotzdem ersetzen?",
+          text: "Dein Text hat sich geändert, seit der Vorschlag entstanden ist.",
+          ja: "Ersetzen",
+        });
+        if (antwort !== "ja") return;
+      }
+      editor.current
+        .chain()
+        .focus()
+        .insertContentAt({ from: jetzt.von, to: jetzt.bis }, zeilenHtml(gezeigt))
+        .run();
+    }
+    frage.raeume();
+  };
+  return (
+    <aside className="qd-schreibvorschlag" aria-label="Schreibhilfe">
+      {frage.fehler && (
+        <Symbolknopf
+          symbol="x"
+          titel="Schliessen"
+          onClick={frage.raeume}
+          className="qd-schreibvorschlag-zu"
+        />
+      )}
+      <Fragestand frage={frage} />
+      {v && (
+        <>
+          <h2>{v.titel}</h2>
+          {v.text === v.alt ? (
+            <p>Hier gibt es nichts zu ändern.</p>
+          ) : (
+            <textarea
+              className="qd-eingabe"
+              aria-label="Vorschlag"
+              value={gezeigt}
+              onChange={(e) => setGezeigt(e.target.value)}
+            />
+          )}
+          <div className="qd-knopfreihe">
+            {v.text !== v.alt && (
+              <Knopf art="haupt" onClick={uebernimm}>
+                Übernehmen
+              </Knopf>
+            )}
+            <Knopf onClick={frage.raeume}>{v.text === v.alt ? "Schliessen" : "Verwerfen"}</Knopf>
+          </div>
+        </>
+      )}
+    </aside>
+  );
+}
