@@ -2,7 +2,7 @@ import { useState } from "react";
 import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
 import { mehrzahl, zahl } from "../../../grund/text";
-import { datum, mitternacht } from "../../../grund/zeit";
+import { mitternacht } from "../../../grund/zeit";
 import { Auswahl } from "../../../teile/Feld";
 import { Fehlerleiste } from "../../../teile/Zustand";
 import { Abschnitt } from "../Abschnitt";
@@ -29,6 +29,8 @@ const ANLASS: Record<string, string> = {
   "desktop-agent": "Assistent",
   "desktop-gedaechtnis": "Gedächtnis des Assistenten",
 };
+
+const wochentag = new Intl.DateTimeFormat("de-DE", { weekday: "long", day: "numeric", month: "long" });
 
 const ZEITRAUM = [
   [1, "Heute"],
@@ -72,7 +74,7 @@ export function Verbrauch({ auchLeer }: { auchLeer: boolean }) {
           {tage > 1 && (
             <div className="qd-verbrauchstage" role="img" aria-label="Token je Tag">
               {wert.tage.map((t) => (
-                <span key={t.ms} title={`${datum(t.ms)}: ${zahl(t.token)} Token`}>
+                <span key={t.ms} title={`${wochentag.format(t.ms)}: ${zahl(t.token)} Token`}>
                   <i style={{ height: `${(100 * t.token) / hoechster}%` }} />
                 </span>
               ))}
