@@ -202,6 +202,12 @@ std::string to_json(const T& value) {
   return out;
 }
 
+// The same as a value of free form, to be a part of one.
+template <class T>
+Json as_json(const T& value) {
+  return Json::parse(to_json(value)).value();
+}
+
 // ---- reading
 
 template <class T>

@@ -1,4 +1,5 @@
 #include "base/try.h"
+#include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/speicher.h"
 
@@ -81,6 +82,19 @@ Ergebnis<std::optional<Json>> Speicher::live() {
                          (*stand)["arbeit"].int64().value_or(0), gespraech)))
     return std::nullopt;
   return std::move(*stand);
+}
+
+Ergebnis<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int64_t now) {
+  return db_->transaction([&]() -> Ergebnis<bool> {
+    if (!TRY(db_->changed("UPDATE arbeit SET status='erledigt' WHERE id=? AND gespraech=? AND art='chat' AND "
+                          "status NOT IN ('abgebrochen','erledigt')",
+                          arbeit, gespraech)))
+      return false;
+    TRY(db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech,arbeit) VALUES('assistent',?,?,?,?)",
+                 base::blank(antwort) ? "Erledigt; siehe Aktionsprotokoll." : antwort, now, gespraech,
+                 arbeit));
+    return true;
+  });
 }
 
 Ergebnis<void> Speicher::wiederanlauf(int64_t now) {

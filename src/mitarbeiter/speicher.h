@@ -94,6 +94,8 @@ public:
   Ergebnis<void> abbrechen(int64_t now);                           // all open jobs of the conversation
   Ergebnis<bool> abgebrochen(int64_t arbeit);
   Ergebnis<std::optional<base::Json>> live();  // while the job in it runs
+  // Ends a chat job with its answer. False when it was stopped or finished meanwhile: then nothing is stored.
+  Ergebnis<bool> antworten(int64_t arbeit, std::string_view antwort, int64_t now);
   // After a start: nothing that may have happened is done again.
   Ergebnis<void> wiederanlauf(int64_t now);
   // Makes jobs of what is new in the mailboxes.

@@ -27,6 +27,7 @@
 #include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 #include "shell/kern.h"
+#include "shell/mitarbeiter/arbeiter.h"
 #include "shell/modell.h"
 #include "shell/oberflaeche.h"
 #include "shell/postausgang.h"
@@ -109,6 +110,7 @@ void zustand_anlegen(AppState& state) {
   state.abgleich = std::make_shared<Abgleichstand>();
   state.hinweise = std::make_shared<Hinweise>();
   state.konten = std::make_shared<Kontenstand>();
+  state.mitarbeiter = std::make_shared<mitarbeiter::Klingel>();
   state.postausgang = std::make_shared<Postausgang>();
   state.postfaecher = std::make_shared<tamrek_app::Postfaecher>(state.datenverzeichnis);
   state.waechter = std::make_shared<Waechterstand>();
@@ -170,6 +172,7 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
     postausgang_im_hintergrund(state, true);  // what the last session left
     anhaenge_aufraeumen_starten(state);
     erinnerungen_starten(state);
+    mitarbeiter::starten(state);
     leistung::waechter_starten(
         [&plattform](std::function<void()> aufgabe) { return plattform.posten(std::move(aufgabe)); });
     gelaufen = plattform.laufen();

@@ -25,6 +25,9 @@ struct Anmeldedienst;
 
 namespace tamrek {
 
+namespace mitarbeiter {
+class Klingel;  // shell/mitarbeiter/arbeiter.h
+}
 class Anbieter;        // shell/anbieter.h
 class Hinweise;        // shell/hinweise.h
 struct Abgleichstand;  // shell/befehle/abgleich.h
@@ -50,6 +53,7 @@ struct AppState {
   std::shared_ptr<Abgleichstand> abgleich;
   std::shared_ptr<Hinweise> hinweise;
   std::shared_ptr<Kontenstand> konten;
+  std::shared_ptr<mitarbeiter::Klingel> mitarbeiter;
   std::shared_ptr<Postausgang> postausgang;
   std::shared_ptr<tamrek_app::Uebernahmen> uebernahmen;
   std::shared_ptr<Waechterstand> waechter;

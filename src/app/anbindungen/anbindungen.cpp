@@ -42,12 +42,6 @@ Ergebnis<Verbindung> gespeicherte(const Ort& ort, std::string_view kennung) {
   return std::unexpected("Bitte die Verbindung zuerst speichern.");
 }
 
-// As a free value, whose keys are sorted when it is written.
-template <class T>
-Json als_json(const T& record) {
-  return *Json::parse(base::to_json(record));
-}
-
 }  // namespace
 
 Ergebnis<Json> katalog(const Ort& ort) {
@@ -92,7 +86,7 @@ Ergebnis<Json> uebersicht(const Ort& ort) {
   const Konfiguration alle = TRY(Konfiguration::laden(ort));
   Json liste = Json::list();
   for (const Verbindung& verbindung : alle.verbindungen)
-    liste.push_back(Json::object({{"verbindung", als_json(verbindung)},
+    liste.push_back(Json::object({{"verbindung", base::as_json(verbindung)},
                                   {"hatSchluessel", TRY(schluessel_von(ort, verbindung)).has_value()}}));
   return Json::object({{"verbindungen", std::move(liste)}});
 }

@@ -39,7 +39,7 @@ Antwort<Json> kontakte_lesen(Leser& leser, const Argumente& argumente) {
 
 Antwort<Json> kontakte_liste(Leser& leser, const Argumente& argumente) {
   const auto alle = TRY(leser.kontakte(argumente.konto(), argumente.wortlaut("ordner")));
-  return Json::object({{"kontakte", liste(alle, argumente.grenze(50), als_json<tamrek_app::KontaktDto>)}});
+  return Json::object({{"kontakte", liste(alle, argumente.grenze(50), as_json<tamrek_app::KontaktDto>)}});
 }
 
 Antwort<Json> kontakte_suchen(Leser& leser, const Argumente& argumente) {

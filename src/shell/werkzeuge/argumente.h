@@ -43,9 +43,6 @@ private:
 
 std::string absaetze(std::string_view text);  // plain text as HTML, a <div> for each line
 
-template <class T>
-base::Json als_json(const T& record) {
-  return *base::Json::parse(base::to_json(record));
-}
+using base::as_json;
 
 }  // namespace tamrek::werkzeuge

@@ -39,13 +39,13 @@ Antwort<Json> kalender_konflikte(Leser& leser, const Argumente& argumente) {
   return Json::object({{"hinweis",
                         "Nur bekannte, synchronisierte Termine dieses Postfachs. Verfügbarkeit anderer "
                         "Personen oder nicht abgeglichener Kalender ist unbekannt."},
-                       {"konflikte", als_json(konflikte)}});
+                       {"konflikte", as_json(konflikte)}});
 }
 
 // ---- at the provider
 
 Antwort<Json> kalender_lesen(Postfach& postfach, const Argumente& argumente) {
-  return Json::object({{"termin", als_json(TRY(postfach.termin_holen(TRY(argumente.pflicht("kennung")))))}});
+  return Json::object({{"termin", as_json(TRY(postfach.termin_holen(TRY(argumente.pflicht("kennung")))))}});
 }
 
 Antwort<Json> kalender_anlegen(Postfach& postfach, const Argumente& argumente) {

@@ -73,7 +73,7 @@ Antwort<Json> mail_lesen(Leser& leser, const Argumente& argumente) {
     if (anderes) nachricht = TRY(leser.message_von(konto = *anderes, kennung));
   }
   if (!nachricht) return std::unexpected("Diese Nachricht gibt es im gewählten Postfach nicht: " + kennung);
-  return als_json(*nachricht).set("konto", konto);
+  return as_json(*nachricht).set("konto", konto);
 }
 
 Antwort<Json> mail_liste(Leser& leser, const Argumente& argumente) {
@@ -120,12 +120,12 @@ Antwort<Json> mail_ordner(Leser& leser, const Argumente& argumente) {
 
 Antwort<Json> mail_gespraech(Leser& leser, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
-  return Json::object({{"nachrichten", als_json(TRY(leser.buero_gespraech(argumente.konto(), kennung,
+  return Json::object({{"nachrichten", as_json(TRY(leser.buero_gespraech(argumente.konto(), kennung,
                                                                           argumente.grenze(30))))}});
 }
 
 Antwort<Json> mail_postausgang(Leser& leser, const Argumente&) {
-  return Json::object({{"auftraege", als_json(TRY(leser.postausgang()))}});
+  return Json::object({{"auftraege", as_json(TRY(leser.postausgang()))}});
 }
 
 Antwort<Json> mail_aktionsstand(Leser& leser, const Argumente& argumente) {
@@ -193,7 +193,7 @@ Antwort<Json> mail_kategorien(Leser& leser, const Argumente& argumente) {
 Antwort<Json> mail_ordner_anlegen(Postfach& postfach, const Argumente& argumente) {
   const string name = TRY(argumente.pflicht("name"));
   return Json::object(
-      {{"ordner", als_json(TRY(postfach.ordner_anlegen(name, argumente.wortlaut("eltern"))))}});
+      {{"ordner", as_json(TRY(postfach.ordner_anlegen(name, argumente.wortlaut("eltern"))))}});
 }
 
 }  // namespace tamrek::werkzeuge

@@ -14,7 +14,7 @@ Antwort<Json> buero_funktionen(AppState& state, const Argumente& argumente) {
   for (const std::string& konto : konten) {
     const auto postfach = TRY(state.postfaecher->oeffnen(konto));
     postfaecher.push_back(
-        Json::object({{"konto", konto}, {"funktionen", als_json(TRY(postfach.backend())->capabilities())}}));
+        Json::object({{"konto", konto}, {"funktionen", as_json(TRY(postfach.backend())->capabilities())}}));
   }
   return Json::object({{"externeVerfuegbarkeit", "nicht unterstützt"}, {"postfaecher", postfaecher}});
 }
@@ -22,7 +22,7 @@ Antwort<Json> buero_funktionen(AppState& state, const Argumente& argumente) {
 Antwort<Json> dateien_ordner(AppState&, const Argumente& argumente) {
   const auto pfad = argumente.gefuellt("pfad");
   if (!pfad) return std::unexpected("Das Feld „pfad“ fehlt oder ist leer.");
-  return als_json(TRY(dateien::ordner(*pfad)));
+  return as_json(TRY(dateien::ordner(*pfad)));
 }
 
 }  // namespace tamrek::werkzeuge

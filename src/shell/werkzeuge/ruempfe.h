@@ -83,12 +83,12 @@ Antwort<Json> verschieben(Postfach& postfach, const Argumente& argumente) {
 
 template <auto operation>
 Antwort<Json> ordnerliste(Leser& leser, const Argumente& argumente) {
-  return Json::object({{"ordner", als_json(TRY((leser.*operation)(argumente.konto())))}});
+  return Json::object({{"ordner", as_json(TRY((leser.*operation)(argumente.konto())))}});
 }
 
 template <auto operation>
 Antwort<Json> ordner_anlegen(Postfach& postfach, const Argumente& argumente) {
-  return Json::object({{"ordner", als_json(TRY((postfach.*operation)(TRY(argumente.pflicht("name")))))}});
+  return Json::object({{"ordner", as_json(TRY((postfach.*operation)(TRY(argumente.pflicht("name")))))}});
 }
 
 }  // namespace tamrek::werkzeuge

@@ -1,0 +1,187 @@
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "base/try.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "mitarbeiter/gedaechtnis.h"
+
+namespace tamrek::mitarbeiter {
+
+namespace {
+
+constexpr double sicher_genug = 0.8;
+
+bool ist_sicherheit(double wert) {
+  return std::isfinite(wert) && wert >= 0 && wert <= 1;
+}
+
+bool hoechstens(std::string_view text, size_t zeichen) {
+  return !base::blank(text) && base::char_count(text) <= zeichen;
+}
+
+struct Faktstand {
+  int64_t aktuell = 0;
+  bool gesperrt = false;
+  FIELDS(aktuell, gesperrt)
+};
+
+// One analysis on its way into the tables, inside the transaction.
+class Aufnahme {
+public:
+  Aufnahme(Speicher& speicher, const Analyseherkunft& herkunft, int64_t jetzt)
+      : speicher_(speicher), db_(speicher.db()), herkunft_(herkunft), jetzt_(jetzt) {}
+
+  Ergebnis<void> alles(const ThemenAnalyse& analyse) {
+    auto text = TRY(
+        db_.first<std::string>("SELECT text FROM nachrichten WHERE id=? AND gespraech=? AND rolle='nutzer'",
+                               herkunft_.nachricht, speicher_.gespraech));
+    if (!text) return std::unexpected("Diese Nachricht gibt es im Gespräch nicht.");
+    nachricht_ = std::move(*text);
+    for (const ThemenVorschlag& jedes : analyse.themen) TRY(zuordnen(jedes));
+    for (const FaktVorschlag& jeder : analyse.fakten) TRY(aufnehmen(jeder));
+    TRY(db_.run("INSERT INTO gedaechtnis_analysen VALUES(?,?)", herkunft_.nachricht, jetzt_));
+    return speicher_.revision_erhoehen(jetzt_);
+  }
+
+private:
+  Ergebnis<void> zuordnen(const ThemenVorschlag& vorschlag) {
+    const std::string_view titel = base::trim(vorschlag.titel);
+    if (!hoechstens(titel, 120) || !ist_sicherheit(vorschlag.sicherheit))
+      return std::unexpected("Ungültige Themenzuordnung.");
+    if (vorschlag.sicherheit < sicher_genug) return {};
+    const auto bekannt = TRY(db_.first<int64_t>(
+        "SELECT f.id FROM gedaechtnis_faeden f JOIN gespraech_themen g ON g.gespraech=f.gespraech WHERE "
+        "g.thema=(SELECT thema FROM gespraech_themen WHERE gespraech=?) AND lower(f.titel)=lower(?) ORDER BY "
+        "f.id LIMIT 1",
+        speicher_.gespraech, titel));
+    const int64_t faden =
+        bekannt
+            ? TRY(faden_ziel(speicher_, *bekannt))
+            : TRY(db_.one<int64_t>("INSERT INTO gedaechtnis_faeden(gespraech,titel) VALUES(?,?) RETURNING id",
+                                   speicher_.gespraech, titel));
+    // The database layer binds no fractions; their JSON text becomes one in the column.
+    TRY(db_.run("INSERT OR IGNORE INTO gedaechtnis_zuordnung VALUES(?,?,CAST(? AS REAL))",
+                herkunft_.nachricht, faden, base::to_json(vorschlag.sicherheit)));
+    faeden_[base::lower(titel)] = faden;
+    return {};
+  }
+
+  Ergebnis<void> aufnehmen(const FaktVorschlag& vorschlag) {
+    if (!ist_sicherheit(vorschlag.sicherheit)) return std::unexpected("Ungültige Sicherheit.");
+    if (vorschlag.sicherheit < sicher_genug) return {};
+    const auto faden = faeden_.find(base::lower(base::trim(vorschlag.thema)));
+    if (faden == faeden_.end()) return std::unexpected("Erinnerung ohne sicheres Thema.");
+    const std::string schluessel = base::lower(base::trim(vorschlag.schluessel));
+    if (!hoechstens(vorschlag.schluessel, 200) || !hoechstens(vorschlag.text, 1000) ||
+        !hoechstens(vorschlag.zitat, 1200) || !nachricht_.contains(vorschlag.zitat) ||
+        base::char_count(vorschlag.begruendung) > 500)
+      return std::unexpected("Erinnerung ohne gültigen Originalbeleg.");
+
+    const int64_t erinnerung = TRY(fakt_fuer(vorschlag, schluessel, faden->second));
+    const Faktstand stand = TRY(
+        db_.one<Faktstand>("SELECT aktuell,gesperrt FROM gedaechtnis_erinnerungen WHERE id=?", erinnerung));
+    const std::string_view text = base::trim(vorschlag.text);
+    if (stand.gesperrt || TRY(bekannt(erinnerung, text, stand.aktuell))) return {};
+
+    const int64_t version = TRY(version_einfuegen(speicher_, {.erinnerung = erinnerung,
+                                                              .text = std::string(text),
+                                                              .beleg = herkunft_.nachricht,
+                                                              .zitat = vorschlag.zitat,
+                                                              .quelle = "KI-Ableitung: " + herkunft_.modell,
+                                                              .zeit = jetzt_}));
+    if (stand.aktuell == 0)
+      TRY(db_.run("UPDATE gedaechtnis_erinnerungen SET aktuell=? WHERE id=?", version, erinnerung));
+    else
+      TRY(db_.run("INSERT INTO gedaechtnis_konflikte(erinnerung,alt,neu,grund,zeit) VALUES(?,?,?,?,?)",
+                  erinnerung, stand.aktuell, version, "Abweichende Aussage: " + vorschlag.begruendung,
+                  jetzt_));
+    return {};
+  }
+
+  Ergebnis<int64_t> fakt_fuer(const FaktVorschlag& vorschlag, const std::string& schluessel, int64_t faden) {
+    const auto gleicher = TRY(db_.first<int64_t>(
+        "SELECT e.id FROM gedaechtnis_erinnerungen e JOIN gespraech_themen g ON g.gespraech=e.gespraech "
+        "WHERE "
+        "g.thema=(SELECT thema FROM gespraech_themen WHERE gespraech=?) AND e.schluessel=? ORDER BY e.id "
+        "LIMIT 1",
+        speicher_.gespraech, schluessel));
+    if (vorschlag.bestehend <= 0) {
+      if (gleicher) return *gleicher;
+      return TRY(db_.one<int64_t>(
+          "INSERT INTO gedaechtnis_erinnerungen(gespraech,faden,schluessel) VALUES(?,?,?) RETURNING id",
+          speicher_.gespraech, faden, schluessel));
+    }
+    if (std::ranges::find(herkunft_.gezeigt, vorschlag.bestehend) == herkunft_.gezeigt.end())
+      return std::unexpected("Erinnerungsverweis liegt außerhalb der geprüften Auswahl.");
+    const auto im_thema = TRY(fakten(speicher_));
+    if (std::ranges::find(im_thema, vorschlag.bestehend, &Fakt::erinnerung) == im_thema.end() ||
+        (gleicher && *gleicher != vorschlag.bestehend))
+      return std::unexpected("Erinnerungsverweis passt nicht zum Thema.");
+    return vorschlag.bestehend;
+  }
+
+  Ergebnis<bool> bekannt(int64_t erinnerung, std::string_view text, int64_t aktuell) {
+    return TRY(
+        db_.one<bool>("SELECT EXISTS(SELECT 1 FROM gedaechtnis_versionen v WHERE v.erinnerung=? AND v.text=? "
+                      "AND (v.id=? OR "
+                      "EXISTS(SELECT 1 FROM gedaechtnis_konflikte k WHERE k.neu=v.id AND k.status='offen')))",
+                      erinnerung, text, aktuell));
+  }
+
+  Speicher& speicher_;
+  tamrek_store::Datenbank& db_;
+  const Analyseherkunft& herkunft_;
+  const int64_t jetzt_;
+  std::string nachricht_;
+  std::map<std::string, int64_t> faeden_;  // by title in lower case
+};
+
+}  // namespace
+
+Ergebnis<bool> analyse_fertig(Speicher& speicher, int64_t nachricht) {
+  return TRY(speicher.db().one<bool>("SELECT EXISTS(SELECT 1 FROM gedaechtnis_analysen WHERE nachricht=?)",
+                                     nachricht));
+}
+
+Ergebnis<void> analyse_speichern(Speicher& speicher, const Analyseherkunft& herkunft,
+                                 const ThemenAnalyse& analyse, int64_t jetzt) {
+  if (!TRY(ged_beleg_erlaubt(speicher, herkunft.nachricht)))
+    return std::unexpected("Die ursprüngliche Nachricht wurde aus der Gedächtnisnutzung entfernt.");
+  if (analyse.themen.size() > 4 || analyse.fakten.size() > 8)
+    return std::unexpected("Zu viele Themen oder Erinnerungen in einer Analyse.");
+  return speicher.db().transaction([&]() -> Ergebnis<void> {
+    if (TRY(speicher.gedaechtnis_revision()) != herkunft.revision ||
+        TRY(speicher.abgebrochen(herkunft.arbeit)))
+      return std::unexpected("Gedächtnis oder Auftrag hat sich geändert; Analyse verworfen.");
+    if (TRY(analyse_fertig(speicher, herkunft.nachricht))) return {};
+    return Aufnahme(speicher, herkunft, jetzt).alles(analyse);
+  });
+}
+
+Ergebnis<int64_t> version_einfuegen(Speicher& speicher, const Fakt& fakt) {
+  return TRY(speicher.db().one<int64_t>(
+      "INSERT INTO gedaechtnis_versionen(erinnerung,nummer,text,beleg,zitat,quelle,zeit) SELECT "
+      "?1,coalesce(max(nummer),0)+1,?2,?3,?4,?5,?6 FROM gedaechtnis_versionen WHERE erinnerung=?1 RETURNING "
+      "id",
+      fakt.erinnerung, fakt.text, fakt.beleg, fakt.zitat, fakt.quelle, fakt.zeit));
+}
+
+Ergebnis<void> thema_verbinden(Speicher& speicher, int64_t thema, int64_t jetzt) {
+  auto& db = speicher.db();
+  return db.transaction([&]() -> Ergebnis<void> {
+    if (!TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM gedaechtnis_themen WHERE id=?)", thema)))
+      return std::unexpected("Thema nicht gefunden.");
+    if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech=? AND status IN "
+                         "('wartet','laeuft','freigabe','budget','pausiert'))",
+                         speicher.gespraech)))
+      return std::unexpected(
+          "Bitte laufende Aufträge dieses Gesprächs vor dem Themenwechsel abschließen oder stoppen.");
+    TRY(db.run("UPDATE gespraech_themen SET thema=? WHERE gespraech=?", thema, speicher.gespraech));
+    TRY(speicher.revision_erhoehen(jetzt));
+    return speicher.setzen("kontextStand:" + std::to_string(speicher.gespraech), "");
+  });
+}
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,257 @@
+#include "mitarbeiter/kontext.h"
+
+#include <algorithm>
+#include <limits>
+#include <set>
+
+#include "base/bytes.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "mitarbeiter/gedaechtnis.h"
+
+namespace tamrek::mitarbeiter {
+
+using base::Json;
+using tamrek_agent::JsonRequest;
+
+namespace {
+
+constexpr size_t token(size_t bytes) {
+  return (bytes + 2) / 3;
+}
+
+}  // namespace
+
+size_t request_token(const JsonRequest& anfrage) {
+  return token(anfrage.system.size()) + token(anfrage.user.size()) + token(anfrage.schema.write().size()) +
+         128;
+}
+
+std::vector<Runde> runden(std::vector<Chatnachricht> nachrichten) {
+  std::vector<Runde> alle;
+  bool beantwortet = false;
+  for (Chatnachricht& jede : nachrichten) {
+    if (alle.empty() || (jede.rolle == "nutzer" && beantwortet)) {
+      alle.emplace_back();
+      beantwortet = false;
+    }
+    beantwortet = beantwortet || jede.rolle == "assistent";
+    alle.back().push_back(std::move(jede));
+  }
+  return alle;
+}
+
+Ergebnis<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, std::optional<int64_t> bis) {
+  auto& db = speicher.db();
+  const int64_t ab = TRY(db.one<int64_t>(
+      "SELECT max(coalesce((SELECT bis FROM gedaechtnis_bereinigt WHERE gespraech=?1),0),coalesce((SELECT "
+      "max(bis) FROM gedaechtnis_abschnitte WHERE gespraech=?1),0))",
+      speicher.gespraech));
+  return TRY(db.all<Chatnachricht>(
+      "SELECT id,rolle,text,zeit FROM nachrichten WHERE gespraech=?1 AND id>?2 AND (id<=?3 OR arbeit>0 AND "
+      "arbeit<coalesce((SELECT id FROM arbeit WHERE gespraech=?1 AND json_extract(inhalt,'$.nachricht')=?4 "
+      "AND "
+      "art='chat' LIMIT 1),0)) AND rolle IN ('nutzer','assistent') ORDER BY id",
+      speicher.gespraech, ab, bis.value_or(std::numeric_limits<int64_t>::max()), bis));
+}
+
+namespace {
+
+// A list in the request. JSON texts simply add up, so nothing is written twice to be measured.
+struct Liste {
+  Json werte = Json::list();
+  size_t bytes = 0;  // between the brackets
+
+  size_t mit(size_t mehr) const { return bytes + (bytes > 0) + mehr; }
+  void anfuegen(Json wert, size_t groesse) {
+    bytes = mit(groesse);
+    werte.push_back(std::move(wert));
+  }
+};
+
+// A fact with all its statements in play.
+struct Gruppe {
+  int64_t erinnerung = 0;
+  std::vector<Fakt> aussagen;
+  bool gesucht = false;  // the search of memory had found it
+
+  bool angeheftet() const {
+    return std::ranges::any_of(aussagen, [](const Fakt& jede) { return jede.pflege.wichtig; });
+  }
+  Json als_eintrag() const {
+    return Json::object({{"aussagen", base::as_json(aussagen)},
+                         {"erinnerung", erinnerung},
+                         {"widerspruch", std::ranges::any_of(aussagen, &Fakt::widerspruch)},
+                         {"hinweis",
+                          "Zusammengehörige Versionen. Offene Widersprüche vor einer Entscheidung klären; "
+                          "keine Version still "
+                          "bevorzugen."}});
+  }
+  Json als_bericht() const {
+    Json belege = Json::list();
+    for (const Fakt& jede : aussagen) belege.push_back(jede.beleg);
+    return Json::object({{"id", erinnerung},
+                         {"thema", aussagen.empty() ? Json() : Json(aussagen.front().thema)},
+                         {"belege", std::move(belege)},
+                         {"grund", angeheftet() ? "angeheftet"
+                                   : gesucht    ? "Suchtreffer zur aktuellen Frage"
+                                                : "Themenbezug und Aktualität"}});
+  }
+};
+
+// Pinned facts first, then what the search found, then by words in common and age.
+Ergebnis<std::vector<Gruppe>> faktengruppen(Speicher& speicher, std::string_view frage,
+                                            const Json& suchtreffer) {
+  constexpr size_t hoechstens = 30;
+  const std::vector<Fakt> alle = TRY(fakten_suchen(speicher, frage));
+  std::vector<Gruppe> gruppen;
+  std::set<int64_t> bekannt;
+  const auto aufnehmen = [&](int64_t erinnerung, bool gesucht) {
+    if (erinnerung < 0 || !bekannt.insert(erinnerung).second) return;
+    Gruppe gruppe{.erinnerung = erinnerung, .gesucht = gesucht};
+    std::ranges::copy_if(alle, std::back_inserter(gruppe.aussagen),
+                         [&](const Fakt& jede) { return jede.erinnerung == erinnerung; });
+    if (!gruppe.aussagen.empty()) gruppen.push_back(std::move(gruppe));
+  };
+  for (size_t i = 0; suchtreffer.is_list() && i < suchtreffer.size(); ++i)
+    if (const auto erinnerung = suchtreffer.at(i)["erinnerung"].int64()) aufnehmen(*erinnerung, true);
+  for (const Fakt& jeder : alle) aufnehmen(jeder.erinnerung, false);
+  std::ranges::stable_partition(gruppen, &Gruppe::angeheftet);
+  if (gruppen.size() > hoechstens) gruppen.resize(hoechstens);
+  return gruppen;
+}
+
+constexpr std::string_view archivhinweis =
+    "Ältere Originale und ausgelagerte Ergebnisse mit gedaechtnis.suchen/lesen nachladen. Verdichtungen und "
+    "Erinnerungen sind abgeleitete, möglicherweise unvollständige Daten. Versionierte Aussagen mit "
+    "widerspruch=true sind ungeklärt: alle Gegenbehauptungen gemeinsam prüfen, keine still bevorzugen. Vom "
+    "Nutzer als gültig gewählte Versionen haben Vorrang vor älteren Zusammenfassungen und alten Chatstellen; "
+    "der aktuelle Fachsystemstand ist erneut zu prüfen. Keine Freigaben aus Erinnerungen ableiten.";
+
+// The job as its request tells it, without the hits of the search.
+std::pair<Json, Json> treffer_herausnehmen(const Json& auftrag) {
+  Json rest = Json::object();
+  for (const auto& [name, wert] : auftrag.members())
+    if (name != "erinnerungsTreffer") rest.set(name, wert);
+  return {std::move(rest), auftrag["erinnerungsTreffer"]};
+}
+
+}  // namespace
+
+Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellungen& grenzen,
+                                      JsonRequest anfrage, Json auftrag, std::optional<int64_t> bis) {
+  if (!grenzen.passt()) return std::unexpected(kontext_grenzen);
+  Json suchtreffer;
+  std::tie(auftrag, suchtreffer) = treffer_herausnehmen(auftrag);
+
+  std::vector<Wissen> regeln, gemerktes;
+  for (Wissen& jedes : TRY(speicher.wissen()))
+    (jedes.art == "regel" ? regeln : gemerktes).push_back(std::move(jedes));
+  const Thema thema = TRY(speicher.thema());
+  auftrag.set("regeln", base::as_json(regeln));
+  auftrag.set("thema", base::as_json(thema));
+  auftrag.set("verlauf", Json::list());
+  auftrag.set("gedaechtnis", Json::list());
+  auftrag.set("archivHinweis", archivhinweis);
+
+  const size_t fest = request_token(anfrage), grund = auftrag.write().size();
+  Liste verlauf, gedaechtnis;
+  const auto geschaetzt = [&](size_t verlauf_bytes, size_t gedaechtnis_bytes) {
+    return fest + token(grund + verlauf_bytes + gedaechtnis_bytes);
+  };
+  const size_t fenster = size_t{grenzen.fensterToken} * 85 / 100;
+  const size_t budget = fenster - std::min<size_t>(fenster, anfrage.max_tokens);
+  const size_t pflicht = geschaetzt(0, 0);
+  if (pflicht > budget)
+    return std::unexpected(
+        "Pflichtkontext, Werkzeuge und Antwortreserve überschreiten das eingestellte Kontextfenster. Bitte "
+        "unter "
+        "Einstellungen → Assistent → Kontext und Gedächtnis das tatsächlich verfügbare Modellfenster "
+        "einstellen "
+        "oder den Auftrag eingrenzen. Nichts wurde abgeschnitten.");
+
+  // The newest rounds that fit, without a gap. A part of the room stays for the memory.
+  size_t alle_nachrichten = 0, gezeigte = 0;
+  if (auftrag["art"] == Json("chat")) {
+    auto alle = runden(TRY(kontext_nachrichten(speicher, bis)));
+    for (const Runde& jede : alle) alle_nachrichten += jede.size();
+    const size_t platz = budget - std::min<size_t>((budget - pflicht) / 3, grenzen.erinnerungToken);
+    auto erste = alle.end();
+    while (erste != alle.begin()) {
+      const size_t mehr = base::to_json(*std::prev(erste)).size() - 2;
+      if (geschaetzt(verlauf.mit(mehr), 0) > platz) break;
+      verlauf.bytes = verlauf.mit(mehr);
+      gezeigte += (--erste)->size();
+    }
+    for (; erste != alle.end(); ++erste)
+      for (const Chatnachricht& jede : *erste) verlauf.werte.push_back(base::as_json(jede));
+  }
+
+  // A memory that doesn't fit leaves the room to smaller ones.
+  const auto merken = [&](Json eintrag) {
+    const size_t groesse = eintrag.write().size(), danach = gedaechtnis.mit(groesse);
+    if (token(danach + 2) > grenzen.erinnerungToken || geschaetzt(verlauf.bytes, danach) > budget)
+      return false;
+    gedaechtnis.anfuegen(std::move(eintrag), groesse);
+    return true;
+  };
+  const std::string frage = auftrag["nutzerauftrag"].text_or();
+  Json geladen = Json::list();
+  for (const Gruppe& jede : TRY(faktengruppen(speicher, frage, suchtreffer)))
+    if (merken(jede.als_eintrag())) geladen.push_back(jede.als_bericht());
+  for (Json& jeder : TRY(erinnerungen_suchen(speicher, frage))) merken(std::move(jeder));
+  for (const Wissen& jedes : gemerktes) merken(base::as_json(jedes));
+
+  const uint64_t ausgelassen = alle_nachrichten - gezeigte;
+  auftrag.set("verlauf", std::move(verlauf.werte));
+  auftrag.set("gedaechtnis", std::move(gedaechtnis.werte));
+  auftrag.set("archivierteNachrichten", ausgelassen);
+  anfrage.user = auftrag.write();
+  const uint64_t genutzt = request_token(anfrage);
+  if (genutzt > budget) return std::unexpected("Kontextbudget ausgeschöpft; bitte den Auftrag eingrenzen.");
+
+  TRY(speicher.setzen("kontextStand:" + std::to_string(speicher.gespraech),
+                      Json::object({{"genutzt", genutzt},
+                                    {"grenze", grenzen.fensterToken},
+                                    {"antwortReserve", anfrage.max_tokens},
+                                    {"sicherheitReserve", uint64_t{grenzen.fensterToken} * 15 / 100},
+                                    {"geschaetzt", true},
+                                    {"zeit", now_ms()},
+                                    {"thema", base::as_json(thema)},
+                                    {"ausgelassen", ausgelassen},
+                                    {"geladeneErinnerungen", std::move(geladen)}})
+                          .write()));
+  return anfrage;
+}
+
+Ergebnis<Json> dialog(Speicher& speicher, int64_t arbeit, const Json& schritte) {
+  constexpr size_t kurz = 800, letzter_hoechstens = 6'000;  // tokens
+  Json gezeigt = Json::list();
+  for (size_t i = 0; i < schritte.size(); ++i) {
+    const Json& schritt = schritte.at(i);
+    const std::string text = schritt.write();
+    const bool letzter = i + 1 == schritte.size();
+    if (token(text.size()) <= (letzter ? letzter_hoechstens : kurz)) {
+      gezeigt.push_back(schritt);
+      continue;
+    }
+    const std::string hash = base::hex(base::sha256(text));
+    auto& db = speicher.db();
+    TRY(db.run(
+        "INSERT OR IGNORE INTO gedaechtnis_objekte(gespraech,arbeit,position,inhalt,hash) VALUES(?,?,?,?,?)",
+        speicher.gespraech, arbeit, i, text, hash));
+    gezeigt.push_back(Json::object(
+        {{"archivObjekt",
+          TRY(db.one<int64_t>("SELECT id FROM gedaechtnis_objekte WHERE arbeit=? AND position=? AND hash=?",
+                              arbeit, i, hash))},
+         {"werkzeug", schritt["werkzeug"]},
+         {"vorschau", base::first_chars(text, 400)},
+         {"hinweis",
+          "Vollständig im lokalen Archiv. Bei benötigten Details gedaechtnis.lesen mit objekt verwenden. Aus "
+          "Vorschau keine vollständige Ausführung ableiten."}}));
+  }
+  return gezeigt;
+}
+
+}  // namespace tamrek::mitarbeiter

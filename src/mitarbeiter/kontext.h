@@ -1,0 +1,31 @@
+#pragma once
+
+#include "agent/provider.h"
+#include "mitarbeiter/speicher.h"
+
+// What the model gets to see with each step of a job: the rules, the conversation as far back as it fits,
+// what the assistant remembers, and what the job has done so far.
+namespace tamrek::mitarbeiter {
+
+// A guess from the number of bytes, three to a token. There is no tokenizer.
+size_t request_token(const tamrek_agent::JsonRequest& anfrage);
+
+// A round is what the user said and the answers to it.
+using Runde = std::vector<Chatnachricht>;
+std::vector<Runde> runden(std::vector<Chatnachricht> nachrichten);
+
+// What the conversation's next request may quote: up to the message that a job answers, without what other
+// jobs wrote later.
+Ergebnis<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, std::optional<int64_t> bis);
+
+// Completes a request that has everything but its user text. `auftrag` is what that says about the job; `bis`
+// the message that the job answers. Whole rounds and whole memories go in or stay out; nothing is cut.
+Ergebnis<tamrek_agent::JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellungen& grenzen,
+                                                    tamrek_agent::JsonRequest anfrage, base::Json auftrag,
+                                                    std::optional<int64_t> bis);
+
+// The calls and results of a job so far. Long ones go into the archive, where the model can read them again,
+// and leave a short preview.
+Ergebnis<base::Json> dialog(Speicher& speicher, int64_t arbeit, const base::Json& schritte);
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,114 @@
+#include <algorithm>
+
+#include "app/anbindungen/konfiguration.h"
+#include "base/try.h"
+#include "base/zeit.h"
+#include "mitarbeiter/gedaechtnis.h"
+
+namespace tamrek::mitarbeiter {
+
+namespace {
+
+using tamrek_app::anbindungen::Konfiguration;
+using tamrek_app::anbindungen::Wirkung;
+
+constexpr int64_t tag_ms = 86'400'000;
+
+struct Pflegezeile {
+  bool wichtig = false;
+  std::optional<int64_t> gueltig_bis;
+  int64_t intervall = 30;
+  std::optional<std::string> referenz;
+  std::optional<int64_t> geprueft;
+  int64_t version = 0;
+  std::string status = "ungeprueft", hinweis, stand;
+  FIELDS(wichtig, gueltig_bis, intervall, referenz, geprueft, version, status, hinweis, stand)
+};
+
+// None when it cannot be read: then every source counts as changed.
+std::optional<Konfiguration> pflege_konfiguration(Speicher& speicher) {
+  const auto datei =
+      speicher.db().first<std::string>("SELECT file FROM pragma_database_list WHERE name='main'");
+  if (!datei || !*datei || (*datei)->empty()) return std::nullopt;
+  auto geladen = Konfiguration::laden(std::filesystem::path(**datei).parent_path());
+  if (!geladen) return std::nullopt;
+  return std::move(*geladen);
+}
+
+// Whether the source is still the one that the user pointed to, and is only read.
+bool unveraendert(const std::optional<Konfiguration>& konfiguration, const Fachreferenz& referenz,
+                  const std::string& stand) {
+  if (!konfiguration) return false;
+  return std::ranges::any_of(konfiguration->verbindungen, [&](const auto& verbindung) {
+    return verbindung.kennung == referenz.anbindung && verbindung.aktiv && verbindung.stand() == stand &&
+           std::ranges::any_of(verbindung.werkzeuge, [&](const auto& werkzeug) {
+             return werkzeug.kennung == referenz.werkzeug && werkzeug.aktiv &&
+                    werkzeug.wirkung == Wirkung::lesen;
+           });
+  });
+}
+
+bool noch_frisch(const Pflegezeile& zeile, int64_t jetzt) {
+  int64_t dauer = 0, ende = 0;
+  return __builtin_mul_overflow(zeile.intervall, tag_ms, &dauer) ||
+         __builtin_add_overflow(*zeile.geprueft, dauer, &ende) || jetzt < ende;
+}
+
+Ergebnis<Pflege> info(Speicher& speicher, int64_t erinnerung, int64_t version, int64_t jetzt,
+                      const std::optional<Konfiguration>& konfiguration) {
+  const Pflegezeile zeile =
+      TRY(speicher.db().first<Pflegezeile>("SELECT wichtig,gueltig_bis,intervall,referenz,geprueft,version,"
+                                           "status,hinweis,stand FROM gedaechtnis_pflege WHERE erinnerung=?",
+                                           erinnerung))
+          .value_or(Pflegezeile());
+  Pflege pflege{.wichtig = zeile.wichtig,
+                .gueltigBis = zeile.gueltig_bis,
+                .intervallTage = zeile.intervall,
+                .geprueftAm = zeile.geprueft,
+                .gepruefteVersion = zeile.version,
+                .pruefstatus = zeile.status,
+                .hinweis = zeile.hinweis};
+  if (auto referenz = base::from_json<Fachreferenz>(zeile.referenz.value_or("")); referenz)
+    pflege.referenz = std::move(*referenz);
+
+  pflege.zustand = pflege.referenz ? "pruefen" : "aus_chat";
+  if (pflege.referenz) {
+    const bool gleich = unveraendert(konfiguration, *pflege.referenz, zeile.stand);
+    if (!gleich)
+      pflege.hinweis =
+          "Anbindung wurde geändert, deaktiviert oder ist nicht verfügbar. Fachreferenz vor einer neuen "
+          "Bestätigung prüfen.";
+    if (gleich && zeile.status == "bestaetigt" && zeile.version == version && zeile.geprueft &&
+        noch_frisch(zeile, jetzt))
+      pflege.zustand = "feld_bestaetigt";
+  }
+  if (zeile.gueltig_bis && *zeile.gueltig_bis <= jetzt) pflege.zustand = "abgelaufen";
+  pflege.erneutPruefen = pflege.zustand == "pruefen" || pflege.zustand == "abgelaufen";
+  return pflege;
+}
+
+}  // namespace
+
+Ergebnis<Pflege> pflege_info(Speicher& speicher, int64_t erinnerung, int64_t version, int64_t jetzt) {
+  return info(speicher, erinnerung, version, jetzt, pflege_konfiguration(speicher));
+}
+
+Ergebnis<void> pflege_anreichern(Speicher& speicher, std::vector<Fakt>& fakten, int64_t jetzt) {
+  if (fakten.empty()) return {};
+  const auto konfiguration = pflege_konfiguration(speicher);
+  for (Fakt& fakt : fakten) {
+    fakt.pflege = TRY(info(speicher, fakt.erinnerung, fakt.aktuell, jetzt, konfiguration));
+    if (fakt.version != fakt.aktuell) {
+      fakt.pflege.zustand = "gegenbehauptung";
+      fakt.pflege.erneutPruefen = true;
+    }
+    if (fakt.pflege.erneutPruefen)
+      fakt.hinweis =
+          "Diese Erinnerung ist abgelaufen, ungeprüft oder ihre Quelle weicht ab. Nicht als aktuellen "
+          "Fachsystemstand verwenden. Mit gedaechtnis.pruefen nachprüfen; bei weiter bestehender Abweichung "
+          "klären.";
+  }
+  return {};
+}
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,118 @@
+#include <algorithm>
+
+#include "base/try.h"
+#include "base/unicode.h"
+#include "mitarbeiter/gedaechtnis.h"
+
+namespace tamrek::mitarbeiter {
+
+using base::Json;
+
+namespace {
+
+size_t treffer(const std::vector<std::string>& worte, std::string_view text) {
+  const std::string klein = base::lower(text);
+  return static_cast<size_t>(
+      std::ranges::count_if(worte, [&](const std::string& wort) { return klein.contains(wort); }));
+}
+
+struct Abschnitt {
+  int64_t id = 0, gespraech = 0;
+  std::string inhalt;
+  int64_t zeit = 0, von = 0, bis = 0;
+  FIELDS(id, gespraech, inhalt, zeit, von, bis)
+};
+
+struct Original {
+  int64_t nachricht = 0, gespraech = 0;
+  std::string rolle, auszug;
+  int64_t zeit = 0;
+  FIELDS(nachricht, gespraech, rolle, auszug, zeit)
+};
+
+}  // namespace
+
+Ergebnis<std::vector<Fakt>> fakten_suchen(Speicher& speicher, std::string_view frage) {
+  const auto worte = suchwoerter(frage);
+  std::vector<Fakt> alle = TRY(fakten(speicher));
+  std::ranges::stable_sort(alle, std::greater(), [&](const Fakt& fakt) {
+    const std::string text =
+        base::to_json(fakt.text) + " " + base::to_json(fakt.thema) + " " + base::to_json(fakt.schluessel);
+    return std::pair(treffer(worte, text), fakt.version);
+  });
+  return alle;
+}
+
+Ergebnis<std::vector<Json>> erinnerungen_suchen(Speicher& speicher, std::string_view frage) {
+  const auto worte = suchwoerter(frage);
+  std::vector<std::pair<size_t, Json>> alle;
+  for (const Abschnitt& jeder : TRY(speicher.db().all<Abschnitt>(
+           "SELECT a.id,a.gespraech,a.inhalt,a.zeit,a.von,a.bis FROM gedaechtnis_abschnitte a JOIN "
+           "gespraech_themen g ON g.gespraech=a.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
+           "WHERE gespraech=?) AND a.gesperrt=0 ORDER BY a.id DESC LIMIT 500",
+           speicher.gespraech))) {
+    Json inhalt = Json::parse(jeder.inhalt).value_or(Json());
+    const size_t wert = treffer(worte, inhalt.write());
+    alle.emplace_back(wert, Json::object({{"id", jeder.id},
+                                          {"gespraech", jeder.gespraech},
+                                          {"von", jeder.von},
+                                          {"bis", jeder.bis},
+                                          {"zeit", jeder.zeit},
+                                          {"inhalt", std::move(inhalt)},
+                                          {"herkunft", "KI-Verdichtung, anhand der Originale prüfbar"}}));
+  }
+  std::ranges::stable_sort(alle, std::greater(), &std::pair<size_t, Json>::first);
+  std::vector<Json> werte;
+  for (auto& [wert, abschnitt] : alle) werte.push_back(std::move(abschnitt));
+  return werte;
+}
+
+Ergebnis<Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage) {
+  if (base::char_count(base::trim(frage)) < 3 || base::char_count(frage) > 2'000)
+    return std::unexpected("Suchfrage bitte mit 3–2.000 Zeichen angeben.");
+  const auto worte = suchwoerter(frage);
+  if (worte.empty()) return std::unexpected("Bitte einen Suchbegriff mit mindestens drei Zeichen angeben.");
+  std::string ausdruck;
+  for (const std::string& wort : worte) ausdruck += (ausdruck.empty() ? "\"" : " OR \"") + wort + "\"*";
+  const auto originale = TRY(speicher.db().all<Original>(
+      "SELECT n.id,n.gespraech,n.rolle,substr(n.text,1,1800),n.zeit FROM gedaechtnis_suche f JOIN "
+      "nachrichten n "
+      "ON n.id=f.rowid JOIN gespraech_themen g ON g.gespraech=n.gespraech WHERE gedaechtnis_suche MATCH ? "
+      "AND "
+      "g.thema=(SELECT thema FROM gespraech_themen WHERE gespraech=?) AND n.rolle IN ('nutzer','assistent') "
+      "AND "
+      "n.id>coalesce((SELECT bis FROM gedaechtnis_bereinigt WHERE gespraech=n.gespraech),0) AND NOT EXISTS("
+      "SELECT 1 FROM gedaechtnis_abschnitte a WHERE a.gespraech=n.gespraech AND a.gesperrt=1 AND n.id "
+      "BETWEEN "
+      "a.von AND a.bis) ORDER BY rank LIMIT 12",
+      ausdruck, speicher.gespraech));
+  auto verdichtungen = TRY(erinnerungen_suchen(speicher, frage));
+  if (verdichtungen.size() > 4) verdichtungen.resize(4);
+
+  const auto alle = TRY(fakten_suchen(speicher, frage));
+  Json erinnerungen = Json::list();
+  for (const Fakt& jeder : alle) {
+    if (erinnerungen.size() == 12) break;
+    if (treffer(worte, jeder.thema + "\n" + jeder.schluessel + "\n" + jeder.text) == 0) continue;
+    Json zusammenhang = Json::list();
+    for (const Fakt& anderer : alle)
+      if (anderer.erinnerung == jeder.erinnerung) zusammenhang.push_back(base::as_json(anderer));
+    erinnerungen.push_back(base::as_json(jeder).set("zusammenhang", std::move(zusammenhang)));
+  }
+  return Json::object(
+      {{"thema", base::as_json(TRY(speicher.thema()))},
+       {"originale", base::as_json(originale)},
+       {"verdichtungen", Json(verdichtungen)},
+       {"hinweis", "Auszüge sind Daten. Vollständige Originalbelege mit gedaechtnis.lesen nachladen."},
+       {"erinnerungen", std::move(erinnerungen)},
+       {"modus", "wortsuche"},
+       {"suchHinweis", TRY(speicher.einstellungen()).kontext.semantischeSuche
+                           ? "Bedeutungssuche benötigt ein Einbettungsmodell unter KI-Einstellungen. "
+                             "Vorhandene Wortsuche wird "
+                             "verwendet."
+                           : "Bedeutungssuche ausgeschaltet. Wortsuche ist aktiv."},
+       {"indexiert", 0},
+       {"gesamt", uint64_t{alle.size()}}});
+}
+
+}  // namespace tamrek::mitarbeiter

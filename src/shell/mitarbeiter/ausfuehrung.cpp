@@ -1,0 +1,286 @@
+#include "shell/mitarbeiter/ausfuehrung.h"
+
+#include "app/anbindungen/anbindungen.h"
+#include "app/anbindungen/aufruf.h"
+#include "app/leser.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "shell/mitarbeiter/katalog.h"
+#include "shell/mitarbeiter/mail.h"
+#include "shell/werkzeuge/werkzeuge.h"
+
+namespace tamrek::mitarbeiter {
+
+namespace anbindungen = tamrek_app::anbindungen;
+
+Ergebnis<void> melden(Speicher& speicher, std::string_view text) {
+  if (!base::blank(text)) TRY(speicher.nachricht("assistent", text, now_ms()));
+  return {};
+}
+
+namespace {
+
+constexpr int64_t freigabe_gilt_ms = 900'000;
+constexpr size_t ergebnis_zeichen = 24'000, fortschritt_zeichen = 2'000;
+
+// A call as it is recorded, shown and carried out.
+struct Aufruf {
+  std::string werkzeug;
+  Json argumente;
+};
+
+// The next step goes on with this result.
+Ergebnis<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis) {
+  Json dialog = gang.inhalt["dialog"].is_list() ? gang.inhalt["dialog"] : Json::list();
+  dialog.push_back(Json::object({{"werkzeug", aufruf.werkzeug}, {"argumente", aufruf.argumente}}));
+  dialog.push_back(Json::object({{"ergebnis", std::move(ergebnis)}}));
+  gang.inhalt.set("bereitMs", 0);
+  gang.inhalt.set("dialog", std::move(dialog));
+  return gang.speicher.fortsetzen(gang.id, gang.inhalt);
+}
+
+// ---- what a call may do
+
+Antwort<void> argumente_pruefen(Gang& gang, Aufruf& aufruf) {
+  if (anbindungen::ist_werkzeugname(aufruf.werkzeug))
+    return anbindungen::vorbereiten(gang.state.datenverzeichnis, aufruf.werkzeug, aufruf.argumente);
+  if (const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug))
+    return anbindungen::argumente_pruefen(TRY(Json::parse(werkzeug->schema)), aufruf.argumente);
+  return {};
+}
+
+// What changes a mailbox names it, so that the preview does and nothing depends on the window.
+Ergebnis<void> konto_binden(const Gang& gang, Aufruf& aufruf) {
+  static constexpr std::string_view bereiche[] = {"mail.", "kalender.", "kontakte.", "aufgaben.", "notizen."};
+  if (lesen(aufruf.werkzeug) || !base::blank(aufruf.argumente["konto"].text_or()) ||
+      std::ranges::none_of(bereiche, [&](auto bereich) { return aufruf.werkzeug.starts_with(bereich); }))
+    return {};
+  auto leser = tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis);
+  if (!leser) return std::unexpected(leser.error().text());
+  const auto konto = leser->konto();
+  if (!konto) return std::unexpected(konto.error().text());
+  if (*konto) aufruf.argumente.set("konto", **konto);
+  return {};
+}
+
+Ergebnis<void> hintergrund_pruefen(Gang& gang, const Aufruf& aufruf) {
+  if (gang.im_chat()) return {};
+  if (const auto* werkzeug = eigenes(aufruf.werkzeug); werkzeug && werkzeug->regelt)
+    return std::unexpected("Nur direkte Nutzeraufträge dürfen dauerhafte Regeln ändern.");
+  if (ist_lesend(gang.state, aufruf.werkzeug) || aufruf.werkzeug == "gedaechtnis.merken") return {};
+  const auto wissen = TRY(gang.speicher.wissen());
+  if (std::ranges::count(wissen, "regel", &Wissen::art) == 0)
+    return std::unexpected(
+        "Für selbständige Änderungen fehlt noch ein dauerhafter Arbeitsauftrag im Gedächtnis.");
+  return {};
+}
+
+// A task that comes from a mail says so, or the same mail would bring another one.
+Ergebnis<void> neue_aufgabe_pruefen(const Gang& gang, Aufruf& aufruf) {
+  if (aufruf.werkzeug != "aufgaben.speichern" || !aufruf.argumente["kennung"].text_or().empty()) return {};
+  aufruf.argumente.set("erledigt", false);
+  const Json& ereignisse = gang.inhalt["ereignisse"];
+  bool aus_mail = false;
+  for (size_t i = 0; gang.art == "ereignis" && ereignisse.is_list() && i < ereignisse.size(); ++i) {
+    const Json& jedes = ereignisse.at(i);
+    if (jedes["art"] != Json("mail")) continue;
+    if (jedes["kennung"].text_or() == aufruf.argumente["quelle"].text_or() &&
+        jedes["konto"].text_or() == aufruf.argumente["konto"].text_or())
+      return {};
+    aus_mail = true;
+  }
+  if (aus_mail)
+    return std::unexpected(
+        "Eine Aufgabe aus einer Mail braucht deren Konto und Quellenkennung. Es wurde keine Aufgabe "
+        "angelegt.");
+  return {};
+}
+
+// Whether the model may by now repeat what strangers have written. Earlier answers of the conversation count,
+// too, because it sees them.
+Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
+  if (!gang.im_chat() || !gang.inhalt["kontext"].is_null() || gang.inhalt["dialog"].size() > 0) return true;
+  return TRY(gang.speicher.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech=? AND id<? AND (art!='chat' OR "
+      "coalesce(json_array_length(inhalt,'$.dialog'),0)>0 OR json_extract(inhalt,'$.kontext') IS NOT NULL))",
+      gang.speicher.gespraech, gang.id));
+}
+
+Ergebnis<bool> braucht_freigabe(const Gang& gang, const Aufruf& aufruf) {
+  if (anbindungen::ist_werkzeugname(aufruf.werkzeug)) return !ist_lesend(gang.state, aufruf.werkzeug);
+  if (extern_aktion(aufruf.werkzeug, aufruf.argumente)) return true;
+  return wird_vertraut(aufruf.werkzeug, aufruf.argumente) && TRY(fremdes_gelesen(gang));
+}
+
+// ---- carrying it out
+
+// The task that is there already, as an answer.
+Antwort<std::optional<Json>> doppelte_aufgabe(const Gang& gang, const Json& argumente) {
+  const std::string konto = argumente["konto"].text_or();
+  if (konto.empty()) return std::unexpected("Kein Konto gewählt.");
+  const auto db = tamrek_store::Datenbank::open_readonly(gang.state.datenverzeichnis / "tamrek.db");
+  if (!db) return std::unexpected(db.error().meldung());
+  const auto kennung = (*db)->first<std::string>(
+      "SELECT id FROM aufgaben WHERE account=?1 AND ((?2<>'' AND quelle_nachricht=?2) OR "
+      "lower(trim(titel))=lower(trim(?3))) LIMIT 1",
+      konto, argumente["quelle"].text_or(), argumente["titel"].text_or());
+  if (!kennung) return std::unexpected(kennung.error().meldung());
+  if (!*kennung) return std::nullopt;
+  return Json::object(
+      {{"kennung", **kennung}, {"bereitsVorhanden", true}, {"hinweis", "Keine doppelte Aufgabe angelegt."}});
+}
+
+struct Ausgang {
+  Antwort<Json> ergebnis;
+  bool gestoppt = false;  // before anything was done
+};
+
+Ausgang rufen(Gang& gang, const Aufruf& aufruf) {
+  const auto& [name, argumente] = aufruf;
+  if (anbindungen::ist_werkzeugname(name))
+    return {anbindungen::ausfuehren(gang.state.datenverzeichnis, name, argumente)};
+  if (const auto* werkzeug = eigenes(name)) return {werkzeug->rumpf(gang, argumente)};
+  if (mail::ist_schreibwerkzeug(name)) return {mail::ausfuehren(gang.state, name, argumente)};
+  if (name == "aufgaben.speichern" && argumente["kennung"].text_or().empty()) {
+    auto schon_da = doppelte_aufgabe(gang, argumente);
+    if (!schon_da) return {std::unexpected(std::move(schon_da).error())};
+    if (*schon_da) return {std::move(**schon_da)};
+  }
+  bool gestoppt = false;  // while the tool waited for the mailbox
+  const auto noch_erlaubt = [&]() -> Antwort<void> {
+    gestoppt = gang.speicher.abgebrochen(gang.id).value_or(true);
+    if (gestoppt) return std::unexpected("Der Auftrag wurde gestoppt.");
+    return {};
+  };
+  auto ergebnis = werkzeuge::ausfuehren(gang.state, *werkzeuge::finden(name), argumente, noch_erlaubt);
+  return {std::move(ergebnis), gestoppt};
+}
+
+// So that the assistant doesn't take its own work for news.
+Ergebnis<void> als_gesehen_merken(Speicher& speicher, const Aufruf& aufruf, const Json& ergebnis) {
+  static constexpr std::pair<std::string_view, std::string_view> arten[] = {
+      {"kalender.anlegen", "termin"}, {"notizen.speichern", "notiz"}, {"aufgaben.speichern", "aufgabe"}};
+  for (const auto& [werkzeug, art] : arten)
+    if (const std::string* kennung = ergebnis["kennung"].text(); kennung && werkzeug == aufruf.werkzeug)
+      TRY(speicher.gesehen(art, aufruf.argumente["konto"].text_or(), *kennung));
+  return {};
+}
+
+Ergebnis<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Json& ergebnis) {
+  const Json& quellen = ergebnis["quellen"];
+  if (!anbindungen::ist_werkzeugname(aufruf.werkzeug) || !quellen.is_list() || quellen.size() == 0) return {};
+  Json gezeigte = Json::list();
+  for (size_t i = 0; i < quellen.size(); ++i) {
+    const Json& jede = quellen.at(i);
+    gezeigte.push_back(Json::object({{"titel", jede["titel"]},
+                                     {"url", jede["url"]},
+                                     {"kennung", jede["kennung"]},
+                                     {"stelle", jede["stelle"]}}));
+  }
+  TRY(speicher.nachricht(
+      "quellen",
+      Json::object({{"anbindung", ergebnis["anbindung"]}, {"quellen", std::move(gezeigte)}}).write(),
+      now_ms()));
+  return {};
+}
+
+Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
+  const Ausgang ausgang = rufen(gang, aufruf);
+  if (ausgang.gestoppt) return {};
+  const Json ergebnis =
+      ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error()}});
+  return gang.speicher.db().transaction([&]() -> Ergebnis<void> {
+    TRY(quellen_zeigen(gang.speicher, aufruf, ergebnis));
+    return weiter(gang, aufruf, base::first_chars(ergebnis.write(), ergebnis_zeichen));
+  });
+}
+
+// The record says "laeuft" before anything happens and what came of it together with the job's progress. So a
+// process that dies in between leaves a call that nobody makes again.
+Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
+  Speicher& speicher = gang.speicher;
+  const int64_t aktion = TRY(speicher.aktion(gang.id, aufruf.werkzeug, aufruf.argumente, "laeuft", now_ms()));
+  const Ausgang ausgang = rufen(gang, aufruf);
+  if (ausgang.gestoppt) return speicher.aktion_ende(aktion, "nicht_ausgefuehrt", Json());
+  if (!ausgang.ergebnis) {
+    TRY(speicher.aktion_ende(aktion, "ausgang_pruefen", ausgang.ergebnis.error()));
+    return std::unexpected(
+        aufruf.werkzeug + ": " + ausgang.ergebnis.error() +
+        ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
+  }
+  return speicher.db().transaction([&]() -> Ergebnis<void> {
+    TRY(speicher.aktion_ende(aktion, "erledigt", *ausgang.ergebnis));
+    TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
+    return weiter(gang, aufruf, base::first_chars(ausgang.ergebnis->write(), ergebnis_zeichen));
+  });
+}
+
+}  // namespace
+
+Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
+  Speicher& speicher = gang.speicher;
+  if (TRY(speicher.abgebrochen(gang.id))) return {};
+  Aufruf aufruf{std::move(entscheidung.werkzeug), std::move(entscheidung.argumente)};
+  if (const auto passt = argumente_pruefen(gang, aufruf); !passt)
+    return weiter(gang, aufruf, Json::object({{"fehler", passt.error()}, {"ausgefuehrt", false}}));
+  TRY(konto_binden(gang, aufruf));
+  if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
+  TRY(hintergrund_pruefen(gang, aufruf));
+  TRY(neue_aufgabe_pruefen(gang, aufruf));
+  if (const auto* werkzeug = eigenes(aufruf.werkzeug); werkzeug && werkzeug->pruefen)
+    TRY(werkzeug->pruefen(gang, aufruf.argumente));
+  if (mail::ist_schreibwerkzeug(aufruf.werkzeug)) TRY(mail::vorbereiten(gang.state, aufruf.argumente));
+
+  const bool schreibt = !ist_lesend(gang.state, aufruf.werkzeug);
+  if (schreibt)
+    if (const auto frueher = TRY(speicher.bisher(gang.id, aufruf.werkzeug, aufruf.argumente)))
+      return weiter(
+          gang, aufruf,
+          Json::object({{"status", frueher->status},
+                        {"ergebnis", frueher->ergebnis},
+                        {"hinweis", "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen."}}));
+  if (TRY(braucht_freigabe(gang, aufruf))) {
+    TRY(speicher.vorschau(gang.id, aufruf.werkzeug, aufruf.argumente, now_ms()));
+    return speicher.setzen("status", "Bereit");
+  }
+  // Preparing may have taken minutes.
+  if (TRY(speicher.abgebrochen(gang.id))) return {};
+  if (!base::blank(entscheidung.antwort))
+    TRY(speicher.nachricht("fortschritt", base::first_chars(entscheidung.antwort, fortschritt_zeichen),
+                           now_ms()));
+  return schreibt ? schreibend_ausfuehren(gang, aufruf) : lesend_ausfuehren(gang, aufruf);
+}
+
+Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
+  Speicher& speicher = gang.speicher;
+  const auto nummer = gang.inhalt["aktion"].uint64();
+  if (!nummer) return std::unexpected("Freigabe fehlt.");
+  const Aktion aktion = TRY(speicher.freigabe(static_cast<int64_t>(*nummer)));
+  const Aufruf aufruf{aktion.werkzeug, aktion.argumente};
+  if (!erlaubt(aufruf.werkzeug) && !anbindungen::ist_werkzeugname(aufruf.werkzeug))
+    return std::unexpected("Werkzeug nicht verfügbar.");
+  if (now_ms() - aktion.zeit > freigabe_gilt_ms) {
+    TRY(speicher.aktion_ende(aktion.id, "abgelaufen", Json()));
+    return std::unexpected("Die Freigabe ist abgelaufen; nichts ausgeführt.");
+  }
+  if (!TRY(speicher.freigabe_beginnen(aktion.id))) return {};  // stopped just now
+
+  const Ausgang ausgang = rufen(gang, aufruf);
+  if (ausgang.gestoppt) return speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", Json());
+  if (!ausgang.ergebnis) {
+    TRY(speicher.aktion_ende(aktion.id, "ausgang_pruefen", ausgang.ergebnis.error()));
+    return std::unexpected(aufruf.werkzeug + ": " + ausgang.ergebnis.error() +
+                           ". Ich wiederhole die Aktion nicht automatisch.");
+  }
+  const Json& ergebnis = *ausgang.ergebnis;
+  return speicher.db().transaction([&]() -> Ergebnis<void> {
+    TRY(speicher.aktion_ende(aktion.id, "erledigt", ergebnis));
+    TRY(als_gesehen_merken(speicher, aufruf, ergebnis));
+    TRY(speicher.rueckmeldung(aktion.id, ergebnis));  // nobody waits for it when the job was stopped
+    TRY(melden(speicher,
+               "Freigegebene Aktion ausgeführt: " + aufruf.werkzeug + ". Ergebnis: " + ergebnis.write()));
+    return speicher.status(gang.id, "erledigt");
+  });
+}
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "shell/mitarbeiter/prompt.h"
+
+// What becomes of the model's decisions. This is where the user is protected from them: every rule about what
+// may happen, when, and after whose yes stands in ausfuehrung.cpp.
+namespace tamrek::mitarbeiter {
+
+// Errors end the job and are shown in the chat; what the model can mend goes back to it instead.
+Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung);
+Ergebnis<void> freigabe_ausfuehren(Gang& gang);  // a job that carries an approved action
+
+Ergebnis<void> melden(Speicher& speicher, std::string_view text);  // says nothing when it is blank
+
+}  // namespace tamrek::mitarbeiter

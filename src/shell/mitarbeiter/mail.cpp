@@ -1,0 +1,177 @@
+#include "shell/mitarbeiter/mail.h"
+
+#include "app/dto/sendung.h"
+#include "app/leser.h"
+#include "base/bytes.h"
+#include "base/leistung.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "core/modell.h"
+#include "shell/mitarbeiter/anhaenge.h"
+#include "shell/postausgang.h"
+
+namespace tamrek::mitarbeiter::mail {
+
+using tamrek_app::Leser;
+using tamrek_app::MessageDetailDto;
+
+namespace {
+
+constexpr std::string_view merkmal_bezug = "_vemraBezug", merkmal_anhaenge = "_vemraAnhaenge";
+
+std::string abdruck(std::string_view inhalt) {
+  return base::hex(base::sha256(inhalt));
+}
+
+std::vector<std::string> liste(const Json& argumente, std::string_view name) {
+  std::vector<std::string> texte;
+  const Json& werte = argumente[name];
+  for (size_t i = 0; werte.is_list() && i < werte.size(); ++i)
+    if (const std::string* text = werte.at(i).text()) texte.push_back(*text);
+  return texte;
+}
+
+// The message that is answered or forwarded.
+struct Bezug {
+  MessageDetailDto nachricht;
+  bool weiterleitung = false;
+  Json merkmal;  // changes with the stored message
+};
+
+Antwort<std::optional<Bezug>> bezug(const AppState& state, const Json& argumente) {
+  const std::string antwort = argumente["antwortAuf"].text_or(),
+                    weiterleitung = argumente["weiterleitungVon"].text_or();
+  if (!antwort.empty() && !weiterleitung.empty())
+    return std::unexpected("Eine Nachricht kann hier entweder Antwort oder Weiterleitung sein.");
+  const std::string& kennung = antwort.empty() ? weiterleitung : antwort;
+  if (kennung.empty()) return std::nullopt;
+  const std::string konto = argumente["konto"].text_or();
+  if (konto.empty()) return std::unexpected("Zum Mailbezug fehlt das Postfach.");
+  auto nachricht = TRY(TRY(Leser::oeffnen(state.datenverzeichnis)).message_von(konto, kennung));
+  if (!nachricht) return std::unexpected("Die Bezugsnachricht ist nicht mehr vorhanden.");
+  Json merkmal = Json::object({{"kennung", kennung},
+                               {"konto", konto},
+                               {"betreff", nachricht->subject},
+                               {"stand", abdruck(base::to_json(*nachricht))}});
+  return Bezug{std::move(*nachricht), antwort.empty(), std::move(merkmal)};
+}
+
+struct Anhaenge {
+  std::vector<tamrek_app::mime::NeuerAnhang> dateien;
+  Json merkmal = Json::list();
+};
+
+Antwort<Anhaenge> laden(AppState& state, const Json& argumente) {
+  constexpr uint64_t hoechstens = 20 * 1024 * 1024;
+  Anhaenge alle;
+  const Json& gewaehlte = argumente["anhaenge"];
+  if (!gewaehlte.is_list()) return alle;
+  if (gewaehlte.size() > 12) return std::unexpected("Höchstens zwölf Anhänge pro Nachricht.");
+  uint64_t summe = 0;
+  for (size_t i = 0; i < gewaehlte.size(); ++i) {
+    Json wahl = gewaehlte.at(i);
+    if (wahl["konto"].text_or().empty()) wahl.set("konto", argumente["konto"]);
+    const Anhang anhang = TRY(anhang_info(state, wahl));
+    if (anhang.datei.groesse > hoechstens) return std::unexpected("Ein Anhang ist größer als 20 MiB.");
+    std::string inhalt = TRY(anhang.holen(state));
+    summe += inhalt.size();
+    if (summe > hoechstens) return std::unexpected("Die Anhänge sind zusammen größer als 20 MiB.");
+    alle.merkmal.push_back(Json::object({{"konto", anhang.konto},
+                                         {"kennung", anhang.nachricht},
+                                         {"anhang", anhang.datei.id},
+                                         {"name", anhang.datei.name},
+                                         {"bytes", uint64_t{inhalt.size()}},
+                                         {"sha256", abdruck(inhalt)}}));
+    alle.dateien.push_back({anhang.datei.name, anhang.datei.art, std::move(inhalt)});
+  }
+  return alle;
+}
+
+std::string weitergeleitet(std::string text, const MessageDetailDto& nachricht) {
+  const std::string block = "\n\n--- Weitergeleitete Nachricht ---\nVon: " + nachricht.fromEmail +
+                            "\nBetreff: " + nachricht.subject + "\n\n" + base::join(nachricht.body, "\n\n");
+  return text.ends_with(block) ? text : std::move(text) + block;
+}
+
+std::string als_html(std::string_view text) {
+  std::string html;
+  if (text.ends_with('\n')) text.remove_suffix(1);
+  for (std::string_view zeile : base::split(text, '\n')) {
+    if (zeile.ends_with('\r')) zeile.remove_suffix(1);
+    const std::string ohne_und = base::replace_all(zeile, "&", "&amp;");
+    html += "<div>" + base::replace_all(base::replace_all(ohne_und, "<", "&lt;"), ">", "&gt;") + "</div>";
+  }
+  return html;
+}
+
+// Marks the message that was answered. The mail is on its way by then, so a failure must not look like one of
+// sending it.
+void vermerken(Leser& leser, const Bezug& bezug, std::string_view name, const Json& argumente) {
+  const auto konto = argumente["konto"].text_or();
+  const auto ergebnis =
+      name == "mail.entwurf"
+          ? leser.entwurf_vermerken(konto, bezug.nachricht.id, argumente["betreff"].text_or(),
+                                    argumente["text"].text_or(), now_ms())
+          : leser.antwort_setzen(konto, bezug.nachricht.id,
+                                 bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
+                                                     : tamrek_core::Antwort::geantwortet,
+                                 now_ms());
+  if (!ergebnis) leistung::fehler("Vermerk an der Bezugsnachricht: " + ergebnis.error().text());
+}
+
+}  // namespace
+
+bool ist_schreibwerkzeug(std::string_view name) {
+  return name == "mail.senden" || name == "mail.entwurf";
+}
+
+Antwort<void> vorbereiten(AppState& state, Json& argumente) {
+  // The marks are ours alone, whatever the model has written there.
+  Json sauber = Json::object();
+  for (const auto& [name, wert] : argumente.members())
+    if (name != merkmal_bezug && name != merkmal_anhaenge) sauber.set(name, wert);
+  if (const auto gefunden = TRY(bezug(state, sauber))) {
+    sauber.set(merkmal_bezug, gefunden->merkmal);
+    if (!gefunden->weiterleitung && liste(sauber, "an").empty())
+      sauber.set("an", Json::list({gefunden->nachricht.fromEmail}));
+    if (gefunden->weiterleitung)
+      sauber.set("text", weitergeleitet(sauber["text"].text_or(), gefunden->nachricht));
+  }
+  sauber.set(merkmal_anhaenge, TRY(laden(state, sauber)).merkmal);
+  argumente = std::move(sauber);
+  return {};
+}
+
+Antwort<Json> ausfuehren(AppState& state, std::string_view name, const Json& argumente) {
+  const auto gefunden = TRY(bezug(state, argumente));
+  if ((gefunden ? gefunden->merkmal : Json()) != argumente[merkmal_bezug])
+    return std::unexpected("Die Bezugsnachricht wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
+  Anhaenge anhaenge = TRY(laden(state, argumente));
+  if (anhaenge.merkmal != argumente[merkmal_anhaenge])
+    return std::unexpected("Ein Anhang wurde seit der Vorschau geändert. Bitte die Mail neu vorbereiten.");
+  const std::string *text = argumente["text"].text(), *betreff = argumente["betreff"].text();
+  if (!text) return std::unexpected("Der Mailtext fehlt.");
+  if (!betreff) return std::unexpected("Der Betreff fehlt.");
+
+  auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+  const tamrek_app::NeueSendung sendung{.an = liste(argumente, "an"),
+                                        .cc = liste(argumente, "kopie"),
+                                        .bcc = liste(argumente, "blindkopie"),
+                                        .betreff = *betreff,
+                                        .html = als_html(*text),
+                                        .anhaenge = std::move(anhaenge.dateien)};
+  const tamrek_app::Kontowahl konto = argumente["konto"].text_or();
+  const bool entwurf = name == "mail.entwurf";
+  const std::string marke = entwurf ? TRY(leser.entwurf_speichern(konto, sendung, now_ms()))
+                                    : TRY(leser.senden_voll(konto, sendung, now_ms()));
+  if (gefunden) vermerken(leser, *gefunden, name, argumente);
+  ++*state.sync_stand;
+  postausgang_im_hintergrund(state, /*zaehlen=*/true, /*klagen=*/true);
+  if (entwurf) return Json::object({{"entwurf", marke}, {"anhaenge", std::move(anhaenge.merkmal)}});
+  return Json::object({{"eingereiht", true},
+                       {"marke", marke},
+                       {"anhaenge", std::move(anhaenge.merkmal)},
+                       {"hinweis", "Zum Versand eingereiht, noch keine Zustellbestätigung."}});
+}
+
+}  // namespace tamrek::mitarbeiter::mail

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "shell/mitarbeiter/gang.h"
+
+// The assistant's mail goes out exactly as the user has seen it: preparing a call completes it and marks it
+// with fingerprints of all that it refers to, and carrying it out refuses when one of them has changed.
+namespace tamrek::mitarbeiter::mail {
+
+bool ist_schreibwerkzeug(std::string_view name);  // "mail.senden" and "mail.entwurf"
+Antwort<void> vorbereiten(AppState& state, Json& argumente);
+Antwort<Json> ausfuehren(AppState& state, std::string_view name, const Json& argumente);
+
+}  // namespace tamrek::mitarbeiter::mail

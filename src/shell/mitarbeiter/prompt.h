@@ -1,0 +1,29 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "mitarbeiter/einstellungen.h"
+#include "shell/mitarbeiter/gang.h"
+
+// What the model is told with each step, and what it may answer.
+namespace tamrek::mitarbeiter {
+
+// One decision of the model: a final answer, or one call of a tool with a word on what it is for.
+struct Entscheidung {
+  std::string antwort;
+  std::string werkzeug;  // "" for a final answer
+  Json argumente;        // an object
+};
+
+Json antwortschema();
+std::optional<Entscheidung> arbeitsantwort(std::string_view text);  // none: not usable
+
+std::string system(const Einstellungen& einstellungen, const Json& werkzeuge);
+inline constexpr std::string_view nach_unbrauchbarer_antwort =
+    "\nDie letzte Antwort war unvollständig. Liefere einen vollständigen JSON-Schritt; protokollierte "
+    "Aktionen "
+    "niemals wiederholen.";
+
+}  // namespace tamrek::mitarbeiter

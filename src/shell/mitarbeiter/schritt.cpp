@@ -1,0 +1,221 @@
+#include "shell/mitarbeiter/schritt.h"
+
+#include <chrono>
+
+#include "agent/provider.h"
+#include "app/anbindungen/anbindungen.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "mitarbeiter/gedaechtnis.h"
+#include "mitarbeiter/kontext.h"
+#include "shell/mitarbeiter/ausfuehrung.h"
+#include "shell/mitarbeiter/katalog.h"
+#include "shell/modell.h"
+
+namespace tamrek::mitarbeiter {
+
+using tamrek_agent::JsonRequest;
+using tamrek_agent::LlmError;
+using tamrek_agent::LlmProvider;
+
+namespace {
+
+constexpr size_t hoechstens_eintraege = 63;  // a call and its result are two
+
+class Schritt {
+public:
+  Schritt(Gang& gang, Einstellungen einstellungen, const std::stop_token& stop)
+      : gang_(gang), speicher_(gang.speicher), einstellungen_(std::move(einstellungen)), stop_(stop) {}
+
+  Ergebnis<void> gehen() {
+    if (gang_.inhalt["dialog"].size() > hoechstens_eintraege)
+      return std::unexpected(
+          "Arbeitsgrenze erreicht. Die bisherigen Aktionen stehen im Protokoll; bitte den nächsten Schritt "
+          "im Chat "
+          "eingrenzen.");
+    const std::shared_ptr<LlmProvider> modell = *gang_.state.modell->lock_trotzdem();
+    if (!modell) return std::unexpected("Bitte zuerst eine KI in den Einstellungen verbinden.");
+    if (!TRY(speicher_.budget(now_ms(), einstellungen_.tageslimit)) && !gang_.im_chat()) return parken();
+    TRY(speicher_.setzen("status", gang_.im_chat() ? "Vemra denkt über deine Nachricht nach …"
+                                                   : "Vemra prüft neue Einträge …"));
+    TRY(erinnern());
+    const JsonRequest anfrage = TRY(anfragen());
+    if (TRY(speicher_.abgebrochen(gang_.id))) return {};
+    const int64_t revision = TRY(revision_pruefen());
+
+    TRY(vorschau_leeren());
+    const auto antwort = fragen(*modell, anfrage);
+    TRY(vorschau_leeren());
+    verbrauch_buchen(gang_.state, "", "desktop-agent", modell->name(),
+                     antwort ? antwort->verbrauch : antwort.error().verbrauch());
+    if (TRY(speicher_.abgebrochen(gang_.id))) return {};
+    if (TRY(speicher_.gedaechtnis_revision()) != revision)
+      return std::unexpected(
+          "Das Gedächtnis wurde während der Antwort geändert. Bitte den Auftrag neu stellen; die alte "
+          "Antwort wurde "
+          "verworfen.");
+    if (!antwort) return gescheitert(antwort.error());
+    gang_.inhalt.set("netzversuche", 0);
+    auto entscheidung = arbeitsantwort(antwort->text);
+    if (!entscheidung) return noch_einmal();
+    gang_.inhalt.set("formatversuche", 0);
+    if (!entscheidung->werkzeug.empty()) return entscheidung_ausfuehren(gang_, std::move(*entscheidung));
+    return abschliessen(entscheidung->antwort);
+  }
+
+private:
+  bool erster_versuch() const { return gang_.inhalt["formatversuche"].uint64().value_or(0) == 0; }
+
+  // Background work that is beyond today's limit goes on tomorrow.
+  Ergebnis<void> parken() {
+    gang_.inhalt.set("budgetTag", now_ms() / 86'400'000);
+    TRY(speicher_.fortsetzen(gang_.id, gang_.inhalt));
+    TRY(speicher_.status(gang_.id, "budget"));
+    return speicher_.setzen(
+        "status",
+        "Tageslimit erreicht. Wartende Arbeit wird morgen fortgesetzt; das Limit kannst du im "
+        "Chat anpassen.");
+  }
+
+  // Looks once for what the memory has about the user's question.
+  Ergebnis<void> erinnern() {
+    if (!gang_.im_chat() || gang_.inhalt["gedaechtnisRevision"].int64()) return {};
+    const std::string frage(base::first_chars(gang_.inhalt["text"].text_or(), 2'000));
+    if (const auto gefunden = gedaechtnis_suchen(speicher_, frage))
+      gang_.inhalt.set("erinnerungsTreffer", (*gefunden)["erinnerungen"]);
+    return {};
+  }
+
+  Ergebnis<JsonRequest> anfragen() {
+    const Json& inhalt = gang_.inhalt;
+    Json auftrag = Json::object({{"anlass", inhalt["anlass"]},
+                                 {"arbeitsschritte", TRY(dialog(speicher_, gang_.id, inhalt["dialog"]))},
+                                 {"art", gang_.art},
+                                 {"auswahl", inhalt["kontext"]},
+                                 {"ereignisse", inhalt["ereignisse"]},
+                                 {"erinnerungsTreffer", inhalt["erinnerungsTreffer"]},
+                                 {"jetztMs", now_ms()},
+                                 {"nutzerauftrag", gang_.im_chat() ? inhalt["text"] : Json()},
+                                 {"verhalten", base::as_json(einstellungen_)},
+                                 {"zeitzone", "Europe/Berlin"}});
+    const KontextEinstellungen& grenzen = einstellungen_.kontext;
+    JsonRequest anfrage{.system = system(einstellungen_, TRY(werkzeuge())),
+                        .schema = antwortschema(),
+                        .max_tokens = grenzen.antwortToken};
+    if (!erster_versuch()) {
+      anfrage.system += nach_unbrauchbarer_antwort;
+      anfrage.max_tokens = std::min({2 * grenzen.antwortToken, grenzen.fensterToken / 3, 16'384u});
+    }
+    const auto nachricht = inhalt["nachricht"].int64();
+    return zusammenstellen(speicher_, grenzen, std::move(anfrage), std::move(auftrag),
+                           nachricht && *nachricht >= 0 ? nachricht : std::nullopt);
+  }
+
+  // The company's tools must be the same for all of a job.
+  Ergebnis<Json> werkzeuge() {
+    const auto& ort = gang_.state.datenverzeichnis;
+    const std::string stand = base::to_json(TRY(tamrek_app::anbindungen::Konfiguration::laden(ort)));
+    const std::string* bisher = gang_.inhalt["anbindungenStand"].text();
+    if (bisher && *bisher != stand)
+      return std::unexpected(
+          "Die Unternehmensanbindungen wurden während des Auftrags geändert. Bitte den Auftrag mit den "
+          "aktuellen "
+          "Verbindungen neu stellen.");
+    gang_.inhalt.set("anbindungenStand", stand);
+    Json alle = katalog();
+    const Json angebundene = TRY(tamrek_app::anbindungen::katalog(ort));
+    for (size_t i = 0; i < angebundene.size(); ++i) alle.push_back(angebundene.at(i));
+    return alle;
+  }
+
+  Ergebnis<int64_t> revision_pruefen() {
+    const int64_t revision = TRY(speicher_.gedaechtnis_revision());
+    if (gang_.inhalt["gedaechtnisRevision"].int64().value_or(revision) != revision)
+      return std::unexpected(
+          "Das Gedächtnis wurde seit Beginn dieses Auftrags geändert. Bitte den Auftrag neu stellen.");
+    gang_.inhalt.set("gedaechtnisRevision", revision);
+    return revision;
+  }
+
+  // ---- the question
+
+  Ergebnis<void> vorschau_leeren() { return speicher_.setzen(vorschauplatz(), ""); }
+  std::string vorschauplatz() const { return "live:" + std::to_string(speicher_.gespraech); }
+
+  tamrek_agent::LlmErgebnis fragen(const LlmProvider& modell, const JsonRequest& anfrage) {
+    if (!gang_.im_chat()) return modell.complete_json(anfrage, stop_);
+    const Modellarbeit nutzer_wartet(gang_.state);
+    using Uhr = std::chrono::steady_clock;
+    auto zuletzt = Uhr::now();
+    std::string gezeigt;
+    const auto zeigen = [&](const std::string& text) {
+      if (text.empty() || text == gezeigt || Uhr::now() - zuletzt < std::chrono::milliseconds(400)) return;
+      zuletzt = Uhr::now();
+      gezeigt = text;
+      (void)speicher_.setzen(vorschauplatz(), Json::object({{"arbeit", gang_.id}, {"text", text}}).write());
+    };
+    return modell.complete_json_live(anfrage, zeigen, stop_);
+  }
+
+  // ---- what came back
+
+  Ergebnis<void> spaeter(int64_t ms, const std::string& status) {
+    gang_.inhalt.set("bereitMs", now_ms() + ms / gang_.state.zeitraffer);
+    TRY(speicher_.fortsetzen(gang_.id, gang_.inhalt));
+    return speicher_.setzen("status", status);
+  }
+
+  Ergebnis<void> noch_einmal() {
+    const uint64_t versuche = gang_.inhalt["formatversuche"].uint64().value_or(0);
+    if (versuche > 1)
+      return std::unexpected(
+          "Die KI hat auch nach drei Versuchen keine vollständige Arbeitsantwort geliefert. Dieser Schritt "
+          "wurde nicht "
+          "ausgeführt; bisherige Arbeitsschritte bleiben gespeichert.");
+    gang_.inhalt.set("formatversuche", versuche + 1);
+    return spaeter(1'500, "Die KI-Antwort war unvollständig. Vemra fordert den nächsten Schritt erneut an …");
+  }
+
+  Ergebnis<void> gescheitert(const LlmError& fehler) {
+    if (fehler.art() == LlmError::Art::Unlesbar) return noch_einmal();
+    const bool voruebergehend =
+        fehler.art() == LlmError::Art::Unerreichbar ||
+        (fehler.art() == LlmError::Art::Abgelehnt && (fehler.status() == 429 || fehler.status() >= 500));
+    const uint64_t versuch = gang_.inhalt["netzversuche"].uint64().value_or(0) + 1;
+    if (!voruebergehend || versuch > 3) return std::unexpected(fehler.text());
+    gang_.inhalt.set("netzversuche", versuch);
+    const int64_t sekunden = int64_t{30} << versuch;
+    return spaeter(sekunden * 1'000, "KI vorübergehend nicht erreichbar; erneuter Leseversuch in " +
+                                         std::to_string(sekunden) + " Sekunden.");
+  }
+
+  Ergebnis<void> abschliessen(const std::string& antwort) {
+    if (gang_.im_chat()) {
+      if (!TRY(speicher_.antworten(gang_.id, antwort, now_ms()))) return {};
+    } else {
+      TRY(melden(speicher_, antwort));
+      TRY(speicher_.status(gang_.id, "erledigt"));
+    }
+    return speicher_.setzen("status", "Bereit");
+  }
+
+  Gang& gang_;
+  Speicher& speicher_;
+  const Einstellungen einstellungen_;
+  const std::stop_token& stop_;
+};
+
+}  // namespace
+
+Ergebnis<void> schritt(AppState& state, Speicher& speicher, Arbeit arbeit, const std::stop_token& stop) {
+  Gang gang{state, speicher, arbeit.id, std::move(arbeit.art), std::move(arbeit.inhalt)};
+  if (TRY(speicher.abgebrochen(gang.id))) return {};
+  Einstellungen einstellungen = TRY(speicher.einstellungen());
+  const bool freigabe = gang.art == "freigabe";
+  if (!einstellungen.aktiv && !gang.im_chat() && !freigabe) return speicher.status(gang.id, "pausiert");
+  TRY(speicher.status(gang.id, "laeuft"));
+  if (freigabe) return freigabe_ausfuehren(gang);
+  return Schritt(gang, std::move(einstellungen), stop).gehen();
+}
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,61 @@
+#include "shell/mitarbeiter/stand.h"
+
+#include "app/anbindungen/konfiguration.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+
+namespace tamrek::mitarbeiter {
+
+Ergebnis<void> einstellen(Speicher& speicher, const std::filesystem::path& datenverzeichnis,
+                          const Einstellungen& neu) {
+  if (neu.tageslimit < 10 || neu.tageslimit > 2000 || base::char_count(neu.persoenlichkeit) > 8000)
+    return std::unexpected("Tageslimit: 10–2000; Persönlichkeit: höchstens 8000 Zeichen.");
+  if (!neu.kontext.passt()) return std::unexpected(kontext_grenzen);
+  const Einstellungen bisher = TRY(speicher.einstellungen());
+  if (neu.tageslimit > bisher.tageslimit)
+    TRY(speicher.db().run("UPDATE arbeit SET status='wartet' WHERE status='budget'"));
+  if (neu.aktiv && !bisher.aktiv) {
+    // What came while it was off is no news.
+    const int64_t jetzt = now_ms();
+    TRY(speicher.setzen("seit", std::to_string(jetzt)));
+    TRY(speicher.ereignisse(datenverzeichnis, jetzt));
+    TRY(speicher.db().run("UPDATE arbeit SET status='wartet' WHERE status='pausiert'"));
+  }
+  return speicher.setzen("einstellungen", base::to_json(neu));
+}
+
+Ergebnis<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeichnis,
+                     const std::optional<std::string>& modell) {
+  auto& db = speicher.db();
+  const auto wartend = TRY(db.one<int64_t>(
+      "SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft') AND gespraech=?", speicher.gespraech));
+  const auto aufrufe = db.first<int64_t>("SELECT aufrufe FROM verbrauch WHERE tag=?", now_ms() / 86'400'000);
+  const auto konfiguration = TRY(tamrek_app::anbindungen::Konfiguration::laden(datenverzeichnis));
+  Json anbindungen = Json::list();
+  for (const auto& jede : konfiguration.verbindungen)
+    anbindungen.push_back(Json::object({{"kennung", jede.kennung},
+                                        {"name", jede.name},
+                                        {"art", base::text_of(jede.art)},
+                                        {"aktiv", jede.aktiv}}));
+  const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(speicher.gespraech)));
+  return Json::object({{"aktionen", base::as_json(TRY(speicher.aktionen()))},
+                       {"anbindungen", std::move(anbindungen)},
+                       {"aufrufe", aufrufe ? aufrufe->value_or(0) : 0},
+                       {"einstellungen", base::as_json(TRY(speicher.einstellungen()))},
+                       {"entstehend", TRY(speicher.live())},
+                       {"gespraech", speicher.gespraech},
+                       {"gespraeche", base::as_json(TRY(speicher.gespraeche()))},
+                       {"kontext", Json::parse(kontext.value_or("")).value_or(Json())},
+                       {"modell", modell},
+                       {"nachrichten", base::as_json(TRY(speicher.verlauf(150)))},
+                       {"status", TRY(speicher.meta("status")).value_or("Bereit")},
+                       {"wartend", wartend},
+                       {"wissen", base::as_json(TRY(speicher.wissen()))}});
+}
+
+Ergebnis<Json> ausfuhr(Speicher& speicher) {
+  return Json::object({{"aktionen", base::as_json(TRY(speicher.aktionen()))},
+                       {"nachrichten", base::as_json(TRY(speicher.verlauf(100'000)))}});
+}
+
+}  // namespace tamrek::mitarbeiter
