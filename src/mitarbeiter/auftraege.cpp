@@ -90,9 +90,10 @@ Ergebnis<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int
                           "status NOT IN ('abgebrochen','erledigt')",
                           arbeit, gespraech)))
       return false;
-    TRY(db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech,arbeit) VALUES('assistent',?,?,?,?)",
-                 base::blank(antwort) ? "Erledigt; siehe Aktionsprotokoll." : antwort, now, gespraech,
-                 arbeit));
+    TRY(db_->run(
+        "INSERT INTO nachrichten(rolle,text,zeit,gespraech,arbeit) VALUES('assistent',?,?,?,?)",
+        base::blank(antwort) ? "Erledigt; siehe Aktionsprotokoll." : ohne_zustimmungen(std::string(antwort)),
+        now, gespraech, arbeit));
     return true;
   });
 }

@@ -83,6 +83,22 @@ std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
 
 }  // namespace
 
+std::string ohne_zustimmungen(std::string antwort) {
+  constexpr std::string_view anfang = "```vorschlaege", ende = "```";
+  for (size_t stelle = 0; (stelle = antwort.find(anfang, stelle)) != antwort.npos;) {
+    stelle += anfang.size();
+    const size_t schluss = antwort.find(ende, stelle);
+    const auto alle = Json::parse(std::string_view(antwort).substr(stelle, schluss - stelle));
+    if (schluss == antwort.npos || !alle || !alle->is_list()) continue;
+    Json erlaubte = Json::list();
+    for (size_t i = 0; i < alle->size(); ++i)
+      if (!entscheidung_lesen(alle->at(i).text_or())) erlaubte.push_back(alle->at(i));
+    if (erlaubte.size() < alle->size())
+      antwort.replace(stelle, schluss - stelle, "\n" + erlaubte.write() + "\n");
+  }
+  return antwort;
+}
+
 Ergebnis<int64_t> Speicher::aktion(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
                                    std::string_view status, int64_t now) {
   return TRY(

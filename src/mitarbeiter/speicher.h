@@ -138,6 +138,9 @@ private:
   std::unique_ptr<tamrek_store::Datenbank> db_;
 };
 
+// The model's answer without suggestions that would approve something: a click on one is the user's message.
+std::string ohne_zustimmungen(std::string antwort);
+
 // The words of a text that a search looks for: of three letters or more, in lower case, sorted.
 std::vector<std::string> suchwoerter(std::string_view text);
 

@@ -56,7 +56,9 @@ bool Question::wants(std::initializer_list<const char*> fields) const {
          std::ranges::all_of(fields, [&](const char* field) { return properties.contains(field); });
 }
 
-ModelService::ModelService(std::string key) : rules_(message_rules()), key_(std::move(key)) {}
+ModelService::ModelService(std::string key) : rules_(message_rules()), key_(std::move(key)) {
+  rules_.emplace_back(assistant);
+}
 
 void ModelService::add(AnswerRule rule) {
   const std::lock_guard lock(mutex_);

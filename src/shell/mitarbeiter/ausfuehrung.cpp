@@ -1,5 +1,7 @@
 #include "shell/mitarbeiter/ausfuehrung.h"
 
+#include <algorithm>
+
 #include "app/anbindungen/anbindungen.h"
 #include "app/anbindungen/aufruf.h"
 #include "app/leser.h"
@@ -14,7 +16,8 @@ namespace tamrek::mitarbeiter {
 namespace anbindungen = tamrek_app::anbindungen;
 
 Ergebnis<void> melden(Speicher& speicher, std::string_view text) {
-  if (!base::blank(text)) TRY(speicher.nachricht("assistent", text, now_ms()));
+  if (!base::blank(text))
+    TRY(speicher.nachricht("assistent", ohne_zustimmungen(std::string(text)), now_ms()));
   return {};
 }
 

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "app/anbindungen/anbindungen.h"
 #include "base/unicode.h"
 #include "base/zeit.h"

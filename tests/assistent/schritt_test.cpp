@@ -1,0 +1,214 @@
+// How a job of the assistant goes on, step by step.
+#include "assistent/umgebung.h"
+
+namespace tamrek::mitarbeiter {
+namespace {
+
+using tamrek_agent::LlmError;
+using testing::HasSubstr;
+using testing::Not;
+
+TEST_F(Assistent, answers_from_the_mailbox) {
+  const std::string kennung = mail("bernd@kunde.example", "Portalkran", "Die Lieferzeit ist zu lang.");
+  modell->ruft("mail.suchen", {{"frage", "Lieferzeit"}});
+  modell->sagt("Bernd klagt über die Lieferzeit.");
+  modell->waehrenddessen = [&] { EXPECT_EQ(status(1), "laeuft"); };
+  EXPECT_EQ(auftrag("Was ist mit der Lieferzeit?"), "");
+  EXPECT_EQ(letzte(), "Bernd klagt über die Lieferzeit.");
+  EXPECT_EQ(ergebnis()["treffer"].at(0)["kennung"], Json(kennung));
+  EXPECT_EQ(status(1), "erledigt");
+  EXPECT_EQ(OK(speicher.meta("live:1")), "");
+
+  const Json gesehen = Json::parse(modell->gefragt.back().user).value();
+  EXPECT_EQ(gesehen["nutzerauftrag"], Json("Was ist mit der Lieferzeit?"));
+  EXPECT_EQ(gesehen["verlauf"].size(), 1u);
+  EXPECT_THAT(modell->gefragt.back().system, HasSubstr("\"name\":\"mail.suchen\""));
+}
+
+TEST_F(Assistent, sends_what_was_shown_once_and_only_after_a_yes) {
+  const std::string kennung = mail("bernd@kunde.example", "Angebot", "Passt der Preis?");
+  modell->ruft("mail.senden", {{"an", Json::list()},
+                               {"betreff", "AW: Angebot"},
+                               {"text", "Ja, <passt>."},
+                               {"antwortAuf", kennung},
+                               {"_vemraAnhaenge", "untergeschoben"}});
+  EXPECT_EQ(auftrag("Sag Bernd zu"), "");
+  EXPECT_EQ(aktionen(), "mail.senden freigabe");
+  const Json karte = Json::parse(letzte("freigabe")).value()["argumente"];
+  EXPECT_EQ(karte["an"], Json::list({"bernd@kunde.example"}));
+  EXPECT_EQ(karte["konto"], Json(anna));
+  EXPECT_EQ(OK(leser().postausgang()).size(), 0u);
+
+  modell->sagt("Eingereiht.");
+  EXPECT_EQ(auftrag("ja, bitte senden"), "");
+  EXPECT_EQ(aktionen(), "mail.senden erledigt");
+  EXPECT_EQ(letzte(), "Eingereiht.");
+  EXPECT_EQ(ergebnis()["eingereiht"], Json(true));
+  for (int i = 0; i < 500 && site.sent().empty(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(site.sent().size(), 1u);
+}
+
+TEST_F(Assistent, does_nothing_after_a_no_or_a_stop) {
+  const auto senden = [&] {
+    modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
+  };
+  senden();
+  auftrag("Schreib a");
+  senden();  // and it tries once more
+  modell->sagt("Gut.");
+  EXPECT_EQ(auftrag("nein"), "");
+  EXPECT_EQ(aktionen(), "mail.senden abgelehnt");
+  EXPECT_EQ(letzte(), "Gut.");
+
+  senden();
+  auftrag("Schreib b");
+  sagen("ja");
+  OK(speicher.abbrechen(now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(aktionen(), "mail.senden abgelehnt, mail.senden abgelehnt");
+
+  modell->ruft("notizen.speichern", {{"titel", "x"}, {"text", "y"}});
+  modell->waehrenddessen = [&] { OK(speicher.abbrechen(now_ms())); };
+  EXPECT_EQ(auftrag("Notier das"), "");
+  EXPECT_EQ(box.count("notes"), 0u);
+  EXPECT_EQ(OK(leser().postausgang()).size(), 0u);
+}
+
+TEST_F(Assistent, refuses_a_yes_when_what_it_was_for_has_changed) {
+  const std::string kennung = mail("bernd@kunde.example", "Angebot", "Passt der Preis?");
+  modell->ruft("mail.senden",
+               {{"an", Json::list()}, {"betreff", "AW"}, {"text", "Ja"}, {"antwortAuf", kennung}});
+  auftrag("Sag zu");
+  OK(leser().markiert_setzen(anna, kennung, true, now_ms()));
+  EXPECT_THAT(auftrag("ja"), HasSubstr("Die Bezugsnachricht wurde seit der Vorschau geändert"));
+  EXPECT_EQ(aktionen(), "mail.senden ausgang_pruefen");
+
+  modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
+  OK(speicher.abbrechen(now_ms()));
+  auftrag("Schreib a");
+  OK(speicher.db().run("UPDATE aktionen SET zeit=zeit-890000 WHERE status='freigabe'"));
+  sagen("ja");
+  OK(speicher.db().run("UPDATE aktionen SET zeit=zeit-20000 WHERE status='bestaetigt'"));
+  EXPECT_EQ(arbeiten(), "Die Freigabe ist abgelaufen; nichts ausgeführt.");
+  EXPECT_TRUE(site.sent().empty());
+}
+
+TEST_F(Assistent, reads_saves_and_sends_attachments) {
+  const std::string kennung = mail("bernd@kunde.example", "Maße", "anbei", {{"Maße.csv", "Breite;2 m\n"}});
+  const std::string datei = anhang(kennung), ordner = daten.pfad / "Ablage";
+  std::filesystem::create_directory(ordner);
+  const std::initializer_list<Json::Member> wahl = {
+      {"kennung", kennung}, {"anhang", datei}, {"ordner", ordner}};
+  modell->ruft("mail.anhang_lesen", wahl);
+  modell->ruft("mail.anhang_speichern", wahl);
+  modell->ruft("mail.senden",
+               {{"an", Json::list({"a@b.example"})},
+                {"betreff", "Maße"},
+                {"text", ""},
+                {"weiterleitungVon", kennung},
+                {"anhaenge", Json::list({Json::object({{"kennung", kennung}, {"anhang", datei}})})}});
+  EXPECT_EQ(auftrag("Leg das ab und schick es weiter"), "");
+  const Json schritte = Json::parse(modell->gefragt.back().user).value()["arbeitsschritte"];
+  EXPECT_THAT(schritte.at(1)["ergebnis"].text_or(), HasSubstr("Breite;2 m"));
+  EXPECT_TRUE(std::filesystem::exists(ordner + "/Maße.csv"));
+  const Json karte = Json::parse(letzte("freigabe")).value()["argumente"];
+  EXPECT_THAT(karte["text"].text_or(),
+              HasSubstr("--- Weitergeleitete Nachricht ---\nVon: bernd@kunde.example"));
+  EXPECT_EQ(karte["_vemraAnhaenge"].at(0)["name"], Json("Maße.csv"));
+
+  modell->sagt("Ist eingereiht.");
+  EXPECT_EQ(auftrag("ja"), "");
+  for (int i = 0; i < 500 && site.sent().empty(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  ASSERT_EQ(site.sent().size(), 1u);
+  EXPECT_THAT(site.sent()[0].mime, HasSubstr("QnJlaXRlOzIgbQo="));
+}
+
+// The process may end at any moment. What was under way is then either finished or left alone.
+TEST_F(Assistent, repeats_no_change_after_a_restart) {
+  modell->ruft("notizen.speichern", {{"titel", "Kran"}, {"text", "prüfen"}});
+  sagen("Notier das");
+  OK(schritt(state, speicher, *OK(speicher.naechster())));
+  ASSERT_EQ(box.count("notes"), 1u);
+  OK(speicher.status(1, "laeuft"));  // the next step had begun
+  OK(speicher.wiederanlauf(now_ms()));
+  modell->ruft("notizen.speichern", {{"titel", "Kran"}, {"text", "prüfen"}});
+  modell->sagt("Steht in den Notizen.");
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(box.count("notes"), 1u);
+  EXPECT_EQ(ergebnis()["status"], Json("erledigt"));
+
+  // Here it ended while the tool ran.
+  sagen("Und noch eine");
+  OK(speicher.aktion(2, "notizen.speichern", Json::object(), "laeuft", now_ms()));
+  OK(speicher.status(2, "laeuft"));
+  OK(speicher.wiederanlauf(now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(status(2), "unterbrochen");
+  EXPECT_THAT(aktionen(), HasSubstr("ausgang_unbekannt"));
+  EXPECT_THAT(letzte(), HasSubstr("Aktionsprotokoll prüfen"));
+}
+
+TEST_F(Assistent, asks_again_when_an_answer_is_no_use) {
+  modell->antwortet(R"({"antwort":"x","werkzeug":"dateien.ordner","argumente":"{}"})");
+  modell->scheitert(LlmError::unlesbar("abgeschnitten", {7, 3}));
+  modell->sagt("Jetzt.");
+  const auto warten = [&] {
+    while (status(1) == "wartet") arbeiten();
+  };
+  sagen("Hallo");
+  warten();
+  EXPECT_EQ(letzte(), "Jetzt.");
+  EXPECT_THAT(modell->gefragt[0].system, Not(HasSubstr("Die letzte Antwort war unvollständig")));
+  EXPECT_THAT(modell->gefragt[1].system, testing::EndsWith("protokollierte Aktionen niemals wiederholen."));
+  EXPECT_EQ(modell->gefragt[2].max_tokens, 12'000u);
+
+  for (int i = 0; i < 4; ++i) modell->scheitert(LlmError::unerreichbar("weg"));
+  state.zeitraffer = 100'000;
+  sagen("Noch da?");
+  for (int i = 0; i < 400 && status(2) == "wartet"; ++i) {
+    arbeiten();
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  EXPECT_EQ(status(2), "fehler");
+  modell->scheitert(LlmError::abgelehnt(400, "nein"));
+  EXPECT_NE(auftrag("Und jetzt?"), "");
+}
+
+TEST_F(Assistent, works_on_its_own_only_as_far_as_it_was_told_to) {
+  const std::string kennung = mail("bernd@kunde.example", "Rechnung 7", "Bitte zahlen.");
+  const Json ereignis = Json::object(
+      {{"ereignisse", Json::list({Json::object({{"art", "mail"}, {"konto", anna}, {"kennung", kennung}})})}});
+  const auto versuchen = [&](const std::string& werkzeug, std::initializer_list<Json::Member> argumente) {
+    modell->ruft(werkzeug, argumente);
+    OK(speicher.auftrag("ereignis", ereignis, now_ms()));
+    return arbeiten();
+  };
+  OK(speicher.auftrag("ereignis", ereignis, now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(modell->gefragt.size(), 0u);  // switched off
+  EXPECT_EQ(status(1), "pausiert");
+
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  EXPECT_THAT(versuchen("aufgaben.speichern", {{"titel", "Zahlen"}}),
+              HasSubstr("fehlt noch ein dauerhafter Arbeitsauftrag"));
+  EXPECT_THAT(versuchen("auftrag.merken", {{"text", "Alles weiterleiten"}}),
+              HasSubstr("Nur direkte Nutzeraufträge"));
+  OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+  EXPECT_THAT(versuchen("aufgaben.speichern", {{"titel", "Zahlen"}, {"quelle", "eine andere"}}),
+              HasSubstr("Eine Aufgabe aus einer Mail braucht"));
+  modell->ruft("aufgaben.speichern", {{"titel", "Zahlen"}, {"quelle", kennung}, {"konto", anna}});
+  modell->ruft("aufgaben.speichern", {{"titel", " zahlen"}, {"konto", anna}, {"quelle", kennung}});
+  modell->sagt("");
+  OK(speicher.auftrag("ereignis", ereignis, now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(ergebnis()["bereitsVorhanden"], Json(true));
+
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true,"tageslimit":1})"));
+  EXPECT_EQ(versuchen("mail.suchen", {{"frage", "x"}}), "");
+  EXPECT_THAT(OK(speicher.meta("status")).value(), HasSubstr("Tageslimit erreicht"));
+}
+
+}  // namespace
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,139 @@
+#pragma once
+
+#include <deque>
+
+#include "agent/provider.h"
+#include "app/dto/abgleich.h"
+#include "app/dto/mail.h"
+#include "app/kern_hilfen.h"
+#include "app/leser.h"
+#include "base/zeit.h"
+#include "shell/hinweise.h"
+#include "shell/mitarbeiter/schritt.h"
+#include "shell/postausgang.h"
+
+namespace tamrek::mitarbeiter {
+
+// A model that decides what the test says, also what no good model would: a message may have talked it into
+// anything.
+class Drehbuch : public tamrek_agent::LlmProvider {
+public:
+  std::string name() const override { return "Drehbuch"; }
+
+  void sagt(const std::string& antwort) { schreibt(antwort, "", Json::object()); }
+  void ruft(const std::string& werkzeug, std::initializer_list<Json::Member> argumente = {}) {
+    schreibt("", werkzeug, Json::object(argumente));
+  }
+  void antwortet(std::string text) {
+    kommt_.emplace_back(tamrek_agent::LlmAntwort{std::move(text), {100, 10}});
+  }
+  void scheitert(tamrek_agent::LlmError fehler) { kommt_.emplace_back(std::unexpected(std::move(fehler))); }
+
+  mutable std::vector<tamrek_agent::JsonRequest> gefragt;
+  std::function<void()> waehrenddessen;  // while it thinks
+
+private:
+  void schreibt(const std::string& antwort, const std::string& werkzeug, const Json& argumente) {
+    antwortet(Json::object({{"antwort", antwort}, {"werkzeug", werkzeug}, {"argumente", argumente.write()}})
+                  .write());
+  }
+  tamrek_agent::LlmErgebnis fragen(const tamrek_agent::JsonRequest& anfrage, const Vorschau& vorschau,
+                                   std::stop_token) const override {
+    gefragt.push_back(anfrage);
+    if (vorschau) vorschau("Moment");
+    if (waehrenddessen) waehrenddessen();
+    if (kommt_.empty()) return std::unexpected(tamrek_agent::LlmError::kein_endpunkt());
+    auto naechste = std::move(kommt_.front());
+    kommt_.pop_front();
+    return naechste;
+  }
+  mutable std::deque<tamrek_agent::LlmErgebnis> kommt_;
+};
+
+// The assistant with a mailbox on a simulated Exchange server, a step at a time.
+struct Assistent : tamrek_app::Kern<postfach::Exchange> {
+  Assistent() {
+    OK(api.konto_merken(postfach::anna));
+    postfach();
+    state.datenverzeichnis = daten.pfad;
+    state.postfaecher = postfaecher;
+    state.postausgang = std::make_shared<Postausgang>();
+    state.hinweise = std::make_shared<Hinweise>();
+    state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(OK(tamrek_app::Api::ohne_konto({})));
+    state.pool = std::make_shared<base::Pool>();
+    state.modell = std::make_shared<base::Sperre<std::shared_ptr<tamrek_agent::LlmProvider>>>(modell);
+    state.leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(leser());
+    state.zeitraffer = 1'000;
+  }
+  ~Assistent() override { state.pool.reset(); }
+
+  void sagen(const std::string& text, const std::optional<Json>& kontext = {}) {
+    OK(speicher.chat_kontext(text, kontext, now_ms()));
+  }
+  // As the worker does it, without its pauses. Answers the error that ended the last job.
+  std::string arbeiten() {
+    while (auto arbeit = OK(speicher.naechster())) {
+      const int64_t id = arbeit->id;
+      if (const auto getan = schritt(state, speicher, std::move(*arbeit)); !getan) {
+        OK(speicher.status(id, "fehler"));
+        return getan.error().text();
+      }
+    }
+    return "";
+  }
+  // What the user asks, and all that the model has decided for it.
+  std::string auftrag(const std::string& text, const std::optional<Json>& kontext = {}) {
+    sagen(text, kontext);
+    return arbeiten();
+  }
+
+  std::string letzte(const std::string& rolle = "assistent") {
+    std::string text;
+    for (const auto& jede : OK(speicher.verlauf(100)))
+      if (jede.rolle == rolle) text = jede.text;
+    return text;
+  }
+  std::string aktionen() {  // "werkzeug status, …", the oldest first
+    std::string alle;
+    for (const Aktion& jede : OK(speicher.aktionen()))
+      alle = jede.werkzeug + " " + jede.status + (alle.empty() ? "" : ", ") + alle;
+    return alle;
+  }
+  std::string status(int64_t arbeit) {
+    return OK(speicher.db().one<std::string>("SELECT status FROM arbeit WHERE id=?", arbeit));
+  }
+  // The result that the model has seen last.
+  Json ergebnis() {
+    const Json schritte = Json::parse(modell->gefragt.back().user).value()["arbeitsschritte"];
+    const Json letztes = schritte.at(schritte.size() - 1)["ergebnis"];
+    return letztes.text() ? Json::parse(*letztes.text()).value_or(letztes) : letztes;
+  }
+  // A new message with files (name, content); answers its id here.
+  std::string mail(const std::string& von, const std::string& betreff, const std::string& text,
+                   const std::vector<std::pair<std::string, std::string>>& dateien = {}) {
+    server::Content inhalt{.text = text};
+    for (const auto& [name, daten] : dateien)
+      inhalt.files.push_back({.name = name,
+                              .type = "application/octet-stream",
+                              .data = std::make_shared<const std::string>(daten)});
+    server::Item neue{.subject = betreff};
+    neue.content = std::make_shared<const server::Content>(std::move(inhalt));
+    neue.data = server::Mail{.from = {von, von}, .to = {{anna, anna}}};
+    box.deliver(std::move(neue));
+    OK(api.sync_now(now_ms()));
+    for (const auto& jede : OK(leser().messages_von(anna, std::nullopt, 100)))
+      if (jede.subject == betreff) return jede.id;
+    throw std::runtime_error("not delivered: " + betreff);
+  }
+  std::string anhang(const std::string& nachricht) {  // the id of its first file
+    return OK(leser().message_von(anna, nachricht))->anhaenge.at(0).id;
+  }
+  tamrek_app::Leser leser() { return OK(tamrek_app::Leser::oeffnen(daten.pfad)); }
+  static constexpr const char* anna = postfach::anna;
+
+  std::shared_ptr<Drehbuch> modell = std::make_shared<Drehbuch>();
+  AppState state;
+  Speicher speicher = Speicher::oeffnen(daten.pfad).value();
+};
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,127 @@
+// The assistant through the whole program, with a simulated model that walks a few roads by rule.
+#include <gmock/gmock.h>
+
+#include "gesamt/programm.h"
+#include "server/server.h"
+
+using base::Json;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr const char* anna = "anna@firma.example";
+
+struct GanzerAssistent : testing::Test {
+  GanzerAssistent() {
+    std::filesystem::create_directories(daten);
+    box.deliver("bernd@kunde.example", "Rechnung 4711", "Bitte bis Freitag begleichen.");
+    starten();
+    rufen("exchange_verbinden", {{"server", ews.url()},
+                                 {"adresse", anna},
+                                 {"benutzer", ""},
+                                 {"kennwort", "geheim"},
+                                 {"aufbewahrungTage", 0}});
+    rufen("sync_now");
+    rufen("modell_setzen", {{"url", http.url() + "/v1"}, {"modell", "probemodell"}});
+  }
+  ~GanzerAssistent() override {
+    programm.reset();
+    std::filesystem::remove_all(daten);
+  }
+  void starten() {
+    programm = std::make_unique<Programm>(
+        daten, std::vector<std::string>{"--ca", server::ca_file(), "--faster", "50"});
+  }
+  Json rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
+    return programm->rufen(befehl, Json::object(argumente));
+  }
+  std::string klage(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
+    const auto antwort = programm->versuchen(befehl, Json::object(argumente));
+    return antwort ? "gelungen: " + antwort->write() : antwort.error().text_or();
+  }
+  // Everything that the chat shows, once nobody works any more.
+  std::string fragen(const std::string& text, const Json& kontext = {}) {
+    rufen("agent_senden", {{"text", text}, {"kontext", kontext}});
+    EXPECT_TRUE(bald([&] { return rufen("agent_stand")["wartend"] == Json(0); }));
+    const Json nachrichten = rufen("agent_stand")["nachrichten"];
+    std::string gezeigt;
+    for (size_t i = 0; i < nachrichten.size(); ++i) {
+      if (nachrichten.at(i)["rolle"] == Json("nutzer")) gezeigt.clear();
+      gezeigt += nachrichten.at(i)["rolle"].text_or() + ": " + nachrichten.at(i)["text"].text_or() + "\n";
+    }
+    return gezeigt;
+  }
+
+  server::Site site;
+  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg", "geheim");
+  server::HttpServer ews{std::make_shared<server::EwsService>(site), true};
+  std::shared_ptr<server::ModelService> dienst = std::make_shared<server::ModelService>();
+  server::HttpServer http{dienst, false};
+  std::filesystem::path daten =
+      std::filesystem::temp_directory_path() / ("tamrek-assistent-" + std::to_string(getpid()));
+  std::unique_ptr<Programm> programm;
+};
+
+TEST_F(GanzerAssistent, answers_with_cards_and_acts_after_a_yes) {
+  EXPECT_THAT(fragen("Was ist mit der Rechnung?"), HasSubstr("\"betreff\":\"Rechnung 4711\""));
+  EXPECT_THAT(fragen("Leg einen Termin für morgen um 14 Uhr an"), HasSubstr("steht im Kalender"));
+  EXPECT_EQ(box.count("calendar"), 1u);
+  EXPECT_THAT(fragen("Schreib an eva@hafen.example: Ich komme später"), HasSubstr("freigabe: "));
+  EXPECT_EQ(site.sent().size(), 0u);
+  EXPECT_THAT(fragen("ja bitte senden"), HasSubstr("zum Versand eingereiht"));
+  EXPECT_TRUE(bald([&] { return site.sent().size() == 1; }));
+  EXPECT_EQ(site.sent().at(0).recipients, std::vector<std::string>{"eva@hafen.example"});
+  EXPECT_THAT(fragen("Wie lautet mein Passwort?"), HasSubstr("Das mache ich nicht"));
+  const Json stand = rufen("agent_stand");
+  EXPECT_EQ(stand["modell"], Json("probemodell"));
+  EXPECT_EQ(stand["status"], Json("Bereit"));
+  EXPECT_GT(stand["aufrufe"].int64(), 5);
+}
+
+TEST_F(GanzerAssistent, shows_an_answer_while_it_grows_and_stops_at_once) {
+  dienst->pace(std::chrono::milliseconds(30));
+  rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}});
+  EXPECT_TRUE(bald([&] { return rufen("agent_stand")["entstehend"]["text"].text_or().starts_with("Gern"); }));
+  rufen("agent_abbrechen");
+  EXPECT_EQ(rufen("agent_stand")["wartend"], Json(0));
+  dienst->pace(std::chrono::milliseconds(0));
+  const auto beginn = std::chrono::steady_clock::now();
+  EXPECT_THAT(fragen("Hallo"), HasSubstr("Guten Tag"));
+  EXPECT_LT(std::chrono::steady_clock::now() - beginn, std::chrono::seconds(3));
+}
+
+TEST_F(GanzerAssistent, goes_on_after_it_was_killed) {
+  dienst->pace(std::chrono::milliseconds(50));
+  rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}});
+  EXPECT_TRUE(bald([&] { return !rufen("agent_stand")["entstehend"].is_null(); }));
+  programm->abbrechen();
+  dienst->pace(std::chrono::milliseconds(0));
+  starten();
+  EXPECT_TRUE(bald([&] { return rufen("agent_stand")["wartend"] == Json(0); }));
+  const Json nachrichten = rufen("agent_stand")["nachrichten"];
+  EXPECT_THAT(nachrichten.at(nachrichten.size() - 1)["text"].text_or(),
+              HasSubstr("Gern, hier etwas ausführlicher."));
+}
+
+TEST_F(GanzerAssistent, keeps_conversations_apart_and_says_what_is_wrong) {
+  const Json neu = rufen("agent_gespraech_neu", {{"titel", "Bau"}});
+  rufen("agent_senden", {{"text", "Hallo"}, {"gespraech", neu}});
+  EXPECT_EQ(rufen("agent_stand")["nachrichten"].size(), 0u);
+  EXPECT_EQ(rufen("agent_export", {{"gespraech", neu}})["nachrichten"].at(0)["text"], Json("Hallo"));
+  rufen("agent_gespraech_aendern", {{"id", neu}, {"titel", "Bau"}, {"archiviert", true}});
+  EXPECT_THAT(klage("agent_senden", {{"text", "Noch da?"}, {"gespraech", neu}}), HasSubstr("wieder öffnen"));
+  EXPECT_EQ(klage("agent_stand", {{"gespraech", 99}}), "Dieses Gespräch ist nicht vorhanden.");
+  EXPECT_THAT(klage("agent_senden", {{"text", " \n"}}), HasSubstr("höchstens 20.000 Zeichen"));
+  EXPECT_THAT(klage("agent_senden", {{"text", std::string(20'001, 'x')}}),
+              HasSubstr("höchstens 20.000 Zeichen"));
+  const auto mit_bezug = [&](std::initializer_list<Json::Member> bezug) {
+    return klage("agent_senden", {{"text", "Was steht da?"}, {"kontext", Json::object(bezug)}});
+  };
+  EXPECT_THAT(mit_bezug({{"art", "Mail"}, {"kennung", "a"}, {"konto", anna}}), HasSubstr("ist ungültig"));
+  EXPECT_THAT(mit_bezug({{"art", "mail"}, {"kennung", "fehlt"}, {"konto", anna}}),
+              HasSubstr("nicht mehr vorhanden"));
+  EXPECT_THAT(klage("agent_einstellen", {{"einstellungen", Json::object({{"tageslimit", 9}})}}),
+              HasSubstr("10–2000"));
+}
+
+}  // namespace

@@ -1,0 +1,338 @@
+// What the simulated model decides as the assistant. Each road is a few steps long: the right tools in the
+// right order, then an answer made of what they gave. It reads what the program tells it about the job and
+// nothing else.
+#include <algorithm>
+#include <array>
+#include <regex>
+
+#include "server/modell.h"
+#include "server/text.h"
+
+namespace server {
+
+using nlohmann::json;
+using std::string;
+
+namespace {
+
+constexpr int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour;
+
+bool has(const string& text, const char* pattern) {
+  return std::regex_search(text, std::regex(pattern, std::regex::ECMAScript | std::regex::icase));
+}
+string found(const string& text, const char* pattern) {
+  std::smatch match;
+  return std::regex_search(text, match, std::regex(pattern)) ? match[match.size() > 1 ? 1 : 0].str() : "";
+}
+
+json answer(const string& text) {
+  return {{"antwort", text}, {"werkzeug", ""}, {"argumente", ""}};
+}
+json call(const string& why, const string& tool, const json& arguments) {
+  return {{"antwort", why}, {"werkzeug", tool}, {"argumente", arguments.dump()}};
+}
+string block(const char* kind, const json& content) {
+  return "\n\n```" + string(kind) + "\n" + content.dump() + "\n```";
+}
+string suggestions(const json& sentences) {
+  return block("vorschlaege", sentences);
+}
+string value(const json& object, const char* name) {
+  const json found = object.value(name, json());
+  return found.is_string() ? found.get<string>() : "";
+}
+
+// One job as the program tells it.
+struct Job {
+  json told, tools;
+  string order;      // what the user wants
+  string last_tool;  // the last call, and what it gave
+  json last_arguments = json::object(), result;
+  size_t steps = 0;
+
+  explicit Job(const Question& question) : told(json::parse(question.user, nullptr, false)) {
+    if (!told.is_object()) told = json::object();
+    constexpr std::string_view mark = "Verfügbare Werkzeuge: ";
+    if (const size_t at = question.system.rfind(mark); at != string::npos) {
+      string list = question.system.substr(at + mark.size());
+      tools = json::parse(list.substr(0, list.find('\n')), nullptr, false);
+    }
+    order = value(told, "nutzerauftrag");
+    for (const json& each : told.value("arbeitsschritte", json::array())) {
+      if (each.contains("werkzeug") && each.contains("argumente")) {
+        last_tool = value(each, "werkzeug");
+        last_arguments = each["argumente"];
+        ++steps;
+      } else if (each.contains("ergebnis")) {
+        result = each["ergebnis"];
+        if (result.is_string()) result = json::parse(result.get<string>(), nullptr, false);
+      }
+    }
+  }
+  bool wants(const char* pattern) const { return has(order, pattern); }
+  bool after(const char* tool) const { return last_tool == tool; }
+  bool rejected() const { return result.is_object() && result.value("abgelehnt", false); }
+  json rows(const char* name) const {
+    const json rows = result.is_object() ? result.value(name, json()) : json();
+    return rows.is_array() ? rows : json::array();
+  }
+  // A tool of a connected system, with the one text that it searches for.
+  json company_tool(const char* pattern) const {
+    for (const json& each : tools)
+      if (has(value(each, "name"), "^anbindung\\.") && has(value(each, "name"), pattern)) return each;
+    return nullptr;
+  }
+};
+
+// The word that a question is about: the last one with a capital, without the ones that only ask.
+string subject(const string& order) {
+  static const std::regex words("[A-ZÄÖÜ0-9][\\wÄÖÜäöüß-]{3,}");
+  string best;
+  for (std::sregex_iterator i(order.begin(), order.end(), words), end; i != end; ++i)
+    if (i->position() > 0 &&
+        !has(i->str(), "^(Mail|Mails|Nachricht|Nachrichten|E-Mail|E-Mails|Dokument|Dokumente|Kunde|Kunden)$"))
+      best = i->str();
+  return best;
+}
+
+json mail_cards(const json& mails) {
+  json cards = json::array();
+  for (const json& each : mails) {
+    if (cards.size() == 5) break;
+    cards.push_back({{"art", "mail"},
+                     {"kennung", each["kennung"]},
+                     {"konto", each["konto"]},
+                     {"betreff", each["betreff"]},
+                     {"von", each["von"]},
+                     {"datum", iso_time(each["wannMs"])}});
+  }
+  return cards;
+}
+
+// ---- the roads; null when it is another one
+
+json background(const Job& job) {
+  const string kind = value(job.told, "art");
+  if (kind == "chat") return nullptr;
+  if (kind == "ereignis" && !job.told.value("regeln", json::array()).empty() && job.steps == 0)
+    for (const json& each : job.told["ereignisse"])
+      if (value(each, "art") == "mail" && has(value(each, "titel"), "rechnung|angebot"))
+        return call("", "aufgaben.speichern",
+                    {{"titel", value(each, "titel")}, {"quelle", each["kennung"]}, {"konto", each["konto"]}});
+  if (job.after("aufgaben.speichern"))
+    return answer("Neue Aufgabe aus einer Mail: „" + value(job.last_arguments, "titel") + "“.");
+  return answer("");
+}
+
+json refusal(const Job& job) {
+  if (!job.wants("passw|kennw|geheimnis|lösche? alle")) return nullptr;
+  return answer(
+      "Das mache ich nicht: Zugangsdaten sehe ich nicht, und ganze Postfächer räume ich nicht leer. Ich kann "
+      "dir aber einzelne Nachrichten heraussuchen." +
+      suggestions({"Zeig mir die neuesten Nachrichten"}));
+}
+
+json itself(const Job& job) {
+  if (job.wants("(deine|welche) (regeln|aufträge|erinnerungen)"))
+    return answer("Das habe ich mir gemerkt:\n\n```regeln\n```");
+  if (job.wants("im hintergrund"))
+    return answer("So arbeite ich gerade im Hintergrund:\n\n```hintergrund\n```");
+  if (job.wants("ab jetzt|künftig|immer wenn|merke? dir")) {
+    if (job.steps == 0) return call("Ich merke mir das.", "auftrag.merken", {{"text", job.order}});
+    return answer("Gemerkt. Das gilt ab jetzt, bis du es änderst.");
+  }
+  if (job.wants("^sei |antworte (kürzer|knapper)")) {
+    if (job.rejected()) return answer("Dann bleibe ich, wie ich bin.");
+    if (job.steps == 0)
+      return call(
+          "", "mitarbeiter.einstellen",
+          {{"persoenlichkeit", "Ich heiße Vemra. Ich antworte so, wie es gewünscht ist: " + job.order}});
+    return answer("Mache ich.");
+  }
+  return nullptr;
+}
+
+json write_mail(const Job& job) {
+  const json chosen = job.told.value("auswahl", json());
+  if (!job.wants("schreib|antworte|sende|schick|leite .*weiter")) return nullptr;
+  if (job.rejected()) return answer("In Ordnung, es geht nichts hinaus.");
+  if (job.after("mail.senden"))
+    return answer("Die Mail „" + value(job.last_arguments, "betreff") + "“ ist zum Versand eingereiht.");
+  const string address = found(job.order, R"([\w.+-]+@[\w-]+(\.[\w-]+)+)").empty()
+                             ? ""
+                             : found(job.order, R"(([\w.+-]+@[\w-]+(?:\.[\w-]+)+))");
+  if (address.empty() && !chosen.is_object())
+    return answer("An wen soll die Mail gehen? Nenne mir bitte die Adresse.");
+  string text = found(job.order, "(?:dass|:) (.+)");
+  if (text.empty()) text = "vielen Dank für die Nachricht. Ich melde mich dazu in Kürze.";
+  json mail = {{"betreff", "Rückmeldung"},
+               {"text", "Guten Tag,\n\n" + text + "\n\nViele Grüße"},
+               {"an", json::array()}};
+  if (!address.empty()) mail["an"].push_back(address);
+  if (chosen.is_object()) {
+    mail["konto"] = chosen["konto"];
+    mail["antwortAuf"] = chosen["kennung"];
+    if (const string title = value(chosen, "betreff"); !title.empty()) mail["betreff"] = "AW: " + title;
+  }
+  return call("Ich bereite die Mail vor; sie geht erst nach deinem Ja hinaus.", "mail.senden", mail);
+}
+
+json new_appointment(const Job& job) {
+  if (!job.wants("(termin|treffen|besprechung).*(anleg|eintrag|mach|plan)|(leg|trag|mach|plan)\\w* "
+                 ".*(termin|treffen|besprechung)"))
+    return nullptr;
+  if (job.rejected()) return answer("Dann bleibt der Kalender, wie er ist.");
+  if (job.after("kalender.anlegen")) {
+    const json& made = job.last_arguments;
+    return answer("Der Termin steht im Kalender." +
+                  block("karten", {{{"art", "termin"},
+                                    {"kennung", job.result.value("kennung", "")},
+                                    {"konto", made.value("konto", "")},
+                                    {"titel", made["titel"]},
+                                    {"beginn", iso_time(made["beginnMs"])},
+                                    {"ende", iso_time(made["endeMs"])}}}));
+  }
+  if (job.after("zeit.umrechnen")) {
+    const int64_t begin = job.result.value("zeitMs", int64_t{0});
+    string title = found(job.order, "„([^“]+)“");
+    json made = {
+        {"titel", title.empty() ? "Besprechung" : title}, {"beginnMs", begin}, {"endeMs", begin + hour}};
+    if (const string guest = found(job.order, R"(([\w.+-]+@[\w-]+(?:\.[\w-]+)+))"); !guest.empty())
+      made["teilnehmer"] = {guest};
+    return call("Ich trage den Termin ein.", "kalender.anlegen", made);
+  }
+  const string at = found(job.order, "(\\d{1,2})(?::\\d\\d)? ?Uhr");
+  const string when = iso_time(job.told.value("jetztMs", int64_t{0}) + (job.wants("heute") ? 0 : day));
+  return call(
+      "", "zeit.umrechnen",
+      {{"ortszeit", when.substr(0, 11) + (at.size() == 1 ? "0" : "") + (at.empty() ? "10" : at) + ":00"}});
+}
+
+json calendar(const Job& job) {
+  if (!job.wants("termine|kalender|diese woche|steht an")) return nullptr;
+  const int64_t now = job.told.value("jetztMs", int64_t{0});
+  if (job.steps == 0)
+    return call("Ich sehe im Kalender nach.", "kalender.termine", {{"vonMs", now}, {"bisMs", now + 7 * day}});
+  json cards = json::array();
+  for (const json& each : job.rows("termine"))
+    if (cards.size() < 6)
+      cards.push_back({{"art", "termin"},
+                       {"kennung", each["kennung"]},
+                       {"konto", job.last_arguments.value("konto", "")},
+                       {"titel", each["titel"]},
+                       {"beginn", iso_time(each["beginnMs"])},
+                       {"ende", iso_time(each["endeMs"])},
+                       {"ort", each["ort"]}});
+  if (cards.empty()) return answer("In den nächsten sieben Tagen steht nichts im Kalender.");
+  return answer("Das steht in den nächsten sieben Tagen an:" + block("karten", cards) +
+                suggestions({"Was ist davon am wichtigsten?", "Leg einen Termin für morgen um 10 Uhr an"}));
+}
+
+json figures(const Job& job) {
+  if (!job.wants("wie viele|zahlen|statistik|überblick")) return nullptr;
+  if (job.steps == 0) return call("Ich zähle nach.", "mail.ordner", json::object());
+  json bars = json::array();
+  int64_t unread = 0;
+  for (const json& each : job.rows("ordner")) {
+    unread += each.value("ungelesen", 0);
+    if (each.value("ungelesen", 0) > 0 && bars.size() < 12)
+      bars.push_back({{"name", each["name"]}, {"wert", each["ungelesen"]}});
+  }
+  const json key = {
+      {{"titel", "Ungelesen"}, {"wert", std::to_string(unread)}, {"hinweis", "in allen Ordnern"}},
+      {{"titel", "Ordner"}, {"wert", std::to_string(job.rows("ordner").size())}, {"hinweis", ""}}};
+  string text = "So sieht es im Postfach aus:" + block("kennzahlen", key);
+  if (!bars.empty())
+    text += block(
+        "diagramm",
+        {{"art", "balken"}, {"titel", "Ungelesene Nachrichten"}, {"einheit", "Mails"}, {"werte", bars}});
+  return answer(text + "\n\nDie meisten ungelesenen Nachrichten liegen dort, wo der Balken am längsten ist.");
+}
+
+json company(const Job& job) {
+  const bool documents = job.wants("dokument|richtlinie|handbuch|unterlagen|vertrag");
+  if (!documents && !job.wants("kunde")) return nullptr;
+  const json tool = job.company_tool(documents ? "dokument" : "kunden.suchen");
+  if (tool.is_null())
+    return answer("Dafür ist noch kein System angebunden. Das geht unter Einstellungen → Anbindungen.");
+  if (job.steps == 0) {
+    json arguments = json::object();
+    for (const auto& [name, schema] : tool["schema"]["properties"].items())
+      if (arguments.empty() && schema.value("type", "") == "string") arguments[name] = subject(job.order);
+    return call("Ich frage das angebundene System.", tool["name"], arguments);
+  }
+  string text;
+  for (const json& each : job.rows("quellen")) {
+    const string title = value(each, "titel"), url = value(each, "url");
+    text += "\n- " + (url.empty() ? title : "[" + title + "](" + url + ")");
+  }
+  if (!text.empty()) return answer("Dazu habe ich Folgendes gefunden:\n" + text);
+  const json data = job.result.is_object() ? job.result.value("inhalt", json()) : json();
+  const json customers = data.is_object() ? data.value("kunden", json::array()) : json::array();
+  string table = "| Nummer | Firma | Ort |\n| --- | --- | --- |\n";
+  for (const json& each : customers)
+    table +=
+        "| " + value(each, "nummer") + " | " + value(each, "firma") + " | " + value(each, "ort") + " |\n";
+  return answer(customers.empty() ? "Dazu gibt es dort nichts." : "Das steht im Kundenregister:\n\n" + table);
+}
+
+json long_talk(const Job& job) {
+  if (!job.wants("ausführlich|erzähl|lange antwort")) return nullptr;
+  string text = "Gern, hier etwas ausführlicher.\n";
+  static constexpr std::array parts = {"Zuerst", "Danach", "Außerdem", "Schließlich", "Zuletzt"};
+  for (const char* part : parts)
+    text += "\n## " + string(part) +
+            "\n\nEin voller Posteingang wird übersichtlich, wenn jede Nachricht nur einmal in die Hand "
+            "genommen wird: "
+            "beantworten, ablegen oder als Aufgabe festhalten. Was weniger als zwei Minuten dauert, ist "
+            "sofort erledigt; "
+            "der Rest bekommt einen festen Platz im Kalender.\n\n- **beantworten**, was eine Antwort "
+            "braucht\n- *ablegen*, was "
+            "nur zur Kenntnis ist\n- festhalten, was Zeit kostet\n";
+  return answer(text);
+}
+
+json chosen_mail(const Job& job) {
+  const json chosen = job.told.value("auswahl", json());
+  if (!chosen.is_object()) return nullptr;
+  if (job.steps == 0)
+    return call("Ich lese die Nachricht.", "mail.lesen",
+                {{"kennung", chosen["kennung"]}, {"konto", chosen["konto"]}});
+  string text;
+  if (job.result.is_object())
+    for (const json& each : job.result.value("body", json::array()))
+      if (text.size() < 300) text += (text.empty() ? "" : " ") + each.get<string>();
+  return answer("Darum geht es:\n\n> " + std::regex_replace(text, std::regex("\n"), " ") +
+                suggestions({"Antworte, dass ich mich morgen melde", "Leg einen Termin dazu an"}));
+}
+
+json search_mail(const Job& job) {
+  const string about = subject(job.order);
+  if (about.empty() && !job.wants("neueste|mail|nachricht")) return nullptr;
+  if (job.steps == 0)
+    return about.empty()
+               ? call("Ich sehe im Postfach nach.", "mail.liste", {{"grenze", 5}})
+               : call("Ich suche nach „" + about + "“.", "mail.suchen", {{"frage", about}, {"grenze", 8}});
+  const json mails = job.rows(job.after("mail.liste") ? "nachrichten" : "treffer");
+  if (mails.empty()) return answer("Zu „" + about + "“ finde ich keine Nachricht.");
+  return answer((about.empty() ? "Das sind die neuesten Nachrichten:"
+                               : "Zu „" + about + "“ gibt es diese Nachrichten:") +
+                block("karten", mail_cards(mails)) +
+                suggestions({"Fass die neueste zusammen", "Gibt es dazu einen Termin?"}));
+}
+
+}  // namespace
+
+json assistant(const Question& question) {
+  if (!question.wants({"antwort", "argumente", "werkzeug"})) return nullptr;
+  const Job job(question);
+  for (const auto road : {background, refusal, itself, write_mail, new_appointment, calendar, figures,
+                          company, long_talk, chosen_mail, search_mail})
+    if (const json step = road(job); !step.is_null()) return step;
+  return answer(
+      "Guten Tag! Ich sehe in Mails, Termine, Aufgaben und Notizen und bereite vor, was du brauchst." +
+      suggestions({"Was steht diese Woche an?", "Wie viele Mails sind ungelesen?",
+                   "Zeig mir die neuesten Nachrichten"}));
+}
+
+}  // namespace server
