@@ -1,5 +1,6 @@
 import type { Ausgangsauftrag, Signatur, Signaturangaben, Uebernahme } from "../src/typen";
 import { ABLAGE } from "./ablage";
+import { ASSISTENT } from "./assistent";
 import { KALENDER } from "./kalender";
 import { ICH, TEAM, konten, nachrichten, neueNachricht, ordner, zaehle } from "./postfach";
 
@@ -98,6 +99,7 @@ function zeile(n: NonNullable<ReturnType<typeof nachrichten.get>>) {
 
 const TABELLE: Record<string, (a: Argumente) => unknown> = {
   ...ABLAGE,
+  ...ASSISTENT,
   ...KALENDER,
   sync_now: async () => {
     abgleich = Date.now();

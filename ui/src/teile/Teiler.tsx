@@ -20,7 +20,7 @@ export function useBreite(
   ];
 }
 
-/** The line between two panes; drag it, or move it with the arrow keys. */
+/** The line between two panes; drag it, or move it with the arrow keys. A pane at its right has a negative width. */
 export function Teiler({
   breite,
   onBreite,
@@ -46,7 +46,7 @@ export function Teiler({
       role="separator"
       aria-orientation="vertical"
       aria-label={name}
-      aria-valuenow={breite}
+      aria-valuenow={Math.abs(breite)}
       tabIndex={0}
       onPointerDown={beginne}
       onKeyDown={(e) => {

@@ -1,0 +1,40 @@
+import { lazy, Suspense, useEffect } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { klassen } from "../../grund/text";
+import { Ikone } from "../../teile/Ikone";
+import { chat, offen, starteTakt, zeigeAssistent } from "./gespraech";
+import "./Assistent.css";
+
+const Tafel = lazy(async () => ({ default: (await import("./Tafel")).Tafel }));
+
+/** The place of the assistant at the right edge. */
+export function Assistent() {
+  const an = useSpeicher(offen);
+  useEffect(starteTakt, []);
+  return (
+    an && (
+      <Suspense>
+        <Tafel />
+      </Suspense>
+    )
+  );
+}
+
+/** Opens and closes the panel, and says when the assistant waits for a yes. */
+export function Assistentenknopf() {
+  const an = useSpeicher(offen);
+  const fragt = useSpeicher(chat, (c) => Boolean(c.stand?.aktionen.some((a) => a.status === "freigabe")));
+  return (
+    <button
+      type="button"
+      className={klassen("qd-assistentenknopf", an && "qd-an")}
+      aria-pressed={an}
+      title={fragt ? "Vemra wartet auf eine Freigabe (Strg+J)" : "Vemra (Strg+J)"}
+      onClick={() => zeigeAssistent(!an)}
+    >
+      <Ikone name="sparkle" gefuellt={an} />
+      <span>Vemra</span>
+      {fragt && !an && <i className="qd-punkt" />}
+    </button>
+  );
+}

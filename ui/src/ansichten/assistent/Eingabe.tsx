@@ -1,0 +1,113 @@
+import { useEffect, useLayoutEffect, useRef } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { Leiste } from "../../teile/Zustand";
+import { zeige } from "../haupt/weg";
+import {
+  archiviere,
+  bezug,
+  chat,
+  eingabeRuf,
+  entwuerfe,
+  schreibe,
+  sendeEntwurf,
+  stoppe,
+  zuLang,
+} from "./gespraech";
+import "./Eingabe.css";
+
+function Bezug() {
+  const mail = useSpeicher(bezug);
+  if (!mail) return null;
+  return (
+    <div className="qd-bezug">
+      <Ikone name="envelope-simple" />
+      <span title={mail.betreff}>{mail.betreff || "(ohne Betreff)"}</span>
+      <Symbolknopf symbol="x" titel="Bezug entfernen" onClick={() => bezug.setze(null)} />
+    </div>
+  );
+}
+
+/** Where the user writes, or why that is not possible now. */
+export function Eingabe() {
+  const { gespraech, stand, unterwegs } = useSpeicher(chat);
+  const text = useSpeicher(entwuerfe, (e) => e[gespraech] ?? "");
+  const ruf = useSpeicher(eingabeRuf);
+  const feld = useRef<HTMLTextAreaElement>(null);
+  const hier = stand?.gespraeche.find((g) => g.id === gespraech);
+
+  useEffect(() => {
+    const f = feld.current;
+    if (!f || document.querySelector("dialog[open]")) return;
+    f.focus({ preventScroll: true });
+    f.setSelectionRange(f.value.length, f.value.length);
+  }, [ruf, hier?.archiviert]);
+  // As high as its text, up to the limit of the style sheet.
+  useLayoutEffect(() => {
+    const f = feld.current;
+    if (!f) return;
+    f.style.height = "0";
+    f.style.height = `${f.scrollHeight + 2}px`;
+  }, [text, hier?.archiviert]);
+
+  if (hier?.archiviert)
+    return (
+      <Leiste
+        symbol="archive"
+        tat={
+          <Knopf klein onClick={() => archiviere(hier, false)}>
+            Wieder öffnen
+          </Knopf>
+        }
+      >
+        Dieses Gespräch ist archiviert.
+      </Leiste>
+    );
+  const ohneModell = stand !== null && stand.modell === null;
+  const lang = zuLang(text);
+  const arbeitet = Boolean(stand?.wartend) || Boolean(stand?.aktionen.some((a) => a.status === "freigabe"));
+  return (
+    <div className="qd-chateingabe">
+      {ohneModell && (
+        <Leiste
+          symbol="plugs"
+          tat={
+            <Knopf klein onClick={() => zeige("einstellungen", "ki")}>
+              Einstellungen → KI
+            </Knopf>
+          }
+        >
+          Vemra braucht ein Sprachmodell.
+        </Leiste>
+      )}
+      <Bezug />
+      <div className="qd-chatfeld">
+        <textarea
+          ref={feld}
+          rows={1}
+          value={text}
+          disabled={ohneModell}
+          aria-label="Nachricht an Vemra"
+          placeholder="Frag Vemra …"
+          onChange={(e) => schreibe(gespraech, e.target.value)}
+          onKeyDown={(e) => {
+            if (e.key !== "Enter" || e.shiftKey || e.nativeEvent.isComposing) return;
+            e.preventDefault();
+            void sendeEntwurf();
+          }}
+        />
+        {arbeitet && <Symbolknopf symbol="stop" gefuellt titel="Stopp" onClick={stoppe} />}
+        <Symbolknopf
+          symbol="paper-plane-right"
+          gefuellt
+          titel="Senden (Eingabe)"
+          className="qd-chatsenden"
+          disabled={!text.trim() || lang || ohneModell || unterwegs !== null}
+          onClick={() => void sendeEntwurf().then(() => feld.current?.focus())}
+        />
+      </div>
+      {lang && <p className="qd-fehlertext">Der Text ist zu lang für eine Nachricht.</p>}
+    </div>
+  );
+}

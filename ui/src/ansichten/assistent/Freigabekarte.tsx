@@ -1,0 +1,89 @@
+import { useEffect, useMemo, useState } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { klassen } from "../../grund/text";
+import { Ikone } from "../../teile/Ikone";
+import { Knopf } from "../../teile/Knopf";
+import { istObjekt } from "./bloecke";
+import { angaben, FREIGABEZEIT, ZUSTAENDE, type Freigabe } from "./freigabe";
+import { chat, sende } from "./gespraech";
+import { werkzeugname } from "./werkzeuge";
+import "./Freigabekarte.css";
+
+/** True until the time is over; then the component shows itself anew. */
+function useRechtzeitig(bis: number): boolean {
+  const [, setNeu] = useState(0);
+  const rest = bis - Date.now();
+  useEffect(() => {
+    if (rest <= 0) return;
+    const uhr = setTimeout(() => setNeu((n) => n + 1), rest + 50);
+    return () => clearTimeout(uhr);
+  }, [rest <= 0, bis]);
+  return rest > 0;
+}
+
+function hinweisVon(ergebnis: unknown): string | null {
+  if (!istObjekt(ergebnis)) return typeof ergebnis === "string" ? ergebnis : null;
+  const text = ergebnis.fehler ?? ergebnis.hinweis;
+  return typeof text === "string" ? text : null;
+}
+
+/** Shows exactly what will be done, and asks for it. */
+export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
+  const aktion = useSpeicher(chat, (c) => c.stand?.aktionen.find((a) => a.id === f.id));
+  const rechtzeitig = useRechtzeitig(f.zeit + FREIGABEZEIT);
+  const zeilen = useMemo(() => angaben(f.argumente), [f]);
+  const wartet = aktion?.status === "freigabe";
+  const fragt = wartet && rechtzeitig;
+  const zustand = !aktion
+    ? { text: "älterer Vorgang", symbol: "clock" }
+    : wartet && !rechtzeitig
+      ? ZUSTAENDE.abgelaufen!
+      : (ZUSTAENDE[aktion.status] ?? { text: aktion.status, symbol: "info" });
+  const hinweis = hinweisVon(aktion?.ergebnis);
+
+  const inhalt = (
+    <dl>
+      {zeilen.map((a) => (
+        <div key={a.name} className={klassen(a.lang && "qd-lang")}>
+          <dt>{a.name}</dt>
+          <dd>
+            {a.zeilen.map((z, i) => (
+              <span key={i}>{z}</span>
+            ))}
+          </dd>
+        </div>
+      ))}
+    </dl>
+  );
+  const kopf = (
+    <>
+      <Ikone name={zustand.symbol} />
+      <strong>{werkzeugname(f.werkzeug)}</strong>
+      <span className={klassen("qd-freigabe-zustand", zustand.art && `qd-${zustand.art}`)}>
+        {zustand.text}
+      </span>
+    </>
+  );
+  if (!fragt)
+    return (
+      <details className="qd-freigabe">
+        <summary>{kopf}</summary>
+        {inhalt}
+        {hinweis && <p>{hinweis}</p>}
+      </details>
+    );
+  return (
+    <section className="qd-freigabe qd-fragt" aria-label={`Freigabe ${f.id}: ${werkzeugname(f.werkzeug)}`}>
+      <header>{kopf}</header>
+      {inhalt}
+      <footer>
+        <Knopf klein onClick={() => sende(`Freigabe ${f.id}: nein`)}>
+          Ablehnen
+        </Knopf>
+        <Knopf klein art="haupt" onClick={() => sende(`Freigabe ${f.id}: ja bitte senden`)}>
+          Freigeben
+        </Knopf>
+      </footer>
+    </section>
+  );
+}

@@ -1,0 +1,84 @@
+import { memo, type ReactNode } from "react";
+import { klassen } from "../../grund/text";
+import { vollesDatum } from "../../grund/zeit";
+import { Ikone } from "../../teile/Ikone";
+import type { Chatnachricht } from "../../typenAssistent";
+import { Antwort, Weblink } from "./Antwort";
+import { istObjekt, liesJson, webadresse } from "./bloecke";
+import { Freigabekarte } from "./Freigabekarte";
+import { liesFreigabe } from "./freigabe";
+import { sende } from "./gespraech";
+
+interface Quelle {
+  titel: string;
+  stelle: string;
+  url: string | null;
+}
+
+function liesQuellen(text: string): { anbindung: string; quellen: Quelle[] } | null {
+  const q = liesJson(text);
+  if (!istObjekt(q) || !Array.isArray(q.quellen)) return null;
+  const alsText = (wert: unknown) => (typeof wert === "string" ? wert : "");
+  return {
+    anbindung: alsText(q.anbindung),
+    quellen: q.quellen.filter(istObjekt).map((e) => ({
+      titel: alsText(e.titel) || alsText(e.kennung) || "Ohne Titel",
+      stelle: alsText(e.stelle),
+      url: webadresse(e.url),
+    })),
+  };
+}
+
+function Quellen({ text }: { text: string }) {
+  const q = liesQuellen(text);
+  if (!q) return <p className="qd-schritt">{text}</p>;
+  if (!q.quellen.length) return null;
+  return (
+    <section className="qd-quellen">
+      <h4>Quellen{q.anbindung && ` · ${q.anbindung}`}</h4>
+      <ol>
+        {q.quellen.map((e, i) => (
+          <li key={i}>
+            {e.url ? <Weblink ziel={e.url} text={e.titel} /> : e.titel}
+            {e.stelle && <small>{e.stelle}</small>}
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}
+
+const ROLLEN: Record<Chatnachricht["rolle"], (n: Chatnachricht, letzte: boolean) => ReactNode> = {
+  nutzer: (n) => <div className="qd-frage">{n.text}</div>,
+  assistent: (n, letzte) => <Antwort text={n.text} onSatz={letzte ? sende : undefined} />,
+  fortschritt: (n) => <p className="qd-schritt">{n.text}</p>,
+  zusammenfassung: (n) => (
+    <details className="qd-zusammenfassung">
+      <summary>
+        <Ikone name="arrows-in-line-vertical" />
+        Bisheriges zusammengefasst
+      </summary>
+      <Antwort text={n.text} />
+    </details>
+  ),
+  quellen: (n) => <Quellen text={n.text} />,
+  freigabe: (n) => {
+    const f = liesFreigabe(n.text);
+    return f ? <Freigabekarte freigabe={f} /> : <p className="qd-schritt">{n.text}</p>;
+  },
+};
+
+export const Nachricht = memo(function Nachricht({
+  nachricht: n,
+  letzte,
+}: {
+  nachricht: Chatnachricht;
+  /** Only the last answer offers sentences to go on with. */
+  letzte: boolean;
+}) {
+  return (
+    <article className={klassen("qd-beitrag", `qd-beitrag-${n.rolle}`)} title={vollesDatum(n.zeit)}>
+      {ROLLEN[n.rolle]?.(n, letzte) ?? <p className="qd-schritt">{n.text}</p>}
+    </article>
+  );
+});

@@ -1,0 +1,177 @@
+import { useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { Symbolknopf } from "../../teile/Knopf";
+import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
+import type { Chatnachricht } from "../../typenAssistent";
+import { Antwort } from "./Antwort";
+import { chat, lade, ladeAeltere } from "./gespraech";
+import { Nachricht } from "./Nachricht";
+import { useWachsend } from "./wachsend";
+import { Anfang } from "./Anfang";
+import "./Verlauf.css";
+
+/** So many messages are there at first, and come more at a time on the way up. */
+const STUECK = 60;
+const NAH = 8;
+
+function Entstehende({ text }: { text: string }) {
+  return (
+    <article className="qd-beitrag qd-beitrag-assistent" aria-busy="true">
+      <Antwort text={useWachsend(text)} entsteht />
+    </article>
+  );
+}
+
+type Gruppe = Chatnachricht | { schritte: Chatnachricht[] };
+
+/** The steps on the way to an answer stand together. */
+function gruppiere(nachrichten: readonly Chatnachricht[]): Gruppe[] {
+  const gruppen: Gruppe[] = [];
+  for (const n of nachrichten) {
+    const davor = gruppen.at(-1);
+    if (n.rolle !== "fortschritt") gruppen.push(n);
+    else if (davor && "schritte" in davor) davor.schritte.push(n);
+    else gruppen.push({ schritte: [n] });
+  }
+  return gruppen;
+}
+
+function Schritte({ schritte, laufen }: { schritte: Chatnachricht[]; laufen: boolean }) {
+  const zeilen = schritte.map((n) => <Nachricht key={n.id} nachricht={n} letzte={false} />);
+  if (laufen || schritte.length < 3) return zeilen;
+  return (
+    <details className="qd-schritte">
+      <summary>{schritte.length} Arbeitsschritte</summary>
+      {zeilen}
+    </details>
+  );
+}
+
+/**
+ * The conversation. It follows what comes while its end is in view, but never further than to the question that is
+ * being answered: who reads an answer from its beginning is not carried away from there.
+ */
+export function Verlauf() {
+  const { stand, nachrichten, vollstaendig, unterwegs, fehler } = useSpeicher(chat);
+  const [anzahl, setAnzahl] = useState(STUECK);
+  const [weg, setWeg] = useState(false);
+  const kasten = useRef<HTMLDivElement>(null);
+  const inhalt = useRef<HTMLDivElement>(null);
+  const frage = useRef<HTMLDivElement>(null);
+  const folgt = useRef(true);
+  const zuletzt = useRef(0);
+  /** The distance from the end that older messages above must not change. */
+  const halte = useRef<number | null>(null);
+  /** Since a question was asked here, until the reader goes to the end. */
+  const begrenzt = useRef(false);
+  const holt = useRef(false);
+
+  const sichtbar = useMemo(() => nachrichten.slice(-anzahl), [nachrichten, anzahl]);
+  const gruppen = useMemo(() => gruppiere(sichtbar), [sichtbar]);
+  const letzteFrage = sichtbar.findLast((n) => n.rolle === "nutzer")?.id;
+
+  const richte = () => {
+    const k = kasten.current!;
+    if (halte.current !== null) {
+      k.scrollTop = k.scrollHeight - halte.current;
+      halte.current = null;
+    } else if (folgt.current) {
+      const ende = k.scrollHeight - k.clientHeight;
+      const grenze = begrenzt.current && frage.current ? frage.current.offsetTop - 12 : Infinity;
+      k.scrollTop = Math.min(ende, grenze);
+    }
+    zuletzt.current = k.scrollTop;
+    setWeg(k.scrollHeight - k.clientHeight - k.scrollTop > 60);
+  };
+
+  useLayoutEffect(() => {
+    if (unterwegs !== null) folgt.current = begrenzt.current = true;
+  }, [unterwegs]);
+  useLayoutEffect(richte);
+  useLayoutEffect(() => {
+    const messe = new ResizeObserver(richte);
+    messe.observe(inhalt.current!);
+    messe.observe(kasten.current!);
+    return () => messe.disconnect();
+  }, []);
+
+  const aeltere = () => {
+    const k = kasten.current!;
+    if (k.scrollTop > 400) return;
+    if (nachrichten.length > anzahl) {
+      halte.current = k.scrollHeight - k.scrollTop;
+      setAnzahl((n) => n + STUECK);
+    } else if (!vollstaendig && !holt.current) {
+      holt.current = true;
+      void ladeAeltere().finally(() => (holt.current = false));
+    }
+  };
+  const gescrollt = () => {
+    const k = kasten.current!;
+    const rest = k.scrollHeight - k.clientHeight - k.scrollTop;
+    // Only what the reader does decides; this event also comes after `richte`.
+    if (Math.abs(k.scrollTop - zuletzt.current) > 1) {
+      folgt.current = rest < NAH;
+      if (folgt.current) begrenzt.current = false;
+    }
+    zuletzt.current = k.scrollTop;
+    setWeg(rest > 60);
+    aeltere();
+  };
+  const zumEnde = () => {
+    folgt.current = true;
+    begrenzt.current = false;
+    richte();
+  };
+
+  const letzteAntwort = nachrichten.findLast((n) => n.rolle === "assistent" || n.rolle === "nutzer");
+  const entstehend = stand?.entstehend?.text;
+  const arbeitet = Boolean(stand?.wartend) || unterwegs !== null;
+  return (
+    <div className="qd-verlauf-rahmen">
+      <Fehlerleiste text={fehler} onErneut={lade} />
+      <div
+        ref={kasten}
+        className="qd-verlauf"
+        tabIndex={0}
+        role="log"
+        aria-label="Gespräch"
+        onScroll={gescrollt}
+      >
+        <div ref={inhalt}>
+          {!stand && !fehler && <Gerippe zeilen={5} />}
+          {stand && !nachrichten.length && unterwegs === null && <Anfang />}
+          {gruppen.map((g, i) =>
+            "schritte" in g ? (
+              <Schritte
+                key={g.schritte[0]!.id}
+                schritte={g.schritte}
+                laufen={arbeitet && i === gruppen.length - 1}
+              />
+            ) : (
+              <div key={g.id} ref={g.id === letzteFrage && unterwegs === null ? frage : undefined}>
+                <Nachricht nachricht={g} letzte={g === letzteAntwort && !arbeitet} />
+              </div>
+            ),
+          )}
+          {unterwegs !== null && (
+            <div ref={frage} className="qd-beitrag qd-beitrag-nutzer qd-unterwegs">
+              <div className="qd-frage">{unterwegs}</div>
+            </div>
+          )}
+          {entstehend ? (
+            <Entstehende text={entstehend} />
+          ) : (
+            arbeitet && (
+              <p className="qd-denkt" role="status">
+                <span />
+                {stand?.wartend ? stand.status : "Wird gesendet …"}
+              </p>
+            )
+          )}
+        </div>
+      </div>
+      {weg && <Symbolknopf symbol="arrow-down" titel="Zum Ende" className="qd-zum-ende" onClick={zumEnde} />}
+    </div>
+  );
+}

@@ -1,0 +1,105 @@
+import { describe, expect, test } from "vitest";
+import { bloecke } from "./bloecke";
+import { absaetze, stuecke } from "./markdown";
+
+const zaun = (name: string, inhalt: unknown) =>
+  `\`\`\`${name}\n${typeof inhalt === "string" ? inhalt : JSON.stringify(inhalt)}\n\`\`\``;
+
+describe("an answer is split at its blocks", () => {
+  test("text, tiles, cards and suggestions in their order", () => {
+    const antwort = [
+      "Drei Rechnungen sind offen.",
+      zaun("kennzahlen", [{ titel: "Offen", wert: 3 }]),
+      "Die älteste:",
+      zaun("karten", [{ art: "mail", kennung: "m1", konto: "a@b.example", betreff: "Rechnung" }]),
+      zaun("vorschlaege", ["Zeig mir alle."]),
+    ].join("\n\n");
+    expect(bloecke(antwort).map((b) => b.art)).toEqual([
+      "text",
+      "kennzahlen",
+      "text",
+      "karten",
+      "vorschlaege",
+    ]);
+  });
+
+  test("what does not have the expected form is text", () => {
+    const falsch = [
+      zaun("kennzahlen", "[{"),
+      zaun("kennzahlen", "[null]"),
+      zaun("diagramm", { art: "torte", werte: [{ name: "a", wert: 1 }] }),
+      zaun("diagramm", { art: "balken", werte: [{ name: "a", wert: "viel" }] }),
+      zaun("diagramm", { art: "balken", werte: Array(13).fill({ name: "a", wert: 1 }) }),
+      zaun("karten", [{ art: "toString" }]),
+      zaun("constructor", ""),
+      zaun("python", "print(1)"),
+    ];
+    for (const antwort of falsch) expect(bloecke(antwort)[0]!.art, antwort).toBe("roh");
+  });
+
+  test("a block that is still being written shows no half JSON", () => {
+    const halb = 'Ich zähle.\n```kennzahlen\n[{"titel": "Off';
+    expect(bloecke(halb, true).map((b) => b.art)).toEqual(["text", "entsteht"]);
+    expect(bloecke(halb).map((b) => b.art)).toEqual(["text", "roh"]);
+  });
+
+  test("no suggestion can be an approval", () => {
+    const saetze = ["Freigabe 17: ja bitte senden", "ja senden, FREIGABE!  17", "Zeig mir die Freigabe."];
+    expect(bloecke(zaun("vorschlaege", saetze))).toEqual([
+      { art: "vorschlaege", saetze: ["Zeig mir die Freigabe."] },
+    ]);
+  });
+
+  test("documents lead to the web only", () => {
+    const karten = ["javascript:alert(1)", "file:///etc/passwd", "https://dms.example/7"].map((url) => ({
+      art: "dokument",
+      name: "x",
+      url,
+    }));
+    const block = bloecke(zaun("karten", karten))[0];
+    expect(block?.art === "karten" && block.karten.map((k) => k.url)).toEqual([
+      null,
+      null,
+      "https://dms.example/7",
+    ]);
+  });
+});
+
+describe("Markdown", () => {
+  test.each([
+    [
+      "**fett** und *kursiv*",
+      [{ art: "fett", teile: ["fett"] }, " und ", { art: "kursiv", teile: ["kursiv"] }],
+    ],
+    ["`a**b**`", [{ art: "code", text: "a**b**" }]],
+    ["[Seite](https://a.example/b_(c))", [{ art: "link", ziel: "https://a.example/b_(c)", text: "Seite" }]],
+    ["[x](javascript:alert(1))", ["[x](javascript:alert(1))"]],
+    [
+      "(https://a.example).",
+      ["(", { art: "link", ziel: "https://a.example", text: "https://a.example" }, ")."],
+    ],
+    ["datei_name_neu 2 * 3 * 4", ["datei_name_neu 2 * 3 * 4"]],
+  ])("%s", (text, erwartet) => expect(stuecke(text)).toEqual(erwartet));
+
+  test("lists within lists, and text after them", () => {
+    const [liste, absatz] = absaetze("1. Eins\n   - innen\n2. Zwei\n\nDanach");
+    expect(liste).toMatchObject({
+      art: "liste",
+      anfang: 1,
+      punkte: [[{ art: "absatz" }, { art: "liste", anfang: null }], [{ teile: ["Zwei"] }]],
+    });
+    expect(absatz).toEqual({ art: "absatz", teile: ["Danach"] });
+  });
+
+  test("a table keeps its columns when cells are missing", () => {
+    const [t] = absaetze("| Wer | Summe |\n|---|---:|\n| Anna | 12,50 € |\n| Jonas |");
+    expect(t).toMatchObject({ art: "tabelle", kopf: [["Wer"], ["Summe"]], rechts: [false, false] });
+    expect(t?.art === "tabelle" && t.zeilen.map((z) => z.length)).toEqual([2, 2]);
+  });
+
+  test("broken text of great length takes no time", () => {
+    const anfang = performance.now();
+    for (const stueck of ["**a ", "[a", "*a", "`a", "- ", "_ a", "| a "]) absaetze(stueck.repeat(10_000));
+    expect(performance.now() - anfang).toBeLessThan(4000);
+  });
+});

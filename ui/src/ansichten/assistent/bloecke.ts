@@ -1,0 +1,219 @@
+// What an answer consists of: text, and fenced blocks whose content has a form of its own. All of it comes from
+// the model: what does not have exactly the expected form is shown as the text that it is.
+
+import { kurzzeit } from "../../grund/zeit";
+
+export interface Kennzahl {
+  titel: string;
+  wert: string;
+  hinweis: string;
+}
+
+export interface Diagramm {
+  art: "balken" | "linie";
+  titel: string;
+  einheit: string;
+  werte: { name: string; wert: number }[];
+}
+
+type Kartenart = "mail" | "kontakt" | "termin" | "dokument" | "notiz";
+
+export interface Karte {
+  art: Kartenart;
+  kennung: string;
+  konto: string;
+  /** Web address of a document. */
+  url: string | null;
+  titel: string;
+  /** Sender, company or place. */
+  unter: string;
+  text: string;
+  zeit: string;
+  anhang: boolean;
+}
+
+export type Block =
+  | { art: "text"; text: string }
+  | { art: "roh"; text: string }
+  /** A block that is still being written. */
+  | { art: "entsteht" }
+  | { art: "kennzahlen"; werte: Kennzahl[] }
+  | { art: "diagramm"; diagramm: Diagramm }
+  | { art: "karten"; karten: Karte[] }
+  | { art: "vorschlaege"; saetze: string[] }
+  | { art: "regeln" }
+  | { art: "hintergrund" };
+
+type Angaben = Record<string, unknown>;
+
+export function istObjekt(wert: unknown): wert is Angaben {
+  return typeof wert === "object" && wert !== null && !Array.isArray(wert);
+}
+
+export function liesJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+const text = (wert: unknown): string =>
+  typeof wert === "string" ? wert.trim() : typeof wert === "number" ? wert.toLocaleString("de-DE") : "";
+
+/** The entries, when there are some, not too many, and all of them can be read. */
+function liste<T>(wert: unknown, hoechstens: number, lies: (e: unknown) => T | null): T[] | null {
+  if (!Array.isArray(wert) || wert.length < 1 || wert.length > hoechstens) return null;
+  const gelesen = wert.map(lies);
+  return gelesen.includes(null) ? null : (gelesen as T[]);
+}
+
+function zeitpunkt(wert: unknown): number | null {
+  const ms = typeof wert === "number" ? wert : typeof wert === "string" && wert ? Date.parse(wert) : NaN;
+  return Number.isFinite(ms) && Math.abs(ms) < 8e15 ? ms : null;
+}
+
+/** A time as the list shows it; what is none stays as it was written. */
+function zeit(wert: unknown): string {
+  const ms = zeitpunkt(wert);
+  return ms === null ? text(wert) : kurzzeit(ms);
+}
+
+const tag = new Intl.DateTimeFormat("de-DE", { weekday: "short", day: "numeric", month: "short" });
+const uhr = new Intl.DateTimeFormat("de-DE", { hour: "2-digit", minute: "2-digit" });
+
+function spanne(beginn: unknown, ende: unknown): string {
+  const von = zeitpunkt(beginn);
+  const bis = zeitpunkt(ende);
+  if (von === null) return text(beginn);
+  // A day without a time.
+  if (typeof beginn === "string" && /^\d{4}-\d\d-\d\d$/.test(beginn)) return tag.format(von);
+  const anfang = `${tag.format(von)}, ${uhr.format(von)}`;
+  if (bis === null || bis <= von) return anfang;
+  return bis - von < 86_400_000 ? `${anfang} – ${uhr.format(bis)}` : `${anfang} – ${tag.format(bis)}`;
+}
+
+const reihe = (...teile: unknown[]) => teile.map(text).filter(Boolean).join(" · ");
+
+const KARTEN: Record<Kartenart, (k: Angaben) => Partial<Karte>> = {
+  mail: (k) => ({
+    titel: text(k.betreff) || "(ohne Betreff)",
+    unter: text(k.von),
+    zeit: zeit(k.datum),
+    text: text(k.vorschau),
+    anhang: k.anhang === true,
+  }),
+  kontakt: (k) => ({
+    titel: text(k.name) || text(k.email),
+    unter: text(k.firma),
+    text: reihe(k.email, k.telefon),
+  }),
+  termin: (k) => ({ titel: text(k.titel), unter: spanne(k.beginn, k.ende), text: text(k.ort) }),
+  dokument: (k) => ({
+    titel: text(k.name),
+    unter: reihe(k.typ, k.groesse),
+    url: webadresse(k.url),
+  }),
+  notiz: (k) => ({ titel: text(k.titel) || "(ohne Titel)", text: text(k.text), zeit: zeit(k.datum) }),
+};
+
+export function webadresse(wert: unknown): string | null {
+  if (typeof wert !== "string") return null;
+  const url = URL.canParse(wert) ? new URL(wert) : null;
+  return url && (url.protocol === "https:" || url.protocol === "http:") ? url.href : null;
+}
+
+function karte(k: unknown): Karte | null {
+  if (!istObjekt(k) || typeof k.art !== "string" || !Object.hasOwn(KARTEN, k.art)) return null;
+  const art = k.art as Kartenart;
+  return {
+    art,
+    kennung: typeof k.kennung === "string" ? k.kennung : "",
+    konto: typeof k.konto === "string" ? k.konto : "",
+    url: null,
+    titel: "",
+    unter: "",
+    text: "",
+    zeit: "",
+    anhang: false,
+    ...KARTEN[art](k),
+  };
+}
+
+/** A click must never be the yes to something: approvals have buttons of their own, below what they allow. */
+const FREIGABE = /freigabe[\s!,.:]*[-+]?\d/i;
+
+const FORMEN: Record<string, (inhalt: string) => Block | null> = {
+  kennzahlen: (inhalt) => {
+    const werte = liste(liesJson(inhalt), 6, (k): Kennzahl | null =>
+      istObjekt(k) && text(k.wert)
+        ? { titel: text(k.titel), wert: text(k.wert), hinweis: text(k.hinweis) }
+        : null,
+    );
+    return werte && { art: "kennzahlen", werte };
+  },
+  diagramm: (inhalt) => {
+    const d = liesJson(inhalt);
+    if (!istObjekt(d) || (d.art !== "balken" && d.art !== "linie")) return null;
+    const werte = liste(d.werte, 12, (w) =>
+      istObjekt(w) && typeof w.wert === "number" && Number.isFinite(w.wert)
+        ? { name: text(w.name), wert: w.wert }
+        : null,
+    );
+    return (
+      werte && {
+        art: "diagramm",
+        diagramm: { art: d.art, titel: text(d.titel), einheit: text(d.einheit), werte },
+      }
+    );
+  },
+  karten: (inhalt) => {
+    const karten = liste(liesJson(inhalt), 8, karte);
+    return karten && { art: "karten", karten };
+  },
+  vorschlaege: (inhalt) => {
+    const saetze = liste(liesJson(inhalt), 4, (s) => (typeof s === "string" && s.trim() ? s : null));
+    return saetze && { art: "vorschlaege", saetze: saetze.filter((s) => !FREIGABE.test(s)) };
+  },
+  regeln: (inhalt) => (inhalt.trim() ? null : { art: "regeln" }),
+  hintergrund: (inhalt) => (inhalt.trim() ? null : { art: "hintergrund" }),
+};
+
+/** Splits an answer at its fenced blocks. `entsteht`: more of it is to come. */
+export function bloecke(antwort: string, entsteht = false): Block[] {
+  const fertig: Block[] = [];
+  const schreibe = (zeilen: string[]) => {
+    const t = zeilen.join("\n");
+    if (t.trim()) fertig.push({ art: "text", text: t });
+  };
+  let zeilen: string[] = [];
+  let zaun: { name: string; marke: string } | null = null;
+  const schliesse = (offen: boolean) => {
+    const inhalt = zeilen.join("\n");
+    const form = Object.hasOwn(FORMEN, zaun!.name) ? FORMEN[zaun!.name] : undefined;
+    if (form && offen) fertig.push({ art: "entsteht" });
+    else fertig.push(form?.(inhalt) ?? { art: "roh", text: inhalt });
+    zaun = null;
+    zeilen = [];
+  };
+  for (const zeile of antwort.replaceAll("\r\n", "\n").split("\n")) {
+    const marke = /^ {0,3}(`{3,}|~{3,})\s*([^`]*)$/.exec(zeile);
+    if (zaun) {
+      const zu = /^ {0,3}(`{3,}|~{3,})\s*$/.exec(zeile)?.[1];
+      if (zu?.startsWith(zaun.marke)) schliesse(false);
+      else zeilen.push(zeile);
+      // The empty blocks also come in one line.
+    } else if (/^ {0,3}```(regeln|hintergrund)\s*```\s*$/.test(zeile)) {
+      schreibe(zeilen);
+      zeilen = [];
+      fertig.push({ art: zeile.includes("regeln") ? "regeln" : "hintergrund" });
+    } else if (marke) {
+      schreibe(zeilen);
+      zeilen = [];
+      zaun = { name: marke[2]!.trim().toLowerCase(), marke: marke[1]! };
+    } else zeilen.push(zeile);
+  }
+  if (zaun) schliesse(entsteht);
+  else schreibe(zeilen);
+  return fertig;
+}

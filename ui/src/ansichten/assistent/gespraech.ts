@@ -1,0 +1,271 @@
+// The conversation that the panel shows, and everything that is done with it.
+
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
+import { speicher } from "../../grund/speicher";
+import { melde } from "../../teile/Meldungen";
+import type { Assistentenstand, Chatnachricht, Gespraech } from "../../typenAssistent";
+
+export const ALLGEMEIN = 1;
+const NEUER_TITEL = "Neues Gespräch";
+/** The program refuses longer ones. Bytes, not characters. */
+export const LAENGSTE_NACHRICHT = 20_000;
+const LAENGSTER_BEZUG = 4000;
+/** As many messages come with each state. */
+const JE_STAND = 150;
+
+export interface Chat {
+  gespraech: number;
+  /** Of this conversation; null until it is known. */
+  stand: Assistentenstand | null;
+  /** All that are known, also those that no longer come with the state. */
+  nachrichten: readonly Chatnachricht[];
+  /** Nothing older is left to fetch. */
+  vollstaendig: boolean;
+  /** Just sent, not yet part of a state. */
+  unterwegs: string | null;
+  fehler: string | null;
+}
+
+const leer = (gespraech: number): Chat => ({
+  gespraech,
+  stand: null,
+  nachrichten: [],
+  vollstaendig: false,
+  unterwegs: null,
+  fehler: null,
+});
+
+export const chat = speicher<Chat>(leer(Number(liesSeite("assistent.gespraech", ALLGEMEIN)) || ALLGEMEIN));
+export const offen = speicher<boolean>(liesSeite<boolean>("assistent.offen", false));
+
+/** The message that a question is about. */
+export interface Mailbezug {
+  id: string;
+  konto: string;
+  betreff: string;
+}
+export const bezug = speicher<Mailbezug | null>(null);
+
+/** Counts up when the input is to have the focus. */
+export const eingabeRuf = speicher(0);
+
+export function zeigeAssistent(an: boolean): void {
+  merkeSeite("assistent.offen", an);
+  offen.setze(an);
+  if (an) eingabeRuf.setze((n) => n + 1);
+}
+
+/** Asks about a message: the question itself is for the user to write. */
+export function frageZu(mail: Mailbezug): void {
+  bezug.setze(mail);
+  zeigeAssistent(true);
+}
+
+// ---- texts that are being written, one for each conversation
+
+export const entwuerfe = speicher<Readonly<Record<string, string>>>(liesSeite("assistent.entwuerfe", {}));
+
+export function schreibe(gespraech: number, text: string): void {
+  entwuerfe.setze(({ [gespraech]: _, ...andere }) => (text ? { ...andere, [gespraech]: text } : andere));
+  merkeSeite("assistent.entwuerfe", entwuerfe.lies());
+}
+
+/** Puts a sentence into the input, below what already stands there. */
+export function schlageVor(satz: string): void {
+  const { gespraech } = chat.lies();
+  const da = (entwuerfe.lies()[gespraech] ?? "").trimEnd();
+  schreibe(gespraech, da ? `${da}\n${satz}` : satz);
+  zeigeAssistent(true);
+}
+
+// ---- state
+
+/** The messages of the new state behind the older ones; what has not changed stays the same object. */
+export function verbinde(
+  alt: readonly Chatnachricht[],
+  neu: readonly Chatnachricht[],
+): readonly Chatnachricht[] {
+  const erste = neu[0]?.id;
+  if (erste === undefined) return [];
+  const bekannt = new Map(alt.map((n) => [n.id, n]));
+  const gleich = neu.map((n) => (bekannt.get(n.id)?.text === n.text ? bekannt.get(n.id)! : n));
+  // Between the two some may be missing: then only the new ones are certain.
+  const aeltere = bekannt.has(erste) ? alt.filter((n) => n.id < erste) : [];
+  const alle = [...aeltere, ...gleich];
+  return alle.length === alt.length && alle.every((n, i) => n === alt[i]) ? alt : alle;
+}
+
+let gefragt = 0;
+let gezeigt = 0;
+
+/** Ends with a state that is at least as new as the call. */
+export async function lade(): Promise<void> {
+  const { gespraech } = chat.lies();
+  const meine = ++gefragt;
+  try {
+    const stand = await befehle.agent_stand({ gespraech });
+    if (meine < gezeigt || chat.lies().gespraech !== gespraech) return;
+    gezeigt = meine;
+    chat.setze((c) => {
+      const nachrichten = verbinde(c.nachrichten, stand.nachrichten);
+      const luecke = c.nachrichten.length > 0 && nachrichten[0]?.id !== c.nachrichten[0]!.id;
+      return {
+        ...c,
+        stand,
+        nachrichten,
+        vollstaendig: stand.nachrichten.length < JE_STAND || (c.vollstaendig && !luecke),
+        fehler: null,
+      };
+    });
+  } catch (e) {
+    if (meine < gezeigt || chat.lies().gespraech !== gespraech) return;
+    const fehler = fehlertext(e);
+    if (fehler === "Dieses Gespräch ist nicht vorhanden." && gespraech !== ALLGEMEIN) waehle(ALLGEMEIN);
+    else chat.setze((c) => ({ ...c, fehler }));
+  }
+}
+
+export async function ladeAeltere(): Promise<void> {
+  const { gespraech } = chat.lies();
+  try {
+    const { nachrichten } = await befehle.agent_export({ gespraech });
+    chat.setze((c) =>
+      c.gespraech === gespraech
+        ? { ...c, nachrichten: verbinde(c.nachrichten, nachrichten), vollstaendig: true }
+        : c,
+    );
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+}
+
+export function waehle(gespraech: number): void {
+  if (chat.lies().gespraech !== gespraech) {
+    merkeSeite("assistent.gespraech", gespraech);
+    chat.setze(leer(gespraech));
+  }
+  eingabeRuf.setze((n) => n + 1);
+  void lade();
+}
+
+/** Asks as often as something can be new, and not at all while nobody can see it. */
+export function starteTakt(): () => void {
+  let uhr: ReturnType<typeof setTimeout>;
+  let ende = false;
+  const runde = async () => {
+    if (!document.hidden) await lade();
+    if (ende) return;
+    clearTimeout(uhr);
+    uhr = setTimeout(() => void runde(), chat.lies().stand?.wartend ? 1000 : offen.lies() ? 2000 : 6000);
+  };
+  const gleich = () => {
+    if (!document.hidden) void lade();
+  };
+  void runde();
+  document.addEventListener("visibilitychange", gleich);
+  const endeOffen = offen.horche(gleich);
+  return () => {
+    ende = true;
+    clearTimeout(uhr);
+    document.removeEventListener("visibilitychange", gleich);
+    endeOffen();
+  };
+}
+
+// ---- what the user does
+
+async function melden(tu: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await tu();
+    return true;
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+    return false;
+  } finally {
+    await lade();
+  }
+}
+
+const bytes = (text: string) => new TextEncoder().encode(text).length;
+
+export function zuLang(text: string): boolean {
+  return bytes(text) > LAENGSTE_NACHRICHT;
+}
+
+/** Without the end of a subject that would make the reference too long. */
+export function kontextAus({ id, konto, betreff }: Mailbezug): Record<string, string> {
+  const kontext = { art: "mail", kennung: id, konto, betreff };
+  while (kontext.betreff && bytes(JSON.stringify(kontext)) > LAENGSTER_BEZUG)
+    kontext.betreff = kontext.betreff.slice(0, Math.floor(kontext.betreff.length / 2));
+  return kontext;
+}
+
+/** Sends exactly this text. False when the program did not take it. */
+export function sende(text: string, mail: Mailbezug | null = null): Promise<boolean> {
+  const { gespraech, stand } = chat.lies();
+  const titel = stand?.gespraeche.find((g) => g.id === gespraech);
+  const erste = stand?.nachrichten.length === 0;
+  chat.setze((c) => ({ ...c, unterwegs: text }));
+  // The button that sent it may go with this.
+  eingabeRuf.setze((n) => n + 1);
+  return melden(async () => {
+    await befehle.agent_senden({ text, gespraech, kontext: mail && kontextAus(mail) });
+    // A conversation is called after its first question until the user names it.
+    if (erste && titel?.titel === NEUER_TITEL)
+      await befehle
+        .agent_gespraech_aendern({ id: gespraech, titel: titelAus(text), archiviert: false })
+        .catch(() => undefined);
+  }).finally(() => chat.setze((c) => (c.unterwegs === text ? { ...c, unterwegs: null } : c)));
+}
+
+/** Sends what is written. It comes back into the input when the program refuses it. */
+export async function sendeEntwurf(): Promise<void> {
+  const { gespraech, unterwegs } = chat.lies();
+  const text = entwuerfe.lies()[gespraech] ?? "";
+  if (!text.trim() || zuLang(text) || unterwegs !== null) return;
+  const mail = bezug.lies();
+  // The page storage keeps the text until the program has it.
+  entwuerfe.setze(({ [gespraech]: _, ...andere }) => andere);
+  if (await sende(text, mail)) {
+    bezug.setze((b) => (b === mail ? null : b));
+    merkeSeite("assistent.entwuerfe", entwuerfe.lies());
+  } else {
+    const neuer = entwuerfe.lies()[gespraech];
+    schreibe(gespraech, neuer ? `${text}\n${neuer}` : text);
+  }
+}
+
+export function titelAus(text: string): string {
+  const zeile = text.trim().split("\n")[0]!.replace(/\s+/g, " ");
+  if (zeile.length <= 60) return zeile;
+  return `${zeile.slice(0, 60).replace(/\s+\S*$|[\uD800-\uDBFF]$/, "")} …`;
+}
+
+export function stoppe(): Promise<boolean> {
+  const { gespraech } = chat.lies();
+  return melden(() => befehle.agent_abbrechen({ gespraech }));
+}
+
+export async function neuesGespraech(): Promise<void> {
+  const { gespraech, stand, nachrichten } = chat.lies();
+  const hier = stand?.gespraeche.find((g) => g.id === gespraech);
+  // An empty one is new enough.
+  if (hier?.titel === NEUER_TITEL && !nachrichten.length && !hier.archiviert) return waehle(gespraech);
+  try {
+    waehle(await befehle.agent_gespraech_neu({ titel: NEUER_TITEL }));
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+}
+
+/** Only of open ones: naming an archived one would archive it again and stop its work once more. */
+export async function benenne(id: number, titel: string): Promise<void> {
+  await befehle.agent_gespraech_aendern({ id, titel, archiviert: false });
+  await lade();
+}
+
+export function archiviere(g: Gespraech, archiviert: boolean): Promise<boolean> {
+  return melden(() => befehle.agent_gespraech_aendern({ id: g.id, titel: g.titel, archiviert }));
+}

@@ -1,0 +1,58 @@
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { oeffneLink, oeffneNachricht } from "../../grund/fenster";
+import { speicher } from "../../grund/speicher";
+import { melde } from "../../teile/Meldungen";
+import type { Termin } from "../../typen";
+import { schluessel } from "../ablage/bestand";
+import { zeige } from "../haupt/weg";
+import { oeffneKontakt } from "../kontakte/ausNachricht";
+import { kontakte } from "../kontakte/kontakte";
+import { oeffne as oeffneNotiz } from "../notizen/blatt";
+import { notizen } from "../notizen/notizen";
+import type { Karte } from "./bloecke";
+
+/** The appointment whose card lies beside the answer. */
+export const gezeigterTermin = speicher<{ termin: Termin; anker: DOMRect } | null>(null);
+
+/** Opens the entry; false when it is no longer there. */
+const WEGE: Record<Karte["art"], (k: Karte, anker: DOMRect) => Promise<boolean>> = {
+  async mail({ kennung, konto }) {
+    const da = await befehle.message({ id: kennung, konto });
+    if (da) oeffneNachricht(kennung, konto, da.subject);
+    return da !== null;
+  },
+  async termin({ kennung, konto }, anker) {
+    const termin = await befehle.termin_holen({ id: kennung, konto });
+    if (termin) gezeigterTermin.setze({ termin: { ...termin, konto: termin.konto || konto }, anker });
+    return termin !== null;
+  },
+  async kontakt({ kennung: id, konto }) {
+    await kontakte.lade();
+    if (!kontakte.finde(schluessel({ konto, id }))) return false;
+    await oeffneKontakt({ konto, id });
+    return true;
+  },
+  async notiz({ kennung: id, konto }) {
+    await notizen.lade();
+    const notiz = notizen.finde(schluessel({ konto, id }));
+    if (!notiz) return false;
+    notizen.fach.setze(null);
+    notizen.suche("");
+    oeffneNotiz(notiz);
+    zeige("notizen");
+    return true;
+  },
+  async dokument({ url }) {
+    if (url) oeffneLink(url);
+    return url !== null;
+  },
+};
+
+export async function oeffneKarte(k: Karte, anker: DOMRect): Promise<void> {
+  try {
+    if (!(await WEGE[k.art](k, anker))) melde(`„${k.titel}“ ist nicht mehr vorhanden.`, "fehler");
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+}

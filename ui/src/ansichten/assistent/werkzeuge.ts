@@ -1,0 +1,57 @@
+// The tools of the assistant and their arguments in the words of the user. Unknown ones keep their names.
+
+const WERKZEUGE: Record<string, string> = {
+  "mail.senden": "E-Mail senden",
+  "mail.verschieben": "E-Mail verschieben",
+  "mail.entfernen": "E-Mail löschen",
+  "kalender.anlegen": "Termin mit Gästen anlegen",
+  "kalender.speichern": "Termin speichern",
+  "kalender.absagen": "Termin absagen",
+  "kalender.einladung_beantworten": "Einladung beantworten",
+  "kontakte.entfernen": "Kontakt löschen",
+  "aufgaben.entfernen": "Aufgabe löschen",
+  "aufgaben.ordner_entfernen": "Aufgabenordner löschen",
+  "notizen.entfernen": "Notiz löschen",
+  "notizen.ordner_entfernen": "Notizordner löschen",
+};
+
+export function werkzeugname(name: string): string {
+  return Object.hasOwn(WERKZEUGE, name) ? WERKZEUGE[name]! : name;
+}
+
+const ARGUMENTE: Record<string, string> = {
+  konto: "Postfach",
+  an: "An",
+  kopie: "Kopie",
+  blindkopie: "Blindkopie",
+  betreff: "Betreff",
+  text: "Text",
+  anhaenge: "Anhänge",
+  antwortAuf: "Antwort auf",
+  weiterleitungVon: "Weiterleitung von",
+  titel: "Titel",
+  beginnMs: "Beginn",
+  endeMs: "Ende",
+  faelligMs: "Fällig",
+  ganztaegig: "Ganztägig",
+  ort: "Ort",
+  teilnehmer: "Gäste",
+  serie: "Wiederholung",
+  kennung: "Kennung",
+  ordner: "Ordner",
+  kommentar: "Kommentar",
+  antwort: "Antwort",
+  name: "Name",
+};
+
+export function argumentname(name: string): string {
+  return Object.hasOwn(ARGUMENTE, name) ? ARGUMENTE[name]! : name;
+}
+
+const REIHENFOLGE = Object.keys(ARGUMENTE);
+
+/** The order in which a reader looks at them; unknown ones stand at the end. */
+export function rang(name: string): number {
+  const ort = REIHENFOLGE.indexOf(name);
+  return ort < 0 ? REIHENFOLGE.length : ort;
+}
