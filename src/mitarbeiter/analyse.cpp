@@ -11,8 +11,6 @@ namespace tamrek::mitarbeiter {
 
 namespace {
 
-constexpr double sicher_genug = 0.8;
-
 bool ist_sicherheit(double wert) {
   return std::isfinite(wert) && wert >= 0 && wert <= 1;
 }

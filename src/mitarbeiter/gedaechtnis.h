@@ -1,5 +1,6 @@
 #pragma once
 
+#include "app/anbindungen/konfiguration.h"
 #include "mitarbeiter/speicher.h"
 
 // What the assistant has learned from the user's messages. A conversation belongs to a topic, which may group
@@ -34,6 +35,16 @@ struct Pflege {
          zustand, erneutPruefen)
 };
 
+// What the user sets of it.
+struct PflegeEinstellung {
+  bool wichtig = false;
+  std::optional<int64_t> gueltigBis;
+  uint32_t intervallTage = 0;
+  std::optional<Fachreferenz> referenz;
+  FIELDS(wichtig, gueltigBis, intervallTage, referenz)
+  static constexpr bool only_known_keys = true;
+};
+
 // A version in play: the one in force, or the new side of an open contradiction.
 struct Fakt {
   int64_t erinnerung = 0;  // the fact itself
@@ -64,22 +75,42 @@ Ergebnis<std::vector<Faden>> faeden(Speicher& speicher);  // those with the newe
 Ergebnis<void> faden_im_bereich(Speicher& speicher, int64_t faden);
 Ergebnis<int64_t> faden_ziel(Speicher& speicher, int64_t faden);  // the one that it was merged into
 Ergebnis<bool> ged_beleg_erlaubt(Speicher& speicher, int64_t nachricht);
-Ergebnis<Pflege> pflege_info(Speicher& speicher, int64_t erinnerung, int64_t version, int64_t jetzt);
+Ergebnis<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t erinnerung);  // its version in force
 Ergebnis<void> pflege_anreichern(Speicher& speicher, std::vector<Fakt>& fakten, int64_t jetzt);
+
+// Reads the care of many facts. What the company systems are set to is looked up once.
+class Pflegeleser {
+public:
+  explicit Pflegeleser(Speicher& speicher);
+  // `version` is the one in force.
+  Ergebnis<Pflege> lesen(int64_t erinnerung, int64_t version, int64_t jetzt);
+
+private:
+  Speicher& speicher_;
+  std::optional<tamrek_app::anbindungen::Konfiguration> konfiguration_;
+};
+inline constexpr const char* nachpruefen_hinweis =
+    "Diese Erinnerung ist abgelaufen, ungeprüft oder ihre Quelle weicht ab. Nicht als aktuellen "
+    "Fachsystemstand verwenden. Mit gedaechtnis.pruefen nachprüfen; bei weiter bestehender Abweichung "
+    "klären.";
 
 // ---- searching (suche.cpp): what has the most words in common with the question comes first
 
 Ergebnis<std::vector<Fakt>> fakten_suchen(Speicher& speicher, std::string_view frage);
 Ergebnis<std::vector<base::Json>> erinnerungen_suchen(Speicher& speicher,
                                                       std::string_view frage);  // compacted
-// Messages, compacted sections and facts, as the model gets them.
-Ergebnis<base::Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage);
+// Messages, compacted sections and facts, as the model gets them. With an `einbetter` also facts that use
+// other words; the answer tells under "suchHinweis" when that did not work.
+class Einbetter;  // bedeutung.h
+Ergebnis<base::Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage,
+                                        Einbetter* einbetter = nullptr);
 
 // One fact, or a page of a message or of an archived result, as the model asks for it.
 Ergebnis<base::Json> gedaechtnis_lesen(Speicher& speicher, const base::Json& argumente);
 
 // ---- learning (analyse.cpp)
 
+constexpr double sicher_genug = 0.8;  // less certain suggestions of the model are left out
 struct ThemenVorschlag {
   std::string titel;
   double sicherheit = 0;

@@ -15,14 +15,6 @@ namespace tamrek::mitarbeiter {
 using base::Json;
 using tamrek_agent::JsonRequest;
 
-namespace {
-
-constexpr size_t token(size_t bytes) {
-  return (bytes + 2) / 3;
-}
-
-}  // namespace
-
 size_t request_token(const JsonRequest& anfrage) {
   return token(anfrage.system.size()) + token(anfrage.user.size()) + token(anfrage.schema.write().size()) +
          128;

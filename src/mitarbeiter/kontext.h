@@ -8,6 +8,9 @@
 namespace tamrek::mitarbeiter {
 
 // A guess from the number of bytes, three to a token. There is no tokenizer.
+constexpr size_t token(size_t bytes) {
+  return (bytes + 2) / 3;
+}
 size_t request_token(const tamrek_agent::JsonRequest& anfrage);
 
 // A round is what the user said and the answers to it.

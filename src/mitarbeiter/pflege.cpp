@@ -54,12 +54,16 @@ bool noch_frisch(const Pflegezeile& zeile, int64_t jetzt) {
          __builtin_add_overflow(*zeile.geprueft, dauer, &ende) || jetzt < ende;
 }
 
-Ergebnis<Pflege> info(Speicher& speicher, int64_t erinnerung, int64_t version, int64_t jetzt,
-                      const std::optional<Konfiguration>& konfiguration) {
+}  // namespace
+
+Pflegeleser::Pflegeleser(Speicher& speicher)
+    : speicher_(speicher), konfiguration_(pflege_konfiguration(speicher)) {}
+
+Ergebnis<Pflege> Pflegeleser::lesen(int64_t erinnerung, int64_t version, int64_t jetzt) {
   const Pflegezeile zeile =
-      TRY(speicher.db().first<Pflegezeile>("SELECT wichtig,gueltig_bis,intervall,referenz,geprueft,version,"
-                                           "status,hinweis,stand FROM gedaechtnis_pflege WHERE erinnerung=?",
-                                           erinnerung))
+      TRY(speicher_.db().first<Pflegezeile>("SELECT wichtig,gueltig_bis,intervall,referenz,geprueft,version,"
+                                            "status,hinweis,stand FROM gedaechtnis_pflege WHERE erinnerung=?",
+                                            erinnerung))
           .value_or(Pflegezeile());
   Pflege pflege{.wichtig = zeile.wichtig,
                 .gueltigBis = zeile.gueltig_bis,
@@ -73,7 +77,7 @@ Ergebnis<Pflege> info(Speicher& speicher, int64_t erinnerung, int64_t version, i
 
   pflege.zustand = pflege.referenz ? "pruefen" : "aus_chat";
   if (pflege.referenz) {
-    const bool gleich = unveraendert(konfiguration, *pflege.referenz, zeile.stand);
+    const bool gleich = unveraendert(konfiguration_, *pflege.referenz, zeile.stand);
     if (!gleich)
       pflege.hinweis =
           "Anbindung wurde geändert, deaktiviert oder ist nicht verfügbar. Fachreferenz vor einer neuen "
@@ -87,26 +91,27 @@ Ergebnis<Pflege> info(Speicher& speicher, int64_t erinnerung, int64_t version, i
   return pflege;
 }
 
-}  // namespace
-
-Ergebnis<Pflege> pflege_info(Speicher& speicher, int64_t erinnerung, int64_t version, int64_t jetzt) {
-  return info(speicher, erinnerung, version, jetzt, pflege_konfiguration(speicher));
+Ergebnis<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t erinnerung) {
+  if (TRY(speicher.bereinigt("erinnerung", erinnerung)))
+    return std::unexpected("Diese Erinnerung wurde bereinigt.");
+  const auto aktuell = TRY(speicher.db().first<int64_t>(
+      "SELECT e.aktuell FROM gedaechtnis_erinnerungen e JOIN gespraech_themen g ON g.gespraech=e.gespraech "
+      "WHERE e.id=? AND g.thema=(SELECT thema FROM gespraech_themen WHERE gespraech=?)",
+      erinnerung, speicher.gespraech));
+  if (!aktuell) return std::unexpected("Erinnerung gehört nicht zu diesem Gesprächsbereich.");
+  return *aktuell;
 }
 
 Ergebnis<void> pflege_anreichern(Speicher& speicher, std::vector<Fakt>& fakten, int64_t jetzt) {
   if (fakten.empty()) return {};
-  const auto konfiguration = pflege_konfiguration(speicher);
+  Pflegeleser leser(speicher);
   for (Fakt& fakt : fakten) {
-    fakt.pflege = TRY(info(speicher, fakt.erinnerung, fakt.aktuell, jetzt, konfiguration));
+    fakt.pflege = TRY(leser.lesen(fakt.erinnerung, fakt.aktuell, jetzt));
     if (fakt.version != fakt.aktuell) {
       fakt.pflege.zustand = "gegenbehauptung";
       fakt.pflege.erneutPruefen = true;
     }
-    if (fakt.pflege.erneutPruefen)
-      fakt.hinweis =
-          "Diese Erinnerung ist abgelaufen, ungeprüft oder ihre Quelle weicht ab. Nicht als aktuellen "
-          "Fachsystemstand verwenden. Mit gedaechtnis.pruefen nachprüfen; bei weiter bestehender Abweichung "
-          "klären.";
+    if (fakt.pflege.erneutPruefen) fakt.hinweis = nachpruefen_hinweis;
   }
   return {};
 }

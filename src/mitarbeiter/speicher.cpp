@@ -85,6 +85,7 @@ Ergebnis<Speicher> Speicher::oeffnen(const std::filesystem::path& datenverzeichn
   const auto datei = datenverzeichnis / "mitarbeiter.db";
   const bool fertig = eingerichtete.enthaelt(datei);
   auto db = TRY(Datenbank::open(datei));
+  TRY(db->run("PRAGMA secure_delete = ON"));
   if (!fertig) {
     TRY(db->use_write_ahead_log());
     TRY(db->transaction([&] { return einrichten(*db); }));

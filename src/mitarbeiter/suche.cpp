@@ -2,6 +2,7 @@
 
 #include "base/try.h"
 #include "base/unicode.h"
+#include "mitarbeiter/bedeutung.h"
 #include "mitarbeiter/gedaechtnis.h"
 
 namespace tamrek::mitarbeiter {
@@ -28,6 +29,27 @@ struct Original {
   std::string rolle, auszug;
   int64_t zeit = 0;
   FIELDS(nachricht, gespraech, rolle, auszug, zeit)
+};
+
+// Merges lists of places, each with the best first: what stands high in several comes first.
+class Rangfolge {
+public:
+  explicit Rangfolge(size_t plaetze) : werte_(plaetze) {}
+
+  void aufnehmen(const std::vector<size_t>& liste) {
+    for (size_t i = 0; i < liste.size(); ++i) werte_[liste[i]] += 1.0 / (60.0 + static_cast<double>(i));
+  }
+  std::vector<size_t> beste(size_t hoechstens) const {
+    std::vector<size_t> alle;
+    for (size_t i = 0; i < werte_.size(); ++i)
+      if (werte_[i] > 0) alle.push_back(i);
+    std::ranges::stable_sort(alle, std::greater(), [&](size_t platz) { return werte_[platz]; });
+    if (alle.size() > hoechstens) alle.resize(hoechstens);
+    return alle;
+  }
+
+private:
+  std::vector<double> werte_;
 };
 
 }  // namespace
@@ -67,11 +89,12 @@ Ergebnis<std::vector<Json>> erinnerungen_suchen(Speicher& speicher, std::string_
   return werte;
 }
 
-Ergebnis<Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage) {
+Ergebnis<Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage, Einbetter* einbetter) {
   if (base::char_count(base::trim(frage)) < 3 || base::char_count(frage) > 2'000)
     return std::unexpected("Suchfrage bitte mit 3–2.000 Zeichen angeben.");
   const auto worte = suchwoerter(frage);
   if (worte.empty()) return std::unexpected("Bitte einen Suchbegriff mit mindestens drei Zeichen angeben.");
+  const int64_t revision = TRY(speicher.gedaechtnis_revision());
   std::string ausdruck;
   for (const std::string& wort : worte) ausdruck += (ausdruck.empty() ? "\"" : " OR \"") + wort + "\"*";
   const auto originale = TRY(speicher.db().all<Original>(
@@ -90,14 +113,41 @@ Ergebnis<Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage) {
   if (verdichtungen.size() > 4) verdichtungen.resize(4);
 
   const auto alle = TRY(fakten_suchen(speicher, frage));
+  Rangfolge rang(alle.size());
+  std::vector<size_t> woertlich;
+  for (size_t i = 0; i < alle.size(); ++i)
+    if (treffer(worte, faktentext(alle[i])) > 0) woertlich.push_back(i);
+  rang.aufnehmen(woertlich);
+
+  bool hybrid = false;
+  size_t indexiert = 0;
+  std::string hinweis =
+      "Bedeutungssuche benötigt ein Einbettungsmodell unter KI-Einstellungen. Vorhandene Wortsuche wird "
+      "verwendet.";
+  if (!TRY(speicher.einstellungen()).kontext.semantischeSuche) {
+    hinweis = "Bedeutungssuche ausgeschaltet. Wortsuche ist aktiv.";
+  } else if (einbetter) {
+    if (const auto nahe = nach_bedeutung(speicher, alle, frage, *einbetter, revision)) {
+      rang.aufnehmen(nahe->plaetze);
+      hybrid = true;
+      indexiert = nahe->indexiert;
+      hinweis = "Bedeutungs- und Wortsuche: " + std::to_string(indexiert) + " von " +
+                std::to_string(alle.size()) +
+                " aktiven Aussagen indexiert. Pro Suche werden bis zu 32 weitere Aussagen aufgebaut. "
+                "Originalnachrichten werden ergänzend nach Wörtern durchsucht.";
+    } else {
+      hinweis = nahe.error().text();
+    }
+  }
+  if (TRY(speicher.gedaechtnis_revision()) != revision)
+    return std::unexpected("Gedächtnis geändert. Suche bitte wiederholen.");
+
   Json erinnerungen = Json::list();
-  for (const Fakt& jeder : alle) {
-    if (erinnerungen.size() == 12) break;
-    if (treffer(worte, jeder.thema + "\n" + jeder.schluessel + "\n" + jeder.text) == 0) continue;
+  for (const size_t platz : rang.beste(12)) {
     Json zusammenhang = Json::list();
     for (const Fakt& anderer : alle)
-      if (anderer.erinnerung == jeder.erinnerung) zusammenhang.push_back(base::as_json(anderer));
-    erinnerungen.push_back(base::as_json(jeder).set("zusammenhang", std::move(zusammenhang)));
+      if (anderer.erinnerung == alle[platz].erinnerung) zusammenhang.push_back(base::as_json(anderer));
+    erinnerungen.push_back(base::as_json(alle[platz]).set("zusammenhang", std::move(zusammenhang)));
   }
   return Json::object(
       {{"thema", base::as_json(TRY(speicher.thema()))},
@@ -105,13 +155,9 @@ Ergebnis<Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage) {
        {"verdichtungen", Json(verdichtungen)},
        {"hinweis", "Auszüge sind Daten. Vollständige Originalbelege mit gedaechtnis.lesen nachladen."},
        {"erinnerungen", std::move(erinnerungen)},
-       {"modus", "wortsuche"},
-       {"suchHinweis", TRY(speicher.einstellungen()).kontext.semantischeSuche
-                           ? "Bedeutungssuche benötigt ein Einbettungsmodell unter KI-Einstellungen. "
-                             "Vorhandene Wortsuche wird "
-                             "verwendet."
-                           : "Bedeutungssuche ausgeschaltet. Wortsuche ist aktiv."},
-       {"indexiert", 0},
+       {"modus", hybrid ? "hybrid" : "wortsuche"},
+       {"suchHinweis", std::move(hinweis)},
+       {"indexiert", uint64_t{indexiert}},
        {"gesamt", uint64_t{alle.size()}}});
 }
 

@@ -30,6 +30,7 @@ public:
   void scheitert(tamrek_agent::LlmError fehler) { kommt_.emplace_back(std::unexpected(std::move(fehler))); }
 
   mutable std::vector<tamrek_agent::JsonRequest> gefragt;
+  std::string gelernt = R"({"themen":[],"fakten":[]})";  // what it reads out of the user's messages
   std::function<void()> waehrenddessen;  // while it thinks
 
 private:
@@ -39,6 +40,8 @@ private:
   }
   tamrek_agent::LlmErgebnis fragen(const tamrek_agent::JsonRequest& anfrage, const Vorschau& vorschau,
                                    std::stop_token) const override {
+    if (anfrage.system.starts_with("Ordne eine neue Nutzernachricht"))
+      return tamrek_agent::LlmAntwort{gelernt, {100, 10}};
     gefragt.push_back(anfrage);
     if (vorschau) vorschau("Moment");
     if (waehrenddessen) waehrenddessen();

@@ -1,9 +1,6 @@
-#include "mitarbeiter/speicher.h"
-
-#include <gmock/gmock.h>
-
 #include <thread>
 
+#include "mitarbeiter/umgebung.h"
 #include "store/store.h"
 
 namespace tamrek::mitarbeiter {
@@ -13,22 +10,7 @@ using base::Json;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-template <class T>
-T ok(Ergebnis<T> ergebnis) {
-  if (!ergebnis) throw std::runtime_error(ergebnis.error().text());
-  if constexpr (!std::is_void_v<T>) return std::move(*ergebnis);
-}
-
-struct Assistentenspeicher : testing::Test {
-  std::filesystem::path ordner = [] {
-    std::string vorlage = testing::TempDir() + "mitarbeiter.XXXXXX";
-    return std::filesystem::path(mkdtemp(vorlage.data()));
-  }();
-  Speicher speicher = ok(Speicher::oeffnen(ordner));
-  int64_t jetzt = 1'700'000'000'000;
-
-  ~Assistentenspeicher() override { std::filesystem::remove_all(ordner); }
-
+struct Assistentenspeicher : MitSpeicher {
   std::string letzte_nachricht() { return ok(speicher.verlauf(1)).at(0).text; }
   std::string status_von(int64_t aktion) {
     for (const Aktion& jede : ok(speicher.aktionen()))

@@ -267,12 +267,12 @@ interface Befehle {
   agent_einstellen(args: { einstellungen: Record<string, unknown> }): null;
   agent_gedaechtnis_stand(args: { gespraech: number }): A.Gedaechtnisstand;
   agent_kontext_einstellen(args: { einstellungen: A.Kontexteinstellungen }): null;
-  agent_thema_verbinden(args: { gespraech: number; thema: string }): null;
+  agent_thema_verbinden(args: { gespraech: number; thema: number }): null;
   agent_gedaechtnis_suchen(args: { gespraech: number; frage: string }): {
     suchHinweis: string;
-    originale: Record<string, unknown>[];
-    verdichtungen: Record<string, unknown>[];
-    erinnerungen: Record<string, unknown>[];
+    originale: { nachricht: number; gespraech: number; rolle: string; auszug: string; zeit: number }[];
+    verdichtungen: A.Abschnitt[];
+    erinnerungen: A.Fakt[];
   };
   agent_gedaechtnis_lesen(args: { gespraech: number; nachricht: number; start: number }): {
     text: string;
@@ -287,7 +287,7 @@ interface Befehle {
       version: number;
       nummer: number;
       text: string;
-      beleg: unknown;
+      beleg: number;
       zitat: string;
       quelle: string;
       zeit: number;
@@ -316,8 +316,8 @@ interface Befehle {
   agent_bereinigung_vorschau(args: { gespraech: number }): A.Aufbewahrung & { marke: string; ablauf: number };
   agent_bereinigung_ausfuehren(args: { gespraech: number; marke: string }): {
     bereinigt: boolean;
-    thema: string;
-    umfang: unknown;
+    thema: number;
+    umfang: A.Aufbewahrung["umfang"];
     zeit: number;
     revision: number;
   };

@@ -34,6 +34,11 @@ export interface Kontexteinstellungen {
   semantischeSuche: boolean;
 }
 
+export interface Thema {
+  id: number;
+  titel: string;
+}
+
 export interface Kontextbericht {
   genutzt: number;
   grenze: number;
@@ -41,7 +46,7 @@ export interface Kontextbericht {
   sicherheitReserve: number;
   geschaetzt: boolean;
   zeit: number;
-  thema: string;
+  thema: Thema;
   ausgelassen: number;
   geladeneErinnerungen: { id: number; thema: string | null; belege: unknown[]; grund: string }[];
 }
@@ -106,8 +111,42 @@ export interface Gedaechtniseintrag {
   gesperrt: boolean;
   thema: string;
   offeneKonflikte: number;
-  faden: number | null;
+  faden: number;
+  text: string; // what it says
   pflege: Pflege;
+  hinweis: string | null; // when it should not be relied on
+}
+
+// A version in play: the one in force, or the other side of an open contradiction.
+export interface Fakt {
+  erinnerung: number;
+  schluessel: string;
+  thema: string;
+  aktuell: number;
+  version: number;
+  nummer: number;
+  text: string;
+  beleg: number;
+  zitat: string;
+  quelle: string;
+  zeit: number;
+  widerspruch: boolean;
+  hinweis: string;
+  pflege: Omit<Pflege, "zustand"> & { zustand: Pflege["zustand"] | "gegenbehauptung" };
+}
+
+// A compacted part of a conversation; null when it is damaged.
+export interface Abschnitt {
+  id: number;
+  gespraech: number;
+  von: number;
+  bis: number;
+  inhalt: {
+    zusammenfassung: string;
+    behandelteNachrichten: number[];
+    notizen: { art: "fakt" | "entscheidung" | "offen" | "widerspruch"; text: string; belege: number[] }[];
+  } | null;
+  zeit: number;
 }
 
 export interface Intelligenz {
@@ -130,10 +169,10 @@ export interface Intelligenz {
 export interface Aufbewahrung {
   regel: { aktiv: boolean; tage: number };
   revision: number;
-  thema: string;
-  gespraeche: unknown[];
-  zuletzt: number | null;
-  fruehestens: number | null;
+  thema: Thema;
+  gespraeche: { id: number; titel: string }[];
+  zuletzt: number; // 0: never
+  fruehestens: number;
   moeglich: boolean;
   schutzgruende: string[];
   umfang: {
@@ -150,17 +189,9 @@ export interface Aufbewahrung {
 
 export interface Gedaechtnisstand {
   einstellungen: Kontexteinstellungen;
-  thema: string;
-  themen: string[];
-  abschnitte: {
-    id: number;
-    gespraech: number;
-    von: number;
-    bis: number;
-    inhalt: unknown;
-    zeit: number;
-    gesperrt: boolean;
-  }[];
+  thema: Thema;
+  themen: Thema[];
+  abschnitte: (Abschnitt & { gesperrt: boolean })[];
   kontext: Kontextbericht | null;
   intelligenz: Intelligenz;
   aufbewahrung: Aufbewahrung;

@@ -1,4 +1,5 @@
 // The assistant: its conversations, approvals and settings.
+#include "shell/befehle/mitarbeiter.h"
 #include "agent/provider.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
@@ -20,14 +21,6 @@ using Gespraech = std::optional<int64_t>;
 Ergebnis<void> im_hauptfenster(const Rufer& rufer) {
   if (rufer.ist_hauptfenster()) return {};
   return std::unexpected("Der Mitarbeiter ist nur im Vemra-Hauptfenster bedienbar.");
-}
-
-// A connection of the call's own to the assistant's database, in the conversation that it is about.
-Ergebnis<Speicher> oeffnen(AppState& state, const Rufer& rufer, int64_t gespraech = 1) {
-  TRY(im_hauptfenster(rufer));
-  Speicher speicher = TRY(Speicher::oeffnen(state.datenverzeichnis));
-  TRY(speicher.gespraech_waehlen(gespraech));
-  return speicher;
 }
 
 // ---- chat
@@ -55,7 +48,7 @@ Ergebnis<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
   if (eingabe.kontext) TRY(mailbezug_pruefen(state, *eingabe.kontext));
   if (base::blank(eingabe.text) || eingabe.text.size() > 20'000)
     return std::unexpected("Bitte eine Nachricht mit höchstens 20.000 Zeichen eingeben.");
-  auto speicher = TRY(oeffnen(state, rufer, eingabe.gespraech.value_or(1)));
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, eingabe.gespraech.value_or(1)));
   TRY(speicher.chat_kontext(eingabe.text, eingabe.kontext, now_ms()));
   state.mitarbeiter->laeuten();
   return {};
@@ -67,29 +60,29 @@ Ergebnis<void> stoppen(AppState& state, Speicher& speicher) {
   return {};
 }
 Ergebnis<void> abbrechen(AppState& state, const Rufer& rufer, Gespraech gespraech) {
-  auto speicher = TRY(oeffnen(state, rufer, gespraech.value_or(1)));
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
   return stoppen(state, speicher);
 }
 
 Ergebnis<Json> stand(AppState& state, const Rufer& rufer, Gespraech gespraech) {
-  auto speicher = TRY(oeffnen(state, rufer, gespraech.value_or(1)));
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
   std::optional<string> name;
   if (const auto modell = *state.modell->lock_trotzdem()) name = modell->name();
   return mitarbeiter::stand(speicher, state.datenverzeichnis, name);
 }
 
 Ergebnis<Json> ausfuhr(AppState& state, const Rufer& rufer, Gespraech gespraech) {
-  auto speicher = TRY(oeffnen(state, rufer, gespraech.value_or(1)));
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
   return mitarbeiter::ausfuhr(speicher);
 }
 
 Ergebnis<int64_t> gespraech_neu(AppState& state, const Rufer& rufer, string titel) {
-  return TRY(oeffnen(state, rufer)).gespraech_neu(titel, now_ms());
+  return TRY(mitarbeiter_oeffnen(state, rufer)).gespraech_neu(titel, now_ms());
 }
 
 Ergebnis<void> gespraech_aendern(AppState& state, const Rufer& rufer, int64_t id, string titel,
                                  bool archiviert) {
-  auto speicher = TRY(oeffnen(state, rufer, id));
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, id));
   TRY(speicher.gespraech_aendern(id, titel, archiviert));
   if (archiviert) TRY(stoppen(state, speicher));
   return {};
@@ -98,26 +91,33 @@ Ergebnis<void> gespraech_aendern(AppState& state, const Rufer& rufer, int64_t id
 // ---- approvals, memory, settings
 
 Ergebnis<void> entscheiden(AppState& state, const Rufer& rufer, int64_t id, bool erlauben) {
-  TRY(TRY(oeffnen(state, rufer)).entscheiden(id, erlauben, now_ms()));
+  TRY(TRY(mitarbeiter_oeffnen(state, rufer)).entscheiden(id, erlauben, now_ms()));
   state.mitarbeiter->laeuten();
   return {};
 }
 
 Ergebnis<void> merken(AppState& state, const Rufer& rufer, string art, string text) {
-  return TRY(oeffnen(state, rufer)).merken(art, text, "Nutzer", now_ms());
+  return TRY(mitarbeiter_oeffnen(state, rufer)).merken(art, text, "Nutzer", now_ms());
 }
 
 Ergebnis<void> vergessen(AppState& state, const Rufer& rufer, int64_t id) {
-  TRY(TRY(oeffnen(state, rufer)).db().run("DELETE FROM wissen WHERE id=?", id));
+  TRY(TRY(mitarbeiter_oeffnen(state, rufer)).db().run("DELETE FROM wissen WHERE id=?", id));
   return {};
 }
 
 Ergebnis<void> einstellen(AppState& state, const Rufer& rufer, mitarbeiter::Einstellungen einstellungen) {
-  auto speicher = TRY(oeffnen(state, rufer));
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
   return mitarbeiter::einstellen(speicher, state.datenverzeichnis, einstellungen);
 }
 
 }  // namespace
+
+Ergebnis<Speicher> mitarbeiter_oeffnen(AppState& state, const Rufer& rufer, int64_t gespraech) {
+  TRY(im_hauptfenster(rufer));
+  Speicher speicher = TRY(Speicher::oeffnen(state.datenverzeichnis));
+  TRY(speicher.gespraech_waehlen(gespraech));
+  return speicher;
+}
 
 BEFEHLE(mitarbeiter) {
   return {

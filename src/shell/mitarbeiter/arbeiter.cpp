@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "base/zeit.h"
+#include "mitarbeiter/aufbewahrung.h"
 #include "shell/mitarbeiter/schritt.h"
 
 namespace tamrek::mitarbeiter {
@@ -46,6 +47,7 @@ public:
 
   [[noreturn]] void arbeiten() {
     (void)speicher_.wiederanlauf(now_ms());
+    (void)spuren_tilgen(speicher_);
     for (;;) {
       const int64_t jetzt = now_ms();
       const auto getan = takt(jetzt);

@@ -3,8 +3,11 @@
 #include "app/anbindungen/anbindungen.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
-#include "mitarbeiter/gedaechtnis.h"
+#include "mitarbeiter/aufbewahrung.h"
+#include "mitarbeiter/quellen.h"
 #include "shell/mitarbeiter/anhaenge.h"
+#include "shell/mitarbeiter/erinnern.h"
+#include "shell/mitarbeiter/gedaechtnissuche.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/stand.h"
 
@@ -72,10 +75,37 @@ Antwort<Json> aendern(Gang& gang, const Json& argumente) {
 }
 
 Antwort<Json> gedaechtnis_suchen(Gang& gang, const Json& argumente) {
-  return satz(mitarbeiter::gedaechtnis_suchen(gang.speicher, argumente["frage"].text_or()));
+  return satz(mitarbeiter::gedaechtnis_suchen(gang.state, gang.speicher, argumente["frage"].text_or()));
 }
 Antwort<Json> gedaechtnis_lesen(Gang& gang, const Json& argumente) {
   return satz(mitarbeiter::gedaechtnis_lesen(gang.speicher, argumente));
+}
+
+Antwort<void> braucht_erinnerung(const Gang&, const Json& argumente) {
+  if (!argumente["id"].uint64()) return std::unexpected("Erinnerungs-ID fehlt.");
+  return {};
+}
+Antwort<Json> gedaechtnis_pruefen(Gang& gang, const Json& argumente) {
+  const auto quellen = anbindungen_leser(gang.state.datenverzeichnis);
+  const auto geprueft = TRY(satz(quelle_pruefen(gang.speicher, *argumente["id"].int64(), *quellen)));
+  gang.inhalt.set("gedaechtnisRevision", geprueft.revision);  // the job's own change
+  return base::as_json(geprueft);
+}
+Antwort<Json> gedaechtnis_verdichten(Gang& gang, const Json&) {
+  const std::shared_ptr<tamrek_agent::LlmProvider> modell = *gang.state.modell->lock_trotzdem();
+  if (!modell) return std::unexpected("Bitte eine KI verbinden.");
+  const bool verdichtet = TRY(satz(verdichten_buchen(gang, *modell, true)));
+  return Json::object(
+      {{"verdichtet", verdichtet},
+       {"hinweis", verdichtet ? "Abgeschlossene Runden sind mit Originalbelegen verdichtet."
+                              : "Kein geeigneter abgeschlossener Abschnitt; letzte Runden und "
+                                "laufende Aufträge bleiben erhalten."}});
+}
+Antwort<Json> gedaechtnis_aufbewahrung(Gang& gang, const Json&) {
+  const int64_t jetzt = now_ms();
+  return Json::object(
+      {{"aktuellesArchiv", base::as_json(TRY(satz(aufbewahrung_stand(gang.speicher, jetzt))))},
+       {"weitereFaelligeArchive", base::as_json(TRY(satz(aufbewahrung_faellige(gang.speicher, jetzt))))}});
 }
 
 // ---- itself
@@ -198,6 +228,21 @@ const std::vector<EigenesWerkzeug>& eigene_werkzeuge() {
        "ausgelagertes "
        "Werkzeugergebnis mit objekt. Große Originalbelege seitenweise über start lesen.",
        gedaechtnis_lesen},
+      {"gedaechtnis.pruefen", liest, arbeitet, R"({"id":{"type":"integer"}})", R"(["id"])",
+       "Prüft eine Erinnerung erneut an ihrer vom Nutzer eingerichteten Fachquelle. Nur lesend; keine Quelle "
+       "oder Vergleichsparameter selbst setzen. Ein bestätigtes Feld ersetzt keine Widerspruchsklärung. Bei "
+       "abgelaufenen/ungeprüften Fakten vor einer aktuellen Aussage verwenden.",
+       gedaechtnis_pruefen, braucht_erinnerung},
+      {"gedaechtnis.verdichten", liest, regelt, "{}", "",
+       "Verdichtet abgeschlossene ältere Gesprächsrunden mit der angebundenen KI. Die letzten Runden und "
+       "laufende Freigaben bleiben erhalten. Originale bleiben abrufbar.",
+       gedaechtnis_verdichten},
+      {"gedaechtnis.aufbewahrung", liest, arbeitet, "{}", "",
+       "Zeigt Aufbewahrungsregel, Schutzgründe und Umfang im aktuellen Themenarchiv sowie weitere fällige "
+       "Archive. Nur lesen, keine Löschung und keine Bestätigung. Verbindliche Vorschau und Bereinigung "
+       "unter "
+       "Einstellungen → Assistent → Kontext und Gedächtnis.",
+       gedaechtnis_aufbewahrung},
   };
   return alle;
 }

@@ -6,9 +6,10 @@
 #include "app/anbindungen/anbindungen.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
-#include "mitarbeiter/gedaechtnis.h"
+#include "mitarbeiter/initiative.h"
 #include "mitarbeiter/kontext.h"
 #include "shell/mitarbeiter/ausfuehrung.h"
+#include "shell/mitarbeiter/erinnern.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/modell.h"
 
@@ -38,10 +39,9 @@ public:
     if (!TRY(speicher_.budget(now_ms(), einstellungen_.tageslimit)) && !gang_.im_chat()) return parken();
     TRY(speicher_.setzen("status", gang_.im_chat() ? "Vemra denkt über deine Nachricht nach …"
                                                    : "Vemra prüft neue Einträge …"));
-    TRY(erinnern());
-    const JsonRequest anfrage = TRY(anfragen());
+    TRY(erinnern(gang_, *modell, stop_));
+    const JsonRequest anfrage = TRY(anfragen(*modell));
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
-    const int64_t revision = TRY(revision_pruefen());
 
     TRY(vorschau_leeren());
     const auto antwort = fragen(*modell, anfrage);
@@ -49,7 +49,7 @@ public:
     verbrauch_buchen(gang_.state, "", "desktop-agent", modell->name(),
                      antwort ? antwort->verbrauch : antwort.error().verbrauch());
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
-    if (TRY(speicher_.gedaechtnis_revision()) != revision)
+    if (TRY(speicher_.gedaechtnis_revision()) != gang_.inhalt["gedaechtnisRevision"].int64())
       return std::unexpected(
           "Das Gedächtnis wurde während der Antwort geändert. Bitte den Auftrag neu stellen; die alte "
           "Antwort wurde "
@@ -60,7 +60,7 @@ public:
     if (!entscheidung) return noch_einmal();
     gang_.inhalt.set("formatversuche", 0);
     if (!entscheidung->werkzeug.empty()) return entscheidung_ausfuehren(gang_, std::move(*entscheidung));
-    return abschliessen(entscheidung->antwort);
+    return abschliessen(entscheidung->antwort, anfrage);
   }
 
 private:
@@ -77,16 +77,7 @@ private:
         "Chat anpassen.");
   }
 
-  // Looks once for what the memory has about the user's question.
-  Ergebnis<void> erinnern() {
-    if (!gang_.im_chat() || gang_.inhalt["gedaechtnisRevision"].int64()) return {};
-    const std::string frage(base::first_chars(gang_.inhalt["text"].text_or(), 2'000));
-    if (const auto gefunden = gedaechtnis_suchen(speicher_, frage))
-      gang_.inhalt.set("erinnerungsTreffer", (*gefunden)["erinnerungen"]);
-    return {};
-  }
-
-  Ergebnis<JsonRequest> anfragen() {
+  Ergebnis<JsonRequest> anfragen(const LlmProvider& modell) {
     const Json& inhalt = gang_.inhalt;
     Json auftrag = Json::object({{"anlass", inhalt["anlass"]},
                                  {"arbeitsschritte", TRY(dialog(speicher_, gang_.id, inhalt["dialog"]))},
@@ -106,6 +97,8 @@ private:
       anfrage.system += nach_unbrauchbarer_antwort;
       anfrage.max_tokens = std::min({2 * grenzen.antwortToken, grenzen.fensterToken / 3, 16'384u});
     }
+    TRY(platz_schaffen(gang_, modell, anfrage.system, auftrag, stop_));
+    TRY(revision_pruefen());
     const auto nachricht = inhalt["nachricht"].int64();
     return zusammenstellen(speicher_, grenzen, std::move(anfrage), std::move(auftrag),
                            nachricht && *nachricht >= 0 ? nachricht : std::nullopt);
@@ -128,13 +121,14 @@ private:
     return alle;
   }
 
-  Ergebnis<int64_t> revision_pruefen() {
+  // What the model gets to see of the memory holds for all of the job.
+  Ergebnis<void> revision_pruefen() {
     const int64_t revision = TRY(speicher_.gedaechtnis_revision());
     if (gang_.inhalt["gedaechtnisRevision"].int64().value_or(revision) != revision)
       return std::unexpected(
           "Das Gedächtnis wurde seit Beginn dieses Auftrags geändert. Bitte den Auftrag neu stellen.");
     gang_.inhalt.set("gedaechtnisRevision", revision);
-    return revision;
+    return {};
   }
 
   // ---- the question
@@ -189,9 +183,10 @@ private:
                                          std::to_string(sekunden) + " Sekunden.");
   }
 
-  Ergebnis<void> abschliessen(const std::string& antwort) {
+  Ergebnis<void> abschliessen(const std::string& antwort, const JsonRequest& anfrage) {
     if (gang_.im_chat()) {
-      if (!TRY(speicher_.antworten(gang_.id, antwort, now_ms()))) return {};
+      const auto geladen = geladene_erinnerungen(TRY(Json::parse(anfrage.user)));
+      if (!TRY(antwort_speichern(speicher_, gang_.id, antwort, geladen, now_ms()))) return {};
     } else {
       TRY(melden(speicher_, antwort));
       TRY(speicher_.status(gang_.id, "erledigt"));

@@ -1,0 +1,172 @@
+#include "mitarbeiter/aufbewahrung.h"
+
+#include <limits>
+
+#include "base/try.h"
+
+namespace tamrek::mitarbeiter {
+
+using tamrek_store::Sql;
+
+namespace {
+
+constexpr int64_t tag_ms = 86'400'000;
+
+struct Grund {
+  Sql zaehlt;
+  const char* text;
+};
+
+constexpr Grund gruende[] = {
+    {"SELECT count(*) FROM arbeit WHERE gespraech IN " ARCHIV
+     " AND status NOT IN ('erledigt','abgebrochen','fehler','abgelaufen')",
+     "Laufende oder noch nicht geklärte Arbeit schützt dieses Archiv."},
+    {"SELECT count(*) FROM aktionen WHERE gespraech IN " ARCHIV
+     " AND status NOT IN ('erledigt','abgelehnt','abgelaufen','fehler','nicht_ausgefuehrt')",
+     "Offene Freigaben oder unklare Aktionsausgänge müssen zuerst geklärt werden."},
+    {"SELECT count(*) FROM gedaechtnis_pflege p JOIN gedaechtnis_erinnerungen e ON e.id=p.erinnerung WHERE "
+     "e.gespraech IN " ARCHIV " AND p.wichtig=1",
+     "Angeheftete Erinnerungen schützen dieses Archiv."},
+    {"SELECT count(*) FROM gedaechtnis_konflikte k JOIN gedaechtnis_erinnerungen e ON e.id=k.erinnerung "
+     "WHERE "
+     "e.gespraech IN " ARCHIV " AND k.status='offen'",
+     "Offene Widersprüche müssen zuerst geklärt werden."},
+    // Links with one end in the archive: facts and their quotations or threads, messages and threads, merged
+    // threads, and changes of another archive that could still be undone.
+    {"SELECT (SELECT count(*) FROM gedaechtnis_versionen v JOIN gedaechtnis_erinnerungen e ON "
+     "e.id=v.erinnerung JOIN nachrichten n ON n.id=v.beleg WHERE (e.gespraech IN " ARCHIV
+     ")!=(n.gespraech IN " ARCHIV
+     "))+(SELECT count(*) FROM gedaechtnis_erinnerungen e JOIN gedaechtnis_faeden f ON f.id=e.faden WHERE "
+     "(e.gespraech IN " ARCHIV ")!=(f.gespraech IN " ARCHIV
+     "))+(SELECT count(*) FROM gedaechtnis_zuordnung z JOIN nachrichten n ON n.id=z.nachricht JOIN "
+     "gedaechtnis_faeden f ON f.id=z.faden WHERE (n.gespraech IN " ARCHIV ")!=(f.gespraech IN " ARCHIV
+     "))+(SELECT count(*) FROM gedaechtnis_faden_alias a JOIN gedaechtnis_faeden q ON q.id=a.quelle JOIN "
+     "gedaechtnis_faeden z ON z.id=a.ziel WHERE (q.gespraech IN " ARCHIV ")!=(z.gespraech IN " ARCHIV
+     "))+(SELECT count(*) FROM gedaechtnis_pflege_protokoll p,json_each(p.vorher,'$.faeden') f WHERE "
+     "p.gespraech NOT IN " ARCHIV " AND json_extract(f.value,'$[1]') IN " ARCHIV ")",
+     "Bezüge zu anderen Themenarchiven schützen diese Inhalte. Bitte die zusammengehörigen Gespräche zuerst "
+     "wieder verknüpfen."}};
+
+Ergebnis<Umfang> umfang(Speicher& speicher) {
+  return TRY(speicher.db().one<Umfang>(
+      "SELECT (SELECT count(*) FROM gedaechtnis_erinnerungen e WHERE gespraech IN " ARCHIV
+      " AND NOT EXISTS(SELECT 1 FROM gedaechtnis_entfernt x WHERE x.art='erinnerung' AND x.id=e.id)),"
+      "(SELECT count(*) FROM gedaechtnis_versionen v JOIN gedaechtnis_erinnerungen e ON e.id=v.erinnerung "
+      "WHERE "
+      "e.gespraech IN " ARCHIV
+      " AND NOT EXISTS(SELECT 1 FROM gedaechtnis_entfernt x WHERE x.art='erinnerung' AND x.id=e.id)),"
+      "(SELECT count(*) FROM wissen WHERE gespraech IN " ARCHIV
+      " AND art='erinnerung'),"
+      "(SELECT count(*) FROM gedaechtnis_abschnitte a WHERE gespraech IN " ARCHIV
+      " AND NOT EXISTS(SELECT 1 FROM gedaechtnis_entfernt x WHERE x.art='abschnitt' AND x.id=a.id)),"
+      "(SELECT count(*) FROM gedaechtnis_objekte o WHERE gespraech IN " ARCHIV
+      " AND NOT EXISTS(SELECT 1 FROM gedaechtnis_entfernt x WHERE x.art='objekt' AND x.id=o.id)),"
+      "(SELECT count(*) FROM gedaechtnis_vektoren v JOIN gedaechtnis_versionen f ON f.id=v.version JOIN "
+      "gedaechtnis_erinnerungen e ON e.id=f.erinnerung WHERE e.gespraech IN " ARCHIV ")",
+      speicher.gespraech));
+}
+
+// When anything in the archive last changed.
+Ergebnis<int64_t> zuletzt(Speicher& speicher) {
+  return TRY(speicher.db().one<int64_t>(
+      "SELECT max(zeit) FROM (SELECT coalesce(max(zeit),0) AS zeit FROM nachrichten WHERE gespraech "
+      "IN " ARCHIV " UNION ALL SELECT coalesce(max(zeit),0) FROM wissen WHERE gespraech IN " ARCHIV
+      " UNION ALL SELECT coalesce(max(v.zeit),0) FROM gedaechtnis_versionen v JOIN gedaechtnis_erinnerungen "
+      "e "
+      "ON e.id=v.erinnerung WHERE e.gespraech IN " ARCHIV
+      " UNION ALL SELECT coalesce(max(zeit),0) FROM gedaechtnis_pflege_protokoll WHERE gespraech IN " ARCHIV
+      " UNION ALL SELECT coalesce(max(zeit),0) FROM gedaechtnis_aktivitaet WHERE gespraech IN " ARCHIV
+      " UNION ALL SELECT coalesce(max(geprueft),0) FROM gedaechtnis_pflege WHERE erinnerung IN (SELECT id "
+      "FROM "
+      "gedaechtnis_erinnerungen WHERE gespraech IN " ARCHIV "))",
+      speicher.gespraech));
+}
+
+int64_t spaeter(int64_t zeit, uint32_t tage) {
+  int64_t ergebnis = 0;
+  return __builtin_add_overflow(zeit, tage * tag_ms, &ergebnis) ? std::numeric_limits<int64_t>::max()
+                                                                : ergebnis;
+}
+
+}  // namespace
+
+Ergebnis<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt) {
+  auto& db = speicher.db();
+  Aufbewahrung stand{
+      .regel =
+          TRY(db.first<Regel>("SELECT aktiv,tage FROM gedaechtnis_aufbewahrung WHERE thema=(SELECT thema "
+                              "FROM gespraech_themen WHERE gespraech=?)",
+                              speicher.gespraech))
+              .value_or(Regel()),
+      .revision = TRY(speicher.gedaechtnis_revision()),
+      .thema = TRY(speicher.thema()),
+      .gespraeche = TRY(db.all<Archivgespraech>(
+          "SELECT id,titel FROM gespraeche WHERE id IN " ARCHIV " ORDER BY id", speicher.gespraech)),
+      .zuletzt = TRY(zuletzt(speicher)),
+      .umfang = TRY(umfang(speicher)),
+      .erhalten = TRY(db.one<Erhalten>(
+          "SELECT (SELECT count(*) FROM nachrichten WHERE gespraech IN " ARCHIV
+          " AND rolle IN ('nutzer','assistent')),(SELECT count(*) FROM aktionen WHERE gespraech IN " ARCHIV
+          ")",
+          speicher.gespraech)),
+      .hinweis =
+          "Die Inhalte dieses gesamten Themenarchivs und seine Ableitungen werden aus dem Gedächtnis "
+          "entfernt. "
+          "Ursprüngliche Chats, Aktionsprotokolle, persönliche Regeln und globaler Altbestand bleiben "
+          "erhalten. "
+          "Alte Chatstellen werden für Gedächtnissuche, Analyse und Modellkontext gesperrt. Neue Nachrichten "
+          "können wieder neue Erinnerungen bilden. Keine Löschung in RAG/CRM, Exporten oder Sicherungen; "
+          "keine "
+          "sichere Datenträgerlöschung."};
+  stand.fruehestens = spaeter(stand.zuletzt, stand.regel.tage);
+
+  const Umfang& da = stand.umfang;
+  if (!stand.regel.aktiv) stand.schutzgruende.emplace_back("Aufbewahrungsregel ist noch nicht aktiviert.");
+  if (stand.fruehestens > jetzt)
+    stand.schutzgruende.emplace_back("Das gesamte Themenarchiv ruht noch nicht lange genug.");
+  if (da.erinnerungen + da.manuell + da.abschnitte + da.objekte == 0)
+    stand.schutzgruende.emplace_back("Keine zu bereinigenden Gedächtnisinhalte vorhanden.");
+  for (const auto& [zaehlt, text] : gruende)
+    if (TRY(db.one<int64_t>(zaehlt, speicher.gespraech)) > 0) stand.schutzgruende.emplace_back(text);
+  stand.moeglich = stand.schutzgruende.empty();
+  return stand;
+}
+
+Ergebnis<void> aufbewahrung_einstellen(Speicher& speicher, const Regel& regel, int64_t revision) {
+  if (regel.tage == 0 || regel.tage > 36'500)
+    return std::unexpected("Aufbewahrung: 1 bis 36.500 Tage wählen.");
+  return speicher.db().transaction([&]() -> Ergebnis<void> {
+    if (TRY(speicher.gedaechtnis_revision()) != revision)
+      return std::unexpected("Gedächtnis wurde geändert. Bitte neu laden.");
+    TRY(speicher.db().run(
+        "INSERT INTO gedaechtnis_aufbewahrung SELECT thema,?,? FROM gespraech_themen WHERE gespraech=? ON "
+        "CONFLICT(thema) DO UPDATE SET aktiv=excluded.aktiv,tage=excluded.tage",
+        regel.aktiv, regel.tage, speicher.gespraech));
+    // A new rule is no use of the archive, so it goes on resting.
+    return speicher.setzen("gedaechtnisRevision", std::to_string(revision + 1));
+  });
+}
+
+Ergebnis<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher, int64_t jetzt) {
+  struct Zurueck {
+    Speicher& speicher;
+    const int64_t gespraech = speicher.gespraech;
+    ~Zurueck() { speicher.gespraech = gespraech; }
+  } zurueck{speicher};
+  std::vector<FaelligesArchiv> faellige;
+  const int64_t eigenes = TRY(speicher.thema()).id;
+  for (const int64_t gespraech :
+       TRY(speicher.db().all<int64_t>("SELECT min(g.gespraech) FROM gedaechtnis_aufbewahrung a JOIN "
+                                      "gespraech_themen g ON g.thema=a.thema "
+                                      "WHERE a.aktiv=1 AND a.thema<>? GROUP BY a.thema",
+                                      eigenes))) {
+    speicher.gespraech = gespraech;
+    Aufbewahrung stand = TRY(aufbewahrung_stand(speicher, jetzt));
+    if (stand.moeglich)
+      faellige.push_back({.gespraech = gespraech, .thema = std::move(stand.thema), .umfang = stand.umfang});
+    if (faellige.size() == 5) break;
+  }
+  return faellige;
+}
+
+}  // namespace tamrek::mitarbeiter

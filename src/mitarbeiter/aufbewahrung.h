@@ -1,0 +1,70 @@
+#pragma once
+
+#include "mitarbeiter/speicher.h"
+
+// How long the memory of a topic is kept, and how it is deleted. All conversations of the topic are one
+// archive. It can be cleaned up when the user's rule allows it, it has rested long enough and nothing in it
+// is still needed. The user first sees what would go; only exactly that can then be deleted.
+namespace tamrek::mitarbeiter {
+
+struct Regel {
+  bool aktiv = false;
+  uint32_t tage = 365;
+  FIELDS(aktiv, tage)
+};
+struct Archivgespraech {
+  int64_t id = 0;
+  std::string titel;
+  FIELDS(id, titel)
+};
+struct Umfang {  // what would go
+  int64_t erinnerungen = 0, versionen = 0, manuell = 0, abschnitte = 0, objekte = 0, vektoren = 0;
+  FIELDS(erinnerungen, versionen, manuell, abschnitte, objekte, vektoren)
+};
+struct Erhalten {  // what would stay
+  int64_t originale = 0, aktionsprotokolle = 0;
+  FIELDS(originale, aktionsprotokolle)
+};
+struct Aufbewahrung {
+  Regel regel;
+  int64_t revision = 0;
+  Thema thema;
+  std::vector<Archivgespraech> gespraeche;
+  int64_t zuletzt = 0, fruehestens = 0;
+  bool moeglich = false;
+  std::vector<std::string> schutzgruende;
+  Umfang umfang;
+  Erhalten erhalten;
+  std::string hinweis;
+  FIELDS(regel, revision, thema, gespraeche, zuletzt, fruehestens, moeglich, schutzgruende, umfang, erhalten,
+         hinweis)
+};
+struct FaelligesArchiv {
+  int64_t gespraech = 0;  // one of it
+  Thema thema;
+  Umfang umfang;
+  FIELDS(gespraech, thema, umfang)
+};
+
+// ---- the rule (aufbewahrung.cpp)
+
+Ergebnis<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt);
+Ergebnis<void> aufbewahrung_einstellen(Speicher& speicher, const Regel& regel, int64_t revision);
+// At most five archives of other topics that could be cleaned up now.
+Ergebnis<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher, int64_t jetzt);
+
+// ---- deleting (bereinigung.cpp)
+
+// The state with "marke" and "ablauf": what the user confirms, and until when.
+Ergebnis<base::Json> bereinigung_vorschau(Speicher& speicher, int64_t jetzt);
+// Deletes what that preview showed, unless anything has changed since. Answers the same again when repeated.
+Ergebnis<base::Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt);
+// Overwrites what a clean-up has left in the database's files. Does nothing when that is done.
+Ergebnis<void> spuren_tilgen(Speicher& speicher);
+
+}  // namespace tamrek::mitarbeiter
+
+// In a statement: the conversations of the archive. Parameter 1 is the chosen conversation.
+#define ARCHIV                                                                                     \
+  "(SELECT gespraech FROM gespraech_themen WHERE thema=(SELECT thema FROM gespraech_themen WHERE " \
+  "gespraech=?1))"

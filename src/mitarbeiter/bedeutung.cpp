@@ -1,0 +1,138 @@
+#include "mitarbeiter/bedeutung.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "base/bytes.h"
+#include "base/try.h"
+
+namespace tamrek::mitarbeiter {
+
+using Vektor = Einbetter::Vektor;
+
+namespace {
+
+constexpr size_t hoechstens_neue = 32;
+constexpr double nah_genug = 0.2;
+constexpr const char* falsche_anzahl = "Einbettungsmodell lieferte eine falsche Anzahl Vektoren.";
+
+// A JSON array of numbers. Thousands of them are read in a search, too many for the general reader.
+std::optional<Vektor> lesen(std::string_view text, size_t breite) {
+  Vektor werte(breite);
+  const char *stelle = text.data(), *ende = stelle + text.size();
+  for (float& wert : werte) {
+    if (stelle == ende) return std::nullopt;
+    const auto [danach, fehler] = std::from_chars(stelle + 1, ende, wert);  // after "[" or ","
+    if (fehler != std::errc() || !std::isfinite(wert)) return std::nullopt;
+    stelle = danach;
+  }
+  if (std::string_view(stelle, ende) != "]") return std::nullopt;
+  return werte;
+}
+
+std::string schreiben(const Vektor& werte) {
+  std::string text = "[";
+  std::array<char, 32> zahl;
+  for (const float wert : werte) {
+    if (text.size() > 1) text += ',';
+    text.append(zahl.data(), std::to_chars(zahl.data(), zahl.data() + zahl.size(), wert).ptr);
+  }
+  return text + "]";
+}
+
+double naehe(const Vektor& a, const Vektor& b) {
+  double summe = 0;
+  for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) summe += double{a[i]} * double{b[i]};
+  return summe;
+}
+
+// A fact whose text has changed or that was never looked at.
+struct Fehlender {
+  size_t platz = 0;
+  std::string text, hash;
+};
+
+Ergebnis<std::vector<Vektor>> nachholen(Speicher& speicher, const std::vector<Fakt>& fakten,
+                                        const std::vector<Fehlender>& fehlende, Einbetter& einbetter,
+                                        const std::string& raum, size_t breite, int64_t revision) {
+  std::vector<std::string> texte;
+  for (const Fehlender& jeder : fehlende) texte.push_back(jeder.text);
+  std::vector<Vektor> vektoren = TRY(einbetter.einbetten(texte));
+  if (vektoren.size() != texte.size()) return std::unexpected(falsche_anzahl);
+  for (Vektor& jeder : vektoren) {
+    jeder = TRY(normalisieren(jeder));
+    if (jeder.size() != breite)
+      return std::unexpected("Einbettungsdimension hat sich geändert. Index wurde nicht vermischt.");
+  }
+  TRY(speicher.db().transaction([&]() -> Ergebnis<void> {
+    if (TRY(speicher.gedaechtnis_revision()) != revision)
+      return std::unexpected("Gedächtnis geändert. Suche bitte wiederholen.");
+    for (size_t i = 0; i < fehlende.size(); ++i)
+      TRY(speicher.db().run(
+          "INSERT OR REPLACE INTO gedaechtnis_vektoren(raum,version,hash,breite,vektor) "
+          "VALUES(?,?,?,?,?)",
+          raum, fakten[fehlende[i].platz].version, fehlende[i].hash, breite, schreiben(vektoren[i])));
+    return {};
+  }));
+  return vektoren;
+}
+
+}  // namespace
+
+std::string faktentext(const Fakt& fakt) {
+  return fakt.thema + "\n" + fakt.schluessel + "\n" + fakt.text;
+}
+
+Ergebnis<Vektor> normalisieren(const Vektor& werte) {
+  if (werte.empty() || werte.size() > 65'536 ||
+      !std::ranges::all_of(werte, [](float wert) { return std::isfinite(wert); }))
+    return std::unexpected("Ungültiger Einbettungsvektor.");
+  const double laenge = std::sqrt(naehe(werte, werte));
+  if (laenge == 0 || !std::isfinite(laenge)) return std::unexpected("Leerer Einbettungsvektor.");
+  Vektor normal = werte;
+  for (float& wert : normal) wert = static_cast<float>(wert / laenge);
+  return normal;
+}
+
+Ergebnis<Bedeutungstreffer> nach_bedeutung(Speicher& speicher, const std::vector<Fakt>& fakten,
+                                           std::string_view frage, Einbetter& einbetter, int64_t revision) {
+  if (fakten.empty()) return Bedeutungstreffer();
+  const auto gefragt = TRY(einbetter.einbetten({std::string(frage)}));
+  if (gefragt.size() != 1) return std::unexpected(falsche_anzahl);
+  const Vektor ziel = TRY(normalisieren(gefragt[0]));
+  const std::string raum = einbetter.raum() + ":" + std::to_string(ziel.size());
+
+  Bedeutungstreffer treffer;
+  std::vector<std::pair<double, size_t>> nahe;
+  const auto vergleichen = [&](const Vektor& vektor, size_t platz) {
+    ++treffer.indexiert;
+    if (const double wert = naehe(ziel, vektor); wert > nah_genug) nahe.emplace_back(wert, platz);
+  };
+  std::vector<Fehlender> fehlende;
+  for (size_t i = 0; i < fakten.size(); ++i) {
+    std::string text = faktentext(fakten[i]), hash = base::hex(base::sha256(text));
+    std::optional<Vektor> vektor;
+    const auto zeile = [&](tamrek_store::Row& row) {
+      std::string gespeichert;
+      row.read(gespeichert);
+      vektor = lesen(gespeichert, ziel.size());
+    };
+    TRY(speicher.db().each(
+        "SELECT vektor FROM gedaechtnis_vektoren WHERE raum=? AND version=? AND hash=? AND breite=?", zeile,
+        raum, fakten[i].version, hash, ziel.size()));
+    if (vektor)
+      vergleichen(*vektor, i);
+    else if (fehlende.size() < hoechstens_neue)
+      fehlende.push_back({i, std::move(text), std::move(hash)});
+  }
+  if (!fehlende.empty()) {
+    const auto neue = TRY(nachholen(speicher, fakten, fehlende, einbetter, raum, ziel.size(), revision));
+    for (size_t i = 0; i < neue.size(); ++i) vergleichen(neue[i], fehlende[i].platz);
+  }
+  std::ranges::stable_sort(nahe, std::greater(), &std::pair<double, size_t>::first);
+  for (const auto& [wert, platz] : nahe) treffer.plaetze.push_back(platz);
+  return treffer;
+}
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,98 @@
+#include "mitarbeiter/gedaechtnisstand.h"
+
+#include "base/try.h"
+#include "mitarbeiter/fadenpflege.h"
+#include "mitarbeiter/lernen.h"
+
+namespace tamrek::mitarbeiter {
+
+using base::Json;
+using tamrek_store::Row;
+
+namespace {
+
+Ergebnis<std::vector<Abschnitt>> abschnitte(Speicher& speicher) {
+  std::vector<Abschnitt> alle;
+  const auto zeile = [&](Row& row) {
+    Abschnitt& a = alle.emplace_back();
+    std::string inhalt;
+    row.read(a.id, a.gespraech, a.von, a.bis, inhalt, a.zeit, a.gesperrt);
+    a.inhalt = Json::parse(inhalt).value_or(Json());
+  };
+  TRY(speicher.db().each(
+      "SELECT a.id,a.gespraech,a.von,a.bis,a.inhalt,a.zeit,a.gesperrt FROM gedaechtnis_abschnitte a JOIN "
+      "gespraech_themen g ON g.gespraech=a.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen WHERE "
+      "gespraech=?) AND NOT EXISTS(SELECT 1 FROM gedaechtnis_entfernt x WHERE x.art='abschnitt' AND "
+      "x.id=a.id) "
+      "ORDER BY a.id DESC LIMIT 100",
+      zeile, speicher.gespraech));
+  return alle;
+}
+
+Ergebnis<std::vector<Erinnerungszeile>> erinnerungen(Speicher& speicher, int64_t jetzt) {
+  std::vector<Erinnerungszeile> alle;
+  const auto zeile = [&](Row& row) {
+    Erinnerungszeile& e = alle.emplace_back();
+    row.read(e.id, e.schluessel, e.aktuell, e.gesperrt, e.thema, e.offeneKonflikte, e.faden, e.text);
+  };
+  TRY(speicher.db().each(
+      "SELECT e.id,e.schluessel,e.aktuell,e.gesperrt,f.titel,(SELECT count(*) FROM gedaechtnis_konflikte k "
+      "WHERE k.erinnerung=e.id AND k.status='offen') AS offen,f.id,coalesce((SELECT text FROM "
+      "gedaechtnis_versionen v WHERE v.id=e.aktuell),'') FROM gedaechtnis_erinnerungen e JOIN "
+      "gespraech_themen "
+      "g ON g.gespraech=e.gespraech JOIN gedaechtnis_faeden f ON f.id=e.faden WHERE g.thema=(SELECT thema "
+      "FROM "
+      "gespraech_themen WHERE gespraech=?) AND e.aktuell>0 ORDER BY offen DESC,e.id DESC",
+      zeile, speicher.gespraech));
+  Pflegeleser leser(speicher);
+  for (Erinnerungszeile& jede : alle) {
+    jede.pflege = TRY(leser.lesen(jede.id, jede.aktuell, jetzt));
+    if (jede.pflege.erneutPruefen) jede.hinweis = nachpruefen_hinweis;
+  }
+  return alle;
+}
+
+Ergebnis<std::vector<Wissensstand>> manuell(Speicher& speicher) {
+  return TRY(speicher.db().all<Wissensstand>(
+      "SELECT v.id,v.version,v.art,v.text,v.quelle,v.zeit,v.vorgang FROM wissen_versionen v JOIN wissen w ON "
+      "w.id=v.id WHERE w.gespraech=0 OR w.gespraech IN " ARCHIV " ORDER BY v.version DESC LIMIT 200",
+      speicher.gespraech));
+}
+
+}  // namespace
+
+Ergebnis<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt) {
+  const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(speicher.gespraech)));
+  return Gedaechtnisstand{
+      .einstellungen = TRY(speicher.einstellungen()).kontext,
+      .thema = TRY(speicher.thema()),
+      .themen = TRY(speicher.db().all<Thema>("SELECT id,titel FROM gedaechtnis_themen ORDER BY id")),
+      .abschnitte = TRY(abschnitte(speicher)),
+      .kontext = Json::parse(kontext.value_or("")).value_or(Json()),
+      .intelligenz = {.revision = TRY(speicher.gedaechtnis_revision()),
+                      .faeden = TRY(faeden(speicher)),
+                      .erinnerungen = TRY(erinnerungen(speicher, jetzt)),
+                      .manuell = TRY(manuell(speicher)),
+                      .pflegeProtokoll = TRY(pflege_protokoll(speicher)),
+                      .hinweis = TRY(speicher.meta(analysehinweis(speicher)))},
+      .aufbewahrung = TRY(aufbewahrung_stand(speicher, jetzt))};
+}
+
+Ergebnis<void> abschnitt_sperren(Speicher& speicher, int64_t id, bool gesperrt, int64_t jetzt) {
+  if (TRY(speicher.bereinigt("abschnitt", id)))
+    return std::unexpected("Dieser Abschnitt wurde bereinigt und kann nicht wieder aktiviert werden.");
+  auto& db = speicher.db();
+  return db.transaction([&]() -> Ergebnis<void> {
+    const auto wo = TRY(db.first<int64_t>(
+        "UPDATE gedaechtnis_abschnitte SET gesperrt=? WHERE id=? RETURNING gespraech", gesperrt, id));
+    if (!wo) return std::unexpected("Abschnitt nicht gefunden.");
+    TRY(speicher.revision_erhoehen(jetzt));
+    TRY(
+        db.run("INSERT INTO gedaechtnis_aktivitaet VALUES(?,?) ON CONFLICT(gespraech) DO UPDATE SET "
+               "zeit=excluded.zeit",
+               *wo, jetzt));
+    return {};
+  });
+}
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,85 @@
+#include "shell/mitarbeiter/erinnern.h"
+
+#include <set>
+
+#include "base/unicode.h"
+#include "mitarbeiter/lernen.h"
+#include "mitarbeiter/quellen.h"
+#include "mitarbeiter/verdichtung.h"
+#include "shell/mitarbeiter/gedaechtnissuche.h"
+#include "shell/modell.h"
+
+namespace tamrek::mitarbeiter {
+
+using tamrek_agent::LlmProvider;
+using tamrek_agent::Verbrauch;
+
+namespace {
+
+// What company systems know better is compared with them before it gets into an answer.
+Ergebnis<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
+  std::set<int64_t> gepruefte;
+  const auto quellen = anbindungen_leser(gang.state.datenverzeichnis);
+  for (size_t i = 0; i < treffer.size() && gepruefte.size() < 3; ++i) {
+    if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
+    const Json& jeder = treffer.at(i);
+    const auto erinnerung = jeder["erinnerung"].int64();
+    if (erinnerung && jeder["pflege"]["erneutPruefen"] == Json(true) &&
+        jeder["pflege"]["referenz"].is_object() && jeder["version"] == jeder["aktuell"] &&
+        gepruefte.insert(*erinnerung).second)
+      (void)quelle_pruefen(gang.speicher, *erinnerung, *quellen);  // the fact itself says how that went
+  }
+  return {};
+}
+
+}  // namespace
+
+Ergebnis<void> erinnern(Gang& gang, const LlmProvider& modell, const std::stop_token& stop) {
+  Speicher& speicher = gang.speicher;
+  if (!gang.im_chat() || gang.inhalt["analyseVersucht"] == Json(true) ||
+      gang.inhalt["gedaechtnisRevision"].int64())
+    return {};
+  gang.inhalt.set("analyseVersucht", true);
+  if (const auto nachricht = gang.inhalt["nachricht"].int64(); nachricht && *nachricht >= 0) {
+    const auto buchen = [&](const Verbrauch& verbrauch) {
+      verbrauch_buchen(gang.state, "", "desktop-gedaechtnis-analyse", modell.name(), verbrauch);
+    };
+    if (const auto gelernt =
+            analysieren(speicher, modell, {.arbeit = gang.id, .nachricht = *nachricht}, buchen, stop);
+        !gelernt)
+      TRY(speicher.setzen(analysehinweis(speicher), gelernt.error().text()));
+  }
+  if (TRY(speicher.abgebrochen(gang.id))) return {};
+  const std::string frage(base::first_chars(gang.inhalt["text"].text_or(), 2'000));
+  const auto gefunden = gedaechtnis_suchen(gang.state, speicher, frage);
+  if (!gefunden) return {};
+  gang.inhalt.set("erinnerungsTreffer", (*gefunden)["erinnerungen"]);
+  return quellen_nachpruefen(gang, (*gefunden)["erinnerungen"]);
+}
+
+Ergebnis<void> platz_schaffen(Gang& gang, const LlmProvider& modell, std::string_view system,
+                              const Json& auftrag, const std::stop_token& stop) {
+  Speicher& speicher = gang.speicher;
+  if (!gang.im_chat() || gang.inhalt["kompressionVersucht"] == Json(true) ||
+      !TRY(automatisch_noetig(speicher, TRY(speicher.einstellungen()).kontext, system, auftrag)))
+    return {};
+  gang.inhalt.set("kompressionVersucht", true);
+  if (const auto verdichtet = verdichten_buchen(gang, modell, false, stop); !verdichtet)
+    TRY(speicher.setzen("kompressionHinweis:" + std::to_string(speicher.gespraech),
+                        verdichtet.error().text()));
+  return {};
+}
+
+Ergebnis<bool> verdichten_buchen(Gang& gang, const LlmProvider& modell, bool ausdruecklich,
+                                 const std::stop_token& stop) {
+  Speicher& speicher = gang.speicher;
+  TRY(speicher.setzen(verbrauchsplatz(speicher), ""));
+  const auto verdichtet = verdichten(speicher, modell, TRY(speicher.einstellungen()).kontext,
+                                     {.arbeit = gang.id, .ausdruecklich = ausdruecklich}, stop);
+  if (const auto verbrauch =
+          base::from_json<Verbrauch>(TRY(speicher.meta(verbrauchsplatz(speicher))).value_or("")))
+    verbrauch_buchen(gang.state, "", "desktop-gedaechtnis", modell.name(), *verbrauch);
+  return verdichtet;
+}
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <memory>
+
+#include "mitarbeiter/bedeutung.h"
+#include "shell/zustand.h"
+
+// The search of the assistant's memory with the embedding model that the user has set up.
+namespace tamrek::mitarbeiter {
+
+// Null when there is none. Doesn't wait for a busy core; the error says why only words are searched.
+std::expected<std::unique_ptr<Einbetter>, std::string> gedaechtnis_einbetter(AppState& state);
+
+// As the assistant searches while it works.
+Ergebnis<base::Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, std::string_view frage);
+// As the user does in the settings, who wants to know what is wrong with the model.
+Ergebnis<base::Json> gedaechtnis_durchsuchen(AppState& state, Speicher& speicher, std::string_view frage);
+
+}  // namespace tamrek::mitarbeiter

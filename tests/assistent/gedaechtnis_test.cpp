@@ -1,0 +1,85 @@
+// What the assistant learns while it answers, and how it keeps long conversations short.
+#include "mitarbeiter/gedaechtnis.h"
+#include "assistent/umgebung.h"
+
+namespace tamrek::mitarbeiter {
+namespace {
+
+using testing::HasSubstr;
+
+TEST_F(Assistent, learns_from_the_user_and_remembers_it_in_the_answer) {
+  modell->gelernt =
+      R"({"themen":[{"titel":"Atlas","sicherheit":0.9}],"fakten":[{"thema":"Atlas","schluessel":"atlas/budget",)"
+      R"("text":"Das Budget ist 5.000 Euro","zitat":"Budget von 5.000 Euro","bestehend":0,"sicherheit":0.95,)"
+      R"("begruendung":""}]})";
+  modell->sagt("Notiert.");
+  EXPECT_EQ(auftrag("Atlas hat ein Budget von 5.000 Euro."), "");
+  const Json gesehen = Json::parse(modell->gefragt.back().user).value();
+  EXPECT_EQ(gesehen["gedaechtnis"].at(0)["aussagen"].at(0)["zitat"], Json("Budget von 5.000 Euro"));
+  EXPECT_THAT(OK(speicher.meta("analyseHinweis:1")).value(), HasSubstr("mit Originalzitaten belegt"));
+
+  // An answer that is no use costs only the memory, not the chat.
+  modell->gelernt = R"({"themen":[]})";
+  modell->sagt("Gern.");
+  EXPECT_EQ(auftrag("Danke!"), "");
+  EXPECT_EQ(letzte(), "Gern.");
+  EXPECT_THAT(OK(speicher.meta("analyseHinweis:1")).value(), HasSubstr("keine Erinnerung geändert"));
+}
+
+TEST_F(Assistent, offers_once_to_settle_a_contradiction) {
+  const auto lernt = [&](const std::string& betrag) {
+    modell->gelernt = R"({"themen":[{"titel":"Atlas","sicherheit":0.9}],"fakten":[{"thema":"Atlas",)"
+                      R"("schluessel":"atlas/budget","text":")" +
+                      betrag + R"(","zitat":")" + betrag +
+                      R"(","bestehend":0,"sicherheit":0.95,"begruendung":"anders"}]})";
+  };
+  lernt("5.000 Euro");
+  modell->sagt("Notiert.");
+  auftrag("Das Budget ist 5.000 Euro.");
+  EXPECT_EQ(letzte(), "Notiert.");
+  lernt("7.000 Euro");
+  modell->sagt("Auch notiert.");
+  auftrag("Das Budget ist 7.000 Euro.");
+  EXPECT_THAT(letzte(), HasSubstr("widersprüchliche Angaben"));
+  EXPECT_THAT(letzte(), HasSubstr("```vorschlaege\n[\"Vergleiche die Belege zu Erinnerung 1."));
+  modell->gelernt = R"({"themen":[],"fakten":[]})";
+  modell->sagt("Bitte.");
+  auftrag("Danke für das Budget.");
+  EXPECT_EQ(letzte(), "Bitte.");
+}
+
+TEST_F(Assistent, compacts_finished_rounds_and_keeps_the_originals) {
+  for (int i = 1; i <= 6; ++i) {
+    modell->sagt("Antwort " + std::to_string(i));
+    auftrag("Frage " + std::to_string(i));
+  }
+  const auto vorher = OK(speicher.verlauf(100));
+  modell->ruft("gedaechtnis.verdichten");
+  modell->antwortet(
+      R"({"zusammenfassung":"Es ging um zwei Fragen.","behandelteNachrichten":[1,2,3,4],"notizen":)"
+      R"([{"art":"fakt","text":"Frage 1 ist beantwortet","belege":[2]}]})");
+  modell->sagt("Aufgeräumt.");
+  EXPECT_EQ(auftrag("Räum das Gespräch auf"), "");
+  EXPECT_EQ(ergebnis()["verdichtet"], Json(true)) << ergebnis().write();
+  EXPECT_THAT(letzte("zusammenfassung"), HasSubstr("Nachrichten 1–4."));
+  const Json gesehen = Json::parse(modell->gefragt.back().user).value();
+  EXPECT_EQ(gesehen["verlauf"].at(0)["text"], Json("Frage 3"));
+  EXPECT_EQ(gesehen["gedaechtnis"].at(0)["inhalt"]["zusammenfassung"], Json("Es ging um zwei Fragen."));
+  EXPECT_EQ(OK(speicher.verlauf(100)).at(0).text, vorher.at(0).text);
+
+  // A summary that leaves something out, or cites what it has not seen, is not taken.
+  for (
+      const char* schlecht :
+      {R"({"zusammenfassung":"x","behandelteNachrichten":[5],"notizen":[]})",
+       R"({"zusammenfassung":"x","behandelteNachrichten":[5,6],"notizen":[{"art":"fakt","text":"y","belege":[1]}]})"}) {
+    modell->ruft("gedaechtnis.verdichten");
+    modell->antwortet(schlecht);
+    modell->sagt("Ging nicht.");
+    auftrag("Noch einmal");
+    EXPECT_THAT(ergebnis()["fehler"].text_or(),
+                testing::AnyOf(HasSubstr("nicht vollständig"), HasSubstr("Originalbeleg")));
+  }
+}
+
+}  // namespace
+}  // namespace tamrek::mitarbeiter

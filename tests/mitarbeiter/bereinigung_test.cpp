@@ -1,0 +1,153 @@
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "base/unicode.h"
+#include "mitarbeiter/aufbewahrung.h"
+#include "mitarbeiter/gedaechtnis_umgebung.h"
+
+namespace tamrek::mitarbeiter {
+namespace {
+
+using base::Json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr int64_t tag = 86'400'000;
+
+struct Bereinigung : Gedaechtnis {
+  // Words that only the memory has. The chat itself stays.
+  const std::vector<std::string> geheim = {"Silberfuchs", "Nebelhorn", "Kranichfeder", "Moorlicht"};
+
+  Bereinigung() {
+    for (int i = 0; i < 60; ++i)
+      lernen({"Thema Nebelhorn", ("silberfuchs/" + std::to_string(i)).c_str(), "Er mag Tee."});
+    auto& db = speicher.db();
+    db.run("UPDATE gedaechtnis_versionen SET text='Silberfuchs heißt der Plan'||id").value();
+    db.run(
+          "INSERT INTO gedaechtnis_abschnitte(gespraech,von,bis,inhalt,quelle_hash,modell,zeit) "
+          "VALUES(1,1,2,'{\"zusammenfassung\":\"Kranichfeder\"}','','m',1)")
+        .value();
+    ok(speicher.nachricht("zusammenfassung", "Es ging um Kranichfeder", jetzt));
+    ok(speicher.merken("erinnerung", "Moorlicht ist das Kennwort der Runde", "Nutzer", jetzt));
+    ok(aufbewahrung_einstellen(speicher, {.aktiv = true, .tage = 30}, revision()));
+    // The rest period begins with the last activity, which is stamped with the time given.
+    jetzt += 31 * tag;
+  }
+
+  std::string dateien() {
+    std::string alles;
+    for (const auto& datei : std::filesystem::directory_iterator(ordner)) {
+      std::ifstream strom(datei.path(), std::ios::binary);
+      alles.append(std::istreambuf_iterator<char>(strom), {});
+    }
+    return base::lower_ascii(alles);
+  }
+  std::vector<std::string> gefunden() {
+    const std::string alles = dateien();
+    std::vector<std::string> worte;
+    for (const std::string& wort : geheim)
+      if (alles.contains(base::lower_ascii(wort))) worte.push_back(wort);
+    return worte;
+  }
+  int64_t indexworte() {
+    auto& db = speicher.db();
+    db.script("CREATE VIRTUAL TABLE IF NOT EXISTS temp.worte USING fts5vocab(main,gedaechtnis_suche,row)")
+        .value();
+    return db.one<int64_t>("SELECT count(*) FROM temp.worte").value();
+  }
+};
+
+TEST_F(Bereinigung, LeavesNothingOfTheMemoryInTheFiles) {
+  EXPECT_EQ(gefunden(), geheim);
+  const auto chat = ok(speicher.verlauf(1'000));
+  const Json vorschau = ok(bereinigung_vorschau(speicher, jetzt));
+  ASSERT_EQ(vorschau["moeglich"], Json(true)) << vorschau["schutzgruende"].write();
+  const std::string marke = vorschau["marke"].text_or();
+  const Json ergebnis = ok(bereinigung_ausfuehren(speicher, marke, jetzt));
+  EXPECT_EQ(ergebnis["umfang"], vorschau["umfang"]);
+  EXPECT_THAT(gefunden(), ElementsAre());
+  EXPECT_EQ(indexworte(), 0);
+  EXPECT_EQ(ok(speicher.verlauf(1'000))[0].text, chat[0].text);
+  EXPECT_EQ(ok(bereinigung_ausfuehren(speicher, marke, jetzt + tag)), ergebnis);
+  EXPECT_THAT(fehler(abschnitt_sperren(speicher, 1, false, jetzt)), HasSubstr("wurde bereinigt"));
+
+  // It learns again from what comes later.
+  lernen({"Neu", "neu/farbe", "Die Farbe ist Blau."});
+  EXPECT_EQ(ok(fakten(speicher)).size(), 1u);
+  EXPECT_GT(indexworte(), 0);
+}
+
+TEST_F(Bereinigung, DeletesOnlyWhatWasShown) {
+  const std::string marke = ok(bereinigung_vorschau(speicher, jetzt))["marke"].text_or();
+  EXPECT_THAT(fehler(bereinigung_ausfuehren(speicher, "x", jetzt)), HasSubstr("zuerst eine Löschvorschau"));
+  EXPECT_THAT(fehler(bereinigung_ausfuehren(speicher, marke, jetzt + 600'001)), HasSubstr("abgelaufen"));
+  speicher.db().run("UPDATE nachrichten SET text=text||'!' WHERE id=1").value();
+  EXPECT_THAT(fehler(bereinigung_ausfuehren(speicher, marke, jetzt)), HasSubstr("weitergearbeitet"));
+  EXPECT_EQ(gefunden(), geheim);
+}
+
+TEST_F(Bereinigung, SaysWhyAnArchiveIsProtected) {
+  auto& db = speicher.db();
+  const auto gruende = [&] { return ok(aufbewahrung_stand(speicher, jetzt)).schutzgruende; };
+  // Ends that nothing changes any more don't protect for ever.
+  db.run("UPDATE arbeit SET status='abgelaufen' WHERE id=1").value();
+  ok(speicher.aktion(1, "mail.senden", Json::object(), "nicht_ausgefuehrt", 1));
+  EXPECT_THAT(gruende(), ElementsAre());
+  db.run("UPDATE arbeit SET status='unterbrochen' WHERE id=1").value();
+  ok(speicher.aktion(1, "mail.senden", Json::object(), "ausgang_unbekannt", 1));
+  db.run("INSERT INTO gedaechtnis_pflege(erinnerung,wichtig) VALUES(1,1)").value();
+  db.run("INSERT INTO gedaechtnis_konflikte(erinnerung,alt,neu,grund,zeit) VALUES(1,1,2,'',1)").value();
+  ok(speicher.gespraech_neu("Anderes", 1));
+  db.run("UPDATE nachrichten SET gespraech=2 WHERE id=1").value();
+  EXPECT_THAT(gruende(),
+              ElementsAre(HasSubstr("Arbeit schützt"), HasSubstr("Offene Freigaben"),
+                          HasSubstr("Angeheftete"), HasSubstr("Widersprüche"), HasSubstr("Bezüge")));
+  jetzt -= 2 * tag;
+  EXPECT_THAT(gruende()[0], HasSubstr("ruht noch nicht"));
+}
+
+// Wherever the program is killed, the archive is as before or clean, and the next start finishes the rest.
+TEST_F(Bereinigung, SurvivesBeingKilled) {
+  const std::string marke = ok(bereinigung_vorschau(speicher, jetzt))["marke"].text_or();
+  const auto vorlage = ordner / "vorlage", kopie = ordner / "kopie";
+  std::filesystem::create_directory(vorlage);
+  speicher.db().script("VACUUM INTO '" + (vorlage / "mitarbeiter.db").string() + "'").value();
+  int sauber = 0, unberuehrt = 0;
+  for (int versuch = 0; versuch < 40; ++versuch) {
+    std::filesystem::remove_all(kopie);
+    std::filesystem::copy(vorlage, kopie);
+    const pid_t kind = fork();
+    if (kind == 0) {
+      auto eigener = Speicher::oeffnen(kopie);
+      if (eigener) (void)bereinigung_ausfuehren(*eigener, marke, jetzt);
+      _exit(0);
+    }
+    usleep(static_cast<useconds_t>(versuch * 1'500));
+    kill(kind, SIGKILL);
+    waitpid(kind, nullptr, 0);
+
+    Speicher danach = ok(Speicher::oeffnen(kopie));
+    ok(spuren_tilgen(danach));
+    const Umfang umfang = ok(aufbewahrung_stand(danach, jetzt)).umfang;
+    if (umfang.erinnerungen == 0) {
+      ++sauber;
+      EXPECT_EQ(umfang.versionen + umfang.manuell + umfang.abschnitte, 0);
+      std::ifstream strom(kopie / "mitarbeiter.db", std::ios::binary);
+      const std::string bytes(std::istreambuf_iterator<char>(strom), {});
+      EXPECT_FALSE(bytes.contains("Silberfuchs")) << versuch;
+    } else {
+      ++unberuehrt;
+      EXPECT_EQ(umfang.erinnerungen, 60);
+      EXPECT_EQ(umfang.manuell, 1);
+      EXPECT_EQ(fehler(bereinigung_ausfuehren(danach, marke, jetzt)), "") << versuch;
+    }
+  }
+  EXPECT_GT(unberuehrt, 0);
+  EXPECT_GT(sauber, 0);
+}
+
+}  // namespace
+}  // namespace tamrek::mitarbeiter

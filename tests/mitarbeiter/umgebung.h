@@ -1,0 +1,33 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "mitarbeiter/speicher.h"
+
+namespace tamrek::mitarbeiter {
+
+template <class T>
+T ok(Ergebnis<T> ergebnis) {
+  if (!ergebnis) throw std::runtime_error(ergebnis.error().text());
+  if constexpr (!std::is_void_v<T>) return std::move(*ergebnis);
+}
+template <class T>
+std::string fehler(const Ergebnis<T>& ergebnis) {
+  return ergebnis ? "" : ergebnis.error().text();
+}
+
+// The assistant's database in a folder of its own.
+struct MitSpeicher : testing::Test {
+  std::filesystem::path ordner = [] {
+    std::string vorlage = testing::TempDir() + "mitarbeiter.XXXXXX";
+    return std::filesystem::path(mkdtemp(vorlage.data()));
+  }();
+  Speicher speicher = ok(Speicher::oeffnen(ordner));
+  int64_t jetzt = 1'700'000'000'000;
+
+  ~MitSpeicher() override { std::filesystem::remove_all(ordner); }
+};
+
+}  // namespace tamrek::mitarbeiter
