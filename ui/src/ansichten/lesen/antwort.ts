@@ -8,7 +8,6 @@ export function uebernimmAntwort(n: NachrichtVoll, konto: string, betreff: strin
     mailId: n.id,
     konto,
     modus: "antwort",
-    an: n.fromEmail,
     betreff,
     html: text
       .split(/\n{2,}/)

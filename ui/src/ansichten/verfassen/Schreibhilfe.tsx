@@ -99,6 +99,7 @@ export function Schreibvorschlag({
   const v = frage.wert;
   useEffect(() => setGezeigt(v?.text ?? ""), [v]);
   if (!v && !frage.wartet && !frage.fehler) return null;
+  const unveraendert = v?.text.trim() === v?.alt.trim();
   const uebernimm = async () => {
     if (!v || !editor.current) return;
     if (v.betreff) onBetreff(gezeigt);
@@ -134,7 +135,7 @@ export function Schreibvorschlag({
       {v && (
         <>
           <h2>{v.titel}</h2>
-          {v.text === v.alt ? (
+          {unveraendert ? (
             <p>Hier gibt es nichts zu ändern.</p>
           ) : (
             <textarea
@@ -145,12 +146,12 @@ export function Schreibvorschlag({
             />
           )}
           <div className="qd-knopfreihe">
-            {v.text !== v.alt && (
+            {!unveraendert && (
               <Knopf art="haupt" onClick={uebernimm}>
                 Übernehmen
               </Knopf>
             )}
-            <Knopf onClick={frage.raeume}>{v.text === v.alt ? "Schliessen" : "Verwerfen"}</Knopf>
+            <Knopf onClick={frage.raeume}>{unveraendert ? "Schliessen" : "Verwerfen"}</Knopf>
           </div>
         </>
       )}
