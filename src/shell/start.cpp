@@ -21,6 +21,7 @@
 #include "shell/anhangdateien.h"
 #include "shell/befehle/abgleich.h"
 #include "shell/befehle/konto.h"
+#include "shell/befehle/lesen.h"
 #include "shell/einbetten.h"
 #include "shell/einschaetzung.h"
 #include "shell/fassung.h"
@@ -112,6 +113,7 @@ void zustand_anlegen(AppState& state) {
   state.konten = std::make_shared<Kontenstand>();
   state.mitarbeiter = std::make_shared<mitarbeiter::Klingel>();
   state.postausgang = std::make_shared<Postausgang>();
+  state.suchlauf = std::make_shared<Suchlauf>();
   state.postfaecher = std::make_shared<tamrek_app::Postfaecher>(state.datenverzeichnis);
   state.waechter = std::make_shared<Waechterstand>();
   state.modell_bereit = geteilt<bool>(false);

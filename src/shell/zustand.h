@@ -33,6 +33,7 @@ class Hinweise;        // shell/hinweise.h
 struct Abgleichstand;  // shell/befehle/abgleich.h
 struct Kontenstand;    // shell/befehle/konto.h
 struct Postausgang;    // shell/postausgang.h
+struct Suchlauf;       // shell/befehle/lesen.h
 struct Waechterstand;  // shell/waechter.h
 
 template <class T>
@@ -55,6 +56,7 @@ struct AppState {
   std::shared_ptr<Kontenstand> konten;
   std::shared_ptr<mitarbeiter::Klingel> mitarbeiter;
   std::shared_ptr<Postausgang> postausgang;
+  std::shared_ptr<Suchlauf> suchlauf;
   std::shared_ptr<tamrek_app::Uebernahmen> uebernahmen;
   std::shared_ptr<Waechterstand> waechter;
   Geteilt<bool> modell_bereit;

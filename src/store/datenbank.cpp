@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <fstream>
+#include <mutex>
 #include <thread>
 
 #include "store/rang.h"
@@ -71,7 +72,27 @@ Result<void> Datenbank::use_write_ahead_log() {
   }
 }
 
+struct Datenbank::Verbindung {
+  std::mutex mutex;
+  sqlite3* db;  // null: closed
+};
+
+Datenbank::Datenbank(sqlite3* db) : db_(db), verbindung_(std::make_shared<Verbindung>()) {
+  verbindung_->db = db;
+}
+
+std::function<void()> Datenbank::abbrecher() const {
+  return [verbindung = verbindung_] {
+    const std::lock_guard lock(verbindung->mutex);
+    if (verbindung->db) sqlite3_interrupt(verbindung->db);
+  };
+}
+
 Datenbank::~Datenbank() {
+  {
+    const std::lock_guard lock(verbindung_->mutex);
+    verbindung_->db = nullptr;
+  }
   for (auto& [sql, stmt] : bereit_) sqlite3_finalize(stmt);
   sqlite3_close(db_);
 }

@@ -2,6 +2,7 @@
 
 #include <concepts>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <unordered_map>
 
@@ -183,11 +184,14 @@ public:
     return ergebnis;
   }
 
+  // For other threads, at any time: ends the statement that runs just now; its operation fails.
+  std::function<void()> abbrecher() const;
+
   // Runs several statements without parameters.
   Result<void> script(const std::string& sql);
 
 private:
-  explicit Datenbank(sqlite3* db) : db_(db) {}
+  explicit Datenbank(sqlite3* db);
   static Result<std::unique_ptr<Datenbank>> open_file(const char* name, int flags);
 
   // A statement in use; its end resets it and lets go of the parameters, which are not copied.
@@ -234,7 +238,9 @@ private:
   static void bind_integer(sqlite3_stmt* stmt, int nummer, int64_t wert);
   static void bind_text(sqlite3_stmt* stmt, int nummer, std::string_view wert);
 
+  struct Verbindung;
   sqlite3* db_;
+  std::shared_ptr<Verbindung> verbindung_;  // what abbrecher() hands out
   std::unordered_map<const char*, sqlite3_stmt*> bereit_;
 };
 

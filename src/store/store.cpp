@@ -33,6 +33,14 @@ Result<void> Store::gebuendelt(const std::function<Result<void>()>& arbeit) {
   return db_->transaction(arbeit);
 }
 
+Result<void> Store::fuer_grosse_mengen() {
+  return db_->run("PRAGMA cache_size = -32000");  // KiB
+}
+
+std::function<void()> Store::abbrecher() const {
+  return db_->abbrecher();
+}
+
 bool Store::auf_platte() const {
   return db_->on_disk();
 }

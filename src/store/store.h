@@ -31,6 +31,12 @@ public:
   bool auf_platte() const;
   bool verschluesselt() const { return false; }
 
+  // For other threads, at any time: makes the operation that runs just now fail, if it takes long.
+  std::function<void()> abbrecher() const;
+
+  // For a connection that writes much and doesn't live long: keeps more of the file in memory.
+  Result<void> fuer_grosse_mengen();
+
   // Makes many small changes one transaction, which is several times as fast; a failure undoes them all.
   // Nobody else can write meanwhile: no waiting inside, and no more than some hundred changes.
   Result<void> gebuendelt(const std::function<Result<void>()>& arbeit);

@@ -80,6 +80,17 @@ TYPED_TEST(KernAblage, ZeigtNachDemAbgleichDieTermineDesAnbieters) {
   EXPECT_THAT(anfaenge, SizeIs(3));
 }
 
+TYPED_TEST(KernAblage, WasDerAnbieterNichtMehrHatGehtAuchHier) {
+  auto postfach = this->postfach();
+  const std::string aufgabe = OK(postfach.aufgabe_speichern({.titel = "Weg"}, this->jetzt));
+  OK(postfach.aufgabe_speichern({.titel = "Bleibt"}, this->jetzt));
+  OK(this->api.store().aufgabe_merken({.id = "a12-34", .account = anna, .title = "Nur hier"}));
+  this->box.remove(this->box.item(aufgabe)->id);
+  ASSERT_THAT(OK(postfach.sync_zubehoer(this->jetzt)).klagen, IsEmpty());
+  EXPECT_EQ(OK(this->api.store().aufgabe(anna, aufgabe)), std::nullopt);
+  EXPECT_THAT(OK(this->api.store().aufgaben(anna, 9)), SizeIs(2));
+}
+
 TYPED_TEST(KernAblage, FuehrtDasAdressbuchDesAnbietersMit) {
   ASSERT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, IsEmpty());
   const std::string id =

@@ -129,11 +129,14 @@ struct Abbruch : testing::Test {
 
   void stoeren() {
     using Kind = server::Fault::Kind;
-    const Kind arten[] = {Kind::lose, Kind::hang_up, Kind::cut, Kind::refuse, Kind::delay};
+    // The last one acts and falls silent: whoever waits for it is killed while waiting.
+    const Kind arten[] = {Kind::lose, Kind::hang_up, Kind::cut, Kind::refuse, Kind::delay, Kind::dribble};
     server::Fault fault;
-    fault.kind = arten[zahl(5)];
+    fault.kind = arten[zahl(6)];
+    if (fault.kind == Kind::dribble) fault.duration = 1min;
+    fault.retry_after = static_cast<int>(zahl(2));
     fault.status = zahl(2) ? 503 : 429;
-    fault.duration = 20ms;
+    if (fault.kind != Kind::dribble) fault.duration = 20ms;
     fault.skip = static_cast<int>(zahl(30));
     fault.times = static_cast<int>(1 + zahl(3));
     // Half of them where it hurts most.

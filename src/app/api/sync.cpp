@@ -218,8 +218,10 @@ ApiResult<void> Api::mit_engines(const Zugriff& kern, const std::optional<std::s
     }
     const auto dazu = [&](const SyncEngine& engine) -> ApiResult<void> {
       if (engine.account.empty() || (konto && *konto != engine.account)) return {};
-      engines.emplace_back(new SyncEngine{engine.backend, TRY(store_oeffnen(*api.datenverzeichnis_)),
-                                          engine.account, engine.absprache});
+      Store eigener = TRY(store_oeffnen(*api.datenverzeichnis_));
+      TRY(eigener.fuer_grosse_mengen());
+      engines.emplace_back(
+          new SyncEngine{engine.backend, std::move(eigener), engine.account, engine.absprache});
       return {};
     };
     TRY(dazu(*api.haupt_));

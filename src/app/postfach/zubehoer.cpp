@@ -4,6 +4,7 @@
 #include "app/dto/abgleich.h"
 #include "app/konto.h"
 #include "app/postfach.h"
+#include "app/postfach/aufgaben_notizen.h"
 #include "base/try.h"
 
 // Everything of an account that is not mail. The pass goes on when something fails and says so in a sentence.
@@ -41,6 +42,17 @@ struct Zubehoerlauf {
   bool speichern(const Abruf& abruf, const std::string& id, const std::string& was, auto tun) {
     const auto recht = abruf.fuer(id);
     return !recht || gelungen(tun(), was);
+  }
+  // What was stored before and is missing in a complete listing was deleted elsewhere. What exists only here
+  // has its own kind of id.
+  void aufraeumen(const Abruf& abruf, const auto& vorher, const auto& geholt, const char* prefix,
+                  const char* art, auto loeschen) {
+    if (!gelungen(vorher, std::string(art) + " aufräumen")) return;
+    std::set<std::string_view> da;
+    for (const auto& eintrag : geholt) da.insert(eintrag.id);
+    for (const auto& eintrag : *vorher)
+      if (!da.contains(eintrag.id) && !ist_eigene_kennung(prefix, eintrag.id))
+        speichern(abruf, eintrag.id, mit(art, eintrag.title), [&] { return loeschen(eintrag.id); });
   }
   static std::string mit(const char* art, const std::string& name) {
     return std::string(art) + " „" + name + "“";
@@ -133,11 +145,14 @@ struct Zubehoerlauf {
           gelungen(store.aufgabenordner_merken(jeder), mit("Aufgabenordner", jeder.name));
         return store.aufgabenordner_ausser(konto, kennungen(*ordner));
       });
+    const auto vorher = store.aufgaben(konto, UINT32_MAX);
     const auto geholt = backend.tasks();
     if (!gelungen(geholt, "Aufgaben")) return;
     for (const Task& aufgabe : *geholt)
       ergebnis.aufgaben += speichern(abruf, aufgabe.id, mit("Aufgabe", aufgabe.title),
                                      [&] { return store.aufgabe_merken(aufgabe); });
+    aufraeumen(abruf, vorher, *geholt, aufgaben_ablage.prefix, "Aufgabe",
+               [&](const std::string& id) { return store.aufgabe_loeschen(konto, id); });
   }
 
   void notizen() {
@@ -148,11 +163,14 @@ struct Zubehoerlauf {
           gelungen(store.notizordner_merken(jeder), mit("Notizordner", jeder.name));
         return store.notizordner_ausser(konto, kennungen(*ordner));
       });
+    const auto vorher = store.notizen(konto, UINT32_MAX);
     const auto geholt = backend.notes();
     if (!gelungen(geholt, "Notizen")) return;
     for (const Note& notiz : *geholt)
       ergebnis.notizen +=
           speichern(abruf, notiz.id, mit("Notiz", notiz.title), [&] { return store.notiz_merken(notiz); });
+    aufraeumen(abruf, vorher, *geholt, notizen_ablage.prefix, "Notiz",
+               [&](const std::string& id) { return store.notiz_loeschen(konto, id); });
   }
 };
 

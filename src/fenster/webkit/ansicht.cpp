@@ -1,5 +1,6 @@
 #include "fenster/webkit/ansicht.h"
 
+#include <filesystem>
 #include <string_view>
 
 #include "base/json.h"
@@ -107,6 +108,15 @@ gboolean kontextmenue(WebKitWebView*, WebKitContextMenu* menue, WebKitHitTestRes
   return webkit_context_menu_get_n_items(menue) == 0;
 }
 
+// Without one the processor paints everything. Doing so the way a graphics card would costs 150 MB more and
+// half of the work at the start.
+bool hat_grafikkarte() {
+  std::error_code egal;
+  for (const auto& geraet : std::filesystem::directory_iterator("/dev/dri", egal))
+    if (geraet.path().filename().string().starts_with("render")) return true;
+  return false;
+}
+
 void abgestuerzt(WebKitWebView* ansicht, WebKitWebProcessTerminationReason grund, gpointer) {
   if (grund != WEBKIT_WEB_PROCESS_TERMINATED_BY_API) webkit_web_view_reload(ansicht);
 }
@@ -120,6 +130,9 @@ WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung,
                          [](gpointer text) { delete static_cast<std::string*>(text); });
   WebKitSettings* einstellungen = webkit_web_view_get_settings(ansicht);
   webkit_settings_set_enable_media_stream(einstellungen, TRUE);
+  if (!hat_grafikkarte())
+    webkit_settings_set_hardware_acceleration_policy(einstellungen,
+                                                     WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
   webkit_settings_set_enable_back_forward_navigation_gestures(einstellungen, FALSE);
 #ifndef NDEBUG  // they may quote what the user reads
   webkit_settings_set_enable_write_console_messages_to_stdout(einstellungen, TRUE);

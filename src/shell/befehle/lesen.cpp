@@ -1,4 +1,6 @@
 // Lists of mail, single messages and the search.
+#include "shell/befehle/lesen.h"
+
 #include <algorithm>
 #include <set>
 
@@ -40,8 +42,7 @@ struct Listenwahl {
 };
 Antwort<Jsonliste> messages(AppState& state, Listenwahl wahl) {
   const uint32_t anzahl = std::min(wahl.anzahl.value_or(listenlaenge), listenlaenge);
-  return TRY(sperren(*state.leser))
-      ->messages_json(wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0));
+  return TRY(sperren(*state.leser))->messages_json(wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0));
 }
 
 // Has a connection of its own, for gathering the addresses may take a while.
@@ -124,13 +125,21 @@ Antwort<SuchergebnisDto> suche(AppState& state, Suchanfrage anfrage) {
                                         .von_adresse = std::string(base::trim(anfrage.vonAdresse)),
                                         .nur_anhang = anfrage.nurAnhang,
                                         .nur_betreff = anfrage.nurBetreff};
+  const uint64_t nummer = ++state.suchlauf->nummer;
+  const auto ueberholt = [&] { return state.suchlauf->nummer != nummer; };
+  if (const auto laufende = state.suchlauf->abbrechen.lock_trotzdem(); *laufende) (*laufende)();
   // A search through much mail takes long enough to be felt by whoever opens a message meanwhile.
   auto leser = TRY(sperren(*state.zweitleser, "leser"));
+  if (ueberholt()) return SuchergebnisDto{};
   const std::string account =
       tamrek_app::konto_oder_verbundenes(anfrage.konto, TRY(leser->konto()).value_or(""));
-  auto ergebnis = TRY(
-      leser->suche(anfrage.query, anfrage.bereich, account, anfrage.ordner, filter, 60, anfrage.nachDatum));
+  *state.suchlauf->abbrechen.lock_trotzdem() = leser->store().abbrecher();
+  auto gesucht =
+      leser->suche(anfrage.query, anfrage.bereich, account, anfrage.ordner, filter, 60, anfrage.nachDatum);
+  *state.suchlauf->abbrechen.lock_trotzdem() = nullptr;
   leser.loslassen();
+  if (ueberholt()) return SuchergebnisDto{};
+  SuchergebnisDto ergebnis = TRY(std::move(gesucht));
   if (base::blank(anfrage.query)) return ergebnis;
 
   auto verwandt =
