@@ -15,8 +15,8 @@ using base::Json;
 inline Json text() {
   return Json::object({{"type", "string"}});
 }
-inline Json eines_von(std::initializer_list<Json> worte) {
-  return Json::object({{"type", "string"}, {"enum", Json::list(worte)}});
+inline Json eines_von(const std::vector<Json>& worte) {
+  return Json::object({{"type", "string"}, {"enum", worte}});
 }
 inline Json liste(Json elemente, std::optional<unsigned> mindestens, unsigned hoechstens) {
   Json liste = Json::object({{"type", "array"}, {"items", std::move(elemente)}, {"maxItems", hoechstens}});

@@ -112,8 +112,9 @@ const Aufgabenart& aufgabenart(AssistArt art) {
       {16000, "uebersetzung", objekt({{"text", text()}}), lesen<Translation>},
       {6000, "optionen",
        objekt({{"request", text()},
-               {"options", liste(objekt({{"kind", schema::eines_von({arten_einer_entscheidung.begin(),
-                                                                     arten_einer_entscheidung.end()})},
+               {"options", liste(objekt({{"kind", schema::eines_von(std::vector<base::Json>(
+                                                      arten_einer_entscheidung.begin(),
+                                                      arten_einer_entscheidung.end()))},
                                          {"title", text()},
                                          {"effect", text()},
                                          {"needs", liste(text(), {}, 3)}}),

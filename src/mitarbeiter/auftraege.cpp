@@ -100,8 +100,9 @@ Ergebnis<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int
 
 Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
   TRY(db_->run("DELETE FROM meta WHERE id LIKE 'live:%'"));
-  const auto unterbrochen =
-      TRY(db_->changed("UPDATE arbeit SET status='unterbrochen' WHERE status='laeuft'"));
+  const auto unterbrochene =
+      TRY(db_->all<int64_t>("SELECT DISTINCT gespraech FROM arbeit WHERE status='laeuft'"));
+  TRY(db_->run("UPDATE arbeit SET status='unterbrochen' WHERE status='laeuft'"));
   // What ran when the process ended may or may not have happened, and no approval outlives it.
   TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
   TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status IN ('freigabe','bestaetigt')"));
@@ -119,11 +120,14 @@ Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
       db_->run("UPDATE arbeit SET status='wartet' WHERE status='unterbrochen' AND art!='freigabe' AND NOT "
                "EXISTS(SELECT 1 FROM aktionen WHERE arbeit=arbeit.id AND status IN "
                "('ausgang_unbekannt','ausgang_pruefen'))"));
-  if (unterbrochen)
+  for (const int64_t jedes : unterbrochene) {
+    gespraech = jedes;
     TRY(nachricht("assistent",
                   "Eine Arbeit wurde beim Beenden unterbrochen. Bitte das Aktionsprotokoll prüfen; ich "
                   "wiederhole Schreibaktionen nicht automatisch.",
                   now));
+  }
+  gespraech = 1;
   return {};
 }
 

@@ -7,6 +7,7 @@
 #include "app/leser.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "shell/mitarbeiter/benennen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/mail.h"
 #include "shell/werkzeuge/werkzeuge.h"
@@ -43,6 +44,14 @@ Ergebnis<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis) {
 }
 
 // ---- what a call may do
+
+// Members of this name are the program's notes to itself and to the user, whatever the model writes there.
+Json ohne_vermerke(const Json& argumente) {
+  Json rein = Json::object();
+  for (const auto& [name, wert] : argumente.members())
+    if (!name.starts_with("_vemra")) rein.set(name, wert);
+  return rein;
+}
 
 Antwort<void> argumente_pruefen(Gang& gang, Aufruf& aufruf) {
   if (anbindungen::ist_werkzeugname(aufruf.werkzeug))
@@ -223,9 +232,11 @@ Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
 Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   Speicher& speicher = gang.speicher;
   if (TRY(speicher.abgebrochen(gang.id))) return {};
-  Aufruf aufruf{std::move(entscheidung.werkzeug), std::move(entscheidung.argumente)};
-  if (const auto passt = argumente_pruefen(gang, aufruf); !passt)
-    return weiter(gang, aufruf, Json::object({{"fehler", passt.error()}, {"ausgefuehrt", false}}));
+  Aufruf aufruf{std::move(entscheidung.werkzeug), ohne_vermerke(entscheidung.argumente)};
+  const auto abweisen = [&](const std::string& grund) {  // the model may do better
+    return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}));
+  };
+  if (const auto passt = argumente_pruefen(gang, aufruf); !passt) return abweisen(passt.error());
   TRY(konto_binden(gang, aufruf));
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
   TRY(hintergrund_pruefen(gang, aufruf));
@@ -233,6 +244,11 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (const auto* werkzeug = eigenes(aufruf.werkzeug); werkzeug && werkzeug->pruefen)
     TRY(werkzeug->pruefen(gang, aufruf.argumente));
   if (mail::ist_schreibwerkzeug(aufruf.werkzeug)) TRY(mail::vorbereiten(gang.state, aufruf.argumente));
+
+  const bool fragt = TRY(braucht_freigabe(gang, aufruf));
+  if (fragt)
+    if (const auto benannt = benennen(gang, aufruf.werkzeug, aufruf.argumente); !benannt)
+      return abweisen(benannt.error());
 
   const bool schreibt = !ist_lesend(gang.state, aufruf.werkzeug);
   if (schreibt)
@@ -242,7 +258,7 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
           Json::object({{"status", frueher->status},
                         {"ergebnis", frueher->ergebnis},
                         {"hinweis", "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen."}}));
-  if (TRY(braucht_freigabe(gang, aufruf))) {
+  if (fragt) {
     TRY(speicher.vorschau(gang.id, aufruf.werkzeug, aufruf.argumente, now_ms()));
     return speicher.setzen("status", "Bereit");
   }

@@ -126,19 +126,14 @@ bool ist_schreibwerkzeug(std::string_view name) {
 }
 
 Antwort<void> vorbereiten(AppState& state, Json& argumente) {
-  // The marks are ours alone, whatever the model has written there.
-  Json sauber = Json::object();
-  for (const auto& [name, wert] : argumente.members())
-    if (name != merkmal_bezug && name != merkmal_anhaenge) sauber.set(name, wert);
-  if (const auto gefunden = TRY(bezug(state, sauber))) {
-    sauber.set(merkmal_bezug, gefunden->merkmal);
-    if (!gefunden->weiterleitung && liste(sauber, "an").empty())
-      sauber.set("an", Json::list({gefunden->nachricht.fromEmail}));
+  if (const auto gefunden = TRY(bezug(state, argumente))) {
+    argumente.set(merkmal_bezug, gefunden->merkmal);
+    if (!gefunden->weiterleitung && liste(argumente, "an").empty())
+      argumente.set("an", Json::list({gefunden->nachricht.fromEmail}));
     if (gefunden->weiterleitung)
-      sauber.set("text", weitergeleitet(sauber["text"].text_or(), gefunden->nachricht));
+      argumente.set("text", weitergeleitet(argumente["text"].text_or(), gefunden->nachricht));
   }
-  sauber.set(merkmal_anhaenge, TRY(laden(state, sauber)).merkmal);
-  argumente = std::move(sauber);
+  argumente.set(merkmal_anhaenge, TRY(laden(state, argumente)).merkmal);
   return {};
 }
 

@@ -7,6 +7,7 @@
 namespace tamrek::mitarbeiter::mail {
 
 bool ist_schreibwerkzeug(std::string_view name);  // "mail.senden" and "mail.entwurf"
+// Precondition: the arguments hold no marks yet.
 Antwort<void> vorbereiten(AppState& state, Json& argumente);
 Antwort<Json> ausfuehren(AppState& state, std::string_view name, const Json& argumente);
 
