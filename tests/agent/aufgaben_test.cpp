@@ -101,6 +101,9 @@ TEST(Nachrichtenaufgaben, JedeArtHatIhreAntwortform) {
     ASSERT_TRUE(task) << task.error().text();
     EXPECT_EQ(ergebnis(run_task(Modell(fall.antwort), nachricht(), *task)), fall.erwartet) << fall.task;
   }
+  const Modell modell("{}");
+  (void)run_task(modell, nachricht(), *base::from_json<AssistTask>(R"({"art":"options"})"));
+  EXPECT_THAT(modell.frage.schema.write(), HasSubstr(R"("enum":["erledigt","zusage",)"));
   for (const char* falsch : {R"({"art":"singen"})", R"({"art":"drafts"})", R"({"art":"reply","choice":"x"})",
                              R"({"art":"reply","choice":"x","details":"","length":"ewig"})", "[]"})
     EXPECT_FALSE(base::from_json<AssistTask>(falsch)) << falsch;

@@ -78,6 +78,22 @@ TEST_F(GanzerAssistent, answers_with_cards_and_acts_after_a_yes) {
   EXPECT_GT(stand["aufrufe"].int64(), 5);
 }
 
+TEST_F(GanzerAssistent, looks_at_new_mail_only_when_it_is_switched_on) {
+  const auto neue_rechnung = [&](const char* betreff) {
+    box.deliver("bernd@kunde.example", betreff, "Bitte begleichen.");
+    rufen("sync_now");
+  };
+  fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
+  neue_rechnung("Rechnung 1");
+  const Json aufrufe = rufen("agent_stand")["aufrufe"];
+  rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
+  neue_rechnung("Rechnung 2");
+  EXPECT_TRUE(bald([&] { return rufen("aufgaben", {{"nurOffene", true}}).size() == 1; }));
+  EXPECT_EQ(rufen("aufgaben", {{"nurOffene", true}}).at(0)["titel"], Json("Rechnung 2"));
+  EXPECT_TRUE(bald([&] { return rufen("agent_stand")["wartend"] == Json(0); }));
+  EXPECT_GT(rufen("agent_stand")["aufrufe"].int64(), aufrufe.int64());
+}
+
 TEST_F(GanzerAssistent, shows_an_answer_while_it_grows_and_stops_at_once) {
   dienst->pace(std::chrono::milliseconds(30));
   rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}});

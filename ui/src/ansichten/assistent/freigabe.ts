@@ -63,7 +63,7 @@ const liste = (wert: unknown) => (Array.isArray(wert) ? (wert as unknown[]) : []
  */
 export function angaben(argumente: unknown): Angabe[] {
   if (!istObjekt(argumente)) return [{ name: "Angaben", zeilen: [alsText(argumente)], lang: true }];
-  const { _vemraAnhaenge, _vemraBezug } = argumente;
+  const { _vemraAnhaenge, _vemraBezug, _vemraEintrag, _vemraOrdner } = argumente;
   const ganztaegig = argumente.ganztaegig === true;
   const eine = (name: string, wert: unknown): string[] => {
     if (name === "anhaenge") {
@@ -77,6 +77,9 @@ export function angaben(argumente: unknown): Angabe[] {
     }
     if ((name === "antwortAuf" || name === "weiterleitungVon") && wert && istObjekt(_vemraBezug))
       return [`„${alsText(_vemraBezug.betreff)}“`];
+    if ((name === "kennung" || name === "id") && typeof _vemraEintrag === "string")
+      return [`„${_vemraEintrag}“`];
+    if (name === "ordner" && typeof _vemraOrdner === "string") return [`„${_vemraOrdner}“`];
     // Beyond these no calendar counts.
     if (name.endsWith("Ms") && typeof wert === "number" && Math.abs(wert) < 8e15)
       // The end of whole days is the midnight after the last one.

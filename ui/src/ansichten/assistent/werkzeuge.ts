@@ -8,11 +8,15 @@ const WERKZEUGE: Record<string, string> = {
   "kalender.speichern": "Termin speichern",
   "kalender.absagen": "Termin absagen",
   "kalender.einladung_beantworten": "Einladung beantworten",
+  "kontakte.speichern": "Kontakt ändern",
   "kontakte.entfernen": "Kontakt löschen",
   "aufgaben.entfernen": "Aufgabe löschen",
   "aufgaben.ordner_entfernen": "Aufgabenordner löschen",
   "notizen.entfernen": "Notiz löschen",
   "notizen.ordner_entfernen": "Notizordner löschen",
+  "gedaechtnis.aendern": "Gemerktes ändern",
+  "gedaechtnis.vergessen": "Gemerktes vergessen",
+  "mitarbeiter.einstellen": "Verhalten des Assistenten ändern",
 };
 
 export function werkzeugname(name: string): string {
@@ -37,11 +41,20 @@ const ARGUMENTE: Record<string, string> = {
   ort: "Ort",
   teilnehmer: "Gäste",
   serie: "Wiederholung",
-  kennung: "Kennung",
+  kennung: "Eintrag",
+  id: "Eintrag",
   ordner: "Ordner",
   kommentar: "Kommentar",
   antwort: "Antwort",
   name: "Name",
+  adressen: "E-Mail-Adressen",
+  telefone: "Telefonnummern",
+  firma: "Firma",
+  anschrift: "Anschrift",
+  persoenlichkeit: "Persönlichkeit",
+  aktiv: "Arbeitet im Hintergrund",
+  proaktiv: "Macht Vorschläge",
+  tageslimit: "Modellaufrufe am Tag",
 };
 
 export function argumentname(name: string): string {
