@@ -87,6 +87,7 @@ TEST_F(GanzerAssistent, looks_at_new_mail_only_when_it_is_switched_on) {
   neue_rechnung("Rechnung 1");
   const Json aufrufe = rufen("agent_stand")["aufrufe"];
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
+  std::this_thread::sleep_for(std::chrono::seconds(1));  // the server tells no finer time
   neue_rechnung("Rechnung 2");
   EXPECT_TRUE(bald([&] { return rufen("aufgaben", {{"nurOffene", true}}).size() == 1; }));
   EXPECT_EQ(rufen("aufgaben", {{"nurOffene", true}}).at(0)["titel"], Json("Rechnung 2"));
