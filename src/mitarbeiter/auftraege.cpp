@@ -105,6 +105,12 @@ Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
   TRY(db_->run("UPDATE arbeit SET status='unterbrochen' WHERE status='laeuft'"));
   // What ran when the process ended may or may not have happened, and no approval outlives it.
   TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
+  // Where the user had already said yes, he has to know.
+  TRY(db_->run(
+      "INSERT INTO nachrichten(rolle,text,zeit,gespraech) SELECT 'assistent','Freigabe '||id||' ist beim "
+      "Beenden verfallen; die Aktion wurde nicht ausgeführt. Bitte bei Bedarf neu vorbereiten lassen.',?,"
+      "gespraech FROM aktionen WHERE status='bestaetigt'",
+      now));
   TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status IN ('freigabe','bestaetigt')"));
   TRY(db_->run("UPDATE arbeit SET status='abgelaufen' WHERE art='freigabe' AND status='wartet'"));
 

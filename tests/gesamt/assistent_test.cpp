@@ -120,6 +120,29 @@ TEST_F(GanzerAssistent, goes_on_after_it_was_killed) {
               HasSubstr("Gern, hier etwas ausführlicher."));
 }
 
+// Whenever the process ends after the yes: the mail goes out once, or not at all and the chat says so.
+TEST_F(GanzerAssistent, sends_nothing_twice_however_it_ends) {
+  size_t gesendet = 0;
+  for (const int ms : {0, 10, 25, 60}) {
+    ASSERT_THAT(fragen("Schreib an eva@hafen.example: Ich komme später"), HasSubstr("freigabe: "));
+    rufen("agent_senden", {{"text", "ja"}});
+    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
+    programm->abbrechen();
+    starten();
+    EXPECT_TRUE(
+        bald([&] { return rufen("agent_stand")["wartend"] == Json(0) && rufen("postausgang").size() == 0; }));
+    const Json aktion = rufen("agent_stand")["aktionen"].at(0);
+    const size_t jetzt = site.sent().size();
+    EXPECT_LE(jetzt, gesendet + 1) << ms;
+    if (jetzt == gesendet)
+      EXPECT_THAT(aktion["status"].text_or(), testing::AnyOf("abgelaufen", "ausgang_unbekannt")) << ms;
+    else
+      EXPECT_THAT(aktion["status"].text_or(), testing::AnyOf("erledigt", "ausgang_unbekannt")) << ms;
+    gesendet = jetzt;
+    rufen("agent_abbrechen");
+  }
+}
+
 TEST_F(GanzerAssistent, keeps_conversations_apart_and_says_what_is_wrong) {
   const Json neu = rufen("agent_gespraech_neu", {{"titel", "Bau"}});
   rufen("agent_senden", {{"text", "Hallo"}, {"gespraech", neu}});

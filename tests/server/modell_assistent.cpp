@@ -236,7 +236,8 @@ json figures(const Job& job) {
   for (const json& each : job.rows("ordner")) {
     unread += each.value("ungelesen", 0);
     if (each.value("ungelesen", 0) > 0 && bars.size() < 12)
-      bars.push_back({{"name", each["name"]}, {"wert", each["ungelesen"]}});
+      bars.push_back({{"name", value(each, "name") + " · " + found(value(each, "konto"), "^[^.@]+")},
+                      {"wert", each["ungelesen"]}});
   }
   const json key = {
       {{"titel", "Ungelesen"}, {"wert", std::to_string(unread)}, {"hinweis", "in allen Ordnern"}},

@@ -122,7 +122,7 @@ void laufen(AppState& state) {
     std::cerr << "Mitarbeiter-Sperre: " << std::strerror(errno) << "\n";
     return;
   }
-  while (::flock(datei, LOCK_EX | LOCK_NB) != 0) std::this_thread::sleep_for(2s);
+  while (::flock(datei, LOCK_EX | LOCK_NB) != 0) std::this_thread::sleep_for(2'000ms / state.zeitraffer);
   auto speicher = Speicher::oeffnen(state.datenverzeichnis);
   if (!speicher) {
     std::cerr << "Mitarbeiter: " << speicher.error().text() << "\n";

@@ -1,0 +1,146 @@
+// What a request to the model gets to see of the conversation and of the assistant's memory.
+#include "mitarbeiter/kontext.h"
+
+#include "app/anbindungen/konfiguration.h"
+#include "mitarbeiter/gedaechtnis_umgebung.h"
+
+namespace tamrek::mitarbeiter {
+namespace {
+
+using base::Json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct Kontext : Gedaechtnis {
+  tamrek_agent::JsonRequest anfrage(const std::string& frage, KontextEinstellungen grenzen = {}) {
+    return ok(zusammenstellen(speicher, grenzen,
+                              {.system = "s", .schema = Json(), .max_tokens = grenzen.antwortToken},
+                              Json::object({{"art", "chat"}, {"nutzerauftrag", frage}}), {}));
+  }
+  static Json gezeigt(const tamrek_agent::JsonRequest& anfrage) { return Json::parse(anfrage.user).value(); }
+};
+
+TEST_F(Kontext, knows_when_a_fact_needs_another_look) {
+  lernen({"Atlas", "atlas/budget", "10 Euro"});
+  const Fakt fakt = ok(fakten(speicher)).at(0);
+  const auto zustand = [&](const std::string& spalten, const std::string& werte) {
+    speicher.db()
+        .script("DELETE FROM gedaechtnis_pflege; INSERT INTO gedaechtnis_pflege(erinnerung," + spalten +
+                ") VALUES(" + std::to_string(fakt.erinnerung) + "," + werte + ")")
+        .value();
+    std::vector<Fakt> alle = {fakt};
+    ok(pflege_anreichern(speicher, alle, jetzt));
+    return alle[0].pflege.zustand;
+  };
+  EXPECT_EQ(zustand("gueltig_bis", std::to_string(jetzt)), "abgelaufen");
+  EXPECT_EQ(zustand("gueltig_bis", std::to_string(jetzt + 1)), "aus_chat");
+  EXPECT_EQ(zustand("referenz", "'{}'"), "aus_chat");
+
+  using namespace tamrek_app::anbindungen;
+  const Verbindung crm{.kennung = "crm",
+                       .name = "CRM",
+                       .basisUrl = "https://crm.example",
+                       .aktiv = true,
+                       .werkzeuge = {{.kennung = "kunde",
+                                      .beschreibung = "Kunde",
+                                      .aktiv = true,
+                                      .wirkung = Wirkung::lesen,
+                                      .pfad = "kunde"}}};
+  ASSERT_TRUE((Konfiguration{.verbindungen = {crm}}.speichern(ordner)));
+  const std::string stand = Konfiguration::laden(ordner)->verbindungen.at(0).stand();
+  const auto bestaetigt = [&](int64_t wann, const std::string& wobei) {
+    return zustand("referenz,status,version,geprueft,intervall,stand",
+                   "'" + base::to_json(Fachreferenz{.anbindung = "crm", .werkzeug = "kunde"}) +
+                       "','bestaetigt'," + std::to_string(fakt.version) + "," + std::to_string(wann) +
+                       ",1,'" + wobei + "'");
+  };
+  EXPECT_EQ(bestaetigt(jetzt - 86'399'999, stand), "feld_bestaetigt");
+  EXPECT_EQ(bestaetigt(jetzt - 86'400'000, stand), "pruefen");
+  EXPECT_EQ(bestaetigt(jetzt, "eine andere"), "pruefen");
+}
+
+// ---- the request
+
+TEST_F(Kontext, gives_the_model_whole_rounds_from_the_newest_back) {
+  for (int i = 0; i < 40; ++i) {
+    ok(speicher.nachricht("nutzer", "Frage " + std::to_string(i), jetzt));
+    ok(speicher.nachricht("assistent", std::string(3'000, 'x'), jetzt));
+    ok(speicher.nachricht("freigabe", "{}", jetzt));
+  }
+  const KontextEinstellungen klein{.fensterToken = 30'000, .antwortToken = 2'000, .erinnerungToken = 1'000};
+  const auto fertig = anfrage("Und?", klein);
+  const Json verlauf = gezeigt(fertig)["verlauf"];
+  EXPECT_EQ(verlauf.at(0)["rolle"], Json("nutzer"));
+  EXPECT_EQ(verlauf.at(verlauf.size() - 2)["text"], Json("Frage 39"));
+  EXPECT_EQ(gezeigt(fertig)["archivierteNachrichten"], Json(uint64_t{80 - verlauf.size()}));
+  EXPECT_GT(verlauf.size(), 20u);
+  EXPECT_LE(request_token(fertig), 30'000u * 85 / 100 - 2'000);
+  const Json stand = Json::parse(*ok(speicher.meta("kontextStand:1"))).value();
+  EXPECT_EQ(stand["genutzt"], Json(uint64_t{request_token(fertig)}));
+
+  EXPECT_THAT(zusammenstellen(speicher, klein, {.system = std::string(80'000, 'x'), .max_tokens = 2'000},
+                              Json::object(), {})
+                  .error()
+                  .text(),
+              HasSubstr("Nichts wurde abgeschnitten."));
+}
+
+TEST_F(Kontext, leaves_out_what_later_jobs_have_said) {
+  ok(speicher.chat_kontext("Erstens", {}, jetzt));
+  ok(speicher.chat_kontext("Zweitens", {}, jetzt));
+  ok(speicher.antworten(1, "Antwort eins", jetzt));
+  ok(speicher.antworten(2, "Antwort zwei", jetzt));
+  const auto texte = [&](int64_t bis) {
+    std::vector<std::string> alle;
+    for (const auto& jede : ok(kontext_nachrichten(speicher, bis))) alle.push_back(jede.text);
+    return alle;
+  };
+  EXPECT_THAT(texte(1), ElementsAre("Erstens"));
+  EXPECT_THAT(texte(2), ElementsAre("Erstens", "Zweitens", "Antwort eins"));
+}
+
+TEST_F(Kontext, puts_pinned_facts_first_and_finds_the_rest_by_words) {
+  ok(speicher.merken("regel", "Kurz fassen", "Nutzer", jetzt));
+  ok(speicher.merken("erinnerung", "Mag Tee", "Nutzer", jetzt));
+  for (const Aussage& jede : {Aussage{"Kran", "kran", "Kran ist bestellt"},
+                              {"Halle", "halle", "Halle ist gemietet"},
+                              {"Tor", "tor", "Tor ist offen"}})
+    lernen(jede);
+  const auto erste = [&] {
+    return gezeigt(anfrage("Wo bleibt der Kran?"))["gedaechtnis"].at(0)["aussagen"].at(0)["thema"];
+  };
+  EXPECT_EQ(erste(), Json("Kran"));
+  speicher.db().run("INSERT INTO gedaechtnis_pflege(erinnerung,wichtig) VALUES(2,1)").value();
+  EXPECT_EQ(erste(), Json("Halle"));
+  const Json alles = gezeigt(anfrage("Kran"));
+  EXPECT_EQ(alles["regeln"].at(0)["text"], Json("Kurz fassen"));
+  EXPECT_EQ(alles["gedaechtnis"].at(3)["text"], Json("Mag Tee"));
+  const Json gefunden = ok(gedaechtnis_suchen(speicher, "Ist der \"Kran\" OR da?"));
+  EXPECT_EQ(gefunden["originale"].at(0)["auszug"], Json("Merk dir: Kran ist bestellt"));
+  EXPECT_EQ(gefunden["erinnerungen"].at(0)["schluessel"], Json("kran"));
+}
+
+TEST_F(Kontext, puts_long_results_into_the_archive_and_reads_them_by_pages) {
+  const std::string lang(2'999, 'x');
+  const Json schritte =
+      Json::list({Json::object({{"ergebnis", lang + "äüö"}}), Json::object({{"ergebnis", lang}})});
+  const Json kurz = ok(dialog(speicher, 1, schritte));
+  EXPECT_EQ(kurz.at(1), schritte.at(1));  // the last one stays
+  const Json objekt = kurz.at(0)["archivObjekt"];
+  EXPECT_EQ(ok(dialog(speicher, 1, schritte)).at(0)["archivObjekt"], objekt);
+
+  const auto lesen = [&](std::initializer_list<Json::Member> was) {
+    const auto ergebnis = gedaechtnis_lesen(speicher, Json::object(was));
+    return ergebnis ? *ergebnis : Json(ergebnis.error().text());
+  };
+  const Json seite = lesen({{"objekt", objekt}});
+  EXPECT_EQ(seite["weiterAb"], Json(3'000));
+  EXPECT_EQ(lesen({{"objekt", objekt}, {"start", 3'000}})["text"], Json("xxxxxxxxxxxxäüö\"}"));
+  EXPECT_EQ(lesen({{"objekt", objekt}, {"start", std::numeric_limits<uint64_t>::max()}})["weiterAb"], Json());
+  EXPECT_THAT(lesen({}).text_or(), HasSubstr("Genau eine"));
+  speicher.gespraech = ok(speicher.gespraech_neu("Anderes", jetzt));
+  EXPECT_THAT(lesen({{"objekt", objekt}}).text_or(), HasSubstr("gehört nicht zu diesem Thema"));
+}
+
+}  // namespace
+}  // namespace tamrek::mitarbeiter
