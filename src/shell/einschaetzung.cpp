@@ -86,7 +86,9 @@ public:
       if (state_.modellarbeiten > 0) break;
       const auto ergebnis = einschaetzung(state_, id, {}, false);
       if (ergebnis) continue;
-      leistung::fehler("Warteschlange (" + id + "): " + ergebnis.error().text());
+      // What the model made of the mail is not for a log that the user may send to others.
+      const std::string& klage = ergebnis.error().text();
+      leistung::fehler("Warteschlange (" + id + "): " + klage.substr(0, klage.find(" — Antwort war: ")));
       if (ergebnis.error().am_modell) break;
       ++fehlversuche_[id];
     }

@@ -36,7 +36,7 @@ struct Modell : testing::Test {
   void starten() {
     programm.reset();
     programm = std::make_unique<Programm>(
-        daten, std::vector<std::string>{"--ca", server::ca_file(), "--faster", "50"});
+        daten, std::vector<std::string>{"--ca", server::ca_file(), "--faster", "100"});
   }
   Json rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
     return programm->rufen(befehl, Json::object(argumente));
@@ -153,6 +153,22 @@ TEST_F(Modell, assesses_and_helps_and_books_what_it_costs) {
             Json("Für dieses Postfach ist der Assistent abgeschaltet"));
   EXPECT_EQ(klage("ki_umfang_setzen", {{"konto", anna}, {"umfang", "Voll"}}), "Unbekannter Umfang: Voll");
   EXPECT_EQ(klage("ki_laenge_setzen", {{"laenge", "Kurz"}}), "Unbekannte Länge: Kurz");
+}
+
+TEST_F(Modell, assesses_new_mail_by_itself) {
+  const std::string rechnung = id("Rechnung 4711");
+  const Json eingang = rufen("message", {{"id", rechnung}})["folder"];
+  dienst->go_wrong("schema");  // only from now on: setting it up takes any answer
+  einrichten();
+  const auto gefragt = [&] { return http.count("POST /v1/chat/completions"); };
+  ASSERT_TRUE(bald([&] { return gefragt() >= 5; }));  // two messages, two tries each
+  EXPECT_EQ(rufen("assist_vorhanden", {{"folder", eingang}}), Json::list());
+  dienst->go_wrong("");
+  box.deliver("dora@kunde.example", "Neues Angebot", "Bitte prüfen Sie das Angebot bis Freitag.");
+  rufen("sync_now");
+  EXPECT_TRUE(bald([&] {
+    return rufen("assist_vorhanden", {{"folder", eingang}}) == Json::list({id("Neues Angebot")});
+  })) << "what failed twice does not hold up the others";
 }
 
 TEST_F(Modell, finds_mail_by_what_it_means) {
