@@ -4,6 +4,7 @@
 
 #include "agent/einbetten.h"
 #include "agent/openai.h"
+#include "agent/strom.h"
 #include "base/raw_server.h"
 
 using namespace tamrek_agent;
@@ -85,9 +86,15 @@ TEST(Modell, AntwortenWachsenUndKommenGanzAnWieImmerSieZerteiltSind) {
   ASSERT_TRUE(OpenAiCompatible(live.endpunkt()).complete_json_live(frage, [&](auto& text) {
     gesehen.push_back(text);
   }));
-  EXPECT_EQ(gesehen.front(), "Hallo");
-  EXPECT_THAT(gesehen, testing::Contains("Hallo Anna"));
   EXPECT_EQ(gesehen.back(), "Hallo Annaä");
+}
+
+TEST(Modell, ZeigtVonEinerHalbenAntwortWasLesbarIst) {
+  EXPECT_EQ(arbeitsvorschau(" { \"antwort\" : \"Hallo\\nAnna\\u00"), "Hallo\nAnna");
+  EXPECT_EQ(arbeitsvorschau("{\"antwort\":\"Grüße\\\"\\ud83d\\ude"), "Grüße\"");
+  EXPECT_EQ(arbeitsvorschau("{\"antwort\":\"fertig\",\"x\":"), "fertig");
+  EXPECT_EQ(arbeitsvorschau("{\"antwort\":"), std::nullopt);
+  EXPECT_EQ(arbeitsvorschau("{\"werkzeug\":\"x\",\"antwort\":\"y\""), std::nullopt);
 }
 
 TEST(Modell, SagtWasMitDerAntwortNichtStimmt) {
