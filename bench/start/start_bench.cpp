@@ -54,7 +54,7 @@ int main() {
       },
       [&] {
         auto leser = ok(tamrek_app::Leser::oeffnen(basis / "TAMREK"));
-        base::Json::parse(base::to_json(ok(leser.messages_von(konto, {}, 10'000)))).value();
+        base::Json::parse(base::to_json(ok(leser.messages(konto, {}, 10'000)))).value();
       });
   std::filesystem::remove_all(basis);
   return vergleich.ergebnis();

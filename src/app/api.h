@@ -133,6 +133,7 @@ private:
   static ApiResult<void> mit_engines(const Zugriff& kern, const std::optional<std::string>& konto,
                                      const Arbeit& arbeit);
   ApiResult<void> textindex_anstossen();
+  ApiResult<uint64_t> konto_loeschen(const std::string& konto);  // leaves traces in the index
   ApiResult<void> neu_holen(const std::string& protokoll);
   ApiResult<void> protokoll_merken(const std::string& protokoll);
 

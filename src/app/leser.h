@@ -44,6 +44,11 @@ struct SuchergebnisDto;
 struct TerminDto;
 struct VerbrauchDto;
 
+// The message that a job was to change.
+struct Betroffene {
+  std::string konto, id;
+};
+
 // The user interface's own connection to the store: lists, searches, settings, and the edits that show at
 // once and reach the provider later. It never waits for the network or for a running sync. One thread at a
 // time.
@@ -69,22 +74,18 @@ public:
   ApiResult<uint64_t> volltext_aufbau_schritt(uint32_t batch);  // the number of messages still missing
 
   // ---- mail lists; counts come from the local store
-  ApiResult<std::vector<FolderDto>> folders();
-  ApiResult<std::vector<FolderDto>> folders_von(std::string_view konto);
-  ApiResult<std::vector<MessageDto>> messages(const std::optional<std::string>& folder, uint32_t n);
-  ApiResult<std::vector<MessageDto>> messages_von(std::string_view konto,
-                                                  const std::optional<std::string>& folder, uint32_t n);
+  ApiResult<std::vector<FolderDto>> folders(const Kontowahl& konto);
+  ApiResult<std::vector<MessageDto>> messages(const Kontowahl& konto,
+                                              const std::optional<std::string>& folder, uint32_t n);
   ApiResult<Jsonliste> messages_json(const Kontowahl& konto, const std::optional<std::string>& folder,
                                      uint32_t n, uint32_t ab = 0);  // without the newest `ab`
-  ApiResult<std::optional<MessageDetailDto>> message(std::string_view id);
-  ApiResult<std::optional<MessageDetailDto>> message_von(std::string_view konto, std::string_view id);
+  ApiResult<std::optional<MessageDetailDto>> message(const Kontowahl& konto, std::string_view id);
   ApiResult<BestandDto> bestand(const Kontowahl& konto, int64_t now);
 
   // ---- the folder tree as the user arranged it
   ApiResult<bool> eingeklappt();
   ApiResult<void> set_eingeklappt(bool ja);
-  ApiResult<void> folder_favorit(std::string_view folder, bool favorit);
-  ApiResult<void> folder_favorit_von(std::string_view konto, std::string_view folder, bool favorit);
+  ApiResult<void> folder_favorit(const Kontowahl& konto, std::string_view folder, bool favorit);
   ApiResult<void> folder_reihenfolge(const std::vector<std::string>& folders);
   ApiResult<std::vector<std::string>> favoriten_reihe();  // folder ids, of all accounts together
   ApiResult<void> favoriten_reihe_setzen(const std::vector<std::string>& folders);
@@ -214,11 +215,11 @@ public:
   ApiResult<std::vector<std::string>> entwuerfe_vorhanden(const Kontowahl& konto, std::string_view folder);
 
   // ---- outbox jobs by their mark
-  ApiResult<std::vector<PostausgangDto>> postausgang();  // open ones of the current account
+  ApiResult<std::vector<PostausgangDto>> postausgang();  // open ones of all accounts
   ApiResult<void> postausgang_erneut(std::string_view marke);
   // Answers the message that the job was to change, if any: the provider never did, so the local copy is
   // wrong.
-  ApiResult<std::optional<tamrek_core::ItemId>> postausgang_verwerfen(std::string_view marke);
+  ApiResult<std::optional<Betroffene>> postausgang_verwerfen(std::string_view marke);
   ApiResult<std::optional<tamrek_store::AuftragStand>> auftrag_stand(std::string_view marke);
   ApiResult<bool> auftrag_verwerfen_falls_offen(std::string_view marke);
 

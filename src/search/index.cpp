@@ -235,6 +235,18 @@ SearchResult<bool> SearchIndex::sichern(bool force) {
   return true;
 }
 
+SearchResult<void> SearchIndex::spuren_tilgen() {
+  auto& i = *inneres_;
+  TRY(i.volltext->leeren());
+  auto neue = TRY(als_vektorfehler(Vektormenge::neu(i.vector_width, i.settings.scalar)));
+  for (const auto& [label, key] : i.key_of)
+    TRY(als_vektorfehler(neue.add(label, TRY(als_vektorfehler(i.vektoren.get(label))))));
+  i.vektoren = std::move(neue);
+  TRY(vektoren_sichern());
+  i.unsaved = 0;
+  return {};
+}
+
 SearchResult<bool> SearchIndex::vektorbreite_setzen(uint64_t width, bool auf_jeden_fall) {
   auto& i = *inneres_;
   if (width == 0 || (width == i.vector_width && !auf_jeden_fall)) return false;

@@ -91,6 +91,9 @@ public:
                                                uint64_t k) const;  // nearest first
   // Writes the vector files when enough has changed, or anything at all with `force`; answers whether it did.
   SearchResult<bool> sichern(bool force);
+  // Builds the files anew, so that they keep nothing of what was removed. The text comes again in the
+  // background. Takes as long as adding all vectors.
+  SearchResult<void> spuren_tilgen();
   // Starts over without vectors when the width is another one, or in any case; answers whether it did.
   SearchResult<bool> vektorbreite_setzen(uint64_t width, bool auf_jeden_fall = false);
 

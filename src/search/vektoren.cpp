@@ -94,6 +94,14 @@ Vektormenge::Ergebnis<void> Vektormenge::remove(uint64_t label) {
   });
 }
 
+Vektormenge::Ergebnis<std::vector<float>> Vektormenge::get(uint64_t label) const {
+  return gefangen([&]() -> Ergebnis<std::vector<float>> {
+    std::vector<float> vektor(inneres_->breite);
+    if (!inneres_->index.get(label, vektor.data())) return std::unexpected("no such vector");
+    return vektor;
+  });
+}
+
 Vektormenge::Ergebnis<std::vector<std::pair<uint64_t, float>>> Vektormenge::search(
     const std::vector<float>& query, uint64_t k) const {
   return gefangen([&]() -> Ergebnis<std::vector<std::pair<uint64_t, float>>> {

@@ -27,7 +27,8 @@ public:
   uint64_t size() const;
   bool contains(uint64_t label) const;
   Ergebnis<void> add(uint64_t label, const std::vector<float>& vektor);  // makes room by itself
-  Ergebnis<void> remove(uint64_t label);
+  Ergebnis<void> remove(uint64_t label);  // leaves its traces until the set is built anew
+  Ergebnis<std::vector<float>> get(uint64_t label) const;
   Ergebnis<std::vector<std::pair<uint64_t, float>>> search(const std::vector<float>& query,
                                                            uint64_t k) const;  // with distances
 

@@ -193,6 +193,14 @@ void Volltext::verwerfen() {
   });
 }
 
+SearchResult<void> Volltext::leeren() {
+  const std::lock_guard lock(inneres_->mutex);
+  return gefangen([&]() -> SearchResult<void> {
+    if (!inneres_->dir.empty()) inneres_->oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
+    return {};
+  });
+}
+
 bool Volltext::neu_begonnen() {
   const std::lock_guard lock(inneres_->mutex);
   return std::exchange(inneres_->neu, false);

@@ -23,6 +23,8 @@ public:
   uint64_t doc_count() const;  // as of the last commit
   // Takes back what was changed since the last commit, and is quick about it.
   void verwerfen();
+  // Starts over with new files, so that the old ones keep nothing of what was removed. For an index on disk.
+  SearchResult<void> leeren();
   // Whether it was empty or damaged when it was opened, or has turned out to be damaged since the last call.
   bool neu_begonnen();
 

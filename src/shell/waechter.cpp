@@ -26,7 +26,7 @@ constexpr uint32_t neueste = 25;
 void neue_post_melden(AppState& state, Leser& leser, const std::string& konto, const std::string& eingang,
                       const std::vector<tamrek_app::MessageDto>& bisher) {
   if (!leser.meldungen_fuer(konto).value_or(true)) return;
-  auto neue = leser.messages_von(konto, eingang, neueste);
+  auto neue = leser.messages(konto, eingang, neueste);
   if (!neue) return;
   // Servers tell the time of receipt in seconds, so a new message may be as old as a known one.
   const int64_t seit = bisher.empty() ? 0 : bisher.front().receivedAt;
@@ -78,7 +78,7 @@ private:
       if (!leser) return 15s;
       leser_.emplace(std::move(*leser));
     }
-    const auto alle = leser_->folders_von(konto_);
+    const auto alle = leser_->folders(konto_);
     if (!alle) return 15s;
     const auto eingang = std::ranges::find(*alle, "inbox", &tamrek_app::FolderDto::role);
     if (eingang == alle->end()) return 15s;
@@ -98,7 +98,7 @@ private:
         ordner.push_back(*jede.collection);
     if (ordner.empty()) return 0s;
 
-    const auto bisher = leser_->messages_von(konto_, eingang->id, neueste);
+    const auto bisher = leser_->messages(konto_, eingang->id, neueste);
     const auto neue = abgleichen(state_, konto_, eingang->id, ordner, stop_);
     if (!neue) return 30s;
     ++*state_.sync_stand;

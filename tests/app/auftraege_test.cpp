@@ -145,10 +145,11 @@ TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
   for (int i = 0; i < 5; ++i) OK(leser.store().mark_failed(marke, "besetzt"));
   auto liste = OK(leser.postausgang());
   ASSERT_EQ(liste.size(), 2u);
-  EXPECT_EQ(base::to_json(liste[0]),
-            R"({"marke":")" + marke +
-                R"(","text":"Text","betreff":"Grüße","an":"eva@firma.de","versuche":5,)"
-                R"("fehler":"besetzt","haengt":true,"eingereihtMs":1750000000000})");
+  EXPECT_EQ(
+      base::to_json(liste[0]),
+      R"({"marke":")" + marke +
+          R"(","konto":"anna@firma.example","text":"Text","betreff":"Grüße","an":"eva@firma.de","versuche":5,)"
+          R"("fehler":"besetzt","haengt":true,"eingereihtMs":1750000000000})");
   EXPECT_EQ(liste[1].betreff, "(unlesbarer Auftrag)");
   const auto bekannt = OK(leser.store().bekannte_adressen(10));
   ASSERT_EQ(bekannt.size(), 1u);

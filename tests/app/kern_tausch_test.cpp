@@ -56,7 +56,7 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
       OK(this->postfaecher->oeffnen({})).abwesenheit();
     });
     immer_wieder([&, leser = std::make_shared<Leser>(OK(Leser::oeffnen(this->daten.pfad)))](std::stop_token) {
-      OK(leser->messages_von(anna, std::nullopt, 100));
+      OK(leser->messages(anna, std::nullopt, 100));
     });
 
     Leser leser = OK(Leser::oeffnen(this->daten.pfad));

@@ -31,7 +31,7 @@ public:
 
   mutable std::vector<tamrek_agent::JsonRequest> gefragt;
   std::string gelernt = R"({"themen":[],"fakten":[]})";  // what it reads out of the user's messages
-  std::function<void()> waehrenddessen;  // while it thinks
+  std::function<void()> waehrenddessen;                  // while it thinks
 
 private:
   void schreibt(const std::string& antwort, const std::string& werkzeug, const Json& argumente) {
@@ -124,12 +124,12 @@ struct Assistent : tamrek_app::Kern<postfach::Exchange> {
     neue.data = server::Mail{.from = {von, von}, .to = {{anna, anna}}};
     box.deliver(std::move(neue));
     OK(api.sync_now(now_ms()));
-    for (const auto& jede : OK(leser().messages_von(anna, std::nullopt, 100)))
+    for (const auto& jede : OK(leser().messages(anna, std::nullopt, 100)))
       if (jede.subject == betreff) return jede.id;
     throw std::runtime_error("not delivered: " + betreff);
   }
   std::string anhang(const std::string& nachricht) {  // the id of its first file
-    return OK(leser().message_von(anna, nachricht))->anhaenge.at(0).id;
+    return OK(leser().message(anna, nachricht))->anhaenge.at(0).id;
   }
   tamrek_app::Leser leser() { return OK(tamrek_app::Leser::oeffnen(daten.pfad)); }
   static constexpr const char* anna = postfach::anna;

@@ -54,9 +54,9 @@ TEST_F(LeserTest, OrdnerInDerReihenfolgeDesNutzersMitBeidenZaehlungen) {
   ok(store.upsert_message(gelesen));
   ok(store.upsert_message(nachricht("2", 2, "a")));
   ok(leser.folder_reihenfolge({"c", "a"}));
-  ok(leser.folder_favorit("c", true));
+  ok(leser.folder_favorit({}, "c", true));
 
-  const auto folders = ok(leser.folders());
+  const auto folders = ok(leser.folders({}));
   EXPECT_THAT(tamrek_store::ids(folders), ElementsAre("c", "a", "b", "d"));
   EXPECT_TRUE(folders[0].favorit);
   EXPECT_EQ(folders[0].role, "sent");
@@ -84,24 +84,24 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
       R"("isRead":false,"isFlagged":false,"hasAttachments":false,"antwort":"allen","anlass":{"art":"termin",)"
       R"("start":7,"ende":null,"ort":null,"einladung":"aktualisierung","zusage":"organisator",)"
       R"("beantwortbar":false},"kategorien":[])";
-  EXPECT_EQ(base::to_json(ok(leser.messages(std::nullopt, 10))), "[" + kopf + "}]");
+  EXPECT_EQ(base::to_json(ok(leser.messages({}, std::nullopt, 10))), "[" + kopf + "}]");
   EXPECT_EQ(ok(leser.messages_json({}, "eingang", 10)).text, "[" + kopf + "}]");
   EXPECT_EQ(ok(leser.messages_json({}, "eingang", 10, 1)).text, "[]");
   EXPECT_EQ(ok(leser.messages_json({}, "leer", 10)).text, "[]");
-  EXPECT_EQ(base::to_json(ok(leser.message("1"))),
+  EXPECT_EQ(base::to_json(ok(leser.message({}, "1"))),
             kopf + R"(,"body":["Hallo","zwei Worte\nweiter"],"html":"<p>Hallo</p>",)"
                    R"("anListe":[{"name":null,"email":"ich@firma.de"}],)"
                    R"("ccListe":[{"name":"Cc","email":"cc@firma.de"}],)"
                    R"("anhaenge":[{"id":"x","name":"plan.pdf","groesse":12,"art":"application/pdf"}]})");
-  EXPECT_EQ(ok(leser.message("2")), std::nullopt);
-  EXPECT_EQ(ok(leser.message_von("", "1")), std::nullopt);  // an empty account is one of its own
+  EXPECT_EQ(ok(leser.message({}, "2")), std::nullopt);
+  EXPECT_EQ(ok(leser.message("", "1")), std::nullopt);  // an empty account is one of its own
 }
 
 TEST_F(LeserTest, OhneHauptkontoIstAllesLeerAberNichtsFalsch) {
   ok(store.upsert_message(nachricht("1", 5)));
   ok(store.set_meta("ms_konto", " "));
   EXPECT_EQ(ok(leser.konto()), std::nullopt);
-  EXPECT_THAT(ok(leser.messages(std::nullopt, 10)), IsEmpty());
+  EXPECT_THAT(ok(leser.messages({}, std::nullopt, 10)), IsEmpty());
   EXPECT_FALSE(ok(leser.konten_uebersicht()).at(0).verbunden);
   ok(leser.set_eingeklappt(true));
   EXPECT_TRUE(ok(leser.eingeklappt()));

@@ -132,6 +132,29 @@ TEST(Vektoren, FindTheNearestAcrossRestarts) {
 }
 
 // The library takes bare pointers and believes its file.
+// An account was removed, for instance because the computer passes on to somebody else.
+TEST(Vektoren, RemovedMailLeavesNoTraceInTheFiles) {
+  const Ordner ordner;
+  auto index = SearchIndex::open(ordner.pfad, {});
+  ASSERT_TRUE(index);
+  const std::vector<float> geheim(64, 1234.5f), bleibt(64, -2.0f);
+  ASSERT_TRUE(index->upsert(mail("weg", "Betriebsgeheimnis")) && index->attach_embedding("anna/weg", geheim));
+  ASSERT_TRUE(index->upsert(mail("da")) && index->attach_embedding("anna/da", bleibt));
+  ASSERT_TRUE(index->commit() && index->sichern(true));
+  const auto spuren = [&] {
+    const std::string_view vektor(reinterpret_cast<const char*>(geheim.data()), 64 * sizeof(float));
+    int anzahl = 0;
+    for (const auto& datei : std::filesystem::recursive_directory_iterator(ordner.pfad))
+      if (const auto inhalt = base::datei_lesen(datei.path()))
+        anzahl += inhalt->contains("betriebsgeheim") || inhalt->contains(vektor);
+    return anzahl;
+  };
+  ASSERT_GT(spuren(), 0);
+  ASSERT_TRUE(index->remove("anna/weg") && index->spuren_tilgen());
+  EXPECT_EQ(spuren(), 0);
+  EXPECT_EQ(index->vector_search(bleibt, 5)->size(), 1u);
+}
+
 TEST(Vektoren, UnusableFilesAreDroppedAndNeverRead) {
   const Ordner ordner;
   const auto vektoren = ordner.pfad / "vektoren.usearch",

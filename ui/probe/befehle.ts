@@ -34,6 +34,7 @@ const auftraege = new Map<string, string>();
 const ausgang: Ausgangsauftrag[] = [
   {
     marke: "m1",
+    konto: "anna.berg@firma.example",
     text: "Sehr geehrte Damen und Herren, anbei die unterschriebene Fassung.",
     betreff: "Unterschriebener Vertrag",
     an: "poststelle@bast.example",
@@ -287,6 +288,7 @@ const TABELLE: Record<string, (a: Argumente) => unknown> = {
     if (!(a.an as string[]).length) throw new Weigerung("Ablage: Es fehlt ein Empfänger.");
     ausgang.push({
       marke: `m${Date.now()}`,
+      konto: text(a.konto),
       text: text(a.html).replace(/<[^>]*>/g, " "),
       betreff: text(a.betreff),
       an: (a.an as string[]).join(", "),

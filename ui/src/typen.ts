@@ -327,6 +327,7 @@ export interface Sendung {
 
 export interface Ausgangsauftrag {
   marke: string;
+  konto: string;
   text: string;
   betreff: string;
   an: string;

@@ -212,7 +212,7 @@ ApiResult<void> Api::ews_verbindung_merken(const std::string& server, const std:
 
 // ---- removing
 
-ApiResult<uint64_t> Api::konto_entfernen(const std::string& konto) {
+ApiResult<uint64_t> Api::konto_loeschen(const std::string& konto) {
   std::vector<std::string> betroffen{konto};
   // Nobody could open the mailboxes any more that others share with it.
   for (const std::string& jedes : TRY(store().accounts()))
@@ -231,9 +231,17 @@ ApiResult<uint64_t> Api::konto_entfernen(const std::string& konto) {
   return anzahl;
 }
 
+ApiResult<uint64_t> Api::konto_entfernen(const std::string& konto) {
+  const uint64_t anzahl = TRY(konto_loeschen(konto));
+  if (anzahl) TRY(index_.spuren_tilgen());
+  TRY(textindex_anstossen());
+  return anzahl;
+}
+
 ApiResult<std::vector<std::string>> Api::alles_entfernen() {
   std::vector<std::string> konten = TRY(store().accounts());
-  for (const std::string& jedes : konten) TRY(konto_entfernen(jedes));
+  for (const std::string& jedes : konten) TRY(konto_loeschen(jedes));
+  TRY(index_.spuren_tilgen());
   TRY(konto_vergessen());
   return konten;
 }

@@ -114,12 +114,12 @@ struct AntwortSucheDto {
 
 // An open job of the outbox.
 struct PostausgangDto {
-  std::string marke, text, betreff, an;
+  std::string marke, konto, text, betreff, an;
   uint32_t versuche = 0;
   std::optional<std::string> fehler;
   bool haengt = false;  // given up until the user tries again
   int64_t eingereihtMs = 0;
-  FIELDS(marke, text, betreff, an, versuche, fehler, haengt, eingereihtMs)
+  FIELDS(marke, konto, text, betreff, an, versuche, fehler, haengt, eingereihtMs)
 };
 
 // The note that a draft of a reply was made for a message.

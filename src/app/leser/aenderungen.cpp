@@ -149,35 +149,38 @@ ApiResult<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view 
 
 ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
   std::vector<PostausgangDto> liste;
-  const std::string account = TRY(sicht()).account;
-  for (auto& auftrag : TRY(store_.outbox_offen(account))) {
-    Beschreibung inhalt = beschreiben(store_, account, std::move(auftrag.payload));
-    liste.push_back({.marke = std::move(auftrag.client_token),
-                     .text = std::move(inhalt.text),
-                     .betreff = std::move(inhalt.titel),
-                     .an = std::move(inhalt.an),
-                     .versuche = auftrag.attempts,
-                     .fehler = std::move(auftrag.last_error),
-                     .haengt = auftrag.attempts >= Store::haengt_ab,
-                     .eingereihtMs = auftrag.created_at});
-  }
+  for (const std::string& konto : TRY(store_.accounts()))
+    for (auto& auftrag : TRY(store_.outbox_offen(konto))) {
+      Beschreibung inhalt = beschreiben(store_, konto, std::move(auftrag.payload));
+      liste.push_back({.marke = std::move(auftrag.client_token),
+                       .konto = konto,
+                       .text = std::move(inhalt.text),
+                       .betreff = std::move(inhalt.titel),
+                       .an = std::move(inhalt.an),
+                       .versuche = auftrag.attempts,
+                       .fehler = std::move(auftrag.last_error),
+                       .haengt = auftrag.attempts >= Store::haengt_ab,
+                       .eingereihtMs = auftrag.created_at});
+    }
+  std::ranges::stable_sort(liste, {}, &PostausgangDto::eingereihtMs);
   return liste;
 }
 
 ApiResult<void> Leser::postausgang_erneut(std::string_view marke) {
   return store_.outbox_zuruecksetzen(marke);
 }
-ApiResult<std::optional<tamrek_core::ItemId>> Leser::postausgang_verwerfen(std::string_view marke) {
-  std::optional<tamrek_core::ItemId> betroffen;
-  for (const auto& auftrag : TRY(store_.outbox_offen(TRY(sicht()).account))) {
-    if (auftrag.client_token != marke) continue;
-    if (const auto mutation = tamrek_core::mutation_from_json(auftrag.payload))
-      std::visit(
-          [&](const auto& m) {
-            if constexpr (requires { m.id; }) betroffen = m.id;
-          },
-          *mutation);
-  }
+ApiResult<std::optional<Betroffene>> Leser::postausgang_verwerfen(std::string_view marke) {
+  std::optional<Betroffene> betroffen;
+  for (const std::string& konto : TRY(store_.accounts()))
+    for (const auto& auftrag : TRY(store_.outbox_offen(konto))) {
+      if (auftrag.client_token != marke) continue;
+      if (const auto mutation = tamrek_core::mutation_from_json(auftrag.payload))
+        std::visit(
+            [&](const auto& m) {
+              if constexpr (requires { m.id; }) betroffen = {konto, m.id};
+            },
+            *mutation);
+    }
   if (!TRY(store_.outbox_verwerfen_falls_offen(marke))) {
     const auto stand = TRY(store_.outbox_stand_von(marke));
     if (stand && !stand->erledigt)  // a mail would go out that the user believes discarded

@@ -43,19 +43,13 @@ ApiResult<StatusDto> Leser::status_ohne_index() {
 
 // ---- lists
 
-ApiResult<std::vector<FolderDto>> Leser::folders() {
-  return TRY(sicht()).folders();
-}
-ApiResult<std::vector<FolderDto>> Leser::folders_von(std::string_view konto) {
-  return Sicht{std::string(konto), store_}.folders();
+ApiResult<std::vector<FolderDto>> Leser::folders(const Kontowahl& konto) {
+  return TRY(sicht(konto)).folders();
 }
 
-ApiResult<std::vector<MessageDto>> Leser::messages(const std::optional<std::string>& folder, uint32_t n) {
-  return TRY(sicht()).messages(folder, n);
-}
-ApiResult<std::vector<MessageDto>> Leser::messages_von(std::string_view konto,
-                                                       const std::optional<std::string>& folder, uint32_t n) {
-  return Sicht{std::string(konto), store_}.messages(folder, n);
+ApiResult<std::vector<MessageDto>> Leser::messages(const Kontowahl& konto,
+                                                   const std::optional<std::string>& folder, uint32_t n) {
+  return TRY(sicht(konto)).messages(folder, n);
 }
 
 ApiResult<Jsonliste> Leser::messages_json(const Kontowahl& konto, const std::optional<std::string>& folder,
@@ -71,11 +65,8 @@ ApiResult<Jsonliste> Leser::messages_json(const Kontowahl& konto, const std::opt
   return liste;
 }
 
-ApiResult<std::optional<MessageDetailDto>> Leser::message(std::string_view id) {
-  return TRY(sicht()).message(id);
-}
-ApiResult<std::optional<MessageDetailDto>> Leser::message_von(std::string_view konto, std::string_view id) {
-  return Sicht{std::string(konto), store_}.message(id);
+ApiResult<std::optional<MessageDetailDto>> Leser::message(const Kontowahl& konto, std::string_view id) {
+  return TRY(sicht(konto)).message(id);
 }
 
 ApiResult<BestandDto> Leser::bestand(const Kontowahl& konto, int64_t now) {
@@ -98,11 +89,8 @@ ApiResult<void> Leser::set_eingeklappt(bool ja) {
   return store_.set_konto_wert(TRY(sicht()).account, "postfach_eingeklappt", ja ? "ja" : "nein");
 }
 
-ApiResult<void> Leser::folder_favorit(std::string_view folder, bool favorit) {
-  return folder_favorit_von(TRY(sicht()).account, folder, favorit);
-}
-ApiResult<void> Leser::folder_favorit_von(std::string_view konto, std::string_view folder, bool favorit) {
-  return store_.set_folder_favorit(konto, folder, favorit);
+ApiResult<void> Leser::folder_favorit(const Kontowahl& konto, std::string_view folder, bool favorit) {
+  return store_.set_folder_favorit(TRY(sicht(konto)).account, folder, favorit);
 }
 
 ApiResult<void> Leser::folder_reihenfolge(const std::vector<std::string>& folders) {

@@ -40,6 +40,9 @@ bool ist_mailadresse(std::string_view adresse) {
 ApiResult<std::string> Sicht::auftrag_einreihen(const NeueSendung& sendung, int64_t now, bool senden) const {
   if (account.empty())
     return std::unexpected(ApiError::ablage("Ohne verbundenes Postfach gibt es keinen Absender."));
+  if (const auto konten = TRY(store.accounts()); !std::ranges::count(konten, account))
+    return std::unexpected(
+        ApiError::ablage("„" + account + "“ ist hier kein Postfach, von dem gesendet wird."));
   const std::vector<std::string> an = blanke_adressen(sendung.an), cc = blanke_adressen(sendung.cc),
                                  bcc = blanke_adressen(sendung.bcc);
   if (senden && an.empty()) return std::unexpected(ApiError::ablage("Es fehlt ein Empfänger."));

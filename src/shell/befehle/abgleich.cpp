@@ -22,7 +22,7 @@ using tamrek_app::StatusDto;
 using tamrek_app::SyncResultDto;
 using tamrek_app::ZubehoerDto;
 
-std::expected<SyncResultDto, std::string> sync_now(AppState& state) {
+Antwort<SyncResultDto> sync_now(AppState& state) {
   if (state.konten->anderswo)
     return std::unexpected("QXV Vemra läuft bereits in einem anderen Fenster; abgeglichen wird dort.");
   if (!TRY(sperren(*state.kern))->datenverzeichnis())
@@ -39,12 +39,12 @@ std::expected<SyncResultDto, std::string> sync_now(AppState& state) {
   return ergebnis;
 }
 
-std::expected<ZubehoerDto, std::string> sync_zubehoer(AppState& state, tamrek_app::Kontowahl konto) {
+Antwort<ZubehoerDto> sync_zubehoer(AppState& state, tamrek_app::Kontowahl konto) {
   return TRY(state.postfaecher->oeffnen(konto)).sync_zubehoer(now_ms());
 }
 
 // Never waits for a sync: meanwhile the store tells what it can, and the rest is as it was before.
-std::expected<StatusDto, std::string> status(AppState& state) {
+Antwort<StatusDto> status(AppState& state) {
   if (auto kern = state.kern->try_lock()) {
     StatusDto stand = TRY((*kern)->status());
     *state.abgleich->letzter_status.lock_trotzdem() = stand;

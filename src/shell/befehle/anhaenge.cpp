@@ -1,4 +1,5 @@
 // Attachments of received mail: saved, opened by other programs, dragged out of the window.
+#include "app/eingaben.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "shell/anhangdateien.h"
@@ -7,27 +8,25 @@
 namespace tamrek {
 namespace {
 
-using Konto = std::optional<std::string>;
-template <class T>
-using Ergebnis = std::expected<T, std::string>;
+using tamrek_app::Kontowahl;
 
 struct Anhangwahl {
   std::string id;  // of the message
-  Konto konto;
+  Kontowahl konto;
   std::string anhang, name;
   FIELDS(id, konto, anhang, name)
 };
 
 struct Anhangziel {
   std::string id;
-  Konto konto;
+  Kontowahl konto;
   std::string anhang, name, ordner, wunschname;
   bool ueberschreiben = false;
   FIELDS(id, konto, anhang, name, ordner, wunschname, ueberschreiben)
   DEFAULTED(wunschname)
 };
 
-Ergebnis<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
+Antwort<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
   const std::string dateiname = TRY(ablagename(ziel.wunschname, anhang_name_saeubern(ziel.name)));
   const std::string inhalt = TRY(anhang_holen(state, ziel.konto, ziel.id, ziel.anhang));
   std::string pfad = TRY(datei_ablegen(ziel.ordner, dateiname, inhalt, ziel.ueberschreiben));
@@ -35,7 +34,7 @@ Ergebnis<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
   return pfad;
 }
 
-Ergebnis<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, Anhangwahl wahl) {
+Antwort<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, Anhangwahl wahl) {
   const std::string dateiname = anhang_name_saeubern(wahl.name);
   if (const auto endung = startende_endung(dateiname))
     return std::unexpected("„" + dateiname + "“ ist eine ausführbare Datei (" + std::string(*endung) +
@@ -47,12 +46,12 @@ Ergebnis<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, An
   return {};
 }
 
-Ergebnis<std::string> anhang_bereitstellen(AppState& state, Anhangwahl wahl) {
+Antwort<std::string> anhang_bereitstellen(AppState& state, Anhangwahl wahl) {
   return base::valid_utf8(TRY(anhang_ins_fach(state, wahl.konto, wahl.id, wahl.anhang, wahl.name)).string());
 }
 
 // Pages may say any path, so only what was put into the compartments can leave the window.
-Ergebnis<void> anhang_ziehen(fenster::Plattform& plattform, const Rufer& rufer, std::string pfad) {
+Antwort<void> anhang_ziehen(fenster::Plattform& plattform, const Rufer& rufer, std::string pfad) {
   std::error_code fehler;
   const auto datei = std::filesystem::canonical(pfad, fehler);
   if (fehler) return std::unexpected("Der Anhang liegt nicht mehr bereit — noch einmal versuchen.");

@@ -9,7 +9,7 @@ namespace tamrek {
 namespace {
 
 tamrek_app::ApiResult<void> folder_favorit(Leser& leser, std::string folder, bool favorit, Kontowahl konto) {
-  return konto ? leser.folder_favorit_von(*konto, folder, favorit) : leser.folder_favorit(folder, favorit);
+  return leser.folder_favorit(konto, folder, favorit);
 }
 
 Antwort<void> bin_ich_setzen(AppState& state, std::vector<std::string> adressen, bool wert) {

@@ -12,8 +12,8 @@
 namespace tamrek {
 namespace {
 
-std::expected<void, std::string> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad,
-                                                 std::string titel, std::string art) {
+Antwort<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, std::string titel,
+                              std::string art) {
   if (art != "mail" && art != "notizen" && art != "verfassen" && art != "bearbeiten")
     return std::unexpected("Unbekannte Fensterart „" + art + "“.");
   if (!pfad.starts_with("index.html")) return std::unexpected("Ein eigenes Fenster zeigt nur eigene Seiten.");
@@ -36,14 +36,14 @@ std::expected<void, std::string> fenster_oeffnen(fenster::Plattform& plattform, 
   return {};
 }
 
-std::expected<void, std::string> fenster_schliessen(fenster::Plattform& plattform, const Rufer& rufer) {
+Antwort<void> fenster_schliessen(fenster::Plattform& plattform, const Rufer& rufer) {
   if (rufer.ist_hauptfenster()) return {};
   if (auto zu = plattform.schliessen(rufer.fenster); !zu)
     return std::unexpected("Das Fenster liess sich nicht schliessen: " + zu.error());
   return {};
 }
 
-std::expected<void, std::string> link_oeffnen(fenster::Plattform& plattform, std::string url) {
+Antwort<void> link_oeffnen(fenster::Plattform& plattform, std::string url) {
   const std::string_view link = base::trim(url);
   const bool steuerzeichen = std::ranges::any_of(base::chars(link), [](char32_t c) {
     return c < 0x20 || (c >= 0x7f && c <= 0x9f) || c == U'"' || c == U'\'';
@@ -58,7 +58,7 @@ std::expected<void, std::string> link_oeffnen(fenster::Plattform& plattform, std
   return plattform.im_system_oeffnen(std::string(link));
 }
 
-std::expected<void, std::string> ordner_zeigen(fenster::Plattform& plattform, std::string pfad) {
+Antwort<void> ordner_zeigen(fenster::Plattform& plattform, std::string pfad) {
   std::error_code fehler;
   if (!std::filesystem::is_directory(pfad, fehler)) return std::unexpected("Das ist kein Ordner.");
   const auto ordner = std::filesystem::canonical(pfad, fehler);
@@ -97,7 +97,7 @@ ProtokollDto protokoll_stand() {
           leistung::laengste_blockade_ms()};
 }
 
-std::expected<void, std::string> protokoll_zeigen(fenster::Plattform& plattform) {
+Antwort<void> protokoll_zeigen(fenster::Plattform& plattform) {
   const auto pfad = leistung::pfad();
   if (!pfad) return std::unexpected("Es wird gerade kein Protokoll geschrieben.");
   if (auto offen = plattform.im_system_oeffnen(pfad->parent_path().string()); !offen)

@@ -9,6 +9,7 @@
 #include "app/postfaecher.h"
 #include "base/try.h"
 #include "base/zeit.h"
+#include "shell/rahmen/sperren.h"
 #include "shell/zustand.h"
 
 // What the commands have in common.
@@ -16,8 +17,6 @@ namespace tamrek {
 
 using tamrek_app::Kontowahl;
 using tamrek_app::Leser;
-template <class T>
-using Antwort = std::expected<T, std::string>;
 
 // The body for an operation of Leser whose account comes first there, but last among a command's
 // arguments.

@@ -17,16 +17,15 @@ namespace {
 
 using tamrek_app::Api;
 using tamrek_app::Leser;
-using Fertig = std::expected<void, std::string>;
 using Kern = base::Sperre<Api>::Griff;
 
-Fertig ohne_konto_weiter(AppState& state, Api& kern) {
+Antwort<void> ohne_konto_weiter(AppState& state, Api& kern) {
   return tamrek_app::kern_tauschen(kern, state.datenverzeichnis,
                                    [&] { return Api::ohne_konto(state.datenverzeichnis); });
 }
 
 // A kernel that had to start in memory doesn't know the accounts; removing them there would do nothing.
-std::expected<Kern, std::string> kern_zum_entfernen(AppState& state) {
+Antwort<Kern> kern_zum_entfernen(AppState& state) {
   auto kern = TRY(sofort_sperren(*state.kern,
                                  "Gerade läuft ein Abgleich. Ein Postfach lässt sich erst danach entfernen — "
                                  "sonst bräche er mitten im Schreiben ab."));
@@ -36,11 +35,11 @@ std::expected<Kern, std::string> kern_zum_entfernen(AppState& state) {
 
 // Deletes the secrets of accounts that are gone. Answers the first error after having tried them all; what is
 // left over gets its next try with the next call.
-Fertig vergessen(AppState& state, std::vector<std::string> konten) {
+Antwort<void> vergessen(AppState& state, std::vector<std::string> konten) {
   auto uebrig = state.konten->unvergessen.lock_trotzdem();
   for (std::string& jedes : *uebrig) konten.push_back(std::move(jedes));
   uebrig->clear();
-  Fertig ergebnis;
+  Antwort<void> ergebnis;
   for (std::string& jedes : konten) {
     auto geloescht = state.anmeldedienst->speicher.loeschen(jedes);
     if (geloescht) continue;
@@ -50,16 +49,16 @@ Fertig vergessen(AppState& state, std::vector<std::string> konten) {
   return ergebnis;
 }
 
-Fertig konto_trennen(AppState& state) {
+Antwort<void> konto_trennen(AppState& state) {
   auto kern = TRY(kern_zum_entfernen(state));
   waechter_anhalten(state);
   state.hinweise->leeren();
-  const Fertig vergessen_worden = vergessen(state, TRY(kern->alles_entfernen()));
+  const Antwort<void> vergessen_worden = vergessen(state, TRY(kern->alles_entfernen()));
   TRY(ohne_konto_weiter(state, *kern));
   return vergessen_worden;
 }
 
-Fertig konto_entfernen(AppState& state, std::string adresse) {
+Antwort<void> konto_entfernen(AppState& state, std::string adresse) {
   auto kern = TRY(kern_zum_entfernen(state));
   const auto haupt = TRY(kern->konto());
   const bool ist_haupt = haupt == adresse;
@@ -80,7 +79,7 @@ Fertig konto_entfernen(AppState& state, std::string adresse) {
   return {};
 }
 
-std::expected<std::vector<tamrek_app::VerlustDto>, std::string> trennen_verlust(AppState& state) {
+Antwort<std::vector<tamrek_app::VerlustDto>> trennen_verlust(AppState& state) {
   std::vector<tamrek_app::VerlustDto> verluste;
   for (const auto& konto : TRY(TRY(sperren(*state.leser, "leser"))->konten_uebersicht())) {
     auto verlust = TRY(TRY(state.postfaecher->oeffnen(konto.adresse)).verlust());

@@ -30,7 +30,7 @@ constexpr uint32_t listenlaenge = 10'000;
 
 Antwort<std::vector<FolderDto>> folders(AppState& state, Kontowahl konto) {
   auto leser = TRY(sperren(*state.leser));
-  return konto ? leser->folders_von(*konto) : leser->folders();
+  return leser->folders(konto);
 }
 
 // A page may ask for a part: the first screen, and the rest while nobody waits for it.
@@ -61,7 +61,7 @@ bool ist_unvollstaendig(const MessageDetailDto& nachricht) {
 
 Antwort<std::optional<MessageDetailDto>> message(AppState& state, std::string id, Kontowahl konto) {
   auto leser = TRY(sperren(*state.leser, "leser"));
-  auto nachricht = TRY(konto ? leser->message_von(*konto, id) : leser->message(id));
+  auto nachricht = TRY(leser->message(konto, id));
   leser.loslassen();
   // The user reads what is there. What is missing shows up later.
   if (nachricht && ist_unvollstaendig(*nachricht))

@@ -31,7 +31,7 @@ Ergebnis<void> mailbezug_pruefen(const AppState& state, const Json& kontext) {
     return std::unexpected("Der ausgewählte Mailbezug ist ungültig.");
   auto leser = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
   if (!leser) return std::unexpected(leser.error().text());
-  const auto nachricht = leser->message_von(*konto, *kennung);
+  const auto nachricht = leser->message(*konto, *kennung);
   if (!nachricht) return std::unexpected(nachricht.error().text());
   if (!*nachricht) return std::unexpected("Die ausgewählte Nachricht ist nicht mehr vorhanden.");
   return {};

@@ -44,9 +44,9 @@ Ergebnis<void> anwendungs_id_pruefen(const Registrierung& registrierung) {
 }
 
 // Makes this account the main one.
-std::expected<void, std::string> kern_mit(AppState& state, Api& kern, const std::string& konto,
-                                          std::unique_ptr<tamrek_core::Backend> backend) {
-  return tamrek_app::kern_tauschen(kern, state.datenverzeichnis, [&]() -> std::expected<Api, std::string> {
+Antwort<void> kern_mit(AppState& state, Api& kern, const std::string& konto,
+                       std::unique_ptr<tamrek_core::Backend> backend) {
+  return tamrek_app::kern_tauschen(kern, state.datenverzeichnis, [&]() -> Antwort<Api> {
     return TRY(Api::mit_backend(state.datenverzeichnis, std::move(backend), konto, konto));
   });
 }
@@ -107,9 +107,8 @@ Ergebnis<void> freigabe_starten(AppState& state, std::string adresse) {
 
 // ---- Exchange
 
-std::expected<std::string, std::string> exchange_adresse(const std::string& adresse, bool windows,
-                                                         const std::string& kennwort,
-                                                         const std::string& server) {
+Antwort<std::string> exchange_adresse(const std::string& adresse, bool windows, const std::string& kennwort,
+                                      const std::string& server) {
   if (!adresse.contains('@'))
     return std::unexpected("Es fehlt die E-Mail-Adresse des Postfachs — sie wird der Absender.");
   if (windows) return std::unexpected("Windows-Anmeldung ist hier nicht verfügbar.");
@@ -162,8 +161,7 @@ std::expected<std::optional<Verbindung>, tamrek_app::ApiError> besitzer(
   return std::nullopt;
 }
 
-std::expected<void, std::string> ews_postfach(AppState& state, const Verbindung& haupt,
-                                              const std::string& adresse) {
+Antwort<void> ews_postfach(AppState& state, const Verbindung& haupt, const std::string& adresse) {
   const auto kennwort = TRY(state.anbieter->kennwort(haupt.konto));
   if (!kennwort)
     return std::unexpected("Für " + haupt.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden.");
@@ -182,8 +180,7 @@ std::expected<void, std::string> ews_postfach(AppState& state, const Verbindung&
   return {};
 }
 
-std::expected<void, std::string> graph_postfach(AppState& state, const Verbindung& haupt,
-                                                const std::string& adresse) {
+Antwort<void> graph_postfach(AppState& state, const Verbindung& haupt, const std::string& adresse) {
   auto backend = state.anbieter->graph(haupt.konto, adresse);
   if (auto probe = backend->folders(); !probe)
     return std::unexpected("Der Graph-Zugriff auf " + adresse + " wurde abgelehnt: " + probe.error().text() +

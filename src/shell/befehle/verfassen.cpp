@@ -68,13 +68,12 @@ Antwort<void> postausgang_erneut(AppState& state, std::string marke) {
 // there, and the provider would never mention it again.
 Antwort<void> postausgang_verwerfen(AppState& state, std::string marke) {
   auto leser = TRY(sperren(*state.leser, "leser"));
-  const auto konto = TRY(leser->konto());
   const auto betroffen = TRY(leser->postausgang_verwerfen(marke));
   leser.loslassen();
   if (betroffen)
-    state.pool->post([&state, id = *betroffen, konto] {
-      auto postfach = state.postfaecher->oeffnen(konto);
-      if (postfach && postfach->nachricht_auffrischen(id).value_or(false)) ++*state.sync_stand;
+    state.pool->post([&state, nachricht = *betroffen] {
+      auto postfach = state.postfaecher->oeffnen(nachricht.konto);
+      if (postfach && postfach->nachricht_auffrischen(nachricht.id).value_or(false)) ++*state.sync_stand;
     });
   return {};
 }

@@ -15,16 +15,10 @@ namespace {
 
 using namespace std::chrono_literals;
 using tamrek_app::ApiResult;
+using tamrek_app::Kontowahl;
 using tamrek_app::Uebernahmen;
 using tamrek_app::UebernahmeStandDto;
-using Konto = std::optional<std::string>;
 using Anhaenge = std::vector<tamrek_app::AnhangDto>;
-template <class T>
-using Ergebnis = std::expected<T, std::string>;
-
-auto nachricht_lesen(tamrek_app::Leser& leser, const Konto& konto, const std::string& id) {
-  return konto ? leser.message_von(*konto, id) : leser.message(id);
-}
 
 // Links to files elsewhere stand in the text that is forwarded; there is nothing to take over.
 Anhaenge ohne_verweise(Anhaenge anhaenge) {
@@ -33,11 +27,11 @@ Anhaenge ohne_verweise(Anhaenge anhaenge) {
 }
 
 // The message came without the list of its attachments, so it is fetched once more.
-Ergebnis<Anhaenge> liste_nachschlagen(AppState& state, const Konto& konto, const std::string& id) {
+Antwort<Anhaenge> liste_nachschlagen(AppState& state, const Kontowahl& konto, const std::string& id) {
   if (!TRY(TRY(state.postfaecher->oeffnen(konto)).nachricht_auffrischen(id)))
     return std::unexpected("Die Nachricht " + id +
                            " liess sich beim Anbieter nicht nachschlagen — ist das Postfach verbunden?");
-  auto nachricht = TRY(nachricht_lesen(*TRY(sperren(*state.leser)), konto, id));
+  auto nachricht = TRY(TRY(sperren(*state.leser))->message(konto, id));
   if (!nachricht)
     return std::unexpected("Die Nachricht " + id + " liegt nach dem Abruf immer noch nicht ab.");
   if (nachricht->anhaenge.empty())
@@ -67,7 +61,7 @@ ApiResult<void> uebernahme_holen(AppState& state, const std::string& marke) {
               : uebernahmen.liste_gescheitert(marke, liste.error()));
   }
   while (const auto offen = TRY(uebernahmen.naechster_offener(marke))) {
-    auto anhang = bis_zum_abriss([&]() -> Ergebnis<tamrek_core::AnhangInhalt> {
+    auto anhang = bis_zum_abriss([&]() -> Antwort<tamrek_core::AnhangInhalt> {
       return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, offen->id));
     });
     TRY(anhang ? uebernahmen.eingetroffen(marke, offen->id, std::move(anhang->content_type),
@@ -81,10 +75,10 @@ void uebernahme_starten(AppState& state, const std::string& marke) {
   state.pool->post([&state, marke] { (void)uebernahme_holen(state, marke); });
 }
 
-Ergebnis<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::string id, Konto konto) {
+Antwort<UebernahmeStandDto> weiterleitung_vorbereiten(AppState& state, std::string id, Kontowahl konto) {
   const auto jetzt = now_ms();
   auto leser = TRY(sperren(*state.leser, "leser"));
-  const auto nachricht = TRY(nachricht_lesen(*leser, konto, id));
+  const auto nachricht = TRY(leser->message(konto, id));
   leser.loslassen();
   if (!nachricht)
     return std::unexpected("Die Nachricht " + id +

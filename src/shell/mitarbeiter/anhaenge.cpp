@@ -16,8 +16,8 @@ Antwort<Anhang> anhang_info(const AppState& state, const Json& werte) {
   Anhang anhang{.konto = argumente.konto(), .nachricht = TRY(argumente.pflicht("kennung"))};
   const std::string kennung = TRY(argumente.pflicht("anhang"));
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
-  const auto nachricht = TRY(
-      leser.message_von(anhang.konto ? *anhang.konto : TRY(leser.konto()).value_or(""), anhang.nachricht));
+  const auto nachricht =
+      TRY(leser.message(anhang.konto ? *anhang.konto : TRY(leser.konto()).value_or(""), anhang.nachricht));
   if (!nachricht) return std::unexpected("Die Nachricht liegt hier nicht vor.");
   if (nachricht->hasAttachments && nachricht->anhaenge.empty())
     return std::unexpected(

@@ -47,7 +47,7 @@ Antwort<std::optional<Bezug>> bezug(const AppState& state, const Json& argumente
   if (kennung.empty()) return std::nullopt;
   const std::string konto = argumente["konto"].text_or();
   if (konto.empty()) return std::unexpected("Zum Mailbezug fehlt das Postfach.");
-  auto nachricht = TRY(TRY(Leser::oeffnen(state.datenverzeichnis)).message_von(konto, kennung));
+  auto nachricht = TRY(TRY(Leser::oeffnen(state.datenverzeichnis)).message(konto, kennung));
   if (!nachricht) return std::unexpected("Die Bezugsnachricht ist nicht mehr vorhanden.");
   Json merkmal = Json::object({{"kennung", kennung},
                                {"konto", konto},

@@ -8,6 +8,10 @@
 
 namespace tamrek {
 
+// What nearly all commands answer: the result, or a German sentence that says why there is none.
+template <class T>
+using Antwort = std::expected<T, std::string>;
+
 inline constexpr std::string_view unklarer_zustand =
     "Der Kern befindet sich in einem unklaren Zustand. Bitte neu starten.";
 
@@ -16,8 +20,7 @@ inline constexpr std::string_view unklarer_zustand =
 //   auto kern = TRY(sperren(*state.kern, "kern"));
 //   kern->…
 template <class T>
-std::expected<typename base::Sperre<T>::Griff, std::string> sperren(base::Sperre<T>& sperre,
-                                                                    std::string_view name = "") {
+Antwort<typename base::Sperre<T>::Griff> sperren(base::Sperre<T>& sperre, std::string_view name = "") {
   auto griff = name.empty() ? sperre.lock() : sperre.lock(name);
   if (!griff) return std::unexpected(std::string(unklarer_zustand));
   return std::move(*griff);
@@ -25,8 +28,8 @@ std::expected<typename base::Sperre<T>::Griff, std::string> sperren(base::Sperre
 
 // Doesn't wait: answers `belegt` when somebody else holds the lock.
 template <class T>
-std::expected<typename base::Sperre<T>::Griff, std::string> sofort_sperren(
-    base::Sperre<T>& sperre, std::string_view belegt, std::string_view beschaedigt = unklarer_zustand) {
+Antwort<typename base::Sperre<T>::Griff> sofort_sperren(base::Sperre<T>& sperre, std::string_view belegt,
+                                                        std::string_view beschaedigt = unklarer_zustand) {
   auto griff = sperre.try_lock();
   if (griff) return std::move(*griff);
   return std::unexpected(std::string(griff.error() == base::SperreFehler::belegt ? belegt : beschaedigt));

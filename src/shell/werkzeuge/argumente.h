@@ -9,11 +9,9 @@
 
 #include "base/json.h"
 #include "base/record.h"
+#include "shell/rahmen/sperren.h"
 
 namespace tamrek::werkzeuge {
-
-template <class T>
-using Antwort = std::expected<T, std::string>;
 
 // The arguments of a call. Models write them, so much is forgiven: what has the wrong type counts as absent.
 class Argumente {

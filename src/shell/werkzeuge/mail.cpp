@@ -63,14 +63,14 @@ Antwort<Json> mail_suchen(Leser& leser, const Argumente& argumente) {
 Antwort<Json> mail_lesen(Leser& leser, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
   string konto = argumente.konto() ? *argumente.konto() : TRY(leser.konto()).value_or("");
-  auto nachricht = TRY(leser.message_von(konto, kennung));
+  auto nachricht = TRY(leser.message(konto, kennung));
   if (!nachricht && !argumente.konto()) {
     const auto anderes =
         TRY(einziges_konto(leser, "Diese Kennung kommt in mehreren Postfächern vor. Bitte das Konto angeben.",
                            [&](const string& jedes) -> Antwort<bool> {
-                             return TRY(leser.message_von(jedes, kennung)).has_value();
+                             return TRY(leser.message(jedes, kennung)).has_value();
                            }));
-    if (anderes) nachricht = TRY(leser.message_von(konto = *anderes, kennung));
+    if (anderes) nachricht = TRY(leser.message(konto = *anderes, kennung));
   }
   if (!nachricht) return std::unexpected("Diese Nachricht gibt es im gewählten Postfach nicht: " + kennung);
   return as_json(*nachricht).set("konto", konto);
@@ -83,13 +83,13 @@ Antwort<Json> mail_liste(Leser& leser, const Argumente& argumente) {
     konto = TRY(einziges_konto(
         leser, "Diese Ordnerkennung kommt in mehreren Postfächern vor. Bitte das Konto angeben.",
         [&](const string& jedes) -> Antwort<bool> {
-          for (const auto& jeder : TRY(leser.folders_von(jedes)))
+          for (const auto& jeder : TRY(leser.folders(jedes)))
             if (jeder.id == *ordner) return true;
           return false;
         }));
   if (!konto) konto = TRY(leser.konto()).value_or("");
   Json nachrichten = Json::list();
-  for (const auto& jede : TRY(leser.messages_von(*konto, ordner, argumente.grenze(25))))
+  for (const auto& jede : TRY(leser.messages(*konto, ordner, argumente.grenze(25))))
     nachrichten.push_back(Json::object({{"kennung", jede.id},
                                         {"konto", *konto},
                                         {"betreff", jede.subject},
@@ -106,7 +106,7 @@ Antwort<Json> mail_ordner(Leser& leser, const Argumente& argumente) {
     if (gewaehlt && konto.adresse != *gewaehlt) continue;
     postfaecher.push_back(
         Json::object({{"konto", konto.adresse}, {"name", konto.name}, {"hauptpostfach", konto.verbunden}}));
-    for (const auto& jeder : TRY(leser.folders_von(konto.adresse)))
+    for (const auto& jeder : TRY(leser.folders(konto.adresse)))
       ordner.push_back(Json::object({{"kennung", jeder.id},
                                      {"konto", jeder.konto},
                                      {"name", jeder.name},
