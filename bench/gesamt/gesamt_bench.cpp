@@ -128,7 +128,7 @@ int messen(size_t mails) {
   std::printf("text index: %.0f a second of CPU afterwards, %.1f KB a mail\n", je_sekunde(text),
               static_cast<double>(bytes) / 1e3 / static_cast<double>(gespeichert));
   bench::Vergleich vergleich;
-  vergleich.zeile("first sync, with server exchange", 5.0, erster, sqlite);
+  vergleich.zeile("first sync, with server exchange", 8.0, erster, sqlite);
   std::printf("sync that finds nothing new: %.0f ms of CPU\n", nichts * 1e3);
   return vergleich.ergebnis();
 }

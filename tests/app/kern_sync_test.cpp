@@ -110,6 +110,25 @@ TYPED_TEST(KernSync, WasGeloeschtWirdVerlaesstAuchDenIndex) {
   EXPECT_EQ(status.indexedVectors, 1u);
 }
 
+// A folder deleted on another device; the server never mentions its mail again.
+TYPED_TEST(KernSync, MitEinemOrdnerGehtSeinePost) {
+  const server::Id projekt = this->box.create_folder("Projekt");
+  const std::string darin = this->brief(this->jetzt, "Darin");
+  this->brief(this->jetzt, "Daneben");
+  {
+    const auto sperre = this->site.lock();
+    this->box.move(this->box.item(darin)->id, projekt);
+  }
+  OK(this->api.sync_now(this->jetzt));
+  EXPECT_EQ(OK(this->api.status()).indexedVectors, 2u);
+  const size_t ordner = OK(this->api.store().belegte_ordner(anna)).size();
+  this->box.remove_folder(projekt);
+  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).deleted, 1u);
+  EXPECT_EQ(OK(this->api.status()).messageCount, 1u);
+  EXPECT_EQ(OK(this->api.status()).indexedVectors, 1u);
+  EXPECT_EQ(OK(this->api.store().belegte_ordner(anna)).size(), ordner - 1);
+}
+
 TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
   OK(this->api.sync_now(this->jetzt));
   const std::string eingang = this->ordner(FolderRole::inbox);

@@ -135,9 +135,12 @@ private:
     std::vector<Folder> ordner = TRY(vom_abgleich(engine_.backend->folders()));
     if (std::ranges::all_of(ordner, [](const Folder& jeder) { return jeder.total == 0; }))
       TRY(ordner_zaehlen(engine_, ordner, seit));
-    const auto recht = abruf.fuer(Absprache::ordnerliste);
-    if (!recht) return ordner;
-    TRY(store_.set_folders(konto_, ordner));
+    {
+      // Not held any longer than this: who removes the mailbox has the kernel, and waits for it.
+      const auto recht = abruf.fuer(Absprache::ordnerliste);
+      if (!recht) return ordner;
+      TRY(store_.set_folders(konto_, ordner));
+    }
     // What was deleted on another device. No mailbox is without folders: an empty list is a fault.
     std::vector<std::string> weg = TRY(store_.belegte_ordner(konto_));
     std::erase_if(weg, [&](const std::string& id) {
