@@ -192,6 +192,11 @@ function stand(a: Argumente): Assistentenstand {
 }
 
 export const ASSISTENT: Record<string, (a: Argumente) => unknown> = {
+  verbrauch: ({ abMs }) => {
+    const tage = Math.ceil((Date.now() - Number(abMs)) / 86_400_000);
+    const summe = { eingabeToken: 48_200 * tage, ausgabeToken: 3100 * tage, aufrufe: 12 * tage };
+    return { ...summe, zeilen: [{ konto: "", anlass: "desktop-agent", ...summe }] };
+  },
   agent_stand: stand,
   agent_senden: (a) => {
     const text = String(a.text);

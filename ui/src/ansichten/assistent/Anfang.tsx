@@ -19,7 +19,7 @@ export function Anfang() {
         verlässt, siehst du vorher und gibst es frei.
       </p>
       {bereit && !schreibt && (
-        <div className="qd-vorschlaege">
+        <div className="qd-satzwahl">
           {FRAGEN.map((f) => (
             <button key={f} type="button" onClick={() => void sende(f)}>
               {f}

@@ -55,6 +55,12 @@ function Absaetze({ absaetze }: { absaetze: Absatz[] }) {
         </ol>
       );
     }
+    if (a.art === "zitat")
+      return (
+        <blockquote key={i}>
+          <Absaetze absaetze={a.inhalt} />
+        </blockquote>
+      );
     if (a.art === "tabelle")
       return (
         <div key={i} className="qd-antwort-tabelle" tabIndex={0}>
@@ -117,7 +123,7 @@ function Baustein({ block: b, onSatz }: { block: Block; onSatz?: (satz: string) 
     case "vorschlaege":
       return (
         onSatz && (
-          <div className="qd-vorschlaege">
+          <div className="qd-satzwahl">
             {b.saetze.map((satz, i) => (
               <button key={i} type="button" onClick={() => onSatz(satz)}>
                 {satz}

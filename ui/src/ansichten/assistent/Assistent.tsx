@@ -32,7 +32,7 @@ export function Assistentenknopf() {
       title={fragt ? "Vemra wartet auf eine Freigabe (Strg+J)" : "Vemra (Strg+J)"}
       onClick={() => zeigeAssistent(!an)}
     >
-      <Ikone name="sparkle" gefuellt={an} />
+      <Ikone name="chat-teardrop-text" gefuellt={an} />
       <span>Vemra</span>
       {fragt && !an && <i className="qd-punkt" />}
     </button>

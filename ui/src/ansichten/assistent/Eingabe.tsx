@@ -9,6 +9,7 @@ import {
   bezug,
   chat,
   eingabeRuf,
+  gibPlatz,
   entwuerfe,
   schreibe,
   sendeEntwurf,
@@ -39,10 +40,11 @@ export function Eingabe() {
 
   useEffect(() => {
     const f = feld.current;
-    if (!f || document.querySelector("dialog[open]")) return;
+    // At the start of the window nobody has asked for it.
+    if (!f || !ruf || document.querySelector("dialog[open]")) return;
     f.focus({ preventScroll: true });
     f.setSelectionRange(f.value.length, f.value.length);
-  }, [ruf, hier?.archiviert]);
+  }, [ruf]);
   // As high as its text, up to the limit of the style sheet.
   useLayoutEffect(() => {
     const f = feld.current;
@@ -73,7 +75,13 @@ export function Eingabe() {
         <Leiste
           symbol="plugs"
           tat={
-            <Knopf klein onClick={() => zeige("einstellungen", "ki")}>
+            <Knopf
+              klein
+              onClick={() => {
+                zeige("einstellungen", "ki");
+                gibPlatz();
+              }}
+            >
               Einstellungen → KI
             </Knopf>
           }

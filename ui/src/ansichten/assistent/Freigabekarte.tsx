@@ -59,21 +59,24 @@ export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
     <>
       <Ikone name={zustand.symbol} />
       <strong>{werkzeugname(f.werkzeug)}</strong>
-      <span className={klassen("qd-freigabe-zustand", zustand.art && `qd-${zustand.art}`)}>
+      <span className={klassen("qd-freigabezustand", zustand.art && `qd-${zustand.art}`)}>
         {zustand.text}
       </span>
     </>
   );
   if (!fragt)
     return (
-      <details className="qd-freigabe">
+      <details className="qd-freigabekarte">
         <summary>{kopf}</summary>
         {inhalt}
         {hinweis && <p>{hinweis}</p>}
       </details>
     );
   return (
-    <section className="qd-freigabe qd-fragt" aria-label={`Freigabe ${f.id}: ${werkzeugname(f.werkzeug)}`}>
+    <section
+      className="qd-freigabekarte qd-fragt"
+      aria-label={`Freigabe ${f.id}: ${werkzeugname(f.werkzeug)}`}
+    >
       <header>{kopf}</header>
       {inhalt}
       <footer>

@@ -4,30 +4,11 @@ import { vollesDatum } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import type { Chatnachricht } from "../../typenAssistent";
 import { Antwort, Weblink } from "./Antwort";
-import { istObjekt, liesJson, webadresse } from "./bloecke";
 import { Freigabekarte } from "./Freigabekarte";
 import { liesFreigabe } from "./freigabe";
 import { sende } from "./gespraech";
-
-interface Quelle {
-  titel: string;
-  stelle: string;
-  url: string | null;
-}
-
-function liesQuellen(text: string): { anbindung: string; quellen: Quelle[] } | null {
-  const q = liesJson(text);
-  if (!istObjekt(q) || !Array.isArray(q.quellen)) return null;
-  const alsText = (wert: unknown) => (typeof wert === "string" ? wert : "");
-  return {
-    anbindung: alsText(q.anbindung),
-    quellen: q.quellen.filter(istObjekt).map((e) => ({
-      titel: alsText(e.titel) || alsText(e.kennung) || "Ohne Titel",
-      stelle: alsText(e.stelle),
-      url: webadresse(e.url),
-    })),
-  };
-}
+import { liesQuellen } from "./quellen";
+import { werkzeugname } from "./werkzeuge";
 
 function Quellen({ text }: { text: string }) {
   const q = liesQuellen(text);
@@ -48,9 +29,25 @@ function Quellen({ text }: { text: string }) {
   );
 }
 
+/** What the program reports after an approved action: the tool and its answer as JSON. */
+const BERICHT = /^Freigegebene Aktion ausgeführt: (\S+)\. Ergebnis: (.+)$/s;
+
+function Bericht({ werkzeug, ergebnis }: { werkzeug: string; ergebnis: string }) {
+  return (
+    <details className="qd-schritte">
+      <summary>{werkzeugname(werkzeug)}: ausgeführt</summary>
+      <p className="qd-schritt">{ergebnis}</p>
+    </details>
+  );
+}
+
 const ROLLEN: Record<Chatnachricht["rolle"], (n: Chatnachricht, letzte: boolean) => ReactNode> = {
   nutzer: (n) => <div className="qd-frage">{n.text}</div>,
-  assistent: (n, letzte) => <Antwort text={n.text} onSatz={letzte ? sende : undefined} />,
+  assistent: (n, letzte) => {
+    const [, werkzeug, ergebnis] = BERICHT.exec(n.text) ?? [];
+    if (werkzeug && ergebnis) return <Bericht werkzeug={werkzeug} ergebnis={ergebnis} />;
+    return <Antwort text={n.text} onSatz={letzte ? sende : undefined} />;
+  },
   fortschritt: (n) => <p className="qd-schritt">{n.text}</p>,
   zusammenfassung: (n) => (
     <details className="qd-zusammenfassung">

@@ -10,7 +10,7 @@ import { postfaecher } from "../../zustand/postfach";
 import { zeige } from "../haupt/weg";
 import { useFarben } from "../kalender/farben";
 import { Eingabe } from "./Eingabe";
-import { chat, neuesGespraech, zeigeAssistent } from "./gespraech";
+import { chat, gibPlatz, neuesGespraech, zeigeAssistent } from "./gespraech";
 import { GESPRAECHSAKTIONEN } from "./gespraechsaktionen";
 import { Gespraechsliste, Umbenennung } from "./Gespraechsliste";
 import { gezeigterTermin } from "./oeffnen";
@@ -46,7 +46,10 @@ function Anbindungen() {
       type="button"
       className="qd-tafel-anbindungen"
       title={aktive.map((a) => a.name).join(", ")}
-      onClick={() => zeige("einstellungen", "anbindungen")}
+      onClick={() => {
+        zeige("einstellungen", "anbindungen");
+        gibPlatz();
+      }}
     >
       <Ikone name="plugs-connected" />
       {mehrzahl(aktive.length, "Anbindung", "Anbindungen")}

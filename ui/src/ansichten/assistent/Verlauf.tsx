@@ -106,6 +106,8 @@ export function Verlauf() {
       void ladeAeltere().finally(() => (holt.current = false));
     }
   };
+  // What has come may not fill the place yet, and then no scrolling asks for more.
+  useLayoutEffect(aeltere, [nachrichten.length, anzahl]);
   const gescrollt = () => {
     const k = kasten.current!;
     const rest = k.scrollHeight - k.clientHeight - k.scrollTop;

@@ -65,6 +65,17 @@ describe("an answer is split at its blocks", () => {
   });
 });
 
+test.each([
+  ["2026-12-25T00:00:00Z", "2026-12-26T00:00:00Z", "Fr., 25. Dez."],
+  ["2026-12-25T00:00:00Z", "2026-12-27T00:00:00Z", "Fr., 25. Dez. – Sa., 26. Dez."],
+  ["2026-12-25", undefined, "Fr., 25. Dez."],
+  ["2026-12-25T10:15:00", "2026-12-25T11:00:00", "Fr., 25. Dez., 10:15 – 11:00"],
+  ["bald", undefined, "bald"],
+])("an appointment from %s to %s", (beginn, ende, erwartet) => {
+  const block = bloecke(zaun("karten", [{ art: "termin", titel: "x", beginn, ende }]))[0];
+  expect(block?.art === "karten" && block.karten[0]!.unter).toBe(erwartet);
+});
+
 describe("Markdown", () => {
   test.each([
     [

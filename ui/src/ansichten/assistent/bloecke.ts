@@ -1,7 +1,7 @@
 // What an answer consists of: text, and fenced blocks whose content has a form of its own. All of it comes from
 // the model: what does not have exactly the expected form is shown as the text that it is.
 
-import { kurzzeit } from "../../grund/zeit";
+import { kurzzeit, TAG_MS } from "../../grund/zeit";
 
 export interface Kennzahl {
   titel: string;
@@ -79,18 +79,24 @@ function zeit(wert: unknown): string {
   return ms === null ? text(wert) : kurzzeit(ms);
 }
 
-const tag = new Intl.DateTimeFormat("de-DE", { weekday: "short", day: "numeric", month: "short" });
+const TAG = { weekday: "short", day: "numeric", month: "short" } as const;
+const tag = new Intl.DateTimeFormat("de-DE", TAG);
+const ganzerTag = new Intl.DateTimeFormat("de-DE", { ...TAG, timeZone: "UTC" });
 const uhr = new Intl.DateTimeFormat("de-DE", { hour: "2-digit", minute: "2-digit" });
 
+/** When an appointment is. Whole days lie between UTC midnights. */
 function spanne(beginn: unknown, ende: unknown): string {
   const von = zeitpunkt(beginn);
-  const bis = zeitpunkt(ende);
-  if (von === null) return text(beginn);
-  // A day without a time.
-  if (typeof beginn === "string" && /^\d{4}-\d\d-\d\d$/.test(beginn)) return tag.format(von);
+  const bis = zeitpunkt(ende) ?? von;
+  if (von === null || bis === null) return text(beginn);
+  const ohneZeit = typeof beginn === "string" && !beginn.includes("T");
+  if (ohneZeit || (bis > von && von % TAG_MS === 0 && bis % TAG_MS === 0)) {
+    const tage = [von, Math.max(von, bis - 1)].map((ms) => ganzerTag.format(ms));
+    return [...new Set(tage)].join(" – ");
+  }
   const anfang = `${tag.format(von)}, ${uhr.format(von)}`;
-  if (bis === null || bis <= von) return anfang;
-  return bis - von < 86_400_000 ? `${anfang} – ${uhr.format(bis)}` : `${anfang} – ${tag.format(bis)}`;
+  if (bis <= von) return anfang;
+  return `${anfang} – ${(bis - von < TAG_MS ? uhr : tag).format(bis)}`;
 }
 
 const reihe = (...teile: unknown[]) => teile.map(text).filter(Boolean).join(" · ");

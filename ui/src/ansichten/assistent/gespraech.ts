@@ -57,6 +57,11 @@ export function zeigeAssistent(an: boolean): void {
   if (an) eingabeRuf.setze((n) => n + 1);
 }
 
+/** What a link of the panel shows must not lie below it, where the window has no room for both. */
+export function gibPlatz(): void {
+  if (matchMedia("(max-width: 1279px)").matches) zeigeAssistent(false);
+}
+
 /** Asks about a message: the question itself is for the user to write. */
 export function frageZu(mail: Mailbezug): void {
   bezug.setze(mail);
@@ -99,11 +104,15 @@ export function verbinde(
 
 let gefragt = 0;
 let gezeigt = 0;
+let laufend = 0;
+let zuletzt = 0;
 
 /** Ends with a state that is at least as new as the call. */
 export async function lade(): Promise<void> {
   const { gespraech } = chat.lies();
   const meine = ++gefragt;
+  laufend++;
+  zuletzt = Date.now();
   try {
     const stand = await befehle.agent_stand({ gespraech });
     if (meine < gezeigt || chat.lies().gespraech !== gespraech) return;
@@ -124,6 +133,8 @@ export async function lade(): Promise<void> {
     const fehler = fehlertext(e);
     if (fehler === "Dieses Gespräch ist nicht vorhanden." && gespraech !== ALLGEMEIN) waehle(ALLGEMEIN);
     else chat.setze((c) => ({ ...c, fehler }));
+  } finally {
+    laufend--;
   }
 }
 
@@ -152,24 +163,19 @@ export function waehle(gespraech: number): void {
 
 /** Asks as often as something can be new, and not at all while nobody can see it. */
 export function starteTakt(): () => void {
-  let uhr: ReturnType<typeof setTimeout>;
-  let ende = false;
-  const runde = async () => {
-    if (!document.hidden) await lade();
-    if (ende) return;
-    clearTimeout(uhr);
-    uhr = setTimeout(() => void runde(), chat.lies().stand?.wartend ? 1000 : offen.lies() ? 2000 : 6000);
-  };
-  const gleich = () => {
+  const pause = () => (chat.lies().stand?.wartend ? 1000 : offen.lies() ? 2000 : 6000);
+  const frage = () => {
     if (!document.hidden) void lade();
   };
-  void runde();
-  document.addEventListener("visibilitychange", gleich);
-  const endeOffen = offen.horche(gleich);
+  const uhr = setInterval(() => {
+    if (!laufend && Date.now() - zuletzt >= pause()) frage();
+  }, 200);
+  frage();
+  document.addEventListener("visibilitychange", frage);
+  const endeOffen = offen.horche(frage);
   return () => {
-    ende = true;
-    clearTimeout(uhr);
-    document.removeEventListener("visibilitychange", gleich);
+    clearInterval(uhr);
+    document.removeEventListener("visibilitychange", frage);
     endeOffen();
   };
 }
@@ -266,6 +272,7 @@ export async function benenne(id: number, titel: string): Promise<void> {
   await lade();
 }
 
-export function archiviere(g: Gespraech, archiviert: boolean): Promise<boolean> {
-  return melden(() => befehle.agent_gespraech_aendern({ id: g.id, titel: g.titel, archiviert }));
+export async function archiviere(g: Gespraech, archiviert: boolean): Promise<void> {
+  await melden(() => befehle.agent_gespraech_aendern({ id: g.id, titel: g.titel, archiviert }));
+  if (g.id === chat.lies().gespraech) eingabeRuf.setze((n) => n + 1);
 }

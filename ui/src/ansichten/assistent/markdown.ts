@@ -8,6 +8,7 @@ export type Stueck =
 
 export type Absatz =
   | { art: "absatz" | "titel"; teile: Stueck[] }
+  | { art: "zitat"; inhalt: Absatz[] }
   | { art: "liste"; anfang: number | null; punkte: Absatz[][] }
   | { art: "tabelle"; kopf: Stueck[][]; zeilen: Stueck[][][]; rechts: boolean[] };
 
@@ -105,6 +106,12 @@ export function absaetze(text: string, tiefe = 0): Absatz[] {
       const anfang = i;
       while (zeilen[i + 1]?.includes("|")) i++;
       fertig.push(tabelle(zeilen.slice(anfang, i + 1)));
+    } else if (/^ {0,3}>/.test(zeile) && tiefe < 5) {
+      schliesse();
+      const zitat: string[] = [];
+      for (; /^ {0,3}>/.test(zeilen[i] ?? ""); i++) zitat.push(zeilen[i]!.replace(/^ {0,3}> ?/, ""));
+      i--;
+      fertig.push({ art: "zitat", inhalt: absaetze(zitat.join("\n"), tiefe + 1) });
     } else if (punkt && tiefe < 5) {
       schliesse();
       const einzug = punkt[1]!.length;

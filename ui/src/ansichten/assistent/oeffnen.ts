@@ -11,6 +11,7 @@ import { kontakte } from "../kontakte/kontakte";
 import { oeffne as oeffneNotiz } from "../notizen/blatt";
 import { notizen } from "../notizen/notizen";
 import type { Karte } from "./bloecke";
+import { gibPlatz } from "./gespraech";
 
 /** The appointment whose card lies beside the answer. */
 export const gezeigterTermin = speicher<{ termin: Termin; anker: DOMRect } | null>(null);
@@ -31,6 +32,7 @@ const WEGE: Record<Karte["art"], (k: Karte, anker: DOMRect) => Promise<boolean>>
     await kontakte.lade();
     if (!kontakte.finde(schluessel({ konto, id }))) return false;
     await oeffneKontakt({ konto, id });
+    gibPlatz();
     return true;
   },
   async notiz({ kennung: id, konto }) {
@@ -41,6 +43,7 @@ const WEGE: Record<Karte["art"], (k: Karte, anker: DOMRect) => Promise<boolean>>
     notizen.suche("");
     oeffneNotiz(notiz);
     zeige("notizen");
+    gibPlatz();
     return true;
   },
   async dokument({ url }) {

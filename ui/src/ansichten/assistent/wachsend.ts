@@ -6,7 +6,7 @@ const SCHRITT = 40;
 
 /** A text that arrives in pieces, written out evenly. */
 export function useWachsend(text: string): string {
-  const [laenge, setLaenge] = useState(text.length);
+  const [laenge, setLaenge] = useState(0);
   const ziel = useRef(text);
   // Another text, not the same one with more.
   const weiter = text.startsWith(ziel.current);

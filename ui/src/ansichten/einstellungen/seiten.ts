@@ -2,6 +2,7 @@ import type { ComponentType } from "react";
 import { Abwesenheit } from "./Abwesenheit";
 import { Anbindungen } from "./Anbindungen";
 import { Ansicht } from "./Ansicht";
+import { Assistent } from "./Assistent";
 import { Benachrichtigungen } from "./Benachrichtigungen";
 import { Ki } from "./ki/Ki";
 import { Konten } from "./Konten";
@@ -25,6 +26,7 @@ export const SEITEN: readonly Einstellungsseite[] = [
   { id: "regeln", titel: "Regeln", ikone: "funnel", Seite: Regeln },
   { id: "abwesenheit", titel: "Abwesenheit", ikone: "airplane-tilt", Seite: Abwesenheit },
   { id: "ki", titel: "KI", ikone: "sparkle", Seite: Ki },
+  { id: "assistent", titel: "Assistent", ikone: "chat-teardrop-text", Seite: Assistent },
   { id: "anbindungen", titel: "Anbindungen", ikone: "plugs", Seite: Anbindungen },
   { id: "ueber", titel: "Über", ikone: "info", Seite: Ueber },
 ];

@@ -3,6 +3,7 @@ import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { Auffang } from "../../teile/Auffang";
 import { beiAenderung, starteHaupttakte } from "../../zustand/takte";
+import { offen, zeigeAssistent } from "../assistent/gespraech";
 import { Editorort } from "../kalender/Editorort";
 import { hueteZettel } from "../notizen/sichern";
 import { ladePostausgang } from "../postausgang/auftraege";
@@ -30,6 +31,13 @@ const AKTIONEN: Aktionen<Hauptansicht> = [
     taste: a.taste,
     tu: () => zeige(a.id),
   })),
+  {
+    name: "assistent",
+    text: "Vemra",
+    symbol: "chat-teardrop-text",
+    taste: "Strg+J",
+    tu: () => zeigeAssistent(!offen.lies()),
+  },
 ];
 
 export function Hauptfenster() {

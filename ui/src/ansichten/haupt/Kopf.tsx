@@ -4,6 +4,7 @@ import { klassen } from "../../grund/text";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { postfaecher } from "../../zustand/postfach";
 import { abgleich, gleicheAb } from "../../zustand/takte";
+import { Assistentenknopf } from "../assistent/Assistent";
 import { Erinnerungsglocke } from "../erinnerungen/Erinnerungen";
 import { NEUE_NACHRICHT, type Hauptansicht } from "./ansichten";
 import { Fortschrittszeile } from "./Fortschrittszeile";
@@ -41,6 +42,7 @@ export function Kopf({ ansicht }: { ansicht: Hauptansicht }) {
           onClick={hole}
         />
       )}
+      <Assistentenknopf />
     </header>
   );
 }

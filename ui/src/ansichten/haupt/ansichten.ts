@@ -5,6 +5,7 @@ import { postfaecher } from "../../zustand/postfach";
 import { gleicheAb, gleicheZubehoerAb } from "../../zustand/takte";
 import { beginneAufgabe } from "../aufgaben/aufgaben";
 import { useFaellige } from "../aufgaben/faellige";
+import { Assistent } from "../assistent/Assistent";
 import { Erinnerungen } from "../erinnerungen/Erinnerungen";
 import { beginneKontakt } from "../kontakte/kontakte";
 import { liste } from "../mail/liste";
@@ -165,7 +166,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
 ];
 
 /** Panels at the right edge of the window. They stay there whatever view is shown, and take no room while empty. */
-export const RECHTS: readonly ComponentType[] = [];
+export const RECHTS: readonly ComponentType[] = [Assistent];
 
 /** What lies over the upper right corner of the view, one below the other. */
 export const OBEN_RECHTS: readonly ComponentType[] = [Erinnerungen];

@@ -68,7 +68,7 @@ export function Antworthilfe({ n, konto, vorschlag, onSchliessen }: Eigenschafte
         ))}
       </div>
       {!entwuerfe && gewaehlt !== null && (
-        <div className="qd-angaben">
+        <div className="qd-hilfeangaben">
           <Textblock
             name="Das soll noch hinein"
             rows={2}

@@ -3,6 +3,7 @@ import { imHauptfenster, oeffneNachricht, verfasse } from "../../grund/fenster";
 import { speicher } from "../../grund/speicher";
 import type { Nachricht } from "../../typen";
 import { machAufgabe } from "../aufgaben/ausNachricht";
+import { frageZu } from "../assistent/gespraech";
 import { antwortsuche } from "../lesen/Antwortsuche";
 import { detail } from "../lesen/detail";
 import { archiviere, loesche, setzeGelesen, setzeMerker, warumNichtLoeschbar, type Post } from "./aendern";
@@ -96,6 +97,13 @@ export const NACHRICHTAKTIONEN: Aktionen<Zeilenpost> = [
     symbol: "check-square",
     taste: "Strg+Umschalt+A",
     tu: machAufgabe,
+  },
+  {
+    name: "assistent",
+    text: "Assistent fragen",
+    symbol: "chat-teardrop-text",
+    geht: imHauptfenster,
+    tu: ({ id, konto, subject }) => frageZu({ id, konto, betreff: subject }),
   },
   {
     name: "antwortSuchen",

@@ -1,0 +1,141 @@
+// The assistant's panel, with the whole program and a simulated model that decides by rule.
+import assert from "node:assert/strict";
+import { after, afterEach, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+let p, seite, tafel;
+
+before(async () => {
+  p = await starteProgramm({ nachrichten: 40 });
+  await p.verbinde();
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "jonas.weidner@fremd.example",
+    name: "Jonas Weidner",
+    subject: "Lieferung der Winden",
+    text: "Guten Tag,\n\nkönnen Sie uns bis Freitag den Termin bestätigen?\n\nJonas Weidner",
+  });
+  seite = await p.oeffneHauptfenster();
+  await seite.getByRole("button", { name: "Abgleichen" }).click();
+  await seite
+    .locator(".qd-zeile", { hasText: "Lieferung der Winden" })
+    .first()
+    .waitFor();
+  tafel = seite.getByRole("complementary", { name: "Vemra" });
+});
+after(() => p?.beende());
+afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
+
+const eingabe = () => tafel.getByLabel("Nachricht an Vemra");
+const verlauf = () => tafel.getByRole("log");
+
+async function frage(text) {
+  await eingabe().fill(text);
+  await seite.keyboard.press("Enter");
+}
+
+test("without a model the panel says what is missing", async () => {
+  await seite.keyboard.press("Control+j");
+  await tafel.getByText("Vemra braucht ein Sprachmodell.").waitFor();
+  assert.equal(await eingabe().isDisabled(), true);
+  await p.rufe("modell_setzen", {
+    url: p.gegenstellen.model,
+    modell: "Probemodell",
+  });
+  await eingabe().and(seite.locator(":enabled")).waitFor();
+});
+
+test("a question about mail is answered with cards that open it", async () => {
+  await frage("Welche Mails gibt es zu Winden?");
+  const karte = verlauf()
+    .getByRole("button", { name: /Lieferung der Winden/ })
+    .first();
+  await karte.waitFor();
+  const fenster = await p.neuesFenster(() => karte.click());
+  await fenster
+    .getByText("bis Freitag den Termin bestätigen")
+    .first()
+    .waitFor();
+  await fenster.close();
+  // A suggested sentence is sent as it stands.
+  await verlauf()
+    .getByRole("button", { name: "Gibt es dazu einen Termin?" })
+    .click();
+  await verlauf().getByText("Gibt es dazu einen Termin?").waitFor();
+});
+
+test("mail goes out after a yes to exactly what is shown, and never after a no", async () => {
+  const gesendet = async () => JSON.stringify(await p.steuere("sent"));
+  await frage("Schreib an einkauf@fremd.example: Wir nehmen das Angebot an.");
+  const karte = verlauf().getByRole("region", {
+    name: /^Freigabe \d+: E-Mail senden/,
+  });
+  await karte.getByText("einkauf@fremd.example").waitFor();
+  await karte.getByText("Wir nehmen das Angebot an.").waitFor();
+  assert.doesNotMatch(await gesendet(), /einkauf@fremd/);
+  await karte.getByRole("button", { name: "Ablehnen" }).click();
+  await verlauf().getByText("In Ordnung, es geht nichts hinaus.").waitFor();
+  assert.doesNotMatch(await gesendet(), /einkauf@fremd/);
+
+  await frage("Schreib an lager@fremd.example: Bitte zwei Winden zurücklegen.");
+  await karte.getByText("lager@fremd.example").waitFor();
+  await karte.getByRole("button", { name: "Freigeben" }).click();
+  await verlauf()
+    .getByText(/ist zum Versand eingereiht/)
+    .waitFor();
+  await verlauf().getByText("ausgeführt", { exact: true }).waitFor();
+  for (let i = 0; i < 100 && !/lager@fremd/.test(await gesendet()); i++)
+    await seite.waitForTimeout(100);
+  assert.match(await gesendet(), /lager@fremd/);
+});
+
+test("a question about a message carries it along, until it is sent or taken away", async () => {
+  const zeile = seite
+    .locator(".qd-zeile", { hasText: "Lieferung der Winden" })
+    .first();
+  const waehle = async () => {
+    await zeile.click({ button: "right" });
+    await seite.getByRole("menuitem", { name: "Assistent fragen" }).click();
+  };
+  const bezug = tafel.getByRole("button", { name: "Bezug entfernen" });
+  await waehle();
+  await bezug.click();
+  assert.equal(await bezug.count(), 0);
+  await waehle();
+  await frage("Worum geht es hier?");
+  await verlauf()
+    .locator("blockquote", { hasText: "bis Freitag den Termin" })
+    .waitFor();
+  assert.equal(await bezug.count(), 0);
+});
+
+test("conversations keep what is written in them, and can be named, archived and opened again", async () => {
+  await eingabe().fill("noch nicht fertig");
+  await tafel.getByRole("button", { name: "Neues Gespräch" }).click();
+  await seite.waitForFunction(
+    () => document.querySelector(".qd-tafel textarea").value === "",
+  );
+  await frage("Erzähl mir etwas über Ordnung im Postfach");
+  await verlauf().getByText("Zuletzt").waitFor();
+  const titel = tafel.getByTitle("Gespräche");
+  await titel.getByText("Erzähl mir etwas").waitFor();
+
+  const mehr = async (eintrag) => {
+    await tafel.getByRole("button", { name: "Mehr", exact: true }).click();
+    await seite.getByRole("menuitem", { name: eintrag }).click();
+  };
+  await mehr("Umbenennen …");
+  await seite.getByLabel("Titel").fill("Ordnung");
+  await seite.keyboard.press("Enter");
+  await titel.getByText("Ordnung").waitFor();
+  await mehr("Archivieren");
+  await tafel.getByText("Dieses Gespräch ist archiviert.").waitFor();
+  await tafel.getByRole("button", { name: "Wieder öffnen" }).click();
+  await eingabe().waitFor();
+
+  await seite.reload();
+  await titel.click();
+  await tafel.getByRole("button", { name: /^Allgemein/ }).click();
+  await eingabe().and(seite.locator(":enabled")).waitFor();
+  assert.equal(await eingabe().inputValue(), "noch nicht fertig");
+});
