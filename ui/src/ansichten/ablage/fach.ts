@@ -5,6 +5,8 @@ export interface Eintrag {
   konto: string;
   /** "" is the account's default folder. */
   ordner: string;
+  /** What is done is no longer counted. */
+  erledigt?: boolean;
 }
 
 export interface Fach {
@@ -18,11 +20,13 @@ export interface Fach {
 /** Where entries stand whose account has no folders. */
 const OHNE = "Ohne Ordner";
 
+const zaehlt = (e: Eintrag) => !e.erledigt;
+
 /** The program counts the entries of some kinds only. */
 export function gezaehlt(faecher: readonly Fach[], eintraege: readonly Eintrag[]): readonly Fach[] {
   if (faecher.every((f) => f.anzahl !== undefined)) return faecher;
   const anzahl = new Map<string | undefined, number>();
-  for (const e of eintraege) {
+  for (const e of eintraege.filter(zaehlt)) {
     const id = fachVon(e, faecher)?.id;
     anzahl.set(id, (anzahl.get(id) ?? 0) + 1);
   }
@@ -41,6 +45,8 @@ export function faecherMitRest(
 ): readonly Fach[] {
   if (faecher.some((f) => f.standard)) return faecher;
   const bekannt = new Set(faecher.map((f) => f.id));
-  const anzahl = eintraege.filter((e) => !bekannt.has(e.ordner)).length;
-  return anzahl ? [...faecher, { id: "", konto, name: OHNE, standard: false, anzahl }] : faecher;
+  const rest = eintraege.filter((e) => !bekannt.has(e.ordner));
+  return rest.length
+    ? [...faecher, { id: "", konto, name: OHNE, standard: false, anzahl: rest.filter(zaehlt).length }]
+    : faecher;
 }
