@@ -1,13 +1,12 @@
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
 import { menueAus, tasteAus, useTasten } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
-import { Knopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
-import { Fehlerleiste, Ladebalken, Leer, Leiste } from "../../teile/Zustand";
+import { Fehlerleiste, Ladebalken, Leiste } from "../../teile/Zustand";
 import type { Termin } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { beiAenderung } from "../../zustand/takte";
-import { zeige } from "../haupt/weg";
+import { OhnePostfach } from "../start/OhnePostfach";
 import { KALENDERAKTIONEN, TERMINAKTIONEN } from "./aktionen";
 import { bereich, blaettere, blick } from "./blick";
 import { ausgeblendet, neuerTermin, ueblicheZeit } from "./editor";
@@ -148,12 +147,7 @@ export function Kalender() {
   };
   const leer = termine.length === 0 && (bis < heute() - TAGE_ZURUECK || von > heute() + TAGE_VORAUS);
 
-  if (konten?.length === 0)
-    return (
-      <Leer symbol="calendar-blank" tat={<Knopf onClick={() => zeige("mail")}>Postfach verbinden</Knopf>}>
-        Termine liegen beim Anbieter.
-      </Leer>
-    );
+  if (konten?.length === 0) return <OhnePostfach was="Termine" symbol="calendar-blank" />;
   return (
     <div
       ref={wurzel}

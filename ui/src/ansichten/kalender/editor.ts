@@ -7,6 +7,7 @@ import { melde } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
 import { liesSeite } from "../../grund/seitenspeicher";
 import type { NachrichtVoll, Termin } from "../../typen";
+import { fehltPostfach } from "../start/OhnePostfach";
 import { alsEintrag, dazu } from "../verfassen/empfaenger";
 import { heute, minuteVon, zeitpunkt } from "./tage";
 import { editor } from "./formular";
@@ -24,10 +25,7 @@ export function ueblicheZeit(tag = heute()): Zeiten {
 
 export function neuerTermin(vorgabe: Partial<Eingabe> = {}): void {
   const { aktuell, konten } = postfaecher.lies();
-  if (konten?.length === 0) {
-    melde("Termine liegen beim Anbieter: Dafür braucht es ein verbundenes Postfach.");
-    return;
-  }
+  if (fehltPostfach("Termine")) return;
   const sichtbar = konten?.filter((k) => !ausgeblendet.lies().includes(k.adresse)) ?? [];
   const konto = sichtbar.find((k) => k.adresse === aktuell) ?? sichtbar[0] ?? konten?.[0];
   editor.setze({

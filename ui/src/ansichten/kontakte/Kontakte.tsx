@@ -8,6 +8,7 @@ import { zeigeMenue } from "../../teile/Menue";
 import { Scheibe } from "../../teile/Scheibe";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import type { Kontakt } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
 import { useBestand } from "../ablage/useBestand";
 import { Bestandssuche } from "../ablage/Bestandssuche";
@@ -15,6 +16,7 @@ import { Fachspalte } from "../ablage/Fachspalte";
 import { ablagemenue } from "../ablage/faecher";
 import { Listenkopf, Rahmen } from "../ablage/Rahmen";
 import { ziehe } from "../mail/ziehen";
+import { OhnePostfach } from "../start/OhnePostfach";
 import { formular, verlasse } from "./formular";
 import { Kontaktformular } from "./Kontaktformular";
 import { Kontaktkarte } from "./Kontaktkarte";
@@ -39,12 +41,14 @@ export function Kontaktsuche() {
 export function Kontakte() {
   const { eintraege, stand, fach, gewaehlt } = useBestand(kontakte);
   const schreibt = useSpeicher(formular);
+  const ohnePostfach = useSpeicher(postfaecher, (p) => p.konten?.length === 0);
   useHerrenloseTasten(".qd-rahmen-liste .qd-liste");
   const kontakt = kontakte.finde(gewaehlt);
 
   const waehle = async (k: Kontakt) => {
     if (await verlasse()) kontakte.wahl.setze(schluessel(k));
   };
+  if (ohnePostfach) return <OhnePostfach was="Kontakte" symbol="address-book" />;
   return (
     <Rahmen
       name="kontakte"

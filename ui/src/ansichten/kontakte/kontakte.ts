@@ -6,6 +6,7 @@ import type { Kontakt } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { Bestand, schluessel } from "../ablage/bestand";
 import type { Fachart } from "../ablage/faecher";
+import { fehltPostfach } from "../start/OhnePostfach";
 import { bearbeite, neuerKontakt, verlasse } from "./formular";
 
 const sortiername = (k: Kontakt) => (k.name || k.firma || k.adressen[0] || "").trim();
@@ -92,7 +93,7 @@ export const KONTAKTAKTIONEN: Aktionen<Kontakt> = [
 
 /** An empty form, for the address book that is shown. */
 export async function beginneKontakt(): Promise<void> {
-  if (!(await verlasse())) return;
+  if (fehltPostfach("Kontakte") || !(await verlasse())) return;
   const fach = kontakte.fach.lies();
   neuerKontakt(fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "");
 }
