@@ -7,7 +7,14 @@ import { offen, zeigeAssistent } from "../assistent/gespraech";
 import { Editorort } from "../kalender/Editorort";
 import { hueteZettel } from "../notizen/sichern";
 import { ladePostausgang } from "../postausgang/auftraege";
-import { ANSICHTEN, NEUE_NACHRICHT, OBEN_RECHTS, RECHTS, type Hauptansicht } from "./ansichten";
+import {
+  ANSICHTEN,
+  ladeAnsichten,
+  NEUE_NACHRICHT,
+  OBEN_RECHTS,
+  RECHTS,
+  type Hauptansicht,
+} from "./ansichten";
 import { Ansichtsleiste } from "./Ansichtsleiste";
 import { Seitenspalte } from "./Seitenspalte";
 import { hueteEntwuerfe } from "./entwuerfe";
@@ -45,6 +52,7 @@ export function Hauptfenster() {
   const ansicht = ANSICHTEN.find((a) => a.id === id) ?? ANSICHTEN[0]!;
   const { Spalte, Inhalt } = ansicht;
   useEffect(starteHaupttakte, []);
+  useEffect(ladeAnsichten, []);
   useEffect(hueteEntwuerfe, []);
   useEffect(hueteZettel, []);
   useEffect(() => {

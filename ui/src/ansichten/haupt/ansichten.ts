@@ -1,12 +1,14 @@
-import { lazy, type ComponentType } from "react";
+import type { ComponentType } from "react";
 import { verfasse } from "../../grund/fenster";
 import { useSpeicher } from "../../grund/speicher";
+import { ladeVor, mit, teil } from "../../teile/teil";
 import { postfaecher } from "../../zustand/postfach";
 import { gleicheAb, gleicheZubehoerAb } from "../../zustand/takte";
 import { beginneAufgabe } from "../aufgaben/aufgaben";
 import { useFaellige } from "../aufgaben/faellige";
 import { Assistent } from "../assistent/Assistent";
 import { Erinnerungen } from "../erinnerungen/Erinnerungen";
+import { termineditor } from "../kalender/Editorort";
 import { beginneKontakt } from "../kontakte/kontakte";
 import { liste } from "../mail/liste";
 import { Mailinhalt } from "../mail/Mailinhalt";
@@ -59,17 +61,21 @@ function useUngelesene(): number {
   );
 }
 
-/** A part of a view that is loaded when it is first shown. */
-function teil<M, N extends keyof M>(modul: () => Promise<M>, name: N): ComponentType {
-  return lazy(async () => ({ default: (await modul())[name] as ComponentType }));
-}
-
 const kalender = () => import("../kalender/index");
 const kontakte = () => import("../kontakte/Kontakte");
 const dateien = () => import("../dateien/Dateien");
 const aufgaben = () => import("../aufgaben/Aufgaben");
 const notizen = () => import("../notizen/Notizen");
 const einstellungen = () => import("../einstellungen/Einstellungen");
+
+/** Fetches the other views once the window stands. */
+export function ladeAnsichten(): () => void {
+  const uhr = setTimeout(
+    () => ladeVor([kalender, termineditor, kontakte, aufgaben, notizen, dateien, einstellungen]),
+    500,
+  );
+  return () => clearTimeout(uhr);
+}
 
 /** The views in the order of the rail. A new view is one entry here. */
 export const ANSICHTEN: readonly Hauptansicht[] = [
@@ -93,7 +99,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     neu: {
       text: "Neuer Termin",
       symbol: "calendar-plus",
-      tu: () => kalender().then((m) => m.neuerTerminHier()),
+      tu: () => mit(kalender, (m) => m.neuerTerminHier()),
     },
     Kopf: teil(kalender, "Kalenderkopf"),
     gleicheAb: gleicheZubehoerAb,

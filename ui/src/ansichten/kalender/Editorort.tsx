@@ -1,9 +1,11 @@
-import { lazy, Suspense } from "react";
+import { Suspense } from "react";
 import { useSpeicher } from "../../grund/speicher";
+import { teil } from "../../teile/teil";
 import { editor } from "./formular";
 
 // Most windows never need the form.
-const Termineditor = lazy(() => import("./Termineditor"));
+export const termineditor = () => import("./Termineditor");
+const Termineditor = teil(termineditor, "default");
 
 /** Where the form for appointments appears in a window. */
 export function Editorort() {
