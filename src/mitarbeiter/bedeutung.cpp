@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <unordered_map>
 
 #include "base/bytes.h"
 #include "base/try.h"
@@ -17,14 +18,19 @@ constexpr size_t hoechstens_neue = 32;
 constexpr double nah_genug = 0.2;
 constexpr const char* falsche_anzahl = "Einbettungsmodell lieferte eine falsche Anzahl Vektoren.";
 
-// A JSON array of numbers. Thousands of them are read in a search, too many for the general reader.
+// Kept as a JSON array of whole numbers, which only their direction matters of. A search reads millions of
+// them, and these are read ten times as fast as fractions.
+constexpr float massstab = 100'000;
+
 std::optional<Vektor> lesen(std::string_view text, size_t breite) {
   Vektor werte(breite);
   const char *stelle = text.data(), *ende = stelle + text.size();
   for (float& wert : werte) {
+    int zahl = 0;
     if (stelle == ende) return std::nullopt;
-    const auto [danach, fehler] = std::from_chars(stelle + 1, ende, wert);  // after "[" or ","
-    if (fehler != std::errc() || !std::isfinite(wert)) return std::nullopt;
+    const auto [danach, fehler] = std::from_chars(stelle + 1, ende, zahl);  // after "[" or ","
+    if (fehler != std::errc()) return std::nullopt;
+    wert = static_cast<float>(zahl) / massstab;
     stelle = danach;
   }
   if (std::string_view(stelle, ende) != "]") return std::nullopt;
@@ -33,10 +39,9 @@ std::optional<Vektor> lesen(std::string_view text, size_t breite) {
 
 std::string schreiben(const Vektor& werte) {
   std::string text = "[";
-  std::array<char, 32> zahl;
   for (const float wert : werte) {
     if (text.size() > 1) text += ',';
-    text.append(zahl.data(), std::to_chars(zahl.data(), zahl.data() + zahl.size(), wert).ptr);
+    text += std::to_string(std::lround(wert * massstab));
   }
   return text + "]";
 }
@@ -109,28 +114,36 @@ Ergebnis<Bedeutungstreffer> nach_bedeutung(Speicher& speicher, const std::vector
     ++treffer.indexiert;
     if (const double wert = naehe(ziel, vektor); wert > nah_genug) nahe.emplace_back(wert, platz);
   };
-  std::vector<Fehlender> fehlende;
+  std::vector<Fehlender> offene;
+  std::unordered_map<int64_t, size_t> plaetze;  // by version
   for (size_t i = 0; i < fakten.size(); ++i) {
     std::string text = faktentext(fakten[i]), hash = base::hex(base::sha256(text));
-    std::optional<Vektor> vektor;
-    const auto zeile = [&](tamrek_store::Row& row) {
-      std::string gespeichert;
-      row.read(gespeichert);
-      vektor = lesen(gespeichert, ziel.size());
-    };
-    TRY(speicher.db().each(
-        "SELECT vektor FROM gedaechtnis_vektoren WHERE raum=? AND version=? AND hash=? AND breite=?", zeile,
-        raum, fakten[i].version, hash, ziel.size()));
-    if (vektor)
-      vergleichen(*vektor, i);
-    else if (fehlende.size() < hoechstens_neue)
-      fehlende.push_back({i, std::move(text), std::move(hash)});
+    offene.push_back({i, std::move(text), std::move(hash)});
+    plaetze.emplace(fakten[i].version, i);
   }
+  std::string hash, gespeichert;
+  const auto zeile = [&](tamrek_store::Row& row) {
+    int64_t version = 0;
+    row.read(version, hash, gespeichert);
+    const auto platz = plaetze.find(version);
+    if (platz == plaetze.end() || offene[platz->second].hash != hash) return;
+    if (const auto vektor = lesen(gespeichert, ziel.size())) {
+      vergleichen(*vektor, platz->second);
+      offene[platz->second].hash.clear();
+    }
+  };
+  TRY(speicher.db().each("SELECT version,hash,vektor FROM gedaechtnis_vektoren WHERE raum=? AND breite=?",
+                         zeile, raum, ziel.size()));
+  std::vector<Fehlender> fehlende;
+  for (Fehlender& jeder : offene)
+    if (!jeder.hash.empty() && fehlende.size() < hoechstens_neue) fehlende.push_back(std::move(jeder));
   if (!fehlende.empty()) {
     const auto neue = TRY(nachholen(speicher, fakten, fehlende, einbetter, raum, ziel.size(), revision));
     for (size_t i = 0; i < neue.size(); ++i) vergleichen(neue[i], fehlende[i].platz);
   }
-  std::ranges::stable_sort(nahe, std::greater(), &std::pair<double, size_t>::first);
+  std::ranges::sort(nahe, [](const auto& a, const auto& b) {
+    return a.first != b.first ? a.first > b.first : a.second < b.second;
+  });
   for (const auto& [wert, platz] : nahe) treffer.plaetze.push_back(platz);
   return treffer;
 }

@@ -49,7 +49,7 @@ struct Rueckgaengig {
 };
 struct IndexLeeren {  // the vectors of the topic's facts; a search makes them again
   static constexpr std::string_view art = "index_leeren";
-  FIELDS()
+  static constexpr void each_field(auto&, auto&&) {}
   static constexpr bool only_known_keys = true;
 };
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unordered_map>
+
 #include "app/anbindungen/konfiguration.h"
 #include "mitarbeiter/speicher.h"
 
@@ -78,16 +80,26 @@ Ergebnis<bool> ged_beleg_erlaubt(Speicher& speicher, int64_t nachricht);
 Ergebnis<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t erinnerung);  // its version in force
 Ergebnis<void> pflege_anreichern(Speicher& speicher, std::vector<Fakt>& fakten, int64_t jetzt);
 
-// Reads the care of many facts. What the company systems are set to is looked up once.
+// The care of all facts, as it is at one moment.
 class Pflegeleser {
 public:
-  explicit Pflegeleser(Speicher& speicher);
+  static Ergebnis<Pflegeleser> oeffnen(Speicher& speicher);
   // `version` is the one in force.
-  Ergebnis<Pflege> lesen(int64_t erinnerung, int64_t version, int64_t jetzt);
+  Pflege lesen(int64_t erinnerung, int64_t version, int64_t jetzt) const;
 
 private:
-  Speicher& speicher_;
-  std::optional<tamrek_app::anbindungen::Konfiguration> konfiguration_;
+  struct Zeile {
+    bool wichtig = false;
+    std::optional<int64_t> gueltig_bis;
+    int64_t intervall = 30;
+    std::optional<std::string> referenz;
+    std::optional<int64_t> geprueft;
+    int64_t version = 0;
+    std::string status = "ungeprueft", hinweis, stand;
+    FIELDS(wichtig, gueltig_bis, intervall, referenz, geprueft, version, status, hinweis, stand)
+  };
+  std::unordered_map<int64_t, Zeile> zeilen_;
+  std::optional<tamrek_app::anbindungen::Konfiguration> konfiguration_;  // of the company systems
 };
 inline constexpr const char* nachpruefen_hinweis =
     "Diese Erinnerung ist abgelaufen, ungeprüft oder ihre Quelle weicht ab. Nicht als aktuellen "

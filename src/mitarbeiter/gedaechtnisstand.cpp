@@ -44,9 +44,9 @@ Ergebnis<std::vector<Erinnerungszeile>> erinnerungen(Speicher& speicher, int64_t
       "FROM "
       "gespraech_themen WHERE gespraech=?) AND e.aktuell>0 ORDER BY offen DESC,e.id DESC",
       zeile, speicher.gespraech));
-  Pflegeleser leser(speicher);
+  const Pflegeleser leser = TRY(Pflegeleser::oeffnen(speicher));
   for (Erinnerungszeile& jede : alle) {
-    jede.pflege = TRY(leser.lesen(jede.id, jede.aktuell, jetzt));
+    jede.pflege = leser.lesen(jede.id, jede.aktuell, jetzt);
     if (jede.pflege.erneutPruefen) jede.hinweis = nachpruefen_hinweis;
   }
   return alle;

@@ -133,7 +133,7 @@ Ergebnis<std::optional<Vorschlag>> vorschlag_fuer(Speicher& speicher, const std:
     if (TRY(auswahl.neu(jeder))) return std::move(jeder);
   if (const auto faellige = aufbewahrung_faellige(speicher, jetzt))
     for (const FaelligesArchiv& archiv : *faellige)
-      if (Vorschlag jeder = zur_bereinigung(archiv); TRY(auswahl.neu(jeder))) return std::move(jeder);
+      if (Vorschlag jeder = zur_bereinigung(archiv); TRY(auswahl.neu(jeder))) return jeder;
   return std::nullopt;
 }
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <limits>
-#include <set>
+#include <unordered_map>
 
 #include "base/bytes.h"
 #include "base/try.h"
@@ -96,22 +96,25 @@ struct Gruppe {
 Ergebnis<std::vector<Gruppe>> faktengruppen(Speicher& speicher, std::string_view frage,
                                             const Json& suchtreffer) {
   constexpr size_t hoechstens = 30;
-  const std::vector<Fakt> alle = TRY(fakten_suchen(speicher, frage));
-  std::vector<Gruppe> gruppen;
-  std::set<int64_t> bekannt;
-  const auto aufnehmen = [&](int64_t erinnerung, bool gesucht) {
-    if (erinnerung < 0 || !bekannt.insert(erinnerung).second) return;
-    Gruppe gruppe{.erinnerung = erinnerung, .gesucht = gesucht};
-    std::ranges::copy_if(alle, std::back_inserter(gruppe.aussagen),
-                         [&](const Fakt& jede) { return jede.erinnerung == erinnerung; });
-    if (!gruppe.aussagen.empty()) gruppen.push_back(std::move(gruppe));
-  };
-  for (size_t i = 0; suchtreffer.is_list() && i < suchtreffer.size(); ++i)
-    if (const auto erinnerung = suchtreffer.at(i)["erinnerung"].int64()) aufnehmen(*erinnerung, true);
-  for (const Fakt& jeder : alle) aufnehmen(jeder.erinnerung, false);
-  std::ranges::stable_partition(gruppen, &Gruppe::angeheftet);
-  if (gruppen.size() > hoechstens) gruppen.resize(hoechstens);
-  return gruppen;
+  std::vector<Gruppe> alle;
+  std::unordered_map<int64_t, size_t> plaetze;
+  for (Fakt& jeder : TRY(fakten_suchen(speicher, frage))) {
+    const auto [eintrag, neu] = plaetze.emplace(jeder.erinnerung, alle.size());
+    if (neu) alle.push_back({.erinnerung = jeder.erinnerung});
+    alle[eintrag->second].aussagen.push_back(std::move(jeder));
+  }
+  std::vector<Gruppe*> folge;
+  for (size_t i = 0; suchtreffer.is_list() && i < suchtreffer.size(); ++i) {
+    const auto platz = plaetze.find(suchtreffer.at(i)["erinnerung"].int64().value_or(-1));
+    if (platz == plaetze.end() || std::exchange(alle[platz->second].gesucht, true)) continue;
+    folge.push_back(&alle[platz->second]);
+  }
+  for (Gruppe& jede : alle)
+    if (!jede.gesucht) folge.push_back(&jede);
+  std::ranges::stable_partition(folge, &Gruppe::angeheftet);
+  std::vector<Gruppe> erste;
+  for (size_t i = 0; i < std::min(folge.size(), hoechstens); ++i) erste.push_back(std::move(*folge[i]));
+  return erste;
 }
 
 constexpr std::string_view archivhinweis =

@@ -14,17 +14,6 @@ using tamrek_app::anbindungen::Wirkung;
 
 constexpr int64_t tag_ms = 86'400'000;
 
-struct Pflegezeile {
-  bool wichtig = false;
-  std::optional<int64_t> gueltig_bis;
-  int64_t intervall = 30;
-  std::optional<std::string> referenz;
-  std::optional<int64_t> geprueft;
-  int64_t version = 0;
-  std::string status = "ungeprueft", hinweis, stand;
-  FIELDS(wichtig, gueltig_bis, intervall, referenz, geprueft, version, status, hinweis, stand)
-};
-
 // None when it cannot be read: then every source counts as changed.
 std::optional<Konfiguration> pflege_konfiguration(Speicher& speicher) {
   const auto datei =
@@ -48,23 +37,34 @@ bool unveraendert(const std::optional<Konfiguration>& konfiguration, const Fachr
   });
 }
 
-bool noch_frisch(const Pflegezeile& zeile, int64_t jetzt) {
+bool noch_frisch(int64_t geprueft, int64_t tage, int64_t jetzt) {
   int64_t dauer = 0, ende = 0;
-  return __builtin_mul_overflow(zeile.intervall, tag_ms, &dauer) ||
-         __builtin_add_overflow(*zeile.geprueft, dauer, &ende) || jetzt < ende;
+  return __builtin_mul_overflow(tage, tag_ms, &dauer) || __builtin_add_overflow(geprueft, dauer, &ende) ||
+         jetzt < ende;
 }
 
 }  // namespace
 
-Pflegeleser::Pflegeleser(Speicher& speicher)
-    : speicher_(speicher), konfiguration_(pflege_konfiguration(speicher)) {}
+Ergebnis<Pflegeleser> Pflegeleser::oeffnen(Speicher& speicher) {
+  Pflegeleser leser;
+  leser.konfiguration_ = pflege_konfiguration(speicher);
+  const auto zeile = [&](tamrek_store::Row& row) {
+    int64_t erinnerung = 0;
+    Zeile gelesene;
+    row.read(erinnerung, gelesene);
+    leser.zeilen_.emplace(erinnerung, std::move(gelesene));
+  };
+  TRY(speicher.db().each(
+      "SELECT erinnerung,wichtig,gueltig_bis,intervall,referenz,geprueft,version,status,hinweis,stand FROM "
+      "gedaechtnis_pflege",
+      zeile));
+  return leser;
+}
 
-Ergebnis<Pflege> Pflegeleser::lesen(int64_t erinnerung, int64_t version, int64_t jetzt) {
-  const Pflegezeile zeile =
-      TRY(speicher_.db().first<Pflegezeile>("SELECT wichtig,gueltig_bis,intervall,referenz,geprueft,version,"
-                                            "status,hinweis,stand FROM gedaechtnis_pflege WHERE erinnerung=?",
-                                            erinnerung))
-          .value_or(Pflegezeile());
+Pflege Pflegeleser::lesen(int64_t erinnerung, int64_t version, int64_t jetzt) const {
+  static const Zeile vorgabe;
+  const auto gefunden = zeilen_.find(erinnerung);
+  const Zeile& zeile = gefunden == zeilen_.end() ? vorgabe : gefunden->second;
   Pflege pflege{.wichtig = zeile.wichtig,
                 .gueltigBis = zeile.gueltig_bis,
                 .intervallTage = zeile.intervall,
@@ -83,7 +83,7 @@ Ergebnis<Pflege> Pflegeleser::lesen(int64_t erinnerung, int64_t version, int64_t
           "Anbindung wurde geändert, deaktiviert oder ist nicht verfügbar. Fachreferenz vor einer neuen "
           "Bestätigung prüfen.";
     if (gleich && zeile.status == "bestaetigt" && zeile.version == version && zeile.geprueft &&
-        noch_frisch(zeile, jetzt))
+        noch_frisch(*zeile.geprueft, zeile.intervall, jetzt))
       pflege.zustand = "feld_bestaetigt";
   }
   if (zeile.gueltig_bis && *zeile.gueltig_bis <= jetzt) pflege.zustand = "abgelaufen";
@@ -104,9 +104,9 @@ Ergebnis<int64_t> erinnerung_im_bereich(Speicher& speicher, int64_t erinnerung) 
 
 Ergebnis<void> pflege_anreichern(Speicher& speicher, std::vector<Fakt>& fakten, int64_t jetzt) {
   if (fakten.empty()) return {};
-  Pflegeleser leser(speicher);
+  const Pflegeleser leser = TRY(Pflegeleser::oeffnen(speicher));
   for (Fakt& fakt : fakten) {
-    fakt.pflege = TRY(leser.lesen(fakt.erinnerung, fakt.aktuell, jetzt));
+    fakt.pflege = leser.lesen(fakt.erinnerung, fakt.aktuell, jetzt);
     if (fakt.version != fakt.aktuell) {
       fakt.pflege.zustand = "gegenbehauptung";
       fakt.pflege.erneutPruefen = true;

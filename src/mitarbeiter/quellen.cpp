@@ -219,7 +219,7 @@ Ergebnis<Quellenpruefung> quelle_pruefen(Speicher& speicher, int64_t erinnerung,
     TRY(speicher.revision_erhoehen(jetzt));
     return speicher.gedaechtnis_revision();
   }));
-  ergebnis.pflege = TRY(Pflegeleser(speicher).lesen(erinnerung, version, jetzt));
+  ergebnis.pflege = TRY(Pflegeleser::oeffnen(speicher)).lesen(erinnerung, version, jetzt);
   return ergebnis;
 }
 

@@ -17,6 +17,9 @@ CREATE TABLE IF NOT EXISTS gedaechtnis_abschnitte(
   gesperrt INTEGER NOT NULL DEFAULT 0,
   UNIQUE(gespraech, von, bis));
 CREATE INDEX IF NOT EXISTS gedaechtnis_abschnitt_ort ON gedaechtnis_abschnitte(gespraech,bis);
+-- Every fact is compared with the locked sections, of which there are hardly any.
+CREATE INDEX IF NOT EXISTS gedaechtnis_abschnitt_gesperrt ON gedaechtnis_abschnitte(gespraech,von,bis)
+  WHERE gesperrt=1;
 CREATE TABLE IF NOT EXISTS gedaechtnis_objekte(
   id INTEGER PRIMARY KEY,
   gespraech INTEGER NOT NULL,

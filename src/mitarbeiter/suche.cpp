@@ -12,6 +12,7 @@ using base::Json;
 namespace {
 
 size_t treffer(const std::vector<std::string>& worte, std::string_view text) {
+  if (worte.empty()) return 0;
   const std::string klein = base::lower(text);
   return static_cast<size_t>(
       std::ranges::count_if(worte, [&](const std::string& wort) { return klein.contains(wort); }));
@@ -57,12 +58,22 @@ private:
 Ergebnis<std::vector<Fakt>> fakten_suchen(Speicher& speicher, std::string_view frage) {
   const auto worte = suchwoerter(frage);
   std::vector<Fakt> alle = TRY(fakten(speicher));
-  std::ranges::stable_sort(alle, std::greater(), [&](const Fakt& fakt) {
-    const std::string text =
-        base::to_json(fakt.text) + " " + base::to_json(fakt.thema) + " " + base::to_json(fakt.schluessel);
-    return std::pair(treffer(worte, text), fakt.version);
-  });
-  return alle;
+  struct Wert {
+    size_t treffer = 0;
+    int64_t version = 0;
+    size_t platz = 0;
+  };
+  std::vector<Wert> werte;
+  werte.reserve(alle.size());
+  for (const Fakt& jeder : alle)
+    werte.push_back({treffer(worte, jeder.text + " " + jeder.thema + " " + jeder.schluessel), jeder.version,
+                     werte.size()});
+  std::ranges::stable_sort(werte, std::greater(),
+                           [](const Wert& wert) { return std::pair(wert.treffer, wert.version); });
+  std::vector<Fakt> sortiert;
+  sortiert.reserve(alle.size());
+  for (const Wert& wert : werte) sortiert.push_back(std::move(alle[wert.platz]));
+  return sortiert;
 }
 
 Ergebnis<std::vector<Json>> erinnerungen_suchen(Speicher& speicher, std::string_view frage) {
