@@ -72,8 +72,9 @@ Pflege Pflegeleser::lesen(int64_t erinnerung, int64_t version, int64_t jetzt) co
                 .gepruefteVersion = zeile.version,
                 .pruefstatus = zeile.status,
                 .hinweis = zeile.hinweis};
-  if (auto referenz = base::from_json<Fachreferenz>(zeile.referenz.value_or("")); referenz)
-    pflege.referenz = std::move(*referenz);
+  if (zeile.referenz)
+    if (auto referenz = base::from_json<Fachreferenz>(*zeile.referenz))
+      pflege.referenz = std::move(*referenz);
 
   pflege.zustand = pflege.referenz ? "pruefen" : "aus_chat";
   if (pflege.referenz) {
