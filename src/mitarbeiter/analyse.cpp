@@ -49,11 +49,11 @@ private:
     if (!hoechstens(titel, 120) || !ist_sicherheit(vorschlag.sicherheit))
       return std::unexpected("Ungültige Themenzuordnung.");
     if (vorschlag.sicherheit < sicher_genug) return {};
-    const auto bekannt = TRY(db_.first<int64_t>(
-        "SELECT f.id FROM gedaechtnis_faeden f JOIN gespraech_themen g ON g.gespraech=f.gespraech WHERE "
-        "g.thema=(SELECT thema FROM gespraech_themen WHERE gespraech=?) AND lower(f.titel)=lower(?) ORDER BY "
-        "f.id LIMIT 1",
-        speicher_.gespraech, titel));
+    const auto bekannt =
+        TRY(db_.first<int64_t>("SELECT f.id FROM gedaechtnis_faeden f JOIN gespraech_themen g ON "
+                               "g.gespraech=f.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
+                               "WHERE gespraech=?) AND lower(f.titel)=lower(?) ORDER BY f.id LIMIT 1",
+                               speicher_.gespraech, titel));
     const int64_t faden =
         bekannt
             ? TRY(faden_ziel(speicher_, *bekannt))
@@ -99,12 +99,11 @@ private:
   }
 
   Ergebnis<int64_t> fakt_fuer(const FaktVorschlag& vorschlag, const std::string& schluessel, int64_t faden) {
-    const auto gleicher = TRY(db_.first<int64_t>(
-        "SELECT e.id FROM gedaechtnis_erinnerungen e JOIN gespraech_themen g ON g.gespraech=e.gespraech "
-        "WHERE "
-        "g.thema=(SELECT thema FROM gespraech_themen WHERE gespraech=?) AND e.schluessel=? ORDER BY e.id "
-        "LIMIT 1",
-        speicher_.gespraech, schluessel));
+    const auto gleicher =
+        TRY(db_.first<int64_t>("SELECT e.id FROM gedaechtnis_erinnerungen e JOIN gespraech_themen g ON "
+                               "g.gespraech=e.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
+                               "WHERE gespraech=?) AND e.schluessel=? ORDER BY e.id LIMIT 1",
+                               speicher_.gespraech, schluessel));
     if (vorschlag.bestehend <= 0) {
       if (gleicher) return *gleicher;
       return TRY(db_.one<int64_t>(
@@ -121,11 +120,10 @@ private:
   }
 
   Ergebnis<bool> bekannt(int64_t erinnerung, std::string_view text, int64_t aktuell) {
-    return TRY(
-        db_.one<bool>("SELECT EXISTS(SELECT 1 FROM gedaechtnis_versionen v WHERE v.erinnerung=? AND v.text=? "
-                      "AND (v.id=? OR "
-                      "EXISTS(SELECT 1 FROM gedaechtnis_konflikte k WHERE k.neu=v.id AND k.status='offen')))",
-                      erinnerung, text, aktuell));
+    return TRY(db_.one<bool>(
+        "SELECT EXISTS(SELECT 1 FROM gedaechtnis_versionen v WHERE v.erinnerung=? AND v.text=? AND (v.id=? "
+        "OR EXISTS(SELECT 1 FROM gedaechtnis_konflikte k WHERE k.neu=v.id AND k.status='offen')))",
+        erinnerung, text, aktuell));
   }
 
   Speicher& speicher_;

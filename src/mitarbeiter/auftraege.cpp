@@ -30,11 +30,11 @@ Ergebnis<void> Speicher::auftrag(std::string_view art, const Json& inhalt, int64
 
 Ergebnis<std::optional<Arbeit>> Speicher::naechster() {
   // Approved actions go first, then what the user waits for.
-  const auto zeile = TRY(db_->first<Arbeitszeile>(
-      "SELECT id,art,json_set(inhalt,'$.gespraech',gespraech) FROM arbeit WHERE status='wartet' AND "
-      "coalesce(json_extract(inhalt,'$.bereitMs'),0)<=? ORDER BY CASE art WHEN 'freigabe' THEN 0 WHEN 'chat' "
-      "THEN 1 ELSE 2 END,id LIMIT 1",
-      now_ms()));
+  const auto zeile = TRY(
+      db_->first<Arbeitszeile>("SELECT id,art,json_set(inhalt,'$.gespraech',gespraech) FROM arbeit WHERE "
+                               "status='wartet' AND coalesce(json_extract(inhalt,'$.bereitMs'),0)<=? ORDER "
+                               "BY CASE art WHEN 'freigabe' THEN 0 WHEN 'chat' THEN 1 ELSE 2 END,id LIMIT 1",
+                               now_ms()));
   if (!zeile) return std::nullopt;
   return Arbeit{zeile->id, zeile->art, TRY(Json::parse(zeile->inhalt))};
 }
@@ -61,10 +61,9 @@ Ergebnis<void> Speicher::abbrechen(int64_t now) {
         db_->run("UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND status IN "
                  "('wartet','laeuft','freigabe','budget','pausiert')",
                  gespraech));
-    TRY(
-        db_->run("UPDATE aktionen SET status='abgelehnt' WHERE gespraech=? AND status IN "
-                 "('freigabe','bestaetigt')",
-                 gespraech));
+    TRY(db_->run(
+        "UPDATE aktionen SET status='abgelehnt' WHERE gespraech=? AND status IN ('freigabe','bestaetigt')",
+        gespraech));
     TRY(setzen("live:" + std::to_string(gespraech), ""));
     TRY(nachricht("assistent",
                   "Die Aufträge dieses Gesprächs sind gestoppt. Bereits ausgelöste Aktionen stehen im "
@@ -115,9 +114,9 @@ Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
   TRY(db_->run("UPDATE arbeit SET status='abgelaufen' WHERE art='freigabe' AND status='wartet'"));
 
   // Decided and finished, but the job that asked has not heard of it.
-  for (const Ausgang& jeder : TRY(db_->all<Ausgang>(
-           "SELECT a.id,a.status,a.ergebnis FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE "
-           "b.status='freigabe' AND a.status IN ('erledigt','abgelehnt')")))
+  for (const Ausgang& jeder :
+       TRY(db_->all<Ausgang>("SELECT a.id,a.status,a.ergebnis FROM aktionen a JOIN arbeit b ON b.id=a.arbeit "
+                             "WHERE b.status='freigabe' AND a.status IN ('erledigt','abgelehnt')")))
     TRY(rueckmeldung(jeder.aktion, Json::object({{"status", jeder.status},
                                                  {"ergebnis", Json::parse(jeder.ergebnis).value_or(Json())},
                                                  {"hinweis", "Bereits bearbeitet. Nicht wiederholen."}})));

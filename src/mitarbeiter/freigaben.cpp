@@ -114,29 +114,29 @@ Ergebnis<void> Speicher::aktion_ende(int64_t aktion, std::string_view status, co
 
 Ergebnis<std::vector<Aktion>> Speicher::aktionen() {
   std::vector<Aktion> alle;
-  for (Aktionszeile& jede : TRY(db_->all<Aktionszeile>(
-           "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE gespraech=? ORDER BY id "
-           "DESC LIMIT 100",
-           gespraech)))
+  for (Aktionszeile& jede :
+       TRY(db_->all<Aktionszeile>("SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
+                                  "gespraech=? ORDER BY id DESC LIMIT 100",
+                                  gespraech)))
     alle.push_back(std::move(jede).lesen());
   return alle;
 }
 
 Ergebnis<std::optional<Aktion>> Speicher::bisher(int64_t arbeit, std::string_view werkzeug,
                                                  const Json& argumente) {
-  auto zeile = TRY(db_->first<Aktionszeile>(
-      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE arbeit=? AND werkzeug=? AND "
-      "argumente=? ORDER BY id LIMIT 1",
-      arbeit, werkzeug, argumente.write()));
+  auto zeile =
+      TRY(db_->first<Aktionszeile>("SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
+                                   "arbeit=? AND werkzeug=? AND argumente=? ORDER BY id LIMIT 1",
+                                   arbeit, werkzeug, argumente.write()));
   if (!zeile) return std::nullopt;
   return std::move(*zeile).lesen();
 }
 
 Ergebnis<Aktion> Speicher::freigabe(int64_t aktion) {
-  auto zeile = TRY(db_->first<Aktionszeile>(
-      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE id=? AND status='bestaetigt' "
-      "AND gespraech=?",
-      aktion, gespraech));
+  auto zeile =
+      TRY(db_->first<Aktionszeile>("SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
+                                   "id=? AND status='bestaetigt' AND gespraech=?",
+                                   aktion, gespraech));
   if (!zeile) return std::unexpected("Diese Freigabe ist nicht mehr offen.");
   TRY(Json::parse(zeile->argumente));
   return std::move(*zeile).lesen();
@@ -184,8 +184,8 @@ Ergebnis<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
                                           "Der Nutzer hat diese Aktion abgelehnt. Nicht erneut anfordern; "
                                           "mit anderen erlaubten Arbeitsschritten fortfahren."}})));
   TRY(
-      db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech) SELECT 'assistent','Aktion abgelehnt; "
-               "sie wird nicht ausgeführt.',?,gespraech FROM aktionen WHERE id=?",
+      db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech) SELECT 'assistent','Aktion abgelehnt; sie "
+               "wird nicht ausgeführt.',?,gespraech FROM aktionen WHERE id=?",
                now, aktion));
   return {};
 }
@@ -199,10 +199,10 @@ Ergebnis<void> Speicher::entscheiden(int64_t aktion, bool ja, int64_t now) {
 
 Ergebnis<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
   return db_->transaction([&]() -> Ergebnis<bool> {
-    const auto zeile = TRY(db_->first<Wartende>(
-        "SELECT a.arbeit,a.werkzeug,a.argumente,b.inhalt FROM aktionen a JOIN arbeit b ON b.id=a.arbeit "
-        "WHERE a.id=? AND b.status='freigabe'",
-        aktion));
+    const auto zeile =
+        TRY(db_->first<Wartende>("SELECT a.arbeit,a.werkzeug,a.argumente,b.inhalt FROM aktionen a JOIN "
+                                 "arbeit b ON b.id=a.arbeit WHERE a.id=? AND b.status='freigabe'",
+                                 aktion));
     if (!zeile) return false;
     Json inhalt = TRY(Json::parse(zeile->inhalt));
     Json dialog = inhalt["dialog"].is_list() ? inhalt["dialog"] : Json::list();
@@ -250,10 +250,9 @@ Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional
             "freigegeben.");
       ziel = karte;
     }
-    if (!TRY(db_->one<bool>(
-            "SELECT EXISTS(SELECT 1 FROM nachrichten WHERE rolle='freigabe' AND json_valid(text) AND "
-            "json_extract(text,'$.id')=? AND gespraech=?)",
-            *ziel, gespraech)))
+    if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM nachrichten WHERE rolle='freigabe' AND "
+                            "json_valid(text) AND json_extract(text,'$.id')=? AND gespraech=?)",
+                            *ziel, gespraech)))
       return sagen("Für diese Freigabe liegt keine Vorschau im Chat vor. Bitte neu vorbereiten lassen.");
 
     TRY(db_->run("SAVEPOINT entscheidung"));  // a decision that fails leaves nothing of itself

@@ -43,8 +43,7 @@ Ergebnis<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, std
   return TRY(db.all<Chatnachricht>(
       "SELECT id,rolle,text,zeit FROM nachrichten WHERE gespraech=?1 AND id>?2 AND (id<=?3 OR arbeit>0 AND "
       "arbeit<coalesce((SELECT id FROM arbeit WHERE gespraech=?1 AND json_extract(inhalt,'$.nachricht')=?4 "
-      "AND "
-      "art='chat' LIMIT 1),0)) AND rolle IN ('nutzer','assistent') ORDER BY id",
+      "AND art='chat' LIMIT 1),0)) AND rolle IN ('nutzer','assistent') ORDER BY id",
       speicher.gespraech, ab, bis.value_or(std::numeric_limits<int64_t>::max()), bis));
 }
 
@@ -77,8 +76,7 @@ struct Gruppe {
                          {"widerspruch", std::ranges::any_of(aussagen, &Fakt::widerspruch)},
                          {"hinweis",
                           "Zusammengehörige Versionen. Offene Widersprüche vor einer Entscheidung klären; "
-                          "keine Version still "
-                          "bevorzugen."}});
+                          "keine Version still bevorzugen."}});
   }
   Json als_bericht() const {
     Json belege = Json::list();
@@ -161,10 +159,8 @@ Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellu
   if (pflicht > budget)
     return std::unexpected(
         "Pflichtkontext, Werkzeuge und Antwortreserve überschreiten das eingestellte Kontextfenster. Bitte "
-        "unter "
-        "Einstellungen → Assistent → Kontext und Gedächtnis das tatsächlich verfügbare Modellfenster "
-        "einstellen "
-        "oder den Auftrag eingrenzen. Nichts wurde abgeschnitten.");
+        "unter Einstellungen → Assistent → Kontext und Gedächtnis das tatsächlich verfügbare Modellfenster "
+        "einstellen oder den Auftrag eingrenzen. Nichts wurde abgeschnitten.");
 
   // The newest rounds that fit, without a gap. A part of the room stays for the memory.
   size_t alle_nachrichten = 0, gezeigte = 0;

@@ -32,8 +32,7 @@ public:
     if (gang_.inhalt["dialog"].size() > hoechstens_eintraege)
       return std::unexpected(
           "Arbeitsgrenze erreicht. Die bisherigen Aktionen stehen im Protokoll; bitte den nächsten Schritt "
-          "im Chat "
-          "eingrenzen.");
+          "im Chat eingrenzen.");
     const std::shared_ptr<LlmProvider> modell = *gang_.state.modell->lock_trotzdem();
     if (!modell) return std::unexpected("Bitte zuerst eine KI in den Einstellungen verbinden.");
     if (!TRY(speicher_.budget(now_ms(), einstellungen_.tageslimit)) && !gang_.im_chat()) return parken();
@@ -52,8 +51,7 @@ public:
     if (TRY(speicher_.gedaechtnis_revision()) != gang_.inhalt["gedaechtnisRevision"].int64())
       return std::unexpected(
           "Das Gedächtnis wurde während der Antwort geändert. Bitte den Auftrag neu stellen; die alte "
-          "Antwort wurde "
-          "verworfen.");
+          "Antwort wurde verworfen.");
     if (!antwort) return gescheitert(antwort.error());
     gang_.inhalt.set("netzversuche", 0);
     auto entscheidung = arbeitsantwort(antwort->text);
@@ -71,10 +69,9 @@ private:
     gang_.inhalt.set("budgetTag", now_ms() / 86'400'000);
     TRY(speicher_.fortsetzen(gang_.id, gang_.inhalt));
     TRY(speicher_.status(gang_.id, "budget"));
-    return speicher_.setzen(
-        "status",
-        "Tageslimit erreicht. Wartende Arbeit wird morgen fortgesetzt; das Limit kannst du im "
-        "Chat anpassen.");
+    return speicher_.setzen("status",
+                            "Tageslimit erreicht. Wartende Arbeit wird morgen fortgesetzt; das Limit kannst "
+                            "du im Chat anpassen.");
   }
 
   Ergebnis<JsonRequest> anfragen(const LlmProvider& modell) {
@@ -112,8 +109,7 @@ private:
     if (bisher && *bisher != stand)
       return std::unexpected(
           "Die Unternehmensanbindungen wurden während des Auftrags geändert. Bitte den Auftrag mit den "
-          "aktuellen "
-          "Verbindungen neu stellen.");
+          "aktuellen Verbindungen neu stellen.");
     gang_.inhalt.set("anbindungenStand", stand);
     Json alle = katalog();
     const Json angebundene = TRY(tamrek_app::anbindungen::katalog(ort));
@@ -164,8 +160,7 @@ private:
     if (versuche > 1)
       return std::unexpected(
           "Die KI hat auch nach drei Versuchen keine vollständige Arbeitsantwort geliefert. Dieser Schritt "
-          "wurde nicht "
-          "ausgeführt; bisherige Arbeitsschritte bleiben gespeichert.");
+          "wurde nicht ausgeführt; bisherige Arbeitsschritte bleiben gespeichert.");
     gang_.inhalt.set("formatversuche", versuche + 1);
     return spaeter(1'500, "Die KI-Antwort war unvollständig. Vemra fordert den nächsten Schritt erneut an …");
   }
