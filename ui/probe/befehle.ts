@@ -1,6 +1,7 @@
 import type { Ausgangsauftrag, Signatur, Signaturangaben, Uebernahme } from "../src/typen";
 import { ABLAGE } from "./ablage";
 import { ASSISTENT } from "./assistent";
+import { GEDAECHTNIS } from "./gedaechtnis";
 import { KALENDER } from "./kalender";
 import { ICH, TEAM, konten, nachrichten, neueNachricht, ordner, zaehle } from "./postfach";
 
@@ -101,6 +102,7 @@ function zeile(n: NonNullable<ReturnType<typeof nachrichten.get>>) {
 const TABELLE: Record<string, (a: Argumente) => unknown> = {
   ...ABLAGE,
   ...ASSISTENT,
+  ...GEDAECHTNIS,
   ...KALENDER,
   sync_now: async () => {
     abgleich = Date.now();

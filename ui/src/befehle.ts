@@ -268,12 +268,7 @@ interface Befehle {
   agent_gedaechtnis_stand(args: { gespraech: number }): A.Gedaechtnisstand;
   agent_kontext_einstellen(args: { einstellungen: A.Kontexteinstellungen }): null;
   agent_thema_verbinden(args: { gespraech: number; thema: number }): null;
-  agent_gedaechtnis_suchen(args: { gespraech: number; frage: string }): {
-    suchHinweis: string;
-    originale: { nachricht: number; gespraech: number; rolle: string; auszug: string; zeit: number }[];
-    verdichtungen: A.Abschnitt[];
-    erinnerungen: A.Fakt[];
-  };
+  agent_gedaechtnis_suchen(args: { gespraech: number; frage: string }): A.Gedaechtnistreffer;
   agent_gedaechtnis_lesen(args: { gespraech: number; nachricht: number; start: number }): {
     text: string;
     start: number;
@@ -283,15 +278,7 @@ interface Befehle {
   agent_gedaechtnis_pflegen(args: { gespraech: number; revision: number; befehl: A.Pflegebefehl }): null;
   agent_abschnitt_sperren(args: { id: number; gesperrt: boolean }): null;
   agent_erinnerung_verlauf(args: { gespraech: number; id: number }): {
-    versionen: {
-      version: number;
-      nummer: number;
-      text: string;
-      beleg: number;
-      zitat: string;
-      quelle: string;
-      zeit: number;
-    }[];
+    versionen: A.Erinnerungsversion[];
     konflikte: { id: number; alt: number; neu: number; grund: string; status: string }[];
   };
   agent_erinnerung_entscheiden(args: {

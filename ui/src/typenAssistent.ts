@@ -117,6 +117,16 @@ export interface Gedaechtniseintrag {
   hinweis: string | null; // when it should not be relied on
 }
 
+export interface Erinnerungsversion {
+  version: number;
+  nummer: number;
+  text: string;
+  beleg: number; // the message that the quotation is from
+  zitat: string;
+  quelle: string;
+  zeit: number;
+}
+
 // A version in play: the one in force, or the other side of an open contradiction.
 export interface Fakt {
   erinnerung: number;
@@ -185,6 +195,13 @@ export interface Aufbewahrung {
   };
   erhalten: { originale: number; aktionsprotokolle: number };
   hinweis: string;
+}
+
+export interface Gedaechtnistreffer {
+  suchHinweis: string;
+  originale: { nachricht: number; gespraech: number; rolle: string; auszug: string; zeit: number }[];
+  verdichtungen: Abschnitt[];
+  erinnerungen: Fakt[];
 }
 
 export interface Gedaechtnisstand {

@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { Gedaechtnis } from "../gedaechtnis/Gedaechtnis";
 import { Abwesenheit } from "./Abwesenheit";
 import { Anbindungen } from "./Anbindungen";
 import { Ansicht } from "./Ansicht";
@@ -27,6 +28,7 @@ export const SEITEN: readonly Einstellungsseite[] = [
   { id: "abwesenheit", titel: "Abwesenheit", ikone: "airplane-tilt", Seite: Abwesenheit },
   { id: "ki", titel: "KI", ikone: "sparkle", Seite: Ki },
   { id: "assistent", titel: "Assistent", ikone: "chat-teardrop-text", Seite: Assistent },
+  { id: "gedaechtnis", titel: "Kontext und Gedächtnis", ikone: "brain", Seite: Gedaechtnis },
   { id: "anbindungen", titel: "Anbindungen", ikone: "plugs", Seite: Anbindungen },
   { id: "ueber", titel: "Über", ikone: "info", Seite: Ueber },
 ];

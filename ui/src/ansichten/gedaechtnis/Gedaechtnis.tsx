@@ -1,0 +1,118 @@
+import { useEffect, useRef, useState } from "react";
+import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
+import { useSpeicher } from "../../grund/speicher";
+import { klassen, zahl } from "../../grund/text";
+import { Auswahl } from "../../teile/Feld";
+import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
+import { chat } from "../assistent/gespraech";
+import { Abschnitte } from "./Abschnitte";
+import { Aufbewahrung } from "./Aufbewahrung";
+import { istOffen, type Fach } from "./auswahl";
+import { Erinnerungen } from "./Erinnerungen";
+import { Kontextfenster } from "./Kontextfenster";
+import { useGedaechtnis, type Gedaechtnis as G } from "./stand";
+import { Suche } from "./Suche";
+import { Themen } from "./Themen";
+import "./Gedaechtnis.css";
+
+const TEILE = [
+  ["erinnerungen", "Erinnerungen"],
+  ["suche", "Suche"],
+  ["themen", "Themen"],
+  ["abschnitte", "Abschnitte"],
+  ["aufbewahrung", "Aufbewahrung"],
+  ["kontextfenster", "Kontextfenster"],
+] as const;
+
+function Inhalt({ g }: { g: G }) {
+  const [teil, setTeil] = useState<(typeof TEILE)[number][0]>("erinnerungen");
+  const [fach, setFach] = useState<Fach>("alle");
+  const [gesucht, setGesucht] = useState("");
+  const offene = g.stand.intelligenz.erinnerungen.filter(istOffen).length;
+  return (
+    <>
+      <nav className="qd-gedaechtnisteile" aria-label="Teile des Gedächtnisses">
+        {TEILE.map(([id, name]) => (
+          <button
+            key={id}
+            type="button"
+            className={klassen(id === teil && "qd-an")}
+            aria-current={id === teil ? "true" : undefined}
+            onClick={() => {
+              setTeil(id);
+              setGesucht("");
+            }}
+          >
+            {name}
+            {id === "erinnerungen" && offene > 0 && (
+              <b title="Widersprüche, die du klären kannst">{zahl(offene)}</b>
+            )}
+          </button>
+        ))}
+      </nav>
+      {teil === "erinnerungen" && (
+        <Erinnerungen
+          g={g}
+          fach={fach}
+          onFach={setFach}
+          onSuche={(frage) => {
+            setGesucht(frage);
+            setTeil("suche");
+          }}
+        />
+      )}
+      {teil === "suche" && <Suche g={g} anfang={gesucht} />}
+      {teil === "themen" && <Themen g={g} />}
+      {teil === "abschnitte" && <Abschnitte g={g} />}
+      {teil === "aufbewahrung" && (
+        <Aufbewahrung
+          g={g}
+          onZeige={(neues) => {
+            setFach(neues);
+            setTeil("erinnerungen");
+          }}
+        />
+      )}
+      {teil === "kontextfenster" && <Kontextfenster g={g} />}
+    </>
+  );
+}
+
+/** What the assistant has learned, why it believes it, and how to make it forget. */
+export function Gedaechtnis() {
+  const [gespraech, setGespraech] = useState(() => chat.lies().gespraech);
+  const gespraeche = useLaden("gespraeche", () => befehle.agent_stand({ gespraech: null }));
+  const { wert: stand, fehler, neu, aendere } = useGedaechtnis(gespraech);
+  // The assistant learns from what is said beside the page.
+  const nachrichten = useSpeicher(chat, (c) => c.nachrichten.length);
+  const bekannt = useRef(nachrichten);
+  useEffect(() => {
+    if (bekannt.current !== nachrichten) neu();
+    bekannt.current = nachrichten;
+  }, [nachrichten, neu]);
+
+  const wahl = gespraeche.wert?.gespraeche.map(
+    (x) => [x.id, x.archiviert ? `${x.titel} (archiviert)` : x.titel] as const,
+  );
+  const mit = stand?.aufbewahrung.gespraeche.filter((x) => x.id !== gespraech) ?? [];
+  return (
+    <>
+      <div className="qd-gedaechtniswahl">
+        <Auswahl
+          name="Gespräch"
+          wert={gespraech}
+          wahl={wahl ?? [[gespraech, "…"]]}
+          disabled={!wahl}
+          onWert={setGespraech}
+          hinweis={
+            mit.length > 0 &&
+            `Teilt sein Gedächtnis mit ${mit.length > 3 ? `${zahl(mit.length)} anderen Gesprächen` : mit.map((x) => `„${x.titel}“`).join(", ")}.`
+          }
+        />
+      </div>
+      <Fehlerleiste text={fehler ?? gespraeche.fehler} onErneut={fehler ? neu : gespraeche.neu} />
+      {stand ? <Inhalt key={gespraech} g={{ gespraech, stand, aendere }} /> : !fehler && <Gerippe />}
+    </>
+  );
+}

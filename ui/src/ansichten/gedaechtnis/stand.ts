@@ -1,0 +1,61 @@
+// The memory of one conversation's topic, and the one way to change it.
+
+import { useCallback, useRef } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
+import { melde } from "../../teile/Meldungen";
+import type { Gedaechtnisstand, Pflegebefehl } from "../../typenAssistent";
+
+export interface Gedaechtnis {
+  gespraech: number;
+  stand: Gedaechtnisstand;
+  /**
+   * Does it, and ends when the page shows what has become of the memory, also after a refusal.
+   * Answers why it was refused, or null.
+   */
+  aendere(tu: () => Promise<unknown>): Promise<string | null>;
+}
+
+/** The program asks to load anew where the memory has moved on; the page has done that by then. */
+export function erklaere(klage: string): string {
+  return /neu laden/.test(klage)
+    ? "Nicht übernommen: Das Gedächtnis hat sich inzwischen geändert. Hier steht jetzt der neue Stand. Sieh ihn dir an und entscheide dann noch einmal."
+    : klage;
+}
+
+export function useGedaechtnis(gespraech: number) {
+  const unterwegs = useRef<Promise<unknown>>(null);
+  const geladen = useLaden(String(gespraech), () => {
+    const stand = befehle.agent_gedaechtnis_stand({ gespraech });
+    unterwegs.current = stand;
+    return stand;
+  });
+  const { neu } = geladen;
+  const aendere = useCallback(
+    async (tu: () => Promise<unknown>) => {
+      const klage = await tu().then(
+        () => null,
+        (e: unknown) => erklaere(fehlertext(e)),
+      );
+      neu();
+      await unterwegs.current?.catch(() => undefined);
+      return klage;
+    },
+    [neu],
+  );
+  return { ...geladen, aendere };
+}
+
+/** The same for buttons: a refusal is said at the lower edge. */
+export async function tue(g: Gedaechtnis, tu: () => Promise<unknown>, gut?: string): Promise<boolean> {
+  const klage = await g.aendere(tu);
+  if (klage) melde(klage, "fehler");
+  else if (gut) melde(gut);
+  return klage === null;
+}
+
+/** A change that only holds for the memory as it is shown. */
+export function pflege({ gespraech, stand }: Gedaechtnis, befehl: Pflegebefehl) {
+  return () => befehle.agent_gedaechtnis_pflegen({ gespraech, revision: stand.intelligenz.revision, befehl });
+}
