@@ -58,6 +58,7 @@ bool Question::wants(std::initializer_list<const char*> fields) const {
 
 ModelService::ModelService(std::string key) : rules_(message_rules()), key_(std::move(key)) {
   rules_.emplace_back(assistant);
+  rules_.emplace_back(memory);
 }
 
 void ModelService::add(AnswerRule rule) {

@@ -61,6 +61,7 @@ private:
 // The rules for messages and writing (modell_regeln.cpp), and a vector for a text (modell_vektor.cpp).
 std::vector<AnswerRule> message_rules();
 nlohmann::json assistant(const Question& question);  // a rule (modell_assistent.cpp)
+nlohmann::json memory(const Question& question);     // a rule (modell_gedaechtnis.cpp)
 std::vector<float> meaning(const std::string& text);
 
 }  // namespace server

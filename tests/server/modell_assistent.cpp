@@ -277,6 +277,12 @@ json company(const Job& job) {
   return answer(customers.empty() ? "Dazu gibt es dort nichts." : "Das steht im Kundenregister:\n\n" + table);
 }
 
+json tidy_up(const Job& job) {
+  if (!job.wants("fass.*gespräch.*zusammen")) return nullptr;
+  if (job.steps == 0) return call("Ich fasse zusammen.", "gedaechtnis.verdichten", json::object());
+  return answer("Das Gespräch ist aufgeräumt.");
+}
+
 json long_talk(const Job& job) {
   if (!job.wants("ausführlich|erzähl|lange antwort")) return nullptr;
   string text = "Gern, hier etwas ausführlicher.\n";
@@ -328,7 +334,7 @@ json assistant(const Question& question) {
   if (!question.wants({"antwort", "argumente", "werkzeug"})) return nullptr;
   const Job job(question);
   for (const auto road : {background, refusal, itself, write_mail, new_appointment, calendar, figures,
-                          company, long_talk, chosen_mail, search_mail})
+                          company, tidy_up, long_talk, chosen_mail, search_mail})
     if (const json step = road(job); !step.is_null()) return step;
   return answer(
       "Guten Tag! Ich sehe in Mails, Termine, Aufgaben und Notizen und bereite vor, was du brauchst." +

@@ -1,0 +1,200 @@
+// What the assistant remembers, from a sentence in the chat to its deletion, in the real pages.
+import assert from "node:assert/strict";
+import { after, afterEach, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+let p, seite;
+
+async function sage(text) {
+  await p.rufe("agent_senden", { text, gespraech: 1 });
+  for (let versuch = 0; versuch < 200; versuch++) {
+    if ((await p.rufe("agent_stand", { gespraech: 1 })).wartend === 0) return;
+    await new Promise((weiter) => setTimeout(weiter, 50));
+  }
+  throw new Error(`no answer to: ${text}`);
+}
+
+before(async () => {
+  p = await starteProgramm({ nachrichten: 5, kontakte: 5 });
+  await p.verbinde();
+  await p.rufe("modell_setzen", {
+    url: p.gegenstellen.model,
+    modell: "Probemodell",
+    schluessel: null,
+  });
+  await sage("Merk dir zu Nordhafen: Die Kündigungsfrist beträgt drei Monate.");
+  await sage(
+    "Merk dir zu Nordhafen: Die Kündigungsfrist beträgt sechs Monate.",
+  );
+  await sage("Merk dir zu Büro: Der Code <b>Rot</b> ist für Eiliges.");
+  seite = await p.oeffneHauptfenster();
+  await seite.getByRole("button", { name: "Einstellungen" }).click();
+  await seite.getByRole("button", { name: "Kontext und Gedächtnis" }).click();
+});
+after(() => p?.beende());
+afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
+
+const teil = (name) =>
+  seite
+    .getByRole("navigation", { name: "Teile des Gedächtnisses" })
+    .getByRole("button", { name })
+    .click();
+const knopf = (name) => seite.getByRole("button", { name, exact: true });
+const zeile = (name) => seite.getByRole("button", { name, expanded: false });
+
+test("a contradiction comes first, with what was really said, and a decision settles it", async () => {
+  await seite.getByRole("heading", { name: "Ein Widerspruch" }).waitFor();
+  await zeile(/drei Monate/).click();
+  await knopf("Im Gespräch nachlesen").first().click();
+  await seite.getByRole("dialog").getByText("Merk dir zu Nordhafen:").waitFor();
+  assert.equal(
+    await seite.locator("dialog mark").innerText(),
+    "Die Kündigungsfrist beträgt sechs Monate",
+  );
+  await knopf("Schliessen").click();
+
+  // The memory moves on beside the page: the decision is not taken, and the page says so.
+  const { intelligenz } = await p.rufe("agent_gedaechtnis_stand", {
+    gespraech: 1,
+  });
+  const buero = intelligenz.faeden.find((f) => f.titel === "Büro");
+  await p.rufe("agent_gedaechtnis_pflegen", {
+    gespraech: 1,
+    revision: intelligenz.revision,
+    befehl: { art: "umbenennen", faden: buero.id, titel: "Kanzlei" },
+  });
+  await knopf("Als gültig übernehmen").first().click();
+  await seite
+    .getByText("Nicht übernommen: Das Gedächtnis hat sich inzwischen geändert.")
+    .waitFor();
+  await seite.getByText("Kanzlei", { exact: true }).waitFor();
+  await knopf("Als gültig übernehmen").first().click();
+  await seite
+    .getByRole("heading", { name: "Ein Widerspruch" })
+    .waitFor({ state: "detached" });
+  const danach = await p.rufe("agent_gedaechtnis_stand", { gespraech: 1 });
+  assert.deepEqual(
+    danach.intelligenz.erinnerungen
+      .map((e) => [e.text, e.offeneKonflikte])
+      .toSorted(),
+    [
+      ["Der Code <b>Rot</b> ist für Eiliges.", 0],
+      ["Die Kündigungsfrist beträgt sechs Monate.", 0],
+    ],
+  );
+});
+
+test("a fact is pinned until a day, excluded and taken back", async () => {
+  await zeile(/<b>Rot<\/b>/).click();
+  await knopf("Anheften und Gültigkeit").click();
+  await seite.getByLabel("Anheften", { exact: false }).check();
+  await seite.getByLabel("Gilt bis einschliesslich").fill("2020-05-31");
+  await knopf("Speichern").click();
+  await seite.getByText("Abgelaufen", { exact: true }).waitFor();
+  assert.equal(
+    await seite.getByLabel("Gilt bis einschliesslich").inputValue(),
+    "2020-05-31",
+  );
+  await knopf("Ausschliessen").click();
+  await seite
+    .getByRole("dialog")
+    .getByRole("button", { name: "Ausschliessen" })
+    .click();
+  await seite.getByText("Ausgeschlossen", { exact: true }).waitFor();
+  await knopf("Als gültig übernehmen").click();
+  await seite
+    .getByText("Ausgeschlossen", { exact: true })
+    .waitFor({ state: "detached" });
+});
+
+test("what the filter does not find is looked for in the conversations", async () => {
+  await seite.getByLabel("Erinnerungen durchsuchen").fill("zu Nordhafen");
+  await seite.getByText("Keine Erinnerung passt dazu.").waitFor();
+  await seite.getByRole("button", { name: /In den Gesprächen/ }).click();
+  await seite
+    .getByText(
+      "Merk dir zu Nordhafen: Die Kündigungsfrist beträgt drei Monate.",
+    )
+    .waitFor();
+});
+
+test("threads are put in order, and the last change is taken back", async () => {
+  await teil("Themen");
+  await knopf("Zusammenführen …").first().click();
+  await seite
+    .getByRole("dialog")
+    .getByRole("button", { name: "Zusammenführen" })
+    .click();
+  await seite.getByText("2 Erinnerungen").waitFor();
+  await knopf("Rückgängig").click();
+  await seite.getByText("Zurückgenommen.").waitFor();
+  assert.equal(await seite.getByText("1 Erinnerung ·").count(), 2);
+  await knopf("Umbenennen …").first().click();
+  await seite.getByLabel("Titel").fill("nordhafen");
+  await knopf("Umbenennen").click();
+  await seite.getByText("Dieser Thementitel ist bereits vorhanden").waitFor();
+  await knopf("Abbrechen").click();
+});
+
+test("a summary of old messages can be kept out of the memory", async () => {
+  await teil("Kontextfenster");
+  await seite.getByText("Für die letzte Antwort las der Assistent").waitFor();
+  await seite.getByLabel("Wörtlich behalten").fill("2");
+  await knopf("Speichern").click();
+  await seite.getByText("Gespeichert.").last().waitFor();
+  await sage("Fass das Gespräch zusammen");
+  await seite.reload();
+  await seite.getByRole("button", { name: "Kontext und Gedächtnis" }).click();
+  await teil("Abschnitte");
+  await seite.getByText("Es begann mit: Merk dir zu Nordhafen").waitFor();
+  await knopf("Ausschliessen").click();
+  await knopf("Wieder verwenden").waitFor();
+});
+
+test("deleting says why it is not possible, then what is lost, and asks twice", async () => {
+  await teil("Aufbewahrung");
+  await seite
+    .getByText("Angeheftete Erinnerungen schützen dieses Archiv.")
+    .waitFor();
+  assert.ok(await knopf("Löschvorschau erstellen").isDisabled());
+
+  // Nothing rests long enough within a test, so the page is told that it did.
+  const frei = async (route) => {
+    const antwort = await route.fetch();
+    const wert = await antwort.json();
+    Object.assign(wert.aufbewahrung ?? wert, {
+      moeglich: true,
+      schutzgruende: [],
+    });
+    await route.fulfill({ response: antwort, json: wert });
+  };
+  await seite.route("**/aufruf/agent_gedaechtnis_stand*", frei);
+  await seite.route("**/aufruf/agent_bereinigung_vorschau*", frei);
+  await seite.getByLabel(/^Aufbewahrungsregel/).check();
+  await seite.getByLabel("Ruhezeit in Tagen").fill("1");
+  await knopf("Speichern").click();
+  await knopf("Löschvorschau erstellen").click();
+  const vorschau = seite.getByRole("region", { name: "Löschvorschau" });
+  await vorschau.getByText("2 Erinnerungen mit ihrem Verlauf").waitFor();
+  const loeschen = vorschau.getByRole("button", {
+    name: "Endgültig bereinigen",
+  });
+  assert.ok(await loeschen.isDisabled());
+  await vorschau.getByRole("checkbox").check();
+  await loeschen.click();
+  // The program has the last word.
+  await seite.getByText("Das Themenarchiv ist geschützt.").waitFor();
+  assert.equal(
+    (await p.rufe("agent_gedaechtnis_stand", { gespraech: 1 })).intelligenz
+      .erinnerungen.length,
+    2,
+  );
+
+  await seite.route("**/aufruf/agent_bereinigung_ausfuehren*", (route) =>
+    route.fulfill({ json: null }),
+  );
+  await knopf("Löschvorschau erstellen").click();
+  await vorschau.getByRole("checkbox").check();
+  await loeschen.click();
+  await seite.getByText("Die Bereinigung wurde nicht bestätigt.").waitFor();
+});
