@@ -138,7 +138,7 @@ test("threads are put in order, and the last change is taken back", async () => 
 
 test("a summary of old messages can be kept out of the memory", async () => {
   await teil("Kontextfenster");
-  await seite.getByText("Für die letzte Antwort las der Assistent").waitFor();
+  await seite.getByText("Für die letzte Antwort las Vemra").waitFor();
   await seite.getByLabel("Wörtlich behalten").fill("2");
   await knopf("Speichern").click();
   await seite.getByText("Gespeichert.").last().waitFor();

@@ -6,6 +6,7 @@ import { mitternacht, TAG_MS } from "../../grund/zeit";
 import { Knopf } from "../../teile/Knopf";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import { chat, lade, schlageVor } from "../assistent/gespraech";
+import { zeige } from "../haupt/weg";
 import { Abschnitt } from "./Abschnitt";
 
 const ZEITRAEUME = [
@@ -80,6 +81,14 @@ export function Assistent() {
           <Satz text="Sei knapper.">Knapper</Satz>
           <Satz text="Sei ausführlicher.">Ausführlicher</Satz>
           <Satz text="Ändere deinen Stil so: ">Anders …</Satz>
+        </div>
+      </Abschnitt>
+      <Abschnitt
+        titel="Kontext und Gedächtnis"
+        text="Was sich Vemra aus euren Gesprächen gemerkt hat, woher es das weiss und wie es wieder vergisst."
+      >
+        <div>
+          <Knopf onClick={() => zeige("einstellungen", "gedaechtnis")}>Gedächtnis ansehen</Knopf>
         </div>
       </Abschnitt>
       <Abschnitt

@@ -47,7 +47,7 @@ export function Abschnitte({ g }: { g: Gedaechtnis }) {
     <>
       <Abschnitt
         titel="Abschnitte"
-        text="Wird ein Gespräch lang, liest der Assistent statt der ältesten Teile eine Zusammenfassung. Die Nachrichten selbst bleiben, wie sie sind."
+        text="Wird ein Gespräch lang, liest Vemra statt der ältesten Teile eine Zusammenfassung. Die Nachrichten selbst bleiben, wie sie sind."
       >
         {!abschnitte.length && <p className="qd-gedaechtnis-neben">Bisher wurde nichts zusammengefasst.</p>}
         {abschnitte.map((a) => (
@@ -73,7 +73,7 @@ export function Abschnitte({ g }: { g: Gedaechtnis }) {
       {intelligenz.manuell.length > 0 && (
         <Abschnitt
           titel="Ausdrücklich gemerkt"
-          text="Regeln und Erinnerungen, die du dem Assistenten aufgetragen hast, mit allen Änderungen. Neue Regeln sagst du ihm im Gespräch."
+          text="Regeln und Erinnerungen, die du aufgetragen hast, mit allen Änderungen. Neue Regeln sagst du Vemra im Gespräch."
         >
           <ul className="qd-fundstellen">
             {intelligenz.manuell.map((m) => (

@@ -107,7 +107,7 @@ function Bestaetigung({
       <h3>Das bleibt</h3>
       <p>
         {mehrzahl(v.erhalten.originale, "Nachricht", "Nachrichten")} in den Gesprächen und{" "}
-        {mehrzahl(v.erhalten.aktionsprotokolle, "Eintrag", "Einträge")} darüber, was der Assistent getan hat.
+        {mehrzahl(v.erhalten.aktionsprotokolle, "Eintrag", "Einträge")} darüber, was Vemra getan hat.
       </p>
       <p className="qd-gedaechtnis-neben">{v.hinweis}</p>
       <Schalter an={gelesen} onAn={setGelesen}>

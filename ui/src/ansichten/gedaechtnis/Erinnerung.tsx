@@ -103,7 +103,7 @@ function Taten({ g, e }: Eigenschaften) {
   const schliesseAus = async () => {
     const antwort = await frage({
       titel: "Erinnerung ausschliessen?",
-      text: "Der Assistent verwendet sie dann nicht mehr. Sie bleibt hier stehen, und du kannst sie wieder als gültig übernehmen.",
+      text: "Vemra verwendet sie dann nicht mehr. Sie bleibt hier stehen, und du kannst sie wieder als gültig übernehmen.",
       ja: "Ausschliessen",
     });
     if (antwort !== "ja") return;

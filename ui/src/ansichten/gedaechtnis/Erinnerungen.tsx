@@ -77,8 +77,7 @@ export function Erinnerungen({
   if (!alle.length) {
     return (
       <Leer symbol="brain">
-        Zu diesem Thema hat sich der Assistent noch nichts gemerkt. Er lernt aus dem, was du ihm im Gespräch
-        sagst.
+        Zu diesem Thema hat sich Vemra noch nichts gemerkt. Gelernt wird aus dem, was du im Gespräch sagst.
       </Leer>
     );
   }
@@ -87,14 +86,14 @@ export function Erinnerungen({
       {ruhe && offene.length > 0 && (
         <Abschnitt
           titel={offene.length === 1 ? "Ein Widerspruch" : `${zahl(offene.length)} Widersprüche`}
-          text="Hierzu hast du Verschiedenes gesagt. Bis du entscheidest, behandelt der Assistent es als ungeklärt."
+          text="Hierzu hast du Verschiedenes gesagt. Bis du entscheidest, behandelt Vemra es als ungeklärt."
         >
           <Liste g={g} liste={offene} />
         </Abschnitt>
       )}
       <Abschnitt
         titel="Erinnerungen"
-        text="Das hat sich der Assistent aus deinen Worten gemerkt. Öffne einen Satz, um zu sehen, woher er stammt."
+        text="Das hat sich Vemra aus deinen Worten gemerkt. Öffne einen Satz, um zu sehen, wann du das gesagt hast."
       >
         <div className="qd-eingabereihe">
           <Textfeld

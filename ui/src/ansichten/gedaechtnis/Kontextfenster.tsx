@@ -44,9 +44,7 @@ const SCHALTER: readonly [keyof Schalterwerte, string, string][] = [
 function Zuletzt({ k }: { k: Kontextbericht | null }) {
   if (!k)
     return (
-      <p className="qd-gedaechtnis-neben">
-        Nach der nächsten Antwort steht hier, was der Assistent gelesen hat.
-      </p>
+      <p className="qd-gedaechtnis-neben">Nach der nächsten Antwort steht hier, was Vemra gelesen hat.</p>
     );
   const anteil = (n: number) => `${Math.min(100, (100 * n) / k.grenze)}%`;
   const reserve = k.antwortReserve + k.sicherheitReserve;
@@ -57,7 +55,7 @@ function Zuletzt({ k }: { k: Kontextbericht | null }) {
         <i className="qd-reserve" style={{ width: anteil(reserve) }} />
       </div>
       <p>
-        Für die letzte Antwort las der Assistent {k.geschaetzt ? "etwa " : ""}
+        Für die letzte Antwort las Vemra {k.geschaetzt ? "etwa " : ""}
         {zahl(k.genutzt)} von {zahl(k.grenze)} Token. {zahl(k.antwortReserve)} blieben für die Antwort frei,{" "}
         {zahl(k.sicherheitReserve)} zur Sicherheit.
         {k.ausgelassen > 0 &&
@@ -74,7 +72,7 @@ function Geladene({ g }: { g: Gedaechtnis }) {
   const texte = new Map(g.stand.intelligenz.erinnerungen.map((e) => [e.id, e.text]));
   return (
     <details className="qd-geladene">
-      <summary>{mehrzahl(geladene.length, "Erinnerung", "Erinnerungen")} hatte er dabei vor Augen</summary>
+      <summary>{mehrzahl(geladene.length, "Erinnerung", "Erinnerungen")} dabei vor Augen</summary>
       <ul>
         {geladene.map((e) => (
           <li key={e.id}>
@@ -157,7 +155,7 @@ export function Kontextfenster({ g }: { g: Gedaechtnis }) {
       </Abschnitt>
       <Abschnitt
         titel="Einstellungen"
-        text="Sie gelten für alle Gespräche. Solange der Assistent gut antwortet, gibt es hier nichts zu tun."
+        text="Sie gelten für alle Gespräche. Solange Vemra gut antwortet, gibt es hier nichts zu tun."
       >
         <Formular key={JSON.stringify(g.stand.einstellungen)} g={g} />
       </Abschnitt>

@@ -41,7 +41,7 @@ export function Pflegeformular({ g, e }: { g: Gedaechtnis; e: Gedaechtniseintrag
       <Schalter
         an={wichtig}
         onAn={setWichtig}
-        hinweis="Der Assistent hat sie dann bei jeder Antwort vor Augen. Solange etwas angeheftet ist, wird das Thema nicht bereinigt."
+        hinweis="Vemra hat sie dann bei jeder Antwort vor Augen. Solange etwas angeheftet ist, wird das Thema nicht bereinigt."
       >
         Anheften
       </Schalter>
@@ -51,7 +51,7 @@ export function Pflegeformular({ g, e }: { g: Gedaechtnis; e: Gedaechtniseintrag
         max="9999-12-30"
         wert={bis}
         onWert={setBis}
-        hinweis="Danach verlässt sich der Assistent nicht mehr darauf. Leer: ohne Ende."
+        hinweis="Danach verlässt sich Vemra nicht mehr darauf. Leer: ohne Ende."
       />
       <details open={referenz !== null || undefined}>
         <summary>Mit einem Fachsystem vergleichen</summary>

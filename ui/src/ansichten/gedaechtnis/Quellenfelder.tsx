@@ -43,7 +43,7 @@ export function Quellenfelder({
     return (
       <>
         <p className="qd-gedaechtnis-neben">
-          Dafür muss ein System deiner Firma angebunden sein, in dem der Assistent nachsehen darf.
+          Dafür muss ein System deiner Firma angebunden sein, in dem Vemra nachsehen darf.
         </p>
         <div>
           <Knopf klein onClick={() => zeige("einstellungen", "anbindungen")}>

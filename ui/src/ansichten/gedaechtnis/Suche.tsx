@@ -11,7 +11,7 @@ import { Fragestand, useFrage } from "../hilfe/useFrage";
 import { Nachlesen } from "./Nachlesen";
 import { pflege, tue, type Gedaechtnis } from "./stand";
 
-const wer = (rolle: string) => (rolle === "nutzer" ? "Du" : "Assistent");
+const wer = (rolle: string) => (rolle === "nutzer" ? "Du" : "Vemra");
 
 function Zeit({ ms }: { ms: number }) {
   return <time title={vollesDatum(ms)}>{kurzzeit(ms)}</time>;

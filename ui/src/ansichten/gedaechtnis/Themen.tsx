@@ -26,7 +26,7 @@ function Thema({ g }: { g: Gedaechtnis }) {
   return (
     <Abschnitt
       titel="Thema"
-      text="Gespräche mit demselben Thema teilen sich ein Gedächtnis. Andere Themen sieht der Assistent hier nicht."
+      text="Gespräche mit demselben Thema teilen sich ein Gedächtnis. Andere Themen sieht Vemra hier nicht."
     >
       <div className="qd-eingabereihe">
         <Auswahl
@@ -54,7 +54,7 @@ function Faeden({ g }: { g: Gedaechtnis }) {
   return (
     <Abschnitt
       titel="Themenfäden"
-      text="Innerhalb des Themas ordnet der Assistent, was zusammengehört. Liegt er daneben, kannst du es richten."
+      text="Innerhalb des Themas ordnet Vemra, was zusammengehört. Liegt Vemra daneben, kannst du es richten."
     >
       {!faeden.length && <p className="qd-gedaechtnis-neben">Es gibt noch keine Themenfäden.</p>}
       {faeden.map((f) => (
