@@ -109,6 +109,34 @@ test("a question about a message carries it along, until it is sent or taken awa
   assert.equal(await bezug.count(), 0);
 });
 
+test("while an answer grows the reader stays where he is, and can stop it", async () => {
+  const oben = () => verlauf().evaluate((e) => e.scrollTop);
+  await frage("Erzähl ausführlich von der Ablage");
+  const entstehende = verlauf().locator("[aria-busy]");
+  await entstehende.getByText("Zuerst").waitFor();
+  await verlauf().hover();
+  await seite.mouse.wheel(0, -200);
+  await seite.waitForTimeout(200);
+  const [ort, laenge] = [
+    await oben(),
+    (await entstehende.textContent()).length,
+  ];
+  await seite.waitForFunction(
+    (l) =>
+      document.querySelector("[role=log] [aria-busy]").textContent.length >
+      l + 100,
+    laenge,
+  );
+  assert.equal(await oben(), ort);
+
+  await tafel.getByRole("button", { name: "Stopp" }).click();
+  await entstehende.waitFor({ state: "detached" });
+  await tafel
+    .getByRole("button", { name: "Stopp" })
+    .waitFor({ state: "detached" });
+  assert.equal(await verlauf().getByText("Zuletzt").count(), 0);
+});
+
 test("conversations keep what is written in them, and can be named, archived and opened again", async () => {
   await eingabe().fill("noch nicht fertig");
   await tafel.getByRole("button", { name: "Neues Gespräch" }).click();

@@ -59,6 +59,8 @@ const UEBERBLICK = () => {
         ende: "2026-12-28T11:00:00+01:00",
         ort: "Raum Elbe",
       },
+      { art: "kontakt", kennung: "k1", konto: ICH, name: "Ayşe Donnersmarck-Hohenlohe", firma: "Kanzlei" },
+      { art: "notiz", kennung: "n2", konto: ICH, titel: "Baustelle", text: "Schlüssel liegt beim Pförtner." },
       {
         art: "dokument",
         name: "Rahmenvertrag 2026.pdf",

@@ -72,6 +72,9 @@ export function Verlauf() {
 
   const richte = () => {
     const k = kasten.current!;
+    // The reader has just moved up; the event that tells it is still to come.
+    if (k.scrollTop < zuletzt.current - 1 && k.scrollHeight - k.clientHeight - k.scrollTop > 1)
+      folgt.current = false;
     if (halte.current !== null) {
       k.scrollTop = k.scrollHeight - halte.current;
       halte.current = null;
@@ -111,10 +114,12 @@ export function Verlauf() {
   const gescrollt = () => {
     const k = kasten.current!;
     const rest = k.scrollHeight - k.clientHeight - k.scrollTop;
-    // Only what the reader does decides; this event also comes after `richte`.
-    if (Math.abs(k.scrollTop - zuletzt.current) > 1) {
-      folgt.current = rest < NAH;
-      if (folgt.current) begrenzt.current = false;
+    // Only what the reader does decides; this event also comes after `richte`. A wheel begins with small steps.
+    const schritt = k.scrollTop - zuletzt.current;
+    if (schritt < 0) folgt.current = false;
+    else if (schritt > 0 && rest < NAH) {
+      folgt.current = true;
+      begrenzt.current = false;
     }
     zuletzt.current = k.scrollTop;
     setWeg(rest > 60);
@@ -139,6 +144,9 @@ export function Verlauf() {
         role="log"
         aria-label="Gespräch"
         onScroll={gescrollt}
+        onWheel={(e) => {
+          if (e.deltaY < 0 && e.currentTarget.scrollTop > 0) folgt.current = false;
+        }}
       >
         <div ref={inhalt}>
           {!stand && !fehler && <Gerippe zeilen={5} />}
