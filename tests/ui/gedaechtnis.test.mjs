@@ -198,3 +198,41 @@ test("deleting says why it is not possible, then what is lost, and asks twice", 
   await loeschen.click();
   await seite.getByText("Die Bereinigung wurde nicht bestätigt.").waitFor();
 });
+
+test("a fact is compared with the system that knows better", async () => {
+  await sage("Merk dir zu Elbe: Die Firma ist Hafenbetriebe Elbe AG.");
+  await knopf("Anbindungen").click();
+  await knopf("Verbindung hinzufügen").click();
+  await seite
+    .getByRole("menuitem", { name: "Über eine REST-Schnittstelle" })
+    .click();
+  await seite.getByLabel("Name", { exact: true }).fill("Kunden");
+  await seite.getByLabel("Basisadresse").fill(p.gegenstellen.customers);
+  await seite.getByLabel("Zugangsschlüssel").fill(p.gegenstellen.customers_key);
+  await knopf("Werkzeug hinzufügen").click();
+  await seite.getByLabel("Beschreibung").fill("Liest einen Kunden.");
+  await seite.getByLabel("Pfad", { exact: true }).fill("kunden/{nummer}");
+  await knopf("Speichern").click();
+  await knopf("Probe …").waitFor();
+
+  await knopf("Kontext und Gedächtnis").click();
+  await zeile(/Hafenbetriebe/).click();
+  await knopf("Anheften und Gültigkeit").click();
+  await seite.getByText("Mit einem Fachsystem vergleichen").click();
+  await seite
+    .getByLabel("Nachsehen mit")
+    .selectOption("Kunden: Liest einen Kunden.");
+  await seite.getByLabel("Art des Eintrags").fill("Kunde");
+  await seite
+    .getByLabel("Anfrage", { exact: true })
+    .fill('{"nummer": "K-1001"}');
+  await seite.getByLabel("Kennung").fill("K-1001");
+  await seite.getByLabel("Pfad in der Anfrage").first().fill("/nummer");
+  await seite.getByLabel("Pfad in der Antwort").first().fill("/nummer");
+  await seite.getByLabel("Erwarteter Wert").fill('"Hafenbetriebe Elbe AG"');
+  await seite.getByLabel("Pfad des Werts in der Antwort").fill("/firma");
+  await knopf("Speichern").click();
+  await seite.getByText("Quelle zu prüfen").waitFor();
+  await knopf("Quelle prüfen").click();
+  await seite.getByText("Quelle stimmt").waitFor();
+});

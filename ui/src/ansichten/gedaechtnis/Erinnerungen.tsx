@@ -1,4 +1,4 @@
-import { useDeferredValue, useState } from "react";
+import { memo, useDeferredValue, useMemo, useState } from "react";
 import { klassen, zahl } from "../../grund/text";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";
@@ -13,7 +13,7 @@ import type { Gedaechtnis } from "./stand";
 /** As many rows are there at first; each step adds more. */
 const ZEILEN = 40;
 
-function Liste({ g, liste }: { g: Gedaechtnis; liste: readonly Gedaechtniseintrag[] }) {
+const Liste = memo(function Liste({ g, liste }: { g: Gedaechtnis; liste: readonly Gedaechtniseintrag[] }) {
   const [offen, setOffen] = useState<number | null>(null);
   const [bis, setBis] = useState(ZEILEN);
   return (
@@ -51,7 +51,7 @@ function Liste({ g, liste }: { g: Gedaechtnis; liste: readonly Gedaechtniseintra
       )}
     </>
   );
-}
+});
 
 /** What the assistant believes. What the user has to decide comes first. */
 export function Erinnerungen({
@@ -69,10 +69,17 @@ export function Erinnerungen({
   const [suche, setSuche] = useState("");
   const gesucht = useDeferredValue(suche);
   const alle = g.stand.intelligenz.erinnerungen;
-  const offene = alle.filter(istOffen);
   // At rest what is open stands above only.
   const ruhe = fach === "alle" && !gesucht.trim();
-  const liste = waehleAus(alle, fach, gesucht).filter((e) => !ruhe || !istOffen(e));
+  const offene = useMemo(() => alle.filter(istOffen), [alle]);
+  const liste = useMemo(
+    () => waehleAus(alle, fach, gesucht).filter((e) => !ruhe || !istOffen(e)),
+    [alle, fach, gesucht, ruhe],
+  );
+  const faecher = useMemo(
+    () => FAECHER.map(([f, text, passt]) => [f, `${text} (${zahl(alle.filter(passt).length)})`] as const),
+    [alle],
+  );
 
   if (!alle.length) {
     return (
@@ -103,14 +110,7 @@ export function Erinnerungen({
             onWert={setSuche}
             placeholder="Wort oder Thema"
           />
-          <Auswahl
-            name="Zeigen"
-            wert={fach}
-            wahl={FAECHER.map(
-              ([f, text, passt]) => [f, `${text} (${zahl(alle.filter(passt).length)})`] as const,
-            )}
-            onWert={onFach}
-          />
+          <Auswahl name="Zeigen" wert={fach} wahl={faecher} onWert={onFach} />
         </div>
         <Liste key={`${fach} ${gesucht}`} g={g} liste={liste} />
         {!liste.length && !ruhe && <p className="qd-gedaechtnis-neben">Keine Erinnerung passt dazu.</p>}

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
@@ -92,6 +92,8 @@ export function Gedaechtnis() {
     bekannt.current = nachrichten;
   }, [nachrichten, neu]);
 
+  // The same as long as the memory is, so that long lists stay as they are.
+  const g = useMemo(() => stand && { gespraech, stand, aendere }, [gespraech, stand, aendere]);
   const wahl = gespraeche.wert?.gespraeche.map(
     (x) => [x.id, x.archiviert ? `${x.titel} (archiviert)` : x.titel] as const,
   );
@@ -112,7 +114,7 @@ export function Gedaechtnis() {
         />
       </div>
       <Fehlerleiste text={fehler ?? gespraeche.fehler} onErneut={fehler ? neu : gespraeche.neu} />
-      {stand ? <Inhalt key={gespraech} g={{ gespraech, stand, aendere }} /> : !fehler && <Gerippe />}
+      {g ? <Inhalt key={gespraech} g={g} /> : !fehler && <Gerippe />}
     </>
   );
 }
