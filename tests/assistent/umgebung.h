@@ -63,12 +63,11 @@ struct Assistent : tamrek_app::Kern<postfach::Exchange> {
     state.postausgang = std::make_shared<Postausgang>();
     state.hinweise = std::make_shared<Hinweise>();
     state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(OK(tamrek_app::Api::ohne_konto({})));
-    state.pool = std::make_shared<base::Pool>();
+    state.pool = std::shared_ptr<base::Pool>(std::shared_ptr<void>(), &pool);
     state.modell = std::make_shared<base::Sperre<std::shared_ptr<tamrek_agent::LlmProvider>>>(modell);
     state.leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(leser());
     state.zeitraffer = 1'000;
   }
-  ~Assistent() override { state.pool.reset(); }
 
   void sagen(const std::string& text, const std::optional<Json>& kontext = {}) {
     OK(speicher.chat_kontext(text, kontext, now_ms()));
@@ -136,6 +135,7 @@ struct Assistent : tamrek_app::Kern<postfach::Exchange> {
 
   std::shared_ptr<Drehbuch> modell = std::make_shared<Drehbuch>();
   AppState state;
+  base::Pool pool;  // ends first: its tasks use the state until then
   Speicher speicher = Speicher::oeffnen(daten.pfad).value();
 };
 
