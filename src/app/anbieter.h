@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/fehler.h"
+#include "base/leistung.h"
 #include "core/fehler.h"
 
 // How the failure of a provider reaches the user. Operations that only fetch or pass on something report it
@@ -23,6 +24,15 @@ ApiResult<T> vom_anbieter(tamrek_core::Result<T> ergebnis) {
     return {};
   else
     return std::move(*ergebnis);
+}
+
+// For noting here what the provider has carried out already. When that fails, on a full disk for example, the
+// change has succeeded all the same: whoever was told otherwise would repeat it, create an entry or invite
+// people a second time. The next sync brings what is missing here.
+template <class T, class E>
+void nur_vermerken(const std::expected<T, E>& ergebnis) {
+  if (!ergebnis)
+    tamrek::leistung::fehler("Beim Anbieter gespeichert, hier nicht: " + ergebnis.error().text());
 }
 
 inline std::unexpected<ApiError> ordner_schon_da(const std::string& name) {

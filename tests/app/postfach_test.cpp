@@ -1,5 +1,7 @@
 #include "app/postfach.h"
 
+#include <sqlite3.h>
+
 #include <future>
 
 #include "app/dto/abgleich.h"
@@ -19,6 +21,7 @@ using testing::IsEmpty;
 struct Langsam : KeinKonto {
   std::function<void()> unterwegs = [] {};
   std::vector<Task> aufgaben;
+  bool kann_aufgaben = true;
   std::vector<Message> mails;
 
   template <class T>
@@ -26,7 +29,7 @@ struct Langsam : KeinKonto {
     std::exchange(unterwegs, [] {})();
     return antwort;
   }
-  Capabilities capabilities() const override { return {.mail = true, .tasks = true}; }
+  Capabilities capabilities() const override { return {.mail = true, .tasks = kann_aufgaben}; }
   Result<std::vector<Task>> tasks() override { return antworten(aufgaben); }
   Result<std::vector<Sammelordner>> task_folders() override { return std::vector<Sammelordner>(); }
   Result<TaskId> task_save(const Task& task) override {
@@ -97,6 +100,20 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenAuftragRueckgaengig) {
   EXPECT_TRUE(OK(api.store().message_row(anna, "gelesen"))->is_read);
   EXPECT_EQ(OK(api.store().message_row(anna, "verschoben")), std::nullopt);
   EXPECT_FALSE(OK(api.store().message_row(anna, "neu"))->is_read);
+}
+
+// Whoever is told that it failed does it again.
+TEST_F(Gleichzeitig, WasDerAnbieterHatIstGespeichertAuchWennHierKeinPlatzIst) {
+  sqlite3* db = nullptr;
+  ASSERT_EQ(sqlite3_open((daten.pfad / "tamrek.db").c_str(), &db), SQLITE_OK);
+  ASSERT_EQ(
+      sqlite3_exec(db, "CREATE TRIGGER voll BEFORE INSERT ON aufgaben BEGIN SELECT RAISE(FAIL, 'voll'); END",
+                   nullptr, nullptr, nullptr),
+      SQLITE_OK);
+  sqlite3_close(db);
+  EXPECT_EQ(OK(postfach().aufgabe_speichern({.titel = "einmal"}, jetzt)), "neu-einmal");
+  anbieter->kann_aufgaben = false;
+  EXPECT_FALSE(postfach().aufgabe_speichern({.titel = "nur hier"}, jetzt));
 }
 
 // The provider answers only after the user has removed the account.

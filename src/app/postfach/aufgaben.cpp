@@ -19,13 +19,18 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
   const std::string ordner(base::trim(eingabe.ordner.value_or("")));
   if (!bisher && !ordner.empty()) aufgabe.collection = ordner;
 
-  if (Backend* backend = anbieter_fuer(*this, id, aufgaben_ablage))
+  Backend* const backend = anbieter_fuer(*this, id, aufgaben_ablage);
+  if (backend)
     aufgabe.id = TRY(vom_anbieter(backend->task_save(aufgabe)));
   else if (id.empty())
     aufgabe.id = neue_kennung(aufgaben_ablage.prefix, jetzt);
   {
     const auto recht = TRY(eingriff({aufgabe.id}));
-    TRY(store().aufgabe_merken(aufgabe));
+    const auto gemerkt = store().aufgabe_merken(aufgabe);
+    if (backend)
+      nur_vermerken(gemerkt);
+    else
+      TRY(gemerkt);
   }
   // An existing one lies where it lay, until its provider has moved it.
   if (bisher && !ordner.empty()) return aufgabe_ablegen(aufgabe.id, ordner);

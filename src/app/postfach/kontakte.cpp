@@ -65,7 +65,7 @@ ApiResult<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe
                   .extensions = bisher ? bisher->extensions : tamrek_core::Extensions{}};
   kontakt.id = TRY(vom_anbieter(TRY(backend())->contact_save(kontakt)));
   const auto recht = TRY(eingriff({kontakt.id}));
-  TRY(store().kontakt_merken(kontakt));
+  nur_vermerken(store().kontakt_merken(kontakt));
   return kontakt.id;
 }
 

@@ -16,12 +16,18 @@ ApiResult<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, in
   notiz.updated_at = jetzt;
 
   const bool hier = id.empty() && eingabe.nurLokal;
-  if (Backend* backend = hier ? nullptr : anbieter_fuer(*this, id, notizen_ablage))
+  Backend* const backend = hier ? nullptr : anbieter_fuer(*this, id, notizen_ablage);
+  if (backend)
     notiz.id = TRY(vom_anbieter(backend->note_save(notiz)));
   else if (id.empty())
     notiz.id = neue_kennung(notizen_ablage.prefix, jetzt);
   const auto recht = TRY(eingriff({notiz.id}));
-  TRY(store().notiz_merken(notiz));
+  const auto gemerkt = store().notiz_merken(notiz);
+  // Saving an existing one again does no harm, and its window compares with what is stored here.
+  if (backend && id.empty())
+    nur_vermerken(gemerkt);
+  else
+    TRY(gemerkt);
   return notiz.id;
 }
 

@@ -52,7 +52,7 @@ ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) 
   termin.id = TRY(vom_anbieter(TRY(backend())->event_save(termin)));
   termin.nachricht = text;
   const auto recht = TRY(eingriff({termin.id}));
-  TRY(store().termin_merken(termin));
+  nur_vermerken(store().termin_merken(termin));
   return termin.id;
 }
 
@@ -82,7 +82,7 @@ ApiResult<void> Postfach::einladung_beantworten(const std::string& nachricht, Ei
                             "sich die Antwort ändern."));
   TRY(vom_anbieter(beantwortet));
   static constexpr Zusage zusagen[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
-  TRY(store().set_zusage(konto(), nachricht, zusagen[static_cast<size_t>(antwort)]));
+  nur_vermerken(store().set_zusage(konto(), nachricht, zusagen[static_cast<size_t>(antwort)]));
   return {};
 }
 
