@@ -130,8 +130,7 @@ private:
   tamrek_sync::SyncEngine* engine_von(const std::string& konto);  // null when not attached
   using Arbeit = std::function<ApiResult<void>(const Zugriff&, const std::vector<tamrek_sync::SyncEngine*>&)>;
   // Calls `arbeit` with an engine for each mailbox, the main one first, or for `konto` alone.
-  static ApiResult<void> mit_engines(const Zugriff& kern, const std::optional<std::string>& konto,
-                                     const Arbeit& arbeit);
+  static ApiResult<void> mit_engines(const Zugriff& kern, const Kontowahl& konto, const Arbeit& arbeit);
   ApiResult<void> textindex_anstossen();
   ApiResult<uint64_t> konto_loeschen(const std::string& konto);  // leaves traces in the index
   ApiResult<void> neu_holen(const std::string& protokoll);

@@ -6,6 +6,7 @@
 #include <map>
 #include <thread>
 
+#include "app/eingaben.h"
 #include "base/record.h"
 #include "base/zeit.h"
 #include "core/modell.h"
@@ -73,7 +74,7 @@ Ergebnis<std::vector<Erinnerung>> abfragen(tamrek_store::Store& store, const bas
                                            const Melden& melden = nullptr);
 
 // The account that a reminder command is about: the given one or else the main one, if it is connected.
-Ergebnis<std::string> konto_fuer(tamrek_store::Store& store, const std::optional<std::string>& konto);
+Ergebnis<std::string> konto_fuer(tamrek_store::Store& store, const Kontowahl& konto);
 
 // Shows reminders when they become due, on a thread of its own, until it is destroyed.
 class Melder {

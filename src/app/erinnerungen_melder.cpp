@@ -55,7 +55,7 @@ Ergebnis<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr,
   return alle;
 }
 
-Ergebnis<std::string> konto_fuer(Store& store, const std::optional<std::string>& konto) {
+Ergebnis<std::string> konto_fuer(Store& store, const Kontowahl& konto) {
   const auto gemeint = konto ? konto : TRY(hauptkonto(store));
   if (!gemeint) return std::unexpected("Kein Postfach verbunden.");
   if (!std::ranges::count(TRY(konten(store)), *gemeint)) return std::unexpected("Postfach nicht verbunden.");

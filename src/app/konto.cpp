@@ -15,7 +15,7 @@ ApiResult<std::optional<std::string>> hauptkonto(Store& store) {
   return konto;
 }
 
-std::string konto_oder_verbundenes(const std::optional<std::string>& konto, std::string_view haupt) {
+std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haupt) {
   const std::string_view genannt = konto ? base::trim(*konto) : std::string_view();
   return std::string(genannt.empty() ? haupt : genannt);
 }

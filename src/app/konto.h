@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "app/eingaben.h"
 #include "app/fehler.h"
 #include "store/store.h"
 
@@ -15,7 +16,7 @@ namespace tamrek_app {
 ApiResult<std::optional<std::string>> hauptkonto(tamrek_store::Store& store);
 
 // The account that an operation means: the named one, trimmed, or `haupt` when none is named.
-std::string konto_oder_verbundenes(const std::optional<std::string>& konto, std::string_view haupt);
+std::string konto_oder_verbundenes(const Kontowahl& konto, std::string_view haupt);
 
 // How many days of mail an account keeps here; 0 keeps everything.
 ApiResult<uint32_t> aufbewahrung(tamrek_store::Store& store, std::string_view konto);

@@ -75,8 +75,7 @@ ApiResult<std::string> Uebernahmen::aufnehmen(const std::string& quelle, Vorrat 
   return marke;
 }
 
-ApiResult<std::string> Uebernahmen::anlegen(const std::optional<std::string>& konto,
-                                            const std::string& nachricht,
+ApiResult<std::string> Uebernahmen::anlegen(const Kontowahl& konto, const std::string& nachricht,
                                             const std::vector<AnhangDto>& anhaenge, bool liste_fehlt,
                                             int64_t jetzt) {
   Vorrat vorrat{.nachricht = nachricht, .konto = konto, .angelegt = jetzt, .liste_fehlt = liste_fehlt};

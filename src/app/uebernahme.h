@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "app/dto/sendung.h"
+#include "app/eingaben.h"
 #include "app/fehler.h"
 #include "base/sperre.h"
 
@@ -36,7 +37,7 @@ public:
   };
 
   // ---- for the compose window. `jetzt` is the current time. The first two answer the new mark.
-  ApiResult<std::string> anlegen(const std::optional<std::string>& konto, const std::string& nachricht,
+  ApiResult<std::string> anlegen(const Kontowahl& konto, const std::string& nachricht,
                                  const std::vector<AnhangDto>& anhaenge, bool liste_fehlt, int64_t jetzt);
   ApiResult<std::string> aus_datei(std::string name, std::string art, std::string inhalt, int64_t jetzt);
   ApiResult<UebernahmeStandDto> stand(const std::string& marke);

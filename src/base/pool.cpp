@@ -3,14 +3,16 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
-#include <cstdio>
 #include <deque>
 #include <exception>
 #include <list>
 #include <mutex>
+#include <string>
 #include <system_error>
 #include <thread>
 #include <utility>
+
+#include "base/leistung.h"
 
 namespace base {
 namespace {
@@ -21,9 +23,9 @@ void run_guarded(std::move_only_function<void()>& task) {
   try {
     task();
   } catch (const std::exception& defect) {
-    std::fprintf(stderr, "A task of the pool ended with an exception: %s\n", defect.what());
+    tamrek::leistung::fehler(std::string("A task of the pool ended with an exception: ") + defect.what());
   } catch (...) {
-    std::fputs("A task of the pool ended with an unknown exception\n", stderr);
+    tamrek::leistung::fehler("A task of the pool ended with an unknown exception");
   }
 }
 

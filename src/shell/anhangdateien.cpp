@@ -106,7 +106,7 @@ void herkunftsmarke_setzen(const fs::path& datei) {
     leistung::fehler("Herkunftsmarke fuer " + marke.string() + " liess sich nicht setzen");
 }
 
-std::expected<std::string, std::string> anhang_holen(AppState& state, const std::optional<std::string>& konto,
+std::expected<std::string, std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
                                                      const std::string& nachricht,
                                                      const std::string& anhang) {
   return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, anhang)).bytes;
@@ -122,7 +122,7 @@ fs::path anhangablage() {
   return ablage;
 }
 
-std::expected<fs::path, std::string> anhang_ins_fach(AppState& state, const std::optional<std::string>& konto,
+std::expected<fs::path, std::string> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
                                                      const std::string& nachricht, const std::string& anhang,
                                                      std::string_view name) {
   const std::string inhalt = TRY(anhang_holen(state, konto, nachricht, anhang));

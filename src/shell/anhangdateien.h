@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "app/eingaben.h"
 #include "shell/zustand.h"
 
 // Attachments as files. Their names and contents come from strangers: a name never decides where something is
@@ -36,14 +37,14 @@ bool liegt_in(const std::filesystem::path& pfad, const std::filesystem::path& or
 void herkunftsmarke_setzen(const std::filesystem::path& datei);
 
 // The content from the provider.
-std::expected<std::string, std::string> anhang_holen(AppState& state, const std::optional<std::string>& konto,
+std::expected<std::string, std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
                                                      const std::string& nachricht, const std::string& anhang);
 
 // The folder for attachments that other programs open. Each lies in a compartment of its own below it.
 std::filesystem::path anhangablage();
 // Fetches an attachment into its compartment and answers the path, the same one each time.
 std::expected<std::filesystem::path, std::string> anhang_ins_fach(AppState& state,
-                                                                  const std::optional<std::string>& konto,
+                                                                  const tamrek_app::Kontowahl& konto,
                                                                   const std::string& nachricht,
                                                                   const std::string& anhang,
                                                                   std::string_view name);

@@ -1,21 +1,18 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/record.h"
+#include "shell/rahmen/sperren.h"
 
 // The user's own files, for the file browser, attachments and tools. Everything blocks as long as the disk or
 // the network drive takes. All errors are German sentences. Names that are no valid UTF-8 are shown with
 // replacement characters.
 namespace tamrek::dateien {
-
-template <class T>
-using Antwort = std::expected<T, std::string>;
 
 struct Ort {
   std::string name, pfad;

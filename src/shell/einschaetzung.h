@@ -5,6 +5,7 @@
 #include <string>
 
 #include "app/dto/assistent.h"
+#include "app/eingaben.h"
 #include "app/fehler.h"
 #include "shell/zustand.h"
 
@@ -23,7 +24,7 @@ struct Einschaetzfehler {
 // The stored assessment, or a new one, or why there is none. With `erzwingen` the user has asked for a new
 // one.
 std::expected<tamrek_app::AssistDto, Einschaetzfehler> einschaetzung(AppState& state, const std::string& id,
-                                                                     const std::optional<std::string>& konto,
+                                                                     const tamrek_app::Kontowahl& konto,
                                                                      bool erzwingen);
 
 // Assesses new mail by itself, a few messages at a time and only while the user waits for no model.

@@ -211,8 +211,7 @@ void dazuzaehlen(SyncResultDto& summe, const SyncResultDto& teil) {
 }  // namespace
 
 // A kernel without files is the only one who can read its store, so it is kept for the whole time.
-ApiResult<void> Api::mit_engines(const Zugriff& kern, const std::optional<std::string>& konto,
-                                 const Arbeit& arbeit) {
+ApiResult<void> Api::mit_engines(const Zugriff& kern, const Kontowahl& konto, const Arbeit& arbeit) {
   std::vector<Engine> engines;
   TRY(kern([&](Api& api) -> ApiResult<void> {
     if (!api.datenverzeichnis_) {

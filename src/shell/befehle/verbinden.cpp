@@ -151,8 +151,8 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, ExchangeEingabe eingab
 // ---- mailboxes of others
 
 // The account that may open the mailbox: the named one, or the main account.
-std::expected<std::optional<Verbindung>, tamrek_app::ApiError> besitzer(
-    const AppState& state, const std::optional<std::string>& konto) {
+std::expected<std::optional<Verbindung>, tamrek_app::ApiError> besitzer(const AppState& state,
+                                                                        const tamrek_app::Kontowahl& konto) {
   auto haupt = TRY(tamrek_app::gemerkte_verbindung(state.datenverzeichnis));
   if (!konto || (haupt && haupt->konto == *konto)) return haupt;
   const std::string ausser = TRY(tamrek_app::gemerktes_konto(state.datenverzeichnis)).value_or("");

@@ -1,18 +1,16 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <string>
 
 #include "base/try.h"
 #include "mitarbeiter/speicher.h"
+#include "shell/rahmen/sperren.h"
 #include "shell/zustand.h"
 
 namespace tamrek::mitarbeiter {
 
 using base::Json;
-template <class T>
-using Antwort = std::expected<T, std::string>;
 
 // One job while a step of it runs.
 struct Gang {
