@@ -157,6 +157,8 @@ TYPED_TEST(KernAblage, HaeltAufgabenUndNotizenBeimAnbieterOderNurHier) {
   EXPECT_EQ(verlust.notizen, 2u);
   EXPECT_EQ(verlust.notizenBeimAnbieter, notizen);
   EXPECT_TRUE(verlust.aufgabenBeimAnbieter);
+  EXPECT_EQ(verlust.notizenNurHier, notizen ? 1u : 2u);
+  EXPECT_EQ(verlust.aufgabenNurHier, 0u);
 
   EXPECT_TRUE(OK(this->postfach().notiz_entfernen(hier)).weg);
   EXPECT_FALSE(OK(this->postfach().notiz_entfernen(hier)).weg);

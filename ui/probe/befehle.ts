@@ -378,7 +378,16 @@ const TABELLE: Record<string, (a: Argumente) => unknown> = {
     aussenkreis: "niemand",
   }),
   trennen_verlust: () => [
-    { konto: ICH, notizen: 3, aufgaben: 0, notizenBeimAnbieter: false, aufgabenBeimAnbieter: true },
+    {
+      konto: ICH,
+      notizen: 3,
+      aufgaben: 0,
+      notizenBeimAnbieter: false,
+      aufgabenBeimAnbieter: true,
+      notizenNurHier: 3,
+      aufgabenNurHier: 0,
+      ungesendet: 1,
+    },
   ],
   meldungen_an: () => true,
   meldungen_postfaecher: () => konten.map((k) => ({ adresse: k.adresse, name: k.name, an: true })),

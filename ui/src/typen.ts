@@ -273,6 +273,8 @@ export interface Verlust {
   aufgaben: number;
   notizenBeimAnbieter: boolean;
   aufgabenBeimAnbieter: boolean;
+  notizenNurHier: number;
+  aufgabenNurHier: number;
   ungesendet: number;
 }
 

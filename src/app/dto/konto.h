@@ -19,8 +19,10 @@ struct VerlustDto {
   std::string konto;
   uint32_t notizen = 0, aufgaben = 0;
   bool notizenBeimAnbieter = false, aufgabenBeimAnbieter = false;  // the provider keeps them as well
+  uint32_t notizenNurHier = 0, aufgabenNurHier = 0;                // these are gone then
   uint64_t ungesendet = 0;  // mail and drafts that still wait in the outbox
-  FIELDS(konto, notizen, aufgaben, notizenBeimAnbieter, aufgabenBeimAnbieter, ungesendet)
+  FIELDS(konto, notizen, aufgaben, notizenBeimAnbieter, aufgabenBeimAnbieter, notizenNurHier, aufgabenNurHier,
+         ungesendet)
 };
 
 struct MeldungKontoDto {

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "app/dto/konto.h"
 #include "app/postfach/aufgaben_notizen.h"
 
@@ -82,12 +84,21 @@ ApiResult<VerlustDto> Postfach::verlust() {
   const auto [notizen, aufgaben] = TRY(store().notizen_und_aufgaben(konto()));
   const auto anbieter = backend();
   const auto kann = anbieter ? (*anbieter)->capabilities() : tamrek_core::Capabilities{};
-  return VerlustDto{.konto = konto(),
-                    .notizen = notizen,
-                    .aufgaben = aufgaben,
-                    .notizenBeimAnbieter = kann.notes,
-                    .aufgabenBeimAnbieter = kann.tasks,
-                    .ungesendet = TRY(store().ungesendet(konto()))};
+  // Where the provider keeps them, only those that never went there are lost.
+  const auto nur_hier = [](const auto& eintraege, const Ablageart& art, bool beim_anbieter) {
+    return static_cast<uint32_t>(std::ranges::count_if(eintraege, [&](const auto& eintrag) {
+      return !beim_anbieter || ist_eigene_kennung(art.prefix, eintrag.id);
+    }));
+  };
+  return VerlustDto{
+      .konto = konto(),
+      .notizen = notizen,
+      .aufgaben = aufgaben,
+      .notizenBeimAnbieter = kann.notes,
+      .aufgabenBeimAnbieter = kann.tasks,
+      .notizenNurHier = nur_hier(TRY(store().notizen(konto(), UINT32_MAX)), notizen_ablage, kann.notes),
+      .aufgabenNurHier = nur_hier(TRY(store().aufgaben(konto(), UINT32_MAX)), aufgaben_ablage, kann.tasks),
+      .ungesendet = TRY(store().ungesendet(konto()))};
 }
 
 }  // namespace tamrek_app

@@ -7,8 +7,8 @@ import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
 /** What exists on this machine only and goes with the account; null when nothing does. */
 function verlusttext(v: Verlust): string | null {
   const nurHier = [
-    !v.notizenBeimAnbieter && v.notizen > 0 && mehrzahl(v.notizen, "Notiz", "Notizen"),
-    !v.aufgabenBeimAnbieter && v.aufgaben > 0 && mehrzahl(v.aufgaben, "Aufgabe", "Aufgaben"),
+    v.notizenNurHier > 0 && mehrzahl(v.notizenNurHier, "Notiz", "Notizen"),
+    v.aufgabenNurHier > 0 && mehrzahl(v.aufgabenNurHier, "Aufgabe", "Aufgaben"),
     v.ungesendet > 0 && mehrzahl(v.ungesendet, "ungesendete Nachricht", "ungesendete Nachrichten"),
   ].filter((teil) => teil !== false);
   if (!nurHier.length) return null;
