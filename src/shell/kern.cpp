@@ -32,8 +32,7 @@ constexpr const char* umzug =
 constexpr const char* anderswo =
     "QXV Vemra läuft bereits. Hier lassen sich Nachrichten lesen, ordnen und schreiben; abgeglichen und "
     "versandt werden sie dort. Anhänge, Termine und Kontakte gehen erst, wenn das andere Fenster zu ist: "
-    "Dann "
-    "übernimmt dieses von selbst.";
+    "Dann übernimmt dieses von selbst.";
 
 // One of the user's own accounts, with what opens it and the mailboxes shared with it.
 struct Schluessel {

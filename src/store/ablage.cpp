@@ -125,12 +125,12 @@ Result<void> Store::notizordner_rang(std::string_view account, const std::vector
 }
 
 Result<std::vector<OrdnerAnzahl>> Store::aufgaben_je_ordner(std::string_view account) {
-  return db_->all<OrdnerAnzahl>(
-      "SELECT ordner, COUNT(*) FROM aufgaben WHERE account = ?1 GROUP BY ordner", account);
+  return db_->all<OrdnerAnzahl>("SELECT ordner, COUNT(*) FROM aufgaben WHERE account = ?1 GROUP BY ordner",
+                                account);
 }
 Result<std::vector<OrdnerAnzahl>> Store::notizen_je_ordner(std::string_view account) {
-  return db_->all<OrdnerAnzahl>(
-      "SELECT ordner, COUNT(*) FROM notizen WHERE account = ?1 GROUP BY ordner", account);
+  return db_->all<OrdnerAnzahl>("SELECT ordner, COUNT(*) FROM notizen WHERE account = ?1 GROUP BY ordner",
+                                account);
 }
 
 }  // namespace tamrek_store

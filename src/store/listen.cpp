@@ -43,11 +43,12 @@ Result<void> Store::liste(std::string_view account, const std::optional<std::str
     zeile(std::move(gelesen));
   };
   if (folder)
-    return db_->each(LISTENZEILE
-                     "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3 OFFSET ?4",
-                     lesen, account, *folder, n, ab);
-  return db_->each(LISTENZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2 OFFSET ?3", lesen,
-                   account, n, ab);
+    return db_->each(
+        LISTENZEILE
+        "WHERE account = ?1 AND folder = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3 OFFSET ?4",
+        lesen, account, *folder, n, ab);
+  return db_->each(LISTENZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2 OFFSET ?3",
+                   lesen, account, n, ab);
 }
 
 Result<std::vector<MessageRow>> Store::liste_in_folder(std::string_view account, std::string_view folder,

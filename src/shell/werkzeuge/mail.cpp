@@ -121,7 +121,7 @@ Antwort<Json> mail_ordner(Leser& leser, const Argumente& argumente) {
 Antwort<Json> mail_gespraech(Leser& leser, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
   return Json::object({{"nachrichten", as_json(TRY(leser.buero_gespraech(argumente.konto(), kennung,
-                                                                          argumente.grenze(30))))}});
+                                                                         argumente.grenze(30))))}});
 }
 
 Antwort<Json> mail_postausgang(Leser& leser, const Argumente&) {
