@@ -1,22 +1,9 @@
 // Contacts, tasks and notes in the real pages, with both kinds of mailbox server behind them.
 import assert from "node:assert/strict";
 import { after, afterEach, before, describe, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { anmelden, starteProgramm } from "./programm.mjs";
 
-async function verbindeMicrosoft(p) {
-  const verbunden = p.rufe("konto_verbinden", {
-    adresse: p.gegenstellen.address,
-    aufbewahrungTage: 0,
-  });
-  const browser = await p.imBrowser();
-  await verbunden;
-  await browser.close();
-}
-
-for (const [art, verbinde] of [
-  ["Exchange", (p) => p.verbinde()],
-  ["Microsoft 365", verbindeMicrosoft],
-]) {
+for (const [art, verbinde] of Object.entries(anmelden)) {
   describe(art, () => {
     let p, seite;
 

@@ -1,14 +1,14 @@
 import { useState, type DragEvent } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { wandere } from "../../grund/tasten";
-import { klassen, zahl } from "../../grund/text";
-import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
 import { Namensfrage } from "../../teile/Namensfrage";
 import { Gerippe } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
+import { Baumzeile } from "../mail/Baumzeile";
 import { umgestellt } from "../mail/ordnerbaum";
+import { haelfte, umstellmenue, type Ablageziel } from "../mail/umstellen";
 import { gezogen, ziehe } from "../mail/ziehen";
 import { faecherMitRest, type Eintrag, type Fach } from "./fach";
 import { entferneFach, legeFachAn, type Fachart } from "./faecher";
@@ -24,8 +24,10 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
   return (
     <div className="qd-ordnerspalte" role="tree" aria-label={art.name} onKeyDown={wandere}>
       <section>
-        <Zeile
+        <Baumzeile
           name={art.alle}
+          titel={art.alle}
+          einzug={10}
           symbol={art.symbol}
           an={gewaehlt === null}
           onWahl={() => art.bestand.fach.setze(null)}
@@ -92,61 +94,6 @@ export function Fachknopf<E extends Eintrag>({ art }: { art: Fachart<E> }) {
   );
 }
 
-interface ZeilenEigenschaften {
-  name: string;
-  symbol: string;
-  anzahl?: number;
-  an: boolean;
-  onWahl: () => void;
-  menue?: Menueeintrag[];
-  ziel?: "hinein" | "davor" | "dahinter" | null;
-  ziehbar?: Pick<React.DOMAttributes<HTMLElement>, "onDragStart" | "onDragOver" | "onDragLeave" | "onDrop">;
-  sortierbar?: boolean;
-}
-
-function Zeile(p: ZeilenEigenschaften) {
-  const menue = p.menue?.length ? p.menue : undefined;
-  return (
-    <div
-      className={klassen("qd-ordner", p.an && "qd-an", p.ziel && `qd-ziel-${p.ziel}`)}
-      role="treeitem"
-      aria-level={1}
-      aria-selected={p.an}
-      tabIndex={p.an ? 0 : -1}
-      data-halt
-      title={p.name}
-      style={{ paddingLeft: 10 }}
-      draggable={p.sortierbar}
-      {...p.ziehbar}
-      onClick={p.onWahl}
-      onContextMenu={menue && ((e) => zeigeMenue(e, menue))}
-      onKeyDown={(e) => {
-        if (e.target !== e.currentTarget) return;
-        if (e.key === "Enter" || e.key === " ") {
-          e.preventDefault();
-          p.onWahl();
-        } else if (menue && (e.key === "ContextMenu" || (e.shiftKey && e.key === "F10")))
-          zeigeMenue(e, menue);
-      }}
-    >
-      <Ikone name={p.symbol} gefuellt={p.an} />
-      <span className="qd-ordner-name">{p.name}</span>
-      {Boolean(p.anzahl) && <span className="qd-ordner-zahl qd-fach-zahl">{zahl(p.anzahl!)}</span>}
-      {menue && (
-        <button
-          type="button"
-          className="qd-ordner-menue"
-          tabIndex={-1}
-          aria-label={`Menü zu ${p.name}`}
-          onClick={(e) => zeigeMenue(e, menue)}
-        >
-          <Ikone name="dots-three" />
-        </button>
-      )}
-    </div>
-  );
-}
-
 function Fachzeile<E extends Eintrag>({
   art,
   fach,
@@ -159,7 +106,7 @@ function Fachzeile<E extends Eintrag>({
   onNeu: () => void;
 }) {
   const an = useSpeicher(art.bestand.fach, (f) => f?.konto === fach.konto && f.id === fach.id);
-  const [ziel, setZiel] = useState<ZeilenEigenschaften["ziel"]>(null);
+  const [ziel, setZiel] = useState<Ablageziel>(null);
   const echte = geschwister.filter((f) => f.id).map((f) => f.id);
   const sortierbar = Boolean(art.ordne && fach.id && echte.length > 1);
 
@@ -175,8 +122,7 @@ function Fachzeile<E extends Eintrag>({
     const g = gezogen();
     if (hierher()) setZiel("hinein");
     else if (g?.art === "ordner" && sortierbar && g.id !== fach.id && echte.includes(g.id)) {
-      const r = e.currentTarget.getBoundingClientRect();
-      setZiel(e.clientY < r.top + r.height / 2 ? "davor" : "dahinter");
+      setZiel(haelfte(e));
     } else return;
     e.preventDefault();
   };
@@ -189,26 +135,9 @@ function Fachzeile<E extends Eintrag>({
     setZiel(null);
   };
 
-  const platz = echte.indexOf(fach.id);
-  const [davor, danach] = [echte[platz - 1], echte[platz + 1]];
   const menue: Menueeintrag[] = [
     ...(art.legeAn && fach.konto ? [{ text: "Neuer Ordner …", symbol: "folder-plus", tu: onNeu }] : []),
-    ...(sortierbar
-      ? [
-          {
-            text: "Nach oben",
-            symbol: "arrow-up",
-            aus: !davor,
-            tu: () => davor && ordne(fach.id, davor, false),
-          },
-          {
-            text: "Nach unten",
-            symbol: "arrow-down",
-            aus: !danach,
-            tu: () => danach && ordne(fach.id, danach, true),
-          },
-        ]
-      : []),
+    ...(sortierbar ? umstellmenue(echte, fach.id, ordne) : []),
     ...(art.entferne && fach.id && !fach.standard
       ? [
           "trenner" as const,
@@ -217,8 +146,10 @@ function Fachzeile<E extends Eintrag>({
       : []),
   ];
   return (
-    <Zeile
+    <Baumzeile
       name={fach.name}
+      titel={fach.name}
+      einzug={10}
       symbol={fach.standard ? art.symbol : "folder"}
       anzahl={fach.anzahl}
       an={an}

@@ -1,20 +1,17 @@
 import { useMemo, useState } from "react";
-import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
-import { zeigeMenue } from "../../teile/Menue";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
 import { fachVon, type Fach } from "../ablage/fach";
 import { useBestand } from "../ablage/useBestand";
 import { Fachspalte } from "../ablage/Fachspalte";
-import { ablagemenue } from "../ablage/faecher";
 import { Listenkopf, Rahmen } from "../ablage/Rahmen";
-import { ziehe } from "../mail/ziehen";
+import { zeilentaten } from "../ablage/zeilentaten";
 import { Aufgabenblatt } from "./Aufgabenblatt";
 import {
   AUFGABENAKTIONEN,
@@ -31,6 +28,8 @@ import { fristtext, gruppeVon } from "./frist";
 import { Fristfeld } from "./Fristfeld";
 import { Haken } from "./Haken";
 import "./Aufgaben.css";
+
+const TATEN = zeilentaten(aufgabenordner, AUFGABENAKTIONEN, (a) => a.titel);
 
 export function Aufgabenspalte() {
   return <Fachspalte art={aufgabenordner} />;
@@ -72,15 +71,9 @@ export function Aufgaben() {
               gewaehlt={gewaehlt}
               onWahl={nurAufgabe((a) => aufgaben.wahl.setze(schluessel(a)))}
               onOeffnen={() => document.querySelector<HTMLElement>(".qd-aufgabenblatt textarea")?.focus()}
-              onTaste={(e, z) => !istUeberschrift(z) && void tasteAus(e, AUFGABENAKTIONEN, z)}
-              onMenue={(e, z) =>
-                !istUeberschrift(z) &&
-                zeigeMenue(e, [...menueAus(AUFGABENAKTIONEN, z), ...ablagemenue(aufgabenordner, z)])
-              }
-              onZiehen={(e, z) =>
-                !istUeberschrift(z) &&
-                ziehe(e, { art: "eintrag", bestand: aufgaben, kennung: schluessel(z) }, z.titel)
-              }
+              onTaste={(e, z) => istUeberschrift(z) || TATEN.onTaste(e, z)}
+              onMenue={(e, z) => istUeberschrift(z) || TATEN.onMenue(e, z)}
+              onZiehen={(e, z) => istUeberschrift(z) || TATEN.onZiehen(e, z)}
               zeile={(z) =>
                 istUeberschrift(z) ? (
                   <h2 className={`qd-aufgabengruppe qd-gruppe-${z.gruppe}`}>

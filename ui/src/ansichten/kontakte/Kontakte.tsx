@@ -1,10 +1,8 @@
-import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { initialen } from "../../grund/text";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
-import { zeigeMenue } from "../../teile/Menue";
 import { Scheibe } from "../../teile/Scheibe";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import type { Kontakt } from "../../typen";
@@ -13,9 +11,8 @@ import { schluessel } from "../ablage/bestand";
 import { useBestand } from "../ablage/useBestand";
 import { Bestandssuche } from "../ablage/Bestandssuche";
 import { Fachspalte } from "../ablage/Fachspalte";
-import { ablagemenue } from "../ablage/faecher";
 import { Listenkopf, Rahmen } from "../ablage/Rahmen";
-import { ziehe } from "../mail/ziehen";
+import { zeilentaten } from "../ablage/zeilentaten";
 import { OhnePostfach } from "../start/OhnePostfach";
 import { formular, verlasse } from "./formular";
 import { Kontaktformular } from "./Kontaktformular";
@@ -29,6 +26,8 @@ import {
   schreibeAn,
 } from "./kontakte";
 import "./Kontakte.css";
+
+const TATEN = zeilentaten(adressbuecher, KONTAKTAKTIONEN, (k) => k.name || "Kontakt");
 
 export function Kontaktspalte() {
   return <Fachspalte art={adressbuecher} />;
@@ -127,11 +126,7 @@ function Kontaktliste({
       gewaehlt={gewaehlt}
       onWahl={onWahl}
       onOeffnen={(k) => k.adressen.length > 0 && schreibeAn(k)}
-      onTaste={(e, k) => void tasteAus(e, KONTAKTAKTIONEN, k)}
-      onMenue={(e, k) => zeigeMenue(e, [...menueAus(KONTAKTAKTIONEN, k), ...ablagemenue(adressbuecher, k)])}
-      onZiehen={(e, k) =>
-        ziehe(e, { art: "eintrag", bestand: kontakte, kennung: schluessel(k) }, k.name || "Kontakt")
-      }
+      {...TATEN}
       zeile={(k) => <Zeile k={k} buchstabe={erste.has(k) ? anfangsbuchstabe(k) : ""} />}
     />
   );

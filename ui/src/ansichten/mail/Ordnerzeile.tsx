@@ -1,14 +1,16 @@
 import { useEffect, useState, type DragEvent } from "react";
 import { useSpeicher } from "../../grund/speicher";
-import { klassen, zahl } from "../../grund/text";
+import { zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
-import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
+import type { Menueeintrag } from "../../teile/Menue";
 import { melde } from "../../teile/Meldungen";
 import type { Ordner, Rolle } from "../../typen";
 import { weg, zeige } from "../haupt/weg";
 import { verschiebe, type Post } from "./aendern";
+import { Baumzeile } from "./Baumzeile";
 import { liste, waehleOrdner } from "./liste";
 import { ausFavoriten, klappeOrdner, leereOrdner, setzeFavorit, zieheOrdnerNach } from "./ordnerTaten";
+import { haelfte, umstellmenue, type Ablageziel, type Umstellen } from "./umstellen";
 import { gezogen, ziehe } from "./ziehen";
 
 const IKONEN: Record<Rolle, string> = {
@@ -43,7 +45,7 @@ interface ZeilenEigenschaften {
   onNeu: Neu;
   /** The rows among which this one can be put in order, itself included. */
   geschwister: readonly string[];
-  sortiere?: (was: string, ziel: string, dahinter: boolean) => void;
+  sortiere?: Umstellen;
 }
 
 /** A folder: choose it, fold it, drop messages on it, put it in order. */
@@ -60,7 +62,7 @@ export function Ordnerzeile({
   const gewaehlt = useSpeicher(liste, (l) => l?.ordner === o.id && l.konto === o.konto);
   const hierGewaehlt = useSpeicher(ausFavoriten, (aus) => (aus && o.favorit) === favorit);
   const an = useSpeicher(weg, (w) => w.id === "mail") && gewaehlt && hierGewaehlt;
-  const [ziel, setZiel] = useState<"hinein" | "davor" | "dahinter" | "nicht" | null>(null);
+  const [ziel, setZiel] = useState<Ablageziel>(null);
 
   // Whoever waits over a folder with a message wants to see what is in it.
   useEffect(() => {
@@ -79,8 +81,7 @@ export function Ordnerzeile({
     if (g?.art === "nachricht") {
       setZiel(warumNichtHierher(g.post, o) ? "nicht" : "hinein");
     } else if (g?.art === "ordner" && sortiere && g.geschwister[0] === geschwister[0] && g.id !== o.id) {
-      const r = e.currentTarget.getBoundingClientRect();
-      setZiel(e.clientY < r.top + r.height / 2 ? "davor" : "dahinter");
+      setZiel(haelfte(e));
     } else return;
     e.preventDefault();
   };
@@ -94,9 +95,6 @@ export function Ordnerzeile({
     setZiel(null);
   };
 
-  const platz = geschwister.indexOf(o.id);
-  const davor = geschwister[platz - 1];
-  const danach = geschwister[platz + 1];
   const leerbar = o.role === "trash" || o.role === "junk";
   const menue: Menueeintrag[] = [
     { text: "Neuer Ordner …", symbol: "folder-plus", tu: () => onNeu({ konto: o.konto, eltern: o }) },
@@ -105,22 +103,7 @@ export function Ordnerzeile({
       symbol: "star",
       tu: () => setzeFavorit(o, !o.favorit),
     },
-    ...(sortiere
-      ? [
-          {
-            text: "Nach oben",
-            symbol: "arrow-up",
-            aus: !davor,
-            tu: () => davor && sortiere(o.id, davor, false),
-          },
-          {
-            text: "Nach unten",
-            symbol: "arrow-down",
-            aus: !danach,
-            tu: () => danach && sortiere(o.id, danach, true),
-          },
-        ]
-      : []),
+    ...(sortiere ? umstellmenue(geschwister, o.id, sortiere) : []),
     { text: "Jetzt abgleichen", symbol: "arrows-clockwise", tu: () => zieheOrdnerNach(o) },
     ...(leerbar
       ? (["trenner", { text: "Leeren …", symbol: "trash", gefahr: true, tu: () => leereOrdner(o) }] as const)
@@ -128,58 +111,42 @@ export function Ordnerzeile({
   ];
   const hier = o.total === o.onlineTotal ? "" : `\n${zahl(o.total)} von ${zahl(o.onlineTotal)} hier`;
   return (
-    <div
-      className={klassen("qd-ordner", an && "qd-an", ziel && `qd-ziel-${ziel}`)}
-      role="treeitem"
-      aria-level={tiefe + 1}
-      aria-selected={an}
-      aria-expanded={auf}
-      tabIndex={an ? 0 : -1}
-      data-halt
-      title={`${beiwort ? `${o.name}\n${beiwort}` : o.name}${hier}`}
-      style={{ paddingLeft: 8 + tiefe * 14 }}
-      draggable={Boolean(sortiere)}
-      onDragStart={(e) => ziehe(e, { art: "ordner", id: o.id, geschwister }, o.name)}
-      onDragOver={darueber}
-      onDragLeave={() => setZiel(null)}
-      onDrop={ablegen}
-      onClick={waehle}
-      onContextMenu={(e) => zeigeMenue(e, menue)}
-      onKeyDown={(e) => {
-        if (e.target !== e.currentTarget) return;
-        if (e.key === "Enter" || e.key === " ") {
-          e.preventDefault();
-          waehle();
-        } else if (e.key === "ArrowRight" && auf === false) klappeOrdner(o.id, true);
-        else if (e.key === "ArrowLeft" && auf) klappeOrdner(o.id, false);
-        else if (e.key === "ContextMenu" || (e.shiftKey && e.key === "F10")) zeigeMenue(e, menue);
+    <Baumzeile
+      name={o.name}
+      beiwort={beiwort}
+      titel={`${beiwort ? `${o.name}\n${beiwort}` : o.name}${hier}`}
+      symbol={IKONEN[o.role]}
+      anzahl={o.unread}
+      an={an}
+      ebene={tiefe + 1}
+      einzug={8 + tiefe * 14}
+      auf={auf}
+      klappe={
+        <span
+          className="qd-ordner-klappe"
+          onClick={(e) => {
+            if (auf === undefined) return;
+            e.stopPropagation();
+            klappeOrdner(o.id, !auf);
+          }}
+        >
+          {auf !== undefined && <Ikone name={auf ? "caret-down" : "caret-right"} />}
+        </span>
+      }
+      menue={menue}
+      ziel={ziel}
+      sortierbar={Boolean(sortiere)}
+      ziehbar={{
+        onDragStart: (e) => ziehe(e, { art: "ordner", id: o.id, geschwister }, o.name),
+        onDragOver: darueber,
+        onDragLeave: () => setZiel(null),
+        onDrop: ablegen,
       }}
-    >
-      <span
-        className="qd-ordner-klappe"
-        onClick={(e) => {
-          if (auf === undefined) return;
-          e.stopPropagation();
-          klappeOrdner(o.id, !auf);
-        }}
-      >
-        {auf !== undefined && <Ikone name={auf ? "caret-down" : "caret-right"} />}
-      </span>
-      <Ikone name={IKONEN[o.role]} gefuellt={an} />
-      <span className="qd-ordner-name">
-        {o.name}
-        {beiwort && <small>{beiwort}</small>}
-      </span>
-      {o.unread > 0 && <span className="qd-ordner-zahl">{zahl(o.unread)}</span>}
-      <button
-        type="button"
-        className="qd-ordner-menue"
-        tabIndex={-1}
-        aria-label={`Menü zu ${o.name}`}
-        onClick={(e) => zeigeMenue(e, menue)}
-      >
-        <Ikone name="dots-three" />
-      </button>
-    </div>
+      onWahl={waehle}
+      onTaste={(e) => {
+        if (e.key === "ArrowRight" && auf === false) klappeOrdner(o.id, true);
+        else if (e.key === "ArrowLeft" && auf) klappeOrdner(o.id, false);
+      }}
+    />
   );
 }

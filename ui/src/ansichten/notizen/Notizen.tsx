@@ -1,5 +1,4 @@
 import { useEffect, useMemo } from "react";
-import { menueAus, tasteAus } from "../../grund/aktionen";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
@@ -7,15 +6,13 @@ import { kurzzeit } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
-import { zeigeMenue } from "../../teile/Menue";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import { schluessel } from "../ablage/bestand";
 import { useBestand } from "../ablage/useBestand";
 import { Bestandssuche } from "../ablage/Bestandssuche";
 import { Fachknopf, Fachspalte } from "../ablage/Fachspalte";
-import { ablagemenue } from "../ablage/faecher";
 import { Listenkopf, Rahmen } from "../ablage/Rahmen";
-import { ziehe } from "../mail/ziehen";
+import { zeilentaten } from "../ablage/zeilentaten";
 import { Notizblatt } from "./Notizblatt";
 import { blatt, neueNotiz, oeffne, verlasse } from "./blatt";
 import { NOTIZAKTIONEN, notizordner } from "./notizaktionen";
@@ -25,6 +22,8 @@ import "./Notizen.css";
 
 /** The program lists as many of each account. */
 const HOECHSTENS = 200;
+
+const TATEN = zeilentaten(notizordner, NOTIZAKTIONEN, titelVon);
 
 export function Notizspalte() {
   return <Fachspalte art={notizordner} />;
@@ -85,13 +84,7 @@ export function Notizen({ eigenesFenster = false }) {
               onOeffnen={() =>
                 document.querySelector<HTMLElement>(".qd-notizblatt .qd-schreibfeld-text")?.focus()
               }
-              onTaste={(e, n) => void tasteAus(e, NOTIZAKTIONEN, n)}
-              onMenue={(e, n) =>
-                zeigeMenue(e, [...menueAus(NOTIZAKTIONEN, n), ...ablagemenue(notizordner, n)])
-              }
-              onZiehen={(e, n) =>
-                ziehe(e, { art: "eintrag", bestand: notizen, kennung: schluessel(n) }, titelVon(n))
-              }
+              {...TATEN}
               zeile={(n) => <Zeile n={n} />}
               fuss={
                 alle.length >= HOECHSTENS && (

@@ -1,0 +1,78 @@
+import type { DOMAttributes, KeyboardEvent, ReactNode } from "react";
+import { klassen, zahl } from "../../grund/text";
+import { Ikone } from "../../teile/Ikone";
+import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
+import type { Ablageziel } from "./umstellen";
+import "./Ordnerspalte.css";
+
+interface Eigenschaften {
+  name: string;
+  /** Smaller, behind the name. */
+  beiwort?: string;
+  titel: string;
+  symbol: string;
+  anzahl?: number;
+  an: boolean;
+  ebene?: number;
+  einzug: number;
+  auf?: boolean;
+  /** Before the symbol. */
+  klappe?: ReactNode;
+  menue?: Menueeintrag[];
+  ziel?: Ablageziel;
+  sortierbar?: boolean;
+  ziehbar?: Pick<DOMAttributes<HTMLElement>, "onDragStart" | "onDragOver" | "onDragLeave" | "onDrop">;
+  onWahl: () => void;
+  /** Keys beside those for choosing and for the menu. */
+  onTaste?: (ereignis: KeyboardEvent) => void;
+}
+
+/** A row of a folder column, of mail as of contacts, tasks and notes. */
+export function Baumzeile(p: Eigenschaften) {
+  const menue = p.menue?.length ? p.menue : undefined;
+  return (
+    <div
+      className={klassen("qd-ordner", p.an && "qd-an", p.ziel && `qd-ziel-${p.ziel}`)}
+      role="treeitem"
+      aria-level={p.ebene ?? 1}
+      aria-selected={p.an}
+      aria-expanded={p.auf}
+      tabIndex={p.an ? 0 : -1}
+      data-halt
+      title={p.titel}
+      style={{ paddingLeft: p.einzug }}
+      draggable={p.sortierbar}
+      {...p.ziehbar}
+      onClick={p.onWahl}
+      onContextMenu={menue && ((e) => zeigeMenue(e, menue))}
+      onKeyDown={(e) => {
+        if (e.target !== e.currentTarget) return;
+        if (e.key === "Enter" || e.key === " ") {
+          e.preventDefault();
+          p.onWahl();
+        } else if (menue && (e.key === "ContextMenu" || (e.shiftKey && e.key === "F10")))
+          zeigeMenue(e, menue);
+        else p.onTaste?.(e);
+      }}
+    >
+      {p.klappe}
+      <Ikone name={p.symbol} gefuellt={p.an} />
+      <span className="qd-ordner-name">
+        {p.name}
+        {p.beiwort && <small>{p.beiwort}</small>}
+      </span>
+      {Boolean(p.anzahl) && <span className="qd-ordner-zahl">{zahl(p.anzahl!)}</span>}
+      {menue && (
+        <button
+          type="button"
+          className="qd-ordner-menue"
+          tabIndex={-1}
+          aria-label={`Menü zu ${p.name}`}
+          onClick={(e) => zeigeMenue(e, menue)}
+        >
+          <Ikone name="dots-three" />
+        </button>
+      )}
+    </div>
+  );
+}
