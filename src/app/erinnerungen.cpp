@@ -101,7 +101,7 @@ std::vector<Erinnerung> Speicher::faellig(const std::vector<CalendarEvent>& term
       for (const char* serie : serie_von)
         if (const auto id = termin.extensions.find(serie); id != termin.extensions.end())
           if (auto frueher = quittungen.extract(schluessel(termin, id->second)))
-            quittungen.emplace(eigener, std::move(frueher.mapped()));
+            quittungen.emplace(eigener, frueher.mapped());
     Quittung& quittung = quittungen[eigener];
     if (quittung.zuletztMs == 0) quittung.zuletztMs = jetzt;
     if (quittung.erledigt || jetzt < quittung.bisMs) continue;

@@ -1,14 +1,10 @@
 // Attachments of received mail: forwarded, opened, saved and dragged, against the simulated servers.
-#include <gmock/gmock.h>
-
 #include <fstream>
 
 #include "base/bytes.h"
 #include "base/datei.h"
-#include "base/http.h"
-#include "gesamt/programm.h"
+#include "gesamt/gesamt.h"
 #include "server/mime.h"
-#include "server/server.h"
 
 using base::Json;
 using server::Fault;
@@ -21,45 +17,26 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char* anna = "anna@firma.example";
-
-struct Anhaenge : testing::Test {
+struct Anhaenge : Gesamt {
   Anhaenge() {
     fs::create_directories(temporaer);
     fs::create_directories(ordner);
     starten();
   }
-  ~Anhaenge() override {
-    programm.reset();
-    fs::remove_all(daten);
-  }
 
   void starten() {
-    programm.reset();
-    const std::vector<std::string> optionen = {
-        "--graph",         graph.url() + "/v1.0", "--identity",      login.url(), "--ca",
-        server::ca_file(), "--browser",           daten / "browser", "--faster",  "100"};
     setenv("TMPDIR", temporaer.c_str(), 1);
-    programm = std::make_unique<Programm>(daten, optionen);
+    Gesamt::starten();
     unsetenv("TMPDIR");
   }
-  void exchange() {
-    programm->rufen("exchange_verbinden", Json::object({{"server", ews.url()},
-                                                        {"adresse", anna},
-                                                        {"benutzer", ""},
-                                                        {"kennwort", "geheim"},
-                                                        {"aufbewahrungTage", 0}}));
-    programm->rufen("sync_now");
+  void mit_exchange() {
+    ASSERT_TRUE(exchange());
+    rufen("sync_now");
   }
-  void microsoft() {
+  void mit_microsoft() {
     identitaet->sign_in_as(anna);
-    auto antwort =
-        programm->beginnen("konto_verbinden", Json::object({{"adresse", anna}, {"aufbewahrungTage", 0}}));
-    std::string adresse;
-    ASSERT_TRUE(bald([&] { return !!std::getline(std::ifstream(daten / "browser"), adresse); }));
-    ASSERT_TRUE(base::http::Client().send({.url = adresse, .max_redirects = 5}));
-    ASSERT_TRUE(antwort.get());
-    programm->rufen("sync_now");
+    ASSERT_TRUE(microsoft());
+    rufen("sync_now");
   }
 
   // A mail with these files, as name and content.
@@ -102,15 +79,7 @@ struct Anhaenge : testing::Test {
     return dateien;
   }
 
-  const fs::path daten = fs::temp_directory_path() / ("tamrek-anhaenge-" + std::to_string(getpid()));
   const fs::path temporaer = daten / "tmp", ordner = daten / "ordner";
-  server::Site site;
-  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
-  std::shared_ptr<server::IdentityService> identitaet = std::make_shared<server::IdentityService>(site);
-  server::HttpServer ews{std::make_shared<server::EwsService>(site), /*tls=*/true};
-  server::HttpServer login{identitaet, /*tls=*/false};
-  server::HttpServer graph{std::make_shared<server::GraphService>(site, identitaet), /*tls=*/false};
-  std::unique_ptr<Programm> programm;
 };
 
 TEST_F(Anhaenge, a_message_is_forwarded_with_everything_or_not_at_all) {
@@ -122,7 +91,7 @@ TEST_F(Anhaenge, a_message_is_forwarded_with_everything_or_not_at_all) {
                    "receivedDateTime":"2024-05-01T08:00:00Z","isRead":true,"body":{},"id":")" +
                        box.text(box.items("inbox").front()) + R"("}}]})",
                .skip = 1});  // after the folders
-  microsoft();
+  mit_microsoft();
   const auto zustaende = [](const Json& stand) {
     std::vector<std::string> alle;
     for (size_t i = 0; i < stand["anhaenge"].size(); ++i)
@@ -160,7 +129,7 @@ TEST_F(Anhaenge, a_message_is_forwarded_with_everything_or_not_at_all) {
 
 TEST_F(Anhaenge, names_from_strangers_decide_nothing) {
   zustellen({{"../../..\\Rechnung\u202Efdp.pdf", "neu"}, {"Post.desktop", "[Desktop Entry]"}});
-  exchange();
+  mit_exchange();
   const std::string id = nachricht();
   const Json liste = programm->rufen("message", Json::object({{"id", id}}))["anhaenge"];
   const auto rufen = [&](const std::string& befehl, size_t nummer, std::vector<Json::Member> dazu = {}) {

@@ -1,44 +1,20 @@
 // The assistant through the whole program, with a simulated model that walks a few roads by rule.
-#include <gmock/gmock.h>
-
-#include "gesamt/programm.h"
-#include "server/server.h"
+#include "gesamt/gesamt.h"
 
 using base::Json;
 using testing::HasSubstr;
 
 namespace {
 
-constexpr const char* anna = "anna@firma.example";
-
-struct GanzerAssistent : testing::Test {
+struct GanzerAssistent : Gesamt {
   GanzerAssistent() {
-    std::filesystem::create_directories(daten);
     box.deliver("bernd@kunde.example", "Rechnung 4711", "Bitte bis Freitag begleichen.");
     starten();
-    rufen("exchange_verbinden", {{"server", ews.url()},
-                                 {"adresse", anna},
-                                 {"benutzer", ""},
-                                 {"kennwort", "geheim"},
-                                 {"aufbewahrungTage", 0}});
+    EXPECT_TRUE(exchange());
     rufen("sync_now");
     rufen("modell_setzen", {{"url", http.url() + "/v1"}, {"modell", "probemodell"}});
   }
-  ~GanzerAssistent() override {
-    programm.reset();
-    std::filesystem::remove_all(daten);
-  }
-  void starten() {
-    programm = std::make_unique<Programm>(
-        daten, std::vector<std::string>{"--ca", server::ca_file(), "--faster", "50"});
-  }
-  Json rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
-    return programm->rufen(befehl, Json::object(argumente));
-  }
-  std::string klage(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
-    const auto antwort = programm->versuchen(befehl, Json::object(argumente));
-    return antwort ? "gelungen: " + antwort->write() : antwort.error().text_or();
-  }
+  void starten() { Gesamt::starten(50); }
   // Everything that the chat shows, once nobody works any more.
   std::string fragen(const std::string& text, const Json& kontext = {}) {
     rufen("agent_senden", {{"text", text}, {"kontext", kontext}});
@@ -52,14 +28,8 @@ struct GanzerAssistent : testing::Test {
     return gezeigt;
   }
 
-  server::Site site;
-  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg", "geheim");
-  server::HttpServer ews{std::make_shared<server::EwsService>(site), true};
   std::shared_ptr<server::ModelService> dienst = std::make_shared<server::ModelService>();
   server::HttpServer http{dienst, false};
-  std::filesystem::path daten =
-      std::filesystem::temp_directory_path() / ("tamrek-assistent-" + std::to_string(getpid()));
-  std::unique_ptr<Programm> programm;
 };
 
 TEST_F(GanzerAssistent, answers_with_cards_and_acts_after_a_yes) {

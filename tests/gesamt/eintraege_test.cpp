@@ -1,39 +1,24 @@
 // Appointments, contacts, tasks and notes through the whole program, against a simulated Exchange server.
-#include <gmock/gmock.h>
-
 #include "base/zeit.h"
-#include "gesamt/programm.h"
-#include "server/server.h"
+#include "gesamt/gesamt.h"
 
 using base::Json;
 using testing::ElementsAre;
 
 namespace {
 
-constexpr const char* anna = "anna@firma.example";
 constexpr int64_t minute = 60'000;
 
-struct Eintraege : testing::Test {
-  Eintraege() {
-    std::filesystem::create_directories(daten);
-    programm = std::make_unique<Programm>(
-        daten, std::vector<std::string>{"--ca", server::ca_file(), "--faster", "100"});
-  }
-  ~Eintraege() override {
-    programm.reset();
-    std::filesystem::remove_all(daten);
-  }
+struct Eintraege : Gesamt {
+  Eintraege() { starten(); }
 
   void verbinden() {
-    rufen("exchange_verbinden", R"({"server":")" + ews.url() + R"(","adresse":")" + anna +
-                                    R"(","benutzer":"","kennwort":"geheim","aufbewahrungTage":0})");
+    EXPECT_TRUE(exchange());
     rufen("sync_zubehoer");
   }
-  Json rufen(const std::string& befehl, const std::string& argumente = "{}") {
+  using Gesamt::rufen;
+  Json rufen(const std::string& befehl, const std::string& argumente) {
     return programm->rufen(befehl, Json::parse(argumente).value());
-  }
-  Json rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente) {
-    return programm->rufen(befehl, Json::object(argumente));
   }
   // The values of one field in all rows.
   static std::vector<std::string> feld(const Json& liste, const char* name) {
@@ -41,13 +26,6 @@ struct Eintraege : testing::Test {
     for (size_t i = 0; i < liste.size(); ++i) werte.push_back(liste.at(i)[name].text_or());
     return werte;
   }
-
-  std::filesystem::path daten =
-      std::filesystem::temp_directory_path() / ("tamrek-eintraege-" + std::to_string(getpid()));
-  server::Site site;
-  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
-  server::HttpServer ews{std::make_shared<server::EwsService>(site), /*tls=*/true};
-  std::unique_ptr<Programm> programm;
 };
 
 TEST_F(Eintraege, what_the_user_enters_is_at_the_provider_and_still_here_after_a_sync) {

@@ -1,38 +1,27 @@
 // A sync hangs for as long as the test runs. Whatever is not about syncing or accounts goes on as ever.
-#include <gmock/gmock.h>
-
-#include "gesamt/programm.h"
-#include "server/server.h"
+#include "gesamt/gesamt.h"
 
 using base::Json;
 using namespace std::chrono_literals;
 
 namespace {
 
-constexpr const char* anna = "anna@firma.example";
+struct Gleichzeitig : Gesamt {};
 
-TEST(Gleichzeitig, a_hanging_sync_holds_up_nothing_else) {
-  const auto daten =
-      std::filesystem::temp_directory_path() / ("tamrek-gleichzeitig-" + std::to_string(getpid()));
-  std::filesystem::create_directories(daten);
-  server::Site site;
-  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
-  server::HttpServer ews{std::make_shared<server::EwsService>(site), true};
+TEST_F(Gleichzeitig, a_hanging_sync_holds_up_nothing_else) {
   box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
   box.deliver("bernd@kunde.example", "Weg damit", "Nichts weiter.");
-  Programm programm(daten, {"--ca", server::ca_file(), "--faster", "100"});
-  programm.rufen("exchange_verbinden", *Json::parse(R"({"server":")" + ews.url() +
-                                                    R"(","adresse":"anna@firma.example","benutzer":"",
-                                                    "kennwort":"geheim","aufbewahrungTage":0})"));
-  programm.rufen("sync_now");
+  starten();
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
   std::map<std::string, std::string> ids;
-  const Json liste = programm.rufen("messages");
+  const Json liste = programm->rufen("messages");
   for (size_t i = 0; i < liste.size(); ++i)
     ids[liste.at(i)["subject"].text_or()] = liste.at(i)["id"].text_or();
 
   ews.fault({.kind = server::Fault::Kind::delay, .match = "SyncFolderItems", .duration = 10min, .times = -1});
   const size_t vorher = ews.count("SyncFolderItems");
-  const auto abgleich = programm.beginnen("sync_now");
+  const auto abgleich = programm->beginnen("sync_now");
   ASSERT_TRUE(bald([&] { return ews.count("SyncFolderItems") > vorher; }));
 
   // In their order: ANTWORT is what the command before answered.
@@ -74,7 +63,7 @@ TEST(Gleichzeitig, a_hanging_sync_holds_up_nothing_else) {
          {std::pair("MAIL", ids["Angebot"]), {"WEG", ids["Weg damit"]}, {"ANTWORT", antwort}})
       if (const size_t hier = argumente.find(platz); hier != argumente.npos)
         argumente.replace(hier, std::string_view(platz).size(), wert);
-    auto laufend = programm.beginnen(befehl, *Json::parse(argumente));
+    auto laufend = programm->beginnen(befehl, *Json::parse(argumente));
     ASSERT_EQ(laufend.wait_for(1min), std::future_status::ready) << befehl << " waits for the sync";
     const auto ergebnis = laufend.get();
     EXPECT_TRUE(ergebnis) << befehl << ": " << ergebnis.error().write();
@@ -83,8 +72,7 @@ TEST(Gleichzeitig, a_hanging_sync_holds_up_nothing_else) {
   EXPECT_TRUE(bald([&] { return site.sent().size() == 1 && box.count("drafts") == 1; }));
   EXPECT_TRUE(bald([&] { return box.count("inbox") == 1; }));
   EXPECT_EQ(abgleich.wait_for(0s), std::future_status::timeout) << "the sync did not hang";
-  programm.abbrechen();
-  std::filesystem::remove_all(daten);
+  programm->abbrechen();
 }
 
 }  // namespace

@@ -1,68 +1,25 @@
 // Accounts from the first connection to their removal, against the simulated servers.
-#include <gmock/gmock.h>
-
 #include <fstream>
 
 #include "auth/speicher.h"
-#include "base/http.h"
-#include "gesamt/programm.h"
-#include "server/server.h"
+#include "gesamt/gesamt.h"
 
 using base::Json;
 using testing::HasSubstr;
 
 namespace {
 
-constexpr const char* anna = "anna@firma.example";
 constexpr const char* team = "team@firma.example";
 
-struct Konten : testing::Test {
+struct Konten : Gesamt {
   Konten() {
-    site.add_mailbox(anna, "Anna Berg").deliver("bernd@kunde.example", "Angebot", "Anbei.");
+    box.deliver("bernd@kunde.example", "Angebot", "Anbei.");
     site.add_mailbox(team, "Team").deliver("cora@kunde.example", "Anfrage", "Bitte melden.");
-    std::filesystem::create_directories(daten);
     starten();
   }
-  ~Konten() override {
-    programm.reset();
-    std::filesystem::remove_all(daten);
-  }
 
-  void starten() {
-    programm.reset();
-    programm = std::make_unique<Programm>(
-        daten, std::vector<std::string>{"--graph", graph.url() + "/v1.0", "--identity", login.url(), "--ca",
-                                        server::ca_file(), "--browser", browser(), "--faster", "3000"});
-  }
-
-  std::string browser() const { return daten / "browser"; }
-  // Opens the next address that the program gave to the browser, and follows it to its end.
-  std::string im_browser() {
-    std::string adresse;
-    bald([&] {
-      std::ifstream datei(browser());
-      adresse.clear();
-      for (int i = 0; i <= besucht; ++i) std::getline(datei, adresse);
-      return !adresse.empty();
-    });
-    ++besucht;
-    const auto antwort = base::http::Client().send({.url = adresse, .max_redirects = 5});
-    return antwort ? antwort->body : antwort.error().text;
-  }
-
-  Programm::Antwort exchange(const std::string& kennwort = "geheim", const std::string& adresse = anna) {
-    return programm->versuchen("exchange_verbinden", Json::object({{"server", ews.url()},
-                                                                   {"adresse", adresse},
-                                                                   {"benutzer", ""},
-                                                                   {"kennwort", kennwort},
-                                                                   {"aufbewahrungTage", 0}}));
-  }
-  Programm::Antwort microsoft(const Json& adresse = anna) {
-    auto antwort =
-        programm->beginnen("konto_verbinden", Json::object({{"adresse", adresse}, {"aufbewahrungTage", 30}}));
-    im_browser();
-    return antwort.get();
-  }
+  void starten() { Gesamt::starten(3000); }
+  Programm::Antwort microsoft(const Json& adresse = anna) { return Gesamt::microsoft(adresse, 30); }
   // "address protocol messages" of each account
   std::string konten() {
     std::string alle;
@@ -73,17 +30,6 @@ struct Konten : testing::Test {
     return alle;
   }
   std::string hinweis() { return programm->rufen("hinweis").text_or(); }
-
-  std::filesystem::path daten =
-      std::filesystem::temp_directory_path() / ("tamrek-programm-" + std::to_string(getpid()));
-  server::Site site;
-  std::shared_ptr<server::IdentityService> identitaet = std::make_shared<server::IdentityService>(site);
-  std::shared_ptr<server::EwsService> dienst = std::make_shared<server::EwsService>(site);
-  server::HttpServer ews{dienst, /*tls=*/true};
-  server::HttpServer login{identitaet, /*tls=*/false};
-  server::HttpServer graph{std::make_shared<server::GraphService>(site, identitaet), /*tls=*/false};
-  std::unique_ptr<Programm> programm;
-  int besucht = 0;
 };
 
 TEST_F(Konten, an_exchange_account_stays_connected_and_hears_of_new_mail) {
@@ -108,9 +54,9 @@ TEST_F(Konten, an_exchange_account_stays_connected_and_hears_of_new_mail) {
 }
 
 TEST_F(Konten, an_exchange_server_that_wants_the_windows_sign_in_gets_it) {
-  dienst->set_sign_in("Bearer");
+  ewsdienst->set_sign_in("Bearer");
   EXPECT_THAT(exchange().error()["text"].text_or(), HasSubstr("Über das Kennwort sagt das nichts."));
-  dienst->set_sign_in("NTLM");
+  ewsdienst->set_sign_in("NTLM");
   ASSERT_TRUE(exchange());
   programm->rufen("sync_now");
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");

@@ -1,8 +1,5 @@
 // Reading, changing and sending mail, against a simulated Exchange server.
-#include <gmock/gmock.h>
-
-#include "gesamt/programm.h"
-#include "server/server.h"
+#include "gesamt/gesamt.h"
 
 using base::Json;
 using testing::ElementsAre;
@@ -10,50 +7,19 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr const char* anna = "anna@firma.example";
-
-struct Mail : testing::Test {
+struct Mail : Gesamt {
   Mail() {
-    std::filesystem::create_directories(daten);
     box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
     box.deliver("bernd@kunde.example", "Rechnung", "Bitte zahlen.");
     starten();
-    rufen("exchange_verbinden", {{"server", ews.url()},
-                                 {"adresse", anna},
-                                 {"benutzer", ""},
-                                 {"kennwort", "geheim"},
-                                 {"aufbewahrungTage", 0}});
+    EXPECT_TRUE(exchange());
     rufen("sync_now");
   }
-  ~Mail() override {
-    programm.reset();
-    std::filesystem::remove_all(daten);
-  }
 
-  void starten() {
-    programm.reset();
-    programm = std::make_unique<Programm>(
-        daten, std::vector<std::string>{"--ca", server::ca_file(), "--faster", "100"});
-  }
-  Json rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
-    return programm->rufen(befehl, Json::object(argumente));
-  }
-  // The listed message with this subject, null when there is none.
-  Json nachricht(const std::string& betreff) {
-    const Json liste = rufen("messages");
-    for (size_t i = 0; i < liste.size(); ++i)
-      if (liste.at(i)["subject"].text_or() == betreff) return liste.at(i);
-    return {};
-  }
   void senden(const std::string& betreff) {
     rufen("senden", {{"an", Json::list({"Bernd <bernd@kunde.example>"})},
                      {"betreff", betreff},
                      {"html", "<p>Hallo</p>"}});
-  }
-  std::vector<std::string> versandt() {
-    std::vector<std::string> betreffe;
-    for (const auto& mail : site.sent()) betreffe.push_back(mail.subject);
-    return betreffe;
   }
   // Has the server take long for the next such request. Answers a test whether it has begun.
   std::function<bool()> aufhalten(const std::string& anfrage, std::chrono::milliseconds dauer) {
@@ -67,13 +33,6 @@ struct Mail : testing::Test {
     EXPECT_TRUE(bald(begonnen));
     return abgleich;
   }
-
-  std::filesystem::path daten =
-      std::filesystem::temp_directory_path() / ("tamrek-mail-" + std::to_string(getpid()));
-  server::Site site;
-  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
-  server::HttpServer ews{std::make_shared<server::EwsService>(site), /*tls=*/true};
-  std::unique_ptr<Programm> programm;
 };
 
 TEST_F(Mail, goes_out_once_whatever_happens) {

@@ -1,15 +1,9 @@
 // Mail at Microsoft 365 through the whole program, with a service as strict as the real one.
-#include <gmock/gmock.h>
-
-#include <fstream>
-
 #include "base/bytes.h"
-#include "base/http.h"
 #include "core/zeit.h"
-#include "gesamt/programm.h"
+#include "gesamt/gesamt.h"
 #include "server/kalender.h"
 #include "server/mime.h"
-#include "server/server.h"
 
 using base::Json;
 using server::Fault;
@@ -20,43 +14,17 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr const char* anna = "anna@firma.example";
-
-struct Microsoft : testing::Test {
-  Microsoft() {
-    std::filesystem::create_directories(daten);
-    starten();
-  }
-  ~Microsoft() override {
-    programm.reset();
-    std::filesystem::remove_all(daten);
-  }
+struct Microsoft : Gesamt {
+  Microsoft() { starten(); }
 
   void starten() {
-    programm.reset();
     setenv("TZ", "Europe/Berlin", 1);
-    programm = std::make_unique<Programm>(
-        daten, std::vector<std::string>{"--graph", graph.url() + "/v1.0", "--identity", login.url(),
-                                        "--browser", daten / "browser", "--faster", "100"});
+    Gesamt::starten();
   }
   void verbinden() {
     identitaet->sign_in_as(anna);
-    auto antwort =
-        programm->beginnen("konto_verbinden", Json::object({{"adresse", anna}, {"aufbewahrungTage", 0}}));
-    std::string adresse;
-    ASSERT_TRUE(bald([&] { return !!std::getline(std::ifstream(daten / "browser"), adresse); }));
-    ASSERT_TRUE(base::http::Client().send({.url = adresse, .max_redirects = 5}));
-    ASSERT_TRUE(antwort.get());
+    ASSERT_TRUE(microsoft());
     rufen("sync_now");
-  }
-  Json rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
-    return programm->rufen(befehl, Json::object(argumente));
-  }
-  Json nachricht(const std::string& betreff) {
-    const Json liste = rufen("messages");
-    for (size_t i = 0; i < liste.size(); ++i)
-      if (liste.at(i)["subject"].text_or() == betreff) return liste.at(i);
-    return {};
   }
   void senden(const std::string& betreff, size_t anhang = 0) {
     Json anhaenge = Json::list();
@@ -69,26 +37,11 @@ struct Microsoft : testing::Test {
                      {"html", "<p>Grüße</p>"},
                      {"anhaenge", std::move(anhaenge)}});
   }
-  std::vector<std::string> versandt() {
-    std::vector<std::string> betreffe;
-    for (const auto& mail : site.sent()) betreffe.push_back(mail.subject);
-    return betreffe;
-  }
-
-  std::filesystem::path daten =
-      std::filesystem::temp_directory_path() / ("tamrek-microsoft-" + std::to_string(getpid()));
-  server::Site site;
-  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
-  std::shared_ptr<server::IdentityService> identitaet = std::make_shared<server::IdentityService>(site);
-  std::shared_ptr<server::GraphService> dienst = std::make_shared<server::GraphService>(site, identitaet);
-  server::HttpServer login{identitaet, /*tls=*/false};
-  server::HttpServer graph{dienst, /*tls=*/false};
-  std::unique_ptr<Programm> programm;
 };
 
 TEST_F(Microsoft, a_first_sync_goes_forward_under_load_and_marks_from_elsewhere_arrive) {
   for (int i = 0; i < 30; ++i) box.deliver("bernd@kunde.example", "Nachricht " + std::to_string(i), "Text");
-  dienst->throttle_batches(3, 4);
+  graphdienst->throttle_batches(3, 4);
   verbinden();
   EXPECT_EQ(rufen("messages").size(), 30u);
 

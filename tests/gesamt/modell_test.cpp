@@ -1,8 +1,5 @@
 // Language models: setting them up, asking them, and finding mail by what it means.
-#include <gmock/gmock.h>
-
-#include "gesamt/programm.h"
-#include "server/server.h"
+#include "gesamt/gesamt.h"
 
 using base::Json;
 using testing::HasSubstr;
@@ -10,11 +7,8 @@ using testing::StartsWith;
 
 namespace {
 
-constexpr const char* anna = "anna@firma.example";
-
-struct Modell : testing::Test {
+struct Modell : Gesamt {
   Modell() {
-    std::filesystem::create_directories(daten);
     box.deliver("bernd@kunde.example", "Rechnung 4711",
                 "Hallo Anna,\n\nanbei die Rechnung 4711. Kannst du sie bitte bis Freitag begleichen? Ich "
                 "danke dir.\n\nViele "
@@ -22,39 +16,15 @@ struct Modell : testing::Test {
     box.deliver("carla@kunde.example", "Mittagessen",
                 "Wollen wir in die neue Kantine gehen? Ich habe Hunger.");
     starten();
-    rufen("exchange_verbinden", {{"server", ews.url()},
-                                 {"adresse", anna},
-                                 {"benutzer", ""},
-                                 {"kennwort", "geheim"},
-                                 {"aufbewahrungTage", 0}});
+    EXPECT_TRUE(exchange());
     rufen("sync_now");
   }
-  ~Modell() override {
-    programm.reset();
-    std::filesystem::remove_all(daten);
-  }
-  void starten() {
-    programm.reset();
-    programm = std::make_unique<Programm>(
-        daten, std::vector<std::string>{"--ca", server::ca_file(), "--faster", "100"});
-  }
-  Json rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
-    return programm->rufen(befehl, Json::object(argumente));
-  }
-  std::string klage(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
-    const auto antwort = programm->versuchen(befehl, Json::object(argumente));
-    return antwort ? "gelungen: " + antwort->write() : antwort.error().text_or();
-  }
+
   void einrichten() {
     rufen("modell_setzen",
           {{"url", http.url() + "/v1/"}, {"modell", " probemodell "}, {"schluessel", "geheim"}});
   }
-  std::string id(const std::string& betreff) {
-    const Json liste = rufen("messages");
-    for (size_t i = 0; i < liste.size(); ++i)
-      if (liste.at(i)["subject"].text_or() == betreff) return liste.at(i)["id"].text_or();
-    return {};
-  }
+  std::string id(const std::string& betreff) { return nachricht(betreff)["id"].text_or(); }
   // The subjects that are found by meaning only.
   std::string verwandte(const std::string& frage) {
     std::string betreffe;
@@ -66,14 +36,8 @@ struct Modell : testing::Test {
   }
   Json rueckstand() { return rufen("modell_lesen")["einbettRueckstand"]; }
 
-  server::Site site;
-  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg", "geheim");
-  server::HttpServer ews{std::make_shared<server::EwsService>(site), true};
   std::shared_ptr<server::ModelService> dienst = std::make_shared<server::ModelService>("geheim");
   server::HttpServer http{dienst, false};
-  std::filesystem::path daten =
-      std::filesystem::temp_directory_path() / ("tamrek-modell-" + std::to_string(getpid()));
-  std::unique_ptr<Programm> programm;
 };
 
 TEST_F(Modell, is_stored_only_when_it_answers) {

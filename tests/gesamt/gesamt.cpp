@@ -1,0 +1,75 @@
+#include "gesamt/gesamt.h"
+
+#include <fstream>
+
+#include "base/http.h"
+
+using base::Json;
+
+Gesamt::Gesamt()
+    : daten(std::filesystem::temp_directory_path() / ("tamrek-programm-" + std::to_string(getpid()))) {
+  std::filesystem::create_directories(daten);
+}
+
+void Gesamt::TearDown() {
+  programm.reset();
+  std::filesystem::remove_all(daten);
+}
+
+void Gesamt::starten(int schneller) {
+  programm.reset();
+  programm = std::make_unique<Programm>(
+      daten,
+      std::vector<std::string>{"--graph", graph.url() + "/v1.0", "--identity", login.url(), "--ca", ca_,
+                               "--browser", daten / "browser", "--faster", std::to_string(schneller)});
+}
+
+Json Gesamt::rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente) {
+  return programm->rufen(befehl, Json::object(argumente));
+}
+
+std::string Gesamt::klage(const std::string& befehl, std::initializer_list<Json::Member> argumente) {
+  const auto antwort = programm->versuchen(befehl, Json::object(argumente));
+  return antwort ? "gelungen: " + antwort->write() : antwort.error().text_or();
+}
+
+Programm::Antwort Gesamt::exchange(const std::string& kennwort, const std::string& adresse) {
+  return programm->versuchen("exchange_verbinden", Json::object({{"server", ews.url()},
+                                                                 {"adresse", adresse},
+                                                                 {"benutzer", ""},
+                                                                 {"kennwort", kennwort},
+                                                                 {"aufbewahrungTage", 0}}));
+}
+
+Programm::Antwort Gesamt::microsoft(const Json& adresse, int aufbewahrung_tage) {
+  auto antwort = programm->beginnen(
+      "konto_verbinden", Json::object({{"adresse", adresse}, {"aufbewahrungTage", aufbewahrung_tage}}));
+  im_browser();
+  return antwort.get();
+}
+
+std::string Gesamt::im_browser() {
+  std::string adresse;
+  bald([&] {
+    std::ifstream datei(daten / "browser");
+    adresse.clear();
+    for (int i = 0; i <= besucht_; ++i) std::getline(datei, adresse);
+    return !adresse.empty();
+  });
+  ++besucht_;
+  const auto antwort = base::http::Client().send({.url = adresse, .max_redirects = 5});
+  return antwort ? antwort->body : antwort.error().text;
+}
+
+Json Gesamt::nachricht(const std::string& betreff) {
+  const Json liste = rufen("messages");
+  for (size_t i = 0; i < liste.size(); ++i)
+    if (liste.at(i)["subject"].text_or() == betreff) return liste.at(i);
+  return {};
+}
+
+std::vector<std::string> Gesamt::versandt() {
+  std::vector<std::string> betreffe;
+  for (const auto& mail : site.sent()) betreffe.push_back(mail.subject);
+  return betreffe;
+}
