@@ -207,5 +207,7 @@ int main(int argc, char** argv) {
         name, 1.2, [&] { ok(store.volltext_suchen(wort, konto, "", {}, 200, false)); },
         [&] { Blank::run(suche); });
   }
+  vergleich.zeitgrenze("search for four letters that begin much", 0.1,
+                       [&] { ok(store.volltext_suchen("plan", konto, "", {}, 200, false)); });
   return vergleich.ergebnis();
 }

@@ -30,6 +30,11 @@ int suchwerte(const Fts5ExtensionApi& api, Fts5Context* suche, int n, sqlite3_va
   for (int i = 1; i < n; ++i) daten.spalten.push_back(sqlite3_value_double(werte[i]));
   daten.spalten.resize(static_cast<size_t>(api.xColumnCount(suche)), 1);
 
+  // A single one weighs the same in every row, so how rare it is need not be counted.
+  if (api.xPhraseCount(suche) == 1) {
+    daten.ausdruecke.push_back({1});
+    return SQLITE_OK;
+  }
   for (int i = 0; i < api.xPhraseCount(suche); ++i) {
     sqlite3_int64 treffer = 0;
     const auto zaehlen = [](const Fts5ExtensionApi*, Fts5Context*, void* treffer) {

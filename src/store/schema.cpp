@@ -10,6 +10,8 @@ constexpr const char* schritte[] = {
 #include "schema-1.inc"
     ,
 #include "schema-2.inc"
+    ,
+#include "schema-3.inc"
 };
 
 constexpr int64_t bekannt = std::size(schritte);
