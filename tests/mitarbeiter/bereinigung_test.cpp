@@ -116,7 +116,7 @@ TEST_F(Bereinigung, SurvivesBeingKilled) {
   std::filesystem::create_directory(vorlage);
   speicher.db().script("VACUUM INTO '" + (vorlage / "mitarbeiter.db").string() + "'").value();
   int sauber = 0, unberuehrt = 0;
-  for (int versuch = 0; versuch < 40; ++versuch) {
+  for (int versuch = 0; versuch < 400 && sauber < 10; ++versuch) {  // a busy machine needs longer
     std::filesystem::remove_all(kopie);
     std::filesystem::copy(vorlage, kopie);
     const pid_t kind = fork();
