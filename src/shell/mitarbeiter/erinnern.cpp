@@ -34,7 +34,7 @@ Ergebnis<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
 
 }  // namespace
 
-Ergebnis<void> erinnern(Gang& gang, const LlmProvider& modell, const std::stop_token& stop) {
+Ergebnis<void> erinnern(Gang& gang, const LlmProvider& modell) {
   Speicher& speicher = gang.speicher;
   if (!gang.im_chat() || gang.inhalt["analyseVersucht"] == Json(true) ||
       gang.inhalt["gedaechtnisRevision"].int64())
@@ -45,7 +45,7 @@ Ergebnis<void> erinnern(Gang& gang, const LlmProvider& modell, const std::stop_t
       verbrauch_buchen(gang.state, "", "desktop-gedaechtnis-analyse", modell.name(), verbrauch);
     };
     if (const auto gelernt =
-            analysieren(speicher, modell, {.arbeit = gang.id, .nachricht = *nachricht}, buchen, stop);
+            analysieren(speicher, modell, {.arbeit = gang.id, .nachricht = *nachricht}, buchen, gang.stop);
         !gelernt)
       TRY(speicher.setzen(analysehinweis(speicher), gelernt.error().text()));
   }
@@ -58,24 +58,23 @@ Ergebnis<void> erinnern(Gang& gang, const LlmProvider& modell, const std::stop_t
 }
 
 Ergebnis<void> platz_schaffen(Gang& gang, const LlmProvider& modell, std::string_view system,
-                              const Json& auftrag, const std::stop_token& stop) {
+                              const Json& auftrag) {
   Speicher& speicher = gang.speicher;
   if (!gang.im_chat() || gang.inhalt["kompressionVersucht"] == Json(true) ||
       !TRY(automatisch_noetig(speicher, TRY(speicher.einstellungen()).kontext, system, auftrag)))
     return {};
   gang.inhalt.set("kompressionVersucht", true);
-  if (const auto verdichtet = verdichten_buchen(gang, modell, false, stop); !verdichtet)
+  if (const auto verdichtet = verdichten_buchen(gang, modell, false); !verdichtet)
     TRY(speicher.setzen("kompressionHinweis:" + std::to_string(speicher.gespraech),
                         verdichtet.error().text()));
   return {};
 }
 
-Ergebnis<bool> verdichten_buchen(Gang& gang, const LlmProvider& modell, bool ausdruecklich,
-                                 const std::stop_token& stop) {
+Ergebnis<bool> verdichten_buchen(Gang& gang, const LlmProvider& modell, bool ausdruecklich) {
   Speicher& speicher = gang.speicher;
   TRY(speicher.setzen(verbrauchsplatz(speicher), ""));
   const auto verdichtet = verdichten(speicher, modell, TRY(speicher.einstellungen()).kontext,
-                                     {.arbeit = gang.id, .ausdruecklich = ausdruecklich}, stop);
+                                     {.arbeit = gang.id, .ausdruecklich = ausdruecklich}, gang.stop);
   if (const auto verbrauch =
           base::from_json<Verbrauch>(TRY(speicher.meta(verbrauchsplatz(speicher))).value_or("")))
     verbrauch_buchen(gang.state, "", "desktop-gedaechtnis", modell.name(), *verbrauch);

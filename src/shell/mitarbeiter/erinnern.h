@@ -1,7 +1,5 @@
 #pragma once
 
-#include <stop_token>
-
 #include "agent/provider.h"
 #include "shell/mitarbeiter/gang.h"
 
@@ -10,14 +8,13 @@ namespace tamrek::mitarbeiter {
 
 // Once for each message of the user: learns from it and looks for what is known about it. The hits go into
 // the job. That neither works is no reason to leave the user without an answer.
-Ergebnis<void> erinnern(Gang& gang, const tamrek_agent::LlmProvider& modell, const std::stop_token& stop);
+Ergebnis<void> erinnern(Gang& gang, const tamrek_agent::LlmProvider& modell);
 
 // Once for each job: makes room when the conversation fills the window.
 Ergebnis<void> platz_schaffen(Gang& gang, const tamrek_agent::LlmProvider& modell, std::string_view system,
-                              const Json& auftrag, const std::stop_token& stop);
+                              const Json& auftrag);
 
 // Compacts the conversation and books what that costs.
-Ergebnis<bool> verdichten_buchen(Gang& gang, const tamrek_agent::LlmProvider& modell, bool ausdruecklich,
-                                 const std::stop_token& stop = {});
+Ergebnis<bool> verdichten_buchen(Gang& gang, const tamrek_agent::LlmProvider& modell, bool ausdruecklich);
 
 }  // namespace tamrek::mitarbeiter

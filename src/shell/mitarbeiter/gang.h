@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <stop_token>
 #include <string>
 
 #include "base/try.h"
@@ -18,7 +19,8 @@ struct Gang {
   Speicher& speicher;  // its conversation is the job's
   int64_t id = 0;
   std::string art;
-  Json inhalt;  // what the next step needs to know
+  Json inhalt;                // what the next step needs to know
+  std::stop_token stop = {};  // nobody wants the model's answer any more
 
   // Only what the user writes in the chat is an order. All else is work on the side.
   bool im_chat() const { return art == "chat"; }

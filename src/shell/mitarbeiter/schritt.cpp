@@ -25,8 +25,8 @@ constexpr size_t hoechstens_eintraege = 63;  // a call and its result are two
 
 class Schritt {
 public:
-  Schritt(Gang& gang, Einstellungen einstellungen, const std::stop_token& stop)
-      : gang_(gang), speicher_(gang.speicher), einstellungen_(std::move(einstellungen)), stop_(stop) {}
+  Schritt(Gang& gang, Einstellungen einstellungen)
+      : gang_(gang), speicher_(gang.speicher), einstellungen_(std::move(einstellungen)) {}
 
   Ergebnis<void> gehen() {
     if (gang_.inhalt["dialog"].size() > hoechstens_eintraege)
@@ -38,7 +38,7 @@ public:
     if (!TRY(speicher_.budget(now_ms(), einstellungen_.tageslimit)) && !gang_.im_chat()) return parken();
     TRY(speicher_.setzen("status", gang_.im_chat() ? "Vemra denkt über deine Nachricht nach …"
                                                    : "Vemra prüft neue Einträge …"));
-    TRY(erinnern(gang_, *modell, stop_));
+    TRY(erinnern(gang_, *modell));
     const JsonRequest anfrage = TRY(anfragen(*modell));
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
 
@@ -94,7 +94,7 @@ private:
       anfrage.system += nach_unbrauchbarer_antwort;
       anfrage.max_tokens = std::min({2 * grenzen.antwortToken, grenzen.fensterToken / 3, 16'384u});
     }
-    TRY(platz_schaffen(gang_, modell, anfrage.system, auftrag, stop_));
+    TRY(platz_schaffen(gang_, modell, anfrage.system, auftrag));
     TRY(revision_pruefen());
     const auto nachricht = inhalt["nachricht"].int64();
     return zusammenstellen(speicher_, grenzen, std::move(anfrage), std::move(auftrag),
@@ -133,7 +133,7 @@ private:
   std::string vorschauplatz() const { return "live:" + std::to_string(speicher_.gespraech); }
 
   tamrek_agent::LlmErgebnis fragen(const LlmProvider& modell, const JsonRequest& anfrage) {
-    if (!gang_.im_chat()) return modell.complete_json(anfrage, stop_);
+    if (!gang_.im_chat()) return modell.complete_json(anfrage, gang_.stop);
     const Modellarbeit nutzer_wartet(gang_.state);
     using Uhr = std::chrono::steady_clock;
     auto zuletzt = Uhr::now();
@@ -144,7 +144,7 @@ private:
       gezeigt = text;
       (void)speicher_.setzen(vorschauplatz(), Json::object({{"arbeit", gang_.id}, {"text", text}}).write());
     };
-    return modell.complete_json_live(anfrage, zeigen, stop_);
+    return modell.complete_json_live(anfrage, zeigen, gang_.stop);
   }
 
   // ---- what came back
@@ -192,20 +192,19 @@ private:
   Gang& gang_;
   Speicher& speicher_;
   const Einstellungen einstellungen_;
-  const std::stop_token& stop_;
 };
 
 }  // namespace
 
 Ergebnis<void> schritt(AppState& state, Speicher& speicher, Arbeit arbeit, const std::stop_token& stop) {
-  Gang gang{state, speicher, arbeit.id, std::move(arbeit.art), std::move(arbeit.inhalt)};
+  Gang gang{state, speicher, arbeit.id, std::move(arbeit.art), std::move(arbeit.inhalt), stop};
   if (TRY(speicher.abgebrochen(gang.id))) return {};
   Einstellungen einstellungen = TRY(speicher.einstellungen());
   const bool freigabe = gang.art == "freigabe";
   if (!einstellungen.aktiv && !gang.im_chat() && !freigabe) return speicher.status(gang.id, "pausiert");
   TRY(speicher.status(gang.id, "laeuft"));
   if (freigabe) return freigabe_ausfuehren(gang);
-  return Schritt(gang, std::move(einstellungen), stop).gehen();
+  return Schritt(gang, std::move(einstellungen)).gehen();
 }
 
 }  // namespace tamrek::mitarbeiter
