@@ -40,14 +40,14 @@ struct GanzesGedaechtnis : testing::Test {
 };
 
 TEST_F(GanzesGedaechtnis, learns_is_put_right_and_forgets) {
-  sagen("Atlas kostet 5.000 Euro.");
-  sagen("Atlas kostet 7.000 Euro.");
+  sagen("Merk dir zu Atlas: Der Preis ist 5 Euro.");
+  sagen("Merk dir zu Atlas: Der Preis ist 7 Euro.");
   Json gesehen = stand();
   const Json eintrag = gesehen["intelligenz"]["erinnerungen"].at(0);
   EXPECT_EQ(eintrag["offeneKonflikte"], Json(1));
-  EXPECT_EQ(eintrag["text"], Json("Atlas kostet 5.000 Euro"));
+  EXPECT_EQ(eintrag["text"], Json("Der Preis ist 5 Euro."));
   const Json verlauf = rufen("agent_erinnerung_verlauf", {{"gespraech", 1}, {"id", eintrag["id"]}});
-  EXPECT_EQ(verlauf["versionen"].at(0)["zitat"], Json("Atlas kostet 7.000 Euro"));
+  EXPECT_EQ(verlauf["versionen"].at(0)["zitat"], Json("Der Preis ist 7 Euro"));
   const auto waehlen = [&](const Json& revision) {
     return klage("agent_erinnerung_entscheiden", {{"gespraech", 1},
                                                   {"id", eintrag["id"]},
@@ -60,11 +60,11 @@ TEST_F(GanzesGedaechtnis, learns_is_put_right_and_forgets) {
   EXPECT_EQ(waehlen(gesehen["intelligenz"]["revision"]), "gelungen: null");
 
   const Json gefunden = rufen("agent_gedaechtnis_suchen", {{"gespraech", 1}, {"frage", "Atlas"}});
-  EXPECT_EQ(gefunden["erinnerungen"].at(0)["text"], Json("Atlas kostet 7.000 Euro"));
+  EXPECT_EQ(gefunden["erinnerungen"].at(0)["text"], Json("Der Preis ist 7 Euro."));
   EXPECT_EQ(
       rufen("agent_gedaechtnis_lesen",
             {{"gespraech", 1}, {"nachricht", gefunden["erinnerungen"].at(0)["beleg"]}, {"start", 0}})["text"],
-      Json("Atlas kostet 7.000 Euro."));
+      Json("Merk dir zu Atlas: Der Preis ist 7 Euro."));
   EXPECT_EQ(
       klage("agent_gedaechtnis_pflegen",
             {{"gespraech", 1},
@@ -85,7 +85,7 @@ TEST_F(GanzesGedaechtnis, learns_is_put_right_and_forgets) {
 }
 
 TEST_F(GanzesGedaechtnis, searches_by_meaning_once_there_is_a_model_for_it) {
-  sagen("Atlas kostet 5.000 Euro.");
+  sagen("Merk dir zu Atlas: Der Preis ist 5 Euro.");
   const auto hinweis = [&] {
     return rufen("agent_gedaechtnis_suchen", {{"gespraech", 1}, {"frage", "Projektpreis"}})["suchHinweis"]
         .text_or();
