@@ -139,7 +139,8 @@ TEST_F(Konten, a_lost_password_keeps_the_mail_and_everything_can_still_be_remove
   EXPECT_EQ(programm->rufen("status")["storage"], Json("Platte"));
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
 
-  programm->rufen("konto_trennen");
+  // It is refused while something else works with the mailboxes, as after a start.
+  EXPECT_TRUE(bald([&] { return programm->versuchen("konto_trennen").has_value(); }));
   EXPECT_EQ(konten(), "");
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json());
 }
