@@ -75,24 +75,15 @@ void Textpflege::anstossen() {
   neues_.notify_all();
 }
 
-void Textpflege::abwarten() {
-  anstossen();
-  std::unique_lock lock(mutex_);
-  neues_.wait(lock, [&] { return !gewuenscht_ && !laeuft_; });
-}
-
 void Textpflege::laufen(const std::stop_token& stop) {
   std::unique_lock lock(mutex_);
   while (neues_.wait(lock, stop, [&] { return gewuenscht_; })) {
     gewuenscht_ = false;
-    laeuft_ = true;
     lock.unlock();
     // A failure leaves everything noted, and the next call tries again.
     if (auto store = store_())
       (void)textindex_nachziehen(*store, *volltext_, nebenher, [&] { return stop.stop_requested(); });
     lock.lock();
-    laeuft_ = false;
-    neues_.notify_all();
   }
 }
 

@@ -27,7 +27,6 @@ public:
   Textpflege(const Textpflege&) = delete;
 
   void anstossen();
-  void abwarten();  // until everything is done that was there to do
 
 private:
   void laufen(const std::stop_token& stop);
@@ -36,7 +35,7 @@ private:
   std::shared_ptr<Volltext> volltext_;
   std::mutex mutex_;
   std::condition_variable_any neues_;
-  bool gewuenscht_ = false, laeuft_ = false;
+  bool gewuenscht_ = false;
   std::jthread faden_;
 };
 
