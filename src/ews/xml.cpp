@@ -2,9 +2,9 @@
 
 #include <cstring>
 #include <deque>
-#include <optional>
 
 #include "base/unicode.h"
+#include "base/xml.h"
 
 namespace tamrek_ews::xml {
 
@@ -22,37 +22,6 @@ bool ist_leerraum(char c) {
   return c == ' ' || c == '\t' || c == '\n' || c == '\r';
 }
 
-bool ist_erlaubt(char32_t c) {
-  return (c >= 0x20 && c <= 0xD7FF) || c == '\t' || c == '\n' || c == '\r' || (c >= 0xE000 && c <= 0xFFFD) ||
-         (c >= 0x10000 && c <= 0x10FFFF);
-}
-
-// The character that "&name;" stands for, or none for an unknown name. `name` is without "&" and ";".
-std::optional<char32_t> verweis(std::string_view name) {
-  if (name == "lt") return U'<';
-  if (name == "gt") return U'>';
-  if (name == "amp") return U'&';
-  if (name == "quot") return U'"';
-  if (name == "apos") return U'\'';
-  if (!name.starts_with('#')) return std::nullopt;
-  name.remove_prefix(1);
-  const bool hex = name.starts_with('x') || name.starts_with('X');
-  if (hex) name.remove_prefix(1);
-  if (name.empty()) return std::nullopt;
-  char32_t c = 0;
-  for (char ziffer : name) {
-    uint32_t wert;
-    if (ziffer >= '0' && ziffer <= '9')
-      wert = ziffer - '0';
-    else if (hex && (ziffer | 0x20) >= 'a' && (ziffer | 0x20) <= 'f')
-      wert = (ziffer | 0x20) - 'a' + 10;
-    else
-      return std::nullopt;
-    c = std::min<char32_t>(c * (hex ? 16 : 10) + wert, 0x110000);
-  }
-  return ist_erlaubt(c) ? c : U'\uFFFD';
-}
-
 // Appends text with its references resolved and its line ends as LF. An unknown reference stays as it is.
 void entschluesseln(std::string& aus, std::string_view text) {
   while (!text.empty()) {
@@ -66,7 +35,7 @@ void entschluesseln(std::string& aus, std::string_view text) {
       continue;
     }
     const size_t ende = text.substr(0, 16).find(';');
-    const auto zeichen = ende == text.npos ? std::nullopt : verweis(text.substr(1, ende - 1));
+    const auto zeichen = ende == text.npos ? std::nullopt : base::xml_reference(text.substr(1, ende - 1));
     if (zeichen) {
       base::append_char(aus, *zeichen);
       text.remove_prefix(ende + 1);

@@ -1,0 +1,240 @@
+#include "dokument/docx.h"
+
+#include <algorithm>
+
+#include "base/try.h"
+#include "base/unicode.h"
+#include "dokument/paket.h"
+#include "dokument/xml.h"
+
+namespace tamrek_dokument::docx {
+namespace {
+
+uint32_t zahl_bis(const std::string& text, uint32_t hoechstens) {  // 0 when it is none
+  const uint32_t zahl = base::parse_u32(text).value_or(0);
+  return zahl <= hoechstens ? zahl : 0;
+}
+
+// Styles are known by their identifiers, which Word derives from their names in the user's language.
+void stil_setzen(Absatzstil& stil, const std::string& kennung) {
+  using Art = Absatzstil::Art;
+  const std::string klein = base::lower(kennung);
+  for (const std::string_view anfang : {"heading", "berschrift", "überschrift", "titre", "kop"}) {
+    if (!klein.starts_with(anfang)) continue;
+    const std::string rest(base::trim(std::string_view(klein).substr(anfang.size())));
+    if (const uint32_t grad = zahl_bis(rest, 6)) {
+      stil = {Art::ueberschrift, static_cast<uint8_t>(grad)};
+      return;
+    }
+  }
+  const auto enthaelt = [&](std::string_view wort) { return klein.find(wort) != klein.npos; };
+  if (klein == "title" || klein == "titel")
+    stil = {Art::ueberschrift, 1};
+  else if (enthaelt("quote") || enthaelt("zitat"))
+    stil = {Art::zitat};
+  else if (enthaelt("listparagraph") || enthaelt("listenabsatz"))
+    stil = {Art::liste};
+}
+
+// One pass over the elements of the main part.
+class Aufbau {
+public:
+  explicit Aufbau(const Grenzen& grenzen) : grenzen_(grenzen) {}
+
+  Warnkorb korb;
+  bool fertig() const { return gestoppt_; }
+
+  void nehmen(const xml::Stueck& stueck) {
+    switch (stueck.art) {
+      case xml::Stueck::Art::start:
+        beginnen(stueck);
+        break;
+      case xml::Stueck::Art::ende:
+        beenden(stueck.name);
+        break;
+      case xml::Stueck::Art::text:
+        if (im_text_ && !im_feldcode_ && !geloescht_) text_anfuegen(stueck.text);
+        break;
+    }
+  }
+
+  Dokument abschliessen() && {
+    absatz_ablegen(/*erzwingen=*/false);
+    if (tabelle_ && !tabelle_->zeilen.empty()) bloecke_.push_back({std::move(*tabelle_)});
+    return {std::move(bloecke_), std::move(korb).ernten()};
+  }
+
+private:
+  void beginnen(const xml::Stueck& element) {
+    const std::string_view name = element.name;
+    const auto an = [&] { return docx::an(element.attr("val")); };
+    if (name == "rPr") {
+      in_laufeigenschaften_ = true;
+    } else if (name == "pPr") {
+      in_absatzeigenschaften_ = true;
+    } else if (name == "t") {
+      im_text_ = true;
+    } else if (name == "del" || name == "delText") {
+      geloescht_ = true;
+    } else if (name == "instrText") {
+      korb.zaehlen(Warnart::feldfunktion);
+      im_feldcode_ = true;
+    } else if (name == "drawing" || name == "pict") {
+      korb.zaehlen(Warnart::ohne_bilder);
+    } else if (name == "object" || name == "OLEObject") {
+      korb.zaehlen(Warnart::eingebettetes_objekt);
+    } else if (name == "tbl") {
+      if (tabellentiefe_++ > 0) return;
+      absatz_ablegen(/*erzwingen=*/false);
+      tabelle_.emplace();
+    } else if (name == "tr" && tabellentiefe_ == 1) {
+      zeile_.clear();
+    } else if (name == "tc" && tabellentiefe_ == 1) {
+      zelle_ = {};
+    } else if (in_laufeigenschaften_ && name == "b") {
+      aussehen_.fett = an();
+    } else if (in_laufeigenschaften_ && name == "i") {
+      aussehen_.kursiv = an();
+    } else if (in_laufeigenschaften_ && name == "strike") {
+      aussehen_.durchgestrichen = an();
+    } else if (in_laufeigenschaften_ && name == "u") {
+      aussehen_.unterstrichen = element.attr("val") != "none";
+    } else if (in_absatzeigenschaften_) {
+      absatzeigenschaft(element);
+    }
+  }
+
+  void absatzeigenschaft(const xml::Stueck& element) {
+    using Art = Absatzstil::Art;
+    if (element.name == "numPr") {
+      if (stil_.art != Art::ueberschrift) stil_ = {Art::liste};
+      return;
+    }
+    const bool stil = element.name == "pStyle";
+    if (!stil && (element.name != "ilvl" || stil_.art != Art::liste)) return;
+    const auto wert = element.attr("val");
+    if (!wert) return;
+    if (stil)
+      stil_setzen(stil_, *wert);
+    else
+      stil_.stufe = static_cast<uint8_t>(std::min(zahl_bis(*wert, 255), 8u));
+  }
+
+  void beenden(std::string_view name) {
+    if (name == "p") {
+      absatz_ablegen(/*erzwingen=*/true);
+    } else if (name == "r") {
+      aussehen_ = {};
+    } else if (name == "t") {
+      im_text_ = false;
+    } else if (name == "rPr") {
+      in_laufeigenschaften_ = false;
+    } else if (name == "pPr") {
+      in_absatzeigenschaften_ = false;
+    } else if (name == "del" || name == "delText") {
+      geloescht_ = false;
+    } else if (name == "instrText") {
+      im_feldcode_ = false;
+    } else if (name == "tab") {
+      if (!in_absatzeigenschaften_) text_anfuegen("\t");  // there it says where tabs lead
+    } else if (name == "br" || name == "cr") {
+      text_anfuegen("\n");
+    } else if (name == "tc" && tabellentiefe_ == 1) {
+      if (noch_eines()) zeile_.push_back(std::exchange(zelle_, {}));
+    } else if (name == "tr" && tabellentiefe_ == 1) {
+      if (tabelle_ && noch_eines()) tabelle_->zeilen.push_back(std::exchange(zeile_, {}));
+    } else if (name == "tbl") {
+      if (tabellentiefe_ > 0) --tabellentiefe_;
+      if (tabellentiefe_ == 0) tabelle_ablegen();
+    }
+  }
+
+  void stoppen() {
+    if (!std::exchange(gestoppt_, true)) korb.zaehlen(Warnart::abgeschnitten);
+  }
+
+  // A document of nothing but empty elements would become thousands of times as large in the view.
+  bool noch_eines() {
+    if (bausteine_ == grenzen_.bausteine) {
+      stoppen();
+      return false;
+    }
+    ++bausteine_;
+    return true;
+  }
+
+  void text_anfuegen(std::string_view text) {
+    if (gestoppt_) return;
+    if (text.size() > grenzen_.text_bytes - textbytes_) return stoppen();
+    textbytes_ += text.size();
+    const auto gleich = [&](const Lauf& lauf) {
+      return lauf.fett == aussehen_.fett && lauf.kursiv == aussehen_.kursiv &&
+             lauf.unterstrichen == aussehen_.unterstrichen &&
+             lauf.durchgestrichen == aussehen_.durchgestrichen;
+    };
+    if (laeufe_.empty() || !gleich(laeufe_.back())) {
+      if (!noch_eines()) return;
+      laeufe_.push_back(aussehen_);
+    }
+    laeufe_.back().text += text;
+  }
+
+  // Outside of tables `erzwingen` also keeps empty paragraphs: they are blank lines.
+  void absatz_ablegen(bool erzwingen) {
+    if (laeufe_.empty() && stil_.art == Absatzstil::Art::standard && (tabelle_ || !erzwingen)) return;
+    Absatz absatz{std::exchange(stil_, {}), std::exchange(laeufe_, {})};
+    if (tabelle_ &&
+        std::ranges::all_of(absatz.laeufe, [](const Lauf& lauf) { return base::blank(lauf.text); }))
+      return;
+    if (!gestoppt_ && !noch_eines()) return;
+    if (tabelle_)
+      zelle_.absaetze.push_back(std::move(absatz));
+    else
+      bloecke_.push_back({std::move(absatz)});
+  }
+
+  void tabelle_ablegen() {
+    if (tabelle_ && !tabelle_->zeilen.empty()) {
+      if (bloecke_.size() >= grenzen_.bloecke)
+        stoppen();
+      else
+        bloecke_.push_back({std::move(*tabelle_)});
+    }
+    tabelle_.reset();
+  }
+
+  const Grenzen& grenzen_;
+  std::vector<Block> bloecke_;
+  std::vector<Lauf> laeufe_;  // of the paragraph that is being read
+  Absatzstil stil_;           // likewise
+  Lauf aussehen_;             // of the text to come; its own text stays empty
+  std::optional<Tabelle> tabelle_;
+  uint64_t tabellentiefe_ = 0;  // cells take the paragraphs of the tables within them
+  std::vector<Zelle> zeile_;
+  Zelle zelle_;
+  uint64_t textbytes_ = 0, bausteine_ = 0;
+  bool gestoppt_ = false;
+  bool in_laufeigenschaften_ = false, in_absatzeigenschaften_ = false, im_text_ = false, geloescht_ = false,
+       im_feldcode_ = false;
+};
+
+}  // namespace
+
+bool an(const std::optional<std::string>& wert) {
+  return wert != "0" && wert != "off" && wert != "false";
+}
+
+Ergebnis<Dokument> lesen(std::string bytes, const Grenzen& grenzen) {
+  Paket paket = TRY(Paket::oeffnen(std::move(bytes), grenzen));
+  Aufbau aufbau(grenzen);
+  paket.makros_vermerken(aufbau.korb);
+  xml::Leser leser(TRY(paket.teil("word/document.xml")), grenzen.tiefe);
+  while (!aufbau.fertig()) {
+    const auto stueck = TRY(leser.weiter());
+    if (!stueck) break;
+    aufbau.nehmen(*stueck);
+  }
+  return std::move(aufbau).abschliessen();
+}
+
+}  // namespace tamrek_dokument::docx

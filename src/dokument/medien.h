@@ -1,0 +1,31 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "dokument/ansicht.h"
+#include "dokument/fehler.h"
+
+// Files that the user interface shows as they are. What a file is called is no proof of what it is, so its
+// first bytes are looked at.
+namespace tamrek_dokument {
+
+namespace pdf {
+bool nach_endung(std::string_view name);
+Ergebnis<Pdf> lesen(std::string bytes);
+}  // namespace pdf
+
+namespace bild {
+bool nach_endung(std::string_view name);
+std::optional<std::string_view> art_aus_bytes(std::string_view bytes);  // media type
+Ergebnis<Bild> lesen(std::string bytes);
+}  // namespace bild
+
+namespace video {
+bool nach_endung(std::string_view name);
+std::optional<std::string_view> art_aus_bytes(std::string_view bytes);
+Ergebnis<Video> lesen(std::string bytes);
+}  // namespace video
+
+}  // namespace tamrek_dokument

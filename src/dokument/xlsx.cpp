@@ -1,0 +1,186 @@
+#include "dokument/xlsx.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "base/try.h"
+#include "base/unicode.h"
+#include "dokument/xlsx_vorrat.h"
+#include "dokument/xml.h"
+
+namespace tamrek_dokument::xlsx {
+namespace {
+
+constexpr size_t spalten = 256, zeilen_hoechstens = 20'000, wert_bytes = 4096;
+
+// From a position such as "AB12". What lies further right than the last column gets its index.
+size_t spalte_aus(std::string_view stelle) {
+  size_t wert = 0;
+  for (const char c : base::lower_ascii(stelle.substr(0, 4))) {
+    if (c < 'a' || c > 'z') break;
+    wert = wert * 26 + static_cast<size_t>(c - 'a') + 1;
+    if (wert > spalten) return spalten;
+  }
+  return wert == 0 ? 0 : wert - 1;
+}
+
+std::optional<double> als_zahl(std::string_view text) {
+  double zahl = 0;
+  const auto [ende, fehler] = std::from_chars(text.data(), text.data() + text.size(), zahl);
+  if (fehler != std::errc() || ende != text.data() + text.size() || !std::isfinite(zahl)) return std::nullopt;
+  return zahl;
+}
+
+// What all sheets share, and what may still be stored of them.
+struct Arbeitsmappe {
+  const Grenzen& grenzen;
+  Textvorrat texte;
+  Datumsformate datumsformate;
+  bool ab_1904 = false;
+  Warnkorb korb = {};
+  uint64_t zellen = 0, felder = 0, bytes = 0;
+
+  bool hat_platz(uint64_t mehr_felder, size_t mehr_bytes = 0) const {
+    return felder + mehr_felder <= grenzen.felder && bytes + mehr_bytes <= grenzen.mappe_bytes;
+  }
+};
+
+class Blattleser {
+public:
+  explicit Blattleser(Arbeitsmappe& mappe) : mappe_(mappe) {}
+
+  // False when the rest of the sheet is left out.
+  bool nehmen(const xml::Stueck& stueck) {
+    switch (stueck.art) {
+      case xml::Stueck::Art::start:
+        beginnen(stueck);
+        return true;
+      case xml::Stueck::Art::ende:
+        return beenden(stueck.name);
+      case xml::Stueck::Art::text:
+        if (im_wert_ && !in_formel_ && wert_.size() < wert_bytes) wert_ += stueck.text;
+        return true;
+    }
+    return true;
+  }
+
+  std::vector<std::vector<Feld>> zeilen() && {
+    const auto leer = [](const std::vector<Feld>& zeile) {
+      return std::ranges::all_of(zeile, &std::string::empty, &Feld::text);
+    };
+    while (!zeilen_.empty() && leer(zeilen_.back())) zeilen_.pop_back();
+    return std::move(zeilen_);
+  }
+
+private:
+  void beginnen(const xml::Stueck& element) {
+    const std::string_view name = element.name;
+    if (name == "row") {
+      zeile_.clear();
+      zeilennummer_ = base::parse_u32(element.attr("r").value_or("")).value_or(zeilennummer_ + 1);
+    } else if (name == "c") {
+      const auto stelle = element.attr("r");
+      spalte_ = stelle ? spalte_aus(*stelle) : zeile_.size();
+      art_ = element.attr("t").value_or("n");
+      const auto format = base::parse_u32(element.attr("s").value_or(""));
+      ist_datum_ = format && *format < mappe_.datumsformate.size() && mappe_.datumsformate[*format];
+      wert_.clear();
+      hat_formel_ = false;
+    } else if (name == "f") {
+      mappe_.korb.zaehlen(Warnart::formeln);
+      in_formel_ = hat_formel_ = true;
+    } else if (name == "v" || name == "t") {
+      im_wert_ = true;
+    }
+  }
+
+  bool beenden(std::string_view name) {
+    if (name == "f")
+      in_formel_ = false;
+    else if (name == "v" || name == "t")
+      im_wert_ = false;
+    else if (name == "c")
+      return spalte_ >= spalten || zelle_ablegen();
+    else if (name == "row")
+      return zeile_ablegen();
+    return true;
+  }
+
+  Feld feld() const {
+    const auto als = [&](std::string text, bool zahl = false) {
+      return Feld{std::move(text), zahl, hat_formel_};
+    };
+    if (art_ == "b") return als(wert_ == "1" ? "WAHR" : "FALSCH");
+    if (art_ == "s") {
+      const auto nummer = base::parse_u32(wert_);
+      return als(nummer ? std::string(mappe_.texte[*nummer]) : "");
+    }
+    const auto zahl = art_ == "n" || art_.empty() ? als_zahl(wert_) : std::nullopt;
+    if (!zahl) return als(wert_);
+    if (!ist_datum_) return als(wert_, /*zahl=*/true);
+    return als(ist_tag(*zahl, mappe_.ab_1904) ? datumstext(*zahl, mappe_.ab_1904) : wert_);
+  }
+
+  bool zelle_ablegen() {
+    if (mappe_.zellen >= mappe_.grenzen.zellen) return false;
+    Feld neues = feld();
+    const size_t neue_felder = spalte_ < zeile_.size() ? 0 : spalte_ + 1 - zeile_.size();
+    if (!mappe_.hat_platz(neue_felder, neues.text.size())) return false;
+    ++mappe_.zellen;
+    mappe_.felder += neue_felder;
+    mappe_.bytes += neues.text.size();
+    if (neue_felder > 0) zeile_.resize(spalte_ + 1);
+    zeile_[spalte_] = std::move(neues);
+    return true;
+  }
+
+  // Rows that the file leaves out stand as empty ones.
+  bool zeile_ablegen() {
+    if (zeilennummer_ > zeilen_hoechstens) return false;
+    const size_t danach = std::max<size_t>(zeilen_.size() + 1, zeilennummer_);
+    const uint64_t neue = danach - zeilen_.size();
+    if (!mappe_.hat_platz(neue)) return false;
+    mappe_.felder += neue;
+    zeilen_.resize(danach);
+    zeilen_.back() = std::exchange(zeile_, {});
+    return true;
+  }
+
+  Arbeitsmappe& mappe_;
+  std::vector<std::vector<Feld>> zeilen_;
+  std::vector<Feld> zeile_;
+  uint64_t zeilennummer_ = 0;
+  size_t spalte_ = 0;
+  std::string art_, wert_;  // of the cell that is being read
+  bool ist_datum_ = false, hat_formel_ = false, im_wert_ = false, in_formel_ = false;
+};
+
+}  // namespace
+
+Ergebnis<Mappe> lesen(std::string daten, const Grenzen& grenzen) {
+  Paket paket = TRY(Paket::oeffnen(std::move(daten), grenzen));
+  Arbeitsmappe mappe{.grenzen = grenzen,
+                     .texte = TRY(Textvorrat::lesen(paket, grenzen)),
+                     .datumsformate = datumsformate(paket, grenzen)};
+  paket.makros_vermerken(mappe.korb);
+  const Verzeichnis inhalt = TRY(verzeichnis(paket, grenzen));
+  if (inhalt.blaetter.empty()) return scheitern(Fehler::Art::teil_fehlt, "xl/worksheets/sheet1.xml");
+  mappe.ab_1904 = inhalt.ab_1904;
+
+  Mappe gelesen;
+  for (const auto& [name, teil] : inhalt.blaetter) {
+    xml::Leser leser(TRY(paket.teil(teil)), grenzen.tiefe);
+    Blattleser blatt(mappe);
+    while (const auto stueck = TRY(leser.weiter()))
+      if (!blatt.nehmen(*stueck)) {
+        mappe.korb.zaehlen(Warnart::abgeschnitten);
+        break;
+      }
+    gelesen.blaetter.push_back({name, std::move(blatt).zeilen()});
+  }
+  gelesen.warnungen = std::move(mappe.korb).ernten();
+  return gelesen;
+}
+
+}  // namespace tamrek_dokument::xlsx

@@ -1,0 +1,134 @@
+#include "dokument/docx.h"
+
+#include <gmock/gmock.h>
+
+#include "server/dateien.h"
+
+namespace tamrek_dokument {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+Ergebnis<Dokument> versuchen(const std::string& rumpf, const Grenzen& grenzen = {}) {
+  return docx::lesen(
+      server::zip({{"word/document.xml", "<w:document><w:body>" + rumpf + "</w:body></w:document>"}}),
+      grenzen);
+}
+
+// A view in short: "h2 Text|- Text|> Text" for the styles, "*bold*", "/italic/", "_underlined_", "~struck~",
+// "[cell;cell,cell;cell]" for tables, and in the end the warnings with their counts.
+std::string kurz(const Lauf& lauf) {
+  std::string text = lauf.text;
+  for (const auto& [an, zeichen] : {std::pair{lauf.fett, '*'},
+                                    {lauf.kursiv, '/'},
+                                    {lauf.unterstrichen, '_'},
+                                    {lauf.durchgestrichen, '~'}})
+    if (an) text = zeichen + text + zeichen;
+  return text;
+}
+std::string kurz(const Absatz& absatz) {
+  using enum Absatzstil::Art;
+  const auto& [art, stufe, nummeriert] = absatz.stil;
+  std::string text = art == ueberschrift ? "h" + std::to_string(stufe) + " "
+                     : art == liste      ? std::string(stufe, ' ') + "- "
+                     : art == zitat      ? "> "
+                                         : "";
+  for (const Lauf& jeder : absatz.laeufe) text += kurz(jeder);
+  return text;
+}
+std::string kurz(const Tabelle& tabelle) {
+  std::string text = "[";
+  for (const auto& zeile : tabelle.zeilen) {
+    if (text.size() > 1) text += ',';
+    for (const Zelle& zelle : zeile) {
+      if (&zelle != zeile.data()) text += ';';
+      for (const Absatz& absatz : zelle.absaetze) text += kurz(absatz);
+    }
+  }
+  return text + "]";
+}
+std::string lesen(const std::string& rumpf, const Grenzen& grenzen = {}) {
+  const Dokument dokument = versuchen(rumpf, grenzen).value();
+  std::string text;
+  for (const Block& block : dokument.bloecke)
+    text += (&block == dokument.bloecke.data() ? "" : "|") +
+            std::visit([](const auto& jeder) { return kurz(jeder); }, block.inhalt);
+  for (const Warnung& jede : dokument.warnungen)
+    text += " !" + std::string(base::text_of(jede.art)) + std::to_string(jede.anzahl);
+  return text;
+}
+
+std::string absatz(const std::string& stil, const std::string& text = "x") {
+  return "<w:p><w:pPr>" + stil + "</w:pPr><w:r><w:t>" + text + "</w:t></w:r></w:p>";
+}
+
+TEST(Docx, knows_paragraphs_by_their_styles) {
+  const std::pair<const char*, const char*> stile[] = {
+      {"Heading2", "h2 x"},     {"Heading7", "x"}, {"berschrift1", "h1 x"}, {"Überschrift 3", "h3 x"},
+      {"Titel", "h1 x"},        {"Title2", "x"},   {"IntenseQuote", "> x"}, {"Zitat", "> x"},
+      {"ListParagraph", "- x"}, {"Standard", "x"}, {"Heading", "x"}};
+  for (const auto& [kennung, erwartet] : stile)
+    EXPECT_EQ(lesen(absatz("<w:pStyle w:val=\"" + std::string(kennung) + "\"/>")), erwartet) << kennung;
+  const auto nummer = [](int ebene) {
+    return "<w:numPr><w:ilvl w:val=\"" + std::to_string(ebene) + "\"/><w:numId w:val=\"1\"/></w:numPr>";
+  };
+  EXPECT_EQ(lesen(absatz(nummer(3)) + absatz(nummer(12))), "   - x|        - x");
+  EXPECT_EQ(lesen(absatz("<w:pStyle w:val=\"Heading1\"/>" + nummer(1))), "h1 x");
+}
+
+TEST(Docx, joins_runs_that_look_the_same) {
+  const auto lauf = [](const std::string& aussehen, const std::string& inhalt) {
+    return "<w:r><w:rPr>" + aussehen + "</w:rPr>" + inhalt + "</w:r>";
+  };
+  EXPECT_EQ(lesen("<w:p>" + lauf("<w:b/>", "<w:t>a</w:t>") + lauf("<w:b w:val=\"1\"/>", "<w:t>b</w:t>") +
+                  lauf("<w:b w:val=\"0\"/><w:u w:val=\"none\"/>", "<w:t>c</w:t><w:tab/><w:t>d</w:t><w:br/>") +
+                  lauf("<w:i/><w:strike/>", "<w:t>e&amp;f</w:t>") + "</w:p>"),
+            "*ab*c\td\n~/e&f/~");
+  EXPECT_EQ(versuchen("<w:p>" + lauf("", "<w:t>a</w:t>") + lauf("", "<w:t>b</w:t>") + "</w:p>")
+                .value()
+                .bloecke.size(),
+            1u);
+}
+
+TEST(Docx, reads_what_a_reader_of_the_document_sees) {
+  EXPECT_EQ(
+      lesen(
+          "<w:p><w:del><w:r><w:delText>alt</w:delText></w:r></w:del><w:ins><w:r><w:t>neu</w:t></w:r></w:ins>"
+          "</w:p><w:p/><w:p><w:r><w:instrText>DATE</w:instrText></w:r><w:r><w:t>24.12.</w:t></w:r>"
+          "<w:r><w:drawing/></w:r></w:p>"),
+      "neu||24.12. !feldfunktion1 !ohne-bilder1");
+}
+
+TEST(Docx, flattens_nested_tables) {
+  const auto zelle = [](const std::string& inhalt) { return "<w:tc>" + inhalt + "</w:tc>"; };
+  const std::string innen =
+      "<w:tbl><w:tr>" + zelle(absatz("", "b")) + zelle(absatz("", "c")) + "</w:tr></w:tbl>";
+  EXPECT_EQ(lesen("<w:tbl><w:tr>" + zelle(absatz("", "a") + innen) + zelle(absatz("", " ")) +
+                  "</w:tr><w:tr/>" + "</w:tbl>" + absatz("", "danach")),
+            "[abc;,]|danach");
+}
+
+TEST(Docx, stops_at_its_limits_and_says_so) {
+  EXPECT_EQ(lesen(absatz("", "abc") + absatz("", "de&amp;f"), {.text_bytes = 5}), "abc|de !abgeschnitten1");
+  const std::string tabelle = "<w:tbl><w:tr><w:tc>" + absatz("") + "</w:tc></w:tr></w:tbl>";
+  EXPECT_EQ(lesen(absatz("") + absatz("") + absatz("") + tabelle + absatz(""), {.bloecke = 2}),
+            "x|x|x !abgeschnitten1");
+  // Some kilobytes of a packed file may hold millions of empty paragraphs, rows and cells.
+  std::string viele;
+  for (int i = 0; i < 100; ++i) viele += "<w:p/>";
+  EXPECT_EQ(versuchen(viele, {.bausteine = 10}).value().bloecke.size(), 10u);
+  EXPECT_EQ(versuchen("<w:tbl><w:tr>" + viele + "</w:tr><w:tr/><w:tr/><w:tr/></w:tbl>", {.bausteine = 3})
+                .value()
+                .warnungen.size(),
+            1u);
+}
+
+TEST(Docx, fails_with_the_reason) {
+  EXPECT_EQ(docx::lesen(server::zip({{"word/andere.xml", ""}}), {}).error().text(),
+            "Im Dokument fehlt der Teil „word/document.xml“ — es ist unvollständig oder beschädigt.");
+  EXPECT_THAT(versuchen("<w:p></w:r>").error().text(), StartsWith("Das Dokument ist nicht lesbar: "));
+}
+
+}  // namespace
+}  // namespace tamrek_dokument
