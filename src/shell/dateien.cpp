@@ -12,6 +12,7 @@
 #include "base/bytes.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "dokument/ansehen.h"
 
 namespace tamrek::dateien {
 namespace {
@@ -30,10 +31,6 @@ std::string genannt(std::string_view name) {
 
 std::unexpected<std::string> unlesbar(std::string_view name, const std::string& ursache) {
   return std::unexpected(genannt(name) + " liess sich nicht lesen: " + ursache);
-}
-
-bool endet_auf(std::string_view klein, std::initializer_list<std::string_view> endungen) {
-  return std::ranges::any_of(endungen, [&](std::string_view jede) { return klein.ends_with(jede); });
 }
 
 // No more than this many bytes, however long the file says or turns out to be.
@@ -167,17 +164,17 @@ Antwort<Ordnerinhalt> ordner(const std::string& pfad) {
 }
 
 bool zeigbar(std::string_view name) {
-  return endet_auf(base::lower_ascii(name),
-                   {".docx", ".docm", ".xlsx", ".xlsm", ".txt", ".png", ".jpg", ".jpeg", ".gif", ".bmp",
-                    ".webp", ".pdf", ".mp4", ".m4v", ".webm", ".ogv", ".mov"});
+  return tamrek_dokument::sorte_aus(name).has_value();
+}
+
+std::string dateiname(const std::string& pfad) {
+  const fs::path ort(pfad);
+  return als_text(ort.has_filename() ? ort.filename() : ort);
 }
 
 Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens) {
   const std::string name = als_text(fs::path(pfad).filename());
-  if (!zeigbar(name))
-    return std::unexpected(genannt(name) +
-                           " kann QXV Vemra nicht selbst anzeigen — es zeigt Word, Excel,          "
-                           "Textdateien, Bilder, PDF und Videos.");
+  if (!zeigbar(name)) return std::unexpected(tamrek_dokument::nicht_zeigbar(name));
   std::error_code fehler;
   const auto stand = fs::status(pfad, fehler);
   if (fehler) return unlesbar(name, fehler.message());
@@ -206,8 +203,7 @@ Antwort<Anhangdatei> anhang_lesen(const std::string& pfad) {
   const auto stand = fs::status(pfad, fehler);
   if (fehler) return std::unexpected(genannt(pfad) + " ist nicht lesbar: " + fehler.message());
   if (fs::is_directory(stand)) return std::unexpected(genannt(pfad) + " ist ein Ordner, keine Datei.");
-  const fs::path ort(pfad);
-  const std::string name = ort.has_filename() ? als_text(ort.filename()) : pfad;
+  const std::string name = dateiname(pfad);
   const auto zu_gross = [&](uint64_t groesse) {
     return std::unexpected(genannt(name) + " ist " + std::to_string(groesse / mb) + " MB gross — mehr als " +
                            std::to_string(hoechstens / mb) + " MB nimmt kaum ein Server an.");

@@ -38,6 +38,8 @@ struct Ordnerinhalt {
 };
 Antwort<Ordnerinhalt> ordner(const std::string& pfad);  // without hidden entries
 
+// The last part of the path; the whole path when it has none.
+std::string dateiname(const std::string& pfad);
 bool zeigbar(std::string_view name);  // whether the viewer can show such a file
 // A file for the viewer, as long as it is no larger than the limit.
 Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens);

@@ -1,10 +1,12 @@
 // How a job of the assistant goes on, step by step.
 #include "assistent/umgebung.h"
+#include "server/dateien.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
 
 using tamrek_agent::LlmError;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -123,6 +125,25 @@ TEST_F(Assistent, reads_saves_and_sends_attachments) {
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   ASSERT_EQ(site.sent().size(), 1u);
   EXPECT_THAT(site.sent()[0].mime, HasSubstr("QnJlaXRlOzIgbQo="));
+}
+
+TEST_F(Assistent, reads_attached_documents) {
+  const std::string kennung = mail("bernd@kunde.example", "Vertrag", "anbei",
+                                   {{"Vertrag.DOCX", server::docx({"Die Frist beträgt drei Monate."})},
+                                    {"Preise.xlsx", server::xlsx("Preise", {{"Wartung", "1850.50"}})},
+                                    {"Kaputt.docx", "PK"},
+                                    {"Plan.pdf", server::pdf({"Plan"})}});
+  const auto dateien = OK(leser().message(anna, kennung))->anhaenge;
+  const auto gelesen = [&](size_t i) {
+    modell->ruft("mail.anhang_lesen", {{"kennung", kennung}, {"anhang", dateien.at(i).id}});
+    modell->sagt("Gelesen.");
+    EXPECT_EQ(auftrag("Was steht darin?"), "");
+    return ergebnis().write();
+  };
+  EXPECT_THAT(gelesen(0), AllOf(HasSubstr("Die Frist beträgt drei Monate."), HasSubstr("Vertrag.DOCX")));
+  EXPECT_THAT(gelesen(1), AllOf(HasSubstr("Wartung"), HasSubstr("1850.50")));
+  EXPECT_THAT(gelesen(2), HasSubstr("kein gültiges Office-Dokument"));
+  EXPECT_THAT(gelesen(3), HasSubstr("die Textauswertung unterstützt TXT, CSV, JSON, DOCX und XLSX."));
 }
 
 // The process may end at any moment. What was under way is then either finished or left alone.

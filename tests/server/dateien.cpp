@@ -101,25 +101,65 @@ std::string zip(const std::vector<std::pair<std::string, std::string>>& files) {
          little(directory.size(), 4) + little(out.size(), 4) + little(0, 2);
 }
 
+namespace {
+
+const std::string xml_head = "<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\"?>",
+                  schemas = "http://schemas.openxmlformats.org/";
+
+std::string relationship(const std::string& kind, const std::string& target) {
+  return xml_head + "<Relationships xmlns=\"" + schemas +
+         "package/2006/relationships\"><Relationship Id=\"rId1\" Type=\"" + schemas +
+         "officeDocument/2006/relationships/" + kind + "\" Target=\"" + target + "\"/></Relationships>";
+}
+
+// The parts as name, content type below "…officedocument." and content; the first is the document itself.
+struct Part {
+  std::string name, type, xml;
+};
+std::string office(const std::vector<Part>& parts,
+                   std::vector<std::pair<std::string, std::string>> further = {}) {
+  std::string types = xml_head + "<Types xmlns=\"" + schemas +
+                      "package/2006/content-types\"><Default Extension=\"rels\" ContentType=\"application/"
+                      "vnd.openxmlformats-package.relationships+xml\"/>";
+  for (const Part& part : parts) {
+    types += "<Override PartName=\"/" + part.name +
+             "\" ContentType=\"application/vnd.openxmlformats-officedocument." + part.type + "+xml\"/>";
+    further.emplace_back(part.name, xml_head + part.xml);
+  }
+  further.emplace_back("_rels/.rels", relationship("officeDocument", parts[0].name));
+  further.emplace(further.begin(), "[Content_Types].xml", types + "</Types>");
+  return zip(further);
+}
+
+}  // namespace
+
 std::string docx(const std::vector<std::string>& paragraphs) {
-  const std::string head = "<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\"?>";
-  const std::string office = "http://schemas.openxmlformats.org/";
   std::string body;
   for (const std::string& paragraph : paragraphs)
     body += "<w:p><w:r><w:t xml:space=\"preserve\">" + escaped(paragraph) + "</w:t></w:r></w:p>";
-  return zip(
-      {{"[Content_Types].xml",
-        head + "<Types xmlns=\"" + office +
-            "package/2006/content-types\"><Default Extension=\"rels\" ContentType=\"application/"
-            "vnd.openxmlformats-package.relationships+xml\"/><Override PartName=\"/word/document.xml\" "
-            "ContentType=\"application/"
-            "vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml\"/></Types>"},
-       {"_rels/.rels", head + "<Relationships xmlns=\"" + office +
-                           "package/2006/relationships\"><Relationship Id=\"rId1\" Type=\"" + office +
-                           "officeDocument/2006/relationships/officeDocument\" "
-                           "Target=\"word/document.xml\"/></Relationships>"},
-       {"word/document.xml", head + "<w:document xmlns:w=\"" + office +
-                                 "wordprocessingml/2006/main\"><w:body>" + body + "</w:body></w:document>"}});
+  return office({{"word/document.xml", "wordprocessingml.document.main",
+                  "<w:document xmlns:w=\"" + schemas + "wordprocessingml/2006/main\"><w:body>" + body +
+                      "</w:body></w:document>"}});
+}
+
+std::string xlsx(const std::string& sheet, const std::vector<std::vector<std::string>>& rows) {
+  const std::string space = " xmlns=\"" + schemas + "spreadsheetml/2006/main\"";
+  std::string cells;
+  for (const auto& row : rows) {
+    cells += "<row>";
+    for (const std::string& cell : row)
+      cells += cell.find_first_not_of("0123456789.") == cell.npos
+                   ? "<c><v>" + cell + "</v></c>"
+                   : "<c t=\"inlineStr\"><is><t>" + escaped(cell) + "</t></is></c>";
+    cells += "</row>";
+  }
+  return office({{"xl/workbook.xml", "spreadsheetml.sheet.main",
+                  "<workbook" + space + " xmlns:r=\"" + schemas +
+                      "officeDocument/2006/relationships\"><sheets><sheet name=\"" + escaped(sheet) +
+                      "\" sheetId=\"1\" r:id=\"rId1\"/></sheets></workbook>"},
+                 {"xl/worksheets/sheet1.xml", "spreadsheetml.worksheet",
+                  "<worksheet" + space + "><sheetData>" + cells + "</sheetData></worksheet>"}},
+                {{"xl/_rels/workbook.xml.rels", relationship("worksheet", "worksheets/sheet1.xml")}});
 }
 
 }  // namespace server

@@ -118,6 +118,11 @@ File attachment(const Thread& from) {
       return file("application/pdf", pdf(lines));
     case Attached::docx:
       return file("application/vnd.openxmlformats-officedocument.wordprocessingml.document", docx(lines));
+    case Attached::xlsx:
+      return file("application/vnd.openxmlformats-officedocument.spreadsheetml.sheet",
+                  xlsx("Bohrungen", {{"Teil", "Soll in mm", "Ist in mm"},
+                                     {"Lagerschale links", "42.00", "42.08"},
+                                     {"Lagerschale rechts", "42.00", "42.01"}}));
     case Attached::png:
       return file("image/png", png(320, 200, 0xB5651D));
     default: {

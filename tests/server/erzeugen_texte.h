@@ -6,7 +6,7 @@
 // {datum}, {tag}, {ort}, {kollege}, {zahl}.
 namespace server {
 
-enum class Attached { nothing, pdf, docx, txt, png };
+enum class Attached { nothing, pdf, docx, xlsx, txt, png };
 
 struct Topic {
   const char* folder;  // where finished threads are put: "Kunden/Hafenbetriebe"; "" stays in the inbox
@@ -141,8 +141,8 @@ inline constexpr Topic topics[] = {
      {"bitte sperren und zurückschicken.",
       "lass uns die zweite Messung machen, dann haben wir es schwarz auf weiß.",
       "der Lieferant übernimmt die Kosten.", "gut gemacht, danke für die gründliche Prüfung."},
-     Attached::png,
-     "Messprotokoll_{nr}.png"},
+     Attached::xlsx,
+     "Messprotokoll_{nr}.xlsx"},
     {"",
      false,
      {"Mittagessen am {tag}?", "Wer hat den Schlüssel für {ort}?", "Kurze Frage zu {projekt}"},

@@ -250,6 +250,40 @@ json figures(const Job& job) {
   return answer(text + "\n\nDie meisten ungelesenen Nachrichten liegen dort, wo der Balken am längsten ist.");
 }
 
+// All texts in a view of a document, in their order.
+string texts_of(const json& view) {
+  string texts;
+  if (view.is_object() && view.contains("text") && view["text"].is_string())
+    return view["text"].get<string>();
+  if (view.is_structured())
+    for (const json& each : view)
+      if (const string text = texts_of(each); !text.empty()) texts += (texts.empty() ? "" : " ") + text;
+  return texts;
+}
+
+json attached(const Job& job) {
+  if (!job.wants("anhang|anhänge|angehängt|anlage")) return nullptr;
+  if (job.after("mail.anhang_lesen")) {
+    if (const string problem = value(job.result.is_object() ? job.result : json::object(), "fehler");
+        !problem.empty())
+      return answer(problem);
+    return answer("Das steht im Anhang:\n\n> " +
+                  std::regex_replace(texts_of(job.result), std::regex("\n"), " "));
+  }
+  if (job.after("mail.lesen")) {
+    const json files = job.rows("anhaenge");
+    if (files.empty()) return answer("An dieser Nachricht hängt nichts.");
+    return call("Ich lese den Anhang.", "mail.anhang_lesen",
+                {{"konto", job.result["konto"]}, {"kennung", job.result["id"]}, {"anhang", files[0]["id"]}});
+  }
+  json mail = job.told.value("auswahl", json());
+  if (!mail.is_object() && job.steps == 0)
+    return call("Ich suche die Nachricht.", "mail.suchen", {{"frage", subject(job.order)}, {"grenze", 1}});
+  if (!mail.is_object() && !job.rows("treffer").empty()) mail = job.rows("treffer")[0];
+  if (!mail.is_object()) return answer("Dazu finde ich keine Nachricht.");
+  return call("", "mail.lesen", {{"kennung", mail["kennung"]}, {"konto", mail["konto"]}});
+}
+
 json company(const Job& job) {
   const bool documents = job.wants("dokument|richtlinie|handbuch|unterlagen|vertrag");
   if (!documents && !job.wants("kunde")) return nullptr;
@@ -334,7 +368,7 @@ json assistant(const Question& question) {
   if (!question.wants({"antwort", "argumente", "werkzeug"})) return nullptr;
   const Job job(question);
   for (const auto road : {background, refusal, itself, write_mail, new_appointment, calendar, figures,
-                          company, tidy_up, long_talk, chosen_mail, search_mail})
+                          attached, company, tidy_up, long_talk, chosen_mail, search_mail})
     if (const json step = road(job); !step.is_null()) return step;
   return answer(
       "Guten Tag! Ich sehe in Mails, Termine, Aufgaben und Notizen und bereite vor, was du brauchst." +

@@ -1,6 +1,7 @@
 // The tools as the assistant and others call them, with a mailbox on a simulated Exchange server behind them.
 #include "shell/werkzeuge/werkzeuge.h"
 
+#include <fstream>
 #include <set>
 
 #include "app/dto/abgleich.h"
@@ -197,6 +198,19 @@ TEST_F(Werkzeuge, keep_what_is_not_named_of_contacts_and_tasks) {
   };
   EXPECT_EQ(stand({{"erledigt", true}}), std::pair(true, true));
   EXPECT_EQ(stand({{"faelligMs", nullptr}}), std::pair(false, true));
+}
+
+TEST_F(Werkzeuge, show_files_of_this_computer) {
+  const std::string pfad = daten.pfad / "Notiz.txt";
+  std::ofstream(pfad) << "Kran prüfen";
+  const Json ansicht = rufen("dateien.lesen", {{"pfad", " " + pfad + " "}});
+  EXPECT_EQ(ansicht["name"], Json("Notiz.txt"));
+  EXPECT_EQ(ansicht["klartext"]["text"], Json("Kran prüfen"));
+  EXPECT_EQ(klage("dateien.lesen", {{"pfad", " "}}), "Das Feld „pfad“ fehlt oder ist leer.");
+  EXPECT_THAT(klage("dateien.lesen", {{"pfad", "/etc/passwd"}}),
+              HasSubstr("„passwd“ kann QXV Vemra nicht selbst"));
+  EXPECT_THAT(klage("dateien.lesen", {{"pfad", "/fehlt.docx"}}),
+              HasSubstr("„fehlt.docx“ liess sich nicht lesen"));
 }
 
 TEST_F(Werkzeuge, convert_times_without_guessing) {

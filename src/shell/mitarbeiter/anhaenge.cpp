@@ -4,6 +4,7 @@
 
 #include "app/leser.h"
 #include "base/unicode.h"
+#include "dokument/ansehen.h"
 #include "shell/anhangdateien.h"
 #include "shell/werkzeuge/argumente.h"
 
@@ -34,18 +35,33 @@ Antwort<std::string> Anhang::holen(AppState& state) const {
   return anhang_holen(state, konto, nachricht, datei.id);
 }
 
+namespace {
+
+// The model sees the first 24,000 characters of a result. A hostile attachment of a few kilobytes can become
+// gigabytes.
+constexpr tamrek_dokument::Grenzen auszug{
+    .text_bytes = 100'000, .bausteine = 20'000, .felder = 20'000, .mappe_bytes = 100'000};
+
+}  // namespace
+
 Antwort<Json> anhang_lesen(Gang& gang, const Json& argumente) {
   constexpr uint64_t hoechstens = 5 * 1024 * 1024;
   const Anhang anhang = TRY(anhang_info(gang.state, argumente));
   if (anhang.datei.groesse > hoechstens)
     return std::unexpected("Zum Lesen sind Anhänge auf 5 MiB begrenzt; bitte speichern.");
-  static constexpr std::string_view texte[] = {".txt", ".csv", ".json", ".xml", ".md", ".log"};
   const std::string name = base::lower_ascii(anhang.datei.name);
-  if (!std::ranges::any_of(texte, [&](std::string_view endung) { return name.ends_with(endung); }))
+  const auto endet_auf = [&](std::initializer_list<std::string_view> endungen) {
+    return std::ranges::any_of(endungen, [&](std::string_view jede) { return name.ends_with(jede); });
+  };
+  const bool dokument = endet_auf({".docx", ".xlsx"});
+  if (!dokument && !endet_auf({".txt", ".csv", ".json", ".xml", ".md", ".log"}))
     return std::unexpected(
-        "Dieser Anhang kann gespeichert werden; die Textauswertung unterstützt derzeit TXT, CSV und JSON.");
+        "Dieser Anhang kann gespeichert werden; die Textauswertung unterstützt TXT, CSV, JSON, DOCX und "
+        "XLSX.");
   std::string inhalt = TRY(anhang.holen(gang.state));
   if (inhalt.size() > hoechstens) return std::unexpected("Anhang ist zum Lesen zu groß.");
+  if (dokument)
+    return base::as_json(TRY(tamrek_dokument::ansehen(anhang.datei.name, std::move(inhalt), auszug)));
   if (!base::is_valid_utf8(inhalt)) return std::unexpected("Dieser Textanhang ist nicht UTF-8-kodiert.");
   return Json::object({{"name", anhang.datei.name}, {"text", std::move(inhalt)}});
 }

@@ -380,6 +380,12 @@ const std::vector<Zeile>& zeilen() {
        dateien_ordner,
        {muss(text("pfad"))},
        "Liest einen Ordner auf diesem Rechner — Namen, Grössen, Daten."},
+      {"dateien.lesen",
+       R::dateien_lesen,
+       ohne_frage,
+       dateien_lesen,
+       {muss(text("pfad"))},
+       "Liest ein Dokument als Text — DOCX, XLSX, PDF, TXT."},
   };
   return alle;
 }

@@ -1,4 +1,5 @@
 #include "app/dto/konto.h"
+#include "dokument/ansehen.h"
 #include "shell/dateien.h"
 #include "shell/werkzeuge/ruempfe.h"
 
@@ -19,10 +20,26 @@ Antwort<Json> buero_funktionen(AppState& state, const Argumente& argumente) {
   return Json::object({{"externeVerfuegbarkeit", "nicht unterstützt"}, {"postfaecher", postfaecher}});
 }
 
-Antwort<Json> dateien_ordner(AppState&, const Argumente& argumente) {
+namespace {
+
+Antwort<std::string> pfad_aus(const Argumente& argumente) {
   const auto pfad = argumente.gefuellt("pfad");
   if (!pfad) return std::unexpected("Das Feld „pfad“ fehlt oder ist leer.");
-  return as_json(TRY(dateien::ordner(*pfad)));
+  return *pfad;
+}
+
+}  // namespace
+
+Antwort<Json> dateien_ordner(AppState&, const Argumente& argumente) {
+  return as_json(TRY(dateien::ordner(TRY(pfad_aus(argumente)))));
+}
+
+Antwort<Json> dateien_lesen(AppState&, const Argumente& argumente) {
+  // Fewer cells than the window shows: here each takes ten times as much memory.
+  constexpr tamrek_dokument::Grenzen grenzen{.felder = 1'000'000};
+  const std::string pfad = TRY(pfad_aus(argumente));
+  std::string inhalt = TRY(dateien::datei_lesen(pfad, grenzen.datei_bytes));
+  return as_json(TRY(tamrek_dokument::ansehen(dateien::dateiname(pfad), std::move(inhalt), grenzen)));
 }
 
 }  // namespace tamrek::werkzeuge

@@ -65,6 +65,7 @@ Antwort<Json> notizen_suchen(Leser& leser, const Argumente& argumente);
 
 // ---- programm.cpp
 Antwort<Json> buero_funktionen(AppState& state, const Argumente& argumente);
+Antwort<Json> dateien_lesen(AppState& state, const Argumente& argumente);
 Antwort<Json> dateien_ordner(AppState& state, const Argumente& argumente);
 
 // ---- what is the same for contacts, tasks and notes
