@@ -127,7 +127,8 @@ std::string bilder_ausbetten(std::string_view html, std::string_view kennung,
 
 class Schreiber {
 public:
-  explicit Schreiber(std::string_view kennung) : kennung_(kennung) {}
+  // The size is a guess that spares large messages from being copied as they grow.
+  Schreiber(std::string_view kennung, size_t groesse) : kennung_(kennung) { aus_.reserve(groesse); }
 
   void zeile(std::string_view name, std::string_view wert) {
     aus_ += name;
@@ -178,6 +179,12 @@ private:
   std::string aus_;
 };
 
+size_t groesse_etwa(const Nachrichtenteile& teile) {
+  size_t bytes = teile.text.size() + teile.html.value_or("").size() + 4096;
+  for (const NeuerAnhang& anhang : teile.anhaenge) bytes += anhang.daten.size() / 57 * 78 + 1024;
+  return bytes;
+}
+
 std::string liste(std::span<const std::string> adressen) {
   return einzeilig(base::join({adressen.begin(), adressen.end()}, ", "));
 }
@@ -185,7 +192,7 @@ std::string liste(std::span<const std::string> adressen) {
 }  // namespace
 
 std::string nachricht(const Nachrichtenteile& teile, int64_t zeit, std::string_view kennung) {
-  Schreiber aus(kennung);
+  Schreiber aus(kennung, groesse_etwa(teile));
   aus.zeile("From", einzeilig(teile.von));
   aus.zeile("To", liste(teile.an));
   if (!teile.cc.empty()) aus.zeile("Cc", liste(teile.cc));

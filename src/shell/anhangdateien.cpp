@@ -12,6 +12,7 @@
 #include "base/leistung.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "shell/anlagen.h"
 #include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 
@@ -178,6 +179,8 @@ Aufraeumbericht anhaenge_aufraeumen(const fs::path& wurzel, std::chrono::seconds
 void anhaenge_aufraeumen_starten(AppState& state) {
   state.pool->post([&state] {
     pause(state, 5s);
+    // A text that was left unfinished is offered again, and its files with it.
+    anhaenge_aufraeumen(anlagen::ordner(state.datenverzeichnis), 90 * 24h, system_clock::now());
     const fs::path ablage = anhangablage();
     const auto bericht = anhaenge_aufraeumen(ablage, 7 * 24h, system_clock::now());
     for (const std::string& fehler : bericht.fehler) leistung::fehler("Anhangfaecher: " + fehler);

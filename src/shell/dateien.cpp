@@ -197,7 +197,7 @@ Antwort<std::string> anfang_lesen(const std::string& pfad, uint64_t bytes) {
   return bytes_lesen(pfad, name, bytes);
 }
 
-Antwort<Anhangdatei> anhang_lesen(const std::string& pfad) {
+Antwort<Anhanginhalt> anhang_inhalt(const std::string& pfad) {
   constexpr uint64_t hoechstens = 25 * mb;
   std::error_code fehler;
   const auto stand = fs::status(pfad, fehler);
@@ -210,12 +210,17 @@ Antwort<Anhangdatei> anhang_lesen(const std::string& pfad) {
   };
   const uint64_t groesse = fs::file_size(pfad, fehler);
   if (!fehler && groesse > hoechstens) return zu_gross(groesse);
-  const std::string inhalt = TRY(bytes_lesen(pfad, pfad, hoechstens + 1));
+  std::string inhalt = TRY(bytes_lesen(pfad, pfad, hoechstens + 1));
   if (inhalt.size() > hoechstens) return zu_gross(inhalt.size());  // a device, or it has grown
-  return Anhangdatei{.name = name,
-                     .art = std::string(medienart(base::lower(name))),
-                     .groesse = inhalt.size(),
-                     .daten = base::base64_encode(inhalt)};
+  return Anhanginhalt{name, std::string(medienart(base::lower(name))), std::move(inhalt)};
+}
+
+Antwort<Anhangdatei> anhang_lesen(const std::string& pfad) {
+  Anhanginhalt datei = TRY(anhang_inhalt(pfad));
+  return Anhangdatei{.name = std::move(datei.name),
+                     .art = std::move(datei.art),
+                     .groesse = datei.inhalt.size(),
+                     .daten = base::base64_encode(datei.inhalt)};
 }
 
 }  // namespace tamrek::dateien

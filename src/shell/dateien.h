@@ -51,6 +51,10 @@ struct Anhangdatei {
   std::string daten;  // in base64
   FIELDS(name, art, groesse, daten)
 };
+struct Anhanginhalt {
+  std::string name, art, inhalt;
+};
+Antwort<Anhanginhalt> anhang_inhalt(const std::string& pfad);  // refuses what no server would take
 Antwort<Anhangdatei> anhang_lesen(const std::string& pfad);
 
 }  // namespace tamrek::dateien

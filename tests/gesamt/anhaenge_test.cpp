@@ -127,6 +127,35 @@ TEST_F(Anhaenge, a_message_is_forwarded_with_everything_or_not_at_all) {
                           "Preise.pdf " + base::fnv1a_hex("drei")));
 }
 
+TEST_F(Anhaenge, attached_files_go_out_as_they_were_attached_and_never_without_one) {
+  mit_exchange();
+  const fs::path original = ordner / "Plan.pdf";
+  ASSERT_TRUE(base::datei_ersetzen(original, "erste Fassung"));
+  const Json von_platte = rufen("anlage_von_platte", {{"pfad", original.string()}});
+  ASSERT_TRUE(base::datei_ersetzen(original, "zweite Fassung"));
+  const Json marke = rufen("anlage_anfuegen", {{"marke", ""}, {"daten", base::base64_encode("abge")}});
+  rufen("anlage_anfuegen", {{"marke", marke}, {"daten", base::base64_encode("legt")}});
+  const Json abgelegt =
+      Json::object({{"marke", marke}, {"name", "Bild.png"}, {"art", "image/png"}, {"groesse", 8}});
+  programm.reset();
+  starten();  // the text was continued another day
+
+  const Json sendung = Json::object({{"an", Json::list({"cora@kunde.example"})},
+                                     {"betreff", "Plan"},
+                                     {"html", "<p>Anbei</p>"},
+                                     {"anlagen", Json::list({von_platte, abgelegt})}});
+  EXPECT_TRUE(programm->versuchen("senden", sendung));
+  EXPECT_TRUE(bald([&] { return !site.sent().empty(); }));
+  EXPECT_THAT(gesendete_dateien(), ElementsAre("Plan.pdf " + base::fnv1a_hex("erste Fassung"),
+                                               "Bild.png " + base::fnv1a_hex("abgelegt")));
+
+  // They belonged to that message. Another one does not go out without them.
+  EXPECT_THAT(programm->versuchen("senden", sendung).error().text_or(), HasSubstr("Plan.pdf"));
+  EXPECT_THAT(klage("anlage_anfuegen", {{"marke", "../../ordner"}, {"daten", "AAAA"}}),
+              HasSubstr("bezeichnet keinen Anhang"));
+  EXPECT_THAT(site.sent(), SizeIs(1));
+}
+
 TEST_F(Anhaenge, names_from_strangers_decide_nothing) {
   zustellen({{"../../..\\Rechnung\u202Efdp.pdf", "neu"}, {"Post.desktop", "[Desktop Entry]"}});
   mit_exchange();

@@ -152,6 +152,47 @@ test("a new message goes out once, with its attachment and its picture", async (
   await brief.close();
 });
 
+test("files of 40 MB go out while the window stays alive", async () => {
+  const mb = 1 << 20;
+  writeFileSync(
+    join(process.env.HOME, "Aufnahme.wav"),
+    Buffer.alloc(20 * mb, "a"),
+  );
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  const anfragen = [];
+  brief.on("request", (a) => anfragen.push(a.postDataBuffer()?.length ?? 0));
+  await brief.evaluate(() => {
+    window.laengsterStillstand = 0;
+    let zuletzt = performance.now();
+    setInterval(() => {
+      const jetzt = performance.now();
+      laengsterStillstand = Math.max(laengsterStillstand, jetzt - zuletzt);
+      zuletzt = jetzt;
+    });
+  });
+  await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
+  await brief.getByLabel("Betreff").fill("Aufnahmen");
+  await brief.getByRole("button", { name: "Anhängen" }).click();
+  await brief.getByRole("dialog").getByText("Aufnahme.wav").dblclick();
+  await brief.locator(".qd-brief").evaluate((ziel, bytes) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File([new Uint8Array(bytes)], "Abgelegt.bin"));
+    ziel.dispatchEvent(new DragEvent("drop", { bubbles: true, dataTransfer }));
+  }, 20 * mb);
+  const anhaenge = brief.getByRole("region", { name: "Anhänge" });
+  await anhaenge.getByText("20 MB").nth(1).waitFor();
+  // The dialogue for the files has given the focus back.
+  await brief.keyboard.press("Control+Enter");
+  const [mail] = await gesendet("Aufnahmen");
+  assert.ok(mail.mime.length > 40 * mb * (4 / 3));
+
+  // Nothing large passes through the page. In one piece, these files stopped it for seconds.
+  assert.ok(Math.max(...anfragen) < 2 * mb);
+  const stillstand = await brief.evaluate(() => laengsterStillstand);
+  assert.ok(stillstand < 1000, `the window stood still for ${stillstand} ms`);
+  await brief.close();
+});
+
 test("an answer quotes the message and marks it as answered", async () => {
   await bekommt("Frage zum Vertrag", {
     html: "<style>b{color:red}</style><p>Geht das <b>bis Freitag</b>?</p>",

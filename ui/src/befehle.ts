@@ -148,6 +148,10 @@ interface Befehle {
   // Compose and outbox
   adressen(): T.Adresse[];
   signaturen(): T.Signatur[];
+  anlage_von_platte(args: { pfad: string }): T.Anlage;
+  /** Begins a file when there is no mark yet, and answers the mark. `daten` is Base64. */
+  anlage_anfuegen(args: { marke: string; daten: string }): string;
+  anlage_freigeben(args: { marke: string }): null;
   senden(args: T.Sendung): null;
   entwurf_speichern(args: T.Sendung): null;
   beantwortet(args: { id: string; konto?: string | null; art: T.Antwortart }): null;
@@ -315,7 +319,7 @@ interface Befehle {
   medien_sperren(args: { url: string }): null;
   dateiorte(): { name: string; pfad: string; laufwerk: boolean }[];
   ordner_lesen(args: { pfad: string }): D.Verzeichnis;
-  anhang_von_platte(args: { pfad: string }): T.Sendeanhang;
+  anhang_von_platte(args: { pfad: string }): T.Dateiinhalt;
   ordner_zeigen(args: { pfad: string }): null;
   plugin_editor(): D.Editorangaben;
   bearbeitung_beginnen(args: {

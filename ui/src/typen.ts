@@ -308,7 +308,16 @@ export interface Signatur {
   standardAntwort: boolean;
 }
 
-export interface Sendeanhang {
+/** A file that the program keeps for a message that is being written. */
+export interface Anlage {
+  marke: string;
+  name: string;
+  art: string;
+  groesse: number;
+}
+
+/** A file with its content. */
+export interface Dateiinhalt {
   name: string;
   art: string;
   /** Strict Base64 without prefix and line breaks. */
@@ -322,7 +331,7 @@ export interface Sendung {
   bcc?: string[] | null;
   betreff: string;
   html: string;
-  anhaenge?: Sendeanhang[] | null;
+  anlagen?: Anlage[] | null;
   konto?: string | null;
   uebernahme?: string | null;
 }
@@ -405,7 +414,7 @@ export interface Entwurf {
   konto: string;
   modus: "neu" | "antwort" | "allen" | "weiterleiten" | "entwurf";
   uebernahme?: string;
-  anhaenge?: Sendeanhang[];
+  anlagen?: Anlage[];
   /** Paths of files on this computer that are attached as soon as the window opens. */
   dateien?: string[];
   /** The text is complete: signature and quotation are in it. */
@@ -414,6 +423,4 @@ export interface Entwurf {
   beruehrt?: boolean;
   /** When its window was asked for. */
   seit?: number;
-  /** Names of attachments that were too large for the page storage. */
-  fehlend?: string[];
 }

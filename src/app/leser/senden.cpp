@@ -63,10 +63,11 @@ ApiResult<std::string> Sicht::auftrag_einreihen(const NeueSendung& sendung, int6
                                            .html = sendung.html,
                                            .anhaenge = sendung.anhaenge},
                                           now, marke);
-  const tamrek_core::Mutation auftrag =
-      senden ? tamrek_core::Mutation(tamrek_core::Send{marke, std::move(nachricht)})
-             : tamrek_core::Mutation(tamrek_core::SaveDraft{marke, std::move(nachricht)});
-  TRY(store.enqueue(marke, account, mutation_json(auftrag), now));
+  // Made first, so that the message itself is gone while its job is written: both are as large as its files.
+  const std::string auftrag =
+      mutation_json(senden ? tamrek_core::Mutation(tamrek_core::Send{marke, std::move(nachricht)})
+                           : tamrek_core::Mutation(tamrek_core::SaveDraft{marke, std::move(nachricht)}));
+  TRY(store.enqueue(marke, account, auftrag, now));
   if (!senden) return marke;
 
   std::vector<tamrek_core::Address> empfaenger;

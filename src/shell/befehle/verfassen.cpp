@@ -6,6 +6,7 @@
 #include "app/uebernahme.h"
 #include "base/bytes.h"
 #include "base/unicode.h"
+#include "shell/anlagen.h"
 #include "shell/befehle/hilfen.h"
 #include "shell/postausgang.h"
 #include "shell/rahmen/befehl.h"
@@ -13,6 +14,7 @@
 namespace tamrek {
 namespace {
 
+using anlagen::Anlage;
 using tamrek_app::NeueSendung;
 using Texte = std::vector<std::string>;
 
@@ -26,12 +28,14 @@ struct Brief {
   Texte an, cc, bcc;
   std::string betreff, html;
   std::vector<AnhangEingang> anhaenge;
-  std::string uebernahme;  // the marker of attachments that are taken over from a forwarded message
-  FIELDS(an, cc, bcc, betreff, html, anhaenge, uebernahme)
-  DEFAULTED(cc, bcc, anhaenge, uebernahme)
+  std::vector<Anlage> anlagen;  // attachments that the program keeps already
+  std::string uebernahme;       // the marker of attachments that are taken over from a forwarded message
+  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme)
+  DEFAULTED(cc, bcc, anhaenge, anlagen, uebernahme)
 };
 
 Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::string& uebernahme) {
+  const auto ordner = anlagen::ordner(state.datenverzeichnis);
   NeueSendung sendung{std::move(brief.an),      std::move(brief.cc),   std::move(brief.bcc),
                       std::move(brief.betreff), std::move(brief.html), {}};
   if (!uebernahme.empty()) sendung.anhaenge = TRY(state.uebernahmen->abholen(uebernahme));
@@ -42,6 +46,8 @@ Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::stri
     anhang.daten.shrink_to_fit();
     sendung.anhaenge.push_back({std::move(anhang.name), std::move(anhang.art), std::move(*daten)});
   }
+  for (const Anlage& anlage : brief.anlagen)
+    sendung.anhaenge.push_back({anlage.name, anlage.art, TRY(anlagen::lesen(ordner, anlage))});
   return sendung;
 }
 
@@ -50,10 +56,13 @@ Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::stri
 template <auto operation, bool senden>
 Antwort<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   const std::string marke(base::trim(brief.uebernahme));
+  const std::vector<Anlage> mitgegeben = brief.anlagen;
   const auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   TRY((leser.*operation)(konto, sendung, now_ms()));
   state.uebernahmen->freigeben(marke);
+  for (const Anlage& anlage : mitgegeben)
+    anlagen::freigeben(anlagen::ordner(state.datenverzeichnis), anlage.marke);
   postausgang_im_hintergrund(state, senden, senden);
   return {};
 }
@@ -95,6 +104,21 @@ tamrek_app::ApiResult<uint64_t> postausgang_anstossen(AppState& state) {
   return summe;
 }
 
+Antwort<Anlage> anlage_von_platte(AppState& state, std::string pfad) {
+  return anlagen::aus_datei(anlagen::ordner(state.datenverzeichnis), pfad);
+}
+
+// A file that only the page has comes in pieces, each in base64: no window stands still for one of them.
+Antwort<std::string> anlage_anfuegen(AppState& state, std::string marke, std::string daten) {
+  const auto stueck = base::base64_decode(daten);
+  if (!stueck) return std::unexpected("Der Anhang kam unlesbar an.");
+  return anlagen::anfuegen(anlagen::ordner(state.datenverzeichnis), marke, *stueck);
+}
+
+void anlage_freigeben(AppState& state, std::string marke) {
+  anlagen::freigeben(anlagen::ordner(state.datenverzeichnis), marke);
+}
+
 struct Entwurfsvermerk {
   std::string id, betreff, text;
   FIELDS(id, betreff, text)
@@ -108,6 +132,9 @@ tamrek_app::ApiResult<void> entwurf_vermerken(Leser& leser, Entwurfsvermerk verm
 
 BEFEHLE(verfassen) {
   return {
+      befehl("anlage_anfuegen", anlage_anfuegen, "marke", "daten"),
+      befehl("anlage_freigeben", anlage_freigeben, "marke"),
+      befehl("anlage_von_platte", anlage_von_platte, "pfad").abriss("Das Lesen der Datei ist abgerissen."),
       befehl("entwuerfe_vorhanden", konto_zuletzt(&Leser::entwuerfe_vorhanden), "folder", "konto"),
       befehl("entwurf_speichern", einreihen<&Leser::entwurf_speichern, false>, "konto"),
       befehl("entwurf_vermerk", konto_zuletzt(&Leser::entwurf_vermerk), "id", "konto"),

@@ -11,7 +11,10 @@ interface KnopfEigenschaften extends Rest {
   art?: Knopfart;
   symbol?: string;
   klein?: boolean;
-  /** While a returned promise is open, the button is disabled. Catch its failure in here. */
+  /**
+   * While a returned promise is open, the button does nothing more, but keeps the focus: keys would have no
+   * place to go. Catch the promise's failure in here.
+   */
   onClick?: (ereignis: MouseEvent<HTMLButtonElement>) => unknown;
 }
 
@@ -45,9 +48,10 @@ export function Knopf({
       type="button"
       {...rest}
       className={klassen("qd-knopf", `qd-knopf-${art}`, klein && "qd-knopf-klein", className)}
-      disabled={disabled || arbeitet}
+      disabled={disabled}
+      aria-disabled={arbeitet || undefined}
       aria-busy={arbeitet || undefined}
-      onClick={onClick && ((e) => arbeite(() => onClick(e)))}
+      onClick={onClick && ((e) => !arbeitet && arbeite(() => onClick(e)))}
     >
       {symbol && <Ikone name={symbol} />}
       {children}
@@ -83,8 +87,9 @@ export function Symbolknopf({
       className={klassen("qd-symbolknopf", an && "qd-an", className)}
       aria-label={titel}
       aria-pressed={an}
-      disabled={disabled || arbeitet}
-      onClick={onClick && ((e) => arbeite(() => onClick(e)))}
+      disabled={disabled}
+      aria-disabled={arbeitet || undefined}
+      onClick={onClick && ((e) => !arbeitet && arbeite(() => onClick(e)))}
     >
       <Ikone name={symbol} gefuellt={gefuellt} />
     </button>

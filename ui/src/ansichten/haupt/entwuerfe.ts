@@ -2,6 +2,7 @@ import { fehlertext } from "../../aufruf";
 import { oeffneFenster } from "../../grund/fenster";
 import { melde } from "../../teile/Meldungen";
 import { hebeHinweisAuf, hinweisAus, hinweise } from "../../zustand/hinweise";
+import { gibFrei } from "../verfassen/dateien";
 import { findeVerwaiste, vergissStand } from "../verfassen/zwischenstand";
 
 const QUELLE = "entwurf:";
@@ -34,6 +35,7 @@ export function hueteEntwuerfe(): () => void {
             text: "Verwerfen",
             tu: () => {
               vergissStand(token);
+              gibFrei(entwurf.anlagen);
               hebeHinweisAuf(QUELLE + token);
             },
           },

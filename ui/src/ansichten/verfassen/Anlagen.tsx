@@ -3,7 +3,7 @@ import { groesse, klassen } from "../../grund/text";
 import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
-import type { Sendeanhang, UebernahmeAnhang } from "../../typen";
+import type { Anlage as Datei, UebernahmeAnhang } from "../../typen";
 import type { Uebernahmestand } from "./uebernahme";
 import "../lesen/Anhaenge.css";
 import "./Anlagen.css";
@@ -19,12 +19,15 @@ const ZUSTAND: Record<UebernahmeAnhang["zustand"], string | null> = {
 /** What the message carries: fetched attachments first, in the order in which they are sent. */
 export function Anlagen({
   uebernahme,
-  anhaenge,
+  anlagen,
+  kommend,
   onEntfernen,
 }: {
   uebernahme: Uebernahmestand;
-  anhaenge: readonly Sendeanhang[];
-  onEntfernen: (stelle: number) => void;
+  anlagen: readonly Datei[];
+  /** Names of files that the program is still taking. */
+  kommend: readonly string[];
+  onEntfernen: (anlage: Datei) => void;
 }) {
   const { wert, fehler, tu } = uebernahme;
   const klagen = [
@@ -33,7 +36,7 @@ export function Anlagen({
     ...(wert?.anhaenge ?? []).map((a) => a.klage && `${a.name}: ${a.klage}`),
   ];
   const gescheitert = wert?.anhaenge.some((a) => a.zustand === "fehler");
-  if (!anhaenge.length && !wert?.anhaenge.length && !klagen.some(Boolean)) return null;
+  if (!anlagen.length && !kommend.length && !wert?.anhaenge.length && !klagen.some(Boolean)) return null;
   return (
     <section className="qd-anlagen" aria-label="Anhänge">
       {wert?.anhaenge.map((a) => (
@@ -50,14 +53,17 @@ export function Anlagen({
           }
         />
       ))}
-      {anhaenge.map((a, i) => (
+      {anlagen.map((a) => (
         <Anlage
-          key={`${i}/${a.name}`}
+          key={a.marke}
           name={a.name}
           bytes={a.groesse}
           zustand={null}
-          onEntfernen={() => onEntfernen(i)}
+          onEntfernen={() => onEntfernen(a)}
         />
+      ))}
+      {kommend.map((name, i) => (
+        <Anlage key={`${i}/${name}`} name={name} bytes={0} zustand="wird angehängt" art="holt" />
       ))}
       {klagen.filter(Boolean).map((text) => (
         <p key={text} className={klassen(text === wert?.klage ? "qd-schwach" : "qd-fehlertext")}>

@@ -1,19 +1,20 @@
-import { useEffect, useState, type DragEvent } from "react";
+import { useCallback, useEffect, useState, type DragEvent } from "react";
 import { befehle } from "../../befehle";
 import { tasteAus, type Aktionen } from "../../grund/aktionen";
+import { useHerrenloseTasten } from "../../grund/tasten";
 import { klassen } from "../../grund/text";
 import { verlaesst } from "../../grund/verlassen";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Ikone } from "../../teile/Ikone";
-import { Knopf, Symbolknopf } from "../../teile/Knopf";
+import { Knopf } from "../../teile/Knopf";
 import { fuegeBilderEin, schreibeAb, Schreibfeld } from "../../teile/schreiben/Schreibfeld";
 import { istBild } from "../../teile/schreiben/bilder";
 import { Ladebalken, Leer, Leiste } from "../../teile/Zustand";
-import type { Entwurf, Kontoangabe, Sendeanhang, Signatur } from "../../typen";
+import type { Entwurf, Kontoangabe, Signatur } from "../../typen";
 import { waehleDateien } from "../dateien/waehlen";
 import { Anlagen } from "./Anlagen";
 import { Briefkopf } from "./Briefkopf";
-import { alsAnhaenge, vonPlatte } from "./dateien";
+import { gibFrei, useAnnahme } from "./dateien";
 import { Schreibhilfe, Schreibvorschlag, useSchreibfrage } from "./Schreibhilfe";
 import { Signaturwahl, useSignatur } from "./Signaturwahl";
 import { useUebernahme } from "./uebernahme";
@@ -24,6 +25,8 @@ import "./Brief.css";
 interface BriefEigenschaften {
   token: string;
   entwurf: Entwurf;
+  /** Paths of files that are attached at once. */
+  dateien: readonly string[];
   konten: Kontoangabe[];
   signaturen: Signatur[];
 }
@@ -59,13 +62,19 @@ const AKTIONEN: Aktionen<Ziel> = [
 const FORT = { senden: "Die Nachricht liegt im Postausgang.", entwurf: "Der Entwurf ist gespeichert." };
 
 /** A letter while it is written. */
-export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften) {
+export function Brief({ token, entwurf, dateien, konten, signaturen }: BriefEigenschaften) {
   const brief = useBriefstand(token, entwurf);
   const { felder, setze, editor, abgegeben } = brief;
   const uebernahme = useUebernahme(entwurf);
-  const versand = useVersand(token, brief, uebernahme);
+  const annahme = useAnnahme(
+    dateien,
+    useCallback((neu) => setze((alt) => ({ anlagen: [...alt.anlagen, neu] })), [setze]),
+  );
+  const sendbar = uebernahme.sendbar && !annahme.kommend.length;
+  const versand = useVersand(token, brief, { marke: uebernahme.wert?.marke, sendbar });
   const signatur = useSignatur(editor, signaturen, entwurf);
   const schreibfrage = useSchreibfrage();
+  useHerrenloseTasten(".qd-schreibfeld-text");
   const [zieht, setZieht] = useState(false);
 
   const marke = uebernahme.wert?.marke;
@@ -78,11 +87,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
     return () => removeEventListener("beforeunload", geht);
   }, [marke, abgegeben]);
 
-  const dazu = (neue: Sendeanhang[]) => {
-    if (neue.length) setze((alt) => ({ anhaenge: [...alt.anhaenge, ...neue] }));
-  };
-  const haenge = async (dateien: readonly File[]) => dazu(await alsAnhaenge(dateien));
-  const haengeAn = async () => dazu(await vonPlatte(await waehleDateien("Dateien anhängen", "Anhängen")));
+  const haengeAn = async () => void annahme.haenge(await waehleDateien("Dateien anhängen", "Anhängen"));
   const lege = (e: DragEvent) => {
     setZieht(false);
     const dateien = [...e.dataTransfer.files];
@@ -92,7 +97,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
     const imText = feld?.view.dom.parentElement?.contains(e.target as Node);
     if (feld && imText && dateien.every(istBild)) {
       void fuegeBilderEin(feld, dateien, feld.view.posAtCoords({ left: e.clientX, top: e.clientY })?.pos);
-    } else void haenge(dateien);
+    } else void annahme.haenge(dateien);
   };
 
   if (versand.fort) {
@@ -106,7 +111,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
     );
   }
   const ziel: Ziel = {
-    sendbar: uebernahme.sendbar,
+    sendbar,
     gib: versand.gib,
     brichAb: versand.brichAb,
     haengeAn,
@@ -143,15 +148,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
         <Aktionsknopf {...aktion} name="entwurf" mitText className="qd-brief-kurz" />
         <Aktionsknopf {...aktion} name="verwerfen" />
       </div>
-      {fehler && !(fehler === UNVOLLSTAENDIG && uebernahme.sendbar) && <Leiste art="fehler">{fehler}</Leiste>}
-      {felder.fehlend.length > 0 && (
-        <Leiste
-          art="warnung"
-          tat={<Symbolknopf symbol="x" titel="Hinweis schliessen" onClick={() => setze({ fehlend: [] })} />}
-        >
-          Diese Anhänge waren zu gross für den Zwischenstand, bitte neu anhängen: {felder.fehlend.join(", ")}
-        </Leiste>
-      )}
+      {fehler && !(fehler === UNVOLLSTAENDIG && sendbar) && <Leiste art="fehler">{fehler}</Leiste>}
       <Briefkopf
         felder={felder}
         setze={setze}
@@ -167,7 +164,7 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
           name="Text der Nachricht"
           anfang={entwurf.html}
           onAenderung={brief.merkeBald}
-          onDateien={(dateien) => void haenge(dateien)}
+          onDateien={(dateien) => void annahme.haenge(dateien)}
           onEditor={(e) => {
             editor.current = e;
             if (e && entwurf.an) schreibeAb(e, "start");
@@ -190,8 +187,12 @@ export function Brief({ token, entwurf, konten, signaturen }: BriefEigenschaften
       </div>
       <Anlagen
         uebernahme={uebernahme}
-        anhaenge={felder.anhaenge}
-        onEntfernen={(i) => setze((alt) => ({ anhaenge: alt.anhaenge.filter((_, n) => n !== i) }))}
+        anlagen={felder.anlagen}
+        kommend={annahme.kommend}
+        onEntfernen={(weg) => {
+          setze((alt) => ({ anlagen: alt.anlagen.filter((a) => a !== weg) }));
+          gibFrei([weg]);
+        }}
       />
       <div className={klassen("qd-ablage", zieht && "qd-an")} aria-hidden={!zieht}>
         <Ikone name="paperclip" />

@@ -6,7 +6,6 @@ import { Gerippe, Leer } from "../../teile/Zustand";
 import type { Entwurf } from "../../typen";
 import { vervollstaendige } from "./anfang";
 import { Brief } from "./Brief";
-import { vonPlatte } from "./dateien";
 import { liesStand, merkeStand } from "./zwischenstand";
 
 const token = new URLSearchParams(location.search).get("token") ?? "";
@@ -29,8 +28,7 @@ async function lade() {
   if (!da) throw new Ablehnung(WEG);
   const [konten, signaturen] = await Promise.all([befehle.konten(), befehle.signaturen()]);
   const { dateien = [], ...entwurf } = await vervollstaendige(da, signaturen);
-  const anhaenge = [...(entwurf.anhaenge ?? []), ...(await vonPlatte(dateien))];
-  return { entwurf: { ...entwurf, anhaenge }, konten, signaturen };
+  return { entwurf, dateien, konten, signaturen };
 }
 
 /** The compose window. */

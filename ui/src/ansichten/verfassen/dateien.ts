@@ -1,45 +1,74 @@
+import { useCallback, useEffect, useRef, useState } from "react";
 import { alsDatenadresse } from "../../teile/schreiben/bilder";
-import { fehlertext } from "../../aufruf";
+import { Ablehnung, fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { melde } from "../../teile/Meldungen";
-import type { Sendeanhang } from "../../typen";
+import type { Anlage } from "../../typen";
 
 const HOECHSTENS = 26_214_400;
 
-/** Reads files for sending; a file that no server would take is refused by name. */
-export async function alsAnhaenge(dateien: readonly File[]): Promise<Sendeanhang[]> {
-  const fertig: Sendeanhang[] = [];
-  for (const d of dateien) {
-    if (d.size > HOECHSTENS) {
-      const mb = Math.ceil(d.size / 1024 / 1024);
-      melde(`„${d.name}“ ist ${mb} MB gross — mehr als 25 MB nimmt kaum ein Server an.`, "fehler");
-      continue;
-    }
-    try {
-      const adresse = await alsDatenadresse(d);
-      fertig.push({
-        name: d.name,
-        art: d.type || "application/octet-stream",
-        daten: adresse.slice(adresse.indexOf(",") + 1),
-        groesse: d.size,
-      });
-    } catch {
-      // A folder looks like a file until it is read.
-      melde(`„${d.name}“ liess sich nicht lesen.`, "fehler");
-    }
+/** Small enough that no window stands still while one is packed. */
+const STUECK = 1 << 20;
+
+/** Hands a file that only the page has to the program, piece by piece. */
+async function gibWeiter(datei: File): Promise<Anlage> {
+  if (datei.size > HOECHSTENS) {
+    const mb = Math.ceil(datei.size / 1024 / 1024);
+    throw new Ablehnung(`„${datei.name}“ ist ${mb} MB gross — mehr als 25 MB nimmt kaum ein Server an.`);
   }
-  return fertig;
+  let marke = "";
+  for (let ab = 0; ab === 0 || ab < datei.size; ab += STUECK) {
+    // A folder looks like a file until it is read.
+    const adresse = await alsDatenadresse(datei.slice(ab, ab + STUECK)).catch(() => {
+      throw new Ablehnung(`„${datei.name}“ liess sich nicht lesen.`);
+    });
+    marke = await befehle.anlage_anfuegen({ marke, daten: adresse.slice(adresse.indexOf(",") + 1) });
+  }
+  return { marke, name: datei.name, art: datei.type || "application/octet-stream", groesse: datei.size };
 }
 
-/** Files that the user named by their paths. The program reads them and refuses what is too large. */
-export async function vonPlatte(pfade: readonly string[]): Promise<Sendeanhang[]> {
-  const fertig: Sendeanhang[] = [];
-  for (const pfad of pfade) {
-    try {
-      fertig.push(await befehle.anhang_von_platte({ pfad }));
-    } catch (e) {
-      melde(fehlertext(e), "fehler");
-    }
-  }
-  return fertig;
+/** A file to attach: the path of one on this computer, or one that was dropped or pasted. */
+export type Quelle = File | string;
+
+const nameVon = (quelle: Quelle) =>
+  typeof quelle === "string" ? quelle.slice(quelle.lastIndexOf("/") + 1) : quelle.name;
+
+export interface Annahme {
+  /** Names of the files that the program is still taking. */
+  kommend: readonly string[];
+  haenge: (quellen: readonly Quelle[]) => Promise<void>;
+}
+
+/** Takes files into a letter. `anfang` are paths that it begins with. */
+export function useAnnahme(anfang: readonly string[], dazu: (anlage: Anlage) => void): Annahme {
+  const [kommend, setKommend] = useState<readonly Quelle[]>([]);
+  const haenge = useCallback(
+    async (quellen: readonly Quelle[]) => {
+      setKommend((alt) => [...alt, ...quellen]);
+      for (const quelle of quellen) {
+        try {
+          dazu(
+            await (typeof quelle === "string"
+              ? befehle.anlage_von_platte({ pfad: quelle })
+              : gibWeiter(quelle)),
+          );
+        } catch (e) {
+          melde(fehlertext(e), "fehler");
+        }
+        setKommend((alt) => alt.toSpliced(alt.indexOf(quelle), 1));
+      }
+    },
+    [dazu],
+  );
+  const begonnen = useRef(false);
+  useEffect(() => {
+    if (!begonnen.current && anfang.length) void haenge(anfang);
+    begonnen.current = true;
+  }, [anfang, haenge]);
+  return { kommend: kommend.map(nameVon), haenge };
+}
+
+/** Nobody needs these files any more. What is missed here the program clears one day. */
+export function gibFrei(anlagen: readonly Anlage[] = []): void {
+  for (const { marke } of anlagen) void befehle.anlage_freigeben({ marke }).catch(() => undefined);
 }

@@ -1,7 +1,7 @@
 import type { Editor } from "@tiptap/react";
 import { useCallback, useEffect, useRef, useState, type RefObject } from "react";
 import { zwischenstand } from "../../teile/schreiben/ausgabe";
-import type { Entwurf, Sendeanhang } from "../../typen";
+import type { Anlage, Entwurf } from "../../typen";
 import { zerlege } from "./empfaenger";
 import { alleEmpfaenger, type Empfaenger } from "./Empfaengerfeld";
 import { haltePlatz, merkeStand } from "./zwischenstand";
@@ -13,9 +13,7 @@ export interface Felder {
   cc: Empfaenger;
   bcc: Empfaenger;
   betreff: string;
-  anhaenge: readonly Sendeanhang[];
-  /** Names of attachments that the draft has lost. */
-  fehlend: readonly string[];
+  anlagen: readonly Anlage[];
 }
 
 export interface Briefstand {
@@ -43,8 +41,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     cc: feld(entwurf.cc),
     bcc: feld(entwurf.bcc),
     betreff: entwurf.betreff,
-    anhaenge: entwurf.anhaenge ?? [],
-    fehlend: entwurf.fehlend ?? [],
+    anlagen: entwurf.anlagen ?? [],
   }));
   const editor = useRef<Editor>(null);
   const geaendert = useRef(entwurf.beruehrt ?? false);
@@ -54,7 +51,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   jetzt.current = felder;
 
   const stand = useCallback((): Entwurf => {
-    const { an, cc, bcc, anhaenge, fehlend, ...rest } = jetzt.current;
+    const { an, cc, bcc, anlagen, ...rest } = jetzt.current;
     const reihe = (e: Empfaenger) => alleEmpfaenger(e).join(", ");
     return {
       ...entwurf,
@@ -62,8 +59,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
       an: reihe(an),
       cc: reihe(cc),
       bcc: reihe(bcc),
-      anhaenge: [...anhaenge],
-      fehlend: [...fehlend],
+      anlagen: [...anlagen],
       html: editor.current ? zwischenstand(editor.current) : entwurf.html,
       beruehrt: true,
     };

@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import { befehle } from "../../befehle";
-import type { Uebernahmestand } from "./uebernahme";
 import type { Briefstand } from "./useBriefstand";
+import { gibFrei } from "./dateien";
 import { alleEmpfaenger } from "./Empfaengerfeld";
 import { frageNachBetreff, schliesse, verschicke, verwirf, type Versandweg } from "./verschicken";
 
@@ -20,8 +20,15 @@ export interface Versand {
 /** Time to paint. Waiting for a frame would never end in a window that nobody sees. */
 const MALZEIT = 30;
 
+export interface Anhangstand {
+  /** Of the attachments that the program fetches for this letter. */
+  marke?: string;
+  /** Nothing is missing that the letter should carry. */
+  sendbar: boolean;
+}
+
 /** The ways in which a letter leaves its window: sent, saved or thrown away. */
-export function useVersand(token: string, brief: Briefstand, uebernahme: Uebernahmestand): Versand {
+export function useVersand(token: string, brief: Briefstand, { marke, sendbar }: Anhangstand): Versand {
   const [lage, setLage] = useState<Pick<Versand, "laeuft" | "fort" | "fehler">>({
     laeuft: null,
     fort: null,
@@ -38,15 +45,14 @@ export function useVersand(token: string, brief: Briefstand, uebernahme: Ueberna
       belegt.current = false;
     }
   };
-  const marke = uebernahme.wert?.marke;
 
   const uebergib = async (weg: Versandweg) => {
     if (lage.fort) return;
-    if (!uebernahme.sendbar) return setLage({ ...lage, fehler: UNVOLLSTAENDIG });
+    if (!sendbar) return setLage({ ...lage, fehler: UNVOLLSTAENDIG });
     const { an, cc, bcc, betreff } = brief.felder;
     if (weg === "senden" && !betreff.trim() && !(await frageNachBetreff())) return;
     setLage({ laeuft: weg, fort: null, fehler: null });
-    // Large files take a moment to be packed: that it goes out shows before.
+    // That it goes out shows first, whatever takes a moment afterwards.
     await new Promise((weiter) => setTimeout(weiter, MALZEIT));
     const fehler = await verschicke(
       {
@@ -68,6 +74,7 @@ export function useVersand(token: string, brief: Briefstand, uebernahme: Ueberna
       if (wahl === "speichern") await uebergib("entwurf");
       if (wahl !== "weg") return;
       brief.gibAb();
+      gibFrei(brief.felder.anlagen);
       if (marke) await befehle.weiterleitung_freigeben({ marke }).catch(() => undefined);
       await schliesse(token);
     });

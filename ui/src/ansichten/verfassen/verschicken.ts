@@ -55,7 +55,7 @@ export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string |
     ...f.empfaenger,
     betreff: e.betreff,
     html: mailtext(f.editor),
-    anhaenge: e.anhaenge ?? [],
+    anlagen: e.anlagen ?? [],
     konto: e.konto,
     uebernahme: e.uebernahme ?? null,
   };

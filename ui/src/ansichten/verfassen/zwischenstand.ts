@@ -9,23 +9,8 @@ export function liesStand(token: string): Entwurf | null {
   return liesSeite<Entwurf | null>(VOR + token, null);
 }
 
-/** Characters for files. The storage is small, and this is written again every second of typing. */
-const FUER_ANHAENGE = 1_000_000;
-
-/** The text matters more than files that exist elsewhere: only the small ones are kept. */
 export function merkeStand(token: string, entwurf: Entwurf): void {
-  let platz = FUER_ANHAENGE;
-  const passt = new Set(
-    [...(entwurf.anhaenge ?? [])]
-      .sort((a, b) => a.daten.length - b.daten.length)
-      .filter((a) => (platz -= a.daten.length) >= 0),
-  );
-  const fehlend = entwurf.anhaenge?.filter((a) => !passt.has(a)).map((a) => a.name) ?? [];
-  merkeSeite(VOR + token, {
-    ...entwurf,
-    anhaenge: entwurf.anhaenge?.filter((a) => passt.has(a)),
-    fehlend: [...(entwurf.fehlend ?? []), ...fehlend],
-  });
+  merkeSeite(VOR + token, entwurf);
 }
 
 export function vergissStand(token: string): void {

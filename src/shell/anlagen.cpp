@@ -1,0 +1,90 @@
+#include "shell/anlagen.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+
+#include "base/bytes.h"
+#include "base/datei.h"
+#include "base/try.h"
+#include "shell/dateien.h"
+
+namespace tamrek::anlagen {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::unexpected<std::string> nicht_abgelegt(const std::string& ursache) {
+  return std::unexpected("Der Anhang liess sich nicht ablegen: " + ursache);
+}
+
+// Each lies in a compartment of its own, like the attachments that other programs open. A mark never leads
+// out of the folder.
+Antwort<fs::path> inhalt_von(const fs::path& ordner, const std::string& marke) {
+  if (marke.size() != 16 || marke.find_first_not_of("0123456789abcdef") != marke.npos)
+    return std::unexpected("„" + marke + "“ bezeichnet keinen Anhang.");
+  return ordner / marke / "inhalt";
+}
+
+Antwort<std::string> neues_fach(const fs::path& ordner) {
+  const std::string marke = base::hex(base::random_bytes(8));
+  std::error_code fehler;
+  fs::create_directories(ordner / marke, fehler);
+  if (fehler) return nicht_abgelegt(fehler.message());
+  return marke;
+}
+
+Antwort<void> anhaengen(const fs::path& datei, std::string_view stueck) {
+  const int ziel = ::open(datei.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+  int fehler = ziel < 0 ? errno : 0;
+  while (!fehler && !stueck.empty()) {
+    const ssize_t geschrieben = ::write(ziel, stueck.data(), stueck.size());
+    if (geschrieben >= 0)
+      stueck.remove_prefix(static_cast<size_t>(geschrieben));
+    else if (errno != EINTR)
+      fehler = errno;
+  }
+  if (ziel >= 0 && ::close(ziel) != 0 && !fehler) fehler = errno;
+  if (fehler) return nicht_abgelegt(std::generic_category().message(fehler));
+  return {};
+}
+
+}  // namespace
+
+fs::path ordner(const fs::path& datenverzeichnis) {
+  return datenverzeichnis / "anlagen";
+}
+
+Antwort<std::string> anfuegen(const fs::path& ordner, const std::string& marke, std::string_view stueck) {
+  const std::string hier = marke.empty() ? TRY(neues_fach(ordner)) : marke;
+  if (const auto geschrieben = anhaengen(TRY(inhalt_von(ordner, hier)), stueck); !geschrieben) {
+    freigeben(ordner, hier);  // half a file is of no use
+    return std::unexpected(geschrieben.error());
+  }
+  return hier;
+}
+
+Antwort<Anlage> aus_datei(const fs::path& ordner, const std::string& pfad) {
+  dateien::Anhanginhalt datei = TRY(dateien::anhang_inhalt(pfad));
+  return Anlage{.marke = TRY(anfuegen(ordner, "", datei.inhalt)),
+                .name = std::move(datei.name),
+                .art = std::move(datei.art),
+                .groesse = datei.inhalt.size()};
+}
+
+Antwort<std::string> lesen(const fs::path& ordner, const Anlage& anlage) {
+  auto inhalt = base::datei_lesen(TRY(inhalt_von(ordner, anlage.marke)));
+  // Never without the file, and never with half of it.
+  if (!inhalt || inhalt->size() != anlage.groesse)
+    return std::unexpected("Der Anhang „" + anlage.name + "“ ist nicht mehr da. Bitte neu anhängen.");
+  return std::move(*inhalt);
+}
+
+void freigeben(const fs::path& ordner, const std::string& marke) {
+  std::error_code fehler;  // what stays is cleared when it is old
+  if (const auto inhalt = inhalt_von(ordner, marke)) fs::remove_all(inhalt->parent_path(), fehler);
+}
+
+}  // namespace tamrek::anlagen
