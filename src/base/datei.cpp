@@ -40,10 +40,7 @@ std::expected<Descriptor, std::string> open_file(const std::filesystem::path& pa
   return file;
 }
 
-std::expected<void, std::string> write_synced(const std::filesystem::path& path, std::string_view content) {
-  // A leftover of a crash may have other rights or be a link: start afresh.
-  if (::unlink(path.c_str()) != 0 && errno != ENOENT) return system_error();
-  const Descriptor file = TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL));
+std::expected<void, std::string> write_all(const Descriptor& file, std::string_view content) {
   while (!content.empty()) {
     const ssize_t written = ::write(file.get(), content.data(), content.size());
     if (written >= 0)
@@ -53,6 +50,12 @@ std::expected<void, std::string> write_synced(const std::filesystem::path& path,
   }
   if (::fsync(file.get()) != 0) return system_error();
   return {};
+}
+
+std::expected<void, std::string> write_synced(const std::filesystem::path& path, std::string_view content) {
+  // A leftover of a crash may have other rights or be a link: start afresh.
+  if (::unlink(path.c_str()) != 0 && errno != ENOENT) return system_error();
+  return write_all(TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL)), content);
 }
 
 // Makes a move into the folder last. Some file systems cannot sync a folder; the content is safe there all
@@ -116,6 +119,15 @@ std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfa
   }
   sync_folder(pfad);
   return {};
+}
+
+std::expected<void, std::string> datei_fortsetzen(const std::filesystem::path& pfad, uint64_t ab,
+                                                  std::string_view inhalt) {
+  const Descriptor file = TRY(open_file(pfad, O_WRONLY));
+  const auto stelle = static_cast<off_t>(ab);
+  if (::ftruncate(file.get(), stelle) != 0 || ::lseek(file.get(), stelle, SEEK_SET) != stelle)
+    return system_error();
+  return write_all(file, inhalt);
 }
 
 std::expected<bool, std::string> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt,

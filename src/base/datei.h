@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <expected>
 #include <filesystem>
 #include <string>
@@ -17,7 +18,12 @@ std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfa
 std::expected<void, std::string> datei_nachruecken(const std::filesystem::path& neu,
                                                    const std::filesystem::path& pfad);
 
-// The same for a file in a folder that others use as well: never touches another file than this one, and
+// Continues a file at this place, cuts off what was behind it, and syncs. After a crash any part of the new
+// content may be there.
+std::expected<void, std::string> datei_fortsetzen(const std::filesystem::path& pfad, uint64_t ab,
+                                                  std::string_view inhalt);
+
+// The same as datei_ersetzen for a file in a folder that others use as well: never touches another file than this one, and
 // answers false, without having written, when it exists and must not be replaced.
 std::expected<bool, std::string> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt,
                                                bool ersetzen);

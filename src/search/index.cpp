@@ -1,25 +1,14 @@
 #include "search/index.h"
 
-#include <unordered_map>
-
-#include "base/datei.h"
-#include "base/record.h"
-#include "search/vektoren.h"
+#include "base/try.h"
+#include "search/ablage.h"
+#include "search/bestand.h"
 #include "search/volltext.h"
 
 namespace tamrek_search {
 namespace {
 
-constexpr const char* vektordatei = "vektoren.usearch";
-constexpr const char* schluesseldatei = "vektoren.schluessel.json";
 constexpr uint64_t sichern_ab = 5000;  // changes
-
-using Paare = std::vector<std::pair<uint64_t, std::string>>;
-
-struct Streuung {
-  using is_transparent = void;
-  size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
-};
 
 template <class T>
 SearchResult<T> als_vektorfehler(std::expected<T, std::string> ergebnis) {
@@ -56,50 +45,21 @@ std::string SearchError::text() const {
 
 struct SearchIndex::Inneres {
   std::shared_ptr<Volltext> volltext;
-  Vektormenge vektoren;
-  IndexSettings settings;
-  uint64_t vector_width;
-  std::optional<std::filesystem::path> dir;  // none: in memory
-
-  std::unordered_map<std::string, uint64_t, Streuung, std::equal_to<>> label_of = {};
-  std::unordered_map<uint64_t, std::string> key_of = {};
-  uint64_t next_label = 0;
-  uint64_t unsaved = 0;  // vector changes since the files were written
+  Vektorbestand vektoren;
+  std::unique_ptr<Vektorablage> ablage = nullptr;  // none: in memory
+  uint64_t unsaved = 0;                            // vector changes since they were written
   Vektorstand stand = {};
 
-  SearchResult<void> laden();
+  void geaendert(std::string_view key) {
+    ++unsaved;
+    if (ablage) ablage->geaendert(key);
+  }
+  SearchResult<void> ganz_sichern() {
+    if (ablage) TRY(ablage->ganz_sichern(vektoren));
+    unsaved = 0;
+    return {};
+  }
 };
-
-// Unusable files are no failure: the queue fills the gaps again.
-SearchResult<void> SearchIndex::Inneres::laden() {
-  std::error_code egal;
-  if (!std::filesystem::exists(*dir / vektordatei, egal) ||
-      !std::filesystem::exists(*dir / schluesseldatei, egal))
-    return {};
-  const auto verworfen = [&](std::string grund) { stand = {Vektorstand::Art::Verworfen, std::move(grund)}; };
-  const auto text = base::datei_lesen(*dir / schluesseldatei);
-  if (!text) {
-    verworfen("Zuordnung unlesbar: " + text.error());
-    return {};
-  }
-  auto paare = base::from_json<Paare>(*text);
-  if (!paare) {
-    verworfen("Zuordnung unlesbar: " + paare.error().text());
-    return {};
-  }
-  if (auto geladen = vektoren.load(*dir / vektordatei); !geladen) {
-    verworfen("Vektoren unlesbar: " + geladen.error());
-    vektoren = TRY(als_vektorfehler(Vektormenge::neu(vector_width, settings.scalar)));
-    return {};
-  }
-  for (auto& [label, key] : *paare) {
-    if (!vektoren.contains(label) || label_of.contains(key) || !key_of.emplace(label, key).second) continue;
-    next_label = std::max(next_label, label + 1);
-    label_of.emplace(std::move(key), label);
-  }
-  stand = {Vektorstand::Art::Geladen, ""};
-  return {};
-}
 
 SearchIndex::SearchIndex(std::unique_ptr<Inneres> inneres) : inneres_(std::move(inneres)) {}
 SearchIndex::SearchIndex(SearchIndex&&) noexcept = default;
@@ -111,24 +71,26 @@ SearchResult<SearchIndex> SearchIndex::open(const std::filesystem::path& dir, co
   std::filesystem::create_directories(dir, fehler);
   if (fehler) return std::unexpected(SearchError::io(fehler.message()));
   auto volltext = TRY(Volltext::open(dir, settings.writer_heap));
-  auto vektoren = TRY(als_vektorfehler(Vektormenge::neu(settings.dimensions, settings.scalar)));
-  auto inneres = std::make_unique<Inneres>(std::make_shared<Volltext>(std::move(volltext)),
-                                           std::move(vektoren), settings, settings.dimensions, dir);
-  TRY(inneres->laden());
+  auto inneres = std::make_unique<Inneres>(
+      std::make_shared<Volltext>(std::move(volltext)),
+      TRY(als_vektorfehler(Vektorbestand::neu(settings.dimensions, settings.scalar))));
+  inneres->ablage = std::make_unique<Vektorablage>(dir, settings.nachtraege);
+  inneres->stand = inneres->ablage->laden(inneres->vektoren);
+  if (inneres->stand.art == Vektorstand::Art::Verworfen)
+    inneres->vektoren = TRY(als_vektorfehler(inneres->vektoren.leerer(settings.dimensions)));
   return SearchIndex(std::move(inneres));
 }
 
 SearchResult<SearchIndex> SearchIndex::in_memory(const IndexSettings& settings) {
   auto volltext = TRY(Volltext::in_memory(settings.writer_heap));
-  auto vektoren = TRY(als_vektorfehler(Vektormenge::neu(settings.dimensions, settings.scalar)));
-  return SearchIndex(std::make_unique<Inneres>(std::make_shared<Volltext>(std::move(volltext)),
-                                               std::move(vektoren), settings, settings.dimensions,
-                                               std::nullopt));
+  return SearchIndex(std::make_unique<Inneres>(
+      std::make_shared<Volltext>(std::move(volltext)),
+      TRY(als_vektorfehler(Vektorbestand::neu(settings.dimensions, settings.scalar)))));
 }
 
 SearchResult<void> SearchIndex::upsert(const Document& document) {
-  if (document.embedding && document.embedding->size() != inneres_->vector_width)
-    return std::unexpected(SearchError::dimension(inneres_->vector_width, document.embedding->size()));
+  if (document.embedding && document.embedding->size() != vector_width())
+    return std::unexpected(SearchError::dimension(vector_width(), document.embedding->size()));
   TRY(inneres_->volltext->upsert(document));
   if (document.embedding) TRY(put_vector(document.key, *document.embedding));
   return {};
@@ -141,13 +103,7 @@ SearchResult<void> SearchIndex::remove(std::string_view key) {
 }
 
 void SearchIndex::vektor_entfernen(std::string_view key) {
-  auto& i = *inneres_;
-  if (const auto eintrag = i.label_of.find(key); eintrag != i.label_of.end()) {
-    (void)i.vektoren.remove(eintrag->second);  // without its key nobody finds it any more
-    i.key_of.erase(eintrag->second);
-    i.label_of.erase(eintrag);
-    ++i.unsaved;
-  }
+  if (inneres_->vektoren.entfernen(key)) inneres_->geaendert(key);
 }
 
 SearchResult<void> SearchIndex::commit() {
@@ -162,101 +118,54 @@ const std::shared_ptr<Volltext>& SearchIndex::volltext() const {
 }
 
 SearchResult<void> SearchIndex::put_vector(std::string_view key, const std::vector<float>& vector) {
-  auto& i = *inneres_;
-  ++i.unsaved;
-  const auto vorhanden = i.label_of.find(key);
-  uint64_t label = i.next_label;
-  if (vorhanden != i.label_of.end()) {
-    label = vorhanden->second;
-    if (vector.size() == i.vector_width && i.vektoren.contains(label))
-      TRY(als_vektorfehler(i.vektoren.remove(label)));
-  } else {
-    while (i.vektoren.contains(label)) ++label;
-  }
-  TRY(als_vektorfehler(i.vektoren.add(label, vector)));
-  if (vorhanden == i.label_of.end()) {
-    i.label_of.emplace(key, label);
-    i.key_of.emplace(label, key);
-    i.next_label = label + 1;
-  }
-  return {};
+  inneres_->geaendert(key);
+  return als_vektorfehler(inneres_->vektoren.ablegen(key, vector));
 }
 
 SearchResult<void> SearchIndex::attach_embedding(std::string_view key, const std::vector<float>& vector) {
-  if (vector.size() != inneres_->vector_width)
-    return std::unexpected(SearchError::dimension(inneres_->vector_width, vector.size()));
+  if (vector.size() != vector_width())
+    return std::unexpected(SearchError::dimension(vector_width(), vector.size()));
   return put_vector(key, vector);
 }
 
 bool SearchIndex::hat_vektor(std::string_view key) const {
-  return inneres_->label_of.contains(key);
+  return inneres_->vektoren.nummer(key).has_value();
 }
 uint64_t SearchIndex::vector_count() const {
-  return inneres_->vektoren.size();
+  return inneres_->vektoren.menge().size();
 }
 uint64_t SearchIndex::vector_width() const {
-  return inneres_->vector_width;
+  return inneres_->vektoren.breite();
 }
 const Vektorstand& SearchIndex::vektorstand() const {
   return inneres_->stand;
 }
 
 SearchResult<std::vector<Hit>> SearchIndex::vector_search(const std::vector<float>& query, uint64_t k) const {
-  const auto& i = *inneres_;
-  if (query.size() != i.vector_width)
-    return std::unexpected(SearchError::dimension(i.vector_width, query.size()));
-  std::vector<Hit> hits;
-  if (i.vektoren.size() == 0) return hits;
-  for (const auto& [label, distance] : TRY(als_vektorfehler(i.vektoren.search(query, k))))
-    if (const auto key = i.key_of.find(label); key != i.key_of.end())
-      hits.push_back({key->second, 1.0f - distance});
-  return hits;
-}
-
-SearchResult<void> SearchIndex::vektoren_sichern() {
-  const auto& i = *inneres_;
-  if (!i.dir) return {};
-  auto neu = *i.dir / vektordatei;
-  neu += ".neu";
-  TRY(als_vektorfehler(i.vektoren.save(neu)));
-  // The library trusts its file: one that a power cut left half empty would end the program at every start.
-  if (auto ersetzt = base::datei_nachruecken(neu, *i.dir / vektordatei); !ersetzt)
-    return std::unexpected(SearchError::io(std::move(ersetzt).error()));
-  const Paare paare(i.key_of.begin(), i.key_of.end());
-  if (auto geschrieben = base::datei_ersetzen(*i.dir / schluesseldatei, base::to_json(paare)); !geschrieben)
-    return std::unexpected(SearchError::io(std::move(geschrieben).error()));
-  return {};
+  if (query.size() != vector_width())
+    return std::unexpected(SearchError::dimension(vector_width(), query.size()));
+  return als_vektorfehler(inneres_->vektoren.suchen(query, k));
 }
 
 SearchResult<bool> SearchIndex::sichern(bool force) {
-  if (inneres_->unsaved == 0 || (inneres_->unsaved < sichern_ab && !force)) return false;
-  TRY(vektoren_sichern());
-  inneres_->unsaved = 0;
+  auto& i = *inneres_;
+  if (i.unsaved == 0 || (i.unsaved < sichern_ab && !force)) return false;
+  if (i.ablage) TRY(i.ablage->sichern(i.vektoren));
+  i.unsaved = 0;
   return true;
 }
 
 SearchResult<void> SearchIndex::spuren_tilgen() {
-  auto& i = *inneres_;
-  TRY(i.volltext->leeren());
-  auto neue = TRY(als_vektorfehler(Vektormenge::neu(i.vector_width, i.settings.scalar)));
-  for (const auto& [label, key] : i.key_of)
-    TRY(als_vektorfehler(neue.add(label, TRY(als_vektorfehler(i.vektoren.get(label))))));
-  i.vektoren = std::move(neue);
-  TRY(vektoren_sichern());
-  i.unsaved = 0;
-  return {};
+  TRY(inneres_->volltext->leeren());
+  TRY(als_vektorfehler(inneres_->vektoren.neu_aufbauen()));
+  return inneres_->ganz_sichern();
 }
 
 SearchResult<bool> SearchIndex::vektorbreite_setzen(uint64_t width, bool auf_jeden_fall) {
   auto& i = *inneres_;
-  if (width == 0 || (width == i.vector_width && !auf_jeden_fall)) return false;
-  i.vektoren = TRY(als_vektorfehler(Vektormenge::neu(width, i.settings.scalar)));
-  i.vector_width = width;
-  i.label_of.clear();
-  i.key_of.clear();
-  i.next_label = 0;
-  TRY(vektoren_sichern());
-  i.unsaved = 0;
+  if (width == 0 || (width == vector_width() && !auf_jeden_fall)) return false;
+  i.vektoren = TRY(als_vektorfehler(i.vektoren.leerer(width)));
+  TRY(i.ganz_sichern());
   i.stand = {Vektorstand::Art::Verworfen, "Vektorbreite auf " + std::to_string(width) + " umgestellt"};
   return true;
 }

@@ -18,6 +18,7 @@ struct IndexSettings {
   uint64_t dimensions = 64;           // components of a vector
   uint64_t writer_heap = 50'000'000;  // bytes that pending changes may take
   VectorScalar scalar = VectorScalar::F32;
+  uint64_t nachtraege = 500;  // changed vectors kept beside the large files; each delays the opening by 1 ms
 };
 
 // One mail as the index takes it.
@@ -89,7 +90,7 @@ public:
   const Vektorstand& vektorstand() const;
   SearchResult<std::vector<Hit>> vector_search(const std::vector<float>& query,
                                                uint64_t k) const;  // nearest first
-  // Writes the vector files when enough has changed, or anything at all with `force`; answers whether it did.
+  // Writes the vectors that changed when they are many, or any at all with `force`; answers whether it did.
   SearchResult<bool> sichern(bool force);
   // Builds the files anew, so that they keep nothing of what was removed. The text comes again in the
   // background. Takes as long as adding all vectors.
@@ -104,7 +105,6 @@ private:
   struct Inneres;
   explicit SearchIndex(std::unique_ptr<Inneres> inneres);
   SearchResult<void> put_vector(std::string_view key, const std::vector<float>& vector);
-  SearchResult<void> vektoren_sichern();
   std::unique_ptr<Inneres> inneres_;
 };
 

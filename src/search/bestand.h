@@ -1,0 +1,56 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "search/vektoren.h"
+
+namespace tamrek_search {
+
+// Vectors under the keys of their mails. Each key has a number, under which its vector lies in the set.
+class Vektorbestand {
+public:
+  template <class T>
+  using Ergebnis = Vektormenge::Ergebnis<T>;
+  using Paare = std::vector<std::pair<uint64_t, std::string>>;
+
+  static Ergebnis<Vektorbestand> neu(uint64_t breite, VectorScalar scalar);
+  Ergebnis<Vektorbestand> leerer(uint64_t breite) const { return neu(breite, scalar_); }
+
+  Ergebnis<void> ablegen(std::string_view key, const std::vector<float>& vektor);  // replaces an older one
+  bool entfernen(std::string_view key);                                            // whether there was one
+  // What was stored in earlier times: a set with its keys, and a single one.
+  Ergebnis<void> laden(const std::filesystem::path& menge, Paare paare);
+  Ergebnis<void> einsetzen(uint64_t nummer, const std::string& key, const std::vector<float>& vektor);
+  Ergebnis<void> neu_aufbauen();  // leaves no traces of what was removed
+
+  std::optional<uint64_t> nummer(std::string_view key) const;
+  Paare paare() const { return {keys_.begin(), keys_.end()}; }
+  const Vektormenge& menge() const { return menge_; }
+  uint64_t breite() const { return breite_; }
+  Ergebnis<std::vector<Hit>> suchen(const std::vector<float>& query, uint64_t k) const;
+
+private:
+  struct Streuung {
+    using is_transparent = void;
+    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+  };
+
+  Vektorbestand(Vektormenge menge, uint64_t breite, VectorScalar scalar)
+      : menge_(std::move(menge)), breite_(breite), scalar_(scalar) {}
+  void eintragen(uint64_t nummer, std::string key);
+
+  Vektormenge menge_;
+  uint64_t breite_;
+  VectorScalar scalar_;
+  std::unordered_map<std::string, uint64_t, Streuung, std::equal_to<>> nummern_;
+  std::unordered_map<uint64_t, std::string> keys_;
+  uint64_t naechste_ = 0;
+};
+
+}  // namespace tamrek_search

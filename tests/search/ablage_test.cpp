@@ -1,0 +1,231 @@
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <map>
+#include <random>
+
+#include "base/bytes.h"
+#include "base/datei.h"
+#include "search/index.h"
+
+// What is left of the vectors when the program ends in the middle of writing them.
+namespace tamrek_search {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Ordner {
+  fs::path pfad = fs::temp_directory_path() / ("tamrek-" + base::random_uuid());
+  Ordner() { fs::create_directories(pfad); }
+  ~Ordner() { fs::remove_all(pfad); }
+};
+
+using Stand = std::map<std::string, unsigned>;  // keys, and what their vectors are made from
+
+std::vector<float> vektor(unsigned saat) {
+  std::mt19937 zufall(saat);
+  std::normal_distribution<float> wert;
+  std::vector<float> vektor(64);
+  for (float& zahl : vektor) zahl = wert(zufall);
+  return vektor;
+}
+
+SearchIndex oeffnen(const fs::path& ordner, uint64_t nachtraege = 20) {
+  auto index = SearchIndex::open(ordner, {.nachtraege = nachtraege});
+  if (!index) throw std::runtime_error(index.error().text());
+  return std::move(*index);
+}
+
+void erwarten(const SearchIndex& index, const Stand& stand) {
+  EXPECT_EQ(index.vector_count(), stand.size());
+  for (const auto& [key, saat] : stand) {
+    const auto treffer = index.vector_search(vektor(saat), 1);
+    ASSERT_TRUE(treffer && treffer->size() == 1);
+    EXPECT_EQ(treffer->front().key, key);
+    EXPECT_GT(treffer->front().score, 0.999f) << key;
+  }
+}
+
+struct Probe {
+  SearchIndex index;
+  Stand stand;
+
+  void setzen(unsigned nummer, unsigned saat) {
+    const std::string key = "anna/" + std::to_string(nummer);
+    ASSERT_TRUE(index.attach_embedding(key, vektor(saat)));
+    stand[key] = saat;
+  }
+  void entfernen(unsigned nummer) {
+    const std::string key = "anna/" + std::to_string(nummer);
+    index.vektor_entfernen(key);
+    stand.erase(key);
+  }
+  void sichern() { ASSERT_EQ(index.sichern(true), true); }
+};
+
+constexpr const char *vektoren = "vektoren.usearch", *schluessel = "vektoren.schluessel.json",
+                     *journal = "vektoren.journal";
+
+void kopieren(const fs::path& von, const fs::path& nach, std::initializer_list<const char*> dateien) {
+  for (const char* datei : dateien)
+    fs::copy_file(von / datei, nach / datei, fs::copy_options::overwrite_existing);
+}
+
+TEST(Vektorablage, SmallChangesLeaveTheLargeFilesAlone) {
+  const Ordner ordner;
+  Probe probe{oeffnen(ordner.pfad), {}};
+  for (unsigned i = 0; i < 1000; ++i) probe.setzen(i, i);
+  probe.sichern();
+  const std::string vorher = *base::datei_lesen(ordner.pfad / vektoren);
+  probe.setzen(2000, 2000);
+  probe.sichern();
+  EXPECT_TRUE(base::datei_lesen(ordner.pfad / vektoren) == vorher);
+  EXPECT_LT(fs::file_size(ordner.pfad / journal), 500u);
+}
+
+// Whichever of the files were replaced when the program ended, the same vectors come out of them.
+TEST(Vektorablage, EveryStepOfRewritingMayBeTheLast) {
+  const Ordner laufend, alt;
+  Stand stand;
+  {
+    Probe probe{oeffnen(laufend.pfad), {}};
+    for (unsigned i = 0; i < 30; ++i) probe.setzen(i, i);
+    probe.sichern();
+    kopieren(laufend.pfad, alt.pfad, {vektoren, schluessel});
+    probe.setzen(3, 103);
+    probe.entfernen(29);  // its number is free after a restart
+    probe.setzen(40, 40);
+    probe.sichern();
+    stand = probe.stand;
+  }
+  kopieren(laufend.pfad, alt.pfad, {journal});
+  {
+    Probe probe{oeffnen(laufend.pfad), stand};
+    for (unsigned i = 41; i < 65; ++i) probe.setzen(i, i);
+    probe.entfernen(40);
+    probe.setzen(4, 104);
+    probe.sichern();  // enough to write the large files anew
+    stand = probe.stand;
+  }
+  ASSERT_FALSE(base::datei_lesen(laufend.pfad / schluessel) == base::datei_lesen(alt.pfad / schluessel));
+
+  const std::initializer_list<const char*> alte_dateien[] = {{}, {schluessel}, {schluessel, vektoren}};
+  for (const auto& alte : alte_dateien) {
+    SCOPED_TRACE(alte.size());
+    const Ordner ordner;
+    kopieren(laufend.pfad, ordner.pfad, {vektoren, schluessel, journal});
+    kopieren(alt.pfad, ordner.pfad, alte);
+    {
+      Probe probe{oeffnen(ordner.pfad), stand};
+      erwarten(probe.index, stand);
+      probe.setzen(80, 80);  // goes on from there
+      probe.sichern();
+      probe.setzen(81, 81);
+      probe.sichern();
+      stand = probe.stand;
+    }
+    erwarten(oeffnen(ordner.pfad), stand);
+    stand.erase("anna/80");
+    stand.erase("anna/81");
+  }
+}
+
+TEST(Vektorablage, TornEndIsCutOff) {
+  const Ordner ordner;
+  Stand stand;
+  {
+    Probe probe{oeffnen(ordner.pfad), {}};
+    for (unsigned i = 0; i < 3; ++i) {
+      probe.setzen(i, i);
+      probe.sichern();
+    }
+    stand = probe.stand;
+    probe.setzen(1, 101);
+    probe.sichern();
+  }
+  const std::string ganz = *base::datei_lesen(ordner.pfad / journal);
+  std::string verdreht = ganz;
+  verdreht[ganz.size() - 20] ^= 1;
+  for (const std::string& rest : {ganz.substr(0, ganz.size() - 1), ganz.substr(0, ganz.size() - 270),
+                                  verdreht, ganz.substr(0, ganz.size() - 200) + std::string(200, '\0')}) {
+    ASSERT_TRUE(base::datei_ersetzen(ordner.pfad / journal, rest));
+    Stand danach;
+    {
+      Probe probe{oeffnen(ordner.pfad), stand};
+      erwarten(probe.index, stand);
+      probe.setzen(7, 7);
+      probe.sichern();
+      danach = probe.stand;
+    }
+    erwarten(oeffnen(ordner.pfad), danach);
+  }
+}
+
+// Vectors of two models have nothing to do with each other.
+TEST(Vektorablage, AnotherModelStartsOver) {
+  const Ordner ordner;
+  std::string altes_journal;
+  {
+    Probe probe{oeffnen(ordner.pfad), {}};
+    for (unsigned i = 0; i < 5; ++i) {
+      probe.setzen(i, i);
+      probe.sichern();
+    }
+    altes_journal = *base::datei_lesen(ordner.pfad / journal);
+    ASSERT_EQ(probe.index.vektorbreite_setzen(64, /*auf_jeden_fall=*/true), true);
+    EXPECT_FALSE(fs::exists(ordner.pfad / journal));
+  }
+  ASSERT_TRUE(base::datei_ersetzen(ordner.pfad / journal, altes_journal));
+  erwarten(oeffnen(ordner.pfad), {});
+}
+
+// What was reported as saved is there after the process was killed, at whatever moment that was.
+TEST(Vektorablage, KilledProcessLosesNothingThatWasSaved) {
+  const Ordner ordner;
+  std::mt19937 zufall(5);
+  Stand stand;
+  unsigned naechste = 0;
+  for (int runde = 0; runde < 25; ++runde) {
+    int rohr[2];
+    ASSERT_EQ(pipe(rohr), 0);
+    const pid_t kind = fork();
+    if (kind == 0) {
+      auto index = oeffnen(ordner.pfad, 7);
+      for (unsigned i = naechste;; ++i) {
+        const std::string key = "anna/" + std::to_string(i % 40);
+        if (!index.attach_embedding(key, vektor(i)) || !index.sichern(true)) _exit(1);
+        if (write(rohr[1], &i, sizeof i) != sizeof i) _exit(1);
+      }
+    }
+    close(rohr[1]);
+    const unsigned bis = naechste + 5 + zufall() % 20;
+    unsigned gesichert = 0;
+    while (read(rohr[0], &gesichert, sizeof gesichert) == sizeof gesichert) {
+      stand["anna/" + std::to_string(gesichert % 40)] = gesichert;
+      if (gesichert == bis) {
+        usleep(zufall() % 3000);
+        kill(kind, SIGKILL);
+      }
+    }
+    close(rohr[0]);
+    int ende = 0;
+    waitpid(kind, &ende, 0);
+    ASSERT_TRUE(WIFSIGNALED(ende));
+    naechste = gesichert + 1;
+
+    // One more may have been written than was reported.
+    const auto index = oeffnen(ordner.pfad, 7);
+    const std::string offen = "anna/" + std::to_string(naechste % 40);
+    if (const auto treffer = index.vector_search(vektor(naechste), 1);
+        treffer && !treffer->empty() && treffer->front().score > 0.999f)
+      stand[offen] = naechste;
+    erwarten(index, stand);
+    ASSERT_FALSE(HasFailure()) << "round " << runde;
+  }
+}
+
+}  // namespace
+}  // namespace tamrek_search
