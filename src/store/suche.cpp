@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <limits>
 
 #include "store/datenbank.h"
 #include "store/spalten.h"
@@ -31,10 +32,10 @@ std::string suchausdruck(std::string_view query, bool nur_betreff) {
 
 struct Fund {
   int64_t nr = 0;
-  double rang = 0;                     // the lower the better
-  std::optional<int64_t> received_at;  // none: not a message that the search is about
-  FIELDS(nr, rang)
-  auto reihe() const { return std::pair(rang, -received_at.value_or(0)); }
+  int64_t received_at = 0;
+  double rang = 0;  // the lower the better
+  FIELDS(nr, received_at)
+  auto reihe() const { return std::pair(rang, -received_at); }
 };
 using Funde = std::vector<Fund>;  // by number
 
@@ -49,56 +50,126 @@ std::string nummern(const Funde& funde) {
   return base::to_json(nummern);
 }
 
-// A common word is in most of a hundred thousand messages, and their rows are slow to reach. So when there
-// are many, one pass over an index tells what the search needs to know of them.
-#define IM_BEREICH                                                                  \
-  "(?1 = '' OR m.account = ?1) AND (?2 = '' OR m.folder = ?2) "                     \
-  "AND (?3 IS NULL OR m.received_at >= ?3) AND (?4 IS NULL OR m.received_at < ?4) " \
-  "AND (?5 = 0 OR m.has_attachments = 1) AND (?6 = '' OR m.from_email = ?6 COLLATE NOCASE)"
-#define EINZELN                                                                              \
-  Sql("SELECT m.nr, m.received_at FROM json_each(?7) CROSS JOIN messages m ON m.nr = value " \
-      "WHERE " IM_BEREICH)
-#define UEBERBLICK(index)                                            \
-  Sql("SELECT m.nr, m.received_at FROM messages m INDEXED BY " index \
-      " WHERE m.account >= '' AND ?7 = '' AND " IM_BEREICH)
+// The messages that hold the words, by number. There may be hundreds of thousands: asking whether one is
+// among them has to cost next to nothing.
+class Wortfunde {
+public:
+  void dazu(int64_t nr) {
+    const auto stelle = static_cast<size_t>(nr);
+    if (stelle >= drin_.size()) drin_.resize(std::max(stelle + 1, 2 * drin_.size()));
+    drin_[stelle] = true;
+    ++anzahl_;
+  }
+  void weg(int64_t nr) {
+    if (!contains(nr)) return;
+    drin_[static_cast<size_t>(nr)] = false;
+    --anzahl_;
+  }
+  bool contains(int64_t nr) const {
+    return static_cast<size_t>(nr) < drin_.size() && drin_[static_cast<size_t>(nr)];
+  }
+  uint64_t size() const { return anzahl_; }
+  std::string json() const {
+    std::vector<int64_t> nummern;
+    for (size_t nr = 0; nr < drin_.size(); ++nr)
+      if (drin_[nr]) nummern.push_back(static_cast<int64_t>(nr));
+    return base::to_json(nummern);
+  }
 
-// All messages that match and that the search is about.
-Result<Funde> finden(Datenbank& db, const std::string& ausdruck, std::string_view account,
-                     std::string_view folder, const Suchfilter& filter) {
-  Funde funde =
-      TRY(db.all<Fund>("SELECT rowid, 0 FROM mail_fts WHERE mail_fts MATCH ?1 ORDER BY rowid", ausdruck));
-  const bool einzeln = funde.size() < 1000 || filter.nur_anhang || !filter.von_adresse.empty();
+private:
+  std::vector<bool> drin_;
+  uint64_t anzahl_ = 0;
+};
+
+Result<Wortfunde> woerter_finden(Datenbank& db, const std::string& ausdruck) {
+  Wortfunde funde;
   TRY(db.each(
-      einzeln          ? EINZELN
-      : folder.empty() ? UEBERBLICK("messages_zeit")
-                       : UEBERBLICK("messages_ordner"),
+      "SELECT rowid FROM mail_fts WHERE mail_fts MATCH ?1",
       [&](Row& row) {
-        int64_t nr = 0, received_at = 0;
-        row.read(nr, received_at);
-        if (Fund* gefunden = fund(funde, nr)) gefunden->received_at = received_at;
+        int64_t nr = 0;
+        row.read(nr);
+        funde.dazu(nr);
       },
-      account, folder, filter.von_ms, filter.bis_ms, filter.nur_anhang, filter.von_adresse,
-      einzeln ? nummern(funde) : ""));
+      ausdruck));
   // Mail in the trash and in the junk folder is never found.
-  TRY(
-      db.each("SELECT m.nr FROM folders f CROSS JOIN messages m ON m.account = f.account AND m.folder = f.id "
-              "WHERE f.role IN ('trash', 'junk')",
-              [&](Row& row) {
-                int64_t nr = 0;
-                row.read(nr);
-                if (Fund* gefunden = fund(funde, nr)) gefunden->received_at.reset();
-              }));
-  std::erase_if(funde, [](const Fund& fund) { return !fund.received_at; });
+  if (funde.size())
+    TRY(db.each(
+        "SELECT m.nr FROM folders f CROSS JOIN messages m ON m.account = f.account AND m.folder = f.id "
+        "WHERE f.role IN ('trash', 'junk')",
+        [&](Row& row) {
+          int64_t nr = 0;
+          row.read(nr);
+          funde.weg(nr);
+        }));
+  return funde;
+}
+
+#define ZEITRAUM "m.received_at >= ?3 AND m.received_at < ?4 "
+
+// All messages that match and that the search is about, or of very many the newest ones; `gesamt` counts all.
+// At least `genug` are there, with all that are as new as the last one.
+Result<Funde> finden(Datenbank& db, const std::string& ausdruck, std::string_view account,
+                     std::string_view folder, const Suchfilter& filter, size_t genug, uint64_t& gesamt) {
+  const Wortfunde wortfunde = TRY(woerter_finden(db, ausdruck));
+  const int64_t von = filter.von_ms.value_or(std::numeric_limits<int64_t>::min());
+  const int64_t bis = filter.bis_ms.value_or(std::numeric_limits<int64_t>::max());
+  Funde funde;
+  if (wortfunde.size() < 1000 || filter.nur_anhang || !filter.von_adresse.empty()) {
+    funde = TRY(db.all<Fund>(
+        "SELECT m.nr, m.received_at FROM json_each(?7) CROSS JOIN messages m ON m.nr = value "
+        "WHERE (?1 = '' OR m.account = ?1) AND (?2 = '' OR m.folder = ?2) AND " ZEITRAUM
+        "AND (?5 = 0 OR m.has_attachments = 1) AND (?6 = '' OR m.from_email = ?6 COLLATE NOCASE) "
+        "ORDER BY m.nr",
+        account, folder, von, bis, filter.nur_anhang, filter.von_adresse, wortfunde.json()));
+    gesamt = funde.size();
+    return funde;
+  }
+
+  // A common word is in most of a hundred thousand messages, and their rows are slow to reach. So an index
+  // tells which are the newest. All have to be looked at only when not everything is searched: otherwise
+  // their number is known.
+  const auto konten = TRY(db.all<std::string>(
+      "WITH RECURSIVE konten(account) AS (SELECT MIN(account) FROM messages UNION ALL "
+      "SELECT (SELECT MIN(m.account) FROM messages m WHERE m.account > k.account) FROM konten k "
+      "WHERE k.account IS NOT NULL) SELECT account FROM konten WHERE account IS NOT NULL"));
+  const bool ueberall = folder.empty() && !filter.von_ms && !filter.bis_ms &&
+                        std::ranges::all_of(konten, [&](const std::string& jedes) {
+                          return account.empty() || jedes == account;
+                        });
+  for (const std::string& konto : konten) {
+    if (!account.empty() && konto != account) continue;
+    size_t anzahl = 0;
+    int64_t letzte = 0;
+    TRY(db.each(
+        folder.empty()
+            ? Sql("SELECT m.nr, m.received_at FROM messages m INDEXED BY messages_zeit "
+                  "WHERE m.account = ?1 AND ?2 = '' AND " ZEITRAUM "ORDER BY m.received_at DESC")
+            : Sql("SELECT m.nr, m.received_at FROM messages m INDEXED BY messages_ordner "
+                  "WHERE m.account = ?1 AND m.folder = ?2 AND " ZEITRAUM "ORDER BY m.received_at DESC"),
+        [&](Row& row) {
+          Fund fund;
+          row.read(fund);
+          if (!wortfunde.contains(fund.nr)) return true;
+          if (ueberall && anzahl >= genug && fund.received_at != letzte) return false;
+          letzte = fund.received_at;
+          ++anzahl;
+          funde.push_back(fund);
+          return true;
+        },
+        konto, folder, von, bis));
+  }
+  gesamt = ueberall ? wortfunde.size() : funde.size();
+  std::ranges::sort(funde, {}, &Fund::nr);
   return funde;
 }
 
 // A word that is in thousands of messages says little about any of them, and weighing them all takes long. So
 // only the newest ones are weighed then.
+constexpr size_t hoechstens_bewertet = 5000;
 Result<void> bewerten(Datenbank& db, const std::string& ausdruck, Funde& funde) {
-  constexpr size_t hoechstens = 5000;
-  if (funde.size() > hoechstens) {
-    std::ranges::nth_element(funde, funde.begin() + hoechstens, std::greater(), &Fund::received_at);
-    funde.resize(hoechstens);
+  if (funde.size() > hoechstens_bewertet) {
+    std::ranges::nth_element(funde, funde.begin() + hoechstens_bewertet, std::greater(), &Fund::received_at);
+    funde.resize(hoechstens_bewertet);
     std::ranges::sort(funde, {}, &Fund::nr);
   }
   return db.each(
@@ -172,8 +243,9 @@ Result<Suchfunde> Store::volltext_suchen(std::string_view query, std::string_vie
                                          bool newest_first) {
   const std::string ausdruck = suchausdruck(query, filter.nur_betreff);
   if (ausdruck.empty()) return {};
-  Funde funde = TRY(finden(*db_, ausdruck, account, folder, filter));
-  Suchfunde ergebnis{.gesamt = funde.size()};
+  Suchfunde ergebnis;
+  Funde funde = TRY(finden(*db_, ausdruck, account, folder, filter,
+                           newest_first ? grenze : hoechstens_bewertet, ergebnis.gesamt));
   if (funde.empty() || grenze == 0) return ergebnis;
   if (!newest_first) TRY(bewerten(*db_, ausdruck, funde));
   auswaehlen(funde, grenze);

@@ -105,6 +105,58 @@ TEST_F(Suche, ChoosesTheBestAmongManyLikeSqliteDoes) {
   }
 }
 
+// Of a common word only the newest messages are looked at, wherever that gives the same answer.
+TEST_F(Suche, CountsAndShowsTheNewestLikeSqliteDoes) {
+  tamrek_core::Folder junk;
+  junk.id = "spam";
+  junk.role = tamrek_core::FolderRole::junk;
+  ok(store.set_folders("zweites", {junk}));
+  ok(store.gebuendelt([&]() -> Result<void> {
+    std::mt19937 zufall(2);
+    for (int i = 0; i < 4000; ++i) {
+      auto message = nachricht("m" + std::to_string(zufall()), static_cast<int64_t>(zufall() % 1500));
+      const bool zweites = zufall() % 3 == 0;
+      message.account = zweites ? "zweites" : "konto";
+      message.folder = zufall() % 4 ? "eingang" : zweites ? "spam" : "muell";
+      message.subject = zufall() % 8 ? "Sicherung" : "Bericht";
+      TRY(store.upsert_message(message));
+    }
+    return {};
+  }));
+  struct {
+    std::string konto, ordner;
+    Suchfilter filter;
+    uint32_t grenze;
+  } faelle[] = {
+      {"", "", {}, 60},
+      {"konto", "", {}, 60},
+      {"konto", "eingang", {}, 7},
+      {"", "eingang", {}, 60},
+      {"", "", {.von_ms = 300, .bis_ms = 900}, 60},
+      {"konto", "", {.bis_ms = 900}, 60},
+      {"", "", {}, 10'000},
+  };
+  for (int konten : {2, 1}) {
+    for (const auto& [konto, folder, filter, grenze] : faelle) {
+      const Suchfunde funde = ok(store.volltext_suchen("sicherung", konto, folder, filter, grenze, true));
+      const std::string passend =
+          "FROM mail_fts JOIN messages m ON m.nr = mail_fts.rowid WHERE mail_fts MATCH 'sicherung*' "
+          "AND m.folder NOT IN ('muell', 'spam') AND '" +
+          konto + "' IN ('', m.account) AND '" + folder +
+          "' IN ('', m.folder) AND m.received_at >= " + std::to_string(filter.von_ms.value_or(0)) +
+          " AND m.received_at < " + std::to_string(filter.bis_ms.value_or(1'000'000));
+      std::string gefunden;
+      for (const Suchtreffer& treffer : funde.treffer) gefunden += (gefunden.empty() ? "" : " ") + treffer.id;
+      SCOPED_TRACE(std::to_string(konten) + " " + konto + " " + folder + " " + std::to_string(grenze));
+      EXPECT_EQ(std::to_string(funde.gesamt), sql(ordner.datei(), "SELECT COUNT(*) " + passend));
+      EXPECT_EQ(gefunden, sql(ordner.datei(), "SELECT GROUP_CONCAT(id, ' ') FROM (SELECT m.id " + passend +
+                                                  " ORDER BY m.received_at DESC, m.id LIMIT " +
+                                                  std::to_string(grenze) + ")"));
+    }
+    ok(store.delete_account("zweites"));
+  }
+}
+
 TEST_F(Suche, FollowsChangesAndFlagChangesCostNoIndexWork) {
   auto message = nachricht("1", 9);
   message.subject = "Ganz anders";
