@@ -13,6 +13,7 @@
 #include "app/erinnerungen.h"
 #include "app/leser.h"
 #include "app/postfaecher.h"
+#include "app/sperrwerk/sperrwerk.h"
 #include "app/uebernahme.h"
 #include "base/http.h"
 #include "base/leistung.h"
@@ -22,6 +23,7 @@
 #include "shell/befehle/abgleich.h"
 #include "shell/befehle/konto.h"
 #include "shell/befehle/lesen.h"
+#include "shell/befehle/spamfilter.h"
 #include "shell/einbetten.h"
 #include "shell/einschaetzung.h"
 #include "shell/fassung.h"
@@ -104,6 +106,8 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
   state.anmeldedienst = std::make_shared<tamrek_auth::Anmeldedienst>(
       tamrek_auth::Anmelder(std::move(registrierung), {.ca_files = optionen.ca}), base::system_clock(),
       im_browser);
+  state.sperrwerk = std::make_shared<tamrek_app::sperrwerk::Sperrwerk>(
+      im_browser, base::http::Options{.ca_files = optionen.ca});
   state.anbieter = std::make_shared<Anbieter>(state.anmeldedienst, optionen.graph, optionen.ca);
 }
 
@@ -112,6 +116,7 @@ void zustand_anlegen(AppState& state) {
   state.hinweise = std::make_shared<Hinweise>();
   state.konten = std::make_shared<Kontenstand>();
   state.mitarbeiter = std::make_shared<mitarbeiter::Klingel>();
+  state.offene_rufe = geteilt<OffeneRufe>();
   state.postausgang = std::make_shared<Postausgang>();
   state.suchlauf = std::make_shared<Suchlauf>();
   state.postfaecher = std::make_shared<tamrek_app::Postfaecher>(state.datenverzeichnis);

@@ -3,8 +3,10 @@
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "base/pool.h"
 #include "base/sperre.h"
@@ -18,6 +20,9 @@ class Api;
 class Leser;
 class Postfaecher;
 class Uebernahmen;
+namespace sperrwerk {
+class Sperrwerk;
+}
 }  // namespace tamrek_app
 namespace tamrek_auth {
 struct Anmeldedienst;
@@ -32,6 +37,7 @@ class Anbieter;        // shell/anbieter.h
 class Hinweise;        // shell/hinweise.h
 struct Abgleichstand;  // shell/befehle/abgleich.h
 struct Kontenstand;    // shell/befehle/konto.h
+struct OffenerRuf;     // shell/befehle/spamfilter.h
 struct Postausgang;    // shell/postausgang.h
 struct Suchlauf;       // shell/befehle/lesen.h
 struct Waechterstand;  // shell/waechter.h
@@ -55,7 +61,9 @@ struct AppState {
   std::shared_ptr<Hinweise> hinweise;
   std::shared_ptr<Kontenstand> konten;
   std::shared_ptr<mitarbeiter::Klingel> mitarbeiter;
+  Geteilt<std::map<std::string, OffenerRuf>> offene_rufe;
   std::shared_ptr<Postausgang> postausgang;
+  std::shared_ptr<tamrek_app::sperrwerk::Sperrwerk> sperrwerk;
   std::shared_ptr<Suchlauf> suchlauf;
   std::shared_ptr<tamrek_app::Uebernahmen> uebernahmen;
   std::shared_ptr<Waechterstand> waechter;

@@ -57,7 +57,11 @@ std::string Gesamt::im_browser() {
     return !adresse.empty();
   });
   ++besucht_;
-  const auto antwort = base::http::Client().send({.url = adresse, .max_redirects = 5});
+  // From https nothing leads to http by itself, but a browser goes there.
+  const base::http::Client browser({.ca_files = {ca_}});
+  auto antwort = browser.send({.url = adresse, .max_redirects = adresse.starts_with("https:") ? 0 : 5});
+  if (const auto weiter = antwort ? antwort->header("Location") : std::nullopt)
+    antwort = browser.send({.url = std::string(*weiter)});
   return antwort ? antwort->body : antwort.error().text;
 }
 

@@ -30,4 +30,5 @@
 #include "server/kundenregister.h"
 #include "server/modell.h"
 #include "server/postfach.h"
+#include "server/relais.h"
 #include "server/zertifikat.h"

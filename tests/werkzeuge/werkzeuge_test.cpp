@@ -68,6 +68,9 @@ TEST(Werkzeugkatalog, describes_each_tool_for_a_model) {
   }
   EXPECT_EQ(finden("mail.aktionsstand")->schema,
             R"({"type":"object","properties":{"marke":{"type":"string"}},"required":["marke"]})");
+  EXPECT_EQ(finden("quarantaene.spam")->schema,
+            R"({"type":"object","properties":{"id":{"type":"integer","minimum":1},)"
+            R"("verbindung":{"type":"integer"}},"required":["id","verbindung"]})");
   EXPECT_EQ(finden("notizen.suchen")->schema,
             R"({"type":"object","properties":{"konto":{"type":"string","description":)"
             R"("Optionales Postfach; ohne Auswahl das Hauptpostfach"},"frage":{"type":"string"},)"

@@ -48,6 +48,8 @@ constexpr Argument anhaenge = {
     R"("kennung":{"type":"string"},"anhang":{"type":"string"}},"required":["kennung","anhang"],)"
     R"("additionalProperties":false})"};
 constexpr Argument anschrift = {"anschrift", R"("type":["object","null"])"};
+constexpr std::string_view ab_eins = R"("type":"integer","minimum":1)";
+constexpr Argument quarantaene_id = {"id", ab_eins, "", "", true}, verbindung = muss(zahl("verbindung"));
 constexpr Argument einladungsantwort = {"antwort",
                                         R"("type":"string","enum":["zusagen","vorlaeufig","absagen"])"};
 
@@ -79,6 +81,7 @@ constexpr bool ohne_frage = false, mit_frage = true;
 
 const std::vector<Zeile>& zeilen() {
   using R = Recht;
+  using tamrek_app::sperrwerk::Aktion;
   static const std::vector<Zeile> alle = {
       {"zeit.umrechnen",
        R::mail_lesen,
@@ -261,6 +264,55 @@ const std::vector<Zeile>& zeilen() {
        entfernen<&Postfach::notizordner_entfernen>,
        {konto, kennung},
        "Entfernt einen leeren Notizordner. Freigabe erforderlich."},
+      {"quarantaene.anmelden",
+       R::quarantaene_lesen,
+       ohne_frage,
+       quarantaene_anmelden,
+       {muss(text("server"))},
+       "Verbindet das eigene Postfach nach Browser-Bestätigung für 30 Tage."},
+      {"quarantaene.verbinden",
+       R::quarantaene_lesen,
+       ohne_frage,
+       quarantaene_verbinden,
+       {muss(text("server")), muss(text("token"))},
+       "Verbindet das eigene Postfach mit Sperrwerk. Schlüssel nur im Sitzungsspeicher."},
+      {"quarantaene.trennen",
+       R::quarantaene_lesen,
+       ohne_frage,
+       quarantaene_trennen,
+       {},
+       "Entfernt die Sperrwerk-Verbindung aus dem Sitzungsspeicher."},
+      {"quarantaene.liste",
+       R::quarantaene_lesen,
+       ohne_frage,
+       quarantaene_liste,
+       {{"seite", ab_eins}},
+       "Liest maximal 50 zurückgehaltene Nachrichten des verbundenen Postfachs."},
+      {"quarantaene.freigeben",
+       R::quarantaene_schreiben,
+       mit_frage,
+       quarantaene<Aktion::freigeben>,
+       {quarantaene_id, verbindung},
+       "Gibt eine eigene Quarantäne-Nachricht frei."},
+      {"quarantaene.whitelisten",
+       R::quarantaene_schreiben,
+       mit_frage,
+       quarantaene<Aktion::absender_erlauben>,
+       {quarantaene_id, verbindung},
+       "Erlaubt den Absender in der Organisation und gibt die Nachricht frei."},
+      {"quarantaene.spam",
+       R::quarantaene_schreiben,
+       mit_frage,
+       quarantaene<Aktion::spam_melden>,
+       {quarantaene_id, verbindung},
+       "Meldet eine eigene Quarantäne-Nachricht als Spam und löscht sie."},
+      {"quarantaene.blockieren",
+       R::quarantaene_schreiben,
+       mit_frage,
+       quarantaene<Aktion::absender_blockieren>,
+       {quarantaene_id, verbindung},
+       "Blockiert den Absender einer eigenen Quarantäne-Nachricht in deren Organisation und löscht die "
+       "Nachricht."},
       {"mail.suchen",
        R::mail_lesen,
        ohne_frage,

@@ -5,6 +5,7 @@
 #include "app/dto/ablage.h"
 #include "app/leser.h"
 #include "app/postfaecher.h"
+#include "app/sperrwerk/sperrwerk.h"
 #include "base/try.h"
 #include "shell/werkzeuge/argumente.h"
 #include "shell/zustand.h"
@@ -67,6 +68,18 @@ Antwort<Json> notizen_suchen(Leser& leser, const Argumente& argumente);
 Antwort<Json> buero_funktionen(AppState& state, const Argumente& argumente);
 Antwort<Json> dateien_lesen(AppState& state, const Argumente& argumente);
 Antwort<Json> dateien_ordner(AppState& state, const Argumente& argumente);
+
+// ---- quarantaene.cpp: the mail that the spam filter holds back
+Antwort<Json> quarantaene_anmelden(AppState& state, const Argumente& argumente);
+Antwort<Json> quarantaene_liste(AppState& state, const Argumente& argumente);
+Antwort<Json> quarantaene_trennen(AppState& state, const Argumente& argumente);
+Antwort<Json> quarantaene_verbinden(AppState& state, const Argumente& argumente);
+
+template <tamrek_app::sperrwerk::Aktion aktion>
+Antwort<Json> quarantaene(AppState& state, const Argumente& argumente) {
+  return state.sperrwerk->ausfuehren(aktion, argumente["verbindung"].uint64(),
+                                     argumente["id"].uint64().value_or(0));
+}
 
 // ---- what is the same for contacts, tasks and notes
 

@@ -55,8 +55,16 @@ std::string frage_text(const Werkzeug& werkzeug, const Json& argumente) {
     return gaeste.empty() ? termin + "."
                           : termin + " und " + gaeste + " einladen. Die Einladung geht hinaus.";
   }
-  if (werkzeug.name == "kalender.absagen")
-    return "Diesen Termin absagen. Die Teilnehmenden werden benachrichtigt.";
+  static constexpr std::pair<std::string_view, std::string_view> feste[] = {
+      {"kalender.absagen", "Diesen Termin absagen. Die Teilnehmenden werden benachrichtigt."},
+      {"quarantaene.freigeben", "Diese Nachricht aus der Quarantäne freigeben?"},
+      {"quarantaene.whitelisten", "Den Absender für die Organisation erlauben und die Nachricht freigeben?"},
+      {"quarantaene.spam", "Diese Quarantäne-Nachricht als Spam melden und löschen?"},
+      {"quarantaene.blockieren",
+       "Den Absender dieser Quarantäne-Nachricht für deren Organisation blockieren und die Nachricht "
+       "löschen?"}};
+  for (const auto& [name, frage] : feste)
+    if (name == werkzeug.name) return std::string(frage);
   return "„" + std::string(werkzeug.name) + "“ ausführen.";
 }
 

@@ -20,7 +20,8 @@ constexpr const char* help =
   --kontakte N      number of contacts in it (70)
   --saat N          another mailbox content for another number (1)
   --port N          fixed ports: Exchange N, sign-in N+1, Graph N+2,
-                    customer register N+3, document search N+4, language model N+5; otherwise the system chooses
+                    customer register N+3, document search N+4, language model N+5, spam filter N+6;
+                    otherwise the system chooses
   --klartext        http instead of https, for clients that accept it on loopback
   --anmeldeseite    the sign-in page asks for address and password instead of signing in at once
   --help            this text
@@ -106,6 +107,9 @@ int main(int count, char** arguments) {
   language_model->pace(std::chrono::milliseconds(15));
   server::HttpServer model(language_model, /*tls=*/false, port(5));
 
+  // Always with TLS, for clients accept nothing else.
+  server::HttpServer relay(std::make_shared<server::Relay>(site, box.address), /*tls=*/true, port(6));
+
   const nlohmann::ordered_json addresses = {{"ews", ews.url() + "/EWS/Exchange.asmx"},
                                             {"identity", login.url()},
                                             {"graph", graph.url() + "/v1.0"},
@@ -113,6 +117,8 @@ int main(int count, char** arguments) {
                                             {"ca", server::ca_file()},
                                             {"address", box.address},
                                             {"password", options.filling.password},
+                                            {"relay", relay.url()},
+                                            {"relay_key", server::relay_key},
                                             {"customers", customers.url() + "/api"},
                                             {"customers_key", server::customers_key},
                                             {"documents_key", server::documents_key},
