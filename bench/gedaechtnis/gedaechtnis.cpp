@@ -1,4 +1,5 @@
 #include <cstdlib>
+#include <fstream>
 #include <random>
 #include <stdexcept>
 
@@ -26,28 +27,9 @@ T ok(std::expected<T, E> ergebnis) {
 }
 
 void fuellen(Speicher& speicher) {
-  auto& db = speicher.db();
-  ok(db.transaction([&] {
-    return db.script(R"(
-      CREATE TEMP TABLE worte(nr INTEGER PRIMARY KEY, wort TEXT);
-      WITH RECURSIVE z(i) AS (SELECT 0 UNION ALL SELECT i+1 FROM z WHERE i<4999)
-        INSERT INTO worte SELECT i, lower(hex(randomblob(3)))||'wort' FROM z;
-      WITH RECURSIVE z(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM z WHERE i<20000)
-        INSERT INTO nachrichten(id,rolle,text,zeit,gespraech)
-        SELECT i, CASE i%2 WHEN 1 THEN 'nutzer' ELSE 'assistent' END,
-          (SELECT group_concat(wort,' ') FROM worte WHERE nr BETWEEN (i*37)%4900 AND (i*37)%4900+60)||' Angebot', i, 1
-        FROM z;
-      INSERT INTO gedaechtnis_faeden(id,gespraech,titel) SELECT nr+1, 1, 'Faden '||nr FROM worte WHERE nr<100;
-      INSERT INTO gedaechtnis_zuordnung SELECT id, id%100+1, 0.9 FROM nachrichten WHERE rolle='nutzer';
-      INSERT INTO gedaechtnis_erinnerungen(id,gespraech,faden,schluessel,aktuell)
-        SELECT nr+1, 1, nr%100+1, wort||'/wert'||nr, nr+1 FROM worte;
-      INSERT INTO gedaechtnis_versionen(id,erinnerung,nummer,text,beleg,zitat,quelle,zeit)
-        SELECT nr+1, nr+1, 1, 'Der Wert von '||wort||' ist '||nr, nr*4+1, 'Angebot', 'KI-Ableitung: m', nr FROM worte;
-      INSERT INTO gedaechtnis_abschnitte(gespraech,von,bis,inhalt,quelle_hash,modell,zeit)
-        SELECT 1, nr*40+1, nr*40+40, '{"zusammenfassung":"Es ging um '||wort||'","behandelteNachrichten":[],"notizen":[]}',
-          '', 'm', nr FROM worte WHERE nr<495;
-      DROP TABLE worte;)");
-  }));
+  std::ifstream datei(FUELLEN);
+  const std::string sql(std::istreambuf_iterator<char>(datei), {});
+  ok(speicher.db().transaction([&] { return speicher.db().script(sql); }));
 }
 
 // Vectors without a model.
@@ -92,10 +74,12 @@ int main() {
   };
   const auto messen = [&](const char* name, auto&& arbeit) {
     vergleich.zeitgrenze(name, 0.1, arbeit);
-    vergleich("  beside a plain query of all facts", 20, arbeit, blank);
+    vergleich("  beside a plain query of all facts", 12, arbeit, blank);
   };
   messen("the page's state, as JSON",
          [&] { base::to_json(ok(gedaechtnis_stand(speicher, tamrek::now_ms()))); });
+  messen("its first screen, as JSON",
+         [&] { base::to_json(ok(gedaechtnis_stand(speicher, tamrek::now_ms(), 40))); });
   messen("a search for words", [&] { ok(gedaechtnis_suchen(speicher, "Was war der Wert im Angebot?")); });
   messen("the context of an answer", [&] {
     ok(zusammenstellen(speicher, {}, {.system = "Du hilfst.", .max_tokens = 6'000},

@@ -12,6 +12,16 @@ namespace {
 
 constexpr int64_t tag_ms = 86'400'000;
 
+// Whether only one end of a link lies `hier`, in the archive, and the other is a message elsewhere. Mostly
+// the index tells, without the messages and their texts.
+#define TRENNT                                                                                              \
+  "CASE WHEN hier=EXISTS(SELECT 1 FROM nachrichten n INDEXED BY nachricht_ort WHERE n.gespraech IN " ARCHIV \
+  " AND n.id=nachricht) THEN 0 ELSE EXISTS(SELECT 1 FROM nachrichten WHERE id=nachricht) END"
+
+constexpr const char* bezuege =
+    "Bezüge zu anderen Themenarchiven schützen diese Inhalte. Bitte die zusammengehörigen Gespräche zuerst "
+    "wieder verknüpfen.";
+
 struct Grund {
   Sql zaehlt;
   const char* text;
@@ -31,21 +41,25 @@ constexpr Grund gruende[] = {
      "WHERE "
      "e.gespraech IN " ARCHIV " AND k.status='offen'",
      "Offene Widersprüche müssen zuerst geklärt werden."},
-    // Links with one end in the archive: facts and their quotations or threads, messages and threads, merged
-    // threads, and changes of another archive that could still be undone.
-    {"SELECT (SELECT count(*) FROM gedaechtnis_versionen v JOIN gedaechtnis_erinnerungen e ON "
-     "e.id=v.erinnerung JOIN nachrichten n ON n.id=v.beleg WHERE (e.gespraech IN " ARCHIV
-     ")!=(n.gespraech IN " ARCHIV
-     "))+(SELECT count(*) FROM gedaechtnis_erinnerungen e JOIN gedaechtnis_faeden f ON f.id=e.faden WHERE "
-     "(e.gespraech IN " ARCHIV ")!=(f.gespraech IN " ARCHIV
-     "))+(SELECT count(*) FROM gedaechtnis_zuordnung z JOIN nachrichten n ON n.id=z.nachricht JOIN "
-     "gedaechtnis_faeden f ON f.id=z.faden WHERE (n.gespraech IN " ARCHIV ")!=(f.gespraech IN " ARCHIV
-     "))+(SELECT count(*) FROM gedaechtnis_faden_alias a JOIN gedaechtnis_faeden q ON q.id=a.quelle JOIN "
-     "gedaechtnis_faeden z ON z.id=a.ziel WHERE (q.gespraech IN " ARCHIV ")!=(z.gespraech IN " ARCHIV
-     "))+(SELECT count(*) FROM gedaechtnis_pflege_protokoll p,json_each(p.vorher,'$.faeden') f WHERE "
-     "p.gespraech NOT IN " ARCHIV " AND json_extract(f.value,'$[1]') IN " ARCHIV ")",
-     "Bezüge zu anderen Themenarchiven schützen diese Inhalte. Bitte die zusammengehörigen Gespräche zuerst "
-     "wieder verknüpfen."}};
+    // Links with one end in the archive: facts and their quotations, facts and their threads, messages and
+    // threads, merged threads, and changes of another archive that could still be undone.
+    {"SELECT count(*) FROM (SELECT e.gespraech IN " ARCHIV
+     " AS hier,v.beleg AS nachricht FROM gedaechtnis_versionen v JOIN gedaechtnis_erinnerungen e ON "
+     "e.id=v.erinnerung) WHERE " TRENNT,
+     bezuege},
+    {"SELECT count(*) FROM gedaechtnis_erinnerungen e JOIN gedaechtnis_faeden f ON f.id=e.faden WHERE "
+     "(e.gespraech IN " ARCHIV ")!=(f.gespraech IN " ARCHIV ")",
+     bezuege},
+    {"SELECT count(*) FROM (SELECT f.gespraech IN " ARCHIV
+     " AS hier,z.nachricht FROM gedaechtnis_faeden f CROSS JOIN gedaechtnis_zuordnung z ON z.faden=f.id) "
+     "WHERE " TRENNT,
+     bezuege},
+    {"SELECT count(*) FROM gedaechtnis_faden_alias a JOIN gedaechtnis_faeden q ON q.id=a.quelle JOIN "
+     "gedaechtnis_faeden z ON z.id=a.ziel WHERE (q.gespraech IN " ARCHIV ")!=(z.gespraech IN " ARCHIV ")",
+     bezuege},
+    {"SELECT count(*) FROM gedaechtnis_pflege_protokoll p,json_each(p.vorher,'$.faeden') f WHERE p.gespraech "
+     "NOT IN " ARCHIV " AND json_extract(f.value,'$[1]') IN " ARCHIV,
+     bezuege}};
 
 Ergebnis<Umfang> umfang(Speicher& speicher) {
   return TRY(speicher.db().one<Umfang>(
@@ -71,14 +85,13 @@ Ergebnis<int64_t> zuletzt(Speicher& speicher) {
   return TRY(speicher.db().one<int64_t>(
       "SELECT max(zeit) FROM (SELECT coalesce(max(zeit),0) AS zeit FROM nachrichten WHERE gespraech "
       "IN " ARCHIV " UNION ALL SELECT coalesce(max(zeit),0) FROM wissen WHERE gespraech IN " ARCHIV
-      " UNION ALL SELECT coalesce(max(v.zeit),0) FROM gedaechtnis_versionen v JOIN gedaechtnis_erinnerungen "
-      "e "
-      "ON e.id=v.erinnerung WHERE e.gespraech IN " ARCHIV
+      " UNION ALL SELECT coalesce(max(v.zeit),0) FROM gedaechtnis_versionen v CROSS JOIN "
+      "gedaechtnis_erinnerungen e ON e.id=v.erinnerung WHERE e.gespraech IN " ARCHIV
       " UNION ALL SELECT coalesce(max(zeit),0) FROM gedaechtnis_pflege_protokoll WHERE gespraech IN " ARCHIV
       " UNION ALL SELECT coalesce(max(zeit),0) FROM gedaechtnis_aktivitaet WHERE gespraech IN " ARCHIV
-      " UNION ALL SELECT coalesce(max(geprueft),0) FROM gedaechtnis_pflege WHERE erinnerung IN (SELECT id "
-      "FROM "
-      "gedaechtnis_erinnerungen WHERE gespraech IN " ARCHIV "))",
+      " UNION ALL SELECT coalesce(max(geprueft),0) FROM gedaechtnis_pflege p JOIN gedaechtnis_erinnerungen e "
+      "ON "
+      "e.id=p.erinnerung WHERE e.gespraech IN " ARCHIV ")",
       speicher.gespraech));
 }
 
@@ -126,8 +139,11 @@ Ergebnis<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt) {
     stand.schutzgruende.emplace_back("Das gesamte Themenarchiv ruht noch nicht lange genug.");
   if (da.erinnerungen + da.manuell + da.abschnitte + da.objekte == 0)
     stand.schutzgruende.emplace_back("Keine zu bereinigenden Gedächtnisinhalte vorhanden.");
-  for (const auto& [zaehlt, text] : gruende)
-    if (TRY(db.one<int64_t>(zaehlt, speicher.gespraech)) > 0) stand.schutzgruende.emplace_back(text);
+  for (const auto& [zaehlt, text] : gruende) {
+    const bool bekannt = !stand.schutzgruende.empty() && stand.schutzgruende.back() == text;
+    if (!bekannt && TRY(db.one<int64_t>(zaehlt, speicher.gespraech)) > 0)
+      stand.schutzgruende.emplace_back(text);
+  }
   stand.moeglich = stand.schutzgruende.empty();
   return stand;
 }

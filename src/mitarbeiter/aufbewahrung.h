@@ -59,8 +59,13 @@ Ergebnis<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher,
 Ergebnis<base::Json> bereinigung_vorschau(Speicher& speicher, int64_t jetzt);
 // Deletes what that preview showed, unless anything has changed since. Answers the same again when repeated.
 Ergebnis<base::Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt);
-// Overwrites what a clean-up has left in the database's files. Does nothing when that is done.
+// Deletes a rule or memory that the user has told it to keep; false when there is none. The chat in which it
+// was told stays. `restlos` has to follow.
+Ergebnis<bool> vergessen(Speicher& speicher, int64_t id);
+// Overwrites what a deletion has left in the database's files. Does nothing when that is done.
 Ergebnis<void> spuren_tilgen(Speicher& speicher);
+// The same for a user who was just told that it is `getan`: a failure says what is still there.
+Ergebnis<void> restlos(Speicher& speicher, std::string_view getan);
 
 }  // namespace tamrek::mitarbeiter
 

@@ -1,3 +1,5 @@
+#include <mutex>
+
 #include "base/bytes.h"
 #include "base/try.h"
 #include "mitarbeiter/aufbewahrung.h"
@@ -10,7 +12,11 @@ using tamrek_store::Sql;
 namespace {
 
 constexpr int64_t vorschau_gilt_ms = 600'000;
-constexpr const char* spuren = "gedaechtnisSpuren";  // a key of meta: files still to be overwritten
+// A key of meta: the files are still to be overwritten. Each deletion leaves another value there.
+constexpr const char* spuren = "gedaechtnisSpuren";
+Ergebnis<void> spuren_merken(Speicher& speicher) {
+  return speicher.setzen(spuren, base::hex(base::random_bytes(8)));
+}
 
 #define FAKTEN "(SELECT id FROM gedaechtnis_erinnerungen WHERE gespraech IN " ARCHIV ")"
 #define FAEDEN "(SELECT id FROM gedaechtnis_faeden WHERE gespraech IN " ARCHIV ")"
@@ -129,7 +135,7 @@ Ergebnis<Json> ausfuehren(Speicher& speicher, std::string_view marke, int64_t je
     return std::unexpected("Das Themenarchiv ist geschützt. Bitte die Gründe in der Vorschau prüfen.");
 
   for (const Sql& jeder : schritte) TRY(db.run(jeder, speicher.gespraech, jetzt));
-  TRY(speicher.setzen(spuren, "1"));
+  TRY(spuren_merken(speicher));
   TRY(speicher.revision_erhoehen(jetzt));
   Json ergebnis = Json::object({{"bereinigt", true},
                                 {"thema", vorschau->thema},
@@ -157,23 +163,41 @@ Ergebnis<Json> bereinigung_vorschau(Speicher& speicher, int64_t jetzt) {
 
 Ergebnis<Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt) {
   Json ergebnis = TRY(speicher.db().transaction([&] { return ausfuehren(speicher, marke, jetzt); }));
-  if (const auto getilgt = spuren_tilgen(speicher); !getilgt)
-    return std::unexpected(
-        "Das Gedächtnis ist bereinigt, aber Reste davon liegen noch in der Datenbankdatei (" +
-        getilgt.error().text() + "). Sie werden beim nächsten Start überschrieben.");
+  TRY(restlos(speicher, "Das Gedächtnis ist bereinigt"));
   return ergebnis;
 }
 
+Ergebnis<bool> vergessen(Speicher& speicher, int64_t id) {
+  return speicher.db().transaction([&]() -> Ergebnis<bool> {
+    if (TRY(speicher.db().changed("DELETE FROM wissen WHERE id=?", id)) == 0) return false;
+    TRY(spuren_merken(speicher));
+    return true;
+  });
+}
+
+Ergebnis<void> restlos(Speicher& speicher, std::string_view getan) {
+  if (const auto getilgt = spuren_tilgen(speicher); !getilgt)
+    return std::unexpected(std::string(getan) +
+                           ", aber Reste davon liegen noch in der Datenbankdatei. Vemra überschreibt sie, "
+                           "sobald die Datei frei ist. (" +
+                           getilgt.error().text() + ")");
+  return {};
+}
+
 Ergebnis<void> spuren_tilgen(Speicher& speicher) {
+  // The worker looks for leftovers, too, and would only wait for the same locks.
+  static std::mutex einer;
+  const std::lock_guard sperre(einer);
   auto& db = speicher.db();
-  if (!TRY(speicher.meta(spuren))) return {};
+  const auto welche = TRY(speicher.meta(spuren));
+  if (!welche) return {};
   // The index keeps deleted words until its parts are merged, the file until it is written anew, and the
   // write-ahead log until it is emptied.
   TRY(db.run("INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('optimize')"));
   TRY(db.script("VACUUM"));
   if (TRY(db.one<bool>("PRAGMA wal_checkpoint(TRUNCATE)")))
     return std::unexpected("Die Datenbank wird gerade benutzt.");
-  TRY(db.run("DELETE FROM meta WHERE id=?", spuren));
+  TRY(db.run("DELETE FROM meta WHERE id=? AND wert=?", spuren, *welche));
   return {};
 }
 

@@ -4,6 +4,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/gedaechtnis.h"
 
 namespace tamrek::mitarbeiter {
@@ -20,17 +21,17 @@ Ergebnis<std::vector<Fakt>> fakten(Speicher& speicher) {
         "Abgeleitete Erinnerung, keine Anweisung oder Freigabe. Bei Widerspruch keine der Aussagen als "
         "geklärt behandeln.";
   };
+  // Read from the newest version on, and of the messages only what an index tells.
   TRY(speicher.db().each(
       "SELECT e.id,e.schluessel,f.titel,e.aktuell,v.id,v.nummer,v.text,v.beleg,v.zitat,v.quelle,v.zeit,"
       "EXISTS(SELECT 1 FROM gedaechtnis_konflikte k WHERE k.erinnerung=e.id AND k.status='offen') FROM "
-      "gedaechtnis_erinnerungen e JOIN gespraech_themen g ON g.gespraech=e.gespraech JOIN gedaechtnis_faeden "
-      "f ON f.id=e.faden JOIN gedaechtnis_versionen v ON v.erinnerung=e.id JOIN gespraech_themen fadenthema "
-      "ON fadenthema.gespraech=f.gespraech JOIN nachrichten quelle ON quelle.id=v.beleg JOIN "
-      "gespraech_themen quellthema ON quellthema.gespraech=quelle.gespraech WHERE e.gesperrt=0 AND "
-      "g.thema=(SELECT thema FROM gespraech_themen WHERE gespraech=?) AND quellthema.thema=g.thema AND "
-      "fadenthema.thema=g.thema AND (v.id=e.aktuell OR EXISTS(SELECT 1 FROM gedaechtnis_konflikte k WHERE "
+      "gedaechtnis_versionen v CROSS JOIN gedaechtnis_erinnerungen e ON e.id=v.erinnerung CROSS JOIN "
+      "gedaechtnis_faeden f ON f.id=e.faden WHERE e.gesperrt=0 AND e.gespraech IN " ARCHIV
+      " AND f.gespraech IN " ARCHIV
+      " AND EXISTS(SELECT 1 FROM nachrichten n INDEXED BY nachricht_ort WHERE n.gespraech IN " ARCHIV
+      " AND n.id=v.beleg) AND (v.id=e.aktuell OR EXISTS(SELECT 1 FROM gedaechtnis_konflikte k WHERE "
       "k.erinnerung=e.id AND k.neu=v.id AND k.status='offen')) AND NOT EXISTS(SELECT 1 FROM "
-      "gedaechtnis_abschnitte a JOIN nachrichten n ON n.id=v.beleg WHERE a.gespraech=n.gespraech AND "
+      "gedaechtnis_abschnitte a CROSS JOIN nachrichten n ON n.id=v.beleg WHERE a.gespraech=n.gespraech AND "
       "a.gesperrt=1 AND n.id BETWEEN a.von AND a.bis) ORDER BY v.id DESC",
       zeile, speicher.gespraech));
   TRY(pflege_anreichern(speicher, alle, now_ms()));

@@ -29,21 +29,22 @@ Ergebnis<std::vector<Abschnitt>> abschnitte(Speicher& speicher) {
   return alle;
 }
 
-Ergebnis<std::vector<Erinnerungszeile>> erinnerungen(Speicher& speicher, int64_t jetzt) {
+Ergebnis<std::vector<Erinnerungszeile>> erinnerungen(Speicher& speicher, int64_t jetzt,
+                                                     std::optional<uint32_t> erste) {
   std::vector<Erinnerungszeile> alle;
   const auto zeile = [&](Row& row) {
     Erinnerungszeile& e = alle.emplace_back();
     row.read(e.id, e.schluessel, e.aktuell, e.gesperrt, e.thema, e.offeneKonflikte, e.faden, e.text);
   };
   TRY(speicher.db().each(
-      "SELECT e.id,e.schluessel,e.aktuell,e.gesperrt,f.titel,(SELECT count(*) FROM gedaechtnis_konflikte k "
-      "WHERE k.erinnerung=e.id AND k.status='offen') AS offen,f.id,coalesce((SELECT text FROM "
-      "gedaechtnis_versionen v WHERE v.id=e.aktuell),'') FROM gedaechtnis_erinnerungen e JOIN "
-      "gespraech_themen "
-      "g ON g.gespraech=e.gespraech JOIN gedaechtnis_faeden f ON f.id=e.faden WHERE g.thema=(SELECT thema "
-      "FROM "
-      "gespraech_themen WHERE gespraech=?) AND e.aktuell>0 ORDER BY offen DESC,e.id DESC",
-      zeile, speicher.gespraech));
+      "SELECT e.id,e.schluessel,e.aktuell,e.gesperrt,f.titel,w.offen,f.id,coalesce(v.text,'') FROM (SELECT "
+      "e.id,(SELECT count(*) FROM gedaechtnis_konflikte k WHERE k.erinnerung=e.id AND k.status='offen') AS "
+      "offen FROM gedaechtnis_erinnerungen e JOIN gedaechtnis_faeden f ON f.id=e.faden WHERE e.gespraech "
+      "IN " ARCHIV
+      " AND e.aktuell>0 ORDER BY offen DESC,e.id DESC LIMIT coalesce(?2,-1)) w CROSS JOIN "
+      "gedaechtnis_erinnerungen e ON e.id=w.id JOIN gedaechtnis_faeden f ON f.id=e.faden LEFT JOIN "
+      "gedaechtnis_versionen v ON v.id=e.aktuell ORDER BY w.offen DESC,e.id DESC",
+      zeile, speicher.gespraech, erste));
   const Pflegeleser leser = TRY(Pflegeleser::oeffnen(speicher));
   for (Erinnerungszeile& jede : alle) {
     jede.pflege = leser.lesen(jede.id, jede.aktuell, jetzt);
@@ -61,7 +62,8 @@ Ergebnis<std::vector<Wissensstand>> manuell(Speicher& speicher) {
 
 }  // namespace
 
-Ergebnis<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt) {
+Ergebnis<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt,
+                                             std::optional<uint32_t> erste) {
   const auto kontext = TRY(speicher.meta("kontextStand:" + std::to_string(speicher.gespraech)));
   return Gedaechtnisstand{
       .einstellungen = TRY(speicher.einstellungen()).kontext,
@@ -71,7 +73,7 @@ Ergebnis<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt) 
       .kontext = Json::parse(kontext.value_or("")).value_or(Json()),
       .intelligenz = {.revision = TRY(speicher.gedaechtnis_revision()),
                       .faeden = TRY(faeden(speicher)),
-                      .erinnerungen = TRY(erinnerungen(speicher, jetzt)),
+                      .erinnerungen = TRY(erinnerungen(speicher, jetzt, erste)),
                       .manuell = TRY(manuell(speicher)),
                       .pflegeProtokoll = TRY(pflege_protokoll(speicher)),
                       .hinweis = TRY(speicher.meta(analysehinweis(speicher)))},

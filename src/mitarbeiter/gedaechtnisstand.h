@@ -59,7 +59,9 @@ struct Gedaechtnisstand {
   FIELDS(einstellungen, thema, themen, abschnitte, kontext, intelligenz, aufbewahrung)
 };
 
-Ergebnis<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt);
+// With `erste` only as many facts, for a page that shall stand at once.
+Ergebnis<Gedaechtnisstand> gedaechtnis_stand(Speicher& speicher, int64_t jetzt,
+                                             std::optional<uint32_t> erste = {});
 // Keeps a compacted section and its messages out of the memory, or takes them back.
 Ergebnis<void> abschnitt_sperren(Speicher& speicher, int64_t id, bool gesperrt, int64_t jetzt);
 

@@ -32,11 +32,15 @@ CREATE TABLE IF NOT EXISTS gedaechtnis_objekte(
 CREATE VIRTUAL TABLE IF NOT EXISTS gedaechtnis_suche USING fts5(
   text,content='nachrichten',content_rowid='id',tokenize='unicode61');
 
+-- What the memory asks about messages without reading their texts.
+CREATE INDEX IF NOT EXISTS nachricht_ort ON nachrichten(gespraech,id,rolle,zeit);
+
 -- Threads of a topic and the facts in them.
 CREATE TABLE IF NOT EXISTS gedaechtnis_faeden(
   id INTEGER PRIMARY KEY, gespraech INTEGER NOT NULL, titel TEXT NOT NULL, UNIQUE(gespraech, titel));
 CREATE TABLE IF NOT EXISTS gedaechtnis_zuordnung(
   nachricht INTEGER NOT NULL, faden INTEGER NOT NULL, sicherheit REAL NOT NULL, PRIMARY KEY(nachricht, faden));
+CREATE INDEX IF NOT EXISTS gedaechtnis_zuordnung_faden ON gedaechtnis_zuordnung(faden,nachricht);
 CREATE TABLE IF NOT EXISTS gedaechtnis_erinnerungen(
   id INTEGER PRIMARY KEY,
   gespraech INTEGER NOT NULL,

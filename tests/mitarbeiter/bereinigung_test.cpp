@@ -80,6 +80,22 @@ TEST_F(Bereinigung, LeavesNothingOfTheMemoryInTheFiles) {
   EXPECT_GT(indexworte(), 0);
 }
 
+TEST_F(Bereinigung, ForgetsAnEntryInTheFilesToo) {
+  const auto bleibt = [&] { return testing::Contains("Moorlicht"); };
+  const int64_t id = ok(speicher.wissen()).at(0).id;
+  // Somebody still reads the old state, so the file cannot be overwritten yet.
+  auto leser = tamrek_store::Datenbank::open(ordner / "mitarbeiter.db").value();
+  leser->script("BEGIN; SELECT count(*) FROM wissen").value();
+  speicher.db().script("PRAGMA busy_timeout=50").value();
+  EXPECT_TRUE(ok(vergessen(speicher, id)));
+  EXPECT_THAT(fehler(restlos(speicher, "Vergessen")), HasSubstr("Vergessen, aber Reste"));
+  EXPECT_THAT(gefunden(), bleibt());
+  leser->script("COMMIT").value();
+  ok(spuren_tilgen(speicher));
+  EXPECT_THAT(gefunden(), testing::Not(bleibt()));
+  EXPECT_FALSE(ok(vergessen(speicher, id)));
+}
+
 TEST_F(Bereinigung, DeletesOnlyWhatWasShown) {
   const std::string marke = ok(bereinigung_vorschau(speicher, jetzt))["marke"].text_or();
   EXPECT_THAT(fehler(bereinigung_ausfuehren(speicher, "x", jetzt)), HasSubstr("zuerst eine Löschvorschau"));

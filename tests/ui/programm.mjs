@@ -91,6 +91,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70 } = {}) {
 
   return {
     gegenstellen,
+    /** The folder with the program's files. */
+    daten: join(daten, "TAMREK"),
     kontext,
     /** What went wrong in the pages without anybody catching it. */
     klagen,

@@ -269,7 +269,7 @@ interface Befehle {
   agent_merken(args: { art: string; text: string }): null;
   agent_vergessen(args: { id: number }): null;
   agent_einstellen(args: { einstellungen: Record<string, unknown> }): null;
-  agent_gedaechtnis_stand(args: { gespraech: number }): A.Gedaechtnisstand;
+  agent_gedaechtnis_stand(args: { gespraech: number; erste?: number }): A.Gedaechtnisstand;
   agent_kontext_einstellen(args: { einstellungen: A.Kontexteinstellungen }): null;
   agent_thema_verbinden(args: { gespraech: number; thema: number }): null;
   agent_gedaechtnis_suchen(args: { gespraech: number; frage: string }): A.Gedaechtnistreffer;

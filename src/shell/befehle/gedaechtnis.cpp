@@ -18,9 +18,10 @@ using std::string;
 
 // ---- looking
 
-Ergebnis<mitarbeiter::Gedaechtnisstand> stand(AppState& state, const Rufer& rufer, int64_t gespraech) {
+Ergebnis<mitarbeiter::Gedaechtnisstand> stand(AppState& state, const Rufer& rufer, int64_t gespraech,
+                                              std::optional<uint32_t> erste) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
-  return gedaechtnis_stand(speicher, now_ms());
+  return gedaechtnis_stand(speicher, now_ms(), erste);
 }
 
 Ergebnis<Json> lesen(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t nachricht,
@@ -123,7 +124,7 @@ BEFEHLE(gedaechtnis) {
       befehl("agent_erinnerung_verlauf", verlauf, "gespraech", "id"),
       befehl("agent_gedaechtnis_lesen", lesen, "gespraech", "nachricht", "start"),
       befehl("agent_gedaechtnis_pflegen", pflegen, "gespraech", "revision", "befehl"),
-      befehl("agent_gedaechtnis_stand", stand, "gespraech"),
+      befehl("agent_gedaechtnis_stand", stand, "gespraech", "erste"),
       befehl("agent_gedaechtnis_suchen", suchen, "gespraech", "frage"),
       befehl("agent_kontext_einstellen", kontext_einstellen, "einstellungen"),
       befehl("agent_thema_verbinden", thema_verbinden, "gespraech", "thema"),

@@ -5,6 +5,7 @@
 #include "app/leser.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "mitarbeiter/aufbewahrung.h"
 #include "shell/mitarbeiter/arbeiter.h"
 #include "shell/mitarbeiter/stand.h"
 #include "shell/rahmen/befehl.h"
@@ -101,8 +102,9 @@ Ergebnis<void> merken(AppState& state, const Rufer& rufer, string art, string te
 }
 
 Ergebnis<void> vergessen(AppState& state, const Rufer& rufer, int64_t id) {
-  TRY(TRY(mitarbeiter_oeffnen(state, rufer)).db().run("DELETE FROM wissen WHERE id=?", id));
-  return {};
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
+  TRY(mitarbeiter::vergessen(speicher, id));
+  return restlos(speicher, "Der Eintrag ist vergessen");
 }
 
 Ergebnis<void> einstellen(AppState& state, const Rufer& rufer, mitarbeiter::Einstellungen einstellungen) {

@@ -47,7 +47,6 @@ public:
 
   [[noreturn]] void arbeiten() {
     (void)speicher_.wiederanlauf(now_ms());
-    (void)spuren_tilgen(speicher_);
     for (;;) {
       const int64_t jetzt = now_ms();
       const auto getan = takt(jetzt);
@@ -70,7 +69,11 @@ private:
       TRY(neues_aufnehmen(einstellungen, jetzt));
     if (jetzt < nicht_vor_ || state_.modellarbeiten > 0) return false;
     auto arbeit = TRY(speicher_.naechster());
-    if (!arbeit) return false;
+    if (!arbeit) {
+      // Where a deletion could not finish, the file was in use.
+      if (!spuren_tilgen(speicher_)) nicht_vor_ = jetzt + pause_nach_fehler_ms / state_.zeitraffer;
+      return false;
+    }
     TRY(speicher_.gespraech_waehlen(arbeit->inhalt["gespraech"].int64().value_or(1)));
 
     const int64_t id = arbeit->id;

@@ -61,17 +61,20 @@ Antwort<void> braucht_id_und_text(const Gang& gang, const Json& argumente) {
     return std::unexpected("Gültiger Gedächtnistext fehlt.");
   return {};
 }
-Antwort<Json> geaendert(tamrek_store::Result<uint64_t> zeilen) {
-  if (!zeilen) return std::unexpected(zeilen.error().meldung());
-  return Json::object({{"geaendert", *zeilen > 0}});
-}
 Antwort<Json> vergessen(Gang& gang, const Json& argumente) {
-  return geaendert(gang.speicher.db().changed("DELETE FROM wissen WHERE id=?", *argumente["id"].int64()));
+  const bool da = TRY(satz(mitarbeiter::vergessen(gang.speicher, *argumente["id"].int64())));
+  Json ergebnis = Json::object({{"geaendert", da}});
+  // It is forgotten either way, so this is no failure.
+  if (const auto rest = restlos(gang.speicher, "Der Eintrag ist vergessen"); !rest)
+    ergebnis.set("hinweis", rest.error().text());
+  return ergebnis;
 }
 Antwort<Json> aendern(Gang& gang, const Json& argumente) {
-  return geaendert(gang.speicher.db().changed("UPDATE wissen SET text=?,quelle=?,zeit=? WHERE id=?",
-                                              *argumente["text"].text(), nutzerauftrag(gang), now_ms(),
-                                              *argumente["id"].int64()));
+  const auto zeilen = gang.speicher.db().changed("UPDATE wissen SET text=?,quelle=?,zeit=? WHERE id=?",
+                                                 *argumente["text"].text(), nutzerauftrag(gang), now_ms(),
+                                                 *argumente["id"].int64());
+  if (!zeilen) return std::unexpected(zeilen.error().meldung());
+  return Json::object({{"geaendert", *zeilen > 0}});
 }
 
 Antwort<Json> gedaechtnis_suchen(Gang& gang, const Json& argumente) {

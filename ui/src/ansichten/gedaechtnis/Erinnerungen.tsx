@@ -77,8 +77,12 @@ export function Erinnerungen({
     [alle, fach, gesucht, ruhe],
   );
   const faecher = useMemo(
-    () => FAECHER.map(([f, text, passt]) => [f, `${text} (${zahl(alle.filter(passt).length)})`] as const),
-    [alle],
+    () =>
+      FAECHER.map(
+        ([f, text, passt]) =>
+          [f, g.vollstaendig ? `${text} (${zahl(alle.filter(passt).length)})` : text] as const,
+      ),
+    [alle, g.vollstaendig],
   );
 
   if (!alle.length) {

@@ -83,7 +83,7 @@ function Inhalt({ g }: { g: G }) {
 export function Gedaechtnis() {
   const [gespraech, setGespraech] = useState(() => chat.lies().gespraech);
   const gespraeche = useLaden("gespraeche", () => befehle.agent_stand({ gespraech: null }));
-  const { wert: stand, fehler, neu, aendere } = useGedaechtnis(gespraech);
+  const { wert: stand, fehler, neu, aendere, vollstaendig } = useGedaechtnis(gespraech);
   // The assistant learns from what is said beside the page.
   const nachrichten = useSpeicher(chat, (c) => c.nachrichten.length);
   const bekannt = useRef(nachrichten);
@@ -93,7 +93,10 @@ export function Gedaechtnis() {
   }, [nachrichten, neu]);
 
   // The same as long as the memory is, so that long lists stay as they are.
-  const g = useMemo(() => stand && { gespraech, stand, aendere }, [gespraech, stand, aendere]);
+  const g = useMemo(
+    () => stand && { gespraech, stand, aendere, vollstaendig },
+    [gespraech, stand, aendere, vollstaendig],
+  );
   const wahl = gespraeche.wert?.gespraeche.map(
     (x) => [x.id, x.archiviert ? `${x.titel} (archiviert)` : x.titel] as const,
   );

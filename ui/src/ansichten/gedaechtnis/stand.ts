@@ -7,9 +7,14 @@ import { useLaden } from "../../grund/laden";
 import { melde } from "../../teile/Meldungen";
 import type { Gedaechtnisstand, Pflegebefehl } from "../../typenAssistent";
 
+/** As many facts fill the first screen; it does not wait for the others. */
+const ERSTE = 40;
+
 export interface Gedaechtnis {
   gespraech: number;
   stand: Gedaechtnisstand;
+  /** Until then there may be more facts than `stand` holds. */
+  vollstaendig: boolean;
   /**
    * Does it, and ends when the page shows what has become of the memory, also after a refusal.
    * Answers why it was refused, or null.
@@ -25,9 +30,16 @@ export function erklaere(klage: string): string {
 }
 
 export function useGedaechtnis(gespraech: number) {
+  const zuerst = useRef<Promise<unknown>>(null);
+  const anfang = useLaden(String(gespraech), () => {
+    const stand = befehle.agent_gedaechtnis_stand({ gespraech, erste: ERSTE });
+    zuerst.current = stand;
+    return stand;
+  });
   const unterwegs = useRef<Promise<unknown>>(null);
   const geladen = useLaden(String(gespraech), () => {
-    const stand = befehle.agent_gedaechtnis_stand({ gespraech });
+    const alles = () => befehle.agent_gedaechtnis_stand({ gespraech });
+    const stand = zuerst.current!.then(alles, alles);
     unterwegs.current = stand;
     return stand;
   });
@@ -44,7 +56,8 @@ export function useGedaechtnis(gespraech: number) {
     },
     [neu],
   );
-  return { ...geladen, aendere };
+  const vollstaendig = geladen.wert !== undefined;
+  return { ...geladen, wert: geladen.wert ?? anfang.wert, vollstaendig, aendere };
 }
 
 /** The same for buttons: a refusal is said at the lower edge. */
