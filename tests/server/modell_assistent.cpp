@@ -48,6 +48,7 @@ struct Job {
   string order;      // what the user wants
   string last_tool;  // the last call, and what it gave
   json last_arguments = json::object(), result;
+  json found_mails = json::array();  // by the last search
   size_t steps = 0;
 
   explicit Job(const Question& question) : told(json::parse(question.user, nullptr, false)) {
@@ -66,6 +67,7 @@ struct Job {
       } else if (each.contains("ergebnis")) {
         result = each["ergebnis"];
         if (result.is_string()) result = json::parse(result.get<string>(), nullptr, false);
+        if (after("mail.suchen")) found_mails = rows("treffer");
       }
     }
   }
@@ -270,18 +272,17 @@ json attached(const Job& job) {
     return answer("Das steht im Anhang:\n\n> " +
                   std::regex_replace(texts_of(job.result), std::regex("\n"), " "));
   }
-  if (job.after("mail.lesen")) {
-    const json files = job.rows("anhaenge");
-    if (files.empty()) return answer("An dieser Nachricht hängt nichts.");
+  const json chosen = job.told.value("auswahl", json());
+  if (!chosen.is_object() && job.steps == 0)
+    return call("Ich suche die Nachricht.", "mail.suchen", {{"frage", subject(job.order)}, {"grenze", 8}});
+  if (const json files = job.rows("anhaenge"); !files.empty())
     return call("Ich lese den Anhang.", "mail.anhang_lesen",
                 {{"konto", job.result["konto"]}, {"kennung", job.result["id"]}, {"anhang", files[0]["id"]}});
-  }
-  json mail = job.told.value("auswahl", json());
-  if (!mail.is_object() && job.steps == 0)
-    return call("Ich suche die Nachricht.", "mail.suchen", {{"frage", subject(job.order)}, {"grenze", 1}});
-  if (!mail.is_object() && !job.rows("treffer").empty()) mail = job.rows("treffer")[0];
-  if (!mail.is_object()) return answer("Dazu finde ich keine Nachricht.");
-  return call("", "mail.lesen", {{"kennung", mail["kennung"]}, {"konto", mail["konto"]}});
+  // One hit after the other, until something is attached to it.
+  const json mails = chosen.is_object() ? json::array({chosen}) : job.found_mails;
+  const size_t next = job.steps - (chosen.is_object() ? 0 : 1);
+  if (next >= mails.size()) return answer("Dazu finde ich keinen Anhang.");
+  return call("", "mail.lesen", {{"kennung", mails[next]["kennung"]}, {"konto", mails[next]["konto"]}});
 }
 
 json company(const Job& job) {
