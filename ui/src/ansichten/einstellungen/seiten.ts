@@ -9,6 +9,7 @@ import { Ki } from "./ki/Ki";
 import { Konten } from "./Konten";
 import { Regeln } from "./Regeln";
 import { Signaturen } from "./Signaturen";
+import { Spamfilter } from "./Spamfilter";
 import { Ueber } from "./Ueber";
 
 export interface Einstellungsseite {
@@ -30,5 +31,6 @@ export const SEITEN: readonly Einstellungsseite[] = [
   { id: "assistent", titel: "Assistent", ikone: "chat-teardrop-text", Seite: Assistent },
   { id: "gedaechtnis", titel: "Kontext und Gedächtnis", ikone: "brain", Seite: Gedaechtnis },
   { id: "anbindungen", titel: "Anbindungen", ikone: "plugs", Seite: Anbindungen },
+  { id: "spamfilter", titel: "Spamfilter", ikone: "shield-check", Seite: Spamfilter },
   { id: "ueber", titel: "Über", ikone: "info", Seite: Ueber },
 ];

@@ -14,7 +14,6 @@ import { ladeKategorien } from "./kategorienliste";
 import { ladeListe, liste, offen } from "./liste";
 import { antworte, NACHRICHTAKTIONEN, type Zeilenpost } from "./nachrichtaktionen";
 import { absenderZeile, empfaengerZeile, GRUPPENHOEHE, Marke, Postzeile, useZeilenhoehe } from "./Postzeile";
-import { sucheSpamfilter } from "./spamfilter";
 import { ziehe } from "./ziehen";
 import "./Nachrichtenliste.css";
 
@@ -45,7 +44,6 @@ export function Nachrichtenliste() {
 
   useEffect(() => {
     void ladeKategorien();
-    void sucheSpamfilter();
   }, []);
 
   if (!l && ohneOrdner) return <Leer symbol="tray">{VOR_DEM_ABGLEICH}</Leer>;

@@ -1,15 +1,16 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
 import type { Bezug } from "./liste";
 
-/** Whether the plugin is there that passes reports on to the spam filter. */
-export const spamfilter = speicher(false);
+/** Whether a spam filter is connected that takes reports. Remembered, so that no start has to ask it. */
+export const spamfilter = speicher(liesSeite("spamfilter", false));
 
-export async function sucheSpamfilter(): Promise<void> {
-  const plugins = await befehle.plugin_liste().catch(() => []);
-  spamfilter.setze(plugins.some((p) => p.kennung === "sperr-werk"));
+export function merkeSpamfilter(verbunden: boolean): void {
+  spamfilter.setze(verbunden);
+  merkeSeite("spamfilter", verbunden);
 }
 
 export async function meldeSpam({ id, konto }: Bezug, action: "report-spam" | "block-sender"): Promise<void> {
