@@ -55,9 +55,11 @@ std::string build_prompt(const AssistEingabe& eingabe) {
   return prompt + "\n" + eingabe.text;
 }
 
-AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe& eingabe) {
-  const auto [text, verbrauch] = TRY(modell.complete_json(
-      {std::string(auftrag), build_prompt(eingabe), antwortform(), /*max_tokens=*/6000}));
+AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe& eingabe,
+                                 const Wartender& wartender) {
+  const auto [text, verbrauch] = TRY(modell.complete_json_live(
+      {std::string(auftrag), build_prompt(eingabe), antwortform(), /*max_tokens=*/6000, Lesbar::texte},
+      wartender.vorschau, wartender.stop));
   auto einschaetzung = antwort_lesen<Assessment>(text);
   if (!einschaetzung) return std::unexpected(AgentError::form(einschaetzung.error(), verbrauch));
   if (std::ranges::all_of(einschaetzung->bullets, base::blank))

@@ -32,7 +32,8 @@ struct Assessment {
   FIELDS(bullets, needs_reply, priority)
 };
 
-AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe& eingabe);
+AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe& eingabe,
+                                 const Wartender& wartender = {});
 
 // A message and what came before it, as models get it.
 std::string build_prompt(const AssistEingabe& eingabe);

@@ -91,8 +91,8 @@ std::expected<Einbettungen, LlmError> EinbettAnbieter::einbetten(const std::vect
   return Einbettungen{std::move(*vektoren), verbrauch(*json)};
 }
 
-std::expected<uint64_t, LlmError> EinbettAnbieter::breite_erfragen() const {
-  const auto probe = TRY(einbetten({"Test"}));
+std::expected<uint64_t, LlmError> EinbettAnbieter::breite_erfragen(std::stop_token stop) const {
+  const auto probe = TRY(einbetten({"Test"}, std::move(stop)));
   return probe.vektoren.front().size();
 }
 

@@ -19,7 +19,8 @@ public:
   const std::string& modell() const { return endpunkt_.modell; }
   std::expected<Einbettungen, LlmError> einbetten(const std::vector<std::string>& texte,
                                                   std::stop_token stop = {}) const;
-  std::expected<uint64_t, LlmError> breite_erfragen() const;  // components of its vectors
+  std::expected<uint64_t, LlmError> breite_erfragen(
+      std::stop_token stop = {}) const;  // components of its vectors
 
 private:
   Endpunkt endpunkt_;

@@ -77,15 +77,25 @@ LlmErgebnis OpenAiCompatible::fragen(const JsonRequest& request, const Vorschau&
 
   StromLeser leser;
   bool begonnen = false;
+  size_t gezeigt = 0;
   anfrage.on_headers = [&](int status, const auto&) { begonnen = status >= 200 && status < 300; };
   anfrage.on_data = [&](std::string_view stueck) {
     leser.schlucken_bytes(stueck);
-    if (vorschau)
-      if (const auto lesbar = arbeitsvorschau(leser.inhalt)) vorschau(*lesbar);
+    // A long answer is read anew in larger steps, or the work would grow with the square of its length.
+    if (vorschau && leser.inhalt.size() > gezeigt + gezeigt / 64) {
+      gezeigt = leser.inhalt.size();
+      const auto lesbar =
+          request.lesbar == Lesbar::texte ? textvorschau(leser.inhalt) : arbeitsvorschau(leser.inhalt);
+      if (lesbar) vorschau(*lesbar);
+    }
     return !leser.fertig;
   };
 
   const auto antwort = client_.send(anfrage, std::move(stop));
+  // What a call that the user ended has cost is known only when the endpoint has told it meanwhile.
+  if (!antwort && antwort.error().kind == Kind::cancelled)
+    return std::unexpected(
+        LlmError::unerreichbar(tamrek_core::netzursache(antwort.error()), leser.verbrauch));
   const auto sekunden = [](std::chrono::seconds dauer) { return std::to_string(dauer.count()); };
   if (!antwort) {
     const bool zeit = antwort.error().kind == Kind::timeout;
@@ -94,7 +104,7 @@ LlmErgebnis OpenAiCompatible::fragen(const JsonRequest& request, const Vorschau&
       ursache = "Vom Modell kam " + sekunden(grenzen_.stillstand) +
                 " Sekunden lang nichts mehr — der Strom steht. (Spätestens nach " +
                 std::to_string(grenzen_.gesamt.count() / 60) + " Minuten wird ohnehin abgebrochen.)";
-    else if (begonnen && antwort.error().kind != Kind::cancelled)
+    else if (begonnen)
       ursache = "Der Strom des Modells riss ab: " + ursache;
     else if (zeit)
       ursache = "Das Modell hat innerhalb von " + sekunden(grenzen_.gesamt) + " Sekunden nicht geantwortet.";

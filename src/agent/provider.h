@@ -13,11 +13,18 @@
 // What everything that asks a language model is built on.
 namespace tamrek_agent {
 
+// What is shown of an answer while it arrives.
+enum class Lesbar {
+  antwort,  // the text under the key "antwort", when that is the first key
+  texte,    // every text of it, a line each
+};
+
 // One question to a model. The answer is JSON of this schema.
 struct JsonRequest {
   std::string system, user;
   base::Json schema;
   uint32_t max_tokens = 0;  // of the answer, its thinking included
+  Lesbar lesbar = Lesbar::antwort;
 };
 
 struct Verbrauch {
@@ -39,7 +46,9 @@ class LlmError {
 public:
   enum class Art { Unerreichbar, Abgelehnt, Unlesbar, KeinEndpunkt };
 
-  static LlmError unerreichbar(std::string meldung) { return {Art::Unerreichbar, std::move(meldung)}; }
+  static LlmError unerreichbar(std::string meldung, Verbrauch verbrauch = {}) {
+    return {Art::Unerreichbar, std::move(meldung), 0, verbrauch};
+  }
   static LlmError abgelehnt(int status, std::string meldung) {
     return {Art::Abgelehnt, std::move(meldung), status};
   }
@@ -50,7 +59,7 @@ public:
 
   Art art() const { return art_; }
   int status() const { return status_; }                     // of the HTTP answer, when it was refused
-  const Verbrauch& verbrauch() const { return verbrauch_; }  // what an unreadable answer cost all the same
+  const Verbrauch& verbrauch() const { return verbrauch_; }  // what the failed call cost all the same
   bool am_endpunkt() const;                                  // any other question would have failed as well
   std::string text() const;                                  // the German sentence shown to the user
 
@@ -72,8 +81,8 @@ using LlmErgebnis = std::expected<LlmAntwort, LlmError>;
 // meanwhile.
 class LlmProvider {
 public:
-  // Gets the readable part of an answer, again and again from its beginning, while it arrives: the text under
-  // the key "antwort" when that is the first key. Called on the thread that waits for the answer.
+  // Gets the readable part of an answer, again and again from its beginning, while it arrives. Called on the
+  // thread that waits for the answer.
   using Vorschau = std::function<void(const std::string&)>;
 
   virtual ~LlmProvider() = default;
@@ -90,6 +99,12 @@ public:
 private:
   virtual LlmErgebnis fragen(const JsonRequest& request, const Vorschau& vorschau,
                              std::stop_token stop) const = 0;
+};
+
+// Somebody who waits for an answer.
+struct Wartender {
+  LlmProvider::Vorschau vorschau;  // sees what has come so far
+  std::stop_token stop;            // is requested when they leave
 };
 
 }  // namespace tamrek_agent

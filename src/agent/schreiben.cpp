@@ -84,22 +84,24 @@ void Schreibergebnis::write_json(std::string& out) const {
 }
 
 AgentErgebnis<Schreibergebnis> run_schreibhilfe(const LlmProvider& modell, const Schreibhilfe& hilfe,
-                                                const Schreibeingabe& eingabe) {
+                                                const Schreibeingabe& eingabe, const Wartender& wartender) {
   if (base::blank(eingabe.text))
     return std::unexpected(AgentError::form(
         eingesetzt("„{}“ braucht einen Text: im Verfassen-Fenster steht nichts, woran der Schreibhelfer "
                    "arbeiten könnte",
                    {base::text_of(hilfe.art)})));
   const char* feld = hilfe.art == Schreibart::betreff ? "betreff" : "text";
-  const auto [text, verbrauch] =
-      TRY(modell.complete_json({schreibregeln_fuer(hilfe, eingabe.anrede), schreibauftrag(eingabe),
-                                schema::objekt({{feld, schema::text()}}), max_tokens(hilfe.art)}));
+  const auto [text, verbrauch] = TRY(modell.complete_json_live(
+      {schreibregeln_fuer(hilfe, eingabe.anrede), schreibauftrag(eingabe),
+       schema::objekt({{feld, schema::text()}}), max_tokens(hilfe.art), Lesbar::texte},
+      wartender.vorschau, wartender.stop));
   auto ergebnis = geprueft(hilfe, text, eingabe);
   if (!ergebnis) return std::unexpected(AgentError::form(ergebnis.error(), verbrauch));
   return std::pair(std::move(*ergebnis), verbrauch);
 }
 
-AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const Wunscheingabe& eingabe) {
+AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const Wunscheingabe& eingabe,
+                                                const Wartender& wartender) {
   constexpr size_t laengste_vorlage = 20'000;  // characters
   constexpr size_t meiste_zahlen = 8;
   if (base::blank(eingabe.anweisung))
@@ -110,9 +112,10 @@ AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const
         eingesetzt("Das Dokument ist zu lang für den Assistenten ({} Zeichen, höchstens {}). Markiere den "
                    "Abschnitt, um den es geht.",
                    {std::to_string(laenge), std::to_string(laengste_vorlage)})));
-  const auto [antwort, verbrauch] =
-      TRY(modell.complete_json({std::string(wunschregeln), wunschauftrag(eingabe),
-                                schema::objekt({{"text", schema::text()}}), /*max_tokens=*/16000}));
+  const auto [antwort, verbrauch] = TRY(modell.complete_json_live(
+      {std::string(wunschregeln), wunschauftrag(eingabe), schema::objekt({{"text", schema::text()}}),
+       /*max_tokens=*/16000, Lesbar::texte},
+      wartender.vorschau, wartender.stop));
   auto gelesen = antwort_lesen<Textantwort>(antwort);
   if (!gelesen) return std::unexpected(AgentError::form(gelesen.error(), verbrauch));
   if (base::blank(gelesen->text))

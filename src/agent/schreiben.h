@@ -35,7 +35,8 @@ struct Schreibergebnis {
 
 // The result invents no number, and loses none where only the wording was to change.
 AgentErgebnis<Schreibergebnis> run_schreibhilfe(const LlmProvider& modell, const Schreibhilfe& hilfe,
-                                                const Schreibeingabe& eingabe);
+                                                const Schreibeingabe& eingabe,
+                                                const Wartender& wartender = {});
 
 // A wish in the user's own words, about the document written so far or a passage of it.
 struct Wunscheingabe {
@@ -46,6 +47,7 @@ struct Wunschergebnis {
   std::vector<std::string> ungedeckteZahlen;  // that neither wish nor document contain: to be checked
   FIELDS(text, ungedeckteZahlen)
 };
-AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const Wunscheingabe& eingabe);
+AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const Wunscheingabe& eingabe,
+                                                const Wartender& wartender = {});
 
 }  // namespace tamrek_agent

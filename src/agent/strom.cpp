@@ -140,9 +140,50 @@ std::pair<std::string, std::string> auswickeln(std::string_view text) {
   return {gedanken, std::string(rest)};
 }
 
+namespace {
+
+constexpr size_t laengste_vorschau = 16'000;  // characters
+
+// The JSON string at the beginning of a text, which may end in the middle of it.
+struct Zeichenkette {
+  std::string_view roh;  // with its quotes, as far as it has come
+  bool vollstaendig = false;
+
+  explicit Zeichenkette(std::string_view text) : roh(text) {
+    for (size_t i = 1; i < text.size(); ++i) {
+      if (text[i] == '\\') {
+        ++i;
+      } else if (text[i] == '"') {
+        roh = text.substr(0, i + 1);
+        vollstaendig = true;
+        return;
+      }
+    }
+  }
+
+  // Without a character that has come only in part.
+  std::optional<std::string> text() const {
+    constexpr int versuche = 13;  // a half-received pair of \u escapes is up to 11 characters
+    const auto entziffert = [](const std::string& json) -> std::optional<std::string> {
+      const auto wert = base::Json::parse(json);
+      if (!wert || !wert->text()) return std::nullopt;
+      return std::string(base::first_chars(*wert->text(), laengste_vorschau));
+    };
+    if (vollstaendig) return entziffert(std::string(roh));
+    std::string_view teil = roh;
+    for (int i = 0; i < versuche; ++i) {
+      if (auto vorschau = entziffert(std::string(teil) + '"')) return vorschau;
+      if (teil.size() < 2) break;
+      while ((static_cast<unsigned char>(teil.back()) & 0xC0) == 0x80) teil.remove_suffix(1);
+      teil.remove_suffix(1);
+    }
+    return std::nullopt;
+  }
+};
+
+}  // namespace
+
 std::optional<std::string> arbeitsvorschau(std::string_view text) {
-  constexpr size_t laengste_vorschau = 16'000;  // characters
-  constexpr int versuche = 13;                  // a half-received pair of \u escapes is up to 11 characters
   for (const std::string_view teil : {"{", "\"antwort\"", ":"}) {
     text = base::trim_start(text);
     if (!text.starts_with(teil)) return std::nullopt;
@@ -150,25 +191,50 @@ std::optional<std::string> arbeitsvorschau(std::string_view text) {
   }
   text = base::trim_start(text);
   if (!text.starts_with('"')) return std::nullopt;
+  return Zeichenkette(text).text();
+}
 
-  const auto entziffert = [](const std::string& json) -> std::optional<std::string> {
-    const auto wert = base::Json::parse(json);
-    if (!wert || !wert->text()) return std::nullopt;
-    return std::string(base::first_chars(*wert->text(), laengste_vorschau));
+std::optional<std::string> textvorschau(std::string_view text) {
+  constexpr std::array<std::string_view, 2> nur_fuers_programm = {"priority", "kind"};
+  const std::string json = auswickeln(text).second;
+  std::string vorschau, schluessel;
+  std::string klammern;   // those that are open
+  bool ist_wert = false;  // the next string is no key
+  size_t abschnitt = 0;   // where the texts of the object begin that is being read
+  const auto zeige = [&](std::string_view zeile) {
+    // Models write the keys in alphabetical order, so a title comes after what it stands for.
+    const size_t ort = schluessel == "title" ? abschnitt : vorschau.size();
+    vorschau.insert(ort, std::string(zeile) + '\n');
   };
-  for (size_t i = 1; i < text.size(); ++i) {
-    if (text[i] == '\\')
-      ++i;
-    else if (text[i] == '"')
-      return entziffert(std::string(text.substr(0, i + 1)));
+  for (size_t i = 0; i < json.size() && vorschau.size() < laengste_vorschau; ++i) {
+    const char c = json[i];
+    if (c == '{' || c == '[') {
+      klammern += c;
+      ist_wert = c == '[';
+      if (c == '{' && !vorschau.empty()) {
+        if (!vorschau.ends_with("\n\n")) vorschau += '\n';
+        abschnitt = vorschau.size();
+      }
+    } else if ((c == '}' || c == ']') && !klammern.empty()) {
+      klammern.pop_back();
+    } else if (c == ':') {
+      ist_wert = true;
+    } else if (c == ',') {
+      ist_wert = klammern.ends_with('[');
+    } else if (c == '"') {
+      const Zeichenkette kette(std::string_view(json).substr(i));
+      i += kette.roh.size() - 1;
+      const std::string gelesen = kette.text().value_or("");
+      if (!ist_wert)
+        schluessel = gelesen;
+      else if (!base::blank(gelesen) &&
+               std::ranges::find(nur_fuers_programm, schluessel) == nur_fuers_programm.end())
+        zeige(base::trim(gelesen));
+    }
   }
-  for (int i = 0; i < versuche; ++i) {
-    if (auto vorschau = entziffert(std::string(text) + '"')) return vorschau;
-    if (text.size() < 2) break;
-    while ((static_cast<unsigned char>(text.back()) & 0xC0) == 0x80) text.remove_suffix(1);
-    text.remove_suffix(1);
-  }
-  return std::nullopt;
+  vorschau.resize(base::trim_end(vorschau).size());
+  if (vorschau.empty()) return std::nullopt;
+  return vorschau;
 }
 
 std::string ablehnung_deuten(int status, std::string_view koerper) {

@@ -42,6 +42,9 @@ std::pair<std::string, std::string> auswickeln(std::string_view text);
 // The text under "antwort", if that is the first key, of an answer that is still arriving.
 std::optional<std::string> arbeitsvorschau(std::string_view text);
 
+// All texts of an answer that is still arriving, a line each, without the words that only the program reads.
+std::optional<std::string> textvorschau(std::string_view text);
+
 // German explanations of an answer with a refusing status, and of one without content.
 std::string ablehnung_deuten(int status, std::string_view koerper);
 std::string leere_antwort_deuten(const std::optional<std::string>& abbruchgrund, bool nachgedacht);

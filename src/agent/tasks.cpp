@@ -163,7 +163,7 @@ void AssistResult::write_json(std::string& out) const {
 }
 
 AgentErgebnis<AssistResult> run_task(const LlmProvider& modell, const AssistEingabe& eingabe,
-                                     const AssistTask& task) {
+                                     const AssistTask& task, const Wartender& wartender) {
   const Aufgabenart& art = aufgabenart(task.art);
   std::string nachricht;
   if (task.art == AssistArt::contact) {  // other people's signatures would only mislead
@@ -174,8 +174,10 @@ AgentErgebnis<AssistResult> run_task(const LlmProvider& modell, const AssistEing
   } else {
     nachricht = build_prompt(eingabe);
   }
-  const auto [text, verbrauch] = TRY(modell.complete_json(
-      {auftrag_fuer(task, eingabe.anrede), std::move(nachricht), art.antwortform, max_tokens(task)}));
+  const auto [text, verbrauch] =
+      TRY(modell.complete_json_live({auftrag_fuer(task, eingabe.anrede), std::move(nachricht),
+                                     art.antwortform, max_tokens(task), Lesbar::texte},
+                                    wartender.vorschau, wartender.stop));
   auto ergebnis = art.lesen(text);
   if (!ergebnis) return std::unexpected(AgentError::form(ergebnis.error(), verbrauch));
   return std::pair(std::move(*ergebnis), verbrauch);

@@ -86,7 +86,7 @@ struct AssistResult : std::variant<Drafts, Tasks, Meeting, Context, Translation,
 };
 
 AgentErgebnis<AssistResult> run_task(const LlmProvider& modell, const AssistEingabe& eingabe,
-                                     const AssistTask& task);
+                                     const AssistTask& task, const Wartender& wartender = {});
 
 // Under what a task's tokens are booked.
 std::string_view verbrauchsanlass(AssistArt art);

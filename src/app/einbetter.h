@@ -23,8 +23,8 @@ class Endpunkteinbetter : public Einbetter {
 public:
   explicit Endpunkteinbetter(tamrek_agent::Endpunkt endpunkt) : anbieter_(std::move(endpunkt)) {}
 
-  std::expected<uint64_t, tamrek_agent::LlmError> breite_erfragen() const {
-    return anbieter_.breite_erfragen();
+  std::expected<uint64_t, tamrek_agent::LlmError> breite_erfragen(std::stop_token stop) const {
+    return anbieter_.breite_erfragen(std::move(stop));
   }
   std::expected<Vektoren, tamrek_search::EmbedError> embed(const std::vector<std::string>& texte) override;
   std::string modellname() const override { return anbieter_.modell(); }

@@ -13,6 +13,7 @@
 
 namespace tamrek {
 
+using tamrek_agent::Wartender;
 using tamrek_app::AssistDto;
 using tamrek_app::KiUmfang;
 using namespace std::chrono_literals;
@@ -26,10 +27,11 @@ AssistDto uebergangen(std::string grund) {
   return {.uebergangen = std::move(grund)};
 }
 
-Ergebnis einschaetzen(AppState& state, const std::string& id, const Konto& konto) {
+Ergebnis einschaetzen(AppState& state, const std::string& id, const Konto& konto,
+                      const Wartender& wartender) {
   const auto modell = TRY(modell_nehmen(state));
   const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))->assist_eingabe(konto, id));
-  auto antwort = tamrek_agent::assess(*modell, auftrag.eingabe);
+  auto antwort = tamrek_agent::assess(*modell, auftrag.eingabe, wartender);
   const bool am_modell = !antwort && antwort.error().am_modell();
   auto einschaetzung = gebucht(state, std::move(antwort), auftrag.konto, "einschaetzung", modell->name());
   if (!einschaetzung) return std::unexpected(Einschaetzfehler(einschaetzung.error(), am_modell));
@@ -46,7 +48,8 @@ Ergebnis einschaetzen(AppState& state, const std::string& id, const Konto& konto
 
 }  // namespace
 
-Ergebnis einschaetzung(AppState& state, const std::string& id, const Konto& konto, bool erzwingen) {
+Ergebnis einschaetzung(AppState& state, const std::string& id, const Konto& konto, bool erzwingen,
+                       const Wartender& wartender) {
   {
     auto leser = TRY(sperren(*state.leser, "leser"));
     if (!erzwingen)
@@ -65,7 +68,7 @@ Ergebnis einschaetzung(AppState& state, const std::string& id, const Konto& kont
       }
     }
   }
-  return einschaetzen(state, id, konto);
+  return einschaetzen(state, id, konto, wartender);
 }
 
 // ---- the queue

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "agent/provider.h"
 #include "app/dto/assistent.h"
 #include "app/eingaben.h"
 #include "app/fehler.h"
@@ -23,9 +24,9 @@ struct Einschaetzfehler {
 
 // The stored assessment, or a new one, or why there is none. With `erzwingen` the user has asked for a new
 // one.
-std::expected<tamrek_app::AssistDto, Einschaetzfehler> einschaetzung(AppState& state, const std::string& id,
-                                                                     const tamrek_app::Kontowahl& konto,
-                                                                     bool erzwingen);
+std::expected<tamrek_app::AssistDto, Einschaetzfehler> einschaetzung(
+    AppState& state, const std::string& id, const tamrek_app::Kontowahl& konto, bool erzwingen,
+    const tamrek_agent::Wartender& wartender = {});
 
 // Assesses new mail by itself, a few messages at a time and only while the user waits for no model.
 void warteschlange_starten(AppState& state);

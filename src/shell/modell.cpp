@@ -84,6 +84,10 @@ void modell_starten(AppState& state) {
   bald.wait();
 }
 
+tamrek_agent::Wartender wartender(Leitung& leitung) {
+  return {[&leitung](const std::string& bisher) { leitung.zeigen(bisher); }, leitung.stop()};
+}
+
 void verbrauch_buchen(AppState& state, std::string_view konto, std::string_view anlass,
                       std::string_view modell, const tamrek_agent::Verbrauch& verbrauch) {
   if (verbrauch.summe() == 0) return;

@@ -7,6 +7,7 @@
 
 #include "agent/fehler.h"
 #include "app/modell.h"
+#include "shell/rahmen/leitung.h"
 #include "shell/zustand.h"
 
 // The language model that the whole program uses, and its books.
@@ -36,6 +37,9 @@ std::expected<T, std::string> gebucht(AppState& state, tamrek_agent::AgentErgebn
   if (ergebnis) return std::move(ergebnis->first);
   return std::unexpected(tamrek_app::ApiError::agent(ergebnis.error().text()).text());
 }
+
+// The page that called the command.
+tamrek_agent::Wartender wartender(Leitung& leitung);
 
 // Exists while the user waits for a model. What nobody waits for steps back meanwhile.
 class Modellarbeit {

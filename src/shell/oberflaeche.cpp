@@ -1,5 +1,6 @@
 #include "shell/oberflaeche.h"
 
+#include "base/unicode.h"
 #include "fenster/dateien.h"
 #include "shell/fassung.h"
 
@@ -10,9 +11,12 @@ const fenster::Kopfzeilen fuer_eigene_seiten = {
     {"Content-Type", "application/json"},
     {"Access-Control-Allow-Origin", std::string(fenster::eigener_ursprung)},
     {"Access-Control-Allow-Methods", "POST"},
-    {"Access-Control-Allow-Headers", "Content-Type"},
+    {"Access-Control-Allow-Headers", "Content-Type, Leitung"},
 };
 
+// Besides the commands there are two calls for those that take long, whose page gives each a mark of its own
+// in the header "Leitung": leitung/hoeren answers what there is so far, leitung/auflegen ends the command.
+//
 // Frames with pages of plugins, mails and documents reach this scheme too. Only the origin, which no page can
 // choose, tells them from the program's own pages.
 void aufruf_bedienen(Verteiler& verteiler, fenster::Anfrage anfrage, const fenster::Antworter& antworten) {
@@ -20,10 +24,24 @@ void aufruf_bedienen(Verteiler& verteiler, fenster::Anfrage anfrage, const fenst
   if (anfrage.methode == "OPTIONS") return antworten({204, fuer_eigene_seiten, ""});
   if (anfrage.methode != "POST") return antworten({405, fuer_eigene_seiten, "null"});
   const std::string name = anfrage.pfad.substr(1);
-  verteiler.rufen(name, std::move(anfrage.koerper), std::move(anfrage.fenster),
-                  [antworten](Befehlsantwort antwort) {
-                    antworten({antwort.gelungen ? 200 : 400, fuer_eigene_seiten, std::move(antwort.json)});
-                  });
+  const std::string marke(anfrage.kopfzeile("Leitung"));
+  if (name == "leitung/hoeren" || name == "leitung/auflegen") {
+    const auto leitung = verteiler.leitung(marke);
+    const auto senden = [antworten](std::string json) {
+      antworten({200, fuer_eigene_seiten, std::move(json)});
+    };
+    if (!leitung) return senden("null");
+    if (name == "leitung/hoeren")
+      return leitung->hoeren(base::parse_u32(anfrage.koerper).value_or(0), senden);
+    leitung->auflegen();
+    return senden("true");
+  }
+  verteiler.rufen(
+      name, std::move(anfrage.koerper), std::move(anfrage.fenster),
+      [antworten](Befehlsantwort antwort) {
+        antworten({antwort.gelungen ? 200 : 400, fuer_eigene_seiten, std::move(antwort.json)});
+      },
+      marke);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "agent/openai.h"
 #include "agent/strom.h"
 #include "base/raw_server.h"
+#include "base/unicode.h"
 
 using namespace tamrek_agent;
 using namespace std::chrono_literals;
@@ -97,6 +98,24 @@ TEST(Modell, ZeigtVonEinerHalbenAntwortWasLesbarIst) {
   EXPECT_EQ(arbeitsvorschau("{\"werkzeug\":\"x\",\"antwort\":\"y\""), std::nullopt);
 }
 
+TEST(Modell, ZeigtVomAnfangAnAlleTexteEinerAntwort) {
+  const std::string antwort =
+      "<think>{\"text\":\"hm\"}</think>```json\n"
+      R"({"request":"Sollen wir \"zu\u00e4\" sagen?","options":[{"kind":"zusage","title":"Ja, {gern}",)"
+      R"("effect":"Grüße\n\ud83d\ude00","needs":["a:b"," "]}],"priority":"hoch"})";
+  EXPECT_EQ(textvorschau(antwort), "Sollen wir \"zuä\" sagen?\n\nJa, {gern}\nGrüße\n😀\na:b");
+  EXPECT_EQ(textvorschau(R"({"drafts":[{"preview":"Gern.","title":"Zusage"},{"preview":"Lei)"),
+            "Zusage\nGern.\n\nLei");
+  // Cut anywhere, it is the beginning of the whole, and no half character shows.
+  std::string bisher;
+  for (size_t i = 0; i <= antwort.size(); ++i) {
+    const std::string jetzt = textvorschau(std::string_view(antwort).substr(0, i)).value_or("");
+    EXPECT_TRUE(jetzt.starts_with(bisher)) << i << ": " << bisher << " / " << jetzt;
+    EXPECT_EQ(base::valid_utf8(jetzt), jetzt);
+    bisher = jetzt;
+  }
+}
+
 TEST(Modell, SagtWasMitDerAntwortNichtStimmt) {
   const std::string gut = stueck("{\"a\":1}");
   const std::string plan = R"({"choices":[{"message":{"content":"{\"a\":1}"},"finish_reason":"stop"}]})";
@@ -154,8 +173,33 @@ TEST(Modell, EinStillerStromEndetEinLangesNachdenkenNicht) {
     std::this_thread::sleep_for(100ms);
     stop.request_stop();
   });
-  EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "still", {}}).complete_json(frage, stop.get_token())),
+  const auto beginn = std::chrono::steady_clock::now();
+  const OpenAiCompatible modell({server.url(), "still", {}});
+  EXPECT_EQ(ergebnis(modell.complete_json(frage, stop.get_token())),
             "Modell nicht erreichbar: Der Vorgang wurde abgebrochen.");
+  EXPECT_LT(std::chrono::steady_clock::now() - beginn, 1s) << "before the answer has begun";
+
+  // What the endpoint told of the cost until then is kept.
+  std::atomic<bool> getrennt = false;
+  RawServer gespraechig([&](const std::string&, const RawServer::Connection& connection) {
+    connection.send(kopf + std::string("data: {\"usage\":{\"prompt_tokens\":9}}\n\n") +
+                    stueck("{\"text\":\"Hal"));
+    getrennt = connection.wait_closed();
+    return false;
+  });
+  std::stop_source genug;
+  const auto halb = OpenAiCompatible({gespraechig.url(), "m", {}})
+                        .complete_json_live(
+                            {"", "", {}, 1, Lesbar::texte},
+                            [&](const std::string& text) {
+                              EXPECT_EQ(text, "Hal");
+                              genug.request_stop();
+                            },
+                            genug.get_token());
+  ASSERT_FALSE(halb);
+  EXPECT_EQ(halb.error().verbrauch().eingabe_token, 9u);
+  for (int i = 0; i < 100 && !getrennt; ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_TRUE(getrennt);
 }
 
 TEST(Einbetten, JederTextBekommtSeinenVektor) {

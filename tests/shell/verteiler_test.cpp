@@ -159,6 +159,38 @@ TEST_F(Verteilung, keeps_synchronous_commands_in_order_and_lets_the_others_overt
   EXPECT_EQ(reihe, erwartet);
 }
 
+TEST_F(Verteilung, lets_a_page_follow_a_call_and_end_it) {
+  std::promise<void> weiter;
+  Verteiler verteiler(&state, plattform, pool, {befehl("assist", [&](Leitung& leitung) {
+    leitung.zeigen("Gu");
+    weiter.get_future().wait();
+    leitung.zeigen("Guten");
+    std::promise<void> aufgelegt;
+    const std::stop_callback ende(leitung.stop(), [&] { aufgelegt.set_value(); });
+    aufgelegt.get_future().wait();
+    return 1;
+  })});
+  const auto hoeren = [&](uint64_t stand) {
+    auto text = std::make_shared<std::promise<std::string>>();
+    verteiler.leitung("a")->hoeren(stand, [text](std::string json) { text->set_value(std::move(json)); });
+    return text->get_future();
+  };
+  EXPECT_EQ(verteiler.leitung("a"), nullptr);
+  std::promise<std::string> antwort;
+  verteiler.rufen(
+      "assist", "{}", "main", [&](const Befehlsantwort& a) { antwort.set_value(text(a)); }, "a");
+  EXPECT_EQ(hoeren(0).get(), R"({"stand":1,"text":"Gu"})");
+  auto vergessen = hoeren(1), mehr = hoeren(1);
+  EXPECT_EQ(vergessen.get(), "null");
+  weiter.set_value();
+  EXPECT_EQ(mehr.get(), R"({"stand":2,"text":"Guten"})");
+  auto letztes = hoeren(2);
+  verteiler.leitung("a")->auflegen();
+  EXPECT_EQ(antwort.get_future().get(), "ok 1");
+  EXPECT_EQ(letztes.get(), "null");
+  EXPECT_EQ(verteiler.leitung("a"), nullptr);
+}
+
 TEST_F(Verteilung, answers_without_a_state_only_what_needs_none) {
   Verteiler verteiler(nullptr, plattform, pool);
   EXPECT_EQ(rufen(verteiler, "fassung"), "ok \"0.3.40\"");

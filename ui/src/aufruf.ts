@@ -46,15 +46,20 @@ function mitKlaremKonto(args: object): object {
   return { ...args, konto: args.konto.trim() || null };
 }
 
-export async function invoke(name: string, args: object = {}): Promise<unknown> {
+/** With a mark of its own the call can be followed and ended; see leitung.ts. */
+export function sende(pfad: string, inhalt: unknown, marke?: string): Promise<Response> {
+  return fetch(`${BASIS}/${pfad}${ZUSATZ}`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json", ...(marke && { Leitung: marke }) },
+    body: JSON.stringify(inhalt),
+  });
+}
+
+export async function invoke(name: string, args: object = {}, marke?: string): Promise<unknown> {
   let antwort: Response;
   let wert: unknown;
   try {
-    antwort = await fetch(`${BASIS}/${name}${ZUSATZ}`, {
-      method: "POST",
-      headers: { "Content-Type": "application/json" },
-      body: JSON.stringify(mitKlaremKonto(args)),
-    });
+    antwort = await sende(name, mitKlaremKonto(args), marke);
     wert = await antwort.json();
   } catch (fehler) {
     console.error(name, fehler);

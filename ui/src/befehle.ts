@@ -429,13 +429,14 @@ interface Befehle {
   werkzeug_freigeben(args: { marke: string; ja: boolean }): D.Werkzeugantwort;
 }
 
-type Gerufen = {
+export type Gerufen = {
   readonly [Name in keyof Befehle]: (
     ...args: Parameters<Befehle[Name]>
   ) => Promise<ReturnType<Befehle[Name]>>;
 };
 
 // The names live in the types alone: a misspelt one does not compile.
-export const befehle = new Proxy({} as Gerufen, {
-  get: (_, name) => (args?: object) => invoke(String(name), args),
-});
+export const befehleUeber = (rufe: typeof invoke): Gerufen =>
+  new Proxy({} as Gerufen, { get: (_, name) => (args?: object) => rufe(String(name), args) });
+
+export const befehle = befehleUeber(invoke);

@@ -17,18 +17,19 @@ using tamrek_agent::ReplyLength;
 using tamrek_agent::Schreibhilfe;
 using tamrek_app::KiUmfang;
 
-auto assist(AppState& state, std::string id, Kontowahl konto, std::optional<bool> erzwingen) {
+auto assist(AppState& state, Leitung& leitung, std::string id, Kontowahl konto,
+            std::optional<bool> erzwingen) {
   const Modellarbeit arbeit(state);
-  return einschaetzung(state, id, konto, erzwingen.value_or(false));
+  return einschaetzung(state, id, konto, erzwingen.value_or(false), wartender(leitung));
 }
 
-Antwort<tamrek_agent::AssistResult> assist_task(AppState& state, std::string id, AssistTask task,
-                                                Kontowahl konto) {
+Antwort<tamrek_agent::AssistResult> assist_task(AppState& state, Leitung& leitung, std::string id,
+                                                AssistTask task, Kontowahl konto) {
   const Modellarbeit arbeit(state);
   const auto modell = TRY(modell_nehmen(state));
   const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))->assist_eingabe(konto, id));
-  return gebucht(state, tamrek_agent::run_task(*modell, auftrag.eingabe, task), auftrag.konto,
-                 tamrek_agent::verbrauchsanlass(task.art), modell->name());
+  return gebucht(state, tamrek_agent::run_task(*modell, auftrag.eingabe, task, wartender(leitung)),
+                 auftrag.konto, tamrek_agent::verbrauchsanlass(task.art), modell->name());
 }
 
 struct Schreibbitte {
@@ -38,23 +39,25 @@ struct Schreibbitte {
   FIELDS(hilfe, text, betreff, empfaenger, konto)
 };
 
-Antwort<tamrek_agent::Schreibergebnis> schreibhilfe(AppState& state, Schreibbitte bitte) {
+Antwort<tamrek_agent::Schreibergebnis> schreibhilfe(AppState& state, Leitung& leitung, Schreibbitte bitte) {
   const Modellarbeit arbeit(state);
   const auto modell = TRY(modell_nehmen(state));
   const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))
                                ->schreibeingabe(bitte.konto, bitte.text, bitte.betreff.value_or(""),
                                                 bitte.empfaenger.value_or("")));
-  return gebucht(state, tamrek_agent::run_schreibhilfe(*modell, bitte.hilfe, auftrag.eingabe), auftrag.konto,
-                 base::text_of(bitte.hilfe.art), modell->name());
+  return gebucht(state,
+                 tamrek_agent::run_schreibhilfe(*modell, bitte.hilfe, auftrag.eingabe, wartender(leitung)),
+                 auftrag.konto, base::text_of(bitte.hilfe.art), modell->name());
 }
 
-Antwort<tamrek_agent::Wunschergebnis> schreibwunsch(AppState& state, std::string anweisung,
+Antwort<tamrek_agent::Wunschergebnis> schreibwunsch(AppState& state, Leitung& leitung, std::string anweisung,
                                                     std::optional<std::string> vorlage, Kontowahl konto) {
   const Modellarbeit arbeit(state);
   const auto modell = TRY(modell_nehmen(state));
   const std::string wessen = TRY(TRY(sperren(*state.leser, "leser"))->sicht(konto)).account;
   return gebucht(state,
-                 tamrek_agent::run_schreibwunsch(*modell, {std::move(anweisung), vorlage.value_or("")}),
+                 tamrek_agent::run_schreibwunsch(*modell, {std::move(anweisung), vorlage.value_or("")},
+                                                 wartender(leitung)),
                  wessen, "auftrag", modell->name());
 }
 

@@ -19,10 +19,11 @@ using tamrek_agent::Verbrauch;
 using tamrek_app::Modellzugang;
 
 // One small question, which shows whether address, model and key go together.
-Antwort<Verbrauch> modell_probe(const LlmProvider& modell) {
+Antwort<Verbrauch> modell_probe(const LlmProvider& modell, const Leitung& leitung) {
   const auto antwort = modell.complete_json(
       {"Antworte ausschliesslich mit dem geforderten JSON.", "Sage hallo.",
-       tamrek_agent::schema::objekt({{"gruss", tamrek_agent::schema::text()}}), /*max_tokens=*/4000});
+       tamrek_agent::schema::objekt({{"gruss", tamrek_agent::schema::text()}}), /*max_tokens=*/4000},
+      leitung.stop());
   if (antwort) return antwort->verbrauch;
   if (const uint32_t token = antwort.error().verbrauch().summe())
     std::cerr << "Modellprobe gescheitert, kostete aber " << token << " Token\n";
@@ -45,7 +46,7 @@ Antwort<void> merken(AppState& state, const tamrek_app::ModellEinstellung& einst
 
 // ---- the text model
 
-Antwort<void> modell_setzen(AppState& state, std::string url, std::string modell,
+Antwort<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, std::string modell,
                             std::optional<std::string> schluessel) {
   Modellzugang zugang{{std::string(base::trim(url)), std::string(base::trim(modell)), /*denken=*/false}, {}};
   if (zugang.einstellung.url.empty()) {
@@ -61,12 +62,12 @@ Antwort<void> modell_setzen(AppState& state, std::string url, std::string modell
   const std::string_view neuer = base::trim(schluessel ? std::string_view(*schluessel) : "");
   zugang.schluessel = neuer.empty() ? bisher : std::string(neuer);
 
-  auto probe = modell_probe(*zugang.anbieter());
+  auto probe = modell_probe(*zugang.anbieter(), leitung);
   if (!probe && (probe.error().contains("(400)") || probe.error().contains("(422)"))) {
     // Some endpoints don't know the switch that asks for an answer without thinking.
     const std::string ohne = probe.error();
     zugang.einstellung.denken = true;
-    probe = modell_probe(*zugang.anbieter());
+    probe = modell_probe(*zugang.anbieter(), leitung);
     if (!probe)
       return std::unexpected("Der Endpunkt nimmt weder eine Anfrage ohne Denkmodus (" + ohne +
                              ") noch eine mit (" + probe.error() + ").");
@@ -83,11 +84,11 @@ Antwort<void> modell_setzen(AppState& state, std::string url, std::string modell
   return {};
 }
 
-Antwort<std::string> modell_pruefen(AppState& state) {
+Antwort<std::string> modell_pruefen(AppState& state, Leitung& leitung) {
   const Modellzugang zugang = TRY(modellzugang(state));
   if (!zugang.einstellung.eingerichtet()) return std::unexpected("Es ist noch kein Modell eingerichtet.");
   const auto modell = zugang.anbieter();
-  const Verbrauch verbrauch = TRY(modell_probe(*modell));
+  const Verbrauch verbrauch = TRY(modell_probe(*modell, leitung));
   return modell->name() + " antwortet (" + std::to_string(verbrauch.summe()) + " Token).";
 }
 
@@ -118,7 +119,7 @@ const tamrek_agent::AssistEingabe& probenachricht() {
   return nachricht;
 }
 
-Antwort<std::vector<VarianteDto>> modell_vergleichen(AppState& state) {
+Antwort<std::vector<VarianteDto>> modell_vergleichen(AppState& state, Leitung& leitung) {
   Modellzugang zugang = TRY(modellzugang(state));
   if (!zugang.einstellung.eingerichtet()) return std::unexpected(kein_endpunkt);
   std::vector<VarianteDto> varianten;
@@ -126,7 +127,7 @@ Antwort<std::vector<VarianteDto>> modell_vergleichen(AppState& state) {
   for (const bool denken : {false, true}) {
     zugang.einstellung.denken = denken;
     const auto beginn = std::chrono::steady_clock::now();
-    const auto antwort = tamrek_agent::assess(*zugang.anbieter(), probenachricht());
+    const auto antwort = tamrek_agent::assess(*zugang.anbieter(), probenachricht(), {.stop = leitung.stop()});
     const auto dauer = std::chrono::steady_clock::now() - beginn;
     const Verbrauch verbrauch = antwort ? antwort->second : antwort.error().verbrauch();
     summe += verbrauch;
@@ -164,7 +165,7 @@ struct EinbettDto {
   FIELDS(breite, verworfen)
 };
 
-Antwort<EinbettDto> einbett_modell_setzen(AppState& state, std::string modell) {
+Antwort<EinbettDto> einbett_modell_setzen(AppState& state, Leitung& leitung, std::string modell) {
   modell = base::trim(modell);
   if (modell.empty()) {
     auto kern = TRY(sperren(*state.kern, "kern"));
@@ -177,7 +178,7 @@ Antwort<EinbettDto> einbett_modell_setzen(AppState& state, std::string modell) {
     return std::unexpected(
         "Richte zuerst den Endpunkt beim Textmodell ein — das Einbettungsmodell spricht denselben.");
   const auto einbetter = std::make_shared<tamrek_app::Endpunkteinbetter>(zugang.endpunkt(modell));
-  const auto breite = einbetter->breite_erfragen();
+  const auto breite = einbetter->breite_erfragen(leitung.stop());
   if (!breite)
     return std::unexpected("Der Endpunkt nimmt „" + modell +
                            "“ nicht als Einbettungsmodell: " + breite.error().text());

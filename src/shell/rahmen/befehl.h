@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/record.h"
+#include "shell/rahmen/leitung.h"
 #include "shell/rahmen/sperren.h"
 #include "shell/zustand.h"
 
@@ -65,6 +66,7 @@
 //   AppState&             the shared state
 //   fenster::Plattform&   windows, notifications, the main thread
 //   const Rufer&          the window that calls
+//   Leitung&              shows the page what there is so far, and says when the user has left
 //   tamrek_app::Leser&    the read view, locked for the call, the wait timed as "leser" (also the object of a
 //                         member function)
 //   tamrek_app::Api&      the core, locked for the call, the wait not timed
@@ -101,6 +103,7 @@ struct Befehlslauf {
   const base::Json& argumente;
   const Rufer& rufer;
   fenster::Plattform& plattform;
+  Leitung& leitung;
   AppState* state = nullptr;
   std::span<const std::string_view> schluessel{};  // of the arguments still to read
   std::string fehler{};                            // why the body cannot run
@@ -209,6 +212,10 @@ struct Parameter<fenster::Plattform&> : Umgebung<fenster::Plattform> {
 template <>
 struct Parameter<const Rufer&> : Umgebung<const Rufer> {
   bool lesen(Befehlslauf& lauf) { return (wert = &lauf.rufer); }
+};
+template <>
+struct Parameter<Leitung&> : Umgebung<Leitung> {
+  bool lesen(Befehlslauf& lauf) { return (wert = &lauf.leitung); }
 };
 
 template <class T>

@@ -18,8 +18,8 @@ Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool&
   }
 }
 
-void Verteiler::rufen(std::string_view name, std::string argumente, std::string fenster,
-                      Antworten antworten) {
+void Verteiler::rufen(std::string_view name, std::string argumente, std::string fenster, Antworten antworten,
+                      const std::string& marke) {
   const auto gefunden = nach_name_.find(name);
   if (gefunden == nach_name_.end())
     return antworten(Befehlsantwort::ablehnung("Command " + std::string(name) + " not found"));
@@ -28,7 +28,11 @@ void Verteiler::rufen(std::string_view name, std::string argumente, std::string 
     return antworten(Befehlsantwort::ablehnung("Command " + std::string(name) + " is not built yet"));
 
   auto lauf = [this, befehl, argumente = std::move(argumente), rufer = Rufer{std::move(fenster)},
-               antworten = std::move(antworten)] { antworten(ausfuehren(*befehl, argumente, rufer)); };
+               antworten = std::move(antworten), marke, leitung = leitungen_.oeffnen(marke)] {
+    Befehlsantwort antwort = ausfuehren(*befehl, argumente, rufer, *leitung);
+    leitungen_.schliessen(marke);
+    antworten(std::move(antwort));
+  };
   if (art == Befehlsart::asynchron) return pool_.post(std::move(lauf));
   der_reihe_nach_.post([name = befehl->name, lauf = std::move(lauf)] {
     const leistung::Messung messung("kommando", 50);
@@ -37,13 +41,13 @@ void Verteiler::rufen(std::string_view name, std::string argumente, std::string 
   });
 }
 
-Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& argumente,
-                                     const Rufer& rufer) const {
+Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& argumente, const Rufer& rufer,
+                                     Leitung& leitung) const {
   const auto json = base::Json::parse(argumente);
   if (!json)
     return Befehlsantwort::ablehnung("invalid args for command `" + std::string(befehl.name) +
                                      "`: " + json.error());
-  Befehlslauf lauf{befehl.name, *json, rufer, plattform_, state_};
+  Befehlslauf lauf{befehl.name, *json, rufer, plattform_, leitung, state_};
   std::string ursache = "unbekannte Ursache";
   try {
     return befehl.rumpf(lauf);

@@ -21,8 +21,11 @@ public:
   Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool& pool,
             std::vector<Befehl> befehle = alle_befehle());
 
-  // Returns at once. A body answers from another thread. `argumente` is the text of a JSON object.
-  void rufen(std::string_view name, std::string argumente, std::string fenster, Antworten antworten);
+  // Returns at once. A body answers from another thread. `argumente` is the text of a JSON object. With a
+  // mark of its own for the call, the page can follow and end it.
+  void rufen(std::string_view name, std::string argumente, std::string fenster, Antworten antworten,
+             const std::string& marke = "");
+  std::shared_ptr<Leitung> leitung(const std::string& marke) { return leitungen_.finden(marke); }
 
   std::vector<std::string_view> ohne_rumpf() const;  // commands that are listed but not built
 
@@ -31,12 +34,14 @@ private:
     Befehlsart art;
     const Befehl* befehl = nullptr;
   };
-  Befehlsantwort ausfuehren(const Befehl& befehl, const std::string& argumente, const Rufer& rufer) const;
+  Befehlsantwort ausfuehren(const Befehl& befehl, const std::string& argumente, const Rufer& rufer,
+                            Leitung& leitung) const;
 
   AppState* state_;
   fenster::Plattform& plattform_;
   std::vector<Befehl> befehle_;
   std::unordered_map<std::string_view, Eintrag> nach_name_;
+  Leitungen leitungen_;
   base::Pool& pool_;
   base::Strand der_reihe_nach_;
 };

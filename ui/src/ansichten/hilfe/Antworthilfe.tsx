@@ -35,10 +35,10 @@ export function Antworthilfe({ n, konto, vorschlag, onSchliessen }: Eigenschafte
 
   const schreibe = (i: number, details: string) => {
     setGewaehlt(i);
-    antwort.stelle("Die Antwort wird geschrieben", async () => {
+    antwort.stelle("Die Antwort wird geschrieben", async (ki) => {
       const length = laenge ?? uebliche ?? "mittel";
       const task = { art: "reply", choice: wahl[i]!.titel, details, length } as const;
-      const fertig = (await befehle.assist_task({ id: n.id, konto, task })) as Fertige;
+      const fertig = (await ki.assist_task({ id: n.id, konto, task })) as Fertige;
       // Should the user leave now, it waits at the message. Without it nothing is lost that is not on screen.
       void befehle
         .entwurf_vermerken({ id: n.id, konto, betreff: fertig.subject, text: fertig.text })

@@ -1,5 +1,4 @@
 import { useEffect } from "react";
-import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Knopf } from "../../teile/Knopf";
@@ -72,11 +71,10 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
   const einschaetzung = useFrage<Einschaetzung>();
   const hilfe = useFrage<Hilfsergebnis>();
   const schaetze = (erzwingen: boolean) =>
-    einschaetzung.stelle("Die Nachricht wird zusammengefasst", () =>
-      befehle.assist({ id: n.id, konto, erzwingen }),
+    einschaetzung.stelle("Die Nachricht wird zusammengefasst", (ki) =>
+      ki.assist({ id: n.id, konto, erzwingen }),
     );
-  const bitte = (h: Hilfe) =>
-    hilfe.stelle(h.was, () => befehle.assist_task({ id: n.id, konto, task: h.task }));
+  const bitte = (h: Hilfe) => hilfe.stelle(h.was, (ki) => ki.assist_task({ id: n.id, konto, task: h.task }));
   useEffect(() => {
     // Whoever only passes by asks for nothing.
     const uhr = setTimeout(() => schaetze(false), 400);
@@ -88,7 +86,7 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
   const aus = e?.uebergangen === ABGESCHALTET;
   return (
     <section className="qd-block qd-hilfe" aria-label="Assistent">
-      <Fragestand frage={einschaetzung} />
+      <Fragestand frage={einschaetzung} liste />
       {e?.uebergangen && (
         <p className="qd-hilfe-uebergangen">
           {e.uebergangen}

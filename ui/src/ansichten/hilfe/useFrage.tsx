@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
+import type { Gerufen } from "../../befehle";
+import { leitung, type Leitung } from "../../leitung";
 import { Knopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import "./Hilfe.css";
@@ -7,45 +9,73 @@ import "./Hilfe.css";
 interface Stand<T> {
   /** What is being done, while it is: "Antwort wird geschrieben". */
   wartet: string | null;
+  /** What has come of the answer meanwhile. */
+  bisher: string;
   wert: T | null;
   fehler: string | null;
 }
 
 export interface Frage<T> extends Stand<T> {
-  stelle(was: string, hole: () => Promise<T>): void;
-  /** Also stops waiting: an answer that comes later is dropped. */
+  stelle(was: string, hole: (befehle: Gerufen) => Promise<T>): void;
+  /** Also stops waiting: the call is ended. */
   raeume(): void;
 }
 
-/** A question to the language model. The newest one counts; leaving the component drops its answer. */
+const NICHTS = { wartet: null, bisher: "", wert: null, fehler: null };
+
+/** A question to the language model. A newer one ends it, and so does leaving the component. */
 export function useFrage<T>(): Frage<T> {
-  const [stand, setStand] = useState<Stand<T>>({ wartet: null, wert: null, fehler: null });
-  const nummer = useRef(0);
-  useEffect(() => () => void nummer.current++, []);
+  const [stand, setStand] = useState<Stand<T>>(NICHTS);
+  const offen = useRef<Leitung | null>(null);
+  const lege = () => {
+    offen.current?.lege();
+    offen.current = null;
+  };
+  useEffect(() => lege, []);
   return {
     ...stand,
     stelle(was, hole) {
-      const meine = ++nummer.current;
+      lege();
+      const meine = leitung((bisher) => {
+        if (meine === offen.current) setStand((s) => ({ ...s, bisher }));
+      });
+      offen.current = meine;
       const fertig = (neu: Partial<Stand<T>>) => {
-        if (meine === nummer.current) setStand({ wartet: null, wert: null, fehler: null, ...neu });
+        if (meine !== offen.current) return;
+        offen.current = null;
+        setStand({ ...NICHTS, ...neu });
       };
-      setStand({ wartet: was, wert: null, fehler: null });
-      hole().then(
+      setStand({ ...NICHTS, wartet: was });
+      hole(meine.befehle).then(
         (wert) => fertig({ wert }),
         (e: unknown) => fertig({ fehler: fehlertext(e) }),
       );
     },
     raeume() {
-      nummer.current++;
-      setStand({ wartet: null, wert: null, fehler: null });
+      lege();
+      setStand(NICHTS);
     },
   };
 }
 
-/** Shows that a question is open, for how long, and how it failed. */
-export function Fragestand({ frage }: { frage: Frage<unknown> }) {
-  if (frage.wartet) return <Wartezeile was={frage.wartet} onAbbrechen={frage.raeume} />;
-  return frage.fehler && <Leiste art="fehler">{frage.fehler}</Leiste>;
+/** Shows that a question is open, for how long, what has come of the answer, and how it failed. */
+export function Fragestand({ frage, liste }: { frage: Frage<unknown>; liste?: boolean }) {
+  if (!frage.wartet) return frage.fehler && <Leiste art="fehler">{frage.fehler}</Leiste>;
+  return (
+    <>
+      <Wartezeile was={frage.wartet} onAbbrechen={frage.raeume} />
+      {frage.bisher &&
+        (liste ? (
+          <ul>
+            {frage.bisher.split("\n").map((zeile, i) => (
+              <li key={i}>{zeile}</li>
+            ))}
+          </ul>
+        ) : (
+          <p className="qd-bisher">{frage.bisher}</p>
+        ))}
+    </>
+  );
 }
 
 function Wartezeile({ was, onAbbrechen }: { was: string; onAbbrechen: () => void }) {

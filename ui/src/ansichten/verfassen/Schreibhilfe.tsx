@@ -59,8 +59,8 @@ export function Schreibhilfe({
   const hilf = (titel: string, hilfe: () => Promise<Hilfe>) => {
     const alt = editor.current ? eigentext(editor.current).text : "";
     if (!alt.trim()) return melde("Schreib zuerst etwas; daran arbeitet die Schreibhilfe.");
-    frage.stelle(titel, async () => {
-      const e = await befehle.schreibhilfe({ hilfe: await hilfe(), text: alt, ...umstaende() });
+    frage.stelle(titel, async (ki) => {
+      const e = await ki.schreibhilfe({ hilfe: await hilfe(), text: alt, ...umstaende() });
       return e.kind === "betreff"
         ? { titel, alt, text: e.betreff, betreff: true }
         : { titel, alt, text: e.text, betreff: false };

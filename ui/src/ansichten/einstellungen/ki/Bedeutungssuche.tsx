@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { befehle } from "../../../befehle";
 import { mehrzahl } from "../../../grund/text";
 import { Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
@@ -13,8 +12,8 @@ export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaend
   const [modell, setModell] = useState(m.einbettModell);
   const frage = useFrage<string>();
   const setze = (neues: string) =>
-    frage.stelle(neues ? "Das Modell wird gefragt" : "Wird abgeschaltet", async () => {
-      const { verworfen } = await befehle.einbett_modell_setzen({ modell: neues });
+    frage.stelle(neues ? "Das Modell wird gefragt" : "Wird abgeschaltet", async (ki) => {
+      const { verworfen } = await ki.einbett_modell_setzen({ modell: neues });
       setModell(neues);
       onGeaendert();
       return verworfen > 0 ? `${mehrzahl(verworfen, "Eintrag wird", "Einträge werden")} neu berechnet.` : "";

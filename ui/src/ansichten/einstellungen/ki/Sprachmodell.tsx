@@ -25,8 +25,8 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
   const gleich = url === m.url && modell === m.modell && !schluessel;
 
   const setze = (neueUrl: string) =>
-    frage.stelle(neueUrl ? "Das Modell wird gefragt" : "Wird abgeschaltet", async () => {
-      await befehle.modell_setzen({ url: neueUrl, modell, schluessel: schluessel || null });
+    frage.stelle(neueUrl ? "Das Modell wird gefragt" : "Wird abgeschaltet", async (ki) => {
+      await ki.modell_setzen({ url: neueUrl, modell, schluessel: schluessel || null });
       setSchluessel("");
       if (!neueUrl) setUrl("");
       onGeaendert();
@@ -73,12 +73,14 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
           </Knopf>
           {m.bereit && gleich && (
             <>
-              <Knopf onClick={() => frage.stelle("Das Modell wird gefragt", befehle.modell_pruefen)}>
+              <Knopf onClick={() => frage.stelle("Das Modell wird gefragt", (ki) => ki.modell_pruefen())}>
                 Prüfen
               </Knopf>
               <Knopf
                 onClick={() =>
-                  vergleich.stelle("Beide Arten werden nacheinander probiert", befehle.modell_vergleichen)
+                  vergleich.stelle("Beide Arten werden nacheinander probiert", (ki) =>
+                    ki.modell_vergleichen(),
+                  )
                 }
               >
                 Vergleichen

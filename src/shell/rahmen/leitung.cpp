@@ -1,0 +1,63 @@
+#include "shell/rahmen/leitung.h"
+
+#include "base/json.h"
+
+namespace tamrek {
+
+Leitung::~Leitung() {
+  if (hoerer_) hoerer_("null");
+}
+
+std::string Leitung::bisher() const {
+  return base::Json::object({{"stand", stand_}, {"text", text_}}).write();
+}
+
+void Leitung::zeigen(const std::string& bisher) {
+  std::unique_lock sperre(mutex_);
+  if (bisher == text_) return;
+  text_ = bisher;
+  ++stand_;
+  const Antworten hoerer = std::exchange(hoerer_, nullptr);
+  if (!hoerer) return;
+  const std::string json = this->bisher();
+  sperre.unlock();
+  hoerer(json);
+}
+
+void Leitung::hoeren(uint64_t gesehener_stand, Antworten antworten) {
+  std::unique_lock sperre(mutex_);
+  if (stand_ == gesehener_stand) {
+    std::swap(hoerer_, antworten);  // whoever asked before has given up
+    sperre.unlock();
+    if (antworten) antworten("null");
+    return;
+  }
+  const std::string json = bisher();
+  sperre.unlock();
+  antworten(json);
+}
+
+std::shared_ptr<Leitung> Leitungen::oeffnen(const std::string& marke) {
+  auto leitung = std::make_shared<Leitung>();
+  if (marke.empty()) return leitung;
+  const std::lock_guard sperre(mutex_);
+  offene_[marke] = leitung;
+  return leitung;
+}
+
+void Leitungen::schliessen(const std::string& marke) {
+  std::shared_ptr<Leitung> leitung;  // answers its page after the lock is free
+  const std::lock_guard sperre(mutex_);
+  if (const auto gefunden = offene_.find(marke); gefunden != offene_.end()) {
+    leitung = std::move(gefunden->second);
+    offene_.erase(gefunden);
+  }
+}
+
+std::shared_ptr<Leitung> Leitungen::finden(const std::string& marke) {
+  const std::lock_guard sperre(mutex_);
+  const auto gefunden = offene_.find(marke);
+  return gefunden == offene_.end() ? nullptr : gefunden->second;
+}
+
+}  // namespace tamrek
