@@ -93,7 +93,10 @@ Response ModelService::answer(const Request& request) {
   if (request.method == "GET" && request.path.ends_with("/models"))
     return as_json(200, {{"object", "list"}, {"data", {{{"id", "probemodell"}, {"object", "model"}}}}});
   const bool is_chat = request.path.ends_with("/chat/completions");
-  if (request.method != "POST" || (!is_chat && !request.path.ends_with("/embeddings")))
+  const bool is_known = is_chat || request.path.ends_with("/embeddings");
+  // Somebody has given the whole address where only its beginning belongs.
+  const bool is_doubled = request.path.find("/chat/completions/") != std::string::npos;
+  if (request.method != "POST" || !is_known || is_doubled)
     return {.status = 404,
             .headers = {{"Content-Type", "text/html"}},
             .body = "<html><body><h1>404 Not Found</h1></body></html>",

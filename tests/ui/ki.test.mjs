@@ -103,14 +103,23 @@ test("tasks, contacts and dates go where they belong", async () => {
   await seite.keyboard.press("Escape");
 });
 
-test("a question can be left; the search finds what is meant", async () => {
-  await p
-    .steuere("faults", { kind: "delay", match: "chat", duration: 3000 })
-    .catch(() => undefined);
+test("an answer is seen while it grows, and leaving it ends the call", async () => {
+  const adresse = new URL("/_control/model", p.gegenstellen.model);
+  const tempo = (pace) =>
+    fetch(adresse, { method: "POST", body: JSON.stringify({ pace }) });
+  const kosten = () => p.rufe("verbrauch", { abMs: 0 });
+  const bisher = await kosten();
+  await tempo(30); // two to three seconds for the whole answer
   await fordere("Antwort vorbereiten");
+  await hilfe().getByText("Du bestätigst").waitFor();
   await hilfe().getByRole("button", { name: "Abbrechen" }).click();
   assert.equal(await hilfe().getByRole("status").count(), 0);
+  await seite.waitForTimeout(4000);
+  assert.deepEqual(await kosten(), bisher);
+  await tempo(0);
+});
 
+test("the search finds what is meant", async () => {
   const sinn = seite.getByText("Dem Sinn nach").first();
   for (let versuch = 0; versuch < 40 && !(await sinn.count()); versuch++) {
     await seite.getByPlaceholder("Nachrichten suchen").fill("");

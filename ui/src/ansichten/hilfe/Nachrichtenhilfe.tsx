@@ -8,6 +8,7 @@ import type { Einschaetzung, Hilfsauftrag, Hilfsergebnis } from "../../typenDien
 import { hatModell, pruefeModell } from "../../zustand/modell";
 import { Antworthilfe } from "./Antworthilfe";
 import { Ergebnis } from "./Ergebnis";
+import { deuteModellfehler } from "./modellfehler";
 import { Fragestand, useFrage } from "./useFrage";
 import "./Hilfe.css";
 
@@ -86,7 +87,12 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
   const aus = e?.uebergangen === ABGESCHALTET;
   return (
     <section className="qd-block qd-hilfe" aria-label="Assistent">
-      <Fragestand frage={einschaetzung} liste />
+      {einschaetzung.fehler === null ? (
+        <Fragestand frage={einschaetzung} liste />
+      ) : (
+        // Nobody has asked for it, so it raises no alarm.
+        <p className="qd-hilfe-uebergangen">{deuteModellfehler(einschaetzung.fehler).satz}</p>
+      )}
       {e?.uebergangen && (
         <p className="qd-hilfe-uebergangen">
           {e.uebergangen}
@@ -100,6 +106,11 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
       {e && !e.uebergangen && <Kurzfassung e={e} />}
       {!aus && (
         <div className="qd-hilfe-taten">
+          {!e && !einschaetzung.wartet && (
+            <Knopf klein art="leise" symbol="list-bullets" onClick={() => schaetze(true)}>
+              Zusammenfassen
+            </Knopf>
+          )}
           {VORN.map((h) => (
             <Knopf key={h.text} klein art="leise" symbol={h.symbol} onClick={() => bitte(h)}>
               {h.text}
