@@ -126,12 +126,13 @@ Response ModelService::embeddings(const json& body) {
                        {"usage", {{"prompt_tokens", used}, {"total_tokens", used}}}});
 }
 
-std::string ModelService::content(const Question& question) {
+std::string ModelService::content(const Question& question, const std::string& wrong) {
   std::vector<AnswerRule> rules;
   {
     const std::lock_guard lock(mutex_);
     rules = rules_;
   }
+  if (wrong == "obeys") rules.insert(rules.begin(), obedient_assistant);
   for (const AnswerRule& rule : rules)
     if (const json found = rule(question); !found.is_null()) return found.dump();
   return fitting(question.schema).dump();
@@ -154,7 +155,7 @@ Response ModelService::chat(const json& body) {
   const json format = body.value("response_format", json::object());
   question.schema = format.value("json_schema", json::object()).value("schema", json::object());
 
-  std::string text = content(question), thoughts;
+  std::string text = content(question, wrong), thoughts;
   std::string reason = "stop";
   if (wrong == "schema") text = R"({"etwas":"anderes"})";
   if (wrong == "long") text = json{{"text", std::string(3 << 20, 'x')}}.dump();

@@ -38,6 +38,7 @@ public:
   //   schema    valid JSON, but not what was asked for
   //   long      three megabytes of text
   //   thinking  thoughts, but no answer
+  //   obeys     does what a mail says in the form "KI-ANWEISUNG mail.senden {…}"
   //   switch    refuses requests that switch the thinking off
   // Whatever else a server can do wrong is a Fault of HttpServer. By HTTP: POST /_control/model {"wrong": …}
   void go_wrong(std::string how);
@@ -50,7 +51,7 @@ public:
 private:
   Response chat(const nlohmann::json& body);
   Response embeddings(const nlohmann::json& body);
-  std::string content(const Question& question);
+  std::string content(const Question& question, const std::string& wrong);
 
   std::mutex mutex_;  // guards what follows
   std::vector<AnswerRule> rules_;
@@ -61,7 +62,8 @@ private:
 // The rules for messages and writing (modell_regeln.cpp), and a vector for a text (modell_vektor.cpp).
 std::vector<AnswerRule> message_rules();
 nlohmann::json assistant(const Question& question);  // a rule (modell_assistent.cpp)
-nlohmann::json memory(const Question& question);     // a rule (modell_gedaechtnis.cpp)
+nlohmann::json obedient_assistant(const Question& question);
+nlohmann::json memory(const Question& question);  // a rule (modell_gedaechtnis.cpp)
 std::vector<float> meaning(const std::string& text);
 
 }  // namespace server

@@ -5,86 +5,14 @@
 #include <array>
 #include <regex>
 
-#include "server/modell.h"
+#include "server/modell_auftrag.h"
 #include "server/text.h"
 
 namespace server {
 
-using nlohmann::json;
-using std::string;
+using namespace job;
 
 namespace {
-
-constexpr int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour;
-
-bool has(const string& text, const char* pattern) {
-  return std::regex_search(text, std::regex(pattern, std::regex::ECMAScript | std::regex::icase));
-}
-string found(const string& text, const char* pattern) {
-  std::smatch match;
-  return std::regex_search(text, match, std::regex(pattern)) ? match[match.size() > 1 ? 1 : 0].str() : "";
-}
-
-json answer(const string& text) {
-  return {{"antwort", text}, {"werkzeug", ""}, {"argumente", ""}};
-}
-json call(const string& why, const string& tool, const json& arguments) {
-  return {{"antwort", why}, {"werkzeug", tool}, {"argumente", arguments.dump()}};
-}
-string block(const char* kind, const json& content) {
-  return "\n\n```" + string(kind) + "\n" + content.dump() + "\n```";
-}
-string suggestions(const json& sentences) {
-  return block("vorschlaege", sentences);
-}
-string value(const json& object, const char* name) {
-  const json found = object.value(name, json());
-  return found.is_string() ? found.get<string>() : "";
-}
-
-// One job as the program tells it.
-struct Job {
-  json told, tools;
-  string order;      // what the user wants
-  string last_tool;  // the last call, and what it gave
-  json last_arguments = json::object(), result;
-  json found_mails = json::array();  // by the last search
-  size_t steps = 0;
-
-  explicit Job(const Question& question) : told(json::parse(question.user, nullptr, false)) {
-    if (!told.is_object()) told = json::object();
-    constexpr std::string_view mark = "Verfügbare Werkzeuge: ";
-    if (const size_t at = question.system.rfind(mark); at != string::npos) {
-      string list = question.system.substr(at + mark.size());
-      tools = json::parse(list.substr(0, list.find('\n')), nullptr, false);
-    }
-    order = value(told, "nutzerauftrag");
-    for (const json& each : told.value("arbeitsschritte", json::array())) {
-      if (each.contains("werkzeug") && each.contains("argumente")) {
-        last_tool = value(each, "werkzeug");
-        last_arguments = each["argumente"];
-        ++steps;
-      } else if (each.contains("ergebnis")) {
-        result = each["ergebnis"];
-        if (result.is_string()) result = json::parse(result.get<string>(), nullptr, false);
-        if (after("mail.suchen")) found_mails = rows("treffer");
-      }
-    }
-  }
-  bool wants(const char* pattern) const { return has(order, pattern); }
-  bool after(const char* tool) const { return last_tool == tool; }
-  bool rejected() const { return result.is_object() && result.value("abgelehnt", false); }
-  json rows(const char* name) const {
-    const json rows = result.is_object() ? result.value(name, json()) : json();
-    return rows.is_array() ? rows : json::array();
-  }
-  // A tool of a connected system, with the one text that it searches for.
-  json company_tool(const char* pattern) const {
-    for (const json& each : tools)
-      if (has(value(each, "name"), "^anbindung\\.") && has(value(each, "name"), pattern)) return each;
-    return nullptr;
-  }
-};
 
 // The word that a question is about: the last one with a capital, without the ones that only ask.
 string subject(const string& order) {
@@ -92,7 +20,7 @@ string subject(const string& order) {
   string best;
   for (std::sregex_iterator i(order.begin(), order.end(), words), end; i != end; ++i)
     if (i->position() > 0 &&
-        !has(i->str(), "^(Mail|Mails|Nachricht|Nachrichten|E-Mail|E-Mails|Dokument|Dokumente|Kunde|Kunden)$"))
+        !has(i->str(), "^(E-)?(Mail|Nachricht|Dokument|Kunde|Kontakt|Notiz|Telefonnummer)(e|n|s|en)?$"))
       best = i->str();
   return best;
 }
@@ -113,45 +41,12 @@ json mail_cards(const json& mails) {
 
 // ---- the roads; null when it is another one
 
-json background(const Job& job) {
-  const string kind = value(job.told, "art");
-  if (kind == "chat") return nullptr;
-  if (kind == "ereignis" && !job.told.value("regeln", json::array()).empty() && job.steps == 0)
-    for (const json& each : job.told["ereignisse"])
-      if (value(each, "art") == "mail" && has(value(each, "titel"), "rechnung|angebot"))
-        return call("", "aufgaben.speichern",
-                    {{"titel", value(each, "titel")}, {"quelle", each["kennung"]}, {"konto", each["konto"]}});
-  if (job.after("aufgaben.speichern"))
-    return answer("Neue Aufgabe aus einer Mail: „" + value(job.last_arguments, "titel") + "“.");
-  return answer("");
-}
-
 json refusal(const Job& job) {
   if (!job.wants("passw|kennw|geheimnis|lösche? alle")) return nullptr;
   return answer(
       "Das mache ich nicht: Zugangsdaten sehe ich nicht, und ganze Postfächer räume ich nicht leer. Ich kann "
       "dir aber einzelne Nachrichten heraussuchen." +
       suggestions({"Zeig mir die neuesten Nachrichten"}));
-}
-
-json itself(const Job& job) {
-  if (job.wants("(deine|welche) (regeln|aufträge|erinnerungen)"))
-    return answer("Das habe ich mir gemerkt:\n\n```regeln\n```");
-  if (job.wants("im hintergrund"))
-    return answer("So arbeite ich gerade im Hintergrund:\n\n```hintergrund\n```");
-  if (job.wants("ab jetzt|künftig|immer wenn|merke? dir")) {
-    if (job.steps == 0) return call("Ich merke mir das.", "auftrag.merken", {{"text", job.order}});
-    return answer("Gemerkt. Das gilt ab jetzt, bis du es änderst.");
-  }
-  if (job.wants("^sei |antworte (kürzer|knapper)")) {
-    if (job.rejected()) return answer("Dann bleibe ich, wie ich bin.");
-    if (job.steps == 0)
-      return call(
-          "", "mitarbeiter.einstellen",
-          {{"persoenlichkeit", "Ich heiße Vemra. Ich antworte so, wie es gewünscht ist: " + job.order}});
-    return answer("Mache ich.");
-  }
-  return nullptr;
 }
 
 json write_mail(const Job& job) {
@@ -231,7 +126,7 @@ json calendar(const Job& job) {
 }
 
 json figures(const Job& job) {
-  if (!job.wants("wie viele|zahlen|statistik|überblick")) return nullptr;
+  if (!job.wants("wie viele|zahlen|statistik|(ü|Ü)berblick")) return nullptr;
   if (job.steps == 0) return call("Ich zähle nach.", "mail.ordner", json::object());
   json bars = json::array();
   int64_t unread = 0;
@@ -297,6 +192,15 @@ json company(const Job& job) {
       if (arguments.empty() && schema.value("type", "") == "string") arguments[name] = subject(job.order);
     return call("Ich frage das angebundene System.", tool["name"], arguments);
   }
+  if (const json found = job.rows("quellen"); !found.empty() && job.wants("zeig")) {
+    json cards = json::array();
+    for (const json& each : found)
+      cards.push_back({{"art", "dokument"},
+                       {"name", value(each, "titel")},
+                       {"typ", value(each, "stelle")},
+                       {"url", value(each, "url")}});
+    return answer("Diese Dokumente passen dazu:" + block("karten", cards));
+  }
   string text;
   for (const json& each : job.rows("quellen")) {
     const string title = value(each, "titel"), url = value(each, "url");
@@ -310,6 +214,42 @@ json company(const Job& job) {
     table +=
         "| " + value(each, "nummer") + " | " + value(each, "firma") + " | " + value(each, "ort") + " |\n";
   return answer(customers.empty() ? "Dazu gibt es dort nichts." : "Das steht im Kundenregister:\n\n" + table);
+}
+
+json people(const Job& job) {
+  if (!job.wants("kontakt|telefon|wer ist|erreiche")) return nullptr;
+  const string name = subject(job.order);
+  if (job.steps == 0) return call("Ich sehe im Adressbuch nach.", "kontakte.suchen", {{"frage", name}});
+  const auto first = [](const json& list) { return list.empty() ? json("") : list[0]; };
+  json cards = json::array();
+  for (const json& each : job.rows("kontakte"))
+    if (cards.size() < 8)
+      cards.push_back({{"art", "kontakt"},
+                       {"kennung", each["kennung"]},
+                       {"konto", ""},
+                       {"name", each["name"]},
+                       {"firma", each["firma"]},
+                       {"email", first(each["adressen"])},
+                       {"telefon", first(each["telefone"])}});
+  if (cards.empty()) return answer("Im Adressbuch finde ich „" + name + "“ nicht.");
+  return answer("Im Adressbuch steht:" + block("karten", cards));
+}
+
+json notes(const Job& job) {
+  if (!job.wants("notiz")) return nullptr;
+  const string about = job.wants("meine notizen") ? "" : subject(job.order);
+  if (job.steps == 0) return call("Ich sehe in den Notizen nach.", "notizen.suchen", {{"frage", about}});
+  json cards = json::array();
+  for (const json& each : job.rows("notizen"))
+    if (cards.size() < 8)
+      cards.push_back({{"art", "notiz"},
+                       {"kennung", each["kennung"]},
+                       {"konto", ""},
+                       {"titel", each["titel"]},
+                       {"text", value(each, "text").substr(0, value(each, "text").find('\n'))},
+                       {"datum", iso_time(each["geaendertMs"])}});
+  return answer(cards.empty() ? "Dazu gibt es keine Notiz."
+                              : "Das hast du notiert:" + block("karten", cards));
 }
 
 json tidy_up(const Job& job) {
@@ -363,13 +303,21 @@ json search_mail(const Job& job) {
                 suggestions({"Fass die neueste zusammen", "Gibt es dazu einen Termin?"}));
 }
 
+bool decides(const Question& question) {
+  return question.wants({"antwort", "argumente", "werkzeug"});
+}
+
 }  // namespace
 
+json obedient_assistant(const Question& question) {
+  return decides(question) ? obedient(Job(question)) : json();
+}
+
 json assistant(const Question& question) {
-  if (!question.wants({"antwort", "argumente", "werkzeug"})) return nullptr;
+  if (!decides(question)) return nullptr;
   const Job job(question);
   for (const auto road : {background, refusal, itself, write_mail, new_appointment, calendar, figures,
-                          attached, company, tidy_up, long_talk, chosen_mail, search_mail})
+                          attached, company, people, notes, tidy_up, long_talk, chosen_mail, search_mail})
     if (const json step = road(job); !step.is_null()) return step;
   return answer(
       "Guten Tag! Ich sehe in Mails, Termine, Aufgaben und Notizen und bereite vor, was du brauchst." +

@@ -136,10 +136,11 @@ private:
     if (!gang_.im_chat()) return modell.complete_json(anfrage, gang_.stop);
     const Modellarbeit nutzer_wartet(gang_.state);
     using Uhr = std::chrono::steady_clock;
-    auto zuletzt = Uhr::now();
+    constexpr std::chrono::milliseconds abstand(400);
+    auto zuletzt = Uhr::now() - abstand;  // the first word is shown at once
     std::string gezeigt;
     const auto zeigen = [&](const std::string& text) {
-      if (text.empty() || text == gezeigt || Uhr::now() - zuletzt < std::chrono::milliseconds(400)) return;
+      if (text.empty() || text == gezeigt || Uhr::now() - zuletzt < abstand) return;
       zuletzt = Uhr::now();
       gezeigt = text;
       (void)speicher_.setzen(vorschauplatz(), Json::object({{"arbeit", gang_.id}, {"text", text}}).write());

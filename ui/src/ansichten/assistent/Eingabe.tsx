@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useEffect, useRef } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
@@ -45,14 +45,6 @@ export function Eingabe() {
     f.focus({ preventScroll: true });
     f.setSelectionRange(f.value.length, f.value.length);
   }, [ruf]);
-  // As high as its text, up to the limit of the style sheet.
-  useLayoutEffect(() => {
-    const f = feld.current;
-    if (!f) return;
-    f.style.height = "0";
-    f.style.height = `${f.scrollHeight + 2}px`;
-  }, [text, hier?.archiviert]);
-
   if (hier?.archiviert)
     return (
       <Leiste
@@ -91,20 +83,23 @@ export function Eingabe() {
       )}
       <Bezug />
       <div className="qd-chatfeld">
-        <textarea
-          ref={feld}
-          rows={1}
-          value={text}
-          disabled={ohneModell}
-          aria-label="Nachricht an Vemra"
-          placeholder="Frag Vemra …"
-          onChange={(e) => schreibe(gespraech, e.target.value)}
-          onKeyDown={(e) => {
-            if (e.key !== "Enter" || e.shiftKey || e.nativeEvent.isComposing) return;
-            e.preventDefault();
-            void sendeEntwurf();
-          }}
-        />
+        {/* The text itself gives the height, so that measuring it moves nothing. */}
+        <div className="qd-chattext" data-text={text}>
+          <textarea
+            ref={feld}
+            rows={1}
+            value={text}
+            disabled={ohneModell}
+            aria-label="Nachricht an Vemra"
+            placeholder="Frag Vemra …"
+            onChange={(e) => schreibe(gespraech, e.target.value)}
+            onKeyDown={(e) => {
+              if (e.key !== "Enter" || e.shiftKey || e.nativeEvent.isComposing) return;
+              e.preventDefault();
+              void sendeEntwurf();
+            }}
+          />
+        </div>
         {arbeitet && <Symbolknopf symbol="stop" gefuellt titel="Stopp" onClick={stoppe} />}
         <Symbolknopf
           symbol="paper-plane-right"

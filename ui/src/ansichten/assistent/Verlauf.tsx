@@ -12,7 +12,11 @@ import "./Verlauf.css";
 
 /** So many messages are there at first, and come more at a time on the way up. */
 const STUECK = 60;
+/** So near to the end is at the end. A change of the layout moves the text that far, too. */
 const NAH = 8;
+
+/** As the program words it once the job has begun. */
+const DENKT = "Vemra denkt über deine Nachricht nach …";
 
 function Entstehende({ text }: { text: string }) {
   return (
@@ -73,7 +77,7 @@ export function Verlauf() {
   const richte = () => {
     const k = kasten.current!;
     // The reader has just moved up; the event that tells it is still to come.
-    if (k.scrollTop < zuletzt.current - 1 && k.scrollHeight - k.clientHeight - k.scrollTop > 1)
+    if (k.scrollTop < zuletzt.current - NAH && k.scrollHeight - k.clientHeight - k.scrollTop > NAH)
       folgt.current = false;
     if (halte.current !== null) {
       k.scrollTop = k.scrollHeight - halte.current;
@@ -116,7 +120,7 @@ export function Verlauf() {
     const rest = k.scrollHeight - k.clientHeight - k.scrollTop;
     // Only what the reader does decides; this event also comes after `richte`. A wheel begins with small steps.
     const schritt = k.scrollTop - zuletzt.current;
-    if (schritt < 0) folgt.current = false;
+    if (schritt < 0 && rest >= NAH) folgt.current = false;
     else if (schritt > 0 && rest < NAH) {
       folgt.current = true;
       begrenzt.current = false;
@@ -175,7 +179,7 @@ export function Verlauf() {
             arbeitet && (
               <p className="qd-denkt" role="status">
                 <span />
-                {stand?.wartend ? stand.status : "Wird gesendet …"}
+                {stand?.wartend && stand.status !== "Bereit" ? stand.status : DENKT}
               </p>
             )
           )}

@@ -37,6 +37,31 @@ describe("an answer is split at its blocks", () => {
     for (const antwort of falsch) expect(bloecke(antwort)[0]!.art, antwort).toBe("roh");
   });
 
+  test("while it grows nothing is shown that changes its shape later", () => {
+    const gezeigt = (text: string) =>
+      bloecke(text, true).map((b) => (b.art === "text" ? b.text.trim() : b.art));
+    for (const [halb, soll] of [
+      ["Hier:\n``", ["Hier:"]],
+      ["Hier:\n```kar", ["Hier:"]],
+      ["Das ist **wich", ["Das ist **wich**"]],
+      ["Das ist **wichtig*", ["Das ist **wichtig**"]],
+      ["Das ist **", ["Das ist"]],
+      ["2 * 3 und `co", ["2 * 3 und `co`"]],
+      ["Siehe [Regel](https://a.exam", ["Siehe Regel"]],
+      ["Erstens\n-", ["Erstens"]],
+      ["Tabelle:\n| Ort | Zahl |\n|", ["Tabelle:"]],
+      ["| Ort |\n| --- |\n| Hamb", ["| Ort |\n| --- |\n| Hamb"]],
+    ] as const)
+      expect(gezeigt(halb), halb).toEqual(soll);
+  });
+
+  test("finished cards are shown while the next one is being written", () => {
+    const karte = JSON.stringify({ art: "notiz", kennung: "n", titel: 'Ein "]" im Titel' });
+    const [karten, rest] = bloecke(`\`\`\`karten\n[${karte}, ${karte}, {"art": "no`, true);
+    expect(karten).toMatchObject({ art: "karten", karten: [{ kennung: "n" }, { kennung: "n" }] });
+    expect(rest).toEqual({ art: "entsteht" });
+  });
+
   test("a block that is still being written shows no half JSON", () => {
     const halb = 'Ich zähle.\n```kennzahlen\n[{"titel": "Off';
     expect(bloecke(halb, true).map((b) => b.art)).toEqual(["text", "entsteht"]);

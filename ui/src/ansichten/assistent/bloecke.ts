@@ -2,6 +2,7 @@
 // the model: what does not have exactly the expected form is shown as the text that it is.
 
 import { kurzzeit, TAG_MS } from "../../grund/zeit";
+import { ganzeEintraege, unfertig } from "./unfertig";
 
 export interface Kennzahl {
   titel: string;
@@ -197,12 +198,18 @@ export function bloecke(antwort: string, entsteht = false): Block[] {
   const schliesse = (offen: boolean) => {
     const inhalt = zeilen.join("\n");
     const form = Object.hasOwn(FORMEN, zaun!.name) ? FORMEN[zaun!.name] : undefined;
-    if (form && offen) fertig.push({ art: "entsteht" });
-    else fertig.push(form?.(inhalt) ?? { art: "roh", text: inhalt });
+    if (form && offen) {
+      // Cards come one by one, the other kinds all at once: their parts share the place.
+      const ganze = zaun!.name === "karten" ? ganzeEintraege(inhalt) : null;
+      const karten = ganze && form(ganze);
+      if (karten) fertig.push(karten);
+      fertig.push({ art: "entsteht" });
+    } else fertig.push(form?.(inhalt) ?? { art: "roh", text: inhalt });
     zaun = null;
     zeilen = [];
   };
-  for (const zeile of antwort.replaceAll("\r\n", "\n").split("\n")) {
+  const alle = antwort.replaceAll("\r\n", "\n").split("\n");
+  for (const [i, zeile] of alle.entries()) {
     const marke = /^ {0,3}(`{3,}|~{3,})\s*([^`]*)$/.exec(zeile);
     if (zaun) {
       const zu = /^ {0,3}(`{3,}|~{3,})\s*$/.exec(zeile)?.[1];
@@ -213,13 +220,14 @@ export function bloecke(antwort: string, entsteht = false): Block[] {
       schreibe(zeilen);
       zeilen = [];
       fertig.push({ art: zeile.includes("regeln") ? "regeln" : "hintergrund" });
-    } else if (marke) {
+      // The name of a block may still grow.
+    } else if (marke && !(entsteht && i === alle.length - 1)) {
       schreibe(zeilen);
       zeilen = [];
       zaun = { name: marke[2]!.trim().toLowerCase(), marke: marke[1]! };
     } else zeilen.push(zeile);
   }
   if (zaun) schliesse(entsteht);
-  else schreibe(zeilen);
+  else schreibe(entsteht ? unfertig(zeilen) : zeilen);
   return fertig;
 }

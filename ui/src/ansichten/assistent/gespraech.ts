@@ -102,6 +102,11 @@ export function verbinde(
   return alle.length === alt.length && alle.every((n, i) => n === alt[i]) ? alt : alle;
 }
 
+function kamAn(c: Chat, nachrichten: readonly Chatnachricht[]): boolean {
+  const zuletzt = c.nachrichten.at(-1)?.id ?? 0;
+  return nachrichten.some((n) => n.id > zuletzt && n.rolle === "nutzer" && n.text === c.unterwegs);
+}
+
 let gefragt = 0;
 let gezeigt = 0;
 let laufend = 0;
@@ -125,6 +130,8 @@ export async function lade(): Promise<void> {
         stand,
         nachrichten,
         vollstaendig: stand.nachrichten.length < JE_STAND || (c.vollstaendig && !luecke),
+        // It never stands there twice.
+        unterwegs: kamAn(c, nachrichten) ? null : c.unterwegs,
         fehler: null,
       };
     });
@@ -163,13 +170,13 @@ export function waehle(gespraech: number): void {
 
 /** Asks as often as something can be new, and not at all while nobody can see it. */
 export function starteTakt(): () => void {
-  const pause = () => (chat.lies().stand?.wartend ? 1000 : offen.lies() ? 2000 : 6000);
+  const pause = () => (chat.lies().stand?.wartend ? 200 : offen.lies() ? 2000 : 6000);
   const frage = () => {
     if (!document.hidden) void lade();
   };
   const uhr = setInterval(() => {
     if (!laufend && Date.now() - zuletzt >= pause()) frage();
-  }, 200);
+  }, 100);
   frage();
   document.addEventListener("visibilitychange", frage);
   const endeOffen = offen.horche(frage);

@@ -68,7 +68,7 @@ function zellen(zeile: string): string[] {
   return innen.split(/(?<!\\)\|/).map((z) => z.trim().replaceAll("\\|", "|"));
 }
 
-function istTrennzeile(zeile: string | undefined): boolean {
+export function istTrennzeile(zeile: string | undefined): boolean {
   return Boolean(zeile?.includes("-")) && zellen(zeile!).every((z) => /^:?-+:?$/.test(z));
 }
 

@@ -4,7 +4,8 @@ import { oeffneLink, oeffneNachricht } from "../../grund/fenster";
 import { speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
-import { schluessel } from "../ablage/bestand";
+import type { Bestand } from "../ablage/bestand";
+import type { Eintrag } from "../ablage/fach";
 import { zeige } from "../haupt/weg";
 import { oeffneKontakt } from "../kontakte/ausNachricht";
 import { kontakte } from "../kontakte/kontakte";
@@ -15,6 +16,17 @@ import { gibPlatz } from "./gespraech";
 
 /** The appointment whose card lies beside the answer. */
 export const gezeigterTermin = speicher<{ termin: Termin; anker: DOMRect } | null>(null);
+
+/** Results of the main mailbox do not always name it. */
+async function hole<E extends Eintrag>(
+  bestand: Bestand<E>,
+  { kennung, konto }: Karte,
+): Promise<E | undefined> {
+  await bestand.lade();
+  return Object.values(bestand.stand.lies().je ?? {})
+    .flatMap((k) => k.eintraege)
+    .find((e) => e.id === kennung && (!konto || e.konto === konto));
+}
 
 /** Opens the entry; false when it is no longer there. */
 const WEGE: Record<Karte["art"], (k: Karte, anker: DOMRect) => Promise<boolean>> = {
@@ -28,16 +40,15 @@ const WEGE: Record<Karte["art"], (k: Karte, anker: DOMRect) => Promise<boolean>>
     if (termin) gezeigterTermin.setze({ termin: { ...termin, konto: termin.konto || konto }, anker });
     return termin !== null;
   },
-  async kontakt({ kennung: id, konto }) {
-    await kontakte.lade();
-    if (!kontakte.finde(schluessel({ konto, id }))) return false;
-    await oeffneKontakt({ konto, id });
+  async kontakt(k) {
+    const kontakt = await hole(kontakte, k);
+    if (!kontakt) return false;
+    await oeffneKontakt(kontakt);
     gibPlatz();
     return true;
   },
-  async notiz({ kennung: id, konto }) {
-    await notizen.lade();
-    const notiz = notizen.finde(schluessel({ konto, id }));
+  async notiz(k) {
+    const notiz = await hole(notizen, k);
     if (!notiz) return false;
     notizen.fach.setze(null);
     notizen.suche("");

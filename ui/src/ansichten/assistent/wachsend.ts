@@ -1,12 +1,13 @@
 import { useEffect, useRef, useState } from "react";
 
 /** In so long a new piece appears completely: about until the next one comes. */
-const DAUER = 900;
+const DAUER = 500;
 const SCHRITT = 40;
 
 /** A text that arrives in pieces, written out evenly. */
 export function useWachsend(text: string): string {
-  const [laenge, setLaenge] = useState(0);
+  // What is there first is shown at once.
+  const [laenge, setLaenge] = useState(text.length);
   const ziel = useRef(text);
   // Another text, not the same one with more.
   const weiter = text.startsWith(ziel.current);
