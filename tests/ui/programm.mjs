@@ -39,7 +39,8 @@ function starte(name, argumente, umgebung, hoere) {
   };
 }
 
-export async function starteProgramm({ nachrichten = 60, kontakte = 70 } = {}) {
+/** `schneller`: by this factor the pauses of the program's background tasks are shorter. */
+export async function starteProgramm({ nachrichten = 60, kontakte = 70, schneller = 1 } = {}) {
   const daten = await mkdtemp(join(tmpdir(), "tamrek-ui-"));
   const server = starte("tamrek-gegenstellen", ["--nachrichten", nachrichten, "--kontakte", kontakte]);
   const gegenstellen = await server.erste;
@@ -55,6 +56,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70 } = {}) {
       gegenstellen.graph,
       "--identity",
       gegenstellen.identity,
+      "--faster",
+      schneller,
       "--serve",
       "0",
     ],
@@ -94,6 +97,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70 } = {}) {
     /** The folder with the program's files. */
     daten: join(daten, "TAMREK"),
     kontext,
+    daten: join(daten, "TAMREK"),
     /** What went wrong in the pages without anybody catching it. */
     klagen,
     steuere,

@@ -20,7 +20,8 @@ function Zeile({ g, an, onWahl }: { g: Gespraech; an: boolean; onWahl: () => voi
     <li className={klassen(an && "qd-an")} onContextMenu={menue}>
       <button type="button" data-halt aria-current={an || undefined} onClick={onWahl}>
         <span>{g.titel}</span>
-        <time>{kurzzeit(g.zeit)}</time>
+        {/* The first one is as old as the program. */}
+        {g.zeit > 0 && <time>{kurzzeit(g.zeit)}</time>}
       </button>
       <Symbolknopf symbol="dots-three" titel={`Mehr zu „${g.titel}“`} onClick={menue} />
     </li>

@@ -41,11 +41,23 @@ function Bericht({ werkzeug, ergebnis }: { werkzeug: string; ergebnis: string })
   );
 }
 
+/** What the buttons of an approval say in the user's name, and what the program answers to it. */
+const ENTSCHEIDUNG = /^Freigabe \d+: (?:(ja bitte senden)|nein)$/;
+const BESTAETIGUNG = /^Freigabe \d+: ((?:Bestätigt|Abgelehnt)\. .+)$/;
+
+export function Frage({ text }: { text: string }) {
+  const entscheidung = ENTSCHEIDUNG.exec(text);
+  if (!entscheidung) return <div className="qd-frage">{text}</div>;
+  return <p className="qd-schritt">{entscheidung[1] ? "Freigegeben" : "Abgelehnt"}</p>;
+}
+
 const ROLLEN: Record<Chatnachricht["rolle"], (n: Chatnachricht, letzte: boolean) => ReactNode> = {
-  nutzer: (n) => <div className="qd-frage">{n.text}</div>,
+  nutzer: (n) => <Frage text={n.text} />,
   assistent: (n, letzte) => {
     const [, werkzeug, ergebnis] = BERICHT.exec(n.text) ?? [];
     if (werkzeug && ergebnis) return <Bericht werkzeug={werkzeug} ergebnis={ergebnis} />;
+    const bestaetigung = BESTAETIGUNG.exec(n.text)?.[1];
+    if (bestaetigung) return <p className="qd-schritt">{bestaetigung}</p>;
     return <Antwort text={n.text} onSatz={letzte ? sende : undefined} />;
   },
   fortschritt: (n) => <p className="qd-schritt">{n.text}</p>,

@@ -10,7 +10,7 @@ import { postfaecher } from "../../zustand/postfach";
 import { zeige } from "../haupt/weg";
 import { useFarben } from "../kalender/farben";
 import { Eingabe } from "./Eingabe";
-import { chat, gibPlatz, neuesGespraech, zeigeAssistent } from "./gespraech";
+import { BEREIT, chat, gibPlatz, neuesGespraech, zeigeAssistent } from "./gespraech";
 import { GESPRAECHSAKTIONEN } from "./gespraechsaktionen";
 import { Gespraechsliste, Umbenennung } from "./Gespraechsliste";
 import { gezeigterTermin } from "./oeffnen";
@@ -105,7 +105,7 @@ export function Tafel() {
         {liste ? <Gespraechsliste onSchliessen={() => setListe(false)} /> : <Verlauf key={gespraech} />}
         <Eingabe />
         <footer>
-          <span title={stand?.status}>{stand?.wartend ? "" : stand?.status}</span>
+          <span title={stand?.status}>{stand?.wartend || stand?.status === BEREIT ? "" : stand?.status}</span>
           <Anbindungen />
         </footer>
       </aside>

@@ -4,8 +4,8 @@ import { Symbolknopf } from "../../teile/Knopf";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Chatnachricht } from "../../typenAssistent";
 import { Antwort } from "./Antwort";
-import { chat, lade, ladeAeltere } from "./gespraech";
-import { Nachricht } from "./Nachricht";
+import { BEREIT, chat, lade, ladeAeltere } from "./gespraech";
+import { Frage, Nachricht } from "./Nachricht";
 import { useWachsend } from "./wachsend";
 import { Anfang } from "./Anfang";
 import "./Verlauf.css";
@@ -124,12 +124,15 @@ export function Verlauf() {
     else if (schritt > 0 && rest < NAH) {
       folgt.current = true;
       begrenzt.current = false;
+      // Nobody is up there any more.
+      if (anzahl > 2 * STUECK) setAnzahl(STUECK);
     }
     zuletzt.current = k.scrollTop;
     setWeg(rest > 60);
     aeltere();
   };
   const zumEnde = () => {
+    setAnzahl(STUECK);
     folgt.current = true;
     begrenzt.current = false;
     richte();
@@ -170,7 +173,7 @@ export function Verlauf() {
           )}
           {unterwegs !== null && (
             <div ref={frage} className="qd-beitrag qd-beitrag-nutzer qd-unterwegs">
-              <div className="qd-frage">{unterwegs}</div>
+              <Frage text={unterwegs} />
             </div>
           )}
           {entstehend ? (
@@ -179,7 +182,7 @@ export function Verlauf() {
             arbeitet && (
               <p className="qd-denkt" role="status">
                 <span />
-                {stand?.wartend && stand.status !== "Bereit" ? stand.status : DENKT}
+                {stand?.wartend && stand.status !== BEREIT ? stand.status : DENKT}
               </p>
             )
           )}

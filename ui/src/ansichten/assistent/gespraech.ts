@@ -28,6 +28,9 @@ export interface Chat {
   fehler: string | null;
 }
 
+/** The status line while nothing is under way. */
+export const BEREIT = "Bereit";
+
 const leer = (gespraech: number): Chat => ({
   gespraech,
   stand: null,
@@ -159,10 +162,21 @@ export async function ladeAeltere(): Promise<void> {
   }
 }
 
+/** The conversations that were shown before, as they were then: going back to one shows it at once. */
+const fruehere = new Map<number, Chat>();
+
 export function waehle(gespraech: number): void {
-  if (chat.lies().gespraech !== gespraech) {
+  const bisher = chat.lies();
+  if (bisher.gespraech !== gespraech) {
     merkeSeite("assistent.gespraech", gespraech);
-    chat.setze(leer(gespraech));
+    fruehere.set(bisher.gespraech, {
+      ...bisher,
+      nachrichten: bisher.nachrichten.slice(-JE_STAND),
+      vollstaendig: bisher.vollstaendig && bisher.nachrichten.length <= JE_STAND,
+      unterwegs: null,
+      fehler: null,
+    });
+    chat.setze(fruehere.get(gespraech) ?? leer(gespraech));
   }
   eingabeRuf.setze((n) => n + 1);
   void lade();

@@ -96,8 +96,8 @@ export function Assistent() {
         text="Ist das Tageslimit erreicht, wartet die Hintergrundarbeit bis morgen. Deine Fragen beantwortet Vemra weiter."
       >
         <p>
-          Heute {mehrzahl(stand.aufrufe, "Aufruf", "Aufrufe")} des Sprachmodells, Tageslimit{" "}
-          {zahl(tageslimit)}.
+          Vom Tageslimit ({mehrzahl(tageslimit, "Aufruf", "Aufrufe")}) sind heute {zahl(stand.aufrufe)}{" "}
+          verbraucht.
         </p>
         <Fehlerleiste text={verbrauch.fehler} onErneut={verbrauch.neu} />
         {verbrauch.wert && (

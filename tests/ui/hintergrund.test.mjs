@@ -1,0 +1,112 @@
+// What the assistant does on its own, from the settings page on: off at first, switched on in the conversation,
+// within its limit and with its cost in view.
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { after, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+let p, seite, tafel, einstellungen;
+
+before(async () => {
+  p = await starteProgramm({ nachrichten: 20, schneller: 30 });
+  await p.verbinde();
+  await p.rufe("modell_setzen", { url: p.gegenstellen.model, modell: "Probemodell" });
+  seite = await p.oeffneHauptfenster();
+  await seite.locator(".qd-zeile").first().waitFor();
+  await seite.keyboard.press("Control+,");
+  await seite.getByRole("button", { name: "Assistent", exact: true }).click();
+  tafel = seite.getByRole("complementary", { name: "Vemra" });
+  einstellungen = seite.getByRole("main");
+});
+after(() => p?.beende());
+
+const aufrufe = async () => (await p.rufe("agent_stand", { gespraech: 1 })).aufrufe;
+const aufgabe = async (titel) =>
+  (await p.rufe("aufgaben", { nurOffene: true, konto: p.gegenstellen.address })).some((a) => a.titel === titel);
+
+async function bringe(betreff) {
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "buchhaltung@fremd.example",
+    name: "Buchhaltung",
+    subject: betreff,
+    text: "Bitte bis Monatsende zahlen.",
+  });
+  await p.rufe("sync_now");
+}
+
+/** The page writes the sentence, the user sends it. */
+async function sage(knopf, satz) {
+  await einstellungen.getByRole("button", { name: knopf }).click();
+  const eingabe = tafel.getByLabel("Nachricht an Vemra");
+  if (satz) await eingabe.fill(satz);
+  await eingabe.press("Enter");
+}
+
+/** Since it has read mail, its own settings need a yes, too. */
+const gibFrei = () => tafel.getByRole("button", { name: "Freigeben" }).click();
+
+async function bis(was, wahr) {
+  for (let i = 0; i < 150; i++) {
+    if (await wahr()) return;
+    await seite.waitForTimeout(100);
+  }
+  assert.fail(was);
+}
+
+test("nothing is asked of the model until the user switches it on", async () => {
+  await einstellungen.getByText("ausgeschaltet").waitFor();
+  await bringe("Rechnung 1");
+  await seite.waitForTimeout(2500);
+  assert.equal(await aufrufe(), 0);
+});
+
+test("switched on, new mail is worked on by the user's rules, and its cost is seen", async () => {
+  await sage("Im Gespräch einschalten");
+  await einstellungen.getByRole("button", { name: "Im Gespräch pausieren" }).waitFor();
+  await sage("Anders …", "Ab jetzt: Leg für jede Rechnung eine Aufgabe an.");
+  await tafel.getByText("Gemerkt.").waitFor();
+  const vorher = await aufrufe();
+  await bringe("Rechnung 2");
+  await tafel.getByText("Neue Aufgabe aus einer Mail: „Rechnung 2“.").waitFor();
+  assert.equal(await aufgabe("Rechnung 2"), true);
+  // What came while it was off is no news.
+  assert.equal(await aufgabe("Rechnung 1"), false);
+  assert.ok((await aufrufe()) > vorher);
+  await einstellungen.getByText(`sind heute ${await aufrufe()} verbraucht`).waitFor();
+});
+
+test("once a day it makes a proposal", async () => {
+  execFileSync("python3", [
+    "-c",
+    "import sqlite3, sys; d = sqlite3.connect(sys.argv[1], timeout=9); " +
+      "d.execute(\"UPDATE meta SET wert=CAST(wert AS INTEGER)-90000000 WHERE id='proaktiv'\"); d.commit()",
+    `${p.daten}/mitarbeiter.db`,
+  ]);
+  await tafel.getByText(/Du hast \d+ offene Aufgaben/).waitFor();
+});
+
+test("at its limit it waits, goes on when the user raises it, and can be paused", async () => {
+  await sage("Tageslimit ändern …", "Setze dein Tageslimit auf 10 Aufrufe.");
+  await tafel.getByText("Modellaufrufe am Tag").last().waitFor();
+  await gibFrei();
+  await einstellungen.getByText("Vom Tageslimit (10 Aufrufe)").waitFor();
+  while ((await aufrufe()) < 10) {
+    await tafel.getByLabel("Nachricht an Vemra").fill("Hallo");
+    await seite.keyboard.press("Enter");
+    await seite.waitForTimeout(300);
+  }
+  await bringe("Rechnung 3");
+  await tafel.getByTitle(/^Tageslimit erreicht/).waitFor();
+  assert.equal(await aufgabe("Rechnung 3"), false);
+  await sage("Tageslimit ändern …", "Setze dein Tageslimit auf 50 Aufrufe.");
+  await gibFrei();
+  await bis("The task came after the limit was raised.", () => aufgabe("Rechnung 3"));
+
+  await sage("Im Gespräch pausieren");
+  await einstellungen.getByRole("button", { name: "Im Gespräch einschalten" }).waitFor();
+  await bringe("Rechnung 4");
+  await seite.waitForTimeout(2500);
+  assert.equal(await aufgabe("Rechnung 4"), false);
+  assert.deepEqual(p.klagen, []);
+});
