@@ -64,6 +64,67 @@ test("a question about mail is answered with cards that open it", async () => {
   await verlauf().getByText("Gibt es dazu einen Termin?").waitFor();
 });
 
+test("cards of contacts, notes and appointments open what they show", async () => {
+  const karte = (name) => verlauf().locator(".qd-karten").last().getByRole("button", { name });
+  await frage("Wer ist Bernd Jäger?");
+  await karte(/^Bernd Jäger/).click();
+  await seite.getByRole("main").getByRole("heading", { name: "Bernd Jäger" }).waitFor();
+
+  await frage("Zeig mir meine Notizen");
+  const notiz = karte(/Fragen an die Statikerin/);
+  await notiz.click();
+  await seite.getByRole("main").getByText("Trägt die Bodenplatte").last().waitFor();
+
+  await frage("Was steht diese Woche an?");
+  await verlauf().getByText("Das steht in den nächsten sieben Tagen an:").waitFor();
+  await verlauf().getByRole("button", { name: "Was ist davon am wichtigsten?" }).waitFor();
+  const termin = verlauf().locator(".qd-karten").last().getByRole("button").first();
+  const titel = await termin.locator("strong").textContent();
+  await termin.click();
+  await seite.getByRole("dialog").getByText(titel).waitFor();
+  await seite.keyboard.press("Escape");
+  await seite.getByRole("button", { name: /^E-Mail/ }).click();
+});
+
+test("company documents come with their sources, and both lead to the web page", async () => {
+  const dokumente = {
+    kennung: "dokumente",
+    name: "Dokumentsuche",
+    art: "rag",
+    protokoll: "mcp",
+    basisUrl: p.gegenstellen.documents,
+    aktiv: true,
+    schluesselHeader: "Authorization",
+    bearer: true,
+    werkzeuge: [],
+  };
+  const sichere = (werkzeuge) =>
+    p.rufe("anbindung_speichern", {
+      verbindung: { ...dokumente, werkzeuge },
+      schluessel: p.gegenstellen.documents_key,
+      schluesselLoeschen: false,
+    });
+  await sichere([]);
+  const { werkzeuge } = await p.rufe("anbindung_entdecken", { kennung: "dokumente" });
+  const quellen = { liste: "/treffer", text: "/text", titel: "/titel", url: "/adresse", stelle: "/stelle" };
+  await sichere(werkzeuge.map((w) => ({ ...w, aktiv: true, wirkung: "lesen", quellen })));
+
+  const ziel = "https://dokumente.nordlicht.example/VT-09";
+  const geoeffnet = async () => (await p.ereignisse()).find((e) => e.art === "im_system")?.ziel;
+  await frage("Zeig mir Dokumente zu Rabatt");
+  await verlauf().getByRole("heading", { name: "Quellen · Dokumentsuche" }).waitFor();
+  await p.ereignisse();
+  for (const weg of [
+    verlauf().getByRole("link", { name: "Rabattstaffel" }),
+    verlauf().getByRole("button", { name: /^Rabattstaffel/ }),
+  ]) {
+    await weg.click();
+    let da;
+    for (let i = 0; i < 50 && !(da = await geoeffnet()); i++) await seite.waitForTimeout(50);
+    assert.equal(da, ziel);
+  }
+});
+
 test("mail goes out after a yes to exactly what is shown, and never after a no", async () => {
   const gesendet = async () => JSON.stringify(await p.steuere("sent"));
   await frage("Schreib an einkauf@fremd.example: Wir nehmen das Angebot an.");
