@@ -1,5 +1,8 @@
 // What the assistant remembers, from a sentence in the chat to its deletion, in the real pages.
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
 import { starteProgramm } from "./programm.mjs";
 
@@ -39,12 +42,15 @@ const teil = (name) =>
     .getByRole("navigation", { name: "Teile des Gedächtnisses" })
     .getByRole("button", { name })
     .click();
+const neuLaden = async () => {
+  await seite.reload();
+  await seite.getByRole("button", { name: "Kontext und Gedächtnis" }).click();
+};
 const knopf = (name) => seite.getByRole("button", { name, exact: true });
 const zeile = (name) => seite.getByRole("button", { name, expanded: false });
 
 test("a contradiction comes first, with what was really said, and a decision settles it", async () => {
   await seite.getByRole("heading", { name: "Ein Widerspruch" }).waitFor();
-  await zeile(/drei Monate/).click();
   await knopf("Im Gespräch nachlesen").first().click();
   await seite.getByRole("dialog").getByText("Merk dir zu Nordhafen:").waitFor();
   assert.equal(
@@ -137,28 +143,122 @@ test("threads are put in order, and the last change is taken back", async () => 
 });
 
 test("a summary of old messages can be kept out of the memory", async () => {
-  await teil("Kontextfenster");
-  await seite.getByText("Für die letzte Antwort las Vemra").waitFor();
-  await seite.getByLabel("Wörtlich behalten").fill("2");
+  await teil("Lernen und Lesen");
+  await seite
+    .getByText("Für die letzte Antwort war das Kontextfenster")
+    .waitFor();
+  await seite.getByText("Grenzen des Kontextfensters einstellen").click();
+  await seite.getByLabel("Nie zusammenfassen").fill("2");
   await knopf("Speichern").click();
   await seite.getByText("Gespeichert.").last().waitFor();
   await sage("Fass das Gespräch zusammen");
-  await seite.reload();
-  await seite.getByRole("button", { name: "Kontext und Gedächtnis" }).click();
-  await teil("Abschnitte");
+  await neuLaden();
+  await teil("Zusammenfassungen");
   await seite.getByText("Es begann mit: Merk dir zu Nordhafen").waitFor();
   await knopf("Ausschliessen").click();
   await knopf("Wieder verwenden").waitFor();
 });
 
-test("deleting says why it is not possible, then what is lost, and asks twice", async () => {
+/** What the program's files hold of it. */
+const inDateien = async (worte) => {
+  const namen = await readdir(p.daten, {
+    recursive: true,
+    withFileTypes: true,
+  });
+  const dateien = namen
+    .filter((n) => n.isFile())
+    .map((n) => readFile(join(n.parentPath ?? n.path, n.name)));
+  const inhalt = await Promise.all(dateien);
+  return worte.filter((wort) => inhalt.some((datei) => datei.includes(wort)));
+};
+
+test("deleting says why it is not possible, then what is lost, asks twice, and leaves nothing", async () => {
+  // Words that only the memory has. The chat itself stays.
+  const worte = ["Silberfuchs", "Moorlicht", "Es begann mit"];
+  await teil("Themen");
+  await knopf("Umbenennen …").first().click();
+  await seite.getByLabel("Titel").fill("Silberfuchs");
+  await knopf("Umbenennen").click();
+  await seite.getByText("Silberfuchs").waitFor();
+  await p.rufe("agent_merken", {
+    art: "erinnerung",
+    text: "Die Runde heißt Moorlicht.",
+  });
+  assert.deepEqual(await inDateien(worte), worte);
+
   await teil("Aufbewahrung");
+  await seite
+    .getByText("Das gesamte Themenarchiv ruht noch nicht lange genug.")
+    .waitFor();
   await seite
     .getByText("Angeheftete Erinnerungen schützen dieses Archiv.")
     .waitFor();
   assert.ok(await knopf("Löschvorschau erstellen").isDisabled());
+  await seite.getByLabel(/^Aufbewahrungsregel/).check();
+  await seite.getByLabel("Ruhezeit in Tagen").fill("1");
+  await knopf("Speichern").click();
+  await seite
+    .getByText("Aufbewahrungsregel ist noch nicht aktiviert.")
+    .waitFor({ state: "detached" });
+  await knopf("Ansehen").click();
+  await zeile(/<b>Rot<\/b>/).click();
+  await knopf("Anheften und Gültigkeit").click();
+  await seite.getByLabel("Anheften", { exact: false }).uncheck();
+  await knopf("Speichern").click();
+  await seite
+    .getByText("Angeheftet", { exact: true })
+    .waitFor({ state: "detached" });
 
-  // Nothing rests long enough within a test, so the page is told that it did.
+  // Two days later.
+  const gealtert = [
+    "nachrichten",
+    "wissen",
+    "gedaechtnis_versionen",
+    "gedaechtnis_pflege_protokoll",
+    "gedaechtnis_aktivitaet",
+  ]
+    .map((tabelle) => `UPDATE ${tabelle} SET zeit=zeit-172800000;`)
+    .join("");
+  execFileSync("sqlite3", [join(p.daten, "mitarbeiter.db")], {
+    input: `.timeout 5000\nBEGIN IMMEDIATE;${gealtert}COMMIT;`,
+  });
+  await neuLaden();
+  await teil("Aufbewahrung");
+  const vorschau = seite.getByRole("region", { name: "Löschvorschau" });
+  const loeschen = vorschau.getByRole("button", {
+    name: "Endgültig bereinigen",
+  });
+
+  // Whatever happens after the preview makes it worthless.
+  await knopf("Löschvorschau erstellen").click();
+  await vorschau.getByText("2 Erinnerungen mit ihrem Verlauf").waitFor();
+  assert.ok(await loeschen.isDisabled());
+  await p.rufe("agent_gespraech_aendern", {
+    id: 1,
+    titel: "Mandate",
+    archiviert: false,
+  });
+  await vorschau.getByRole("checkbox").check();
+  await loeschen.click();
+  await seite.getByText("Seit der Vorschau wurde weitergearbeitet.").waitFor();
+  assert.deepEqual(await inDateien(worte), worte);
+
+  await knopf("Löschvorschau erstellen").click();
+  await vorschau.getByRole("checkbox").check();
+  await loeschen.click();
+  await seite
+    .getByText("Das Gedächtnis zu diesem Thema ist gelöscht.")
+    .waitFor();
+  assert.deepEqual(await inDateien(worte), []);
+  const { intelligenz, aufbewahrung } = await p.rufe(
+    "agent_gedaechtnis_stand",
+    { gespraech: 1 },
+  );
+  assert.deepEqual([intelligenz.erinnerungen, intelligenz.faeden], [[], []]);
+  assert.ok(aufbewahrung.erhalten.originale > 0);
+});
+
+test("a deletion that the program does not confirm counts as failed", async () => {
   const frei = async (route) => {
     const antwort = await route.fetch();
     const wert = await antwort.json();
@@ -170,33 +270,17 @@ test("deleting says why it is not possible, then what is lost, and asks twice", 
   };
   await seite.route("**/aufruf/agent_gedaechtnis_stand*", frei);
   await seite.route("**/aufruf/agent_bereinigung_vorschau*", frei);
-  await seite.getByLabel(/^Aufbewahrungsregel/).check();
-  await seite.getByLabel("Ruhezeit in Tagen").fill("1");
-  await knopf("Speichern").click();
-  await knopf("Löschvorschau erstellen").click();
-  const vorschau = seite.getByRole("region", { name: "Löschvorschau" });
-  await vorschau.getByText("2 Erinnerungen mit ihrem Verlauf").waitFor();
-  const loeschen = vorschau.getByRole("button", {
-    name: "Endgültig bereinigen",
-  });
-  assert.ok(await loeschen.isDisabled());
-  await vorschau.getByRole("checkbox").check();
-  await loeschen.click();
-  // The program has the last word.
-  await seite.getByText("Das Themenarchiv ist geschützt.").waitFor();
-  assert.equal(
-    (await p.rufe("agent_gedaechtnis_stand", { gespraech: 1 })).intelligenz
-      .erinnerungen.length,
-    2,
-  );
-
   await seite.route("**/aufruf/agent_bereinigung_ausfuehren*", (route) =>
     route.fulfill({ json: null }),
   );
+  await neuLaden();
+  await teil("Aufbewahrung");
   await knopf("Löschvorschau erstellen").click();
+  const vorschau = seite.getByRole("region", { name: "Löschvorschau" });
   await vorschau.getByRole("checkbox").check();
-  await loeschen.click();
+  await vorschau.getByRole("button", { name: "Endgültig bereinigen" }).click();
   await seite.getByText("Die Bereinigung wurde nicht bestätigt.").waitFor();
+  await seite.unrouteAll();
 });
 
 test("a fact is compared with the system that knows better", async () => {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { mehrzahl, zahl } from "../../grund/text";
+import { mehrzahl } from "../../grund/text";
 import { uhrzeit, vollesDatum } from "../../grund/zeit";
 import { Schalter, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
@@ -10,6 +10,7 @@ import { Leiste } from "../../teile/Zustand";
 import type { Aufbewahrung as Stand } from "../../typenAssistent";
 import { Abschnitt } from "../einstellungen/Abschnitt";
 import type { Fach } from "./auswahl";
+import { Falte } from "./Falte";
 import { tue, type Gedaechtnis } from "./stand";
 
 type Vorschau = Stand & { marke: string; ablauf: number };
@@ -23,11 +24,47 @@ const VERLUST: readonly [keyof Stand["umfang"], string, string][] = [
   ["objekte", "abgelegtes Zwischenergebnis", "abgelegte Zwischenergebnisse"],
 ];
 
-/** Where the user can do something about a reason. */
-const ABHILFE: readonly [RegExp, Fach][] = [
-  [/^Angeheftete/, "angeheftet"],
-  [/^Offene Widersprüche/, "widerspruch"],
+/** What the user can do about a reason, and where the facts behind it are. */
+const ABHILFE: readonly [RegExp, string, Fach?][] = [
+  [/^Aufbewahrungsregel/, "Schalte sie oben ein."],
+  [/ruht noch nicht/, "Jede neue Nachricht und jede Änderung hier lässt die Ruhezeit von vorn beginnen."],
+  [/^Keine zu bereinigenden/, "Es gibt also nichts zu löschen."],
+  [/^Laufende/, "Warte, bis Vemra fertig ist, oder halte den Auftrag im Gespräch an."],
+  [/^Offene Freigaben/, "Im Gespräch wartet Vemra auf deine Antwort."],
+  [/^Angeheftete/, "Löse sie, wenn du sie nicht mehr brauchst.", "angeheftet"],
+  [/^Offene Widersprüche/, "Entscheide, welche Aussage stimmt.", "widerspruch"],
+  [/^Bezüge/, "Unter „Themen“ gibst du den Gesprächen wieder dasselbe Thema."],
 ];
+
+function Schutzgruende({ a, onZeige }: { a: Stand; onZeige: (fach: Fach) => void }) {
+  return (
+    <>
+      <Leiste symbol="lock-simple">
+        Zurzeit ist das Gedächtnis zu „{a.thema.titel}“ vor dem Löschen geschützt. Das sind die Gründe:
+      </Leiste>
+      <ul className="qd-schutzgruende">
+        {a.schutzgruende.map((grund) => {
+          const [, rat, fach] = ABHILFE.find(([muster]) => muster.test(grund)) ?? [];
+          return (
+            <li key={grund}>
+              {grund}
+              <small>
+                {/ruht noch nicht/.test(grund) &&
+                  `Es muss ${mehrzahl(a.regel.tage, "Tag", "Tage")} unberührt bleiben, also bis ${vollesDatum(a.fruehestens)}. `}
+                {rat}
+              </small>
+              {fach && (
+                <Knopf klein onClick={() => onZeige(fach)}>
+                  Ansehen
+                </Knopf>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+    </>
+  );
+}
 
 function Regel({ g }: { g: Gedaechtnis }) {
   const { gespraech, stand } = g;
@@ -57,9 +94,9 @@ function Regel({ g }: { g: Gedaechtnis }) {
       <Schalter
         an={aktiv}
         onAn={setAktiv}
-        hinweis="Von selbst wird nie gelöscht, nur wenn du es unten bestätigst."
+        hinweis="Damit erlaubst du das Löschen nur. Gelöscht wird erst, wenn du es unten bestätigst."
       >
-        Aufbewahrungsregel: Nach einer Ruhezeit darf ich dieses Gedächtnis löschen
+        Aufbewahrungsregel: Wenn das Gedächtnis lange genug geruht hat, darf es gelöscht werden
       </Schalter>
       <div className="qd-eingabereihe">
         <Textfeld
@@ -107,9 +144,12 @@ function Bestaetigung({
       <h3>Das bleibt</h3>
       <p>
         {mehrzahl(v.erhalten.originale, "Nachricht", "Nachrichten")} in den Gesprächen und{" "}
-        {mehrzahl(v.erhalten.aktionsprotokolle, "Eintrag", "Einträge")} darüber, was Vemra getan hat.
+        {mehrzahl(v.erhalten.aktionsprotokolle, "Eintrag", "Einträge")} darüber, was Vemra getan hat. Vemra
+        zieht daraus aber keine Schlüsse mehr.
       </p>
-      <p className="qd-gedaechtnis-neben">{v.hinweis}</p>
+      <Falte titel="Was genau geschieht">
+        <p className="qd-gedaechtnis-neben">{v.hinweis}</p>
+      </Falte>
       <Schalter an={gelesen} onAn={setGelesen}>
         Ja, diese Inhalte sollen gelöscht werden. Das lässt sich nicht rückgängig machen.
       </Schalter>
@@ -161,7 +201,7 @@ export function Aufbewahrung({ g, onZeige }: { g: Gedaechtnis; onZeige: (fach: F
     <>
       <Abschnitt
         titel="Aufbewahrung"
-        text={`Das Gedächtnis zu „${a.thema.titel}“ bleibt, bis du es löschst.`}
+        text={`Was sich Vemra zum Thema „${a.thema.titel}“ gemerkt hat, bleibt, bis du es löschst. Alles zusammen heisst hier Themenarchiv.`}
       >
         <Regel key={JSON.stringify(a.regel)} g={g} />
       </Abschnitt>
@@ -169,31 +209,7 @@ export function Aufbewahrung({ g, onZeige }: { g: Gedaechtnis; onZeige: (fach: F
         titel="Gedächtnis löschen"
         text="Erst siehst du, was verloren geht. Gelöscht wird erst danach, mit deiner Bestätigung."
       >
-        {!a.moeglich && (
-          <Leiste symbol="lock-simple">
-            Zurzeit ist das nicht möglich:
-            <ul className="qd-schutzgruende">
-              {a.schutzgruende.map((grund) => {
-                const fach = ABHILFE.find(([muster]) => muster.test(grund))?.[1];
-                return (
-                  <li key={grund}>
-                    {grund}{" "}
-                    {fach && (
-                      <Knopf klein onClick={() => onZeige(fach)}>
-                        Ansehen
-                      </Knopf>
-                    )}
-                  </li>
-                );
-              })}
-            </ul>
-            {a.regel.aktiv && a.fruehestens > Date.now() && (
-              <small>
-                Die Ruhezeit von {zahl(a.regel.tage)} Tagen endet am {vollesDatum(a.fruehestens)}.
-              </small>
-            )}
-          </Leiste>
-        )}
+        {!a.moeglich && <Schutzgruende a={a} onZeige={onZeige} />}
         {gilt?.moeglich ? (
           <Bestaetigung
             key={gilt.marke}

@@ -13,6 +13,12 @@ import { Nachlesen } from "./Nachlesen";
 import { Pflegeformular } from "./Pflegeformular";
 import { pflege, tue, type Gedaechtnis } from "./stand";
 
+/** Where a statement comes from, in words that need no knowledge of the machinery. */
+function herkunft(quelle: string): string {
+  if (quelle.startsWith("KI-Ableitung")) return "aus deiner Nachricht entnommen";
+  return quelle === "Vom Nutzer als gültig gewählt" ? "von dir als gültig gewählt" : quelle;
+}
+
 interface Eigenschaften {
   g: Gedaechtnis;
   e: Gedaechtniseintrag;
@@ -39,6 +45,7 @@ function Verlauf({ g, e }: Eigenschaften) {
   const wichtig = (v: Erinnerungsversion) => v.version === wert.aktuell || strittig.has(v.version);
   const gezeigte = ganz ? wert.versionen : wert.versionen.filter(wichtig);
   const uebrige = wert.versionen.length - gezeigte.length;
+  const geltend = e.gesperrt ? "Zuletzt gültig" : offene.length ? "Bisherige Aussage" : "Gilt";
   const waehle = (v: Erinnerungsversion) =>
     tue(
       g,
@@ -67,9 +74,9 @@ function Verlauf({ g, e }: Eigenschaften) {
           return (
             <li key={v.version} className={klassen(gilt && "qd-an")}>
               <header>
-                <b>{gilt ? "Gilt derzeit" : strittig.has(v.version) ? "Widerspricht" : "Früher"}</b>
+                <b>{gilt ? geltend : strittig.has(v.version) ? "Neue Aussage" : "Früher"}</b>
                 <time title={vollesDatum(v.zeit)}>{kurzzeit(v.zeit)}</time>
-                <span>{v.quelle}</span>
+                <span title={`Fassung ${v.nummer}, ${v.quelle}`}>{herkunft(v.quelle)}</span>
               </header>
               <p>{v.text}</p>
               <blockquote>„{v.zitat}“</blockquote>

@@ -7,14 +7,26 @@ import { Leer } from "../../teile/Zustand";
 import type { Gedaechtniseintrag } from "../../typenAssistent";
 import { Abschnitt } from "../einstellungen/Abschnitt";
 import { FAECHER, istOffen, merkmale, waehleAus, type Fach } from "./auswahl";
+import { Aufgetragenes } from "./Aufgetragenes";
 import { Erinnerung } from "./Erinnerung";
+import { Falte } from "./Falte";
 import type { Gedaechtnis } from "./stand";
 
 /** As many rows are there at first; each step adds more. */
 const ZEILEN = 40;
 
-const Liste = memo(function Liste({ g, liste }: { g: Gedaechtnis; liste: readonly Gedaechtniseintrag[] }) {
-  const [offen, setOffen] = useState<number | null>(null);
+const Liste = memo(function Liste({
+  g,
+  liste,
+  erstesOffen,
+}: {
+  g: Gedaechtnis;
+  liste: readonly Gedaechtniseintrag[];
+  /** Until the user opens or closes something. */
+  erstesOffen?: boolean;
+}) {
+  const [wahl, setOffen] = useState<number | null>();
+  const offen = wahl === undefined && erstesOffen ? liste[0]?.id : wahl;
   const [bis, setBis] = useState(ZEILEN);
   return (
     <>
@@ -87,9 +99,12 @@ export function Erinnerungen({
 
   if (!alle.length) {
     return (
-      <Leer symbol="brain">
-        Zu diesem Thema hat sich Vemra noch nichts gemerkt. Gelernt wird aus dem, was du im Gespräch sagst.
-      </Leer>
+      <>
+        <Leer symbol="brain">
+          Zu diesem Thema hat sich Vemra noch nichts gemerkt. Gelernt wird aus dem, was du im Gespräch sagst.
+        </Leer>
+        <Aufgetragenes g={g} />
+      </>
     );
   }
   return (
@@ -97,9 +112,9 @@ export function Erinnerungen({
       {ruhe && offene.length > 0 && (
         <Abschnitt
           titel={offene.length === 1 ? "Ein Widerspruch" : `${zahl(offene.length)} Widersprüche`}
-          text="Hierzu hast du Verschiedenes gesagt. Bis du entscheidest, behandelt Vemra es als ungeklärt."
+          text="Hierzu hast du Verschiedenes gesagt. Bis du entscheidest, was stimmt, verlässt sich Vemra auf keines davon."
         >
-          <Liste g={g} liste={offene} />
+          <Liste g={g} liste={offene} erstesOffen />
         </Abschnitt>
       )}
       <Abschnitt
@@ -126,9 +141,12 @@ export function Erinnerungen({
           </div>
         )}
         {ruhe && g.stand.intelligenz.hinweis && (
-          <p className="qd-gedaechtnis-neben">{g.stand.intelligenz.hinweis}</p>
+          <Falte titel="Was Vemra aus deiner letzten Nachricht gelernt hat">
+            <p className="qd-gedaechtnis-neben">{g.stand.intelligenz.hinweis}</p>
+          </Falte>
         )}
       </Abschnitt>
+      {ruhe && <Aufgetragenes g={g} />}
     </>
   );
 }

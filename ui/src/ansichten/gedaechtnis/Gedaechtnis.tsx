@@ -20,9 +20,9 @@ const TEILE = [
   ["erinnerungen", "Erinnerungen"],
   ["suche", "Suche"],
   ["themen", "Themen"],
-  ["abschnitte", "Abschnitte"],
+  ["abschnitte", "Zusammenfassungen"],
   ["aufbewahrung", "Aufbewahrung"],
-  ["kontextfenster", "Kontextfenster"],
+  ["kontextfenster", "Lernen und Lesen"],
 ] as const;
 
 function Inhalt({ g }: { g: G }) {
@@ -39,7 +39,8 @@ function Inhalt({ g }: { g: G }) {
             type="button"
             className={klassen(id === teil && "qd-an")}
             aria-current={id === teil ? "true" : undefined}
-            onClick={() => {
+            onClick={(e) => {
+              e.currentTarget.scrollIntoView({ block: "nearest", inline: "center" });
               setTeil(id);
               setGesucht("");
             }}
@@ -104,6 +105,10 @@ export function Gedaechtnis() {
   return (
     <>
       <div className="qd-gedaechtniswahl">
+        <p>
+          Vemra merkt sich, was du im Gespräch sagst. Hier siehst du alles davon und kannst es berichtigen
+          oder löschen.
+        </p>
         <Auswahl
           name="Gespräch"
           wert={gespraech}

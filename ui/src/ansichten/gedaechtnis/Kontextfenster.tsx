@@ -6,6 +6,7 @@ import { Schalter, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import type { Kontextbericht, Kontexteinstellungen } from "../../typenAssistent";
 import { Abschnitt } from "../einstellungen/Abschnitt";
+import { Falte } from "./Falte";
 import { tue, type Gedaechtnis } from "./stand";
 
 type Zahlen = {
@@ -16,52 +17,76 @@ type Schalterwerte = Omit<Kontexteinstellungen, keyof Zahlen>;
 const ZAHLEN: readonly [keyof Zahlen, string, min: number, max: number, hinweis: string][] = [
   [
     "fensterToken",
-    "Grösse des Fensters (Token)",
+    "Kontextfenster (Token)",
     16_384,
     1_048_576,
     "Steht in der Beschreibung deines Sprachmodells.",
   ],
-  ["antwortToken", "Platz für die Antwort (Token)", 1024, 16_384, "Höchstens ein Drittel des Fensters."],
-  ["erinnerungToken", "Platz für Erinnerungen (Token)", 1000, 32_000, "Höchstens ein Drittel des Fensters."],
-  ["verdichtenAbProzent", "Zusammenfassen ab (Prozent voll)", 40, 85, "So voll darf das Fenster werden."],
-  ["letzteRunden", "Wörtlich behalten (letzte Runden)", 2, 20, "Eine Runde ist deine Frage mit der Antwort."],
+  ["antwortToken", "Davon für die Antwort (Token)", 1024, 16_384, "Höchstens ein Drittel."],
+  ["erinnerungToken", "Davon für Erinnerungen (Token)", 1000, 32_000, "Höchstens ein Drittel."],
+  [
+    "verdichtenAbProzent",
+    "Zusammenfassen ab (Prozent)",
+    40,
+    85,
+    "Ist das Kontextfenster so voll, werden ältere Abschnitte zusammengefasst.",
+  ],
+  [
+    "letzteRunden",
+    "Nie zusammenfassen (letzte Runden)",
+    2,
+    20,
+    "Eine Runde ist deine Nachricht mit der Antwort darauf.",
+  ],
 ];
 
 const SCHALTER: readonly [keyof Schalterwerte, string, string][] = [
   [
-    "automatisch",
-    "Lange Gespräche von selbst zusammenfassen",
-    "Jede Zusammenfassung fragt das Sprachmodell.",
+    "themenAutomatisch",
+    "Aus meinen Nachrichten lernen",
+    "Vemra merkt sich Tatsachen, die du nennst, zusammen mit deinen Worten. Ausgeschaltet kommt nichts Neues dazu.",
   ],
   [
-    "themenAutomatisch",
-    "Aus Gesprächen lernen",
-    "Zu jeder deiner Nachrichten wird das Sprachmodell einmal mehr gefragt.",
+    "automatisch",
+    "Lange Gespräche zusammenfassen",
+    "So bleibt Vemra auch nach Hunderten von Nachrichten beim Thema.",
   ],
-  ["semantischeSuche", "Auch nach Bedeutung suchen", "Braucht ein Einbettungsmodell unter KI."],
+  [
+    "semantischeSuche",
+    "Auch finden, was anders formuliert war",
+    "Braucht ein Einbettungsmodell; du richtest es unter „KI“ ein.",
+  ],
 ];
 
 function Zuletzt({ k }: { k: Kontextbericht | null }) {
   if (!k)
     return (
-      <p className="qd-gedaechtnis-neben">Nach der nächsten Antwort steht hier, was Vemra gelesen hat.</p>
+      <p className="qd-gedaechtnis-neben">
+        Nach der nächsten Antwort steht hier, wie viel Vemra gelesen hat.
+      </p>
     );
-  const anteil = (n: number) => `${Math.min(100, (100 * n) / k.grenze)}%`;
-  const reserve = k.antwortReserve + k.sicherheitReserve;
+  const anteil = (n: number) => Math.min(100, (100 * n) / k.grenze);
+  const prozent = Math.round(anteil(k.genutzt));
   return (
     <>
       <div className="qd-fuellstand" aria-hidden="true">
-        <i style={{ width: anteil(k.genutzt) }} />
-        <i className="qd-reserve" style={{ width: anteil(reserve) }} />
+        <i style={{ width: `${anteil(k.genutzt)}%` }} />
+        <i className="qd-reserve" style={{ width: `${anteil(k.antwortReserve + k.sicherheitReserve)}%` }} />
       </div>
       <p>
-        Für die letzte Antwort las Vemra {k.geschaetzt ? "etwa " : ""}
-        {zahl(k.genutzt)} von {zahl(k.grenze)} Token. {zahl(k.antwortReserve)} blieben für die Antwort frei,{" "}
-        {zahl(k.sicherheitReserve)} zur Sicherheit.
+        Für die letzte Antwort war das Kontextfenster zu {prozent < 1 ? "weniger als 1" : zahl(prozent)} %
+        gefüllt.
         {k.ausgelassen > 0 &&
-          ` ${mehrzahl(k.ausgelassen, "ältere Nachricht", "ältere Nachrichten")} passte${k.ausgelassen === 1 ? "" : "n"} nicht mehr wörtlich hinein.`}{" "}
-        <span className="qd-gedaechtnis-neben">({vollesDatum(k.zeit)})</span>
+          ` ${mehrzahl(k.ausgelassen, "ältere Nachricht", "ältere Nachrichten")} passte${k.ausgelassen === 1 ? "" : "n"} nicht mehr wörtlich hinein.`}
       </p>
+      <Falte titel="Genaue Zahlen">
+        <p className="qd-gedaechtnis-neben">
+          {k.geschaetzt ? "Etwa " : ""}
+          {zahl(k.genutzt)} von {zahl(k.grenze)} Token gelesen, {zahl(k.antwortReserve)} für die Antwort und{" "}
+          {zahl(k.sicherheitReserve)} zur Sicherheit freigehalten. Drei Token sind ungefähr zwei Wörter. (
+          {vollesDatum(k.zeit)})
+        </p>
+      </Falte>
     </>
   );
 }
@@ -71,9 +96,8 @@ function Geladene({ g }: { g: Gedaechtnis }) {
   if (!geladene.length) return null;
   const texte = new Map(g.stand.intelligenz.erinnerungen.map((e) => [e.id, e.text]));
   return (
-    <details className="qd-geladene">
-      <summary>{mehrzahl(geladene.length, "Erinnerung", "Erinnerungen")} dabei vor Augen</summary>
-      <ul>
+    <Falte titel={`${mehrzahl(geladene.length, "Erinnerung", "Erinnerungen")} dabei berücksichtigt`}>
+      <ul className="qd-geladene">
         {geladene.map((e) => (
           <li key={e.id}>
             {texte.get(e.id) ?? e.thema ?? "Inzwischen entfernt"}
@@ -81,7 +105,7 @@ function Geladene({ g }: { g: Gedaechtnis }) {
           </li>
         ))}
       </ul>
-    </details>
+    </Falte>
   );
 }
 
@@ -118,21 +142,23 @@ function Formular({ g }: { g: Gedaechtnis }) {
           {text}
         </Schalter>
       ))}
-      <div className="qd-felderraster">
-        {ZAHLEN.map(([name, text, min, max, hinweis]) => (
-          <Textfeld
-            key={name}
-            name={text}
-            type="number"
-            required
-            min={min}
-            max={/^(antwort|erinnerung)Token$/.test(name) ? Math.max(min, Math.min(max, drittel)) : max}
-            hinweis={hinweis}
-            wert={zahlen[name]!}
-            onWert={(wert) => setZahlen((z) => ({ ...z, [name]: wert }))}
-          />
-        ))}
-      </div>
+      <Falte titel="Grenzen des Kontextfensters einstellen">
+        <div className="qd-felderraster">
+          {ZAHLEN.map(([name, text, min, max, hinweis]) => (
+            <Textfeld
+              key={name}
+              name={text}
+              type="number"
+              required
+              min={min}
+              max={/^(antwort|erinnerung)Token$/.test(name) ? Math.max(min, Math.min(max, drittel)) : max}
+              hinweis={hinweis}
+              wert={zahlen[name]!}
+              onWert={(wert) => setZahlen((z) => ({ ...z, [name]: wert }))}
+            />
+          ))}
+        </div>
+      </Falte>
       <div>
         <Knopf type="submit" art="haupt" disabled={arbeitet}>
           Speichern
@@ -142,22 +168,19 @@ function Formular({ g }: { g: Gedaechtnis }) {
   );
 }
 
-/** How much the model reads at a time. Holds for all conversations. */
+/** Whether it learns, and how much the model reads at a time. The settings hold for all conversations. */
 export function Kontextfenster({ g }: { g: Gedaechtnis }) {
   return (
     <>
+      <Abschnitt titel="So lernt und liest Vemra" text="Gilt für alle Gespräche.">
+        <Formular key={JSON.stringify(g.stand.einstellungen)} g={g} />
+      </Abschnitt>
       <Abschnitt
         titel="Kontextfenster"
-        text="So viel kann das Sprachmodell auf einmal lesen. Gemessen wird in Token; drei sind ungefähr zwei Wörter."
+        text="Ein Sprachmodell liest vor jeder Antwort das Gespräch und was dazu gemerkt ist, aber nur bis zu einer festen Menge. Diese Menge ist das Kontextfenster."
       >
         <Zuletzt k={g.stand.kontext} />
         <Geladene g={g} />
-      </Abschnitt>
-      <Abschnitt
-        titel="Einstellungen"
-        text="Sie gelten für alle Gespräche. Solange Vemra gut antwortet, gibt es hier nichts zu tun."
-      >
-        <Formular key={JSON.stringify(g.stand.einstellungen)} g={g} />
       </Abschnitt>
     </>
   );

@@ -3,6 +3,7 @@ import { ausDatumsfeld, alsZeitfeld } from "../../grund/zeit";
 import { Schalter, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import type { Gedaechtniseintrag, Referenz } from "../../typenAssistent";
+import { Falte } from "./Falte";
 import { Quellenfelder } from "./Quellenfelder";
 import { pflege, tue, type Gedaechtnis } from "./stand";
 
@@ -41,7 +42,7 @@ export function Pflegeformular({ g, e }: { g: Gedaechtnis; e: Gedaechtniseintrag
       <Schalter
         an={wichtig}
         onAn={setWichtig}
-        hinweis="Vemra hat sie dann bei jeder Antwort vor Augen. Solange etwas angeheftet ist, wird das Thema nicht bereinigt."
+        hinweis="Vemra denkt dann bei jeder Antwort daran. Solange etwas angeheftet ist, lässt sich das Gedächtnis zu diesem Thema nicht löschen."
       >
         Anheften
       </Schalter>
@@ -53,23 +54,20 @@ export function Pflegeformular({ g, e }: { g: Gedaechtnis; e: Gedaechtniseintrag
         onWert={setBis}
         hinweis="Danach verlässt sich Vemra nicht mehr darauf. Leer: ohne Ende."
       />
-      <details open={referenz !== null || undefined}>
-        <summary>Mit einem Fachsystem vergleichen</summary>
-        <div>
-          <Quellenfelder referenz={referenz} onReferenz={setReferenz} />
-          {referenz && (
-            <Textfeld
-              name="Prüfung gilt so viele Tage"
-              type="number"
-              min={1}
-              max={3650}
-              required
-              wert={tage}
-              onWert={setTage}
-            />
-          )}
-        </div>
-      </details>
+      <Falte titel="Mit einem Fachsystem vergleichen" offen={referenz !== null}>
+        <Quellenfelder referenz={referenz} onReferenz={setReferenz} />
+        {referenz && (
+          <Textfeld
+            name="Prüfung gilt so viele Tage"
+            type="number"
+            min={1}
+            max={3650}
+            required
+            wert={tage}
+            onWert={setTage}
+          />
+        )}
+      </Falte>
       <div>
         <Knopf type="submit" klein art="haupt" disabled={arbeitet}>
           Speichern

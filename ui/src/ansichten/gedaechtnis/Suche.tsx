@@ -4,10 +4,10 @@ import { kurzzeit, vollesDatum } from "../../grund/zeit";
 import { frage as frageNach } from "../../teile/Dialog";
 import { Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
-import { Leiste } from "../../teile/Zustand";
 import type { Gedaechtnistreffer } from "../../typenAssistent";
 import { Abschnitt } from "../einstellungen/Abschnitt";
 import { Fragestand, useFrage } from "../hilfe/useFrage";
+import { Falte } from "./Falte";
 import { Nachlesen } from "./Nachlesen";
 import { pflege, tue, type Gedaechtnis } from "./stand";
 
@@ -91,7 +91,7 @@ export function Suche({ g, anfang }: { g: Gedaechtnis; anfang: string }) {
   const leere = async () => {
     const antwort = await frageNach({
       titel: "Suchverzeichnis neu aufbauen?",
-      text: "Die Suche nach Bedeutung berechnet ihre Einträge zu diesem Thema dann bei den nächsten Suchen neu. Erinnerungen gehen dabei nicht verloren.",
+      text: "Bei den nächsten Suchen entsteht es von selbst wieder und kann so lange noch lückenhaft sein. Erinnerungen gehen dabei nicht verloren.",
       ja: "Neu aufbauen",
     });
     if (antwort === "ja") await tue(g, pflege(g, { art: "index_leeren" }), "Das Verzeichnis ist geleert.");
@@ -99,7 +99,7 @@ export function Suche({ g, anfang }: { g: Gedaechtnis; anfang: string }) {
   return (
     <Abschnitt
       titel="Suche"
-      text="Findet, was zu diesem Thema gesagt, gemerkt oder zusammengefasst wurde, auch mit anderen Worten, wenn ein Einbettungsmodell eingerichtet ist."
+      text="Findet, was du zu diesem Thema mit Vemra besprochen hast und was sich Vemra davon gemerkt hat."
     >
       <form
         className="qd-eingabereihe"
@@ -125,15 +125,20 @@ export function Suche({ g, anfang }: { g: Gedaechtnis; anfang: string }) {
       <Fragestand frage={suche} />
       {suche.wert && (
         <>
-          <Leiste>{suche.wert.suchHinweis}</Leiste>
+          <p className="qd-gedaechtnis-neben" role="status">
+            {suche.wert.suchHinweis}
+          </p>
           <Treffer gespraech={gespraech} t={suche.wert} />
         </>
       )}
-      <div>
-        <Knopf klein art="leise" onClick={leere}>
-          Suchverzeichnis neu aufbauen …
-        </Knopf>
-      </div>
+      <Falte titel="Findet die Suche nicht, was da sein müsste?">
+        <p>Dann lass das Verzeichnis, in dem sie nachschlägt, neu aufbauen.</p>
+        <div>
+          <Knopf klein onClick={leere}>
+            Suchverzeichnis neu aufbauen …
+          </Knopf>
+        </div>
+      </Falte>
     </Abschnitt>
   );
 }

@@ -26,7 +26,7 @@ function Thema({ g }: { g: Gedaechtnis }) {
   return (
     <Abschnitt
       titel="Thema"
-      text="Gespräche mit demselben Thema teilen sich ein Gedächtnis. Andere Themen sieht Vemra hier nicht."
+      text="Gespräche mit demselben Thema teilen sich, was sich Vemra gemerkt hat. Was zu anderen Themen gehört, verwendet Vemra hier nicht: So bleibt ein Mandat vom anderen getrennt."
     >
       <div className="qd-eingabereihe">
         <Auswahl
@@ -54,7 +54,7 @@ function Faeden({ g }: { g: Gedaechtnis }) {
   return (
     <Abschnitt
       titel="Themenfäden"
-      text="Innerhalb des Themas ordnet Vemra, was zusammengehört. Liegt Vemra daneben, kannst du es richten."
+      text="Ein Themenfaden bündelt, was innerhalb des Themas zusammengehört. Vemra ordnet das selbst; was falsch liegt, kannst du hier richten."
     >
       {!faeden.length && <p className="qd-gedaechtnis-neben">Es gibt noch keine Themenfäden.</p>}
       {faeden.map((f) => (
@@ -108,7 +108,7 @@ function Aenderungen({ g }: { g: Gedaechtnis }) {
   return (
     <Abschnitt
       titel="Letzte Änderungen"
-      text="Die letzte lässt sich zurücknehmen, solange am Gedächtnis nichts anderes geschehen ist."
+      text="Die letzte kannst du zurücknehmen, solange Vemra danach nichts Neues gelernt hat und du nichts anderes geändert hast."
     >
       <ul className="qd-adressen">
         {protokoll.map((p) => (

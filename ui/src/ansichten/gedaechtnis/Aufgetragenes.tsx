@@ -1,0 +1,51 @@
+import { mehrzahl } from "../../grund/text";
+import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import type { Intelligenz } from "../../typenAssistent";
+import { Abschnitt } from "../einstellungen/Abschnitt";
+import { Falte } from "./Falte";
+import type { Gedaechtnis } from "./stand";
+
+type Fassung = Intelligenz["manuell"][number];
+
+function Eintrag({ m }: { m: Fassung }) {
+  return (
+    <li>
+      <p>{m.text}</p>
+      <footer title={m.quelle}>
+        {m.art === "regel" ? "Regel" : "Erinnerung"}, {m.vorgang}{" "}
+        <time title={vollesDatum(m.zeit)}>{kurzzeit(m.zeit)}</time>
+      </footer>
+    </li>
+  );
+}
+
+/** What the user has told the assistant to keep in mind, with all changes. It is changed in the conversation. */
+export function Aufgetragenes({ g }: { g: Gedaechtnis }) {
+  const alle = g.stand.intelligenz.manuell;
+  if (!alle.length) return null;
+  // The newest come first, so the first of each entry is the one that holds.
+  const geltende = new Map<number, Fassung>();
+  for (const m of alle) if (!geltende.has(m.id)) geltende.set(m.id, m);
+  const fruehere = alle.filter((m) => geltende.get(m.id) !== m);
+  return (
+    <Abschnitt
+      titel="Regeln und Aufträge"
+      text="Das hast du Vemra ausdrücklich aufgetragen. Willst du etwas davon ändern oder streichen, sag es Vemra im Gespräch."
+    >
+      <ul className="qd-fundstellen">
+        {[...geltende.values()].map((m) => (
+          <Eintrag key={m.version} m={m} />
+        ))}
+      </ul>
+      {fruehere.length > 0 && (
+        <Falte titel={mehrzahl(fruehere.length, "früherer Wortlaut", "frühere Wortlaute")}>
+          <ul className="qd-fundstellen">
+            {fruehere.map((m) => (
+              <Eintrag key={m.version} m={m} />
+            ))}
+          </ul>
+        </Falte>
+      )}
+    </Abschnitt>
+  );
+}
