@@ -34,7 +34,7 @@ std::unexpected<std::string> unlesbar(std::string_view name, const std::string& 
 }
 
 // No more than this many bytes, however long the file says or turns out to be.
-Antwort<std::string> bytes_lesen(const std::string& pfad, std::string_view name, uint64_t hoechstens) {
+Antwort<std::string> bytes_lesen(const fs::path& pfad, std::string_view name, uint64_t hoechstens) {
   errno = 0;
   std::ifstream datei(pfad, std::ios::binary);
   if (!datei) return unlesbar(name, std::strerror(errno));
@@ -92,6 +92,19 @@ std::optional<Eintrag> als_eintrag(const fs::path& pfad) {
   return eintrag;
 }
 
+// The only entry of the folder that is shown by this name.
+std::optional<fs::path> eintrag_namens(const fs::path& ordner, const fs::path& name) {
+  std::error_code fehler;
+  std::optional<fs::path> gefunden;
+  for (fs::directory_iterator i(ordner, fehler); !fehler && i != fs::directory_iterator();
+       i.increment(fehler)) {
+    if (als_text(i->path().filename()) != name) continue;
+    if (gefunden) return std::nullopt;
+    gefunden = i->path();
+  }
+  return gefunden;
+}
+
 // Where the desktop mounts drives that are plugged in.
 std::vector<fs::path> laufwerke() {
   std::vector<fs::path> gefunden;
@@ -106,6 +119,23 @@ std::vector<fs::path> laufwerke() {
 }
 
 }  // namespace
+
+fs::path auf_platte(const std::string& gezeigt) {
+  constexpr std::string_view ersatz = "\uFFFD";
+  fs::path ort;
+  std::error_code fehler;
+  if (!gezeigt.contains(ersatz) || fs::exists(fs::symlink_status(gezeigt, fehler))) return gezeigt;
+  for (const fs::path& teil : fs::path(gezeigt)) {
+    if (!teil.string().contains(ersatz)) {
+      ort /= teil;
+    } else if (auto eintrag = eintrag_namens(ort, teil)) {
+      ort = std::move(*eintrag);
+    } else {
+      return gezeigt;
+    }
+  }
+  return ort;
+}
 
 std::vector<Ort> orte() {
   std::vector<Ort> orte;
@@ -138,9 +168,10 @@ std::vector<Ort> orte() {
 Antwort<Ordnerinhalt> ordner(const std::string& pfad) {
   constexpr size_t hoechstens = 5000;
   std::error_code fehler;
-  if (!fs::is_directory(pfad, fehler))
+  const fs::path platte = auf_platte(pfad);
+  if (!fs::is_directory(platte, fehler))
     return std::unexpected(genannt(pfad) + " ist kein Ordner — oder nicht erreichbar.");
-  fs::directory_iterator eintraege(pfad, fehler);
+  fs::directory_iterator eintraege(platte, fehler);
   if (fehler) return unlesbar(pfad, fehler.message());
 
   const fs::path ort(pfad);
@@ -176,7 +207,8 @@ Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens) {
   const std::string name = als_text(fs::path(pfad).filename());
   if (!zeigbar(name)) return std::unexpected(tamrek_dokument::nicht_zeigbar(name));
   std::error_code fehler;
-  const auto stand = fs::status(pfad, fehler);
+  const fs::path platte = auf_platte(pfad);
+  const auto stand = fs::status(platte, fehler);
   if (fehler) return unlesbar(name, fehler.message());
   if (!fs::is_regular_file(stand)) return std::unexpected(genannt(name) + " ist keine Datei.");
   const auto zu_gross = [&](uint64_t groesse) {
@@ -184,9 +216,9 @@ Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens) {
                            " MB gross — der Betrachter nimmt bis " + std::to_string(hoechstens / mb) +
                            " MB.");
   };
-  const uint64_t groesse = fs::file_size(pfad, fehler);
+  const uint64_t groesse = fs::file_size(platte, fehler);
   if (!fehler && groesse > hoechstens) return zu_gross(groesse);
-  auto inhalt = TRY(bytes_lesen(pfad, name, hoechstens + 1));
+  auto inhalt = TRY(bytes_lesen(platte, name, hoechstens + 1));
   if (inhalt.size() > hoechstens) return zu_gross(inhalt.size());  // it has grown
   return inhalt;
 }
@@ -194,13 +226,14 @@ Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens) {
 Antwort<std::string> anfang_lesen(const std::string& pfad, uint64_t bytes) {
   const std::string name = als_text(fs::path(pfad).filename());
   if (!zeigbar(name)) return std::unexpected(genannt(name) + " kann QXV Vemra nicht selbst anzeigen.");
-  return bytes_lesen(pfad, name, bytes);
+  return bytes_lesen(auf_platte(pfad), name, bytes);
 }
 
 Antwort<Anhanginhalt> anhang_inhalt(const std::string& pfad) {
   constexpr uint64_t hoechstens = 25 * mb;
   std::error_code fehler;
-  const auto stand = fs::status(pfad, fehler);
+  const fs::path platte = auf_platte(pfad);
+  const auto stand = fs::status(platte, fehler);
   if (fehler) return std::unexpected(genannt(pfad) + " ist nicht lesbar: " + fehler.message());
   if (fs::is_directory(stand)) return std::unexpected(genannt(pfad) + " ist ein Ordner, keine Datei.");
   const std::string name = dateiname(pfad);
@@ -208,9 +241,9 @@ Antwort<Anhanginhalt> anhang_inhalt(const std::string& pfad) {
     return std::unexpected(genannt(name) + " ist " + std::to_string(groesse / mb) + " MB gross — mehr als " +
                            std::to_string(hoechstens / mb) + " MB nimmt kaum ein Server an.");
   };
-  const uint64_t groesse = fs::file_size(pfad, fehler);
+  const uint64_t groesse = fs::file_size(platte, fehler);
   if (!fehler && groesse > hoechstens) return zu_gross(groesse);
-  std::string inhalt = TRY(bytes_lesen(pfad, pfad, hoechstens + 1));
+  std::string inhalt = TRY(bytes_lesen(platte, pfad, hoechstens + 1));
   if (inhalt.size() > hoechstens) return zu_gross(inhalt.size());  // a device, or it has grown
   return Anhanginhalt{name, std::string(medienart(base::lower(name))), std::move(inhalt)};
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -11,8 +12,11 @@
 
 // The user's own files, for the file browser, attachments and tools. Everything blocks as long as the disk or
 // the network drive takes. All errors are German sentences. Names that are no valid UTF-8 are shown with
-// replacement characters.
+// replacement characters, and found again by them.
 namespace tamrek::dateien {
+
+// Where something lies that was shown as this text. What can't be told apart by its text is not guessed.
+std::filesystem::path auf_platte(const std::string& gezeigt);
 
 struct Ort {
   std::string name, pfad;

@@ -49,6 +49,26 @@ TEST_F(Dateien, lists_a_folder_as_people_sort_it) {
   EXPECT_THAT(ordner(anlegen("b.txt")).error(), HasSubstr("b.txt“ ist kein Ordner"));
 }
 
+TEST_F(Dateien, finds_what_has_a_name_in_an_old_encoding) {
+  std::filesystem::create_directories(ort /
+                                      "Stra\xDF"
+                                      "e");
+  anlegen(
+      "Stra\xDF"
+      "e/Pl\xE4ne.txt",
+      "abc");
+  const Eintrag strasse = ordner(ort.string())->eintraege.at(0);
+  const Eintrag plaene = ordner(strasse.pfad).value().eintraege.at(0);
+  EXPECT_EQ(plaene.name, "Pl\uFFFDne.txt");
+  EXPECT_EQ(datei_lesen(plaene.pfad, 3), "abc");
+  EXPECT_EQ(anhang_lesen(plaene.pfad)->groesse, 3u);
+  anlegen(
+      "Stra\xDF"
+      "e/Pl\xE5ne.txt",
+      "another one that looks the same");
+  EXPECT_FALSE(datei_lesen(plaene.pfad, 100));
+}
+
 TEST_F(Dateien, stops_at_5000_entries) {
   for (int i = 0; i < 5000; ++i) anlegen(std::to_string(i));
   EXPECT_FALSE(ordner(ort.string())->gekuerzt);

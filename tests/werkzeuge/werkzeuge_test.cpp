@@ -1,62 +1,15 @@
 // The tools as the assistant and others call them, with a mailbox on a simulated Exchange server behind them.
-#include "shell/werkzeuge/werkzeuge.h"
-
 #include <fstream>
 #include <set>
 
-#include "app/dto/abgleich.h"
 #include "app/jsonschema.h"
-#include "app/kern_hilfen.h"
-#include "base/zeit.h"
-#include "shell/hinweise.h"
-#include "shell/postausgang.h"
+#include "werkzeuge/pruefstand.h"
 
 namespace tamrek::werkzeuge {
 namespace {
 
-using base::Json;
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-constexpr int64_t stunde = 3'600'000;
-
-// Waits until it holds, ten seconds at most: the outbox works in the background.
-template <class F>
-bool bald(F bedingung) {
-  for (int i = 0; i < 500; ++i) {
-    if (bedingung()) return true;
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  }
-  return false;
-}
-
-struct Werkzeuge : tamrek_app::Kern<postfach::Exchange> {
-  Werkzeuge() {
-    OK(api.konto_merken(postfach::anna));
-    postfach();
-    state.datenverzeichnis = daten.pfad;
-    state.postfaecher = postfaecher;
-    state.postausgang = std::make_shared<Postausgang>();
-    state.hinweise = std::make_shared<Hinweise>();
-    state.pool = std::make_shared<base::Pool>();
-  }
-  ~Werkzeuge() override { state.pool.reset(); }
-
-  std::expected<Json, std::string> versuchen(std::string_view name, const Json& argumente) {
-    return ausfuehren(state, *finden(name), argumente);
-  }
-  Json rufen(std::string_view name, std::initializer_list<Json::Member> argumente = {}) {
-    auto ergebnis = versuchen(name, Json::object(argumente));
-    if (!ergebnis) throw std::runtime_error(std::string(name) + ": " + ergebnis.error());
-    return std::move(*ergebnis);
-  }
-  std::string klage(std::string_view name, std::initializer_list<Json::Member> argumente) {
-    const auto ergebnis = versuchen(name, Json::object(argumente));
-    return ergebnis ? "" : ergebnis.error();
-  }
-
-  AppState state;
-};
 
 TEST(Werkzeugkatalog, describes_each_tool_for_a_model) {
   std::set<std::string_view> namen;

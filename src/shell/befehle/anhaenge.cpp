@@ -3,6 +3,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "shell/anhangdateien.h"
+#include "shell/dateien.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
@@ -29,9 +30,11 @@ struct Anhangziel {
 Antwort<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
   const std::string dateiname = TRY(ablagename(ziel.wunschname, anhang_name_saeubern(ziel.name)));
   const std::string inhalt = TRY(anhang_holen(state, ziel.konto, ziel.id, ziel.anhang));
-  std::string pfad = TRY(datei_ablegen(ziel.ordner, dateiname, inhalt, ziel.ueberschreiben));
-  herkunftsmarke_setzen(pfad);
-  return pfad;
+  const std::string ordner = dateien::auf_platte(ziel.ordner);
+  const auto pfad = datei_ablegen(ordner, dateiname, inhalt, ziel.ueberschreiben);
+  if (!pfad) return std::unexpected(base::valid_utf8(pfad.error()));
+  herkunftsmarke_setzen(*pfad);
+  return base::valid_utf8(*pfad);
 }
 
 Antwort<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, Anhangwahl wahl) {

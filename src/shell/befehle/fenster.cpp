@@ -6,6 +6,7 @@
 
 #include "base/leistung.h"
 #include "base/unicode.h"
+#include "shell/dateien.h"
 #include "shell/fassung.h"
 #include "shell/rahmen/befehl.h"
 
@@ -60,8 +61,9 @@ Antwort<void> link_oeffnen(fenster::Plattform& plattform, std::string url) {
 
 Antwort<void> ordner_zeigen(fenster::Plattform& plattform, std::string pfad) {
   std::error_code fehler;
-  if (!std::filesystem::is_directory(pfad, fehler)) return std::unexpected("Das ist kein Ordner.");
-  const auto ordner = std::filesystem::canonical(pfad, fehler);
+  const auto platte = dateien::auf_platte(pfad);
+  if (!std::filesystem::is_directory(platte, fehler)) return std::unexpected("Das ist kein Ordner.");
+  const auto ordner = std::filesystem::canonical(platte, fehler);
   if (fehler) return std::unexpected(fehler.message());
   if (auto offen = plattform.im_system_oeffnen(ordner.string()); !offen)
     return std::unexpected("Der Dateimanager liess sich nicht starten: " + offen.error());

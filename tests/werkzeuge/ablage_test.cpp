@@ -1,0 +1,97 @@
+// The tools that sort: folders of every kind, what moves between them, conversations and invitations.
+#include "werkzeuge/pruefstand.h"
+
+namespace tamrek::werkzeuge {
+namespace {
+
+using testing::ElementsAre;
+
+struct Ablage : Werkzeuge {
+  std::vector<std::string> namen(const Json& liste, const char* feld = "name") {
+    std::vector<std::string> namen;
+    for (size_t i = 0; i < liste.size(); ++i) namen.push_back(liste.at(i)[feld].text_or());
+    return namen;
+  }
+};
+
+TEST_F(Ablage, of_contacts_tasks_and_notes_is_kept_in_folders) {
+  OK(postfach().sync_zubehoer(now_ms()));
+  const Json mappe = rufen("aufgaben.ordner_anlegen", {{"name", "Abnahme"}})["ordner"]["id"];
+  const Json aufgabe = rufen("aufgaben.speichern", {{"titel", "Prüfbuch"}})["kennung"];
+  const Json verschoben = rufen("aufgaben.verschieben", {{"kennung", aufgabe}, {"ordner", mappe}})["kennung"];
+  EXPECT_EQ(rufen("aufgaben.liste")["aufgaben"].at(0)["kennung"], verschoben);
+  EXPECT_THAT(namen(rufen("aufgaben.ordner")["ordner"]), testing::Contains("Abnahme"));
+  EXPECT_NE(klage("aufgaben.ordner_entfernen", {{"kennung", mappe}}), "") << "it is not empty";
+  rufen("aufgaben.entfernen", {{"kennung", verschoben}});
+  rufen("aufgaben.ordner_entfernen", {{"kennung", mappe}});
+  EXPECT_THAT(namen(rufen("aufgaben.ordner")["ordner"]), testing::Not(testing::Contains("Abnahme")));
+
+  const Json fach = rufen("notizen.ordner_anlegen", {{"name", "Ideen"}})["ordner"]["id"];
+  const Json notiz = rufen("notizen.speichern", {{"titel", "Kran"}, {"text", "Blau?"}})["kennung"];
+  const Json abgelegt = rufen("notizen.verschieben", {{"kennung", notiz}, {"ordner", fach}})["kennung"];
+  EXPECT_EQ(rufen("notizen.suchen", {{"frage", "Kran"}})["notizen"].at(0)["ordner"], fach);
+  rufen("notizen.entfernen", {{"kennung", abgelegt}});
+  EXPECT_EQ(rufen("notizen.suchen")["notizen"].size(), 0u);
+  rufen("notizen.ordner_entfernen", {{"kennung", fach}});
+
+  box.create_folder("Kunden", "contacts", "IPF.Contact");
+  OK(postfach().sync_zubehoer(now_ms()));
+  const Json ordner = rufen("kontakte.ordner")["ordner"];
+  Json kunden;
+  for (size_t i = 0; i < ordner.size(); ++i)
+    if (ordner.at(i)["name"] == Json("Kunden")) kunden = ordner.at(i)["id"];
+  const Json kontakt = rufen("kontakte.speichern", {{"name", "Bernd Huber"}})["kennung"];
+  rufen("kontakte.verschieben", {{"kennung", kontakt}, {"ordner", kunden}});
+  EXPECT_THAT(namen(rufen("kontakte.liste", {{"ordner", kunden}})["kontakte"]), ElementsAre("Bernd Huber"));
+}
+
+TEST_F(Ablage, of_mail_shows_folders_conversations_and_what_waits) {
+  box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
+  box.deliver("bernd@kunde.example", "AW: Angebot", "Einverstanden.");
+  OK(api.sync_now(now_ms()));
+  const Json nachrichten = rufen("mail.liste")["nachrichten"];
+  EXPECT_THAT(namen(nachrichten, "betreff"), testing::UnorderedElementsAre("Angebot", "AW: Angebot"));
+  const Json kennung = nachrichten.at(0)["kennung"];
+  EXPECT_GE(rufen("mail.gespraech", {{"kennung", kennung}})["nachrichten"].size(), 1u);
+  const Json ordner = rufen("mail.ordner")["ordner"];
+  EXPECT_THAT(namen(ordner, "art"), testing::Contains("inbox"));
+
+  rufen("mail.kategorien", {{"kennung", kennung}, {"kategorien", Json::list({"Wichtig"})}});
+  EXPECT_TRUE(bald([&] { return rufen("mail.postausgang")["auftraege"].size() == 0; }));
+  EXPECT_THAT(box.items("inbox").back().categories, ElementsAre("Wichtig"));
+  rufen("mail.entfernen", {{"kennung", kennung}});
+  EXPECT_TRUE(bald([&] { return box.count("inbox") == 1; }));
+  rufen("mail.entwurf", {{"betreff", "Später"}, {"text", "…"}});
+  EXPECT_TRUE(bald([&] { return box.count("drafts") == 1; }));
+  EXPECT_EQ(rufen("buero.funktionen")["postfaecher"].at(0)["konto"], Json(postfach::anna));
+}
+
+TEST_F(Ablage, of_appointments_answers_and_cancels) {
+  site.add_mailbox("bernd@firma.example", "Bernd");
+  tamrek_core::CalendarEvent planung{.titel = "Planung", .teilnehmer = {{postfach::anna, "Anna Berg"}}};
+  planung.beginn_ms = (now_ms() / stunde + 48) * stunde;
+  planung.ende_ms = planung.beginn_ms + stunde;
+  OK(anbieter.backend("bernd@firma.example")->event_save(planung));
+  OK(api.sync_now(now_ms()));
+  const Json einladung = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
+  EXPECT_NE(klage("kalender.einladung_beantworten", {{"kennung", einladung}, {"antwort", "ja"}}), "");
+  rufen("kalender.einladung_beantworten", {{"kennung", einladung}, {"antwort", "zusagen"}});
+  EXPECT_EQ(site.mailbox("bernd@firma.example")->count("inbox"), 1u);
+
+  const int64_t beginn = planung.beginn_ms + 5 * stunde;
+  const Json eigener = rufen("kalender.anlegen", {{"titel", "Begehung"},
+                                                  {"beginnMs", beginn},
+                                                  {"endeMs", beginn + stunde},
+                                                  {"teilnehmer", "bernd@firma.example"}})["kennung"];
+  const auto termine = [&] {
+    return namen(rufen("kalender.termine", {{"vonMs", beginn}, {"bisMs", beginn + stunde}})["termine"],
+                 "titel");
+  };
+  EXPECT_THAT(termine(), ElementsAre("Begehung"));
+  rufen("kalender.absagen", {{"kennung", eigener}});
+  EXPECT_THAT(termine(), ElementsAre());
+  EXPECT_EQ(site.mailbox("bernd@firma.example")->count("inbox"), 3u) << "invited, then told that it is off";
+}
+
+}  // namespace
+}  // namespace tamrek::werkzeuge
