@@ -46,7 +46,7 @@ struct Rufantwort {
   FIELDS(ergebnis, rueckfrage)
 };
 
-// The page of the spam filter is the only one of its kind so far.
+// Only the page of the spam filter calls tools.
 Antwort<std::vector<Recht>> rechte_von(std::string_view plugin) {
   if (plugin == "sperr-werk") return std::vector{Recht::quarantaene_lesen, Recht::quarantaene_schreiben};
   return std::unexpected("„" + string(plugin) + "“ ist nicht installiert.");

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useState, type ReactNode } from "react";
 import { fehlertext } from "../../aufruf";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
@@ -31,13 +31,13 @@ export function Spamfilter() {
   const verbunden = useSpeicher(spamfilter);
   const liste = useLaden(`spamfilter ${seite}`, async () => {
     const geladen = await rufe<Quarantaene>("liste", { seite });
-    merkeSpamfilter(true);
+    merkeSpamfilter(geladen.server);
     return geladen;
   });
   const trenne = async () => {
     try {
       await rufe("trennen");
-      merkeSpamfilter(false);
+      merkeSpamfilter("");
       setSeite(1);
     } catch (e) {
       melde(fehlertext(e), "fehler");
@@ -49,35 +49,20 @@ export function Spamfilter() {
   if (!liste.wert || (liste.fehler && !verbunden)) {
     return (
       <>
-        {verbunden && <Fehlerleiste text={liste.fehler} onErneut={liste.neu} />}
-        <Verbinden server="" onVerbunden={liste.neu} />
         {verbunden && (
-          <Abschnitt titel="Bisherige Verbindung">
-            <div>
-              <Knopf onClick={trenne}>Trennen</Knopf>
-            </div>
-          </Abschnitt>
+          <Verbindung server={verbunden} onTrennen={trenne}>
+            <Fehlerleiste text={liste.fehler} onErneut={liste.neu} />
+          </Verbindung>
         )}
+        <Verbinden key={verbunden} server={verbunden} onVerbunden={liste.neu} />
       </>
     );
   }
   const { server, email, confirmation_expires_at: bis, data = [] } = liste.wert;
+  const gilt = bis ? `bestätigt bis ${vollesDatum(Date.parse(bis))}` : "bis zum Ende dieser Sitzung";
   return (
     <>
-      <Abschnitt titel="Verbindung">
-        <div className="qd-konto">
-          <div>
-            <strong>{email ?? "Postfach"}</strong>
-            <small>
-              {server} ·{" "}
-              {bis ? `bestätigt bis ${vollesDatum(Date.parse(bis))}` : "bis zum Ende dieser Sitzung"}
-            </small>
-          </div>
-          <Knopf klein onClick={trenne}>
-            Trennen
-          </Knopf>
-        </div>
-      </Abschnitt>
+      <Verbindung server={server} email={email} gilt={gilt} onTrennen={trenne} />
       <Abschnitt
         titel="Zurückgehaltene Nachrichten"
         text="Gib frei, was du erwartest. Absender und Betreff können gefälscht sein."
@@ -101,6 +86,35 @@ export function Spamfilter() {
         )}
       </Abschnitt>
     </>
+  );
+}
+
+function Verbindung({
+  server,
+  email,
+  gilt,
+  onTrennen,
+  children,
+}: {
+  server: string;
+  email?: string;
+  gilt?: string;
+  onTrennen: () => unknown;
+  children?: ReactNode;
+}) {
+  return (
+    <Abschnitt titel="Verbindung">
+      <div className="qd-konto">
+        <div>
+          <strong>{email ?? server}</strong>
+          <small>{[email && server, gilt].filter(Boolean).join(" · ")}</small>
+        </div>
+        <Knopf klein onClick={onTrennen}>
+          Trennen
+        </Knopf>
+      </div>
+      {children}
+    </Abschnitt>
   );
 }
 

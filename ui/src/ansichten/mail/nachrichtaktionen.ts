@@ -24,7 +24,7 @@ export function antworte(
   return verfasse({ mailId: post.id, konto: post.konto, betreff: post.subject, modus });
 }
 
-const mitSpamfilter = () => spamfilter.lies();
+const mitSpamfilter = () => spamfilter.lies() !== "";
 
 /** Everything that can be done with a message. */
 export const NACHRICHTAKTIONEN: Aktionen<Zeilenpost> = [

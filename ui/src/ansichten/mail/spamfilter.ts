@@ -5,12 +5,15 @@ import { speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
 import type { Bezug } from "./liste";
 
-/** Whether a spam filter is connected that takes reports. Remembered, so that no start has to ask it. */
-export const spamfilter = speicher(liesSeite("spamfilter", false));
+/**
+ * The address of the spam filter that is connected and takes reports; "" for none. Remembered, so that no start
+ * has to ask it.
+ */
+export const spamfilter = speicher(liesSeite("spamfilter", ""));
 
-export function merkeSpamfilter(verbunden: boolean): void {
-  spamfilter.setze(verbunden);
-  merkeSeite("spamfilter", verbunden);
+export function merkeSpamfilter(server: string): void {
+  spamfilter.setze(server);
+  merkeSeite("spamfilter", server);
 }
 
 export async function meldeSpam({ id, konto }: Bezug, action: "report-spam" | "block-sender"): Promise<void> {
