@@ -17,10 +17,7 @@ before(async () => {
   });
   seite = await p.oeffneHauptfenster();
   await seite.getByRole("button", { name: "Abgleichen" }).click();
-  await seite
-    .locator(".qd-zeile", { hasText: "Lieferung der Winden" })
-    .first()
-    .waitFor();
+  await seite.locator(".qd-zeile", { hasText: "Lieferung der Winden" }).first().waitFor();
   tafel = seite.getByRole("complementary", { name: "Vemra" });
 });
 after(() => p?.beende());
@@ -52,15 +49,10 @@ test("a question about mail is answered with cards that open it", async () => {
     .first();
   await karte.waitFor();
   const fenster = await p.neuesFenster(() => karte.click());
-  await fenster
-    .getByText("bis Freitag den Termin bestätigen")
-    .first()
-    .waitFor();
+  await fenster.getByText("bis Freitag den Termin bestätigen").first().waitFor();
   await fenster.close();
   // A suggested sentence is sent as it stands.
-  await verlauf()
-    .getByRole("button", { name: "Gibt es dazu einen Termin?" })
-    .click();
+  await verlauf().getByRole("button", { name: "Gibt es dazu einen Termin?" }).click();
   await verlauf().getByText("Gibt es dazu einen Termin?").waitFor();
 });
 
@@ -145,15 +137,12 @@ test("mail goes out after a yes to exactly what is shown, and never after a no",
     .getByText(/ist zum Versand eingereiht/)
     .waitFor();
   await verlauf().getByText("ausgeführt", { exact: true }).waitFor();
-  for (let i = 0; i < 100 && !/lager@fremd/.test(await gesendet()); i++)
-    await seite.waitForTimeout(100);
+  for (let i = 0; i < 100 && !/lager@fremd/.test(await gesendet()); i++) await seite.waitForTimeout(100);
   assert.match(await gesendet(), /lager@fremd/);
 });
 
 test("a question about a message carries it along, until it is sent or taken away", async () => {
-  const zeile = seite
-    .locator(".qd-zeile", { hasText: "Lieferung der Winden" })
-    .first();
+  const zeile = seite.locator(".qd-zeile", { hasText: "Lieferung der Winden" }).first();
   const waehle = async () => {
     await zeile.click({ button: "right" });
     await seite.getByRole("menuitem", { name: "Assistent fragen" }).click();
@@ -164,9 +153,7 @@ test("a question about a message carries it along, until it is sent or taken awa
   assert.equal(await bezug.count(), 0);
   await waehle();
   await frage("Worum geht es hier?");
-  await verlauf()
-    .locator("blockquote", { hasText: "bis Freitag den Termin" })
-    .waitFor();
+  await verlauf().locator("blockquote", { hasText: "bis Freitag den Termin" }).waitFor();
   assert.equal(await bezug.count(), 0);
 });
 
@@ -178,32 +165,23 @@ test("while an answer grows the reader stays where he is, and can stop it", asyn
   await verlauf().hover();
   await seite.mouse.wheel(0, -200);
   await seite.waitForTimeout(200);
-  const [ort, laenge] = [
-    await oben(),
-    (await entstehende.textContent()).length,
-  ];
+  const [ort, laenge] = [await oben(), (await entstehende.textContent()).length];
   await seite.waitForFunction(
-    (l) =>
-      document.querySelector("[role=log] [aria-busy]").textContent.length >
-      l + 100,
+    (l) => document.querySelector("[role=log] [aria-busy]").textContent.length > l + 100,
     laenge,
   );
   assert.equal(await oben(), ort);
 
   await tafel.getByRole("button", { name: "Stopp" }).click();
   await entstehende.waitFor({ state: "detached" });
-  await tafel
-    .getByRole("button", { name: "Stopp" })
-    .waitFor({ state: "detached" });
+  await tafel.getByRole("button", { name: "Stopp" }).waitFor({ state: "detached" });
   assert.equal(await verlauf().getByText("Zuletzt").count(), 0);
 });
 
 test("conversations keep what is written in them, and can be named, archived and opened again", async () => {
   await eingabe().fill("noch nicht fertig");
   await tafel.getByRole("button", { name: "Neues Gespräch" }).click();
-  await seite.waitForFunction(
-    () => document.querySelector(".qd-tafel textarea").value === "",
-  );
+  await seite.waitForFunction(() => document.querySelector(".qd-tafel textarea").value === "");
   await frage("Erzähl mir etwas über Ordnung im Postfach");
   await verlauf().getByText("Zuletzt").waitFor();
   const titel = tafel.getByTitle("Gespräche");

@@ -22,7 +22,9 @@ after(() => p?.beende());
 
 const aufrufe = async () => (await p.rufe("agent_stand", { gespraech: 1 })).aufrufe;
 const aufgabe = async (titel) =>
-  (await p.rufe("aufgaben", { nurOffene: true, konto: p.gegenstellen.address })).some((a) => a.titel === titel);
+  (await p.rufe("aufgaben", { nurOffene: true, konto: p.gegenstellen.address })).some(
+    (a) => a.titel === titel,
+  );
 
 async function bringe(betreff) {
   await p.steuere("deliver", {

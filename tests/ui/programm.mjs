@@ -30,6 +30,10 @@ function starte(name, argumente, umgebung, hoere) {
   return {
     erste,
     schreibe: (wert) => prozess.stdin.write(`${JSON.stringify(wert)}\n`),
+    async toete() {
+      prozess.kill("SIGKILL");
+      await ende;
+    },
     async beende() {
       prozess.stdin.end();
       const uhr = setTimeout(() => prozess.kill("SIGKILL"), 10_000);
@@ -47,27 +51,29 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
 
   const offen = new Map();
   let nummer = 0;
-  const programm = starte(
-    "tamrek-probe",
-    [
-      "--ca",
-      gegenstellen.ca,
-      "--graph",
-      gegenstellen.graph,
-      "--identity",
-      gegenstellen.identity,
-      "--faster",
-      schneller,
-      "--serve",
-      "0",
-    ],
-    { XDG_DATA_HOME: daten },
-    (antwort) => {
-      offen.get(antwort.id)?.(antwort);
-      offen.delete(antwort.id);
-    },
-  );
-  const { serve } = await programm.erste;
+  const starteKern = () =>
+    starte(
+      "tamrek-probe",
+      [
+        "--ca",
+        gegenstellen.ca,
+        "--graph",
+        gegenstellen.graph,
+        "--identity",
+        gegenstellen.identity,
+        "--faster",
+        schneller,
+        "--serve",
+        "0",
+      ],
+      { XDG_DATA_HOME: daten },
+      (antwort) => {
+        offen.get(antwort.id)?.(antwort);
+        offen.delete(antwort.id);
+      },
+    );
+  let programm = starteKern();
+  let { serve } = await programm.erste;
   const frage = (zeile) =>
     new Promise((fertig) => {
       const id = ++nummer;
@@ -76,10 +82,15 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     });
 
   const browser = await chromium.launch({
-    executablePath: execFileSync("sh", ["-c", "command -v chromium"], { encoding: "utf8" }).trim(),
+    executablePath: execFileSync("sh", ["-c", "command -v chromium"], {
+      encoding: "utf8",
+    }).trim(),
     args: ["--no-sandbox"],
   });
-  const kontext = await browser.newContext({ viewport: { width: 1440, height: 900 }, locale: "de-DE" });
+  const kontext = await browser.newContext({
+    viewport: { width: 1440, height: 900 },
+    locale: "de-DE",
+  });
   kontext.setDefaultTimeout(15_000);
   const klagen = [];
   kontext.on("page", (seite) => seite.on("pageerror", (e) => klagen.push(String(e))));
@@ -87,7 +98,10 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
   // The servers' own certificate: only their control calls go this way.
   const steuere = async (was, inhalt, methode = inhalt ? "POST" : "GET") => {
     const adresse = new URL(`/_control/${was}`, gegenstellen.ews).href;
-    const antwort = await steuerung.request.fetch(adresse, { method: methode, data: inhalt });
+    const antwort = await steuerung.request.fetch(adresse, {
+      method: methode,
+      data: inhalt,
+    });
     return antwort.json();
   };
   const steuerung = await browser.newContext({ ignoreHTTPSErrors: true });
@@ -120,6 +134,12 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
         await new Promise((weiter) => setTimeout(weiter, 50));
       }
       throw new Error("no browser opened");
+    },
+    /** Ends the program as a power cut would, and starts it again on the same data. */
+    async starteNachAbsturz() {
+      await programm.toete();
+      programm = starteKern();
+      ({ serve } = await programm.erste);
     },
     verbinde() {
       return this.rufe("exchange_verbinden", {

@@ -3,7 +3,9 @@ import { useSpeicher } from "../../grund/speicher";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
+import type { Aktion, Chatnachricht } from "../../typenAssistent";
 import { zeige } from "../haupt/weg";
+import { liesFreigabe } from "./freigabe";
 import {
   archiviere,
   bezug,
@@ -30,9 +32,18 @@ function Bezug() {
   );
 }
 
+/**
+ * An approval that a restart has overtaken still holds up the job that asked for it, until the user stops it or goes
+ * on.
+ */
+function wartetAufFreigabe(aktionen: readonly Aktion[], letzte: Chatnachricht | undefined): boolean {
+  const gezeigt = letzte?.rolle === "freigabe" ? liesFreigabe(letzte.text)?.id : undefined;
+  return aktionen.some((a) => a.status === "freigabe" || (a.status === "abgelaufen" && a.id === gezeigt));
+}
+
 /** Where the user writes, or why that is not possible now. */
 export function Eingabe() {
-  const { gespraech, stand, unterwegs } = useSpeicher(chat);
+  const { gespraech, stand, nachrichten, unterwegs } = useSpeicher(chat);
   const text = useSpeicher(entwuerfe, (e) => e[gespraech] ?? "");
   const ruf = useSpeicher(eingabeRuf);
   const feld = useRef<HTMLTextAreaElement>(null);
@@ -60,7 +71,7 @@ export function Eingabe() {
     );
   const ohneModell = stand !== null && stand.modell === null;
   const lang = zuLang(text);
-  const arbeitet = Boolean(stand?.wartend) || Boolean(stand?.aktionen.some((a) => a.status === "freigabe"));
+  const arbeitet = Boolean(stand?.wartend) || wartetAufFreigabe(stand?.aktionen ?? [], nachrichten.at(-1));
   return (
     <div className="qd-chateingabe">
       {ohneModell && (

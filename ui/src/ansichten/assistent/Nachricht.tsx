@@ -41,9 +41,15 @@ function Bericht({ werkzeug, ergebnis }: { werkzeug: string; ergebnis: string })
   );
 }
 
-/** What the buttons of an approval say in the user's name, and what the program answers to it. */
+/** What the buttons of an approval say in the user's name. */
 const ENTSCHEIDUNG = /^Freigabe \d+: (?:(ja bitte senden)|nein)$/;
-const BESTAETIGUNG = /^Freigabe \d+: ((?:Bestätigt|Abgelehnt)\. .+)$/;
+/** What the program answers to it. The card itself says that, too. */
+const BESTAETIGUNG =
+  /^(?:Freigabe \d+: (?:Bestätigt|Abgelehnt)\. |Aktion abgelehnt; sie wird nicht ausgeführt\.$)/;
+
+export function sagtNeues(n: Chatnachricht): boolean {
+  return n.rolle !== "assistent" || !BESTAETIGUNG.test(n.text);
+}
 
 export function Frage({ text }: { text: string }) {
   const entscheidung = ENTSCHEIDUNG.exec(text);
@@ -56,8 +62,6 @@ const ROLLEN: Record<Chatnachricht["rolle"], (n: Chatnachricht, letzte: boolean)
   assistent: (n, letzte) => {
     const [, werkzeug, ergebnis] = BERICHT.exec(n.text) ?? [];
     if (werkzeug && ergebnis) return <Bericht werkzeug={werkzeug} ergebnis={ergebnis} />;
-    const bestaetigung = BESTAETIGUNG.exec(n.text)?.[1];
-    if (bestaetigung) return <p className="qd-schritt">{bestaetigung}</p>;
     return <Antwort text={n.text} onSatz={letzte ? sende : undefined} />;
   },
   fortschritt: (n) => <p className="qd-schritt">{n.text}</p>,

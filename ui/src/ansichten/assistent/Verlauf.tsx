@@ -5,7 +5,7 @@ import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Chatnachricht } from "../../typenAssistent";
 import { Antwort } from "./Antwort";
 import { BEREIT, chat, lade, ladeAeltere } from "./gespraech";
-import { Frage, Nachricht } from "./Nachricht";
+import { Frage, Nachricht, sagtNeues } from "./Nachricht";
 import { useWachsend } from "./wachsend";
 import { Anfang } from "./Anfang";
 import "./Verlauf.css";
@@ -56,7 +56,8 @@ function Schritte({ schritte, laufen }: { schritte: Chatnachricht[]; laufen: boo
  * being answered: who reads an answer from its beginning is not carried away from there.
  */
 export function Verlauf() {
-  const { stand, nachrichten, vollstaendig, unterwegs, fehler } = useSpeicher(chat);
+  const { stand, nachrichten: alle, vollstaendig, unterwegs, fehler } = useSpeicher(chat);
+  const nachrichten = useMemo(() => alle.filter(sagtNeues), [alle]);
   const [anzahl, setAnzahl] = useState(STUECK);
   const [weg, setWeg] = useState(false);
   const kasten = useRef<HTMLDivElement>(null);

@@ -1,0 +1,69 @@
+// The program ends without warning while the assistant works. Afterwards nothing happens twice, and the
+// conversation says what is uncertain.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+let p, seite, tafel;
+
+before(async () => {
+  p = await starteProgramm({ nachrichten: 20 });
+  await p.verbinde();
+  await p.rufe("modell_setzen", { url: p.gegenstellen.model, modell: "Probemodell" });
+  await oeffne();
+});
+after(() => p?.beende());
+
+async function oeffne() {
+  await seite?.close();
+  seite = await p.oeffneHauptfenster();
+  await seite.locator(".qd-zeile").first().waitFor();
+  tafel = seite.getByRole("complementary", { name: "Vemra" });
+  await seite.getByRole("button", { name: "Vemra", exact: true, pressed: false }).click();
+}
+
+async function stuerzeAb() {
+  await p.starteNachAbsturz();
+  await seite.evaluate(() => localStorage.clear());
+  await oeffne();
+}
+
+async function frage(text) {
+  await tafel.getByLabel("Nachricht an Vemra").fill(text);
+  await seite.keyboard.press("Enter");
+}
+
+test("in the middle of an answer: it is written anew, once", async () => {
+  await frage("Erzähl ausführlich");
+  await tafel.locator("[aria-busy]").getByText("Zuerst").waitFor();
+  await stuerzeAb();
+  await tafel.getByText("Zuletzt").waitFor();
+  assert.equal(await tafel.getByText("Gern, hier etwas ausführlicher.").count(), 1);
+});
+
+test("while an approval waits: it is void, and the job can be ended", async () => {
+  await frage("Schreib an lager@fremd.example: Bitte warten.");
+  await tafel.getByRole("button", { name: "Freigeben" }).waitFor();
+  await stuerzeAb();
+  await tafel.getByText("abgelaufen", { exact: true }).waitFor();
+  assert.equal(await tafel.getByRole("button", { name: "Freigeben" }).count(), 0);
+  await tafel.getByRole("button", { name: "Stopp" }).click();
+  await tafel.getByText("sind gestoppt").waitFor();
+  assert.equal((await p.steuere("sent")).length, 0);
+});
+
+test("while a tool writes: it is not repeated, and the chat says that its outcome is unclear", async () => {
+  await p.steuere("faults", { kind: "delay", match: "CreateItem", duration_ms: 3000 });
+  await frage("Leg einen Termin „Richtfest“ für morgen um 14 Uhr an");
+  const laeuft = async () =>
+    (await p.rufe("agent_stand", { gespraech: 1 })).aktionen.some((a) => a.status === "laeuft");
+  while (!(await laeuft())) await seite.waitForTimeout(20);
+  await stuerzeAb();
+  await tafel.getByText("Eine Arbeit wurde beim Beenden unterbrochen.").last().waitFor();
+  await seite.waitForTimeout(3000);
+  const { aktionen, wartend } = await p.rufe("agent_stand", { gespraech: 1 });
+  assert.deepEqual([aktionen[0].status, wartend], ["ausgang_unbekannt", 0]);
+  const log = await p.steuere("log");
+  assert.equal(log.filter((e) => e.body.includes("Richtfest")).length, 1);
+  assert.deepEqual(p.klagen, []);
+});
