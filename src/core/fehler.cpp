@@ -51,6 +51,8 @@ std::string netzursache(const base::http::Error& fehler) {
       return "Der Servername ist unbekannt (" + fehler.text + ").";
     case Kind::connect:
       return "Es kommt keine Verbindung zustande (" + fehler.text + ").";
+    case Kind::network:
+      return "Die Verbindung ist abgebrochen (" + fehler.text + ").";
     case Kind::tls:
       return "Die Verbindung ist nicht vertrauenswürdig (" + fehler.text + ").";
     default:

@@ -40,25 +40,31 @@ ApiResult<std::string> einreihen(Store& store, std::string_view art, const std::
   return marke;
 }
 
+// The message may have left its folder, and with it this table, before its job is done.
+std::string betreff_von(Store& store, std::string_view account, std::string_view id) {
+  const auto zeile = store.message_row(account, id);
+  return zeile && *zeile ? (*zeile)->subject : "";
+}
+
 template <class F>
-ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art,
+ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art, std::string_view id,
                           const Mutation& aenderung, int64_t now, F&& setzen) {
   const std::string account = konto_oder_verbundenes(konto, TRY(leser.sicht()).account);
   if (account.empty()) return {};
-  TRY(einreihen(leser.store(), art, account, aenderung, now, setzen));
+  TRY(einreihen(leser.store(), art, account, aenderung, now, setzen,
+                betreff_von(leser.store(), account, id)));
   return {};
 }
 
 ApiResult<std::string> wegnehmen(Store& store, std::string_view art, const std::string& account,
                                  std::string_view id, const Mutation& aenderung, int64_t now) {
-  const auto zeile = TRY(store.message_row(account, id));
   return einreihen(
       store, art, account, aenderung, now,
       [&](const std::string& konto) -> tamrek_store::Result<void> {
         if (std::holds_alternative<tamrek_core::Move>(aenderung)) TRY(store.antwort_aufheben(konto, id));
         return store.delete_message(konto, id);
       },
-      zeile ? zeile->subject : "");
+      betreff_von(store, account, id));
 }
 
 struct Beschreibung {
@@ -75,9 +81,7 @@ std::string betreff_zu(Store& store, std::string_view account, const Mutation& a
     if (const std::string* notiert = json->members().front().second["betreff"].text()) return *notiert;
   return std::visit(
       [&](const auto& felder) -> std::string {
-        if constexpr (requires { felder.id; })
-          if (const auto zeile = store.message_row(account, felder.id); zeile && *zeile)
-            return (*zeile)->subject;
+        if constexpr (requires { felder.id; }) return betreff_von(store, account, felder.id);
         return "";
       },
       aenderung);
@@ -104,25 +108,25 @@ Beschreibung beschreiben(Store& store, std::string_view account, std::string auf
 }  // namespace
 
 ApiResult<void> Leser::gelesen_setzen(const Kontowahl& konto, std::string_view id, bool read, int64_t now) {
-  return vermerken(*this, konto, "lese", tamrek_core::MarkRead{std::string(id), read}, now,
+  return vermerken(*this, konto, "lese", id, tamrek_core::MarkRead{std::string(id), read}, now,
                    [&](const std::string& account) { return store_.set_read(account, id, read); });
 }
 
 ApiResult<void> Leser::markiert_setzen(const Kontowahl& konto, std::string_view id, bool flagged,
                                        int64_t now) {
-  return vermerken(*this, konto, "stern", tamrek_core::Flag{std::string(id), flagged}, now,
+  return vermerken(*this, konto, "stern", id, tamrek_core::Flag{std::string(id), flagged}, now,
                    [&](const std::string& account) { return store_.set_flagged(account, id, flagged); });
 }
 
 ApiResult<void> Leser::antwort_setzen(const Kontowahl& konto, std::string_view id,
                                       tamrek_core::Antwort antwort, int64_t now) {
-  return vermerken(*this, konto, "antwort", tamrek_core::MarkAnswered{std::string(id), antwort}, now,
+  return vermerken(*this, konto, "antwort", id, tamrek_core::MarkAnswered{std::string(id), antwort}, now,
                    [&](const std::string& account) { return store_.set_antwort(account, id, antwort); });
 }
 
 ApiResult<void> Leser::kategorien_setzen(const Kontowahl& konto, std::string_view id,
                                          const std::vector<std::string>& namen, int64_t now) {
-  return vermerken(*this, konto, "etikett", tamrek_core::SetCategories{std::string(id), namen}, now,
+  return vermerken(*this, konto, "etikett", id, tamrek_core::SetCategories{std::string(id), namen}, now,
                    [&](const std::string& account) { return store_.set_kategorien(account, id, namen); });
 }
 

@@ -50,7 +50,7 @@ export function hinweiseDesProgramms(text: string | null): void {
 }
 
 const OHNE_NETZ =
-  /keine Verbindung zustande|Servername ist unbekannt|Sekunden nicht geantwortet|Zeitüberschreitung/;
+  /keine Verbindung zustande|Verbindung ist abgebrochen|Servername ist unbekannt|Sekunden nicht geantwortet|Zeitüberschreitung/;
 
 /** A mailbox out of reach is one calm line, however many requests have failed. Null: it answers again. */
 function meldeVerbindung(konto: string, klagen: string | null): void {

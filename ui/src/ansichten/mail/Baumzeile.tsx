@@ -1,4 +1,4 @@
-import type { DOMAttributes, KeyboardEvent, ReactNode } from "react";
+import type { CSSProperties, DOMAttributes, KeyboardEvent, ReactNode } from "react";
 import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
@@ -40,7 +40,7 @@ export function Baumzeile(p: Eigenschaften) {
       tabIndex={p.an ? 0 : -1}
       data-halt
       title={p.titel}
-      style={{ paddingLeft: p.einzug }}
+      style={{ "--qd-einzug": `${p.einzug}px` } as CSSProperties}
       draggable={p.sortierbar}
       {...p.ziehbar}
       onClick={p.onWahl}

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { wandere } from "../../grund/tasten";
+import { initialen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Gerippe, Leiste } from "../../teile/Zustand";
@@ -9,7 +10,7 @@ import { postfaecher } from "../../zustand/postfach";
 import { Postausgangszeile } from "../postausgang/Postausgangszeile";
 import { liste, waehleEingang, waehleLetztenEingang } from "./liste";
 import { NeuerOrdner } from "./NeuerOrdner";
-import { baumzeilen, favoriten, umgestellt, vorfahren } from "./ordnerbaum";
+import { baumzeilen, favoriten, istServerausgang, umgestellt, vorfahren } from "./ordnerbaum";
 import {
   aufgeklappt,
   ausFavoriten,
@@ -47,7 +48,9 @@ export function Ordnerspalte() {
         {fehler && <Leiste art="fehler">{fehler}</Leiste>}
         {beliebt.length > 0 && (
           <section>
-            <h2 className="qd-postfach">Favoriten</h2>
+            <h2 className="qd-postfach" data-kuerzel="★">
+              Favoriten
+            </h2>
             {beliebt.map((o) => (
               <Ordnerzeile
                 key={`${o.konto}/${o.id}`}
@@ -105,7 +108,7 @@ function Postfach({
   const kennungen = ordner?.map((o) => o.id) ?? [];
   return (
     <section>
-      <h2 className="qd-postfach">
+      <h2 className="qd-postfach" data-kuerzel={initialen(konto.name || konto.adresse)}>
         <button
           type="button"
           data-halt
@@ -147,7 +150,4 @@ function Postfach({
   );
 }
 
-/** The server's own outbox is empty but for a moment. Beside ours it would only be a second one. */
-function sichtbar(o: Ordner): boolean {
-  return o.role !== "other" || o.total > 0 || !/^(Postausgang|Outbox)$/i.test(o.name);
-}
+const sichtbar = (o: Ordner) => o.total > 0 || !istServerausgang(o);

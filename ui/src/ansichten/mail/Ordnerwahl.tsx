@@ -5,7 +5,7 @@ import { Liste } from "../../teile/Liste";
 import { Leer } from "../../teile/Zustand";
 import type { Ordner } from "../../typen";
 import { ladeOrdner, postfaecher } from "../../zustand/postfach";
-import { ordnerpfad } from "./ordnerbaum";
+import { istServerausgang, ordnerpfad } from "./ordnerbaum";
 import "./Ordnerwahl.css";
 
 const KEINE: Ordner[] = [];
@@ -13,7 +13,7 @@ const KEINE: Ordner[] = [];
 /** Where the last message of an account went: the next one mostly follows. */
 const zuletzt = new Map<string, string>();
 
-/** Finds a folder by typing a part of its path. */
+/** Finds a folder by typing a part of its path. Mail is filed in the user's own ones, so these stand first. */
 export function Ordnerwahl({
   titel,
   konto,
@@ -37,10 +37,12 @@ export function Ordnerwahl({
   const worte = text.toLowerCase().split(/\s+/).filter(Boolean);
   const ordner = alle ?? KEINE;
   const passend = ordner
-    .filter((o) => o.id !== ausser)
+    .filter((o) => o.id !== ausser && o.role !== "drafts" && !istServerausgang(o))
+    .toSorted((a, b) => Number(a.role !== "other") - Number(b.role !== "other"))
     .map((o) => ({ o, pfad: ordnerpfad(ordner, o.id) }))
     .filter(({ pfad }) => worte.every((w) => pfad.toLowerCase().includes(w)));
-  const aktuell = passend.find((p) => p.o.id === gewaehlt) ?? passend[0];
+  // Enter alone takes nothing that the user has not chosen, now or the last time.
+  const aktuell = passend.find((p) => p.o.id === gewaehlt) ?? (worte.length ? passend[0] : undefined);
   const nimm = (o: Ordner) => {
     zuletzt.set(konto, o.id);
     onWahl(o);

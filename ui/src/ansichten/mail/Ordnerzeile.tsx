@@ -1,6 +1,7 @@
 import { useEffect, useState, type DragEvent } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { zahl } from "../../grund/text";
+import { verlaesst } from "../../grund/verlassen";
 import { Ikone } from "../../teile/Ikone";
 import type { Menueeintrag } from "../../teile/Menue";
 import { melde } from "../../teile/Meldungen";
@@ -139,7 +140,7 @@ export function Ordnerzeile({
       ziehbar={{
         onDragStart: (e) => ziehe(e, { art: "ordner", id: o.id, geschwister }, o.name),
         onDragOver: darueber,
-        onDragLeave: () => setZiel(null),
+        onDragLeave: (e) => verlaesst(e) && setZiel(null),
         onDrop: ablegen,
       }}
       onWahl={waehle}

@@ -31,7 +31,7 @@ export function Trefferliste() {
     <>
       <header className="qd-listenkopf">
         <h1>Suche</h1>
-        <span>{ergebnis && `${zahl(treffer.length)} von ${zahl(ergebnis.gesamt)}`}</span>
+        <span>{ergebnis && anzahl(treffer.length, ergebnis.gesamt)}</span>
         <Knopf klein art="leise" onClick={schliesseSuche}>
           Beenden
         </Knopf>
@@ -71,6 +71,11 @@ export function Trefferliste() {
       )}
     </>
   );
+}
+
+function anzahl(hier: number, gesamt: number): string {
+  if (hier < gesamt) return `${zahl(hier)} von ${zahl(gesamt)} Treffern`;
+  return hier ? mehrzahl(hier, "Treffer", "Treffer") : "";
 }
 
 function Nichts({ text, bereich }: { text: string; bereich: Suchbereich }) {
@@ -132,9 +137,12 @@ function Zeile({ t }: { t: Treffer }) {
   const eigene = useSpeicher(postfaecher, (p) =>
     /^(sent|drafts)$/.test(p.ordner[t.konto]?.find((o) => o.id === t.ordner)?.role ?? ""),
   );
+  const wer = eigene ? empfaengerZeile(t.an) : absenderZeile(t);
+  // Between mail of others, a name alone would be taken for the sender.
+  if (eigene) wer.wer = `An ${wer.wer}`;
   return (
     <Postzeile
-      {...(eigene ? empfaengerZeile(t.an) : absenderZeile(t))}
+      {...wer}
       zeit={t.receivedAt}
       gelesen={t.gelesen}
       betreff={t.subject}

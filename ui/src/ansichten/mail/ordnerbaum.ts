@@ -30,6 +30,11 @@ export function baumzeilen(ordner: readonly Ordner[], offen: (id: string) => boo
   return zeilen;
 }
 
+/** The server's own outbox. It is empty but for a moment, and beside ours it would only be a second one. */
+export function istServerausgang(o: Ordner): boolean {
+  return o.role === "other" && /^(Postausgang|Outbox)$/i.test(o.name);
+}
+
 /** Ids from the folder's parent up to the top. */
 export function vorfahren(ordner: readonly Ordner[], id: string): string[] {
   const je = new Map(ordner.map((o) => [o.id, o]));

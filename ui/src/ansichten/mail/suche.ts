@@ -115,7 +115,9 @@ export function nimmTreffer({ id, konto }: Bezug): readonly Treffer[] | null {
   return vorher;
 }
 
-/** Splits an excerpt at its marks. Odd entries are matches. */
+/** Splits an excerpt at its marks. Odd entries are matches, and the first one stands where a short line shows it. */
 export function treffstellen(ausschnitt: string): string[] {
-  return ausschnitt.split(/[\u000e\u000f]/);
+  const [davor = "", ...rest] = ausschnitt.split(/[\u000e\u000f]/);
+  const nah = rest.length ? davor.replace(/^.{8,}?(?=\s\S.{0,12}$)/su, "…") : davor;
+  return [nah, ...rest];
 }
