@@ -1,4 +1,4 @@
-import type { CSSProperties, DOMAttributes, KeyboardEvent, ReactNode } from "react";
+import type { CSSProperties, DOMAttributes, KeyboardEvent, PointerEvent, ReactNode } from "react";
 import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
@@ -27,6 +27,11 @@ interface Eigenschaften {
   onTaste?: (ereignis: KeyboardEvent) => void;
 }
 
+/** A name that is cut off is told in full; one that stands there need not be said twice. */
+function nenneGanz({ currentTarget: e }: PointerEvent<HTMLElement>): void {
+  e.title = e.scrollWidth > e.clientWidth ? (e.textContent ?? "") : "";
+}
+
 /** A row of a folder column, of mail as of contacts, tasks and notes. */
 export function Baumzeile(p: Eigenschaften) {
   const menue = p.menue?.length ? p.menue : undefined;
@@ -39,7 +44,7 @@ export function Baumzeile(p: Eigenschaften) {
       aria-expanded={p.auf}
       tabIndex={p.an ? 0 : -1}
       data-halt
-      title={p.titel}
+      title={p.titel === p.name ? undefined : p.titel}
       style={{ "--qd-einzug": `${p.einzug}px` } as CSSProperties}
       draggable={p.sortierbar}
       {...p.ziehbar}
@@ -57,7 +62,7 @@ export function Baumzeile(p: Eigenschaften) {
     >
       {p.klappe}
       <Ikone name={p.symbol} gefuellt={p.an} />
-      <span className="qd-ordner-name">
+      <span className="qd-ordner-name" onPointerEnter={nenneGanz}>
         {p.name}
         {p.beiwort && <small>{p.beiwort}</small>}
       </span>

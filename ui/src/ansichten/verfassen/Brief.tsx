@@ -9,7 +9,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { fuegeBilderEin, schreibeAb, Schreibfeld } from "../../teile/schreiben/Schreibfeld";
 import { istBild } from "../../teile/schreiben/bilder";
-import { Ladebalken, Leer, Leiste } from "../../teile/Zustand";
+import { Ladebalken, Leer, Leiste, useVerzoegert } from "../../teile/Zustand";
 import type { Entwurf, Kontoangabe, Signatur } from "../../typen";
 import { waehleDateien } from "../dateien/waehlen";
 import { Anlagen } from "./Anlagen";
@@ -61,6 +61,19 @@ const AKTIONEN: Aktionen<Ziel> = [
 
 const FORT = { senden: "Die Nachricht liegt im Postausgang.", entwurf: "Der Entwurf ist gespeichert." };
 
+/** Mostly the window is gone before it has to say so. */
+function Fort({ text }: { text: string }) {
+  if (!useVerzoegert(true)) return null;
+  return (
+    <Leer
+      symbol="check-circle"
+      tat={<Knopf onClick={() => befehle.fenster_schliessen()}>Fenster schliessen</Knopf>}
+    >
+      {text}
+    </Leer>
+  );
+}
+
 /** A letter while it is written. */
 export function Brief({ token, entwurf, dateien, konten, signaturen }: BriefEigenschaften) {
   const brief = useBriefstand(token, entwurf);
@@ -100,16 +113,7 @@ export function Brief({ token, entwurf, dateien, konten, signaturen }: BriefEige
     } else void annahme.haenge(dateien);
   };
 
-  if (versand.fort) {
-    return (
-      <Leer
-        symbol="check-circle"
-        tat={<Knopf onClick={() => befehle.fenster_schliessen()}>Fenster schliessen</Knopf>}
-      >
-        {FORT[versand.fort]}
-      </Leer>
-    );
-  }
+  if (versand.fort) return <Fort text={FORT[versand.fort]} />;
   const ziel: Ziel = {
     sendbar,
     gib: versand.gib,
