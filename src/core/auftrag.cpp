@@ -51,6 +51,17 @@ std::expected<Mutation, std::string> lesen(std::string_view name, const base::Js
 
 }  // namespace
 
+const ItemId* betrifft(const Mutation& mutation) {
+  return std::visit(
+      [](const auto& felder) -> const ItemId* {
+        if constexpr (requires { felder.id; })
+          return &felder.id;
+        else
+          return nullptr;
+      },
+      mutation);
+}
+
 std::string mutation_json(const Mutation& mutation) {
   std::string text = "{";
   base::write_json_text(text, namen[mutation.index()]);

@@ -53,6 +53,9 @@ struct Send {
 };
 using Mutation = std::variant<MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send>;
 
+// The item that an edit changes; null for mail that is to be sent or saved.
+const ItemId* betrifft(const Mutation& mutation);
+
 // When the job with this mark was made, in epoch milliseconds, as the mark itself tells
 // ("qd-1714550400000-…"); 0 when it doesn't.
 int64_t auftragszeit(std::string_view client_token);

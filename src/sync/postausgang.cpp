@@ -13,17 +13,6 @@ using tamrek_store::Store;
 namespace {
 
 // The message that a job is about; none for mail that is yet to be made.
-const ItemId* betrifft(const Mutation& mutation) {
-  return std::visit(
-      [](const auto& m) -> const ItemId* {
-        if constexpr (requires { m.id; })
-          return &m.id;
-        else
-          return nullptr;
-      },
-      mutation);
-}
-
 bool nimmt_weg(const Mutation& mutation) {
   return std::holds_alternative<Move>(mutation) || std::holds_alternative<Delete>(mutation);
 }

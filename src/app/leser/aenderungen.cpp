@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <map>
 
 #include "app/dto/mail.h"
 #include "app/kennung.h"
@@ -69,6 +70,7 @@ ApiResult<std::string> wegnehmen(Store& store, std::string_view art, const std::
 
 struct Beschreibung {
   std::string titel, an, text;
+  std::string nachricht{};  // id of the one that an edit is about
 };
 
 // The subject of the message that a job is about: the job's own note of it when the message has left.
@@ -79,12 +81,8 @@ std::string betreff_zu(Store& store, std::string_view account, const Mutation& a
   const auto json = base::Json::parse(auftrag);
   if (json && json->is_object() && json->size() == 1)
     if (const std::string* notiert = json->members().front().second["betreff"].text()) return *notiert;
-  return std::visit(
-      [&](const auto& felder) -> std::string {
-        if constexpr (requires { felder.id; }) return betreff_von(store, account, felder.id);
-        return "";
-      },
-      aenderung);
+  const auto* id = tamrek_core::betrifft(aenderung);
+  return id ? betreff_von(store, account, *id) : "";
 }
 
 Beschreibung beschreiben(Store& store, std::string_view account, std::string auftrag) {
@@ -102,7 +100,9 @@ Beschreibung beschreiben(Store& store, std::string_view account, std::string auf
   constexpr std::string_view titel[] = {"Gelesen-Markierung", "Merker setzen",         "Antwortvermerk",
                                         "Kategorien setzen",  "Nachricht verschieben", "Nachricht löschen",
                                         "Entwurf ablegen"};
-  return {std::string(titel[aenderung->index()]), "", betreff_zu(store, account, *aenderung, auftrag)};
+  const auto* id = tamrek_core::betrifft(*aenderung);
+  return {std::string(titel[aenderung->index()]), "", betreff_zu(store, account, *aenderung, auftrag),
+          id ? *id : ""};
 }
 
 }  // namespace
@@ -153,9 +153,14 @@ ApiResult<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view 
 
 ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
   std::vector<PostausgangDto> liste;
+  std::map<std::string, std::string> betreffe;  // of messages that several edits are about, by their ids
+  std::vector<std::string> nachrichten;
   for (const std::string& konto : TRY(store_.accounts()))
     for (auto& auftrag : TRY(store_.outbox_offen(konto))) {
       Beschreibung inhalt = beschreiben(store_, konto, std::move(auftrag.payload));
+      if (auftrag.client_token.starts_with("weg-")) inhalt.titel = "Nachricht löschen";  // into the trash
+      if (!inhalt.text.empty()) betreffe.emplace(inhalt.nachricht, inhalt.text);
+      nachrichten.push_back(std::move(inhalt.nachricht));
       liste.push_back({.marke = std::move(auftrag.client_token),
                        .konto = konto,
                        .text = std::move(inhalt.text),
@@ -166,6 +171,9 @@ ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
                        .haengt = auftrag.attempts >= Store::haengt_ab,
                        .eingereihtMs = auftrag.created_at});
     }
+  // An edit that came just after the message had been moved knows no subject itself.
+  for (size_t i = 0; i < liste.size(); ++i)
+    if (liste[i].text.empty() && !nachrichten[i].empty()) liste[i].text = betreffe[nachrichten[i]];
   std::ranges::stable_sort(liste, {}, &PostausgangDto::eingereihtMs);
   return liste;
 }
@@ -179,11 +187,7 @@ ApiResult<std::optional<Betroffene>> Leser::postausgang_verwerfen(std::string_vi
     for (const auto& auftrag : TRY(store_.outbox_offen(konto))) {
       if (auftrag.client_token != marke) continue;
       if (const auto mutation = tamrek_core::mutation_from_json(auftrag.payload))
-        std::visit(
-            [&](const auto& m) {
-              if constexpr (requires { m.id; }) betroffen = {konto, m.id};
-            },
-            *mutation);
+        if (const auto* id = tamrek_core::betrifft(*mutation)) betroffen = {konto, *id};
     }
   if (!TRY(store_.outbox_verwerfen_falls_offen(marke))) {
     const auto stand = TRY(store_.outbox_stand_von(marke));

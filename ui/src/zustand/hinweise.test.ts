@@ -6,7 +6,11 @@ const NETZ = "Netzwerkfehler: Es kommt keine Verbindung zustande (Failed to conn
 
 it("says once that a mailbox is out of reach, and what else is wrong beside it", () => {
   meldeAbgleich("post", "a@b.example", [NETZ]);
-  meldeAbgleich("zubehoer", "a@b.example", [`Termine: ${NETZ}`, `Notizen: ${NETZ}`, "Kontakte: defekt"]);
+  meldeAbgleich("zubehoer", "a@b.example", [
+    `Termine: ${NETZ}`,
+    "Notizen: Netzwerkfehler: Die Verbindung ist abgebrochen (Recv failure).",
+    "Kontakte: defekt",
+  ]);
   expect(offene()).toEqual([
     "Keine Verbindung zu a@b.example. Änderungen gehen später hinaus.",
     "a@b.example: Kontakte: defekt",
