@@ -41,19 +41,17 @@ ApiResult<std::string> einreihen(Store& store, std::string_view art, const std::
   return marke;
 }
 
-// The message may have left its folder, and with it this table, before its job is done.
 std::string betreff_von(Store& store, std::string_view account, std::string_view id) {
   const auto zeile = store.message_row(account, id);
   return zeile && *zeile ? (*zeile)->subject : "";
 }
 
 template <class F>
-ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art, std::string_view id,
+ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art,
                           const Mutation& aenderung, int64_t now, F&& setzen) {
   const std::string account = konto_oder_verbundenes(konto, TRY(leser.sicht()).account);
   if (account.empty()) return {};
-  TRY(einreihen(leser.store(), art, account, aenderung, now, setzen,
-                betreff_von(leser.store(), account, id)));
+  TRY(einreihen(leser.store(), art, account, aenderung, now, setzen));
   return {};
 }
 
@@ -108,25 +106,25 @@ Beschreibung beschreiben(Store& store, std::string_view account, std::string auf
 }  // namespace
 
 ApiResult<void> Leser::gelesen_setzen(const Kontowahl& konto, std::string_view id, bool read, int64_t now) {
-  return vermerken(*this, konto, "lese", id, tamrek_core::MarkRead{std::string(id), read}, now,
+  return vermerken(*this, konto, "lese", tamrek_core::MarkRead{std::string(id), read}, now,
                    [&](const std::string& account) { return store_.set_read(account, id, read); });
 }
 
 ApiResult<void> Leser::markiert_setzen(const Kontowahl& konto, std::string_view id, bool flagged,
                                        int64_t now) {
-  return vermerken(*this, konto, "stern", id, tamrek_core::Flag{std::string(id), flagged}, now,
+  return vermerken(*this, konto, "stern", tamrek_core::Flag{std::string(id), flagged}, now,
                    [&](const std::string& account) { return store_.set_flagged(account, id, flagged); });
 }
 
 ApiResult<void> Leser::antwort_setzen(const Kontowahl& konto, std::string_view id,
                                       tamrek_core::Antwort antwort, int64_t now) {
-  return vermerken(*this, konto, "antwort", id, tamrek_core::MarkAnswered{std::string(id), antwort}, now,
+  return vermerken(*this, konto, "antwort", tamrek_core::MarkAnswered{std::string(id), antwort}, now,
                    [&](const std::string& account) { return store_.set_antwort(account, id, antwort); });
 }
 
 ApiResult<void> Leser::kategorien_setzen(const Kontowahl& konto, std::string_view id,
                                          const std::vector<std::string>& namen, int64_t now) {
-  return vermerken(*this, konto, "etikett", id, tamrek_core::SetCategories{std::string(id), namen}, now,
+  return vermerken(*this, konto, "etikett", tamrek_core::SetCategories{std::string(id), namen}, now,
                    [&](const std::string& account) { return store_.set_kategorien(account, id, namen); });
 }
 
@@ -171,7 +169,7 @@ ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
                        .haengt = auftrag.attempts >= Store::haengt_ab,
                        .eingereihtMs = auftrag.created_at});
     }
-  // An edit that came just after the message had been moved knows no subject itself.
+  // Of a message that has left, only the job that took it away knows the subject.
   for (size_t i = 0; i < liste.size(); ++i)
     if (liste[i].text.empty() && !nachrichten[i].empty()) liste[i].text = betreffe[nachrichten[i]];
   std::ranges::stable_sort(liste, {}, &PostausgangDto::eingereihtMs);
