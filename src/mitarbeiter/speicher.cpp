@@ -1,7 +1,9 @@
 #include "mitarbeiter/speicher.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
+#include <array>
 #include <mutex>
 #include <set>
 
@@ -69,10 +71,13 @@ public:
   }
 
 private:
-  using Kennung = std::pair<dev_t, ino_t>;
+  // Device, number, and when it was made: a new file may get the number of a deleted one.
+  using Kennung = std::array<int64_t, 5>;
   static Kennung kennung(const std::filesystem::path& datei) {
-    struct stat stand {};
-    return stat(datei.c_str(), &stand) == 0 ? Kennung(stand.st_dev, stand.st_ino) : Kennung();
+    struct statx stand {};
+    if (statx(AT_FDCWD, datei.c_str(), 0, STATX_INO | STATX_BTIME, &stand) != 0) return {};
+    return {stand.stx_dev_major, stand.stx_dev_minor, static_cast<int64_t>(stand.stx_ino),
+            stand.stx_btime.tv_sec, stand.stx_btime.tv_nsec};
   }
   std::mutex mutex_;
   std::set<Kennung> dateien_;
