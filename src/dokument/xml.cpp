@@ -167,6 +167,8 @@ Ergebnis<void> Leser::attribut() {
   const std::string_view name = name_nehmen();
   leerraum();
   if (name.empty() || !rest_.starts_with('=')) return unlesbar("malformed tag");
+  // Documents use some dozens. Millions of empty ones would take a gigabyte.
+  if (attribute_.size() == 10'000) return unlesbar("too many attributes");
   rest_.remove_prefix(1);
   leerraum();
   if (!rest_.starts_with('"') && !rest_.starts_with('\'')) return unlesbar("attribute value without quotes");

@@ -33,8 +33,15 @@ std::unexpected<std::string> unlesbar(std::string_view name, const std::string& 
   return std::unexpected(genannt(name) + " liess sich nicht lesen: " + ursache);
 }
 
+std::unexpected<std::string> keine_datei(std::string_view name) {
+  return std::unexpected(genannt(name) + " ist keine Datei.");
+}
+
 // No more than this many bytes, however long the file says or turns out to be.
 Antwort<std::string> bytes_lesen(const fs::path& pfad, std::string_view name, uint64_t hoechstens) {
+  std::error_code unbekannt;
+  // Opening a pipe or a terminal waits until somebody writes into it.
+  if (fs::is_other(pfad, unbekannt)) return keine_datei(name);
   errno = 0;
   std::ifstream datei(pfad, std::ios::binary);
   if (!datei) return unlesbar(name, std::strerror(errno));
@@ -210,7 +217,7 @@ Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens) {
   const fs::path platte = auf_platte(pfad);
   const auto stand = fs::status(platte, fehler);
   if (fehler) return unlesbar(name, fehler.message());
-  if (!fs::is_regular_file(stand)) return std::unexpected(genannt(name) + " ist keine Datei.");
+  if (!fs::is_regular_file(stand)) return keine_datei(name);
   const auto zu_gross = [&](uint64_t groesse) {
     return std::unexpected(genannt(name) + " ist " + std::to_string(groesse / mb) +
                            " MB gross — der Betrachter nimmt bis " + std::to_string(hoechstens / mb) +
@@ -244,7 +251,7 @@ Antwort<Anhanginhalt> anhang_inhalt(const std::string& pfad) {
   const uint64_t groesse = fs::file_size(platte, fehler);
   if (!fehler && groesse > hoechstens) return zu_gross(groesse);
   std::string inhalt = TRY(bytes_lesen(platte, pfad, hoechstens + 1));
-  if (inhalt.size() > hoechstens) return zu_gross(inhalt.size());  // a device, or it has grown
+  if (inhalt.size() > hoechstens) return zu_gross(inhalt.size());  // it has grown
   return Anhanginhalt{name, std::string(medienart(base::lower(name))), std::move(inhalt)};
 }
 

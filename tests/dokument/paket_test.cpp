@@ -93,6 +93,9 @@ TEST(Xml, refuses_document_types_and_what_is_malformed) {
   for (const char* kaputt : {"<a></b>", "</a>", "<a b>", "<a b=1>", "<a b='1' b='2'>", "<a b='1", "<", "< a>",
                              "<!--", "<![CDATA[", "&amp", "<!x>"})
     EXPECT_THAT(stuecke(kaputt).back(), HasSubstr("nicht lesbar: ")) << kaputt;
+  std::string endlos = "<a";
+  for (int i = 0; i < 10'001; ++i) endlos += " b" + std::to_string(i) + "=''";
+  EXPECT_THAT(stuecke(endlos + ">"), ElementsAre(HasSubstr("too many attributes")));
 }
 
 TEST(Xml, finds_attributes_by_their_local_names) {

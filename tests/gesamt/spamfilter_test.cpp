@@ -66,6 +66,24 @@ TEST_F(Spamfilter, is_asked_about_held_mail_only_with_the_users_yes) {
   EXPECT_THAT(alles_gespeicherte(), testing::Not(HasSubstr(server::relay_key)));
 }
 
+TEST_F(Spamfilter, does_what_the_user_said_yes_to) {
+  const Json erste = seite("verbinden", {{"server", relais.url()}, {"token", server::relay_key}})["ergebnis"];
+  const size_t vorher = dienst->held(), post = box.items("inbox").size();
+  const std::pair<const char*, const char*> taten[] = {{"freigeben", "release"},
+                                                       {"whitelisten", "allow-sender"},
+                                                       {"spam", "report-spam"},
+                                                       {"blockieren", "block-sender"}};
+  for (size_t i = 0; i < std::size(taten); ++i) {
+    const auto& [werkzeug, getan] = taten[i];
+    const Json frage =
+        seite(werkzeug, {{"id", erste["data"].at(i)["id"]}, {"verbindung", erste["verbindung"]}});
+    const Json antwort = rufen("werkzeug_freigeben", {{"marke", frage["rueckfrage"]["marke"]}, {"ja", true}});
+    EXPECT_EQ(antwort["ergebnis"]["action"], Json(getan));
+    EXPECT_EQ(dienst->held(), vorher - i - 1) << getan;
+  }
+  EXPECT_EQ(box.items("inbox").size(), post + 2) << "released, and let through with their sender";
+}
+
 TEST_F(Spamfilter, hears_of_mail_in_the_inbox_once_it_is_connected) {
   const Json id = nachricht("Gewonnen")["id"];
   EXPECT_THAT(klage("smtp_mail_feedback", {{"id", id}, {"konto", nullptr}, {"action", "report-spam"}}),

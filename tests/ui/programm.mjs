@@ -111,7 +111,6 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     /** The folder with the program's files. */
     daten: join(daten, "TAMREK"),
     kontext,
-    daten: join(daten, "TAMREK"),
     /** What went wrong in the pages without anybody catching it. */
     klagen,
     steuere,

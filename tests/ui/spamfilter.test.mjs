@@ -15,6 +15,8 @@ after(() => p?.beende());
 afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
 
 const knopf = (name) => seite.getByRole("button", { name, exact: true });
+const gemerkt = () =>
+  seite.waitForFunction(() => localStorage.getItem("qd.spamfilter"));
 const gehalten = (betreff) =>
   seite.locator(".qd-quarantaene li", { hasText: betreff });
 
@@ -30,7 +32,12 @@ test("the user connects the filter in the browser", async () => {
   await p.ereignisse();
   await knopf("Im Browser anmelden").click();
   await seite.getByText("Bitte bestätige die Anmeldung im Browser.").waitFor();
+  // Nobody has to stay on the page for it.
+  await seite.keyboard.press("Control+1");
   await p.imBrowser();
+  await gemerkt();
+  await seite.keyboard.press("Control+,");
+  await knopf("Spamfilter").click();
   await seite.getByText("bestätigt bis").waitFor();
   assert.equal(await seite.locator(".qd-quarantaene li").count(), 50);
 });
@@ -61,6 +68,10 @@ test("held mail is acted on only after a yes", async () => {
 test("mail in the inbox can be reported while the filter is connected", async () => {
   const post = seite.locator(".qd-zeile[role=option]").first();
   const melden = seite.getByRole("menuitem", { name: "Als Spam melden" });
+  // A page without its memory finds the connection by itself.
+  await seite.evaluate(() => localStorage.removeItem("qd.spamfilter"));
+  await seite.reload();
+  await gemerkt();
   await seite.keyboard.press("Control+1");
   await post.click({ button: "right" });
   await melden.click();
@@ -72,8 +83,6 @@ test("mail in the inbox can be reported while the filter is connected", async ()
   await seite.getByLabel("Serveradresse").waitFor();
   await seite.keyboard.press("Control+1");
   await post.click({ button: "right" });
-  await seite
-    .getByRole("menuitem", { name: /^Antworten/ })
-    .waitFor();
+  await seite.getByRole("menuitem", { name: /^Antworten/ }).waitFor();
   assert.equal(await melden.count(), 0);
 });

@@ -89,7 +89,10 @@ TEST_F(Dateien, takes_files_as_attachments_up_to_what_servers_accept) {
   std::filesystem::resize_file(gross, 26'214'401);
   EXPECT_EQ(anhang_lesen(gross).error(),
             "„gross.zip“ ist 25 MB gross — mehr als 25 MB nimmt kaum ein Server an.");
-  EXPECT_FALSE(anhang_lesen("/dev/zero"));
+  const std::string rohr = (ort / "rohr.txt").string();
+  ASSERT_EQ(mkfifo(rohr.c_str(), 0600), 0);
+  for (const std::string& endlos : {rohr, std::string("/dev/zero")})
+    EXPECT_THAT(anhang_lesen(endlos).error(), HasSubstr("ist keine Datei."));
   EXPECT_THAT(anhang_lesen(ort.string()).error(), HasSubstr("ist ein Ordner, keine Datei."));
   EXPECT_THAT(anhang_lesen((ort / "fehlt").string()).error(), HasSubstr("ist nicht lesbar: "));
 }

@@ -13,6 +13,7 @@ import {
   absender,
   betreff,
   eingang,
+  ladeSeite,
   rufe,
   SEITENLAENGE,
   TATEN,
@@ -29,11 +30,7 @@ import "./Spamfilter.css";
 export function Spamfilter() {
   const [seite, setSeite] = useState(1);
   const verbunden = useSpeicher(spamfilter);
-  const liste = useLaden(`spamfilter ${seite}`, async () => {
-    const geladen = await rufe<Quarantaene>("liste", { seite });
-    merkeSpamfilter(geladen.server);
-    return geladen;
-  });
+  const liste = useLaden(`spamfilter ${seite}`, () => ladeSeite("liste", { seite }));
   const trenne = async () => {
     try {
       await rufe("trennen");
@@ -58,7 +55,7 @@ export function Spamfilter() {
       </>
     );
   }
-  const { server, email, confirmation_expires_at: bis, data = [] } = liste.wert;
+  const { server, email, confirmation_expires_at: bis, data } = liste.wert;
   const gilt = bis ? `bestätigt bis ${vollesDatum(Date.parse(bis))}` : "bis zum Ende dieser Sitzung";
   return (
     <>

@@ -5,6 +5,7 @@ import { Auffang } from "../../teile/Auffang";
 import { beiAenderung, starteHaupttakte } from "../../zustand/takte";
 import { offen, zeigeAssistent } from "../assistent/gespraech";
 import { Editorort } from "../kalender/Editorort";
+import { sucheSpamfilter } from "../mail/spamfilter";
 import { hueteZettel } from "../notizen/sichern";
 import { ladePostausgang } from "../postausgang/auftraege";
 import {
@@ -55,6 +56,7 @@ export function Hauptfenster() {
   useEffect(ladeAnsichten, []);
   useEffect(hueteEntwuerfe, []);
   useEffect(hueteZettel, []);
+  useEffect(sucheSpamfilter, []);
   useEffect(() => {
     void ladePostausgang();
     return beiAenderung(() => void ladePostausgang());

@@ -5,11 +5,23 @@ import { speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
 import type { Bezug } from "./liste";
 
+const gemerkt = liesSeite<string | null>("spamfilter", null);
+
+/** The address of the spam filter that is connected and takes reports; "" for none. */
+export const spamfilter = speicher(gemerkt ?? "");
+
 /**
- * The address of the spam filter that is connected and takes reports; "" for none. Remembered, so that no start
- * has to ask it.
+ * Looks for a connection that this page doesn't remember, once the window stands. Without one the answer comes
+ * from the keychain, and no server is asked.
  */
-export const spamfilter = speicher(liesSeite("spamfilter", ""));
+export function sucheSpamfilter(): () => void {
+  if (gemerkt !== null) return () => {};
+  const uhr = setTimeout(async () => {
+    const { ladeSeite } = await import("../einstellungen/spamfilter/filter");
+    await ladeSeite("liste").catch(() => {});
+  }, 3000);
+  return () => clearTimeout(uhr);
+}
 
 export function merkeSpamfilter(server: string): void {
   spamfilter.setze(server);

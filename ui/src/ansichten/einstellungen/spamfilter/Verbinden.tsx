@@ -3,7 +3,7 @@ import { fehlertext } from "../../../aufruf";
 import { Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
 import { Abschnitt } from "../Abschnitt";
-import { adresse, rufe } from "./filter";
+import { adresse, ladeSeite } from "./filter";
 
 /** Connects the mailbox with the filter: by a confirmation in the browser, or with a key for this session. */
 export function Verbinden({ server, onVerbunden }: { server: string; onVerbunden: () => void }) {
@@ -14,12 +14,12 @@ export function Verbinden({ server, onVerbunden }: { server: string; onVerbunden
   const versuch = useRef(0);
 
   // Whoever has closed the page in the browser tries again. Only the newest try counts.
-  const verbinde = async (werkzeug: string, weiteres: Record<string, unknown> = {}) => {
+  const verbinde = async (werkzeug: "anmelden" | "verbinden", weiteres: Record<string, unknown> = {}) => {
     const meiner = ++versuch.current;
     setFehler(null);
     setWartet(werkzeug === "anmelden");
     try {
-      await rufe(werkzeug, { server: adresse(eingabe), ...weiteres });
+      await ladeSeite(werkzeug, { server: adresse(eingabe), ...weiteres });
       onVerbunden();
     } catch (e) {
       if (meiner === versuch.current) setFehler(fehlertext(e));

@@ -1,5 +1,7 @@
+import { Ablehnung } from "../../../aufruf";
 import { befehle } from "../../../befehle";
 import { frage } from "../../../teile/Dialog";
+import { merkeSpamfilter } from "../../mail/spamfilter";
 
 /** A page of held mail. Of the mails only the id is certain: the rest is up to the filter. */
 export interface Quarantaene {
@@ -9,7 +11,7 @@ export interface Quarantaene {
   email?: string;
   /** None: connected with a key, until the program ends. */
   confirmation_expires_at: string | null;
-  data?: Gehalten[];
+  data: Gehalten[];
 }
 
 export type Gehalten = { id: number } & Record<string, unknown>;
@@ -26,6 +28,17 @@ export async function rufe<T>(werkzeug: string, argumente: Record<string, unknow
     argumente,
   });
   return antwort.ergebnis as T;
+}
+
+/** The tools that answer with a page of held mail. Whoever gets one is connected. */
+export async function ladeSeite(
+  werkzeug: "liste" | "anmelden" | "verbinden",
+  argumente: Record<string, unknown> = {},
+): Promise<Quarantaene> {
+  const seite = await rufe<Quarantaene>(werkzeug, argumente);
+  merkeSpamfilter(seite.server);
+  if (!Array.isArray(seite.data)) throw new Ablehnung("Die Postfach-API hat ein unerwartetes Format.");
+  return seite;
 }
 
 /** What can be done with a held mail. */
