@@ -19,6 +19,7 @@ export function Seitenliste() {
           key={s.id}
           type="button"
           className={klassen(s === aktuell && "qd-an")}
+          title={s.titel}
           aria-current={s === aktuell ? "page" : undefined}
           onClick={() => zeige("einstellungen", s.id)}
         >

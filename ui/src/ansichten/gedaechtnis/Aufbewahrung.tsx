@@ -40,7 +40,7 @@ function Schutzgruende({ a, onZeige }: { a: Stand; onZeige: (fach: Fach) => void
   return (
     <>
       <Leiste symbol="lock-simple">
-        Zurzeit ist das Gedächtnis zu „{a.thema.titel}“ vor dem Löschen geschützt. Das sind die Gründe:
+        Zurzeit lässt sich das Gedächtnis zu „{a.thema.titel}“ nicht löschen. Das sind die Gründe:
       </Leiste>
       <ul className="qd-schutzgruende">
         {a.schutzgruende.map((grund) => {
@@ -145,7 +145,8 @@ function Bestaetigung({
       <p>
         {mehrzahl(v.erhalten.originale, "Nachricht", "Nachrichten")} in den Gesprächen und{" "}
         {mehrzahl(v.erhalten.aktionsprotokolle, "Eintrag", "Einträge")} darüber, was Vemra getan hat. Vemra
-        zieht daraus aber keine Schlüsse mehr.
+        zieht daraus aber keine Schlüsse mehr. Auch deine Regeln bleiben und alles, was schon woanders liegt:
+        in angebundenen Systemen, Exporten und Sicherungen.
       </p>
       <Falte titel="Was genau geschieht">
         <p className="qd-gedaechtnis-neben">{v.hinweis}</p>

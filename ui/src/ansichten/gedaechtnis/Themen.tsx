@@ -66,14 +66,17 @@ function Faeden({ g }: { g: Gedaechtnis }) {
               {mehrzahl(f.nachrichten, "Nachricht", "Nachrichten")}
             </small>
           </div>
-          <Knopf klein onClick={() => setVorhaben({ art: "umbenennen", id: f.id, titel: f.titel })}>
-            Umbenennen …
-          </Knopf>
-          {faeden.length > 1 && (
-            <Knopf klein onClick={() => setVorhaben({ art: "zusammenfuehren", id: f.id, titel: f.titel })}>
-              Zusammenführen …
+          <span className="qd-knopfreihe">
+            {" "}
+            <Knopf klein onClick={() => setVorhaben({ art: "umbenennen", id: f.id, titel: f.titel })}>
+              Umbenennen …
             </Knopf>
-          )}
+            {faeden.length > 1 && (
+              <Knopf klein onClick={() => setVorhaben({ art: "zusammenfuehren", id: f.id, titel: f.titel })}>
+                Zusammenführen …
+              </Knopf>
+            )}
+          </span>
         </div>
       ))}
       {vorhaben?.art === "umbenennen" && (
