@@ -172,6 +172,15 @@ const inDateien = async (worte) => {
   return worte.filter((wort) => inhalt.some((datei) => datei.includes(wort)));
 };
 
+test("what the user takes back is gone from the files in the same moment", async () => {
+  await p.rufe("agent_merken", { art: "erinnerung", text: "Kranichfeder" });
+  const { wissen } = await p.rufe("agent_stand", { gespraech: 1 });
+  await p.rufe("agent_vergessen", {
+    id: wissen.find((w) => w.text === "Kranichfeder").id,
+  });
+  assert.deepEqual(await inDateien(["Kranichfeder"]), []);
+});
+
 test("deleting says why it is not possible, then what is lost, asks twice, and leaves nothing", async () => {
   // Words that only the memory has. The chat itself stays.
   const worte = ["Silberfuchs", "Moorlicht", "Es begann mit"];

@@ -63,11 +63,11 @@ Antwort<void> braucht_id_und_text(const Gang& gang, const Json& argumente) {
 }
 Antwort<Json> vergessen(Gang& gang, const Json& argumente) {
   const bool da = TRY(satz(mitarbeiter::vergessen(gang.speicher, *argumente["id"].int64())));
-  Json ergebnis = Json::object({{"geaendert", da}});
-  // It is forgotten either way, so this is no failure.
-  if (const auto rest = restlos(gang.speicher, "Der Eintrag ist vergessen"); !rest)
-    ergebnis.set("hinweis", rest.error().text());
-  return ergebnis;
+  // It is forgotten either way, so a file in use is no failure.
+  const auto rest = restlos(gang.speicher, "Der Eintrag ist vergessen");
+  return Json::object(
+      {{"geaendert", da},
+       {"hinweis", rest ? "Was im Gespräch dazu gesagt wurde, bleibt dort stehen." : rest.error().text()}});
 }
 Antwort<Json> aendern(Gang& gang, const Json& argumente) {
   const auto zeilen = gang.speicher.db().changed("UPDATE wissen SET text=?,quelle=?,zeit=? WHERE id=?",
