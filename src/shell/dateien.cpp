@@ -129,6 +129,8 @@ std::vector<fs::path> laufwerke() {
 
 fs::path auf_platte(const std::string& gezeigt) {
   constexpr std::string_view ersatz = "\uFFFD";
+  // The system would take what stands before it: another file than the one whose name was looked at.
+  if (gezeigt.contains('\0')) return {};
   fs::path ort;
   std::error_code fehler;
   if (!gezeigt.contains(ersatz) || fs::exists(fs::symlink_status(gezeigt, fehler))) return gezeigt;

@@ -51,6 +51,10 @@ TEST(Werkzeugkatalog, asks_with_what_will_happen) {
             "„Angebot“. Sie verlässt damit das Haus.");
   EXPECT_EQ(frage("kalender.anlegen", {{"titel", "Treffen"}, {"teilnehmer", "a@x.example"}}),
             "Den Termin „Treffen“ anlegen und a@x.example einladen. Die Einladung geht hinaus.");
+  EXPECT_EQ(frage("kalender.anlegen", {{"titel", "[{ort}]"}, {"teilnehmer", Json::list()}}),
+            "Den Termin „[{ort}]“ anlegen.");
+  EXPECT_EQ(frage("mail.verschieben", {{"kennung", "m1"}, {"konto", ""}}),
+            "Die Nachricht m1 in einen anderen Ordner verschieben.");
   EXPECT_EQ(frage("kontakte.entfernen", {}), "„kontakte.entfernen“ ausführen.");
 }
 

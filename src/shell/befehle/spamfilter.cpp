@@ -60,7 +60,7 @@ Antwort<Rufantwort> ausfuehren(AppState& state, const OffenerRuf& ruf) {
 Antwort<Rufantwort> rufen(AppState& state, string plugin, string name, Json argumente) {
   const auto* werkzeug = TRY(werkzeuge::pruefen(name, TRY(rechte_von(plugin))));
   OffenerRuf ruf{std::move(plugin), std::move(name), std::move(argumente), now_ms()};
-  if (!werkzeug->folgenreich) return ausfuehren(state, ruf);
+  if (!werkzeug->folgenreich()) return ausfuehren(state, ruf);
 
   Rueckfrage frage{.werkzeug = ruf.werkzeug, .text = werkzeuge::frage_text(*werkzeug, ruf.argumente)};
   auto offene = TRY(sperren(*state.offene_rufe));

@@ -85,7 +85,7 @@ bool extern_aktion(std::string_view name, const Json& argumente) {
     return teilnehmer.is_list() ? teilnehmer.size() > 0 : !teilnehmer.is_null();
   }
   const auto* werkzeug = werkzeuge::finden(name);
-  return (werkzeug && werkzeug->folgenreich) || !erlaubt(name);
+  return (werkzeug && werkzeug->folgenreich()) || !erlaubt(name);
 }
 
 bool wird_vertraut(std::string_view name, const Json& argumente) {

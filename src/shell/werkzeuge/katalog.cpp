@@ -71,13 +71,13 @@ std::string schema_aus(const std::vector<Argument>& argumente) {
 struct Zeile {
   std::string_view name;
   Recht recht;
-  bool fragt;  // the user is asked before each call
+  std::string_view frage;
   Rumpf rumpf;
   std::vector<Argument> argumente;
   std::string_view beschreibung;
 };
 
-constexpr bool ohne_frage = false, mit_frage = true;
+constexpr std::string_view ohne_frage = "", mit_frage = "„{werkzeug}“ ausführen.";
 
 const std::vector<Zeile>& zeilen() {
   using R = Recht;
@@ -290,25 +290,26 @@ const std::vector<Zeile>& zeilen() {
        "Liest maximal 50 zurückgehaltene Nachrichten des verbundenen Postfachs."},
       {"quarantaene.freigeben",
        R::quarantaene_schreiben,
-       mit_frage,
+       "Diese Nachricht aus der Quarantäne freigeben?",
        quarantaene<Aktion::freigeben>,
        {quarantaene_id, verbindung},
        "Gibt eine eigene Quarantäne-Nachricht frei."},
       {"quarantaene.whitelisten",
        R::quarantaene_schreiben,
-       mit_frage,
+       "Den Absender für die Organisation erlauben und die Nachricht freigeben?",
        quarantaene<Aktion::absender_erlauben>,
        {quarantaene_id, verbindung},
        "Erlaubt den Absender in der Organisation und gibt die Nachricht frei."},
       {"quarantaene.spam",
        R::quarantaene_schreiben,
-       mit_frage,
+       "Diese Quarantäne-Nachricht als Spam melden und löschen?",
        quarantaene<Aktion::spam_melden>,
        {quarantaene_id, verbindung},
        "Meldet eine eigene Quarantäne-Nachricht als Spam und löscht sie."},
       {"quarantaene.blockieren",
        R::quarantaene_schreiben,
-       mit_frage,
+       "Den Absender dieser Quarantäne-Nachricht für deren Organisation blockieren und die Nachricht "
+       "löschen?",
        quarantaene<Aktion::absender_blockieren>,
        {quarantaene_id, verbindung},
        "Blockiert den Absender einer eigenen Quarantäne-Nachricht in deren Organisation und löscht die "
@@ -352,14 +353,15 @@ const std::vector<Zeile>& zeilen() {
        "Speichert einen E-Mail-Entwurf. Empfänger optional; sendet nichts."},
       {"mail.senden",
        R::mail_schreiben,
-       mit_frage,
+       "Eine Nachricht[ aus dem Postfach {konto}] an {an} senden — Betreff „{betreff}“. Sie verlässt damit "
+       "das Haus.",
        mail_senden,
        {hauptkonto, muss(texte("an")), texte("kopie"), muss(text("betreff")), muss(text("text")),
         texte("blindkopie"), text("antwortAuf"), text("weiterleitungVon"), anhaenge},
        "Sendet eine Nachricht. Sie verlässt damit das Haus."},
       {"mail.verschieben",
        R::mail_schreiben,
-       mit_frage,
+       "Die Nachricht {kennung}[ aus dem Postfach {konto}] in einen anderen Ordner verschieben.",
        mail_verschieben,
        {hauptkonto, kennung, ordner},
        "Verschiebt eine Nachricht in einen anderen Ordner."},
@@ -377,14 +379,14 @@ const std::vector<Zeile>& zeilen() {
        "Nennt die Termine in einem Zeitraum, mit Zeit, Ort und Teilnehmenden."},
       {"kalender.anlegen",
        R::kalender_schreiben,
-       mit_frage,
+       "Den Termin „{titel}“ anlegen[ und {teilnehmer} einladen. Die Einladung geht hinaus].",
        kalender_anlegen,
        {hauptkonto, muss(text("titel")), muss(zahl("beginnMs")), muss(zahl("endeMs")), text("ort"),
         texte("teilnehmer"), text("text"), ja_nein("ganztaegig"), text("serie")},
        "Legt einen Termin an. Mit Teilnehmenden geht eine Einladung hinaus."},
       {"kalender.absagen",
        R::kalender_schreiben,
-       mit_frage,
+       "Diesen Termin absagen. Die Teilnehmenden werden benachrichtigt.",
        kalender_absagen,
        {hauptkonto, kennung},
        "Sagt einen Termin ab und benachrichtigt die Teilnehmenden."},
@@ -448,7 +450,7 @@ const std::vector<Werkzeug>& katalog() {
   static const std::vector<Werkzeug> alle = [] {
     std::vector<Werkzeug> werkzeuge;
     for (const Zeile& jede : zeilen())
-      werkzeuge.push_back({jede.name, jede.recht, jede.fragt, jede.beschreibung, schema_aus(jede.argumente)});
+      werkzeuge.push_back({jede.name, jede.recht, jede.frage, jede.beschreibung, schema_aus(jede.argumente)});
     return werkzeuge;
   }();
   return alle;

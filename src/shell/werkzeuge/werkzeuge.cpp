@@ -34,38 +34,40 @@ std::vector<const Werkzeug*> erreichbar(std::span<const Recht> rechte) {
 
 // ---- the question before a call
 
-std::string frage_text(const Werkzeug& werkzeug, const Json& argumente) {
-  const auto wert = [&](std::string_view feld) {
-    const Json& genannt = argumente[feld];
-    std::vector<std::string> teile;
-    for (size_t i = 0; genannt.is_list() && i < genannt.size(); ++i)
-      if (const std::string* text = genannt.at(i).text()) teile.push_back(*text);
-    return genannt.text() ? *genannt.text() : base::join(teile, ", ");
-  };
-  const std::string konto = argumente["konto"].text_or();
-  const std::string aus = konto.empty() ? "" : " aus dem Postfach " + konto;
+namespace {
 
-  if (werkzeug.name == "mail.senden")
-    return "Eine Nachricht" + aus + " an " + wert("an") + " senden — Betreff „" + wert("betreff") +
-           "“. Sie verlässt damit das Haus.";
-  if (werkzeug.name == "mail.verschieben")
-    return "Die Nachricht " + wert("kennung") + aus + " in einen anderen Ordner verschieben.";
-  if (werkzeug.name == "kalender.anlegen") {
-    const std::string termin = "Den Termin „" + wert("titel") + "“ anlegen", gaeste = wert("teilnehmer");
-    return gaeste.empty() ? termin + "."
-                          : termin + " und " + gaeste + " einladen. Die Einladung geht hinaus.";
+// The argument's text, or its texts.
+std::string genannt(const Json& argument) {
+  if (const std::string* text = argument.text()) return *text;
+  std::vector<std::string> teile;
+  for (size_t i = 0; argument.is_list() && i < argument.size(); ++i)
+    if (const std::string* text = argument.at(i).text()) teile.push_back(*text);
+  return base::join(teile, ", ");
+}
+
+}  // namespace
+
+std::string frage_text(const Werkzeug& werkzeug, const Json& argumente) {
+  std::string text;
+  size_t klammer = 0;  // where the text in brackets begins
+  bool fehlt = false;  // … and whether its argument does
+  for (std::string_view rest = werkzeug.frage; !rest.empty(); rest.remove_prefix(1)) {
+    if (rest.front() == '{') {
+      const std::string_view name = rest.substr(1, rest.find('}') - 1);
+      const std::string wert = name == "werkzeug" ? std::string(werkzeug.name) : genannt(argumente[name]);
+      fehlt = fehlt || wert.empty();
+      text += wert;
+      rest.remove_prefix(name.size() + 1);
+    } else if (rest.front() == '[') {
+      klammer = text.size();
+      fehlt = false;
+    } else if (rest.front() == ']') {
+      if (fehlt) text.resize(klammer);
+    } else {
+      text += rest.front();
+    }
   }
-  static constexpr std::pair<std::string_view, std::string_view> feste[] = {
-      {"kalender.absagen", "Diesen Termin absagen. Die Teilnehmenden werden benachrichtigt."},
-      {"quarantaene.freigeben", "Diese Nachricht aus der Quarantäne freigeben?"},
-      {"quarantaene.whitelisten", "Den Absender für die Organisation erlauben und die Nachricht freigeben?"},
-      {"quarantaene.spam", "Diese Quarantäne-Nachricht als Spam melden und löschen?"},
-      {"quarantaene.blockieren",
-       "Den Absender dieser Quarantäne-Nachricht für deren Organisation blockieren und die Nachricht "
-       "löschen?"}};
-  for (const auto& [name, frage] : feste)
-    if (name == werkzeug.name) return std::string(frage);
-  return "„" + std::string(werkzeug.name) + "“ ausführen.";
+  return text;
 }
 
 // ---- the call

@@ -15,7 +15,7 @@
 // the command of the same purpose does. Tools of company systems are in app/anbindungen/anbindungen.h.
 //
 //   if (const auto* werkzeug = werkzeuge::finden("mail.suchen"))
-//     if (!werkzeug->folgenreich || gefragt(werkzeuge::frage_text(*werkzeug, argumente)))
+//     if (!werkzeug->folgenreich() || gefragt(werkzeuge::frage_text(*werkzeug, argumente)))
 //       const base::Json ergebnis = TRY(werkzeuge::ausfuehren(state, *werkzeug, argumente));
 //
 // The mailbox that a call is about is the argument "konto"; without it the main account is meant.
@@ -26,9 +26,13 @@ using tamrek_app::Recht;
 struct Werkzeug {
   std::string_view name;
   Recht recht;
-  bool folgenreich = false;  // the user is asked before each call
+  // What the user is asked before each call; "" when a call has no such consequences. "{name}" stands for an
+  // argument, and "[…]" is left out when the argument in it is missing.
+  std::string_view frage;
   std::string_view beschreibung;
   std::string schema;  // JSON Schema of the arguments
+
+  bool folgenreich() const { return !frage.empty(); }
 };
 
 const std::vector<Werkzeug>& katalog();

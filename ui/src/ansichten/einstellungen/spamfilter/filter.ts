@@ -37,7 +37,9 @@ export async function ladeSeite(
 ): Promise<Quarantaene> {
   const seite = await rufe<Quarantaene>(werkzeug, argumente);
   merkeSpamfilter(seite.server);
-  if (!Array.isArray(seite.data)) throw new Ablehnung("Die Postfach-API hat ein unerwartetes Format.");
+  const { data, email } = seite;
+  if (!Array.isArray(data) || !data.every((mail) => Number.isInteger(mail?.id)) || typeof email === "object")
+    throw new Ablehnung("Die Postfach-API hat ein unerwartetes Format.");
   return seite;
 }
 
