@@ -155,11 +155,12 @@ private:
     std::set<FolderId> durchsuchbare;
     for (const Folder& folder : TRY(store_.folders(engine_.account)))
       if (durchsuchbar(folder)) durchsuchbare.insert(folder.id);
-    const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
+    const auto offene = OffeneAenderungen::lesen(store_, engine_.account, abruf);
+    if (!offene) return std::unexpected(offene.error());
     for (Item& item : *items)
       if (auto* message = std::get_if<Message>(&item))
-        TRY(aufnehmen(engine_, ItemId(message->id), *message, offene, durchsuchbare.contains(message->folder),
-                      now_));
+        TRY(aufnehmen(engine_, ItemId(message->id), *message, *offene,
+                      durchsuchbare.contains(message->folder), now_));
     return {};
   }
 

@@ -138,12 +138,13 @@ TEST_F(Anhaenge, attached_files_go_out_as_they_were_attached_and_never_without_o
   const Json abgelegt =
       Json::object({{"marke", marke}, {"name", "Bild.png"}, {"art", "image/png"}, {"groesse", 8}});
   programm.reset();
-  starten();  // the text was continued another day
+  starten();  // the text is continued another day
+  rufen("sync_now");
 
-  const Json sendung = Json::object({{"an", Json::list({"cora@kunde.example"})},
-                                     {"betreff", "Plan"},
-                                     {"html", "<p>Anbei</p>"},
-                                     {"anlagen", Json::list({von_platte, abgelegt})}});
+  Json sendung = Json::object({{"an", Json::list({"cora@kunde.example"})},
+                               {"betreff", "Plan"},
+                               {"html", "<p>Anbei</p>"},
+                               {"anlagen", Json::list({von_platte, abgelegt})}});
   EXPECT_TRUE(programm->versuchen("senden", sendung));
   EXPECT_TRUE(bald([&] { return !site.sent().empty(); }));
   EXPECT_THAT(gesendete_dateien(), ElementsAre("Plan.pdf " + base::fnv1a_hex("erste Fassung"),
@@ -151,9 +152,13 @@ TEST_F(Anhaenge, attached_files_go_out_as_they_were_attached_and_never_without_o
 
   // They belonged to that message. Another one does not go out without them.
   EXPECT_THAT(programm->versuchen("senden", sendung).error().text_or(), HasSubstr("Plan.pdf"));
+  sendung.set("anlagen", Json::list({}));
+  sendung.set("kennung", "fenster-1");
+  EXPECT_TRUE(programm->versuchen("senden", sendung));
+  EXPECT_THAT(programm->versuchen("senden", sendung).error().text_or(), HasSubstr("schon im Postausgang"));
   EXPECT_THAT(klage("anlage_anfuegen", {{"marke", "../../ordner"}, {"daten", "AAAA"}}),
               HasSubstr("bezeichnet keinen Anhang"));
-  EXPECT_THAT(site.sent(), SizeIs(1));
+  EXPECT_TRUE(bald([&] { return site.sent().size() == 2; }));
 }
 
 TEST_F(Anhaenge, names_from_strangers_decide_nothing) {

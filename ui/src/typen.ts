@@ -332,6 +332,8 @@ export interface Sendung {
   betreff: string;
   html: string;
   anlagen?: Anlage[] | null;
+  /** Names the letter: the program takes each one for sending once. */
+  kennung?: string;
   konto?: string | null;
   uebernahme?: string | null;
 }

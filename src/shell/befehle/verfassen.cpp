@@ -30,8 +30,9 @@ struct Brief {
   std::vector<AnhangEingang> anhaenge;
   std::vector<Anlage> anlagen;  // attachments that the program keeps already
   std::string uebernahme;       // the marker of attachments that are taken over from a forwarded message
-  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme)
-  DEFAULTED(cc, bcc, anhaenge, anlagen, uebernahme)
+  std::string kennung;          // the same each time that a window sends its letter
+  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme, kennung)
+  DEFAULTED(cc, bcc, anhaenge, anlagen, uebernahme, kennung)
 };
 
 Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::string& uebernahme) {
@@ -64,6 +65,21 @@ Antwort<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   for (const Anlage& anlage : mitgegeben)
     anlagen::freigeben(anlagen::ordner(state.datenverzeichnis), anlage.marke);
   postausgang_im_hintergrund(state, senden, senden);
+  return {};
+}
+
+// A window that is closed while it sends never hears that it went well, and its text is offered again.
+Antwort<void> brief_senden(AppState& state, Brief brief, Kontowahl konto) {
+  const std::string kennung = brief.kennung;
+  auto& abgesandt = state.postausgang->abgesandt;
+  if (!kennung.empty() && !abgesandt.lock_trotzdem()->insert(kennung).second)
+    return std::unexpected("Diese Nachricht ist schon im Postausgang oder gesendet.");
+  bool gelungen = false;
+  const std::shared_ptr<void> sonst_wieder_frei(nullptr, [&](void*) {
+    if (!gelungen) abgesandt.lock_trotzdem()->erase(kennung);
+  });
+  TRY(einreihen<&Leser::senden_voll, true>(state, std::move(brief), std::move(konto)));
+  gelungen = true;
   return {};
 }
 
@@ -143,7 +159,7 @@ BEFEHLE(verfassen) {
       befehl("postausgang_anstossen", postausgang_anstossen).abriss("Der Postausgang brach ab: "),
       befehl("postausgang_erneut", postausgang_erneut, "marke"),
       befehl("postausgang_verwerfen", postausgang_verwerfen, "marke"),
-      befehl("senden", einreihen<&Leser::senden_voll, true>, "konto"),
+      befehl("senden", brief_senden, "konto"),
   };
 }
 

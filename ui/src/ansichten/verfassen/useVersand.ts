@@ -56,6 +56,7 @@ export function useVersand(token: string, brief: Briefstand, { marke, sendbar }:
     await new Promise((weiter) => setTimeout(weiter, MALZEIT));
     const fehler = await verschicke(
       {
+        token,
         entwurf: { ...brief.stand(), uebernahme: marke },
         editor: brief.editor.current!,
         empfaenger: { an: alleEmpfaenger(an), cc: alleEmpfaenger(cc), bcc: alleEmpfaenger(bcc) },

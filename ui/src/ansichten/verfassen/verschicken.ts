@@ -11,6 +11,7 @@ import { sageImHauptfenster, vergissStand } from "./zwischenstand";
 export type Versandweg = "senden" | "entwurf";
 
 interface Fertiges {
+  token: string;
   entwurf: Entwurf;
   editor: Editor;
   empfaenger: { an: string[]; cc: string[]; bcc: string[] };
@@ -56,6 +57,7 @@ export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string |
     betreff: e.betreff,
     html: mailtext(f.editor),
     anlagen: e.anlagen ?? [],
+    kennung: f.token,
     konto: e.konto,
     uebernahme: e.uebernahme ?? null,
   };
