@@ -4,7 +4,7 @@ import { Dialog } from "../../teile/Dialog";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { setzeKategorien } from "./aendern";
-import { faerbeKategorie, kategorien, vergissKategorie } from "./kategorienliste";
+import { faerbeKategorie, kategorien, ladeKategorien, vergissKategorie } from "./kategorienliste";
 import type { Bezug } from "./liste";
 import "./Kategorien.css";
 
@@ -33,7 +33,8 @@ export function Kategorienwahl({
   const [neu, setNeu] = useState("");
   const setze = (naechste: string[]) => {
     setNamen(naechste);
-    void setzeKategorien(bezug, namen, naechste);
+    // A new one gets its colour from the program.
+    void setzeKategorien(bezug, namen, naechste).then(ladeKategorien);
   };
   const nimmNeue = () => {
     const name = neu.trim();
@@ -69,6 +70,7 @@ export function Kategorienwahl({
               <span>{k.name}</span>
             </label>
             <input
+              key={k.farbe}
               type="color"
               aria-label={`Farbe von ${k.name}`}
               title="Farbe"
