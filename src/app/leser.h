@@ -207,8 +207,8 @@ public:
   ApiResult<std::string> loeschen(const Kontowahl& konto, std::string_view id, int64_t now);
 
   // ---- sending; both answer the job's mark; `konto` is trimmed
-  ApiResult<std::string> senden_voll(const Kontowahl& konto, const NeueSendung& sendung, int64_t now);
-  ApiResult<std::string> entwurf_speichern(const Kontowahl& konto, const NeueSendung& sendung, int64_t now);
+  ApiResult<std::string> senden_voll(const Kontowahl& konto, NeueSendung sendung, int64_t now);
+  ApiResult<std::string> entwurf_speichern(const Kontowahl& konto, NeueSendung sendung, int64_t now);
   ApiResult<void> entwurf_vermerken(const Kontowahl& konto, std::string_view id, std::string_view betreff,
                                     std::string_view text, int64_t now);
   ApiResult<std::optional<EntwurfVermerkDto>> entwurf_vermerk(const Kontowahl& konto, std::string_view id);

@@ -29,7 +29,7 @@ struct Sicht {
   ApiResult<void> set_aufbewahrung(uint32_t tage) const;
 
   // Queues a message for sending, or as a draft; answers the job's mark.
-  ApiResult<std::string> auftrag_einreihen(const NeueSendung& sendung, int64_t now, bool senden) const;
+  ApiResult<std::string> auftrag_einreihen(NeueSendung sendung, int64_t now, bool senden) const;
 };
 
 }  // namespace tamrek_app

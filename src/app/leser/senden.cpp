@@ -37,7 +37,7 @@ bool ist_mailadresse(std::string_view adresse) {
 
 }  // namespace
 
-ApiResult<std::string> Sicht::auftrag_einreihen(const NeueSendung& sendung, int64_t now, bool senden) const {
+ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now, bool senden) const {
   if (account.empty())
     return std::unexpected(ApiError::ablage("Ohne verbundenes Postfach gibt es keinen Absender."));
   if (const auto konten = TRY(store.accounts()); !std::ranges::count(konten, account))
@@ -63,7 +63,8 @@ ApiResult<std::string> Sicht::auftrag_einreihen(const NeueSendung& sendung, int6
                                            .html = sendung.html,
                                            .anhaenge = sendung.anhaenge},
                                           now, marke);
-  // Made first, so that the message itself is gone while its job is written: both are as large as its files.
+  // The files, the message and its job are equally large: each of them goes when the next is made.
+  sendung.anhaenge.clear();
   const std::string auftrag =
       mutation_json(senden ? tamrek_core::Mutation(tamrek_core::Send{marke, std::move(nachricht)})
                            : tamrek_core::Mutation(tamrek_core::SaveDraft{marke, std::move(nachricht)}));
@@ -81,14 +82,13 @@ ApiResult<std::string> Sicht::auftrag_einreihen(const NeueSendung& sendung, int6
   return marke;
 }
 
-ApiResult<std::string> Leser::senden_voll(const Kontowahl& konto, const NeueSendung& sendung, int64_t now) {
-  return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(sendung, now,
-                                                                                              true);
+ApiResult<std::string> Leser::senden_voll(const Kontowahl& konto, NeueSendung sendung, int64_t now) {
+  return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(
+      std::move(sendung), now, true);
 }
-ApiResult<std::string> Leser::entwurf_speichern(const Kontowahl& konto, const NeueSendung& sendung,
-                                                int64_t now) {
-  return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(sendung, now,
-                                                                                              false);
+ApiResult<std::string> Leser::entwurf_speichern(const Kontowahl& konto, NeueSendung sendung, int64_t now) {
+  return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(
+      std::move(sendung), now, false);
 }
 
 // ---- the note that a drafted answer exists

@@ -58,9 +58,9 @@ template <auto operation, bool senden>
 Antwort<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   const std::string marke(base::trim(brief.uebernahme));
   const std::vector<Anlage> mitgegeben = brief.anlagen;
-  const auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
+  auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
-  TRY((leser.*operation)(konto, sendung, now_ms()));
+  TRY((leser.*operation)(konto, std::move(sendung), now_ms()));
   state.uebernahmen->freigeben(marke);
   for (const Anlage& anlage : mitgegeben)
     anlagen::freigeben(anlagen::ordner(state.datenverzeichnis), anlage.marke);
