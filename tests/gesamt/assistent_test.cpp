@@ -77,6 +77,16 @@ TEST_F(GanzerAssistent, shows_an_answer_while_it_grows_and_stops_at_once) {
   EXPECT_LT(std::chrono::steady_clock::now() - beginn, std::chrono::seconds(3));
 }
 
+TEST_F(GanzerAssistent, answers_while_the_message_beside_it_is_still_being_assessed) {
+  dienst->pace(std::chrono::seconds(1));
+  const auto einschaetzung = programm->beginnen(
+      "assist", Json::object({{"id", nachricht("Rechnung 4711")["id"]}, {"erzwingen", true}}));
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  dienst->pace(std::chrono::milliseconds(0));
+  EXPECT_THAT(fragen("Hallo"), HasSubstr("Guten Tag"));
+  EXPECT_EQ(einschaetzung.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+}
+
 TEST_F(GanzerAssistent, goes_on_after_it_was_killed) {
   dienst->pace(std::chrono::milliseconds(50));
   rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}});

@@ -48,7 +48,7 @@ test("while an approval waits: it is void, and the job can be ended", async () =
   await tafel.getByText("abgelaufen", { exact: true }).waitFor();
   assert.equal(await tafel.getByRole("button", { name: "Freigeben" }).count(), 0);
   await tafel.getByRole("button", { name: "Stopp" }).click();
-  await tafel.getByText("sind gestoppt").waitFor();
+  await tafel.getByText("Gestoppt.").waitFor();
   assert.equal((await p.steuere("sent")).length, 0);
 });
 

@@ -57,6 +57,7 @@ Ergebnis<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
 
 Ergebnis<void> stoppen(AppState& state, Speicher& speicher) {
   TRY(speicher.abbrechen(now_ms()));
+  TRY(speicher.setzen("status", "Bereit"));  // what it said was of this job
   state.mitarbeiter->anhalten(speicher.gespraech);
   return {};
 }

@@ -67,13 +67,17 @@ private:
     const Einstellungen einstellungen = TRY(speicher_.einstellungen());
     if (einstellungen.aktiv && jetzt - letzte_aufnahme_ >= aufnahme_alle_ms / state_.zeitraffer)
       TRY(neues_aufnehmen(einstellungen, jetzt));
-    if (jetzt < nicht_vor_ || state_.modellarbeiten > 0) return false;
+    if (jetzt < nicht_vor_) return false;
     auto arbeit = TRY(speicher_.naechster());
     if (!arbeit) {
       // Where a deletion could not finish, the file was in use.
       if (!spuren_tilgen(speicher_)) nicht_vor_ = jetzt + pause_nach_fehler_ms / state_.zeitraffer;
       return false;
     }
+    // Work on the side leaves the model to the user. His own question doesn't wait for the assessment of the
+    // message that he has just opened.
+    const bool nebenher = arbeit->art != "chat" && arbeit->art != "freigabe";
+    if (nebenher && state_.modellarbeiten > 0) return false;
     TRY(speicher_.gespraech_waehlen(arbeit->inhalt["gespraech"].int64().value_or(1)));
 
     const int64_t id = arbeit->id;

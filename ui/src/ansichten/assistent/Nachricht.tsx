@@ -5,6 +5,7 @@ import { Ikone } from "../../teile/Ikone";
 import type { Chatnachricht } from "../../typenAssistent";
 import { Antwort, Weblink } from "./Antwort";
 import { Freigabekarte } from "./Freigabekarte";
+import { istObjekt, liesJson } from "./bloecke";
 import { liesFreigabe } from "./freigabe";
 import { sende } from "./gespraech";
 import { liesQuellen } from "./quellen";
@@ -57,13 +58,41 @@ export function Frage({ text }: { text: string }) {
   return <p className="qd-schritt">{entscheidung[1] ? "Freigegeben" : "Abgelehnt"}</p>;
 }
 
+/** What the program says in the assistant's place when a job has ended early. */
+const ABBRUCH = /^Auftrag \d+: (.+)$/s;
+const GESTOPPT = "Die Aufträge dieses Gesprächs sind gestoppt.";
+
+/** The sentence in the JSON that a model's server answers with. */
+function ohneJson(text: string): string {
+  const anfang = text.indexOf("{");
+  const json = anfang < 0 ? undefined : liesJson(text.slice(anfang));
+  const fehler = istObjekt(json) && istObjekt(json.error) ? json.error.message : undefined;
+  return typeof fehler === "string" ? text.slice(0, anfang) + fehler : text;
+}
+
+function vomProgramm(text: string): ReactNode {
+  const fehler = ABBRUCH.exec(text)?.[1];
+  if (fehler)
+    return (
+      <p className="qd-chatfehler">
+        <Ikone name="warning-circle" />
+        <span>{ohneJson(fehler)}</span>
+      </p>
+    );
+  if (text.startsWith(GESTOPPT))
+    return (
+      <p className="qd-schritt" title={text}>
+        Gestoppt.
+      </p>
+    );
+  const [, werkzeug, ergebnis] = BERICHT.exec(text) ?? [];
+  return werkzeug && ergebnis ? <Bericht werkzeug={werkzeug} ergebnis={ergebnis} /> : null;
+}
+
 const ROLLEN: Record<Chatnachricht["rolle"], (n: Chatnachricht, letzte: boolean) => ReactNode> = {
   nutzer: (n) => <Frage text={n.text} />,
-  assistent: (n, letzte) => {
-    const [, werkzeug, ergebnis] = BERICHT.exec(n.text) ?? [];
-    if (werkzeug && ergebnis) return <Bericht werkzeug={werkzeug} ergebnis={ergebnis} />;
-    return <Antwort text={n.text} onSatz={letzte ? sende : undefined} />;
-  },
+  assistent: (n, letzte) =>
+    vomProgramm(n.text) ?? <Antwort text={n.text} onSatz={letzte ? sende : undefined} />,
   fortschritt: (n) => <p className="qd-schritt">{n.text}</p>,
   zusammenfassung: (n) => (
     <details className="qd-zusammenfassung">

@@ -57,6 +57,14 @@ function Anbindungen() {
   );
 }
 
+/** What the program reports beside the conversation. */
+function Status() {
+  const { stand, nachrichten } = useSpeicher(chat);
+  const status = stand?.status ?? BEREIT;
+  const bekannt = stand?.wartend || status === BEREIT || nachrichten.at(-1)?.text.includes(status);
+  return <span title={status}>{bekannt ? "" : status}</span>;
+}
+
 /** Keys that lead elsewhere; all others must not reach the lists behind the panel. */
 const NACH_AUSSEN = /^[\d,nj]$/i;
 
@@ -105,7 +113,7 @@ export function Tafel() {
         {liste ? <Gespraechsliste onSchliessen={() => setListe(false)} /> : <Verlauf key={gespraech} />}
         <Eingabe />
         <footer>
-          <span title={stand?.status}>{stand?.wartend || stand?.status === BEREIT ? "" : stand?.status}</span>
+          <Status />
           <Anbindungen />
         </footer>
       </aside>

@@ -11,7 +11,7 @@ import { Anfang } from "./Anfang";
 import "./Verlauf.css";
 
 /** So many messages are there at first, and come more at a time on the way up. */
-const STUECK = 60;
+const STUECK = 30;
 /** So near to the end is at the end. A change of the layout moves the text that far, too. */
 const NAH = 8;
 
