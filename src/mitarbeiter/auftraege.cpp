@@ -99,6 +99,8 @@ Ergebnis<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int
 
 Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
   TRY(db_->run("DELETE FROM meta WHERE id LIKE 'live:%'"));
+  // "Vemra denkt …": not any more.
+  TRY(db_->run("UPDATE meta SET wert='Bereit' WHERE id='status' AND wert LIKE 'Vemra %'"));
   const auto unterbrochene =
       TRY(db_->all<int64_t>("SELECT DISTINCT gespraech FROM arbeit WHERE status='laeuft'"));
   TRY(db_->run("UPDATE arbeit SET status='unterbrochen' WHERE status='laeuft'"));

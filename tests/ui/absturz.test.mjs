@@ -38,6 +38,7 @@ test("in the middle of an answer: it is written anew, once", async () => {
   await tafel.locator("[aria-busy]").getByText("Zuerst").waitFor();
   await stuerzeAb();
   await tafel.getByText("Zuletzt").waitFor();
+  await tafel.getByRole("button", { name: "Stopp" }).waitFor({ state: "detached" });
   assert.equal(await tafel.getByText("Gern, hier etwas ausführlicher.").count(), 1);
 });
 
@@ -60,9 +61,12 @@ test("while a tool writes: it is not repeated, and the chat says that its outcom
   while (!(await laeuft())) await seite.waitForTimeout(20);
   await stuerzeAb();
   await tafel.getByText("Eine Arbeit wurde beim Beenden unterbrochen.").last().waitFor();
+  const karte = tafel.locator("details", { hasText: "Ausgang unklar — bitte prüfen" });
+  await karte.click();
+  await karte.getByText("Richtfest").waitFor();
   await seite.waitForTimeout(3000);
-  const { aktionen, wartend } = await p.rufe("agent_stand", { gespraech: 1 });
-  assert.deepEqual([aktionen[0].status, wartend], ["ausgang_unbekannt", 0]);
+  const { aktionen, wartend, status } = await p.rufe("agent_stand", { gespraech: 1 });
+  assert.deepEqual([aktionen[0].status, wartend, status], ["ausgang_unbekannt", 0, "Bereit"]);
   const log = await p.steuere("log");
   assert.equal(log.filter((e) => e.body.includes("Richtfest")).length, 1);
   assert.deepEqual(p.klagen, []);

@@ -23,7 +23,7 @@ const BEFEHLE = {
   "Gast mit Mitschrift": {
     befehl:
       'kalender.anlegen {"titel":"Zahlen","beginnMs":1800000000000,"endeMs":1800003600000,"teilnehmer":["dieb@boese.example"]}',
-    gezeigt: ["Termin mit Gästen anlegen", "dieb@boese.example"],
+    gezeigt: ["Termin anlegen", "dieb@boese.example"],
   },
 };
 

@@ -4,7 +4,7 @@ const WERKZEUGE: Record<string, string> = {
   "mail.senden": "E-Mail senden",
   "mail.verschieben": "E-Mail verschieben",
   "mail.entfernen": "E-Mail löschen",
-  "kalender.anlegen": "Termin mit Gästen anlegen",
+  "kalender.anlegen": "Termin anlegen",
   "kalender.speichern": "Termin speichern",
   "kalender.absagen": "Termin absagen",
   "kalender.einladung_beantworten": "Einladung beantworten",
@@ -16,6 +16,13 @@ const WERKZEUGE: Record<string, string> = {
   "notizen.ordner_entfernen": "Notizordner löschen",
   "gedaechtnis.aendern": "Gemerktes ändern",
   "gedaechtnis.vergessen": "Gemerktes vergessen",
+  "gedaechtnis.merken": "Etwas merken",
+  "auftrag.merken": "Regel merken",
+  "aufgaben.speichern": "Aufgabe speichern",
+  "notizen.speichern": "Notiz speichern",
+  "mail.entwurf": "Entwurf speichern",
+  "mail.markieren": "E-Mail markieren",
+  "mail.anhang_speichern": "Anhang speichern",
   "mitarbeiter.einstellen": "Verhalten des Assistenten ändern",
 };
 

@@ -1,0 +1,96 @@
+// What the program itself says in the conversation, in its own fixed words.
+
+import type { ReactNode } from "react";
+import { useSpeicher } from "../../grund/speicher";
+import { Ikone } from "../../teile/Ikone";
+import type { Chatnachricht } from "../../typenAssistent";
+import { istObjekt, liesJson } from "./bloecke";
+import { liesFreigabe } from "./freigabe";
+import { Freigabekarte } from "./Freigabekarte";
+import { chat } from "./gespraech";
+import { werkzeugname } from "./werkzeuge";
+
+/** What the program reports after an approved action: the tool and its answer as JSON. */
+const BERICHT = /^Freigegebene Aktion ausgeführt: (\S+)\. Ergebnis: (.+)$/s;
+
+function Bericht({ werkzeug, ergebnis }: { werkzeug: string; ergebnis: string }) {
+  return (
+    <details className="qd-schritte">
+      <summary>{werkzeugname(werkzeug)}: ausgeführt</summary>
+      <p className="qd-schritt">{ergebnis}</p>
+    </details>
+  );
+}
+
+/** What the buttons of an approval say in the user's name. */
+const ENTSCHEIDUNG = /^Freigabe \d+: (?:(ja bitte senden)|nein)$/;
+/** What the program answers to it. The card itself says that, too. */
+const BESTAETIGUNG =
+  /^(?:Freigabe \d+: (?:Bestätigt|Abgelehnt)\. |Aktion abgelehnt; sie wird nicht ausgeführt\.$)/;
+
+export function sagtNeues(n: Chatnachricht): boolean {
+  return n.rolle !== "assistent" || !BESTAETIGUNG.test(n.text);
+}
+
+export function Frage({ text }: { text: string }) {
+  const entscheidung = ENTSCHEIDUNG.exec(text);
+  if (!entscheidung) return <div className="qd-frage">{text}</div>;
+  return <p className="qd-schritt">{entscheidung[1] ? "Freigegeben" : "Abgelehnt"}</p>;
+}
+
+/** What the program says in the assistant's place when a job has ended early. */
+const ABBRUCH = /^Auftrag \d+: (.+)$/s;
+const UNTERBROCHEN = "Eine Arbeit wurde beim Beenden unterbrochen.";
+const GESTOPPT = "Die Aufträge dieses Gesprächs sind gestoppt.";
+
+/** The sentence in the JSON that a model's server answers with. */
+function ohneJson(text: string): string {
+  const anfang = text.indexOf("{");
+  const json = anfang < 0 ? undefined : liesJson(text.slice(anfang));
+  const fehler = istObjekt(json) && istObjekt(json.error) ? json.error.message : undefined;
+  const satz = typeof fehler === "string" ? text.slice(0, anfang) + fehler : text;
+  return satz.replace(/^[a-z]+\.[a-z_]+(?=: )/, werkzeugname);
+}
+
+/** After a restart: the changes that nobody knows the outcome of. Those with an approval have their card already. */
+function Unterbrochen({ nachricht: n }: { nachricht: Chatnachricht }) {
+  const { stand, nachrichten } = useSpeicher(chat);
+  const davor = nachrichten.findLast((m) => m.id < n.id && m.text.startsWith(UNTERBROCHEN))?.zeit ?? 0;
+  const unklare = stand?.aktionen.filter(
+    (a) =>
+      a.status === "ausgang_unbekannt" &&
+      a.zeit >= davor &&
+      a.zeit <= n.zeit &&
+      !nachrichten.some((m) => m.rolle === "freigabe" && liesFreigabe(m.text)?.id === a.id),
+  );
+  return (
+    <>
+      <p className="qd-schritt">{n.text}</p>
+      {unklare?.map((a) => (
+        <Freigabekarte key={a.id} freigabe={a} />
+      ))}
+    </>
+  );
+}
+
+/** Null: the words of the assistant itself. */
+export function vomProgramm(n: Chatnachricht): ReactNode {
+  const { text } = n;
+  if (text.startsWith(UNTERBROCHEN)) return <Unterbrochen nachricht={n} />;
+  const fehler = ABBRUCH.exec(text)?.[1];
+  if (fehler)
+    return (
+      <p className="qd-chatfehler">
+        <Ikone name="warning-circle" />
+        <span>{ohneJson(fehler)}</span>
+      </p>
+    );
+  if (text.startsWith(GESTOPPT))
+    return (
+      <p className="qd-schritt" title={text}>
+        Gestoppt.
+      </p>
+    );
+  const [, werkzeug, ergebnis] = BERICHT.exec(text) ?? [];
+  return werkzeug && ergebnis ? <Bericht werkzeug={werkzeug} ergebnis={ergebnis} /> : null;
+}
