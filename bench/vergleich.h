@@ -1,8 +1,8 @@
 #pragma once
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 
 // The frame of the benchmarks: prints how long something takes as a multiple of the bare work underneath it.
 //
@@ -13,20 +13,32 @@
 //   }
 namespace bench {
 
-inline double seconds(auto&& work) {
-  const auto anfang = std::chrono::steady_clock::now();
+// What a clock tells for a piece of work. Those of the processor count what this process or thread does
+// itself: other programs on the machine hardly change them.
+inline constexpr clockid_t wanduhr = CLOCK_MONOTONIC, prozessor = CLOCK_PROCESS_CPUTIME_ID,
+                           faden = CLOCK_THREAD_CPUTIME_ID;
+inline double seconds(auto&& work, clockid_t uhr = wanduhr) {
+  const auto stand = [uhr] {
+    timespec zeit{};
+    clock_gettime(uhr, &zeit);
+    return static_cast<double>(zeit.tv_sec) + static_cast<double>(zeit.tv_nsec) / 1e9;
+  };
+  const double anfang = stand();
   work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - anfang).count();
+  return stand() - anfang;
 }
 
 class Vergleich {
 public:
+  // The clock is for comparisons; limits are about what passes on the wall.
+  explicit Vergleich(clockid_t uhr = wanduhr) : uhr_(uhr) {}
+
   // Runs both in turn and takes the best time of each: other programs can only make a run slower.
   void operator()(const char* name, double grenze, auto&& eigenes, auto&& blankes, int runden = 9) {
-    double eigene = seconds(eigenes), blanke = seconds(blankes);
+    double eigene = seconds(eigenes, uhr_), blanke = seconds(blankes, uhr_);
     for (int i = 1; i < runden; ++i) {
-      blanke = std::min(blanke, seconds(blankes));
-      eigene = std::min(eigene, seconds(eigenes));
+      blanke = std::min(blanke, seconds(blankes, uhr_));
+      eigene = std::min(eigene, seconds(eigenes, uhr_));
     }
     zeile(name, grenze, eigene, blanke);
   }
@@ -54,6 +66,7 @@ public:
   int ergebnis() const { return alles_gut_ ? 0 : 1; }
 
 private:
+  clockid_t uhr_;
   bool alles_gut_ = true;
 };
 

@@ -10,7 +10,6 @@
 #include <unistd.h>
 
 #include <csignal>
-#include <ctime>
 #include <filesystem>
 #include <stdexcept>
 #include <thread>
@@ -33,14 +32,7 @@ T ok(std::expected<T, E> ergebnis) {
 }
 
 double cpu(auto&& arbeit) {
-  const auto stand = [] {
-    timespec zeit{};
-    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &zeit);
-    return static_cast<double>(zeit.tv_sec) + static_cast<double>(zeit.tv_nsec) / 1e9;
-  };
-  const double anfang = stand();
-  arbeit();
-  return stand() - anfang;
+  return bench::seconds(arbeit, bench::prozessor);
 }
 
 // Answers its address, and ends with the pipe.

@@ -6,21 +6,16 @@
 
 #include "app/dto/mail.h"
 #include "app/leser.h"
-#include "store/post.h"
+#include "postfach.h"
 #include "vergleich.h"
 
 // What the user waits for when a folder is opened or searched, on 100,000 messages, alone and while a sync
-// writes. Needs some 3 GB; a folder named as argument is kept and used again.
+// writes. Needs 1.5 GB.
+//
+//   bench_leser [FOLDER]    keeps the mailbox in this folder and uses it again, as bench_start does
 namespace {
 
-template <class T, class E>
-T ok(std::expected<T, E> ergebnis) {
-  if (!ergebnis) throw std::runtime_error(ergebnis.error().text());
-  if constexpr (!std::is_void_v<T>) return std::move(*ergebnis);
-}
-
-constexpr uint64_t menge = 100'000;
-constexpr const char* konto = "eva.muster@firma-beispiel.de";
+using bench::konto, bench::ok;
 
 // Reads the columns of a list with nothing around SQLite.
 class BlankeListe {
@@ -46,9 +41,9 @@ public:
     for (; sqlite3_step(stmt_) == SQLITE_ROW; ++zeilen)
       for (int i = 0; i < sqlite3_column_count(stmt_); ++i)
         if (sqlite3_column_type(stmt_, i) == SQLITE_TEXT)
-          bytes_ += *sqlite3_column_text(stmt_, i) + sqlite3_column_bytes(stmt_, i);
+          bytes_ = bytes_ + *sqlite3_column_text(stmt_, i) + sqlite3_column_bytes(stmt_, i);
         else
-          bytes_ += sqlite3_column_int64(stmt_, i);
+          bytes_ = bytes_ + sqlite3_column_int64(stmt_, i);
     sqlite3_reset(stmt_);
     if (zeilen != 10'000) throw std::runtime_error("expected 10,000 rows, not " + std::to_string(zeilen));
   }
@@ -73,35 +68,21 @@ void messen(bench::Vergleich& vergleich, tamrek_app::Leser& leser, BlankeListe& 
 }  // namespace
 
 int main(int argc, char** argv) {
-  std::string ordner = (std::filesystem::temp_directory_path() / "tamrek-bench-XXXXXX").string();
-  const bool behalten = argc > 1;
-  if (behalten)
-    ordner = argv[1];
-  else if (!mkdtemp(ordner.data()))
-    return 1;
-  struct Aufraeumen {
-    const std::string& ordner;
-    bool behalten;
-    ~Aufraeumen() {
-      if (!behalten) std::filesystem::remove_all(ordner);
-    }
-  } aufraeumen{ordner, behalten};
-
-  auto leser = ok(tamrek_app::Leser::oeffnen(ordner));
+  const bench::Ordner ordner(argc > 1 ? argv[1] : "");
+  const auto daten = ordner.pfad / "TAMREK";
+  auto leser = ok(tamrek_app::Leser::oeffnen(daten));
   auto& store = leser.store();
-  ok(store.set_meta("ms_konto", konto));
-  bench::Post post;
-  for (uint64_t i = ok(store.message_count(konto)); i < menge; ++i) ok(store.upsert_message(post.naechste()));
+  bench::fuellen(store, 100'000);
   std::string folder;
   uint32_t groesster = 0;
   for (const auto& [id, zaehler] : ok(store.ordner_zaehler(konto)))
     if (zaehler.gesamt > groesster) folder = id, groesster = zaehler.gesamt;
 
-  BlankeListe blank(ordner + "/tamrek.db", folder);
-  bench::Vergleich vergleich;
+  BlankeListe blank(daten / "tamrek.db", folder);
+  bench::Vergleich vergleich(bench::faden);
   messen(vergleich, leser, blank, folder, "");
   std::jthread sync([&](std::stop_token ende) {
-    auto eigener = ok(tamrek_store::Store::open(ordner + "/tamrek.db"));
+    auto eigener = ok(tamrek_store::Store::open(daten / "tamrek.db"));
     bench::Post nochmal;
     while (!ende.stop_requested()) {
       ok(eigener.upsert_message(nochmal.naechste()));

@@ -55,33 +55,32 @@ try {
       .first()
       .click();
     await seite.waitForTimeout(1000);
-    const klicks = [];
-    const blank = [];
-    for (let i = 0; i < 10; i++) {
-      const { id, name } = ordner[(i + 1) % 2];
-      klicks.push(await klick(name));
+    const zeiten = ordner.map(() => ({ klick: [], blank: [] }));
+    for (let i = 1; i <= 14; i++) {
+      const { id, name } = ordner[i % 2];
+      zeiten[i % 2].klick.push(await klick(name));
       await seite.waitForTimeout(400);
       const anfang = performance.now();
       await p.rufe("messages", { folder: id, anzahl: 100 });
-      blank.push(performance.now() - anfang);
+      zeiten[i % 2].blank.push(performance.now() - anfang);
     }
-    return [median(klicks), median(blank)];
+    return zeiten.map(({ klick, blank }) => [median(klick), median(blank)]);
   };
 
-  const berichte = (was, [zeit, blank]) =>
-    console.log(
-      `${was}: ${zeit.toFixed(0)} ms, bare ${blank.toFixed(0)} ms, x ${(zeit / blank).toFixed(1)}`,
+  const berichte = (wann, zeiten) =>
+    zeiten.forEach(([zeit, blank], i) =>
+      console.log(
+        `click on a folder with ${ordner[i].total} messages${wann}: ${zeit.toFixed(0)} ms, ` +
+          `bare ${blank.toFixed(1)} ms, x ${(zeit / blank).toFixed(1)}`,
+      ),
     );
-  console.log(
-    `folders with ${ordner.map((o) => o.total).join(" and ")} messages`,
-  );
   const allein = await messen();
-  berichte("click until the rows stand", allein);
+  berichte("", allein);
   await p.steuere("expire", { mailbox: p.gegenstellen.address }); // everything is listed once more
   const abgleich = p.rufe("sync_now");
-  berichte("the same while a sync runs", await messen());
+  berichte(", during a sync", await messen());
   await abgleich;
-  if (allein[0] > GRENZE_MS) process.exitCode = 1;
+  if (allein.some(([zeit]) => zeit > GRENZE_MS)) process.exitCode = 1;
 } finally {
   await p.beende();
 }

@@ -4,12 +4,13 @@
 #include <stdexcept>
 
 #include "base/unicode.h"
-#include "post.h"
+#include "postfach.h"
 #include "store/store.h"
 #include "vergleich.h"
 
-// The store against bare SQLite that runs the same statements, on 100,000 messages. Needs some 3 GB in the
-// temporary folder and a few minutes.
+// The store against bare SQLite that runs the same statements.
+//
+//   bench_store [number of messages]    20,000 take half a minute; the ratios stay the same with more
 namespace {
 
 using tamrek_core::Message;
@@ -123,25 +124,16 @@ private:
   sqlite3_stmt *begin_, *commit_, *bekannt_, *nachricht_, *adresse_, *kategorie_;
 };
 
-template <class T>
-T ok(tamrek_store::Result<T> ergebnis) {
-  if (!ergebnis) throw std::runtime_error(ergebnis.error().text());
-  if constexpr (!std::is_void_v<T>) return std::move(*ergebnis);
-}
+using bench::ok;
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  const int menge = argc > 1 ? std::atoi(argv[1]) : 100'000;
-  std::string ordner = (std::filesystem::temp_directory_path() / "tamrek-bench-XXXXXX").string();
-  if (!mkdtemp(ordner.data())) return 1;
-  struct Aufraeumen {
-    std::string& ordner;
-    ~Aufraeumen() { std::filesystem::remove_all(ordner); }
-  } aufraeumen{ordner};
-  const std::filesystem::path eigene = ordner + "/eigene.db", blanke = ordner + "/blanke.db";
+  const int menge = argc > 1 ? std::atoi(argv[1]) : 20'000;
+  const bench::Ordner ordner("");
+  const auto eigene = ordner.pfad / "eigene.db", blanke = ordner.pfad / "blanke.db";
 
-  bench::Vergleich vergleich;
+  bench::Vergleich vergleich(bench::prozessor);
   auto store = ok(tamrek_store::Store::open(eigene));
   ok(tamrek_store::Store::open(blanke));
   {
@@ -156,18 +148,22 @@ int main(int argc, char** argv) {
       werte.clear();
       for (int j = 0; j < 1000; ++j)
         werte.push_back(BlankesSpeichern::werte(block.emplace_back(post.naechste())));
-      eigene_zeit += bench::seconds([&] {
-        for (const Message& message : block) ok(store.upsert_message(message));
-      });
-      blanke_zeit += bench::seconds([&] {
-        for (size_t j = 0; j < block.size(); ++j) speichern(block[j], werte[j]);
-      });
+      eigene_zeit += bench::seconds(
+          [&] {
+            for (const Message& message : block) ok(store.upsert_message(message));
+          },
+          bench::prozessor);
+      blanke_zeit += bench::seconds(
+          [&] {
+            for (size_t j = 0; j < block.size(); ++j) speichern(block[j], werte[j]);
+          },
+          bench::prozessor);
     }
     vergleich.zeile("store all messages with full text", 1.5, eigene_zeit, blanke_zeit);
   }
 
   Blank db(eigene);
-  const std::string konto = "eva.muster@firma-beispiel.de";
+  const std::string konto = bench::konto;
   std::string ordner_id;
   uint32_t groesster = 0;
   for (const auto& [id, zaehler] : ok(store.ordner_zaehler(konto)))
@@ -181,7 +177,8 @@ int main(int argc, char** argv) {
   Blank::bind(liste, 1, konto);
   Blank::bind(liste, 2, ordner_id);
   vergleich(
-      "list of 10,000 rows", 1.5, [&] { ok(store.liste_in_folder(konto, ordner_id, 10'000)); },
+      "list of 10,000 rows", 1.5,
+      [&] { ok(store.liste(konto, ordner_id, 10'000, [](const tamrek_store::MessageRow&) {})); },
       [&] { Blank::run(liste); });
 
   auto* zaehler = db.prepare(
