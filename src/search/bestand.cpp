@@ -12,8 +12,14 @@ Vektorbestand::Ergebnis<Vektorbestand> Vektorbestand::neu(uint64_t breite, Vecto
 
 void Vektorbestand::eintragen(uint64_t nummer, std::string key) {
   naechste_ = std::max(naechste_, nummer + 1);
-  keys_.emplace(nummer, key);
-  nummern_.emplace(std::move(key), nummer);
+  keys_.emplace(nummer, &nummern_.emplace(std::move(key), nummer).first->first);
+}
+
+Vektorbestand::Paare Vektorbestand::paare() const {
+  Paare paare;
+  paare.reserve(keys_.size());
+  for (const auto& [nummer, key] : keys_) paare.emplace_back(nummer, *key);
+  return paare;
 }
 
 std::optional<uint64_t> Vektorbestand::nummer(std::string_view key) const {
@@ -56,7 +62,7 @@ Vektorbestand::Ergebnis<void> Vektorbestand::einsetzen(uint64_t nummer, const st
   if (vektor.size() != breite_) return std::unexpected("vector of another width");
   entfernen(key);
   if (const auto anderer = keys_.find(nummer); anderer != keys_.end())
-    entfernen(std::string(anderer->second));
+    entfernen(std::string(*anderer->second));
   if (menge_.contains(nummer)) TRY(menge_.remove(nummer));
   TRY(menge_.add(nummer, vektor));
   eintragen(nummer, key);
@@ -76,7 +82,7 @@ Vektorbestand::Ergebnis<std::vector<Hit>> Vektorbestand::suchen(const std::vecto
   if (menge_.size() == 0) return hits;
   for (const auto& [nummer, abstand] : TRY(menge_.search(query, k)))
     if (const auto key = keys_.find(nummer); key != keys_.end())
-      hits.push_back({key->second, 1.0f - abstand});
+      hits.push_back({*key->second, 1.0f - abstand});
   return hits;
 }
 

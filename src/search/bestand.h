@@ -30,7 +30,7 @@ public:
   Ergebnis<void> neu_aufbauen();  // leaves no traces of what was removed
 
   std::optional<uint64_t> nummer(std::string_view key) const;
-  Paare paare() const { return {keys_.begin(), keys_.end()}; }
+  Paare paare() const;
   const Vektormenge& menge() const { return menge_; }
   uint64_t breite() const { return breite_; }
   Ergebnis<std::vector<Hit>> suchen(const std::vector<float>& query, uint64_t k) const;
@@ -49,7 +49,7 @@ private:
   uint64_t breite_;
   VectorScalar scalar_;
   std::unordered_map<std::string, uint64_t, Streuung, std::equal_to<>> nummern_;
-  std::unordered_map<uint64_t, std::string> keys_;
+  std::unordered_map<uint64_t, const std::string*> keys_;  // those of nummern_
   uint64_t naechste_ = 0;
 };
 

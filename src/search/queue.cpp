@@ -69,19 +69,25 @@ QueueResult<QueueReport> ablegen(Store& store, SearchIndex& index, const Ladung&
 }
 
 QueueResult<uint64_t> nachtragen(Store& store, const SearchIndex& index, std::string_view account,
-                                 uint32_t limit, int64_t now, const std::set<std::string>& ordner_auslassen) {
-  std::vector<std::string> fehlend;
-  for (const auto& zeile : TRY(store.liste_in_account(account, limit))) {
-    const std::string key = tamrek_core::doc_key(account, zeile.id);
-    if (tamrek_core::automatische_nachricht(zeile.subject)) {
-      TRY(store.embed_cancel(key));
-      continue;
-    }
+                                 int64_t now, const std::set<std::string>& ordner_auslassen) {
+  // Nearly all mails have their vector, and this runs at every start: so it looks at the others only.
+  std::vector<std::string> ohne_vektor;
+  TRY(store.jede_kennung(account, [&](std::string_view id) {
+    if (!index.hat_vektor(tamrek_core::doc_key(account, id))) ohne_vektor.emplace_back(id);
+  }));
+  std::vector<std::pair<int64_t, std::string>> nach_alter;
+  for (const auto& kopf : TRY(store.koepfe(account, ohne_vektor))) {
+    const std::string key = tamrek_core::doc_key(account, kopf.id);
     // A text that used up its tries does not count as queued: an hour without the model would otherwise keep
     // it from ever getting a vector.
-    if (!ordner_auslassen.contains(zeile.folder) && !index.hat_vektor(key) && !TRY(store.embed_queued(key)))
-      fehlend.push_back(zeile.id);
+    if (tamrek_core::automatische_nachricht(kopf.subject))
+      TRY(store.embed_cancel(key));
+    else if (!ordner_auslassen.contains(kopf.folder) && !TRY(store.embed_queued(key)))
+      nach_alter.emplace_back(-kopf.received_at, kopf.id);
   }
+  std::ranges::sort(nach_alter);
+  std::vector<std::string> fehlend;
+  for (auto& [alter, id] : nach_alter) fehlend.push_back(std::move(id));
   // Whole texts are read for these only, and a few at a time: ten thousand mails may be a lot of text.
   uint64_t anzahl = 0;
   for (size_t ab = 0; ab < fehlend.size(); ab += portion) {

@@ -83,10 +83,9 @@ QueueResult<QueueReport> ablegen(tamrek_store::Store& store, SearchIndex& index,
 // Both together: has at most `limit` texts embedded.
 QueueResult<QueueReport> run_once(tamrek_store::Store& store, SearchIndex& index, Embedder& embedder,
                                   uint32_t limit);
-// Queues those of the account's newest `limit` mails that have neither a vector nor a try left in the queue;
-// answers how many.
+// Queues the account's mails that have neither a vector nor a try left in the queue; answers how many.
 QueueResult<uint64_t> nachtragen(tamrek_store::Store& store, const SearchIndex& index,
-                                 std::string_view account, uint32_t limit, int64_t now,
+                                 std::string_view account, int64_t now,
                                  const std::set<std::string>& ordner_auslassen);
 // Takes automatic messages out of the queue, once for each store; answers how many.
 QueueResult<uint64_t> autoantworten_austragen(tamrek_store::Store& store);

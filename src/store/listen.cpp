@@ -106,6 +106,25 @@ Result<std::vector<ItemId>> Store::delete_messages_older_than(std::string_view a
   return ids;
 }
 
+Result<void> Store::jede_kennung(std::string_view account,
+                                 const std::function<void(std::string_view)>& kennung) {
+  std::string id;
+  return db_->each(
+      "SELECT id FROM messages WHERE account = ?1",
+      [&](Row& row) {
+        row.read(id);
+        kennung(id);
+      },
+      account);
+}
+
+Result<std::vector<Nachrichtenkopf>> Store::koepfe(std::string_view account, const std::vector<ItemId>& ids) {
+  return db_->all<Nachrichtenkopf>(
+      "SELECT id, folder, subject, received_at FROM messages "
+      "WHERE account = ?1 AND id IN (SELECT value FROM json_each(?2))",
+      account, base::to_json(ids));
+}
+
 Result<std::vector<Indexzeile>> Store::indexzeilen(std::string_view account, const std::vector<ItemId>& ids) {
   return db_->all<Indexzeile>(INDEXZEILE "WHERE account = ?1 AND id IN (SELECT value FROM json_each(?2))",
                               account, base::to_json(ids));

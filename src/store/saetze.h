@@ -78,6 +78,14 @@ struct Empfaenger {
   std::vector<tamrek_core::Address> to, cc;
 };
 
+struct Nachrichtenkopf {
+  ItemId id;
+  FolderId folder;
+  std::string subject;
+  int64_t received_at = 0;
+  FIELDS(id, folder, subject, received_at)
+};
+
 // What the search indexes take of a message.
 struct Indexzeile {
   ItemId id;

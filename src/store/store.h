@@ -121,6 +121,9 @@ public:
   Result<std::vector<ItemId>> unvollstaendige_nachrichten(std::string_view account, std::string_view folder,
                                                           uint32_t n);
   Result<std::vector<ItemId>> delete_messages_older_than(std::string_view account, int64_t cutoff);
+  // All of the account, in no particular order; from an index alone.
+  Result<void> jede_kennung(std::string_view account, const std::function<void(std::string_view)>& kennung);
+  Result<std::vector<Nachrichtenkopf>> koepfe(std::string_view account, const std::vector<ItemId>& ids);
   Result<std::vector<Indexzeile>> indexzeilen(std::string_view account, const std::vector<ItemId>& ids);
   Result<std::vector<Indexzeile>> indexzeilen_in_account(std::string_view account, uint32_t n);
   // What the text index has yet to look at again, the oldest first. The store notes it with every change.

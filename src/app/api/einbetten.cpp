@@ -64,12 +64,11 @@ std::shared_ptr<tamrek_search::Embedder> Api::text_einbetter() {
 }
 
 ApiResult<uint64_t> Api::einbettungen_nachtragen(const std::string& konto, int64_t now) {
-  constexpr uint32_t alle = 1'000'000;
   std::set<std::string> auslassen;
   for (const auto& ordner : TRY(store().folders(konto)))
     if (!tamrek_sync::durchsuchbar(ordner)) auslassen.insert(ordner.id);
   TRY(queue::autoantworten_austragen(store()));
-  return TRY(queue::nachtragen(store(), index_, konto, alle, now, auslassen));
+  return TRY(queue::nachtragen(store(), index_, konto, now, auslassen));
 }
 
 }  // namespace tamrek_app
