@@ -52,7 +52,9 @@ Runde runde(AppState& state) {
   if ((*wieder)->einbetter() != modell) return Runde::weiter;  // the user has chosen another one meanwhile
   const auto abgelegt = queue::ablegen((*wieder)->store(), (*wieder)->index(), ladung);
   if (!abgelegt) leistung::fehler("Einbettungen nicht abgelegt: " + abgelegt.error().text());
-  return abgelegt && abgelegt->embedded > 0 ? Runde::weiter : Runde::spaeter;
+  // Without any failure a sync was just quicker with all of them.
+  const bool weiter = abgelegt && (abgelegt->embedded > 0 || abgelegt->deferred + abgelegt->given_up == 0);
+  return weiter ? Runde::weiter : Runde::spaeter;
 }
 
 }  // namespace
