@@ -169,8 +169,9 @@ struct Zeichenkette {
       if (!wert || !wert->text()) return std::nullopt;
       return std::string(base::first_chars(*wert->text(), laengste_vorschau));
     };
-    if (vollstaendig) return entziffert(std::string(roh));
-    std::string_view teil = roh;
+    constexpr size_t genug = 12 * laengste_vorschau;  // if every character is a pair of escapes
+    if (vollstaendig && roh.size() <= genug) return entziffert(std::string(roh));
+    std::string_view teil = roh.substr(0, genug);
     for (int i = 0; i < versuche; ++i) {
       if (auto vorschau = entziffert(std::string(teil) + '"')) return vorschau;
       if (teil.size() < 2) break;

@@ -26,7 +26,8 @@ public:
   std::expected<uint64_t, tamrek_agent::LlmError> breite_erfragen(std::stop_token stop) const {
     return anbieter_.breite_erfragen(std::move(stop));
   }
-  std::expected<Vektoren, tamrek_search::EmbedError> embed(const std::vector<std::string>& texte) override;
+  std::expected<Vektoren, tamrek_search::EmbedError> embed(const std::vector<std::string>& texte,
+                                                           std::stop_token stop = {}) override;
   std::string modellname() const override { return anbieter_.modell(); }
   Verbrauch verbrauch_nehmen() override { return {token_.exchange(0), aufrufe_.exchange(0)}; }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <expected>
 #include <set>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -38,7 +39,8 @@ class Embedder {
 public:
   using Vektoren = std::vector<std::vector<float>>;
   virtual ~Embedder() = default;
-  virtual std::expected<Vektoren, EmbedError> embed(const std::vector<std::string>& texte) = 0;
+  virtual std::expected<Vektoren, EmbedError> embed(const std::vector<std::string>& texte,
+                                                    std::stop_token stop = {}) = 0;
 };
 
 // Works without a model: a hashed bag of words, 64 wide, the same on every machine.
@@ -46,7 +48,8 @@ inline constexpr uint64_t demo_breite = 64;
 std::vector<float> embed_text(std::string_view text);
 class DemoEmbedder : public Embedder {
 public:
-  std::expected<Vektoren, EmbedError> embed(const std::vector<std::string>& texte) override;
+  std::expected<Vektoren, EmbedError> embed(const std::vector<std::string>& texte,
+                                            std::stop_token = {}) override;
 };
 
 // The store's or the index's error.

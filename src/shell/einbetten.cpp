@@ -22,15 +22,31 @@ enum class Runde { leer, weiter, spaeter };
 
 using Texte = std::vector<tamrek_store::EinbettAuftrag>;
 
-Texte wartende(AppState& state) {
-  constexpr uint32_t texte_je_anfrage = 64;
+// How many texts go into one request. A model on an ordinary computer may need a second for each, and an
+// answer that takes too long is lost with all its work.
+class Stapel {
+public:
+  uint32_t groesse() const { return groesse_; }
+  void gelungen(size_t texte, std::chrono::duration<double> dauer) {
+    const double passend = static_cast<double>(texte) * (soll / std::max(dauer, kuerzeste));
+    groesse_ = static_cast<uint32_t>(std::clamp(passend, 1.0, std::min(2.0 * groesse_, hoechstens)));
+  }
+  void gescheitert() { groesse_ = std::max(1u, groesse_ / 4); }
+
+private:
+  static constexpr std::chrono::duration<double> soll = 10s, kuerzeste = 1ms;
+  static constexpr double hoechstens = 64;
+  uint32_t groesse_ = 64;
+};
+
+Texte wartende(AppState& state, uint32_t hoechstens) {
   auto leser = state.leser->lock();
   if (!leser) return {};
-  return (*leser)->store().embed_pending(texte_je_anfrage, tamrek_store::Store::haengt_ab).value_or(Texte());
+  return (*leser)->store().embed_pending(hoechstens, tamrek_store::Store::haengt_ab).value_or(Texte());
 }
 
-Runde runde(AppState& state) {
-  auto texte = wartende(state);
+Runde runde(AppState& state, Stapel& stapel) {
+  auto texte = wartende(state, stapel.groesse());
   if (texte.empty()) return Runde::leer;
   auto kern = state.kern->lock();
   if (!kern) return Runde::leer;
@@ -39,12 +55,17 @@ Runde runde(AppState& state) {
   kern->loslassen();
   if (!einbetter) return Runde::spaeter;
 
+  const auto beginn = std::chrono::steady_clock::now();
   const queue::Ladung ladung = queue::rechnen(*einbetter, std::move(texte));
   // A model that cannot be reached says nothing about the texts; they keep their tries.
   const bool erreicht = std::ranges::none_of(ladung.vektoren, [](const auto& jeder) {
     return !jeder && jeder.error().art() == EmbedError::Art::Unreachable;
   });
-  if (!erreicht) return Runde::spaeter;
+  if (!erreicht) {
+    stapel.gescheitert();
+    return Runde::spaeter;
+  }
+  stapel.gelungen(ladung.texte.size(), std::chrono::steady_clock::now() - beginn);
 
   auto wieder = state.kern->lock();
   if (!wieder) return Runde::leer;
@@ -61,9 +82,11 @@ Runde runde(AppState& state) {
 
 void einbetten_starten(AppState& state) {
   state.pool->post([&state] {
+    Stapel stapel;
     while (pause(state, 3s)) {
       Runde ergebnis = Runde::weiter;
-      while ((ergebnis = runde(state)) == Runde::weiter) pause(state, 20ms);  // others want the kernel, too
+      while ((ergebnis = runde(state, stapel)) == Runde::weiter)
+        pause(state, 20ms);  // others want the kernel, too
       if (ergebnis == Runde::spaeter) pause(state, 60s);
     }
   });

@@ -82,7 +82,8 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
 }
 
 struct Modell : Einbetter {
-  std::expected<Vektoren, tamrek_search::EmbedError> embed(const std::vector<std::string>& texte) override {
+  std::expected<Vektoren, tamrek_search::EmbedError> embed(const std::vector<std::string>& texte,
+                                                           std::stop_token) override {
     verbrauch.aufrufe += 1;
     verbrauch.token += 10 * texte.size();
     return Vektoren(texte.size(), std::vector<float>(8, 0.5f));

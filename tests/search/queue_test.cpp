@@ -11,7 +11,7 @@ constexpr const char* anna = "anna@firma.example";
 
 // Answers what the test says, and the offline vectors when it says nothing.
 struct Modell : Embedder {
-  std::expected<Vektoren, EmbedError> embed(const std::vector<std::string>& texte) override {
+  std::expected<Vektoren, EmbedError> embed(const std::vector<std::string>& texte, std::stop_token) override {
     ++aufrufe;
     if (antwort) return *antwort;
     return DemoEmbedder().embed(texte);

@@ -15,8 +15,8 @@ using tamrek_search::EmbedError;
 namespace queue = tamrek_search::queue;
 
 std::expected<Endpunkteinbetter::Vektoren, EmbedError> Endpunkteinbetter::embed(
-    const std::vector<std::string>& texte) {
-  auto ergebnis = anbieter_.einbetten(texte);
+    const std::vector<std::string>& texte, std::stop_token stop) {
+  auto ergebnis = anbieter_.einbetten(texte, std::move(stop));
   if (!ergebnis) {
     const auto& fehler = ergebnis.error();
     return std::unexpected(fehler.am_endpunkt() ? EmbedError::unreachable(fehler.text())

@@ -82,7 +82,8 @@ struct OhneBedeutung {
 std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(AppState& state,
                                                                          const std::string& anfrage,
                                                                          const std::string& konto,
-                                                                         const std::string& ordner) {
+                                                                         const std::string& ordner,
+                                                                         std::stop_token stop) {
   const auto kern_nehmen = [&]() -> std::expected<base::Sperre<tamrek_app::Api>::Griff, OhneBedeutung> {
     auto kern = state.kern->try_lock();
     if (kern) return std::move(*kern);
@@ -98,7 +99,7 @@ std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(AppStat
   kern.loslassen();
   if (!einbetter) return gescheitert(einbetter.error());
   if (!*einbetter) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
-  const auto frage = (*einbetter)->embed({anfrage});
+  const auto frage = (*einbetter)->embed({anfrage}, std::move(stop));
   if (!frage) return gescheitert(frage.error());
   if (frage->empty()) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
 
@@ -119,7 +120,7 @@ struct Suchanfrage {
   DEFAULTED(nurAnhang, vonAdresse, nurBetreff, nachDatum)
 };
 
-Antwort<SuchergebnisDto> suche(AppState& state, Suchanfrage anfrage) {
+Antwort<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anfrage) {
   const tamrek_store::Suchfilter filter{.von_ms = anfrage.vonMs,
                                         .bis_ms = anfrage.bisMs,
                                         .von_adresse = std::string(base::trim(anfrage.vonAdresse)),
@@ -142,9 +143,11 @@ Antwort<SuchergebnisDto> suche(AppState& state, Suchanfrage anfrage) {
   SuchergebnisDto ergebnis = TRY(std::move(gesucht));
   if (base::blank(anfrage.query)) return ergebnis;
 
-  auto verwandt =
-      nach_bedeutung(state, anfrage.query, ergebnis.bereich == "alles" ? "" : account,
-                     ergebnis.bereich == "ordner" ? std::string(base::trim(*anfrage.ordner)) : "");
+  // A model takes its time, and what holds the words is there already.
+  leitung.zeigen(base::to_json(ergebnis));
+  auto verwandt = nach_bedeutung(state, anfrage.query, ergebnis.bereich == "alles" ? "" : account,
+                                 ergebnis.bereich == "ordner" ? std::string(base::trim(*anfrage.ordner)) : "",
+                                 leitung.stop());
   if (!verwandt) {
     ergebnis.bedeutung = std::move(verwandt.error().bedeutung);
     ergebnis.klage = std::move(verwandt.error().klage);

@@ -3,24 +3,23 @@
 const DEUTUNGEN: readonly (readonly [RegExp, string])[] = [
   [
     /Verbindung zustande|Servername ist unbekannt/,
-    "Der Dienst ist nicht erreichbar. Prüfe, ob er läuft und ob die Adresse unter Einstellungen → KI stimmt.",
+    "Der KI-Dienst ist nicht erreichbar. Prüfe, ob er läuft und ob die Adresse unter Einstellungen → KI stimmt.",
   ],
   [
     /nicht vertrauenswürdig/,
-    "Der Dienst kann nicht nachweisen, wer er ist; deshalb ging nichts an ihn. Frag den, der ihn betreibt.",
+    "Der KI-Dienst kann nicht nachweisen, wer er ist; deshalb ging nichts an ihn. Frag den, der ihn betreibt.",
   ],
   [
     /Sekunden (nicht geantwortet|lang nichts mehr)/,
     "Das Modell antwortet nicht. Versuch es später noch einmal; vielleicht ist es überlastet.",
   ],
-  [/Modell nicht erreichbar/, "Die Verbindung zum Modell ist abgerissen. Versuch es noch einmal."],
   [
     /Fenster des Modells/,
     "Die Nachricht ist zu lang für dieses Modell. Ein Modell mit grösserem Kontextfenster kann sie lesen.",
   ],
   [
     /Fehler \(40[13]\)/,
-    "Der Dienst nimmt den Schlüssel nicht an. Trag den richtigen unter Einstellungen → KI ein.",
+    "Der KI-Dienst nimmt den Schlüssel nicht an. Trag den richtigen unter Einstellungen → KI ein.",
   ],
   [
     /Fehler \(404\)/,
@@ -28,17 +27,19 @@ const DEUTUNGEN: readonly (readonly [RegExp, string])[] = [
   ],
   [
     /Fehler \(429\)/,
-    "Der Dienst nimmt gerade keine Anfragen mehr an: Es waren zu viele, oder das Guthaben ist verbraucht. Versuch es in ein paar Minuten noch einmal.",
+    "Der KI-Dienst nimmt gerade keine Anfragen mehr an: Es waren zu viele, oder das Guthaben ist verbraucht. Versuch es in ein paar Minuten noch einmal.",
   ],
   [
     /Fehler \(50[24]\)/,
     "Ein Server vor dem Modell hat die Verbindung beendet. Versuch es noch einmal; bleibt es dabei, helfen die Einzelheiten dem, der den Dienst betreibt.",
   ],
-  [/Fehler \(5\d\d\)/, "Der Dienst ist gestört. Versuch es später noch einmal."],
+  [/Fehler \(5\d\d\)/, "Der KI-Dienst ist gestört. Versuch es später noch einmal."],
   [
     /Fehler \(\d+\)/,
-    "Der Dienst lehnt die Anfrage ab. Vielleicht kann dieses Modell nicht in fester Form antworten; dann hilft ein anderes.",
+    "Der KI-Dienst lehnt die Anfrage ab. Vielleicht kann dieses Modell nicht in fester Form antworten; dann hilft ein anderes.",
   ],
+  // Stands before the endpoint's own answer, too.
+  [/Modell nicht erreichbar/, "Die Verbindung zum Modell ist abgerissen. Versuch es noch einmal."],
   [
     /nur nachgedacht|nur seinen Gedankengang/,
     "Das Modell hat nur nachgedacht und nichts geantwortet. Unter Einstellungen → KI zeigt „Vergleichen“, ob es ohne Nachdenken besser geht.",

@@ -12,6 +12,7 @@ import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leer, Leiste } from "../../teile/Zustand";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
+import { deuteModellfehler } from "../hilfe/modellfehler";
 import { detail } from "../lesen/detail";
 import { offen } from "./liste";
 import { NACHRICHTAKTIONEN, type Zeilenpost } from "./nachrichtaktionen";
@@ -39,7 +40,7 @@ export function Trefferliste() {
       <Ladebalken an={laedt} />
       <Fehlerleiste text={fehler} onErneut={sucheJetzt} />
       {hinweis && <Leiste>{hinweis}</Leiste>}
-      {ergebnis && !treffer.length && <Nichts text={text.trim()} bereich={bereich} />}
+      {ergebnis && !treffer.length && !laedt && <Nichts text={text.trim()} bereich={bereich} />}
       {treffer.length > 0 && (
         <Liste
           name="Treffer"
@@ -129,7 +130,10 @@ function nebenbei(e: Suchergebnis): string | null {
     );
   }
   if (e.bedeutung === "besetzt") saetze.push("Die Suche nach Bedeutung war gerade nicht möglich.");
-  if (e.bedeutung === "fehler" && e.klage) saetze.push(e.klage);
+  if (e.bedeutung === "fehler" && e.klage) {
+    const { satz, einzelheiten } = deuteModellfehler(e.klage);
+    saetze.push(einzelheiten ? `Die Suche nach Bedeutung ging nicht. ${satz}` : satz);
+  }
   return saetze.length ? saetze.join("\n") : null;
 }
 

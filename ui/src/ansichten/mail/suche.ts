@@ -1,7 +1,7 @@
 import { fehlertext } from "../../aufruf";
-import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { ausDatumsfeld } from "../../grund/zeit";
+import { leitung, type Leitung } from "../../leitung";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { liste, type Bezug } from "./liste";
@@ -43,26 +43,38 @@ export const suche = speicher<Suche>({
   laedt: false,
 });
 
-let lauf = 0;
+/** The search that runs; a newer one ends it. */
+let laufende: Leitung | null = null;
 let uhr: ReturnType<typeof setTimeout> | undefined;
 
 export function filtert(f: Suchfilter): boolean {
   return Object.entries(f).some(([name, wert]) => name !== "nachDatum" && Boolean(wert));
 }
 
+function lege(): void {
+  laufende?.lege();
+  laufende = null;
+}
+
 export async function sucheJetzt(): Promise<void> {
   clearTimeout(uhr);
   const { text, bereich, filter } = suche.lies();
   if (!text.trim() && !filtert(filter)) {
-    lauf++;
+    lege();
     suche.setze((s) => ({ ...s, ergebnis: null, fehler: null, laedt: false }));
     return;
   }
-  const meiner = ++lauf;
+  lege();
+  // What holds the words comes first, what means the same may take a model seconds.
+  const meine = leitung((bisher) => {
+    const ergebnis = JSON.parse(bisher) as Suchergebnis;
+    if (meine === laufende) suche.setze((s) => ({ ...s, ergebnis, fehler: null }));
+  });
+  laufende = meine;
   suche.setze((s) => ({ ...s, laedt: true }));
   const l = liste.lies();
   try {
-    const ergebnis = await befehle.suche({
+    const ergebnis = await meine.befehle.suche({
       query: text,
       bereich,
       konto: bereich === "alles" ? null : (l?.konto ?? postfaecher.lies().aktuell),
@@ -74,9 +86,9 @@ export async function sucheJetzt(): Promise<void> {
       nurBetreff: filter.nurBetreff,
       nachDatum: filter.nachDatum,
     });
-    if (meiner === lauf) suche.setze((s) => ({ ...s, ergebnis, fehler: null, laedt: false }));
+    if (meine === laufende) suche.setze((s) => ({ ...s, ergebnis, fehler: null, laedt: false }));
   } catch (e) {
-    if (meiner === lauf) suche.setze((s) => ({ ...s, fehler: fehlertext(e), laedt: false }));
+    if (meine === laufende) suche.setze((s) => ({ ...s, fehler: fehlertext(e), laedt: false }));
   }
 }
 
@@ -89,7 +101,7 @@ export function aendereSuche(neu: Partial<Pick<Suche, "text" | "bereich" | "filt
 
 export function schliesseSuche(): void {
   clearTimeout(uhr);
-  lauf++;
+  lege();
   suche.setze((s) => ({ ...s, text: "", filter: OHNE_FILTER, ergebnis: null, fehler: null, laedt: false }));
 }
 

@@ -2,7 +2,6 @@ import { useState } from "react";
 import { mehrzahl } from "../../../grund/text";
 import { Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
-import { Leiste } from "../../../teile/Zustand";
 import type { Modellangaben } from "../../../typenDienste";
 import { Fragestand, useFrage } from "../../hilfe/useFrage";
 import { Abschnitt } from "../Abschnitt";
@@ -10,13 +9,12 @@ import { Abschnitt } from "../Abschnitt";
 /** The model that finds mail by what it means. */
 export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaendert: () => void }) {
   const [modell, setModell] = useState(m.einbettModell);
-  const frage = useFrage<string>();
+  const frage = useFrage<void>();
   const setze = (neues: string) =>
     frage.stelle(neues ? "Das Modell wird gefragt" : "Wird abgeschaltet", async (ki) => {
-      const { verworfen } = await ki.einbett_modell_setzen({ modell: neues });
+      await ki.einbett_modell_setzen({ modell: neues });
       setModell(neues);
       onGeaendert();
-      return verworfen > 0 ? `${mehrzahl(verworfen, "Eintrag wird", "Einträge werden")} neu berechnet.` : "";
     });
   return (
     <Abschnitt
@@ -52,13 +50,19 @@ export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaend
         </div>
       </form>
       <Fragestand frage={frage} />
-      {frage.wert && <Leiste>{frage.wert}</Leiste>}
-      {m.einbettModell && m.einbettRueckstand > 0 && (
-        <p className="qd-rueckstand" role="status">
-          {mehrzahl(m.einbettRueckstand, "Nachricht wartet", "Nachrichten warten")} noch auf die Berechnung.
-          Bis dahin findet die Suche nur Wörter.
-        </p>
-      )}
+      {m.einbettModell && m.einbettRueckstand > 0 && <Rueckstand offen={m.einbettRueckstand} />}
     </Abschnitt>
+  );
+}
+
+function Rueckstand({ offen }: { offen: number }) {
+  const [anfangs, setAnfangs] = useState(offen);
+  if (offen > anfangs) setAnfangs(offen);
+  return (
+    <div className="qd-rueckstand" role="status">
+      <progress max={anfangs} value={anfangs - offen} aria-label="Berechnung der Nachrichten" />
+      {mehrzahl(offen, "Nachricht wartet", "Nachrichten warten")} noch auf die Berechnung. Bis dahin findet
+      die Suche nur Wörter.
+    </div>
   );
 }

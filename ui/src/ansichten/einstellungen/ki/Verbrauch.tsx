@@ -32,6 +32,8 @@ const ANLASS: Record<string, string> = {
 
 const wochentag = new Intl.DateTimeFormat("de-DE", { weekday: "long", day: "numeric", month: "long" });
 
+const kurzerTag = new Intl.DateTimeFormat("de-DE", { day: "numeric", month: "numeric" });
+
 const ZEITRAUM = [
   [1, "Heute"],
   [7, "7 Tage"],
@@ -73,9 +75,13 @@ export function Verbrauch({ auchLeer }: { auchLeer: boolean }) {
           </p>
           {tage > 1 && (
             <div className="qd-verbrauchstage" role="img" aria-label="Token je Tag">
-              {wert.tage.map((t) => (
+              {wert.tage.map((t, i) => (
                 <span key={t.ms} title={`${wochentag.format(t.ms)}: ${zahl(t.token)} Token`}>
-                  <i style={{ height: `${(100 * t.token) / hoechster}%` }} />
+                  {tage <= 7 && t.token > 0 && <b>{zahl(t.token)}</b>}
+                  <i style={{ height: `${(60 * t.token) / hoechster}px` }} />
+                  <small>
+                    {(tage <= 7 || (wert.tage.length - 1 - i) % 7 === 3) && kurzerTag.format(t.ms)}
+                  </small>
                 </span>
               ))}
             </div>
