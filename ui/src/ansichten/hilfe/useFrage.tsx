@@ -103,7 +103,7 @@ function Wartezeile({ was, onAbbrechen }: { was: string; onAbbrechen: () => void
   return (
     <div className="qd-wartezeile" role="status">
       <i className="ph ph-circle-notch" aria-hidden="true" />
-      <span>{was} …</span>
+      <span>{was}&nbsp;…</span>
       {sekunden > 2 && <small aria-hidden="true">{sekunden} s</small>}
       <Knopf klein art="leise" onClick={onAbbrechen}>
         Abbrechen
