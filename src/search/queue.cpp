@@ -63,8 +63,9 @@ QueueResult<QueueReport> ablegen(Store& store, SearchIndex& index, const Ladung&
       ++report.embedded;
     }
   }
-  if (report.embedded > 0) TRY(index.sichern(false));
   report.backlog = TRY(store.embed_backlog());
+  // The last ones would have to be made once more if the program ended now.
+  if (report.embedded > 0) TRY(index.sichern(/*force=*/report.backlog == 0));
   return report;
 }
 
