@@ -98,44 +98,47 @@ Ergebnis<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int
 }
 
 Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
-  TRY(db_->run("DELETE FROM meta WHERE id LIKE 'live:%'"));
-  // "Vemra denkt …": not any more.
-  TRY(db_->run("UPDATE meta SET wert='Bereit' WHERE id='status' AND wert LIKE 'Vemra %'"));
-  const auto unterbrochene =
-      TRY(db_->all<int64_t>("SELECT DISTINCT gespraech FROM arbeit WHERE status='laeuft'"));
-  TRY(db_->run("UPDATE arbeit SET status='unterbrochen' WHERE status='laeuft'"));
-  // What ran when the process ended may or may not have happened, and no approval outlives it.
-  TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
-  // Where the user had already said yes, he has to know.
-  TRY(db_->run(
-      "INSERT INTO nachrichten(rolle,text,zeit,gespraech) SELECT 'assistent','Freigabe '||id||' ist beim "
-      "Beenden verfallen; die Aktion wurde nicht ausgeführt. Bitte bei Bedarf neu vorbereiten lassen.',?,"
-      "gespraech FROM aktionen WHERE status='bestaetigt'",
-      now));
-  TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status IN ('freigabe','bestaetigt')"));
-  TRY(db_->run("UPDATE arbeit SET status='abgelaufen' WHERE art='freigabe' AND status='wartet'"));
+  // All of it or nothing: the chat reads the same tables, and the process may end again at any moment.
+  return db_->transaction([&]() -> Ergebnis<void> {
+    TRY(db_->run("DELETE FROM meta WHERE id LIKE 'live:%'"));
+    // "Vemra denkt …": not any more.
+    TRY(db_->run("UPDATE meta SET wert='Bereit' WHERE id='status' AND wert LIKE 'Vemra %'"));
+    const auto unterbrochene =
+        TRY(db_->all<int64_t>("SELECT DISTINCT gespraech FROM arbeit WHERE status='laeuft'"));
+    TRY(db_->run("UPDATE arbeit SET status='unterbrochen' WHERE status='laeuft'"));
+    // What ran when the process ended may or may not have happened, and no approval outlives it.
+    TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
+    // Where the user had already said yes, he has to know.
+    TRY(db_->run(
+        "INSERT INTO nachrichten(rolle,text,zeit,gespraech) SELECT 'assistent','Freigabe '||id||' ist beim "
+        "Beenden verfallen; die Aktion wurde nicht ausgeführt. Bitte bei Bedarf neu vorbereiten lassen.',?,"
+        "gespraech FROM aktionen WHERE status='bestaetigt'",
+        now));
+    TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status IN ('freigabe','bestaetigt')"));
+    TRY(db_->run("UPDATE arbeit SET status='abgelaufen' WHERE art='freigabe' AND status='wartet'"));
 
-  // Decided and finished, but the job that asked has not heard of it.
-  for (const Ausgang& jeder :
-       TRY(db_->all<Ausgang>("SELECT a.id,a.status,a.ergebnis FROM aktionen a JOIN arbeit b ON b.id=a.arbeit "
-                             "WHERE b.status='freigabe' AND a.status IN ('erledigt','abgelehnt')")))
-    TRY(rueckmeldung(jeder.aktion, Json::object({{"status", jeder.status},
-                                                 {"ergebnis", Json::parse(jeder.ergebnis).value_or(Json())},
-                                                 {"hinweis", "Bereits bearbeitet. Nicht wiederholen."}})));
+    // Decided and finished, but the job that asked has not heard of it.
+    for (const Ausgang& jeder : TRY(db_->all<Ausgang>(
+             "SELECT a.id,a.status,a.ergebnis FROM aktionen a JOIN arbeit b ON b.id=a.arbeit "
+             "WHERE b.status='freigabe' AND a.status IN ('erledigt','abgelehnt')")))
+      TRY(rueckmeldung(jeder.aktion, Json::object({{"status", jeder.status},
+                                                   {"ergebnis", Json::parse(jeder.ergebnis).value_or(Json())},
+                                                   {"hinweis", "Bereits bearbeitet. Nicht wiederholen."}})));
 
-  TRY(
-      db_->run("UPDATE arbeit SET status='wartet' WHERE status='unterbrochen' AND art!='freigabe' AND NOT "
-               "EXISTS(SELECT 1 FROM aktionen WHERE arbeit=arbeit.id AND status IN "
-               "('ausgang_unbekannt','ausgang_pruefen'))"));
-  for (const int64_t jedes : unterbrochene) {
-    gespraech = jedes;
-    TRY(nachricht("assistent",
-                  "Eine Arbeit wurde beim Beenden unterbrochen. Bitte das Aktionsprotokoll prüfen; ich "
-                  "wiederhole Schreibaktionen nicht automatisch.",
-                  now));
-  }
-  gespraech = 1;
-  return {};
+    TRY(
+        db_->run("UPDATE arbeit SET status='wartet' WHERE status='unterbrochen' AND art!='freigabe' AND NOT "
+                 "EXISTS(SELECT 1 FROM aktionen WHERE arbeit=arbeit.id AND status IN "
+                 "('ausgang_unbekannt','ausgang_pruefen'))"));
+    for (const int64_t jedes : unterbrochene) {
+      gespraech = jedes;
+      TRY(nachricht("assistent",
+                    "Eine Arbeit wurde beim Beenden unterbrochen. Bitte das Aktionsprotokoll prüfen; ich "
+                    "wiederhole Schreibaktionen nicht automatisch.",
+                    now));
+    }
+    gespraech = 1;
+    return {};
+  });
 }
 
 }  // namespace tamrek::mitarbeiter

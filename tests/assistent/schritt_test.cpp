@@ -77,6 +77,31 @@ TEST_F(Assistent, does_nothing_after_a_no_or_a_stop) {
   EXPECT_EQ(OK(leser().postausgang()).size(), 0u);
 }
 
+TEST_F(Assistent, sends_nothing_when_it_is_stopped_while_the_files_are_fetched) {
+  const std::string kennung = mail("bernd@kunde.example", "Maße", "anbei", {{"Maße.csv", "2 m"}});
+  modell->ruft(
+      "mail.senden",
+      {{"an", Json::list({"a@b.example"})},
+       {"betreff", "Maße"},
+       {"text", "anbei"},
+       {"anhaenge", Json::list({Json::object({{"kennung", kennung}, {"anhang", anhang(kennung)}})})}});
+  auftrag("Schick das an a");
+  sagen("ja");
+  const size_t vorher = anbieter.http.count("GetAttachment");
+  anbieter.http.fault(
+      {.kind = server::Fault::Kind::delay, .match = "GetAttachment", .duration = std::chrono::seconds(1)});
+  const std::jthread nutzer([&] {
+    while (anbieter.http.count("GetAttachment") == vorher)
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    auto eigener = OK(Speicher::oeffnen(daten.pfad));
+    OK(eigener.abbrechen(now_ms()));
+  });
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt");
+  EXPECT_EQ(OK(leser().postausgang()).size(), 0u);
+  EXPECT_TRUE(site.sent().empty());
+}
+
 TEST_F(Assistent, refuses_a_yes_when_what_it_was_for_has_changed) {
   const std::string kennung = mail("bernd@kunde.example", "Angebot", "Passt der Preis?");
   modell->ruft("mail.senden",

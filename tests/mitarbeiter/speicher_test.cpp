@@ -149,6 +149,25 @@ TEST_F(Assistentenspeicher, ARestartRepeatsNoAction) {
   EXPECT_THAT(letzte_nachricht(), HasSubstr("beim Beenden unterbrochen"));
 }
 
+// The process can end once more while it recovers, and the chat looks at these tables meanwhile.
+TEST_F(Assistentenspeicher, ARestartIsDealtWithAsAWhole) {
+  ok(speicher.auftrag("chat", Json::object(), jetzt));
+  const int64_t arbeit = ok(speicher.naechster())->id;
+  ok(speicher.status(arbeit, "laeuft"));
+  const int64_t aktion = ok(speicher.aktion(arbeit, "mail.senden", Json::object(), "laeuft", jetzt));
+  const auto nachrichten = ok(speicher.verlauf(100)).size();
+  // Fails at the last step, the message.
+  speicher.db()
+      .script("CREATE TRIGGER voll BEFORE INSERT ON nachrichten BEGIN SELECT RAISE(ABORT,'voll'); END")
+      .value();
+  EXPECT_FALSE(speicher.wiederanlauf(jetzt));
+  EXPECT_EQ(status_von(aktion), "laeuft");
+  speicher.db().script("DROP TRIGGER voll").value();
+  ok(speicher.wiederanlauf(jetzt));
+  EXPECT_EQ(status_von(aktion), "ausgang_unbekannt");
+  EXPECT_EQ(ok(speicher.verlauf(100)).size(), nachrichten + 1);
+}
+
 TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
   EXPECT_FALSE(speicher.ereignisse(ordner, jetzt));  // no mailbox yet
   auto store = tamrek_store::Store::open(ordner / "tamrek.db").value();

@@ -46,7 +46,6 @@ public:
   Arbeiter(AppState& state, Speicher speicher) : state_(state), speicher_(std::move(speicher)) {}
 
   [[noreturn]] void arbeiten() {
-    (void)speicher_.wiederanlauf(now_ms());
     for (;;) {
       const int64_t jetzt = now_ms();
       const auto getan = takt(jetzt);
@@ -64,6 +63,10 @@ private:
   // Answers whether there was a job.
   Ergebnis<bool> takt(int64_t jetzt) {
     speicher_.gespraech = 1;
+    if (!angelaufen_) {  // until then nobody knows what may still be done
+      TRY(speicher_.wiederanlauf(jetzt));
+      angelaufen_ = true;
+    }
     const Einstellungen einstellungen = TRY(speicher_.einstellungen());
     if (einstellungen.aktiv && jetzt - letzte_aufnahme_ >= aufnahme_alle_ms / state_.zeitraffer)
       TRY(neues_aufnehmen(einstellungen, jetzt));
@@ -105,19 +108,22 @@ private:
     if (gemerkt) std::from_chars(gemerkt->data(), gemerkt->data() + gemerkt->size(), letzter);
     if (!gemerkt) TRY(speicher_.setzen("proaktiv", std::to_string(jetzt)));
     if (!einstellungen.proaktiv || jetzt - letzter < tag_ms) return {};
-    TRY(speicher_.auftrag(
-        "impuls",
-        Json::object(
-            {{"anlass",
-              "Prüfe kurz offene Aufgaben und anstehende Termine. Wenn sinnvoll, mache einen konkreten "
-              "Vorschlag und frage nach einem passenden Arbeitsauftrag. Keine neue Aufgabe ohne Nutzerregel "
-              "erstellen. Keine Meldung, wenn nichts Sinnvolles ansteht."}}),
-        jetzt));
-    return speicher_.setzen("proaktiv", std::to_string(jetzt));
+    return speicher_.db().transaction([&]() -> Ergebnis<void> {
+      TRY(speicher_.auftrag(
+          "impuls",
+          Json::object({{"anlass",
+                         "Prüfe kurz offene Aufgaben und anstehende Termine. Wenn sinnvoll, mache einen "
+                         "konkreten Vorschlag und frage nach einem passenden Arbeitsauftrag. Keine neue "
+                         "Aufgabe ohne Nutzerregel erstellen. Keine Meldung, wenn nichts Sinnvolles "
+                         "ansteht."}}),
+          jetzt));
+      return speicher_.setzen("proaktiv", std::to_string(jetzt));
+    });
   }
 
   AppState& state_;
   Speicher speicher_;
+  bool angelaufen_ = false;
   int64_t letzte_aufnahme_ = 0, nicht_vor_ = 0;
 };
 

@@ -7,6 +7,7 @@
 #include "app/leser.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "mitarbeiter/aufbewahrung.h"
 #include "shell/mitarbeiter/benennen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/mail.h"
@@ -108,12 +109,13 @@ Ergebnis<void> neue_aufgabe_pruefen(const Gang& gang, Aufruf& aufruf) {
   return {};
 }
 
-// Whether the model may by now repeat what strangers have written. Earlier answers of the conversation count,
-// too, because it sees them.
+// Whether the model may by now repeat what strangers have written. Earlier jobs count, too: it sees their
+// answers, and what they remembered in any conversation of the topic.
 Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
   if (!gang.im_chat() || !gang.inhalt["kontext"].is_null() || gang.inhalt["dialog"].size() > 0) return true;
   return TRY(gang.speicher.db().one<bool>(
-      "SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech=? AND id<? AND (art!='chat' OR "
+      "SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech IN " ARCHIV
+      " AND id<? AND (art!='chat' OR "
       "coalesce(json_array_length(inhalt,'$.dialog'),0)>0 OR json_extract(inhalt,'$.kontext') IS NOT NULL))",
       gang.speicher.gespraech, gang.id));
 }
@@ -152,18 +154,23 @@ Ausgang rufen(Gang& gang, const Aufruf& aufruf) {
   if (anbindungen::ist_werkzeugname(name))
     return {anbindungen::ausfuehren(gang.state.datenverzeichnis, name, argumente)};
   if (const auto* werkzeug = eigenes(name)) return {werkzeug->rumpf(gang, argumente)};
-  if (mail::ist_schreibwerkzeug(name)) return {mail::ausfuehren(gang.state, name, argumente)};
+  bool gestoppt = false;  // while the tool waited for the mailbox or for files
+  const auto noch_erlaubt = [&]() -> Antwort<void> {
+    const auto abgebrochen = gang.speicher.abgebrochen(gang.id);
+    if (!abgebrochen) return std::unexpected(abgebrochen.error().text());
+    gestoppt = *abgebrochen;
+    if (gestoppt) return std::unexpected("Der Auftrag wurde gestoppt.");
+    return {};
+  };
+  if (mail::ist_schreibwerkzeug(name)) {
+    auto ergebnis = mail::ausfuehren(gang.state, name, argumente, noch_erlaubt);
+    return {std::move(ergebnis), gestoppt};
+  }
   if (name == "aufgaben.speichern" && argumente["kennung"].text_or().empty()) {
     auto schon_da = doppelte_aufgabe(gang, argumente);
     if (!schon_da) return {std::unexpected(std::move(schon_da).error())};
     if (*schon_da) return {std::move(**schon_da)};
   }
-  bool gestoppt = false;  // while the tool waited for the mailbox
-  const auto noch_erlaubt = [&]() -> Antwort<void> {
-    gestoppt = gang.speicher.abgebrochen(gang.id).value_or(true);
-    if (gestoppt) return std::unexpected("Der Auftrag wurde gestoppt.");
-    return {};
-  };
   auto ergebnis = werkzeuge::ausfuehren(gang.state, *werkzeuge::finden(name), argumente, noch_erlaubt);
   return {std::move(ergebnis), gestoppt};
 }
@@ -202,6 +209,7 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   const Json ergebnis =
       ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error()}});
   return gang.speicher.db().transaction([&]() -> Ergebnis<void> {
+    if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
     TRY(quellen_zeigen(gang.speicher, aufruf, ergebnis));
     return weiter(gang, aufruf, base::first_chars(ergebnis.write(), ergebnis_zeichen));
   });

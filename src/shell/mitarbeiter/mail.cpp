@@ -137,7 +137,8 @@ Antwort<void> vorbereiten(AppState& state, Json& argumente) {
   return {};
 }
 
-Antwort<Json> ausfuehren(AppState& state, std::string_view name, const Json& argumente) {
+Antwort<Json> ausfuehren(AppState& state, std::string_view name, const Json& argumente,
+                         const werkzeuge::Einspruch& noch_erlaubt) {
   const auto gefunden = TRY(bezug(state, argumente));
   if ((gefunden ? gefunden->merkmal : Json()) != argumente[merkmal_bezug])
     return std::unexpected("Die Bezugsnachricht wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
@@ -157,6 +158,7 @@ Antwort<Json> ausfuehren(AppState& state, std::string_view name, const Json& arg
                                         .anhaenge = std::move(anhaenge.dateien)};
   const tamrek_app::Kontowahl konto = argumente["konto"].text_or();
   const bool entwurf = name == "mail.entwurf";
+  TRY(noch_erlaubt());
   const std::string marke = entwurf ? TRY(leser.entwurf_speichern(konto, sendung, now_ms()))
                                     : TRY(leser.senden_voll(konto, sendung, now_ms()));
   if (gefunden) vermerken(leser, *gefunden, name, argumente);

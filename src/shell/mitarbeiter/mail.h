@@ -1,6 +1,7 @@
 #pragma once
 
 #include "shell/mitarbeiter/gang.h"
+#include "shell/werkzeuge/werkzeuge.h"
 
 // The assistant's mail goes out exactly as the user has seen it: preparing a call completes it and marks it
 // with fingerprints of all that it refers to, and carrying it out refuses when one of them has changed.
@@ -9,6 +10,8 @@ namespace tamrek::mitarbeiter::mail {
 bool ist_schreibwerkzeug(std::string_view name);  // "mail.senden" and "mail.entwurf"
 // Precondition: the arguments hold no marks yet.
 Antwort<void> vorbereiten(AppState& state, Json& argumente);
-Antwort<Json> ausfuehren(AppState& state, std::string_view name, const Json& argumente);
+// `noch_erlaubt` is asked when all files are there, just before the mail is queued.
+Antwort<Json> ausfuehren(AppState& state, std::string_view name, const Json& argumente,
+                         const werkzeuge::Einspruch& noch_erlaubt);
 
 }  // namespace tamrek::mitarbeiter::mail
