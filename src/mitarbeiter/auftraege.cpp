@@ -117,10 +117,13 @@ Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
     TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status IN ('freigabe','bestaetigt')"));
     TRY(db_->run("UPDATE arbeit SET status='abgelaufen' WHERE art='freigabe' AND status='wartet'"));
 
-    // Decided and finished, but the job that asked has not heard of it.
+    // Decided and finished, but the job that asked has not heard of it. What it did before it asked doesn't
+    // count: it knows that, and what it waits for has not been done.
     for (const Ausgang& jeder : TRY(db_->all<Ausgang>(
              "SELECT a.id,a.status,a.ergebnis FROM aktionen a JOIN arbeit b ON b.id=a.arbeit "
-             "WHERE b.status='freigabe' AND a.status IN ('erledigt','abgelehnt')")))
+             "WHERE b.status='freigabe' AND a.status IN ('erledigt','abgelehnt') AND a.id=(SELECT max(id) "
+             "FROM "
+             "aktionen WHERE arbeit=b.id)")))
       TRY(rueckmeldung(jeder.aktion, Json::object({{"status", jeder.status},
                                                    {"ergebnis", Json::parse(jeder.ergebnis).value_or(Json())},
                                                    {"hinweis", "Bereits bearbeitet. Nicht wiederholen."}})));

@@ -102,6 +102,19 @@ TEST_F(Assistent, sends_nothing_when_it_is_stopped_while_the_files_are_fetched) 
   EXPECT_TRUE(site.sent().empty());
 }
 
+TEST_F(Assistent, takes_no_sent_mail_for_a_failure) {
+  modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
+  auftrag("Schreib a");
+  OK(
+      speicher.db().script("CREATE TRIGGER voll BEFORE UPDATE ON aktionen WHEN new.status='erledigt' BEGIN "
+                           "SELECT RAISE(ABORT,'voll'); END"));
+  EXPECT_THAT(auftrag("ja"), HasSubstr("Die Aktion ist ausgeführt"));
+  OK(speicher.db().script("DROP TRIGGER voll"));
+  OK(speicher.wiederanlauf(now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(aktionen(), "mail.senden ausgang_unbekannt");
+}
+
 TEST_F(Assistent, refuses_a_yes_when_what_it_was_for_has_changed) {
   const std::string kennung = mail("bernd@kunde.example", "Angebot", "Passt der Preis?");
   modell->ruft("mail.senden",
@@ -194,6 +207,20 @@ TEST_F(Assistent, repeats_no_change_after_a_restart) {
   EXPECT_EQ(status(2), "unterbrochen");
   EXPECT_THAT(aktionen(), HasSubstr("ausgang_unbekannt"));
   EXPECT_THAT(letzte(), HasSubstr("Aktionsprotokoll prüfen"));
+}
+
+// The model would hear that the mail was dealt with, and say so to the user.
+TEST_F(Assistent, takes_no_expired_approval_for_done_after_a_restart) {
+  modell->ruft("notizen.speichern", {{"titel", "Kran"}, {"text", "prüfen"}});
+  modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
+  auftrag("Notier das und schreib a");
+  ASSERT_EQ(aktionen(), "notizen.speichern erledigt, mail.senden freigabe");
+  OK(speicher.wiederanlauf(now_ms()));
+  const size_t gefragt = modell->gefragt.size();
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(modell->gefragt.size(), gefragt);
+  EXPECT_EQ(aktionen(), "notizen.speichern erledigt, mail.senden abgelaufen");
+  EXPECT_EQ(status(1), "freigabe");
 }
 
 TEST_F(Assistent, asks_again_when_an_answer_is_no_use) {

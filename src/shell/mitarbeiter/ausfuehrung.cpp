@@ -215,6 +215,15 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   });
 }
 
+// What is done is done, whatever becomes of its record: nobody may take it for a failure and do it again.
+Ergebnis<void> vermerkt(const Aufruf& aufruf, const Ergebnis<void>& vermerk) {
+  if (vermerk) return {};
+  return std::unexpected(
+      aufruf.werkzeug +
+      ": Die Aktion ist ausgeführt, nur ihr Protokoll ließ sich nicht speichern. Bitte nicht wiederholen. (" +
+      vermerk.error().text() + ")");
+}
+
 // The record says "laeuft" before anything happens and what came of it together with the job's progress. So a
 // process that dies in between leaves a call that nobody makes again.
 Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
@@ -228,11 +237,11 @@ Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
         aufruf.werkzeug + ": " + ausgang.ergebnis.error() +
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
-  return speicher.db().transaction([&]() -> Ergebnis<void> {
+  return vermerkt(aufruf, speicher.db().transaction([&]() -> Ergebnis<void> {
     TRY(speicher.aktion_ende(aktion, "erledigt", *ausgang.ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, *ausgang.ergebnis));
     return weiter(gang, aufruf, base::first_chars(ausgang.ergebnis->write(), ergebnis_zeichen));
-  });
+  }));
 }
 
 }  // namespace
@@ -300,14 +309,14 @@ Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
                            ". Ich wiederhole die Aktion nicht automatisch.");
   }
   const Json& ergebnis = *ausgang.ergebnis;
-  return speicher.db().transaction([&]() -> Ergebnis<void> {
+  return vermerkt(aufruf, speicher.db().transaction([&]() -> Ergebnis<void> {
     TRY(speicher.aktion_ende(aktion.id, "erledigt", ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, ergebnis));
     TRY(speicher.rueckmeldung(aktion.id, ergebnis));  // nobody waits for it when the job was stopped
     TRY(melden(speicher,
                "Freigegebene Aktion ausgeführt: " + aufruf.werkzeug + ". Ergebnis: " + ergebnis.write()));
     return speicher.status(gang.id, "erledigt");
-  });
+  }));
 }
 
 }  // namespace tamrek::mitarbeiter
