@@ -77,7 +77,8 @@ public:
                                                               const tamrek_core::Signaturkontakt& kontakt,
                                                               const std::optional<std::string>& ordner);
 
-  // ---- tasks and notes (aufgaben.cpp, notizen.cpp): at the provider, or here alone when it keeps none
+  // ---- tasks and notes (aufgaben.cpp, notizen.cpp, sammelordner.cpp): at the provider, or here alone when
+  // it keeps none
   ApiResult<std::string> aufgabe_speichern(const AufgabeEingabe& eingabe, int64_t jetzt);
   ApiResult<bool> aufgabe_entfernen(const std::string& id);
   ApiResult<std::string> aufgabe_ablegen(const std::string& id, const std::string& ordner);
@@ -97,6 +98,13 @@ public:
 private:
   // For storing what became of an entry; an error when the mailbox was removed meanwhile.
   ApiResult<tamrek_sync::Absprache::Schreibrecht> eingriff(std::initializer_list<std::string_view> ids);
+  // For tasks and notes, by their record.
+  template <class T>
+  ApiResult<std::string> ablegen(const std::string& id, const std::string& ordner);
+  template <class T>
+  ApiResult<SammelordnerDto> sammelordner_anlegen(const std::string& name);
+  template <class T>
+  ApiResult<void> sammelordner_entfernen(const std::string& id);
   ApiResult<std::string> ordner_aufloesen(const std::optional<std::string>& ordner);
 
   tamrek_sync::SyncEngine zugang_;  // its backend is null when the mailbox is not attached

@@ -19,11 +19,11 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
   const std::string ordner(base::trim(eingabe.ordner.value_or("")));
   if (!bisher && !ordner.empty()) aufgabe.collection = ordner;
 
-  Backend* const backend = anbieter_fuer(*this, id, aufgaben_ablage);
+  Backend* const backend = anbieter_fuer<Task>(*this, id);
   if (backend)
     aufgabe.id = TRY(vom_anbieter(backend->task_save(aufgabe)));
   else if (id.empty())
-    aufgabe.id = neue_kennung(aufgaben_ablage.prefix, jetzt);
+    aufgabe.id = neue_kennung(Ablage<Task>::prefix, jetzt);
   {
     const auto recht = TRY(eingriff({aufgabe.id}));
     const auto gemerkt = store().aufgabe_merken(aufgabe);
@@ -40,43 +40,12 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
 ApiResult<bool> Postfach::aufgabe_entfernen(const std::string& id) {
   const auto aufgabe = TRY(store().aufgabe(konto(), id));
   if (!aufgabe) return false;
-  if (Backend* backend = anbieter_fuer(*this, id, aufgaben_ablage))
+  if (Backend* backend = anbieter_fuer<Task>(*this, id))
     if (const auto geloescht = backend->task_delete(*aufgabe);
         !geloescht && !kennung_unbekannt(geloescht.error().text()))
       return std::unexpected(ApiError::anbieter(geloescht.error()));
   const auto recht = TRY(eingriff({id}));
   return TRY(store().aufgabe_loeschen(konto(), id));
-}
-
-ApiResult<std::string> Postfach::aufgabe_ablegen(const std::string& id, const std::string& ordner) {
-  auto aufgabe = TRY(store().aufgabe(konto(), id));
-  if (!aufgabe) return std::unexpected(ApiError::ungueltig("Diese Aufgabe gibt es hier nicht."));
-  if (aufgabe->collection == ordner) return id;
-  Backend* backend = anbieter_fuer(*this, id, aufgaben_ablage);
-  if (!backend) {
-    TRY(store().aufgabe_ablegen(konto(), id, ordner));
-    return id;
-  }
-  aufgabe->id = TRY(vom_anbieter(backend->task_move(*aufgabe, ordner)));
-  aufgabe->collection = ordner;
-  const auto recht = TRY(eingriff({id, aufgabe->id}));
-  TRY(store().aufgabe_merken(*aufgabe));
-  if (aufgabe->id != id) TRY(store().aufgabe_loeschen(konto(), id));
-  return aufgabe->id;
-}
-
-ApiResult<SammelordnerDto> Postfach::aufgabenordner_anlegen(const std::string& name) {
-  const auto ordner = TRY(neuer_ordner(name, TRY(backend())->task_folder_create(name)));
-  const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
-  TRY(store().aufgabenordner_merken(ordner));
-  return SammelordnerDto{ordner.id, ordner.account, ordner.name, ordner.standard};
-}
-
-ApiResult<void> Postfach::aufgabenordner_entfernen(const std::string& id) {
-  TRY(vom_anbieter(TRY(backend())->task_folder_delete(id)));
-  const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
-  TRY(store().aufgabenordner_entfernen(konto(), id));
-  return {};
 }
 
 }  // namespace tamrek_app

@@ -14,19 +14,66 @@
 namespace tamrek_app {
 
 using tamrek_core::Backend;
+using tamrek_store::Store;
 
-struct Ablageart {
-  const char* prefix;  // of ids made here
-  bool tamrek_core::Capabilities::*beim_anbieter;
+// What is done alike with both, by its names in store and provider.
+template <class T>
+struct Ablage;
+
+template <>
+struct Ablage<tamrek_core::Task> {
+  static constexpr const char* art = "Aufgabe";
+  static constexpr const char* mehrzahl = "Aufgaben";
+  static constexpr const char* ordnerart = "Aufgabenordner";
+  static constexpr const char* prefix = "a";  // of ids made here
+  static constexpr auto beim_anbieter = &tamrek_core::Capabilities::tasks;
+
+  static constexpr auto eintrag = &Store::aufgabe;
+  static constexpr auto eintraege = &Store::aufgaben;
+  static constexpr auto merken = &Store::aufgabe_merken;
+  static constexpr auto loeschen = &Store::aufgabe_loeschen;
+  static constexpr auto ablegen = &Store::aufgabe_ablegen;
+  static constexpr auto ordner_merken = &Store::aufgabenordner_merken;
+  static constexpr auto ordner_ausser = &Store::aufgabenordner_ausser;
+  static constexpr auto ordner_entfernen = &Store::aufgabenordner_entfernen;
+
+  static constexpr auto holen = &Backend::tasks;
+  static constexpr auto verschieben = &Backend::task_move;
+  static constexpr auto ordner_holen = &Backend::task_folders;
+  static constexpr auto ordner_anlegen = &Backend::task_folder_create;
+  static constexpr auto ordner_loeschen = &Backend::task_folder_delete;
 };
-inline constexpr Ablageart aufgaben_ablage{"a", &tamrek_core::Capabilities::tasks};
-inline constexpr Ablageart notizen_ablage{"n", &tamrek_core::Capabilities::notes};
+
+template <>
+struct Ablage<tamrek_core::Note> {
+  static constexpr const char* art = "Notiz";
+  static constexpr const char* mehrzahl = "Notizen";
+  static constexpr const char* ordnerart = "Notizordner";
+  static constexpr const char* prefix = "n";
+  static constexpr auto beim_anbieter = &tamrek_core::Capabilities::notes;
+
+  static constexpr auto eintrag = &Store::notiz;
+  static constexpr auto eintraege = &Store::notizen;
+  static constexpr auto merken = &Store::notiz_merken;
+  static constexpr auto loeschen = &Store::notiz_loeschen;
+  static constexpr auto ablegen = &Store::notiz_ablegen;
+  static constexpr auto ordner_merken = &Store::notizordner_merken;
+  static constexpr auto ordner_ausser = &Store::notizordner_ausser;
+  static constexpr auto ordner_entfernen = &Store::notizordner_entfernen;
+
+  static constexpr auto holen = &Backend::notes;
+  static constexpr auto verschieben = &Backend::note_move;
+  static constexpr auto ordner_holen = &Backend::note_folders;
+  static constexpr auto ordner_anlegen = &Backend::note_folder_create;
+  static constexpr auto ordner_loeschen = &Backend::note_folder_delete;
+};
 
 // The provider that has to carry out a change, or null when the store alone has the item.
-inline Backend* anbieter_fuer(const Postfach& postfach, const std::string& id, const Ablageart& art) {
-  if (ist_eigene_kennung(art.prefix, id)) return nullptr;
+template <class T>
+Backend* anbieter_fuer(const Postfach& postfach, const std::string& id) {
+  if (ist_eigene_kennung(Ablage<T>::prefix, id)) return nullptr;
   const auto backend = postfach.backend();
-  return backend && (*backend)->capabilities().*art.beim_anbieter ? *backend : nullptr;
+  return backend && (*backend)->capabilities().*Ablage<T>::beim_anbieter ? *backend : nullptr;
 }
 
 // Whether an error of Exchange says that there is no such item; deleting it has then succeeded.

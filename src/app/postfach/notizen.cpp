@@ -18,11 +18,11 @@ ApiResult<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, in
   notiz.updated_at = jetzt;
 
   const bool hier = id.empty() && eingabe.nurLokal;
-  Backend* const backend = hier ? nullptr : anbieter_fuer(*this, id, notizen_ablage);
+  Backend* const backend = hier ? nullptr : anbieter_fuer<Note>(*this, id);
   if (backend)
     notiz.id = TRY(vom_anbieter(backend->note_save(notiz)));
   else if (id.empty())
-    notiz.id = neue_kennung(notizen_ablage.prefix, jetzt);
+    notiz.id = neue_kennung(Ablage<Note>::prefix, jetzt);
   const auto recht = TRY(eingriff({notiz.id}));
   const auto gemerkt = store().notiz_merken(notiz);
   // Saving an existing one again does no harm, and its window compares with what is stored here.
@@ -35,7 +35,7 @@ ApiResult<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, in
 
 ApiResult<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
   NotizWegDto antwort;
-  Backend* backend = anbieter_fuer(*this, id, notizen_ablage);
+  Backend* backend = anbieter_fuer<Note>(*this, id);
   if (backend && TRY(store().notiz(konto(), id))) {
     if (const auto geloescht = backend->note_delete(id); !geloescht) {
       const std::string text = geloescht.error().text();
@@ -49,56 +49,24 @@ ApiResult<NotizWegDto> Postfach::notiz_entfernen(const std::string& id) {
   return antwort;
 }
 
-ApiResult<std::string> Postfach::notiz_ablegen(const std::string& id, const std::string& ordner) {
-  auto notiz = TRY(store().notiz(konto(), id));
-  if (!notiz) return std::unexpected(ApiError::ungueltig("Diese Notiz gibt es hier nicht."));
-  if (notiz->collection == ordner) return id;
-  Backend* backend = anbieter_fuer(*this, id, notizen_ablage);
-  if (!backend) {
-    TRY(store().notiz_ablegen(konto(), id, ordner));
-    return id;
-  }
-  notiz->id = TRY(vom_anbieter(backend->note_move(*notiz, ordner)));
-  notiz->collection = ordner;
-  const auto recht = TRY(eingriff({id, notiz->id}));
-  TRY(store().notiz_merken(*notiz));
-  if (notiz->id != id) TRY(store().notiz_loeschen(konto(), id));
-  return notiz->id;
-}
-
-ApiResult<SammelordnerDto> Postfach::notizordner_anlegen(const std::string& name) {
-  const auto ordner = TRY(neuer_ordner(name, TRY(backend())->note_folder_create(name)));
-  const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
-  TRY(store().notizordner_merken(ordner));
-  return SammelordnerDto{ordner.id, ordner.account, ordner.name, ordner.standard};
-}
-
-ApiResult<void> Postfach::notizordner_entfernen(const std::string& id) {
-  TRY(vom_anbieter(TRY(backend())->note_folder_delete(id)));
-  const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
-  TRY(store().notizordner_entfernen(konto(), id));
-  return {};
-}
-
 ApiResult<VerlustDto> Postfach::verlust() {
   const auto [notizen, aufgaben] = TRY(store().notizen_und_aufgaben(konto()));
   const auto anbieter = backend();
   const auto kann = anbieter ? (*anbieter)->capabilities() : tamrek_core::Capabilities{};
   // Where the provider keeps them, only those that never went there are lost.
-  const auto nur_hier = [](const auto& eintraege, const Ablageart& art, bool beim_anbieter) {
-    return static_cast<uint32_t>(std::ranges::count_if(eintraege, [&](const auto& eintrag) {
-      return !beim_anbieter || ist_eigene_kennung(art.prefix, eintrag.id);
+  const auto nur_hier = [&]<class T>(const std::vector<T>& eintraege) {
+    return static_cast<uint32_t>(std::ranges::count_if(eintraege, [&](const T& eintrag) {
+      return !(kann.*Ablage<T>::beim_anbieter) || ist_eigene_kennung(Ablage<T>::prefix, eintrag.id);
     }));
   };
-  return VerlustDto{
-      .konto = konto(),
-      .notizen = notizen,
-      .aufgaben = aufgaben,
-      .notizenBeimAnbieter = kann.notes,
-      .aufgabenBeimAnbieter = kann.tasks,
-      .notizenNurHier = nur_hier(TRY(store().notizen(konto(), UINT32_MAX)), notizen_ablage, kann.notes),
-      .aufgabenNurHier = nur_hier(TRY(store().aufgaben(konto(), UINT32_MAX)), aufgaben_ablage, kann.tasks),
-      .ungesendet = TRY(store().ungesendet(konto()))};
+  return VerlustDto{.konto = konto(),
+                    .notizen = notizen,
+                    .aufgaben = aufgaben,
+                    .notizenBeimAnbieter = kann.notes,
+                    .aufgabenBeimAnbieter = kann.tasks,
+                    .notizenNurHier = nur_hier(TRY(store().notizen(konto(), UINT32_MAX))),
+                    .aufgabenNurHier = nur_hier(TRY(store().aufgaben(konto(), UINT32_MAX))),
+                    .ungesendet = TRY(store().ungesendet(konto()))};
 }
 
 }  // namespace tamrek_app

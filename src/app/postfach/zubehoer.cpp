@@ -43,17 +43,6 @@ struct Zubehoerlauf {
     const auto recht = abruf.fuer(id);
     return !recht || gelungen(tun(), was);
   }
-  // What was stored before and is missing in a complete listing was deleted elsewhere. What exists only here
-  // has its own kind of id.
-  void aufraeumen(const Abruf& abruf, const auto& vorher, const auto& geholt, const char* prefix,
-                  const char* art, auto loeschen) {
-    if (!gelungen(vorher, std::string(art) + " aufräumen")) return;
-    std::set<std::string_view> da;
-    for (const auto& eintrag : geholt) da.insert(eintrag.id);
-    for (const auto& eintrag : *vorher)
-      if (!da.contains(eintrag.id) && !ist_eigene_kennung(prefix, eintrag.id))
-        speichern(abruf, eintrag.id, mit(art, eintrag.title), [&] { return loeschen(eintrag.id); });
-  }
   static std::string mit(const char* art, const std::string& name) {
     return std::string(art) + " „" + name + "“";
   }
@@ -137,40 +126,41 @@ struct Zubehoerlauf {
                   [&] { return store.termin_loeschen(konto, termin.id); });
   }
 
-  void aufgaben() {
+  // Tasks or notes with their folders; answers how many are stored.
+  template <class T>
+  uint64_t ablage() {
+    using A = Ablage<T>;
     const Abruf abruf(absprache);
-    if (const auto ordner = backend.task_folders(); gelungen(ordner, "Aufgabenordner"))
-      speichern(abruf, Absprache::ordnerliste, "Aufgabenordner aufraeumen", [&] {
+    if (const auto ordner = (backend.*A::ordner_holen)(); gelungen(ordner, A::ordnerart))
+      speichern(abruf, Absprache::ordnerliste, std::string(A::ordnerart) + " aufraeumen", [&] {
         for (const Sammelordner& jeder : *ordner)
-          gelungen(store.aufgabenordner_merken(jeder), mit("Aufgabenordner", jeder.name));
-        return store.aufgabenordner_ausser(konto, kennungen(*ordner));
+          gelungen((store.*A::ordner_merken)(jeder), mit(A::ordnerart, jeder.name));
+        return (store.*A::ordner_ausser)(konto, kennungen(*ordner));
       });
-    const auto vorher = store.aufgaben(konto, UINT32_MAX);
-    const auto geholt = backend.tasks();
-    if (!gelungen(geholt, "Aufgaben")) return;
-    for (const Task& aufgabe : *geholt)
-      ergebnis.aufgaben += speichern(abruf, aufgabe.id, mit("Aufgabe", aufgabe.title),
-                                     [&] { return store.aufgabe_merken(aufgabe); });
-    aufraeumen(abruf, vorher, *geholt, aufgaben_ablage.prefix, "Aufgabe",
-               [&](const std::string& id) { return store.aufgabe_loeschen(konto, id); });
+    const auto vorher = (store.*A::eintraege)(konto, UINT32_MAX);
+    const auto geholt = (backend.*A::holen)();
+    if (!gelungen(geholt, A::mehrzahl)) return 0;
+    uint64_t gespeichert = 0;
+    for (const T& eintrag : *geholt)
+      gespeichert += speichern(abruf, eintrag.id, mit(A::art, eintrag.title),
+                               [&] { return (store.*A::merken)(eintrag); });
+    aufraeumen<T>(abruf, vorher, *geholt);
+    return gespeichert;
   }
 
-  void notizen() {
-    const Abruf abruf(absprache);
-    if (const auto ordner = backend.note_folders(); gelungen(ordner, "Notizordner"))
-      speichern(abruf, Absprache::ordnerliste, "Notizordner aufraeumen", [&] {
-        for (const Sammelordner& jeder : *ordner)
-          gelungen(store.notizordner_merken(jeder), mit("Notizordner", jeder.name));
-        return store.notizordner_ausser(konto, kennungen(*ordner));
-      });
-    const auto vorher = store.notizen(konto, UINT32_MAX);
-    const auto geholt = backend.notes();
-    if (!gelungen(geholt, "Notizen")) return;
-    for (const Note& notiz : *geholt)
-      ergebnis.notizen +=
-          speichern(abruf, notiz.id, mit("Notiz", notiz.title), [&] { return store.notiz_merken(notiz); });
-    aufraeumen(abruf, vorher, *geholt, notizen_ablage.prefix, "Notiz",
-               [&](const std::string& id) { return store.notiz_loeschen(konto, id); });
+  // What was stored before and is missing in a complete listing was deleted elsewhere. What exists only here
+  // has its own kind of id.
+  template <class T>
+  void aufraeumen(const Abruf& abruf, const tamrek_store::Result<std::vector<T>>& vorher,
+                  const std::vector<T>& geholt) {
+    using A = Ablage<T>;
+    if (!gelungen(vorher, std::string(A::art) + " aufräumen")) return;
+    std::set<std::string_view> da;
+    for (const T& eintrag : geholt) da.insert(eintrag.id);
+    for (const T& eintrag : *vorher)
+      if (!da.contains(eintrag.id) && !ist_eigene_kennung(A::prefix, eintrag.id))
+        speichern(abruf, eintrag.id, mit(A::art, eintrag.title),
+                  [&] { return (store.*A::loeschen)(konto, eintrag.id); });
   }
 };
 
@@ -183,8 +173,8 @@ ApiResult<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   Zubehoerlauf lauf{anbieter, store(), konto(), *zugang_.absprache};
   if (kann.contacts) TRY(lauf.kontakte());
   if (kann.calendar) lauf.termine(now);
-  if (kann.tasks) lauf.aufgaben();
-  if (kann.notes) lauf.notizen();
+  if (kann.tasks) lauf.ergebnis.aufgaben = lauf.ablage<Task>();
+  if (kann.notes) lauf.ergebnis.notizen = lauf.ablage<Note>();
   return std::move(lauf.ergebnis);
 }
 
