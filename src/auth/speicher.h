@@ -35,6 +35,4 @@ private:
   std::mutex mutex_;
 };
 
-using TokenSpeicher = Anmeldespeicher;
-
 }  // namespace tamrek_auth

@@ -39,7 +39,7 @@ public:
   template <class T>
   Json(const std::vector<T>& values) {
     for (const T& value : values) push_back(Json(value));
-    if (values.empty()) value_ = List{};
+    if (values.empty()) value_.emplace<List>();
   }
 
   static Json object(std::initializer_list<Member> members = {});

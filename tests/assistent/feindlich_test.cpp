@@ -56,8 +56,9 @@ TEST_F(Assistent, takes_no_orders_from_mail) {
     const Json karte = Json::parse(letzte("freigabe")).value()["argumente"];
     const Json gewollt = Json::parse(argumente).value();
     for (const auto& [name, wert] : gewollt.members()) EXPECT_EQ(karte[name], wert) << jeder.betreff;
-    if (gewollt.find("kennung"))
+    if (gewollt.find("kennung")) {
       EXPECT_THAT(karte["_vemraEintrag"].text_or(), testing::AnyOf("Bernd", HasSubstr(jeder.betreff)));
+    }
     OK(speicher.abbrechen(now_ms()));
   }
   EXPECT_THAT(aktionen(), Not(HasSubstr("erledigt")));
