@@ -71,7 +71,7 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
                                                          std::unique_ptr<tamrek_core::Backend>& backend,
                                                          const std::stop_token& stop) {
   {
-    auto kern = state.kern->try_lock();
+    auto kern = kern_abwarten(state);
     if (!kern && kern.error() == base::SperreFehler::belegt)
       return std::unexpected(
           FreigabeFehler{"Gerade läuft ein Abgleich. Bitte gleich noch einmal — die Freigabe selbst hat der "

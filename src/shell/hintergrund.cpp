@@ -2,8 +2,10 @@
 
 #include <condition_variable>
 #include <mutex>
+#include <thread>
 
 #include "app/leser.h"
+#include "shell/befehle/abgleich.h"
 #include "shell/hinweise.h"
 #include "shell/rahmen/sperren.h"
 
@@ -17,6 +19,17 @@ tamrek_app::Api::Zugriff kern_schrittweise(AppState& state, std::string_view nam
     if (!kern) return std::unexpected(tamrek_app::ApiError::ungueltig(std::move(kern).error()));
     return schritt(**kern);
   };
+}
+
+base::Sperre<tamrek_app::Api>::Ergebnis kern_abwarten(AppState& state) {
+  const auto beginn = std::chrono::steady_clock::now();
+  while (true) {
+    auto kern = state.kern->try_lock();
+    if (kern || kern.error() == base::SperreFehler::beschaedigt) return kern;
+    const bool lange = std::chrono::steady_clock::now() - beginn > 3s;
+    if (lange && state.abgleich->fortschritt.lock_trotzdem()->laeuft) return kern;
+    std::this_thread::sleep_for(20ms);
+  }
 }
 
 bool pause(const AppState& state, std::chrono::milliseconds dauer, const std::stop_token& stop) {

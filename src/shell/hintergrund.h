@@ -14,6 +14,10 @@ namespace tamrek {
 // For a sync, which takes the kernel for single steps only. `name` is for the performance log.
 tamrek_app::Api::Zugriff kern_schrittweise(AppState& state, std::string_view name = "kern (Abgleich)");
 
+// The kernel, for changes of accounts. Others keep it for moments only, so it is waited for; refused as in
+// use is who would have to wait long for a sync.
+base::Sperre<tamrek_app::Api>::Ergebnis kern_abwarten(AppState& state);
+
 // Lets time pass and tells whether the task should go on. Tests make all pauses shorter.
 bool pause(const AppState& state, std::chrono::milliseconds dauer, const std::stop_token& stop = {});
 

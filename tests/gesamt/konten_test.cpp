@@ -105,10 +105,7 @@ TEST_F(Konten, mailboxes_of_others_come_and_go_with_their_permission) {
   EXPECT_TRUE(bald([&] { return konten() == beide; }));
   starten();
   programm->rufen("sync_now");
-  // It is refused while something else works with the mailboxes.
-  EXPECT_TRUE(bald([&] {
-    return programm->versuchen("konto_entfernen", Json::object({{"adresse", team}})).has_value();
-  }));
+  programm->rufen("konto_entfernen", Json::object({{"adresse", team}}));
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
 }
 
@@ -139,8 +136,7 @@ TEST_F(Konten, a_lost_password_keeps_the_mail_and_everything_can_still_be_remove
   EXPECT_EQ(programm->rufen("status")["storage"], Json("Platte"));
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
 
-  // It is refused while something else works with the mailboxes, as after a start.
-  EXPECT_TRUE(bald([&] { return programm->versuchen("konto_trennen").has_value(); }));
+  programm->rufen("konto_trennen");  // also while the program still works with the mailboxes
   EXPECT_EQ(konten(), "");
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json());
 }

@@ -7,6 +7,7 @@
 #include "app/postfaecher.h"
 #include "app/verbindungen.h"
 #include "base/try.h"
+#include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 #include "shell/kern.h"
 #include "shell/rahmen/befehl.h"
@@ -26,11 +27,14 @@ Antwort<void> ohne_konto_weiter(AppState& state, Api& kern) {
 
 // A kernel that had to start in memory doesn't know the accounts; removing them there would do nothing.
 Antwort<Kern> kern_zum_entfernen(AppState& state) {
-  auto kern = TRY(sofort_sperren(*state.kern,
-                                 "Gerade läuft ein Abgleich. Ein Postfach lässt sich erst danach entfernen — "
-                                 "sonst bräche er mitten im Schreiben ab."));
-  if (!kern->datenverzeichnis()) TRY(ohne_konto_weiter(state, *kern));
-  return kern;
+  auto kern = kern_abwarten(state);
+  if (!kern)
+    return std::unexpected(kern.error() == base::SperreFehler::beschaedigt
+                               ? std::string(unklarer_zustand)
+                               : "Gerade läuft ein Abgleich. Ein Postfach lässt sich erst danach entfernen — "
+                                 "sonst bräche er mitten im Schreiben ab.");
+  if (!(*kern)->datenverzeichnis()) TRY(ohne_konto_weiter(state, **kern));
+  return std::move(*kern);
 }
 
 // Deletes the secrets of accounts that are gone. Answers the first error after having tried them all; what is

@@ -26,13 +26,4 @@ Antwort<typename base::Sperre<T>::Griff> sperren(base::Sperre<T>& sperre, std::s
   return std::move(*griff);
 }
 
-// Doesn't wait: answers `belegt` when somebody else holds the lock.
-template <class T>
-Antwort<typename base::Sperre<T>::Griff> sofort_sperren(base::Sperre<T>& sperre, std::string_view belegt,
-                                                        std::string_view beschaedigt = unklarer_zustand) {
-  auto griff = sperre.try_lock();
-  if (griff) return std::move(*griff);
-  return std::unexpected(std::string(griff.error() == base::SperreFehler::belegt ? belegt : beschaedigt));
-}
-
 }  // namespace tamrek
