@@ -1,8 +1,11 @@
 #include <algorithm>
 #include <future>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/leistung.h"
+#include "base/record.h"
 #include "core/texte.h"
 #include "sync/aufnahme.h"
 #include "sync/geduld.h"
@@ -16,21 +19,56 @@ using StoreResult = tamrek_store::Result<T>;
 
 constexpr uint32_t max_seiten = 1000;
 constexpr uint32_t max_platzhalter = 100;
-constexpr size_t portion = 200;  // messages held in memory while a listing is checked
+constexpr size_t max_verweigert = 5;  // messages of one request that are left out
+constexpr size_t portion = 200;       // messages held in memory while a listing is checked
+
+struct Lieferung {
+  std::vector<Item> da;
+  std::vector<ItemId> verweigert;
+};
+
+// A message that the provider fails to deliver must not keep back the others: it is looked for by halves and
+// left out. When that happens to more than `hoechstens`, the fault is not theirs and nothing is delivered.
+Result<Lieferung> liefern(Backend& backend, const std::vector<ItemId>& ids, size_t hoechstens) {
+  Lieferung lieferung;
+  std::vector<std::vector<ItemId>> offen{ids};
+  while (!offen.empty()) {
+    const std::vector<ItemId> teil = std::move(offen.back());
+    offen.pop_back();
+    auto geholt = mit_geduld([&] { return backend.fetch(teil); });
+    if (geholt) {
+      std::ranges::move(*geholt, std::back_inserter(lieferung.da));
+    } else if (geholt.error().unbeantwortet() ||
+               (teil.size() == 1 && lieferung.verweigert.size() == hoechstens)) {
+      return std::unexpected(geholt.error());
+    } else if (teil.size() == 1) {
+      tamrek::leistung::fehler("Nachricht " + teil.front() + " nicht ladbar: " + geholt.error().text());
+      lieferung.verweigert.push_back(teil.front());
+    } else {
+      const auto mitte = teil.begin() + static_cast<ptrdiff_t>(teil.size() / 2);
+      offen.emplace_back(mitte, teil.end());
+      offen.emplace_back(teil.begin(), mitte);
+    }
+  }
+  return lieferung;
+}
 
 // A page of changes with all that belongs to it.
 struct Seite {
   ChangeBatch batch;
-  std::unordered_map<ItemId, Item> geholt;  // what the page named without content
+  std::unordered_map<ItemId, Item> geholt{};  // what the page named without content
+  std::vector<ItemId> verweigert{};           // … and the provider failed to deliver
 };
 
 Result<Seite> seite_holen(Backend& backend, const CollectionId& collection, const SyncRequest& request) {
-  Seite seite{TRY(mit_geduld([&] { return backend.sync(collection, request); })), {}};
+  Seite seite{TRY(mit_geduld([&] { return backend.sync(collection, request); }))};
   std::vector<ItemId> ohne_inhalt;
   for (const Change& change : seite.batch.changes)
     if (change.art == Change::Art::upsert && !change.item) ohne_inhalt.push_back(change.id);
   if (ohne_inhalt.empty()) return seite;
-  for (Item& item : TRY(mit_geduld([&] { return backend.fetch(ohne_inhalt); })))
+  Lieferung lieferung = TRY(liefern(backend, ohne_inhalt, max_verweigert));
+  seite.verweigert = std::move(lieferung.verweigert);
+  for (Item& item : lieferung.da)
     if (auto id = item_id(item)) seite.geholt.try_emplace(std::move(*id), std::move(item));
   return seite;
 }
@@ -67,7 +105,7 @@ public:
       if (!naechste.abruf) return std::move(report_);
       bestellt = std::move(naechste);
     }
-    TRY(platzhalter_fuellen());
+    TRY(nachholen());
     if (offen_) TRY(ungenannte_entfernen());
     return std::move(report_);
   }
@@ -110,6 +148,10 @@ private:
           TRY(aufnehmen(change.id, fund->second, offene));
         }
       }
+      // A listing from scratch names them all again.
+      auto fehlende = batch.reset ? std::set<ItemId>() : TRY(fehlen());
+      fehlende.insert(seite.verweigert.begin(), seite.verweigert.end());
+      TRY(fehlen_merken(fehlende));
       return store_.set_sync_state(engine_.account, collection_, batch.state, now_);
     }));
     return {};
@@ -136,16 +178,34 @@ private:
     return {};
   }
 
-  // Rows that hold nothing but an id, because only a reference to the message was known.
-  SyncResult<void> platzhalter_fuellen() {
-    const auto ids = TRY(store_.unvollstaendige_nachrichten(engine_.account, collection_, max_platzhalter));
+  // The messages that were named and could not be delivered yet. No later page names them again.
+  StoreResult<std::set<ItemId>> fehlen() {
+    const auto text = TRY(store_.konto_wert(engine_.account, fehlend_));
+    const auto ids =
+        base::from_json<std::vector<ItemId>>(text.value_or("[]")).value_or(std::vector<ItemId>());
+    return std::set(ids.begin(), ids.end());
+  }
+  StoreResult<void> fehlen_merken(const std::set<ItemId>& ids) {
+    if (ids == TRY(fehlen())) return {};
+    return store_.set_konto_wert(engine_.account, fehlend_,
+                                 base::to_json(std::vector(ids.begin(), ids.end())));
+  }
+
+  // Asks for those again, and for rows that hold nothing but an id because only a reference was known.
+  SyncResult<void> nachholen() {
+    const auto fehlende = TRY(fehlen());
+    auto ids = TRY(store_.unvollstaendige_nachrichten(engine_.account, collection_, max_platzhalter));
+    ids.insert(ids.end(), fehlende.begin(), fehlende.end());
     if (ids.empty()) return {};
     const Absprache::Abruf abruf(*engine_.absprache);
-    auto items = TRY(mit_geduld([&] { return engine_.backend->fetch(ids); }));
+    auto [items, verweigert] = TRY(liefern(*engine_.backend, ids, ids.size()));
     const auto recht = TRY(schreibrecht());
     const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
     for (Item& item : items)
       if (const auto id = item_id(item); id && TRY(aufnehmen(*id, item, offene))) ++report_.fetched;
+    std::set<ItemId> weiterhin(verweigert.begin(), verweigert.end());
+    std::erase_if(weiterhin, [&](const ItemId& id) { return !fehlende.contains(id); });
+    TRY(fehlen_merken(weiterhin));
     return {};
   }
 
@@ -157,8 +217,10 @@ private:
     std::unordered_set<ItemId> noch_da;
     for (auto ab = kandidaten.begin(); ab != kandidaten.end();) {
       const auto bis = ab + std::min<ptrdiff_t>(portion, kandidaten.end() - ab);
-      for (const Item& item : TRY(mit_geduld([&] { return engine_.backend->fetch({ab, bis}); })))
+      const auto lieferung = TRY(liefern(*engine_.backend, {ab, bis}, max_verweigert));
+      for (const Item& item : lieferung.da)
         if (auto id = item_id(item)) noch_da.insert(std::move(*id));
+      noch_da.insert(lieferung.verweigert.begin(), lieferung.verweigert.end());
       ab = bis;
     }
     const auto recht = TRY(schreibrecht());
@@ -181,6 +243,7 @@ private:
   int64_t now_;
   bool embed_;
   const std::function<void()>& nach_seite_;
+  const std::string fehlend_ = "fehlend " + collection_;  // the name under which they are stored
   std::optional<std::string> state_;
   bool offen_ = false;  // the folder is being listed from scratch
   SyncReport report_;

@@ -35,6 +35,8 @@ struct Anbieter : Backend {
   }
   Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
     if (stoerung) return std::unexpected(Error::network("weg"));
+    for (const ItemId& id : ids)
+      if (kaputt.contains(id)) return std::unexpected(Error::server(500, "ErrorInternalServerError"));
     std::vector<Item> items;
     for (auto id = ids.rbegin(); id != ids.rend(); ++id)  // the order is free
       if (const auto m = vorhanden.find(*id); m != vorhanden.end()) items.push_back(m->second);
@@ -42,6 +44,7 @@ struct Anbieter : Backend {
   }
   std::vector<ChangeBatch> seiten;
   std::map<ItemId, Message> vorhanden;
+  std::set<ItemId> kaputt;
   std::vector<std::string> zeichen;
   bool stoerung = false, endlos = false;
 };
@@ -105,6 +108,36 @@ TEST_F(Abgleichen, LeavesOutOldMailAndFillsPlaceholders) {
   EXPECT_THAT(report->upserted_ids, ElementsAre("neu", "leer"));
   EXPECT_EQ(engine.store.message_row(anna, "leer")->value().subject, "Betreff leer");
   EXPECT_THAT(ids(), UnorderedElementsAre("neu", "leer"));
+}
+
+TEST_F(Abgleichen, AMessageThatCannotBeDeliveredKeepsBackNoOther) {
+  ChangeBatch seite{.changes = {}, .state = "a", .more = false, .reset = true};
+  for (int i = 0; i < 40; ++i) {
+    const std::string id = std::to_string(i);
+    anbieter->vorhanden[id] = mail(id);
+    seite.changes.push_back(neu(id));
+  }
+  anbieter->kaputt = {"7", "31"};
+  anbieter->seiten = {seite};
+  ASSERT_TRUE(abgleichen());
+  EXPECT_EQ(ids().size(), 38u);
+
+  // They come as soon as they can be had, though nobody names them again.
+  anbieter->kaputt = {"31"};
+  EXPECT_THAT(abgleichen()->upserted_ids, ElementsAre("7"));
+  anbieter->kaputt = {};
+  EXPECT_THAT(abgleichen()->upserted_ids, ElementsAre("31"));
+  EXPECT_THAT(abgleichen()->upserted_ids, ElementsAre());
+
+  // A stored one is not taken for deleted.
+  anbieter->kaputt = {"7"};
+  anbieter->seiten = {{.changes = {}, .state = "b", .more = false, .reset = true}};
+  EXPECT_EQ(abgleichen()->deleted, 0u);
+
+  // When nothing comes, the server is out of order, and the page has to be asked for again.
+  for (const Change& jede : seite.changes) anbieter->kaputt.insert(jede.id);
+  anbieter->seiten = {seite};
+  EXPECT_FALSE(abgleichen());
 }
 
 TEST_F(Abgleichen, KeepsWhatTheUserChangedAndTheProviderDoesNotKnow) {
