@@ -5,12 +5,10 @@
 #include "agent/provider.h"
 #include "app/dto/abgleich.h"
 #include "app/dto/mail.h"
-#include "app/kern_hilfen.h"
 #include "app/leser.h"
 #include "base/zeit.h"
-#include "shell/hinweise.h"
+#include "shell/mit_postfach.h"
 #include "shell/mitarbeiter/schritt.h"
-#include "shell/postausgang.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -54,16 +52,9 @@ private:
 };
 
 // The assistant with a mailbox on a simulated Exchange server, a step at a time.
-struct Assistent : tamrek_app::Kern<postfach::Exchange> {
+struct Assistent : MitPostfach {
   Assistent() {
-    OK(api.konto_merken(postfach::anna));
-    postfach();
-    state.datenverzeichnis = daten.pfad;
-    state.postfaecher = postfaecher;
-    state.postausgang = std::make_shared<Postausgang>();
-    state.hinweise = std::make_shared<Hinweise>();
     state.kern = std::make_shared<base::Sperre<tamrek_app::Api>>(OK(tamrek_app::Api::ohne_konto({})));
-    state.pool = std::shared_ptr<base::Pool>(std::shared_ptr<void>(), &pool);
     state.modell = std::make_shared<base::Sperre<std::shared_ptr<tamrek_agent::LlmProvider>>>(modell);
     state.leser = std::make_shared<base::Sperre<tamrek_app::Leser>>(leser());
     state.zeitraffer = 1'000;
@@ -134,8 +125,6 @@ struct Assistent : tamrek_app::Kern<postfach::Exchange> {
   static constexpr const char* anna = postfach::anna;
 
   std::shared_ptr<Drehbuch> modell = std::make_shared<Drehbuch>();
-  AppState state;
-  base::Pool pool;  // ends first: its tasks use the state until then
   Speicher speicher = Speicher::oeffnen(daten.pfad).value();
 };
 

@@ -3,10 +3,8 @@
 #include <thread>
 
 #include "app/dto/abgleich.h"
-#include "app/kern_hilfen.h"
 #include "base/zeit.h"
-#include "shell/hinweise.h"
-#include "shell/postausgang.h"
+#include "shell/mit_postfach.h"
 #include "shell/werkzeuge/werkzeuge.h"
 
 // The tools as the assistant and others call them, with a mailbox on a simulated Exchange server behind them.
@@ -26,18 +24,7 @@ bool bald(F bedingung) {
   return false;
 }
 
-struct Werkzeuge : tamrek_app::Kern<postfach::Exchange> {
-  Werkzeuge() {
-    OK(api.konto_merken(postfach::anna));
-    postfach();
-    state.datenverzeichnis = daten.pfad;
-    state.postfaecher = postfaecher;
-    state.postausgang = std::make_shared<Postausgang>();
-    state.hinweise = std::make_shared<Hinweise>();
-    state.pool = std::make_shared<base::Pool>();
-  }
-  ~Werkzeuge() override { state.pool.reset(); }
-
+struct Werkzeuge : MitPostfach {
   std::expected<Json, std::string> versuchen(std::string_view name, const Json& argumente) {
     return ausfuehren(state, *finden(name), argumente);
   }
@@ -50,8 +37,6 @@ struct Werkzeuge : tamrek_app::Kern<postfach::Exchange> {
     const auto ergebnis = versuchen(name, Json::object(argumente));
     return ergebnis ? "" : ergebnis.error();
   }
-
-  AppState state;
 };
 
 }  // namespace tamrek::werkzeuge
