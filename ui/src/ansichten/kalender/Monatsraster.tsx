@@ -4,10 +4,10 @@ import type { Termin } from "../../typen";
 import { bahnen, type Bahn } from "./anordnung";
 import { gehe } from "./blick";
 import type { Rastereigenschaften } from "./Kalender";
-import { istBalken, kalenderwoche, tageVon, tagtext, tagVon, type Tag } from "./tage";
+import { istBalken, istVorbei, kalenderwoche, tageVon, tagtext, tagVon, type Tag } from "./tage";
 import { schluesselVon } from "./termine";
 import { Terminblock } from "./Terminblock";
-import { angeklickt, useZiehen, type Stelle } from "./ziehen";
+import { useZiehen, type Stelle } from "./ziehen";
 import { WOCHENTAGE } from "./wiederholung";
 import "./Monatsraster.css";
 
@@ -37,7 +37,7 @@ export function Monatsraster({
     const zeile = grenze(((y - r.top) / r.height) * wochen, wochen - 1);
     return { tag: tage[zeile * 7 + spalte]!, minute: "egal" };
   };
-  const { vorschau, beginne } = useZiehen({ finde, onNeu, onVerschoben });
+  const { vorschau, beginne, zieht, leereZeit } = useZiehen({ finde, onNeu, onVerschoben });
   const schwebend = vorschau ?? entwurf;
   const ziele = schwebend ? tageVon(schwebend) : null;
 
@@ -70,15 +70,7 @@ export function Monatsraster({
           <span key={kurz}>{kurz}</span>
         ))}
       </div>
-      <div
-        ref={feld}
-        className="qd-monatsraster-feld"
-        onPointerDown={(e) => beginne(e, null, "ganz")}
-        onClick={(e) => {
-          const stelle = !(e.target as Element).closest("button") && finde(e.clientX, e.clientY);
-          if (stelle) onNeu(angeklickt(stelle));
-        }}
-      >
+      <div ref={feld} className="qd-monatsraster-feld" {...leereZeit}>
         {proWoche.map((woche, w) => {
           const tageHier = tage.slice(w * 7, w * 7 + 7);
           const hier = (i: number) => woche.filter((b) => b.von <= i && b.bis >= i);
@@ -120,10 +112,8 @@ export function Monatsraster({
                   {...block(b.wert)}
                   art={istBalken(b.wert) ? "balken" : "zeile"}
                   onZiehe={beginne}
-                  vorbei={b.wert.ganztaegig ? tageVon(b.wert)[1] < heute : b.wert.endeMs <= jetzt}
-                  zieht={Boolean(
-                    vorschau?.termin && schluesselVon(vorschau.termin) === schluesselVon(b.wert),
-                  )}
+                  vorbei={istVorbei(b.wert, jetzt)}
+                  zieht={zieht(b.wert)}
                   griffe={[]}
                   stil={{ gridColumn: `${b.von + 1} / ${b.bis + 2}`, gridRow: b.bahn + 2 }}
                 />

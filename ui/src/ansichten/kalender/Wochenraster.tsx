@@ -1,14 +1,13 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from "react";
 import { klassen } from "../../grund/text";
 import { uhrzeit } from "../../grund/zeit";
-import type { Termin } from "../../typen";
 import { bahnen, nebeneinander } from "./anordnung";
 import { gehe } from "./blick";
 import type { Rastereigenschaften } from "./Kalender";
-import { istBalken, minutentext, minuteVon, TAGESMINUTEN, tageVon, tagtext, tagVon } from "./tage";
+import { istBalken, istVorbei, minutentext, minuteVon, TAGESMINUTEN, tageVon, tagtext, tagVon } from "./tage";
 import { schluesselVon } from "./termine";
 import { Terminblock } from "./Terminblock";
-import { angeklickt, anteil, useZiehen, type Stelle } from "./ziehen";
+import { anteil, useZiehen, type Stelle } from "./ziehen";
 import "./Wochenraster.css";
 
 const STUNDEN = Array.from({ length: 24 }, (_, i) => i);
@@ -45,7 +44,7 @@ export function Wochenraster({
     const minute = ((y - feld.top) / feld.height) * TAGESMINUTEN;
     return { tag, minute: Math.max(0, Math.min(TAGESMINUTEN, minute)) };
   };
-  const { vorschau, beginne } = useZiehen({ finde, rollt, onNeu, onVerschoben });
+  const { vorschau, beginne, zieht, leereZeit } = useZiehen({ finde, rollt, onNeu, onVerschoben });
   const schwebend = vorschau ?? entwurf;
 
   const balken = useMemo(
@@ -108,8 +107,6 @@ export function Wochenraster({
   );
 
   const verborgen = (i: number) => balken.filter((b) => b.bahn >= gezeigt && b.von <= i && b.bis >= i).length;
-  const zieht = (t: Termin) =>
-    Boolean(vorschau?.termin && schluesselVon(vorschau.termin) === schluesselVon(t));
 
   return (
     <div
@@ -138,11 +135,7 @@ export function Wochenraster({
         ref={ganztags}
         className="qd-woche-ganz"
         style={{ "--bahnen": bahnzahl } as CSSProperties}
-        onPointerDown={(e) => beginne(e, null, "ganz")}
-        onClick={(e) => {
-          const stelle = e.target === e.currentTarget && finde(e.clientX, e.clientY);
-          if (stelle) onNeu(angeklickt(stelle));
-        }}
+        {...leereZeit}
       >
         {balken
           .filter((b) => b.bahn < gezeigt)
@@ -152,7 +145,7 @@ export function Wochenraster({
               {...block(b.wert)}
               art="balken"
               onZiehe={beginne}
-              vorbei={b.wert.ganztaegig ? tageVon(b.wert)[1] < heute : b.wert.endeMs <= jetzt}
+              vorbei={istVorbei(b.wert, jetzt)}
               zieht={zieht(b.wert)}
               griffe={
                 b.wert.ganztaegig
@@ -223,15 +216,7 @@ export function Wochenraster({
             </span>
           )}
         </div>
-        <div
-          ref={stunden}
-          className="qd-woche-stunden"
-          onPointerDown={(e) => beginne(e, null, "ganz")}
-          onClick={(e) => {
-            const stelle = !(e.target as Element).closest("button") && finde(e.clientX, e.clientY);
-            if (stelle) onNeu(angeklickt(stelle));
-          }}
-        >
+        <div ref={stunden} className="qd-woche-stunden" {...leereZeit}>
           {tage.map((tag, i) => {
             const schwebt = schwebend && !schwebend.ganztaegig && anteil(schwebend, tag);
             return (
@@ -244,7 +229,7 @@ export function Wochenraster({
                     onZiehe={beginne}
                     kurz={p.bis - p.von < 45}
                     seitGestern={tageVon(p.wert)[0] < tag}
-                    vorbei={p.wert.endeMs <= jetzt}
+                    vorbei={istVorbei(p.wert, jetzt)}
                     zieht={zieht(p.wert)}
                     griffe={[
                       ...(tageVon(p.wert)[0] === tag ? (["anfang"] as const) : []),

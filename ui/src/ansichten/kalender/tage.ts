@@ -98,6 +98,11 @@ export function istBalken(t: Zeitraum): boolean {
   return t.ganztaegig || t.endeMs - t.beginnMs >= TAG_MS;
 }
 
+/** A whole day is over when it ends here. */
+export function istVorbei(t: Zeitraum, jetzt: number): boolean {
+  return t.ganztaegig ? tageVon(t)[1] < tagVon(jetzt) : t.endeMs <= jetzt;
+}
+
 /** Shifts by days and minutes on the wall clock, so that 9:00 stays 9:00 across a clock change. */
 export function verschoben<T extends Zeitraum>(t: T, tage: number, minuten: number): T {
   if (t.ganztaegig) return { ...t, beginnMs: t.beginnMs + tage * TAG_MS, endeMs: t.endeMs + tage * TAG_MS };

@@ -1,11 +1,19 @@
 // Dragging in the calendar: a new appointment over empty time, an appointment to another place, one of its
 // ends. What would become of it shows meanwhile; Esc leaves everything as it was.
 
-import { useEffect, useRef, useState, type PointerEvent as Zeigerereignis, type RefObject } from "react";
+import {
+  useEffect,
+  useRef,
+  useState,
+  type MouseEvent as Mausereignis,
+  type PointerEvent as Zeigerereignis,
+  type RefObject,
+} from "react";
 import { TAG_MS } from "../../grund/zeit";
 import type { Termin } from "../../typen";
 import { minuteVon, tageVon, TAGESMINUTEN, tagVon, verschoben, zeitpunkt, type Tag } from "./tage";
 import type { Zeiten } from "./taten";
+import { schluesselVon } from "./termine";
 
 /** A place in the calendar. */
 export interface Stelle {
@@ -161,11 +169,24 @@ export function useZiehen({
     addEventListener("keydown", taste, true);
     ende.current = hoereAuf;
   };
-  return { vorschau, setVorschau, beginne };
+  return {
+    vorschau,
+    beginne,
+    /** Whether it is being dragged. */
+    zieht: (t: Termin) => Boolean(vorschau?.termin && schluesselVon(vorschau.termin) === schluesselVon(t)),
+    /** For where the days lie: dragging over empty time and clicking on it make a new appointment. */
+    leereZeit: {
+      onPointerDown: (e: Zeigerereignis) => beginne(e, null, "ganz"),
+      onClick: (e: Mausereignis) => {
+        const stelle = !(e.target as Element).closest("button") && finde(e.clientX, e.clientY);
+        if (stelle) onNeu(angeklickt(stelle));
+      },
+    },
+  };
 }
 
 /** The half hour or the day that a click on empty time means. */
-export function angeklickt({ tag, minute }: Stelle): Zeiten {
+function angeklickt({ tag, minute }: Stelle): Zeiten {
   if (typeof minute !== "number") return ganzeTage(tag, tag);
   const beginnMs = zeitpunkt(tag, Math.min(Math.floor(minute / 30) * 30, TAGESMINUTEN - 30));
   return { ganztaegig: false, beginnMs, endeMs: beginnMs + 1_800_000 };
