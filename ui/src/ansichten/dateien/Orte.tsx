@@ -1,6 +1,7 @@
 import { useLaden } from "../../grund/laden";
 import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
+import "../../teile/Seitenliste.css";
 import { Fehlerleiste } from "../../teile/Zustand";
 import { holeOrte, type Ort } from "./ordner";
 import "./Dateien.css";
@@ -37,7 +38,7 @@ export function Orte({ pfad, onPfad }: { pfad: string | null; onPfad: (pfad: str
       </>
     );
   return (
-    <nav className="qd-orte" aria-label="Orte">
+    <nav className="qd-seitenliste qd-orte" aria-label="Orte">
       <Fehlerleiste text={fehler} onErneut={neu} />
       {gruppe(
         "Orte",

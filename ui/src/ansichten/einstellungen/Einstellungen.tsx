@@ -1,6 +1,7 @@
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
+import "../../teile/Seitenliste.css";
 import { weg, zeige } from "../haupt/weg";
 import { SEITEN } from "./seiten";
 import "./Einstellungen.css";
