@@ -10,6 +10,7 @@ import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Ausgangsauftrag } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
 import { abgleich } from "../../zustand/takte";
 import { ladePostausgang, postausgang } from "./auftraege";
 import "./Postausgang.css";
@@ -80,6 +81,7 @@ function lage(a: Ausgangsauftrag): string {
 }
 
 function Auftrag({ a }: { a: Ausgangsauftrag }) {
+  const konten = useSpeicher(postfaecher, (p) => p.konten?.length ?? 0);
   return (
     <li className={klassen(a.haengt && "qd-haengt")}>
       <Ikone name={a.haengt ? "warning-circle" : a.an ? "envelope-simple" : "arrows-clockwise"} />
@@ -90,6 +92,7 @@ function Auftrag({ a }: { a: Ausgangsauftrag }) {
         {a.fehler && <p className="qd-fehlertext">{a.fehler}</p>}
         <small>
           <time title={vollesDatum(a.eingereihtMs)}>{kurzzeit(a.eingereihtMs)}</time> · {lage(a)}
+          {konten > 1 && ` · ${a.konto}`}
         </small>
       </div>
       <div className="qd-knopfreihe">
