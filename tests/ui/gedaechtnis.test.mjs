@@ -99,7 +99,7 @@ test("a fact is pinned until a day, excluded and taken back", async () => {
   await seite.getByText("Abgelaufen", { exact: true }).waitFor();
   assert.equal(
     await seite.getByLabel("Gilt bis einschliesslich").inputValue(),
-    "2020-05-31",
+    "31. Mai 2020",
   );
   await knopf("Ausschliessen").click();
   await seite

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { ausDatumsfeld, dauer, kurzzeit, utcTag, zeitgruppe } from "./zeit";
+import { tagesbeginn, dauer, kurzzeit, utcTag, zeitgruppe } from "./zeit";
 
 const am = (jahr: number, monat: number, tag = 1, h = 0, min = 0) =>
   new Date(jahr, monat, tag, h, min).getTime();
@@ -36,8 +36,8 @@ describe("dates", () => {
   });
 
   it("reads a last day as the midnight after it, also when clocks change", () => {
-    expect(ausDatumsfeld("2026-03-29", 1)).toBe(am(2026, 2, 30));
-    expect(ausDatumsfeld("")).toBeNull();
+    expect(tagesbeginn(Date.UTC(2026, 2, 29), 1)).toBe(am(2026, 2, 30));
+    expect(tagesbeginn(null)).toBeNull();
   });
 
   it("names durations", () => {

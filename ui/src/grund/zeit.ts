@@ -83,23 +83,11 @@ export function utcTag(ms: number): string {
   return tagUtc.format(ms);
 }
 
-/** "YYYY-MM-DD" of a date field as local midnight, `tage` later; null when empty. */
-export function ausDatumsfeld(text: string, tage = 0): number | null {
-  const m = /^(\d{4,})-(\d\d)-(\d\d)$/.exec(text);
-  return m ? new Date(Number(m[1]), Number(m[2]) - 1, Number(m[3]) + tage).getTime() : null;
-}
-
-/** The text of a field for date and time, in local time. */
-export function alsZeitfeld(ms: number): string {
-  const d = new Date(ms);
-  const zwei = (n: number) => String(n).padStart(2, "0");
-  const jahr = String(d.getFullYear()).padStart(4, "0");
-  return `${jahr}-${zwei(d.getMonth() + 1)}-${zwei(d.getDate())}T${zwei(d.getHours())}:${zwei(d.getMinutes())}`;
-}
-
-export function ausZeitfeld(text: string): number | null {
-  const ms = text ? new Date(text).getTime() : NaN;
-  return Number.isNaN(ms) ? null : ms;
+/** The midnight here with which a day begins that is given as UTC midnight, or one `tage` later. */
+export function tagesbeginn(tag: number | null, tage = 0): number | null {
+  if (tag === null) return null;
+  const d = new Date(tag);
+  return new Date(d.getUTCFullYear(), d.getUTCMonth(), d.getUTCDate() + tage).getTime();
 }
 
 /** "3 min 20 s" */

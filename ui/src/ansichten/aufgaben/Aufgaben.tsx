@@ -24,8 +24,9 @@ import {
   type Aufgabe,
   type Ueberschrift,
 } from "./aufgaben";
-import { fristtext, gruppeVon } from "./frist";
-import { Fristfeld } from "./Fristfeld";
+import { fristtext } from "../../grund/frist";
+import { Fristfeld } from "../../teile/Fristfeld";
+import { gruppeVon } from "./frist";
 import { Haken } from "./Haken";
 import "./Aufgaben.css";
 

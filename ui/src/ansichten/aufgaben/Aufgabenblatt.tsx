@@ -2,12 +2,12 @@ import { useEffect, useRef, useState } from "react";
 import { klassen } from "../../grund/text";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Auswahl, Feld } from "../../teile/Feld";
+import { Fristfeld } from "../../teile/Fristfeld";
 import { Ikone } from "../../teile/Ikone";
 import { useSpeicher } from "../../grund/speicher";
 import { fachVon } from "../ablage/fach";
 import { Zurueck } from "../ablage/Rahmen";
 import { AUFGABENAKTIONEN, aendere, aufgaben, aufgabenordner, hakeAb, type Aufgabe } from "./aufgaben";
-import { Fristfeld } from "./Fristfeld";
 import { Haken } from "./Haken";
 
 /** Everything about one task, to change in place. */

@@ -8,7 +8,8 @@ import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
 import { Bestand, schluessel } from "../ablage/bestand";
 import { sichtbare } from "../ablage/useBestand";
 import type { Fachart } from "../ablage/faecher";
-import { fristAus, GRUPPEN, gruppeVon, heute, type Gruppe } from "./frist";
+import { fristAus, heute } from "../../grund/frist";
+import { GRUPPEN, gruppeVon, type Gruppe } from "./frist";
 
 export interface Aufgabe extends AufgabeOhneKonto {
   konto: string;

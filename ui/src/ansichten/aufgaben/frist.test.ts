@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { fristAus, fristtext, gruppeVon, heute } from "./frist";
+import { fristAus, fristtext, heute } from "../../grund/frist";
+import { gruppeVon } from "./frist";
 
 // A Thursday, early in the morning: in Berlin the 24th, in UTC still the 23rd.
 const jetzt = new Date(2026, 11, 24, 0, 30).getTime();
@@ -38,6 +39,23 @@ test("due dates as people type them", () => {
   };
   for (const [text, soll] of Object.entries(faelle))
     expect([text, fristAus(text, jetzt)]).toEqual([text, soll && tag(soll)]);
+});
+
+test("days gone by, for whoever looks back", () => {
+  const faelle: Record<string, string> = {
+    gestern: "2026-12-23",
+    mi: "2026-12-23",
+    fr: "2026-12-18",
+    "vor 3 tagen": "2026-12-21",
+    "2 wochen": "2026-12-10",
+    "24.12.": "2026-12-24",
+    "25.12.": "2025-12-25",
+    "31.": "2026-10-31",
+    "29.2.": "2024-02-29",
+    "1.2.28": "2028-02-01",
+  };
+  for (const [text, soll] of Object.entries(faelle))
+    expect([text, fristAus(text, jetzt, -1)]).toEqual([text, tag(soll)]);
 });
 
 test("tasks stand where their due date belongs on the user's own day", () => {

@@ -4,13 +4,14 @@ import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { absatzHtml, textAusHtml } from "../../grund/text";
-import { alsZeitfeld, ausZeitfeld, mitternacht, TAG_MS } from "../../grund/zeit";
-import { Auswahl, Textblock, Textfeld } from "../../teile/Feld";
+import { mitternacht, TAG_MS } from "../../grund/zeit";
+import { Auswahl, Textblock } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Abwesenheit as Angaben } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
+import { Zeitpunktfeld } from "../kalender/Zeitfeld";
 import { Abschnitt } from "./Abschnitt";
 
 const STAND = [
@@ -57,8 +58,8 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
   const [stand, setStand] = useState(alt.stand);
   // Providers keep some window also while none is planned.
   const geplant = alt.stand === "geplant";
-  const [von, setVon] = useState(() => alsZeitfeld((geplant && alt.vonMs) || morgen));
-  const [bis, setBis] = useState(() => alsZeitfeld((geplant && alt.bisMs) || morgen + 7 * TAG_MS));
+  const [von, setVon] = useState(() => (geplant && alt.vonMs) || morgen);
+  const [bis, setBis] = useState(() => (geplant && alt.bisMs) || morgen + 7 * TAG_MS);
   const [innen, setInnen] = useState(() => textAusHtml(alt.innen));
   const [aussen, setAussen] = useState(() => textAusHtml(alt.aussen));
   const [kreis, setKreis] = useState(alt.aussenkreis);
@@ -71,8 +72,8 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
         konto,
         neu: {
           stand,
-          vonMs: stand === "geplant" ? ausZeitfeld(von) : alt.vonMs,
-          bisMs: stand === "geplant" ? ausZeitfeld(bis) : alt.bisMs,
+          vonMs: stand === "geplant" ? von : alt.vonMs,
+          bisMs: stand === "geplant" ? bis : alt.bisMs,
           innen: zurueck(alt.innen, innen),
           aussen: zurueck(alt.aussen, aussen),
           aussenkreis: kreis,
@@ -90,8 +91,8 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
         <Auswahl name="Automatische Antwort" wert={stand} wahl={STAND} onWert={setStand} />
         {stand === "geplant" && (
           <>
-            <Textfeld name="Von" type="datetime-local" wert={von} onWert={setVon} />
-            <Textfeld name="Bis" type="datetime-local" wert={bis} onWert={setBis} />
+            <Zeitpunktfeld name="Von" ms={von} onMs={setVon} />
+            <Zeitpunktfeld name="Bis" ms={bis} onMs={setBis} />
           </>
         )}
       </div>

@@ -1,6 +1,8 @@
 import { useState } from "react";
-import { ausDatumsfeld, alsZeitfeld } from "../../grund/zeit";
-import { Schalter, Textfeld } from "../../teile/Feld";
+import { heute } from "../../grund/frist";
+import { tagesbeginn } from "../../grund/zeit";
+import { Feld, Schalter, Textfeld } from "../../teile/Feld";
+import { Fristfeld } from "../../teile/Fristfeld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import type { Gedaechtniseintrag, Referenz } from "../../typenAssistent";
 import { Falte } from "./Falte";
@@ -12,7 +14,7 @@ export function Pflegeformular({ g, e }: { g: Gedaechtnis; e: Gedaechtniseintrag
   const alt = e.pflege;
   const [wichtig, setWichtig] = useState(alt.wichtig);
   // The last day on which it holds.
-  const [bis, setBis] = useState(alt.gueltigBis === null ? "" : alsZeitfeld(alt.gueltigBis - 1).slice(0, 10));
+  const [bis, setBis] = useState(alt.gueltigBis === null ? null : heute(alt.gueltigBis - 1));
   const [tage, setTage] = useState(String(alt.intervallTage));
   const [referenz, setReferenz] = useState<Referenz | null>(alt.referenz);
   const [arbeitet, arbeite] = useArbeit();
@@ -24,7 +26,7 @@ export function Pflegeformular({ g, e }: { g: Gedaechtnis; e: Gedaechtniseintrag
         id: e.id,
         einstellung: {
           wichtig,
-          gueltigBis: ausDatumsfeld(bis, 1),
+          gueltigBis: tagesbeginn(bis, 1),
           intervallTage: referenz ? Number(tage) : alt.intervallTage,
           referenz,
         },
@@ -46,14 +48,12 @@ export function Pflegeformular({ g, e }: { g: Gedaechtnis; e: Gedaechtniseintrag
       >
         Anheften
       </Schalter>
-      <Textfeld
+      <Feld
         name="Gilt bis einschliesslich"
-        type="date"
-        max="9999-12-30"
-        wert={bis}
-        onWert={setBis}
         hinweis="Danach verlässt sich Vemra nicht mehr darauf. Leer: ohne Ende."
-      />
+      >
+        {(id) => <Fristfeld id={id} name="Ende" wert={bis} onWert={setBis} />}
+      </Feld>
       <Falte titel="Mit einem Fachsystem vergleichen" offen={referenz !== null}>
         <Quellenfelder referenz={referenz} onReferenz={setReferenz} />
         {referenz && (

@@ -1,8 +1,9 @@
 import { useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from "react";
 import { klassen } from "../../grund/text";
 import { TAG_MS } from "../../grund/zeit";
-import { Fristfeld } from "../aufgaben/Fristfeld";
-import { minutentext, TAGESMINUTEN, type Tag } from "./tage";
+import { Feld } from "../../teile/Feld";
+import { Fristfeld } from "../../teile/Fristfeld";
+import { minutentext, minuteVon, TAGESMINUTEN, tagVon, zeitpunkt, type Tag } from "./tage";
 import "./Zeitfeld.css";
 
 /** "9", "930", "9:30", "9.30 Uhr" → minutes since midnight; null for what is no time. */
@@ -16,6 +17,27 @@ export function liesUhrzeit(text: string): number | null {
 export function Datumsfeld({ name, tag, onTag }: { name: string; tag: Tag; onTag: (tag: Tag) => void }) {
   return (
     <Fristfeld muss name={name} wert={tag * TAG_MS} onWert={(ms) => ms !== null && onTag(ms / TAG_MS)} />
+  );
+}
+
+/** A day and a time of day under one label. */
+export function Zeitpunktfeld({ name, ms, onMs }: { name: string; ms: number; onMs: (ms: number) => void }) {
+  const [tag, minute] = [tagVon(ms), minuteVon(ms)];
+  return (
+    <Feld name={name}>
+      {(id) => (
+        <div className="qd-zeitpunkt">
+          <Fristfeld
+            muss
+            id={id}
+            name={name}
+            wert={tag * TAG_MS}
+            onWert={(neu) => neu !== null && onMs(zeitpunkt(neu / TAG_MS, minute))}
+          />
+          <Zeitfeld name={`${name}, Uhrzeit`} minute={minute} onMinute={(m) => onMs(zeitpunkt(tag, m))} />
+        </div>
+      )}
+    </Feld>
   );
 }
 

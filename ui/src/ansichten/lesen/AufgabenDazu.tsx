@@ -6,7 +6,7 @@ import { klassen } from "../../grund/text";
 import { beiAenderung } from "../../zustand/takte";
 import { aendere } from "../aufgaben/aufgaben";
 import { zeigeAufgabe } from "../aufgaben/ausNachricht";
-import { fristtext } from "../aufgaben/frist";
+import { fristtext } from "../../grund/frist";
 import { Haken } from "../aufgaben/Haken";
 import "./AufgabenDazu.css";
 

@@ -2,7 +2,8 @@ import { useEffect, useRef, useState, type RefObject } from "react";
 import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { reicheWeiter } from "../../grund/tasten";
-import { Schalter, Textfeld } from "../../teile/Feld";
+import { Feld, Schalter, Textfeld } from "../../teile/Feld";
+import { Fristfeld } from "../../teile/Fristfeld";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import type { Suchbereich } from "../../typen";
@@ -116,8 +117,16 @@ export function Suchfeld() {
 function Filter({ filter, aendere }: { filter: Suchfilter; aendere: (neu: Partial<Suchfilter>) => void }) {
   return (
     <div className="qd-suchfilter">
-      <Textfeld name="Von" type="date" wert={filter.von} onWert={(von) => aendere({ von })} autoFocus />
-      <Textfeld name="Bis" type="date" wert={filter.bis} onWert={(bis) => aendere({ bis })} />
+      <Feld name="Von">
+        {(id) => (
+          <Fristfeld vergangen id={id} name="Von" wert={filter.von} onWert={(von) => aendere({ von })} />
+        )}
+      </Feld>
+      <Feld name="Bis">
+        {(id) => (
+          <Fristfeld vergangen id={id} name="Bis" wert={filter.bis} onWert={(bis) => aendere({ bis })} />
+        )}
+      </Feld>
       <div className="qd-suchfilter-breit">
         <Textfeld
           name="Absender"

@@ -1,14 +1,15 @@
 import { fehlertext } from "../../aufruf";
 import { speicher } from "../../grund/speicher";
-import { ausDatumsfeld } from "../../grund/zeit";
+import { tagesbeginn } from "../../grund/zeit";
 import { leitung, type Leitung } from "../../leitung";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { liste, type Bezug } from "./liste";
 
 export interface Suchfilter {
-  von: string;
-  bis: string;
+  /** Days, as UTC midnights. */
+  von: number | null;
+  bis: number | null;
   absender: string;
   nurAnhang: boolean;
   nurBetreff: boolean;
@@ -16,8 +17,8 @@ export interface Suchfilter {
 }
 
 export const OHNE_FILTER: Suchfilter = {
-  von: "",
-  bis: "",
+  von: null,
+  bis: null,
   absender: "",
   nurAnhang: false,
   nurBetreff: false,
@@ -79,8 +80,8 @@ export async function sucheJetzt(): Promise<void> {
       bereich,
       konto: bereich === "alles" ? null : (l?.konto ?? postfaecher.lies().aktuell),
       ordner: bereich === "ordner" ? l?.ordner : null,
-      vonMs: ausDatumsfeld(filter.von),
-      bisMs: ausDatumsfeld(filter.bis, 1),
+      vonMs: tagesbeginn(filter.von),
+      bisMs: tagesbeginn(filter.bis, 1),
       nurAnhang: filter.nurAnhang,
       vonAdresse: filter.absender.trim() || null,
       nurBetreff: filter.nurBetreff,

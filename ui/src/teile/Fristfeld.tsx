@@ -1,10 +1,10 @@
 import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
-import { klassen } from "../../grund/text";
-import { TAG_MS, utcTag } from "../../grund/zeit";
-import { Ikone } from "../../teile/Ikone";
-import { Symbolknopf } from "../../teile/Knopf";
-import { Monat } from "../../teile/Monat";
-import { fristAus, fristtext, heute } from "./frist";
+import { fristAus, fristtext, heute } from "../grund/frist";
+import { klassen } from "../grund/text";
+import { TAG_MS, utcTag } from "../grund/zeit";
+import { Ikone } from "./Ikone";
+import { Symbolknopf } from "./Knopf";
+import { Monat } from "./Monat";
 import "./Fristfeld.css";
 
 /** A due date, or another day, to type ("morgen", "fr", "24.12.") or to pick. */
@@ -14,12 +14,15 @@ export function Fristfeld({
   id,
   name = "Frist",
   muss = false,
+  vergangen = false,
 }: {
   wert: number | null;
   onWert: (ms: number | null) => void;
   name?: string;
   /** There is always a day: an empty field goes back to it. */
   muss?: boolean;
+  /** It is a day gone by that is looked for. */
+  vergangen?: boolean;
   /** For a label of its own; without it the field names itself. */
   id?: string;
 }) {
@@ -31,7 +34,7 @@ export function Fristfeld({
   const [text, setText] = useState<string | null>(null);
   const [offen, setOffen] = useState(false);
   const ab = heute();
-  const gelesen = text?.trim() ? fristAus(text) : null;
+  const gelesen = text?.trim() ? fristAus(text, undefined, vergangen ? -1 : 1) : null;
   const unklar = Boolean(text?.trim()) && gelesen === null;
 
   const waehle = (ms: number | null) => {
@@ -62,9 +65,16 @@ export function Fristfeld({
   }, [wert]);
   const nahe: [string, number | null][] = [
     ["Heute", ab],
-    ["Morgen", ab + TAG_MS],
-    ["Nächste Woche", fristAus("nächste woche")],
-    ...(muss ? [] : [["Keine Frist", null] as [string, null]]),
+    ...((vergangen
+      ? [
+          ["Gestern", ab - TAG_MS],
+          ["Vor einer Woche", ab - 7 * TAG_MS],
+        ]
+      : [
+          ["Morgen", ab + TAG_MS],
+          ["Nächste Woche", fristAus("nächste woche")],
+        ]) as [string, number][]),
+    ...(muss ? [] : [[vergangen ? "Kein Datum" : "Keine Frist", null] as [string, null]]),
   ];
   return (
     <div ref={kasten} className={klassen("qd-frist", unklar && "qd-frist-unklar")}>
@@ -75,7 +85,7 @@ export function Fristfeld({
         aria-label={id ? undefined : name}
         aria-invalid={unklar}
         aria-describedby={kennung}
-        placeholder={`${name}: morgen, fr, 24.12.`}
+        placeholder={vergangen ? "gestern, 24.12." : `${name}: morgen, fr, 24.12.`}
         value={text ?? (wert === null ? "" : fristtext(wert, ab))}
         title={wert === null ? undefined : utcTag(wert)}
         onFocus={(e) => e.currentTarget.select()}
