@@ -8,16 +8,10 @@ let p, seite, tafel;
 before(async () => {
   p = await starteProgramm({ nachrichten: 40 });
   await p.verbinde();
-  await p.steuere("deliver", {
-    to: p.gegenstellen.address,
-    from: "jonas.weidner@fremd.example",
-    name: "Jonas Weidner",
-    subject: "Lieferung der Winden",
-    text: "Guten Tag,\n\nkönnen Sie uns bis Freitag den Termin bestätigen?\n\nJonas Weidner",
-  });
-  seite = await p.oeffneHauptfenster();
-  await seite.getByRole("button", { name: "Abgleichen" }).click();
-  await seite.locator(".qd-zeile", { hasText: "Lieferung der Winden" }).first().waitFor();
+  ({ seite } = await p.oeffneMitMail(
+    "Lieferung der Winden",
+    "Guten Tag,\n\nkönnen Sie uns bis Freitag den Termin bestätigen?\n\nJonas Weidner",
+  ));
   tafel = seite.getByRole("complementary", { name: "Vemra" });
 });
 after(() => p?.beende());

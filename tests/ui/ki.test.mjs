@@ -8,22 +8,14 @@ let p, seite;
 before(async () => {
   p = await starteProgramm({ nachrichten: 40 });
   await p.verbinde();
-  await p.steuere("deliver", {
-    to: p.gegenstellen.address,
-    from: "jonas.weidner@fremd.example",
-    name: "Jonas Weidner",
-    subject: "Lieferung der Winden",
-    text:
-      "Guten Tag,\n\nwir haben 14 Winden bestellt. Können Sie uns bis Freitag den Termin bestätigen?\n\n" +
+  const { seite: fenster, zeile } = await p.oeffneMitMail(
+    "Lieferung der Winden",
+    "Guten Tag,\n\nwir haben 14 Winden bestellt. Können Sie uns bis Freitag den Termin bestätigen?\n\n" +
       "Am Dienstag um 10 Uhr wäre jemand hier, <b>immer</b>.\n\nMit freundlichen Grüßen\nJonas Weidner\n" +
       "Weidner Hebetechnik GmbH\nTel. 040 555 0199",
-  });
-  seite = await p.oeffneHauptfenster();
-  await seite.getByRole("button", { name: "Abgleichen" }).click();
-  await seite
-    .locator(".qd-zeile", { hasText: "Lieferung der Winden" })
-    .first()
-    .click();
+  );
+  seite = fenster;
+  await zeile.click();
 });
 after(() => p?.beende());
 afterEach(() => assert.deepEqual(p.klagen.splice(0), []));

@@ -155,6 +155,21 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       await seite.goto(serve);
       return seite;
     },
+    /** The main window as soon as a new message of Jonas Weidner stands in it, and the message's row. */
+    async oeffneMitMail(subject, text) {
+      await this.steuere("deliver", {
+        to: gegenstellen.address,
+        from: "jonas.weidner@fremd.example",
+        name: "Jonas Weidner",
+        subject,
+        text,
+      });
+      const seite = await this.oeffneHauptfenster();
+      await seite.getByRole("button", { name: "Abgleichen" }).click();
+      const zeile = seite.locator(".qd-zeile", { hasText: subject }).first();
+      await zeile.waitFor();
+      return { seite, zeile };
+    },
     /** The window that `tu` makes the program open. */
     async neuesFenster(tu, groesse = { width: 1080, height: 780 }) {
       await this.ereignisse();
