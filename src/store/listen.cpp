@@ -64,14 +64,6 @@ Result<std::vector<MessageRow>> Store::liste_in_account(std::string_view account
   return zeilen;
 }
 
-Result<std::vector<Gelesen>> Store::messages_in_account(std::string_view account, uint32_t n) {
-  // Sorting what one index holds is far cheaper than visiting every row in the order of another.
-  return db_->all<Gelesen>(
-      "SELECT folder, is_read FROM messages INDEXED BY messages_ordner "
-      "WHERE account = ?1 ORDER BY received_at DESC LIMIT ?2",
-      account, n);
-}
-
 Result<std::vector<MessageRow>> Store::faden(std::string_view account, std::string_view thread, uint32_t n) {
   return aelteste_zuerst(db_->all<MessageRow>(
       ZEILE "WHERE account = ?1 AND thread = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3", account, thread,
@@ -128,11 +120,6 @@ Result<std::vector<Nachrichtenkopf>> Store::koepfe(std::string_view account, con
 Result<std::vector<Indexzeile>> Store::indexzeilen(std::string_view account, const std::vector<ItemId>& ids) {
   return db_->all<Indexzeile>(INDEXZEILE "WHERE account = ?1 AND id IN (SELECT value FROM json_each(?2))",
                               account, base::to_json(ids));
-}
-
-Result<std::vector<Indexzeile>> Store::indexzeilen_in_account(std::string_view account, uint32_t n) {
-  return db_->all<Indexzeile>(INDEXZEILE "WHERE account = ?1 ORDER BY received_at DESC, nr DESC LIMIT ?2",
-                              account, n);
 }
 
 Result<std::vector<Textindexzeile>> Store::textindex_offen(int64_t nach, uint32_t n) {

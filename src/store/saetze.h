@@ -68,12 +68,6 @@ struct MessageRow {
   bool operator==(const MessageRow&) const = default;
 };
 
-struct Gelesen {
-  FolderId folder;
-  bool is_read = false;
-  FIELDS(folder, is_read)
-};
-
 struct Empfaenger {
   std::vector<tamrek_core::Address> to, cc;
 };

@@ -113,7 +113,6 @@ public:
   // `ab` passes over the newest ones.
   Result<void> liste(std::string_view account, const std::optional<std::string>& folder, uint32_t n,
                      const std::function<void(MessageRow)>& zeile, uint32_t ab = 0);
-  Result<std::vector<Gelesen>> messages_in_account(std::string_view account, uint32_t n);
   // The newest n of a conversation, oldest first; with the whole text, or like a list.
   Result<std::vector<MessageRow>> faden(std::string_view account, std::string_view thread, uint32_t n);
   Result<std::vector<MessageRow>> faden_leicht(std::string_view account, std::string_view thread, uint32_t n);
@@ -125,7 +124,6 @@ public:
   Result<void> jede_kennung(std::string_view account, const std::function<void(std::string_view)>& kennung);
   Result<std::vector<Nachrichtenkopf>> koepfe(std::string_view account, const std::vector<ItemId>& ids);
   Result<std::vector<Indexzeile>> indexzeilen(std::string_view account, const std::vector<ItemId>& ids);
-  Result<std::vector<Indexzeile>> indexzeilen_in_account(std::string_view account, uint32_t n);
   // What the text index has yet to look at again, the oldest first. The store notes it with every change.
   Result<std::vector<Textindexzeile>> textindex_offen(int64_t nach, uint32_t n);
   Result<void> textindex_erledigt(int64_t bis);

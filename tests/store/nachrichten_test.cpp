@@ -87,8 +87,6 @@ TEST_F(Nachrichten, ListsAreNewestFirstAndHoldOnlyTheBeginningOfTheText) {
   EXPECT_FALSE(liste[0].body_html);
   EXPECT_THAT(ids(ok(store.liste_in_account("konto", 3))), ElementsAre("lang", "anderswo", "a"));
   EXPECT_THAT(ok(store.liste_in_account("konto", 0)), IsEmpty());
-  const auto gelesen = ok(store.messages_in_account("konto", 2));
-  EXPECT_EQ(gelesen.at(1).folder, "archiv");
 
   const auto zaehler = ok(store.ordner_zaehler("konto"));
   EXPECT_EQ(zaehler.at("eingang").gesamt, 4u);
@@ -123,7 +121,6 @@ TEST_F(Nachrichten, IndexRowsPlaceholdersAndDeletion) {
   ASSERT_EQ(zeilen.size(), 1u);
   EXPECT_EQ(zeilen[0].sender, "Eva@Firma.de");
   EXPECT_EQ(zeilen[0].body_text, "Text von m1");
-  EXPECT_THAT(ids(ok(store.indexzeilen_in_account("konto", 1))), ElementsAre("m1"));
   EXPECT_THAT(ok(store.delete_messages_older_than("konto", 1000)), ElementsAre("leer"));
   ok(store.delete_message("konto", "m1"));
   EXPECT_EQ(ok(store.message_count("konto")), 0u);
