@@ -14,8 +14,9 @@ namespace {
 
 using base::Json;
 
-// Held while the file is read, changed and written, the key in the keychain included.
-std::mutex schreiben;
+// Held while the file and the key in the keychain are changed, and while both are read for a call: a key must
+// never go to the address that its connection had before.
+std::mutex beides;
 
 struct Gewaehlt {
   Verbindung verbindung;
@@ -78,8 +79,11 @@ bool lesend(const Ort& ort, std::string_view name) {
 }
 
 Ergebnis<Json> ausfuehren(const Ort& ort, std::string_view name, const Json& argumente) {
+  std::unique_lock sperre(beides);
   const auto [verbindung, werkzeug] = TRY(suchen(ort, name));
-  return ausfuehren(verbindung, werkzeug, argumente, TRY(schluessel_von(ort, verbindung)));
+  const Schluessel schluessel = TRY(schluessel_von(ort, verbindung));
+  sperre.unlock();
+  return ausfuehren(verbindung, werkzeug, argumente, schluessel);
 }
 
 Ergebnis<Json> uebersicht(const Ort& ort) {
@@ -92,7 +96,7 @@ Ergebnis<Json> uebersicht(const Ort& ort) {
 }
 
 Ergebnis<void> speichern(const Ort& ort, Verbindung verbindung, const Schluesselwechsel& schluessel) {
-  const std::lock_guard sperre(schreiben);
+  const std::lock_guard sperre(beides);
   TRY(verbindung.pruefen());
   Konfiguration alle = TRY(Konfiguration::laden(ort));
   Verbindung* platz = alle.verbindung(verbindung.kennung);
@@ -114,7 +118,7 @@ Ergebnis<void> speichern(const Ort& ort, Verbindung verbindung, const Schluessel
 }
 
 Ergebnis<void> entfernen(const Ort& ort, std::string_view verbindung) {
-  const std::lock_guard sperre(schreiben);
+  const std::lock_guard sperre(beides);
   Konfiguration alle = TRY(Konfiguration::laden(ort));
   const auto entfernt =
       std::erase_if(alle.verbindungen, [&](const Verbindung& jede) { return jede.kennung == verbindung; });
@@ -124,12 +128,18 @@ Ergebnis<void> entfernen(const Ort& ort, std::string_view verbindung) {
 }
 
 Ergebnis<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbindung) {
+  std::unique_lock sperre(beides);
   const Verbindung gewaehlt = TRY(gespeicherte(ort, verbindung));
-  return entdecken(gewaehlt, TRY(schluessel_von(ort, gewaehlt)));
+  const Schluessel schluessel = TRY(schluessel_von(ort, gewaehlt));
+  sperre.unlock();
+  return entdecken(gewaehlt, schluessel);
 }
 
 Ergebnis<Json> probe(const Ort& ort, std::string_view verbindung, std::string_view werkzeug, Json argumente) {
+  std::unique_lock sperre(beides);
   Verbindung gewaehlt = TRY(gespeicherte(ort, verbindung));
+  const Schluessel schluessel = TRY(schluessel_von(ort, gewaehlt));
+  sperre.unlock();
   const auto eintrag = std::ranges::find(gewaehlt.werkzeuge, werkzeug, &Werkzeug::kennung);
   if (eintrag == gewaehlt.werkzeuge.end())
     return std::unexpected("Bitte ein gespeichertes Werkzeug auswählen.");
@@ -139,7 +149,7 @@ Ergebnis<Json> probe(const Ort& ort, std::string_view verbindung, std::string_vi
         "verfügbar.");
   gewaehlt.aktiv = eintrag->aktiv = true;
   TRY(vorbereiten(gewaehlt, *eintrag, argumente));
-  return ausfuehren(gewaehlt, *eintrag, argumente, TRY(schluessel_von(ort, gewaehlt)));
+  return ausfuehren(gewaehlt, *eintrag, argumente, schluessel);
 }
 
 }  // namespace tamrek_app::anbindungen
