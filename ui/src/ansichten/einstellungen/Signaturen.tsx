@@ -12,6 +12,7 @@ import { Gerippe, Leiste } from "../../teile/Zustand";
 import type { Signatur } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { Abschnitt } from "./Abschnitt";
+import { mitSignatur } from "./signaturliste";
 import { Signaturbaukasten } from "./Signaturbaukasten";
 import "./Signaturen.css";
 
@@ -31,20 +32,6 @@ interface Offen {
   signatur: Signatur;
 }
 
-/** Puts a signature into the list. Of each kind an account has one preset. */
-function mitSignatur(alle: readonly Signatur[], stelle: number, neu: Signatur): Signatur[] {
-  const andere = alle.map((s) =>
-    s.konto === neu.konto
-      ? {
-          ...s,
-          standard: s.standard && !neu.standard,
-          standardAntwort: s.standardAntwort && !neu.standardAntwort,
-        }
-      : s,
-  );
-  return stelle < 0 ? [...andere, neu] : andere.map((s, i) => (i === stelle ? neu : s));
-}
-
 function wofuer(s: Signatur): string {
   const zweck = [s.standard && "neue Nachrichten", s.standardAntwort && "Antworten"].filter(Boolean);
   return `${s.konto ?? "Alle Postfächer"}${zweck.length ? ` · für ${zweck.join(" und ")}` : ""}`;
@@ -54,25 +41,26 @@ export function Signaturen() {
   const { wert, fehler, neu } = useLaden("signaturen", befehle.signaturen);
   const [offen, setOffen] = useState<Offen | null>(null);
 
-  const setze = async (liste: Signatur[]) => {
-    await befehle.signaturen_setzen({ liste });
+  /** The list as it is now counts: it may have changed in another window, or not be here yet. */
+  const setze = async (alt: Signatur | null, neue: Signatur | null) => {
+    await befehle.signaturen_setzen({ liste: mitSignatur(await befehle.signaturen(), alt, neue) });
     setOffen(null);
     neu();
   };
-  const loesche = async (stelle: number) => {
+  const loesche = async (s: Signatur) => {
     const antwort = await frage({
-      titel: `Signatur „${wert![stelle]!.name}“ löschen?`,
+      titel: `Signatur „${s.name}“ löschen?`,
       ja: "Signatur löschen",
       gefahr: true,
     });
     if (antwort !== "ja") return;
-    await setze(wert!.filter((_, i) => i !== stelle)).catch((e: unknown) => melde(fehlertext(e), "fehler"));
+    await setze(s, null).catch((e: unknown) => melde(fehlertext(e), "fehler"));
   };
   const formular = offen && (
     <Formular
       key={`${offen.stelle}/${offen.signatur.html}`}
       alt={offen.signatur}
-      onSpeichern={(s) => setze(mitSignatur(wert ?? [], offen.stelle, s))}
+      onSpeichern={(s) => setze(offen.stelle < 0 ? null : offen.signatur, s)}
       onSchliessen={() => setOffen(null)}
     />
   );
@@ -94,7 +82,7 @@ export function Signaturen() {
               <Knopf klein onClick={() => setOffen({ stelle: i, signatur: s })}>
                 Bearbeiten
               </Knopf>
-              <Knopf klein art="leise" onClick={() => loesche(i)}>
+              <Knopf klein art="leise" onClick={() => loesche(s)}>
                 Löschen …
               </Knopf>
             </div>
