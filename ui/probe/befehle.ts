@@ -387,6 +387,7 @@ const TABELLE: Record<string, (a: Argumente) => unknown> = {
       notizenNurHier: 3,
       aufgabenNurHier: 0,
       ungesendet: 1,
+      haupt: null,
     },
   ],
   meldungen_an: () => true,

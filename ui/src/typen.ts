@@ -273,6 +273,8 @@ export interface Verlust {
   aufgaben: number;
   notizenBeimAnbieter: boolean;
   aufgabenBeimAnbieter: boolean;
+  /** Of a shared mailbox: the account that it goes with. */
+  haupt: string | null;
   notizenNurHier: number;
   aufgabenNurHier: number;
   ungesendet: number;

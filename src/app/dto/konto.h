@@ -20,9 +20,10 @@ struct VerlustDto {
   uint32_t notizen = 0, aufgaben = 0;
   bool notizenBeimAnbieter = false, aufgabenBeimAnbieter = false;  // the provider keeps them as well
   uint32_t notizenNurHier = 0, aufgabenNurHier = 0;                // these are gone then
-  uint64_t ungesendet = 0;  // mail and drafts that still wait in the outbox
+  uint64_t ungesendet = 0;           // mail and drafts that still wait in the outbox
+  std::optional<std::string> haupt;  // of a shared mailbox: the account that it goes with
   FIELDS(konto, notizen, aufgaben, notizenBeimAnbieter, aufgabenBeimAnbieter, notizenNurHier, aufgabenNurHier,
-         ungesendet)
+         ungesendet, haupt)
 };
 
 struct MeldungKontoDto {

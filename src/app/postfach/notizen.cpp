@@ -66,7 +66,8 @@ ApiResult<VerlustDto> Postfach::verlust() {
                     .aufgabenBeimAnbieter = kann.tasks,
                     .notizenNurHier = nur_hier(TRY(store().notizen(konto(), UINT32_MAX))),
                     .aufgabenNurHier = nur_hier(TRY(store().aufgaben(konto(), UINT32_MAX))),
-                    .ungesendet = TRY(store().ungesendet(konto()))};
+                    .ungesendet = TRY(store().ungesendet(konto())),
+                    .haupt = TRY(store().konto_wert(konto(), "eas_haupt"))};
 }
 
 }  // namespace tamrek_app

@@ -32,7 +32,8 @@ async function ladeNeu(): Promise<void> {
 }
 
 export async function entferneKonto(adresse: string): Promise<void> {
-  if (!(await bestaetige(`${adresse} entfernen?`, "Postfach entfernen", (v) => v.konto === adresse))) return;
+  const betrifft = (v: Verlust) => v.konto === adresse || v.haupt === adresse;
+  if (!(await bestaetige(`${adresse} entfernen?`, "Postfach entfernen", betrifft))) return;
   try {
     await befehle.konto_entfernen({ adresse });
   } finally {
