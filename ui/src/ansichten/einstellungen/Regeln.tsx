@@ -1,4 +1,3 @@
-import { useEffect } from "react";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
@@ -18,26 +17,8 @@ export function Regeln() {
   return konten?.map((k) => <Postfachregeln key={k.adresse} konto={k.adresse} />);
 }
 
-// The program answers one such question at a time and refuses the next one meanwhile.
-let letzte: Promise<unknown> = Promise.resolve();
-
-function holeRegeln(konto: string): Promise<Regel[]> {
-  const meine = letzte.then(() => befehle.regeln({ konto }));
-  letzte = meine.catch(() => undefined);
-  return meine;
-}
-
-const NOCH_EINMAL = 3000;
-
 function Postfachregeln({ konto }: { konto: string }) {
-  const regeln = useLaden(konto, () => holeRegeln(konto));
-  const { fehler, laedt, neu } = regeln;
-  // Mostly a sync is running: then the answer comes by itself.
-  useEffect(() => {
-    if (!fehler || laedt) return;
-    const uhr = setTimeout(neu, NOCH_EINMAL);
-    return () => clearTimeout(uhr);
-  }, [fehler, laedt, neu]);
+  const regeln = useLaden(konto, () => befehle.regeln({ konto }));
   const ordner = useSpeicher(postfaecher, (p) => p.ordner[konto]);
   const loesche = async (r: Regel) => {
     const antwort = await frage({
