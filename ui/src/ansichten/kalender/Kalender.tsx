@@ -96,7 +96,7 @@ export function Kalender() {
     if (!t) return;
     if (e.altKey && !e.ctrlKey && e.key.startsWith("Arrow")) {
       e.preventDefault();
-      const bisher = zug ?? t;
+      const bisher = zug?.termin && schluesselVon(zug.termin) === schluesselVon(t) ? zug : t;
       const tag = { ArrowLeft: -1, ArrowRight: 1 }[e.key] ?? 0;
       const minuten = ({ ArrowUp: -15, ArrowDown: 15 }[e.key] ?? 0) * (t.ganztaegig ? 0 : 1);
       const neu = verschoben({ ...t, ...bisher }, tag, minuten);
