@@ -38,7 +38,12 @@ async function verwirf(a: Ausgangsauftrag): Promise<void> {
     ja: "Verwerfen",
     gefahr: true,
   });
-  if (antwort === "ja") await tu(() => befehle.postausgang_verwerfen({ marke: a.marke }));
+  if (antwort !== "ja") return;
+  await tu(async () => {
+    if (!a.an) await befehle.postausgang_verwerfen({ marke: a.marke });
+    else if (!(await befehle.auftrag_verwerfen({ marke: a.marke })))
+      melde("Zu spät: Die Nachricht geht gerade hinaus oder ist schon gesendet.", "fehler");
+  });
 }
 
 export function Postausgang() {
