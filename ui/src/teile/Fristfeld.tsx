@@ -85,7 +85,7 @@ export function Fristfeld({
         aria-label={id ? undefined : name}
         aria-invalid={unklar}
         aria-describedby={kennung}
-        placeholder={vergangen ? "gestern, 24.12." : `${name}: morgen, fr, 24.12.`}
+        placeholder={vergangen ? "gestern" : `${name}: morgen, fr, 24.12.`}
         value={text ?? (wert === null ? "" : fristtext(wert, ab))}
         title={wert === null ? undefined : utcTag(wert)}
         onFocus={(e) => e.currentTarget.select()}

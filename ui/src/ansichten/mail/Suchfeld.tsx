@@ -115,8 +115,10 @@ export function Suchfeld() {
 }
 
 function Filter({ filter, aendere }: { filter: Suchfilter; aendere: (neu: Partial<Suchfilter>) => void }) {
+  const kasten = useRef<HTMLDivElement>(null);
+  useEffect(() => kasten.current?.querySelector("input")?.focus(), []);
   return (
-    <div className="qd-suchfilter">
+    <div ref={kasten} className="qd-suchfilter">
       <Feld name="Von">
         {(id) => (
           <Fristfeld vergangen id={id} name="Von" wert={filter.von} onWert={(von) => aendere({ von })} />

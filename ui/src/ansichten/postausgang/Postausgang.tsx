@@ -96,8 +96,8 @@ function Auftrag({ a }: { a: Ausgangsauftrag }) {
         {a.text && <p>{a.text}</p>}
         {a.fehler && <p className="qd-fehlertext">{a.fehler}</p>}
         <small>
+          {konten > 1 && `${a.konto} · `}
           <time title={vollesDatum(a.eingereihtMs)}>{kurzzeit(a.eingereihtMs)}</time> · {lage(a)}
-          {konten > 1 && ` · ${a.konto}`}
         </small>
       </div>
       <div className="qd-knopfreihe">
