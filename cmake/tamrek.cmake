@@ -22,8 +22,10 @@ if(TAMREK_MOLD)
   add_link_options(-fuse-ld=mold)
 endif()
 
-# Fields left out of `{.url = …}` have their defaults; that is what the form is for.
-add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:-Wall;-Wextra;-Wno-missing-field-initializers>")
+# Fields left out of `{.url = …}` have their defaults; that is what the form is for. Around TRY, g++ 12 takes the
+# short text inside a std::string for memory that must not be freed.
+add_compile_options(
+  "$<$<COMPILE_LANGUAGE:CXX>:-Wall;-Wextra;-Wno-missing-field-initializers;-Wno-free-nonheap-object>")
 
 # tamrek_library(NAME [DEPENDS targets…] [PKG pkg-config modules…])
 # Makes the library from all *.cpp of the folder. Headers are included as "folder/name.h".
