@@ -1,6 +1,8 @@
 #include "shell/einschaetzung.h"
 
+#include <condition_variable>
 #include <map>
+#include <mutex>
 
 #include "agent/assist.h"
 #include "app/leser.h"
@@ -25,6 +27,15 @@ using Konto = std::optional<std::string>;
 
 AssistDto uebergangen(std::string grund) {
   return {.uebergangen = std::move(grund)};
+}
+
+// Whoever goes through the list only passes by. Answers whether they have stayed.
+bool verweilt(const std::stop_token& weg) {
+  std::mutex mutex;
+  std::condition_variable_any uhr;
+  std::unique_lock lock(mutex);
+  uhr.wait_for(lock, weg, 400ms, [] { return false; });
+  return !weg.stop_requested();
 }
 
 Ergebnis einschaetzen(AppState& state, const std::string& id, const Konto& konto,
@@ -68,6 +79,8 @@ Ergebnis einschaetzung(AppState& state, const std::string& id, const Konto& kont
       }
     }
   }
+  if (!erzwingen && wartender.stop.stop_possible() && !verweilt(wartender.stop))
+    return std::unexpected(Einschaetzfehler("Abgebrochen"));
   return einschaetzen(state, id, konto, wartender);
 }
 

@@ -23,7 +23,7 @@ struct Einschaetzfehler {
 };
 
 // The stored assessment, or a new one, or why there is none. With `erzwingen` the user has asked for a new
-// one.
+// one; otherwise a model is called only for a `wartender` who stays for a moment.
 std::expected<tamrek_app::AssistDto, Einschaetzfehler> einschaetzung(
     AppState& state, const std::string& id, const tamrek_app::Kontowahl& konto, bool erzwingen,
     const tamrek_agent::Wartender& wartender = {});

@@ -48,6 +48,30 @@ test("a message is summed up, and its text stays text", async () => {
   await hilfe().getByText("<b>immer</b>").waitFor();
 });
 
+test("the message stays where it is while its summary arrives", async () => {
+  const tempo = (pace) =>
+    fetch(new URL("/_control/model", p.gegenstellen.model), { method: "POST", body: JSON.stringify({ pace }) });
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "jonas.weidner@fremd.example",
+    name: "Jonas Weidner",
+    subject: "Seilwinde 7",
+    text: "Guten Tag,\n\nwir brauchen bis Freitag eine Zusage. Können Sie den Termin halten?\n\nJonas Weidner",
+  });
+  await seite.getByRole("button", { name: "Abgleichen" }).click();
+  await tempo(15);
+  await seite.locator(".qd-zeile", { hasText: "Seilwinde 7" }).first().click();
+  await seite.getByRole("heading", { name: "Seilwinde 7" }).waitFor();
+  await hilfe().getByRole("status").waitFor();
+  const ort = async () => (await seite.locator(".qd-lesen-inhalt").boundingBox()).y;
+  const vorher = await ort();
+  await hilfe().getByText("Antwort erwartet").waitFor();
+  assert.equal(await ort(), vorher);
+  await tempo(0);
+  await seite.locator(".qd-zeile", { hasText: "Lieferung der Winden" }).first().click();
+  await hilfe().getByText("<b>immer</b>").waitFor();
+});
+
 test("from a decision to an answer in the compose window", async () => {
   await fordere("Antwort vorbereiten");
   await seite.getByRole("radio", { name: /Werde ich umsetzen/ }).click();

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useLayoutEffect } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Knopf } from "../../teile/Knopf";
@@ -9,6 +9,7 @@ import { hatModell, pruefeModell } from "../../zustand/modell";
 import { Antworthilfe } from "./Antworthilfe";
 import { Ergebnis } from "./Ergebnis";
 import { deuteModellfehler } from "./modellfehler";
+import { Stillstand } from "./Stillstand";
 import { Fragestand, useFrage } from "./useFrage";
 import "./Hilfe.css";
 
@@ -76,34 +77,34 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
       ki.assist({ id: n.id, konto, erzwingen }),
     );
   const bitte = (h: Hilfe) => hilfe.stelle(h.was, (ki) => ki.assist_task({ id: n.id, konto, task: h.task }));
-  useEffect(() => {
-    // Whoever only passes by asks for nothing.
-    const uhr = setTimeout(() => schaetze(false), 400);
-    return () => clearTimeout(uhr);
-    // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, []);
+  // eslint-disable-next-line react-hooks/exhaustive-deps
+  useLayoutEffect(() => schaetze(false), []);
 
   const e = einschaetzung.wert;
+  // What is known comes at once and takes the room it needs.
+  const gleichDa = e !== null && (e.ausAblage || e.uebergangen !== null);
   const aus = e?.uebergangen === ABGESCHALTET;
   return (
     <section className="qd-block qd-hilfe" aria-label="Assistent">
-      {einschaetzung.fehler === null ? (
-        <Fragestand frage={einschaetzung} liste />
-      ) : (
-        // Nobody has asked for it, so it raises no alarm.
-        <p className="qd-hilfe-uebergangen">{deuteModellfehler(einschaetzung.fehler).satz}</p>
-      )}
-      {e?.uebergangen && (
-        <p className="qd-hilfe-uebergangen">
-          {e.uebergangen}
-          {!aus && (
-            <Knopf klein art="leise" onClick={() => schaetze(true)}>
-              Trotzdem einschätzen
-            </Knopf>
-          )}
-        </p>
-      )}
-      {e && !e.uebergangen && <Kurzfassung e={e} />}
+      <Stillstand an={!gleichDa}>
+        {einschaetzung.fehler === null ? (
+          <Fragestand frage={einschaetzung} liste />
+        ) : (
+          // Nobody has asked for it, so it raises no alarm.
+          <p className="qd-hilfe-uebergangen">{deuteModellfehler(einschaetzung.fehler).satz}</p>
+        )}
+        {e?.uebergangen && (
+          <p className="qd-hilfe-uebergangen">
+            {e.uebergangen}
+            {!aus && (
+              <Knopf klein art="leise" onClick={() => schaetze(true)}>
+                Trotzdem einschätzen
+              </Knopf>
+            )}
+          </p>
+        )}
+        {e && !e.uebergangen && <Kurzfassung e={e} />}
+      </Stillstand>
       {!aus && (
         <div className="qd-hilfe-taten">
           {!e && !einschaetzung.wartet && (
