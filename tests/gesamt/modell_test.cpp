@@ -141,8 +141,9 @@ TEST_F(Modell, finds_mail_by_what_it_means) {
   einrichten();
   EXPECT_EQ(rufen("einbett_modell_setzen", {{"modell", "vektoren"}})["breite"], Json(256));
   ASSERT_TRUE(bald([&] { return rueckstand() == Json(0); }));
-  EXPECT_EQ(verwandte("Überweisung"), "Rechnung 4711");
-  EXPECT_EQ(verwandte("Restaurant"), "Mittagessen");
+  // While the vectors are being saved it is "besetzt".
+  EXPECT_TRUE(bald([&] { return verwandte("Überweisung") == "Rechnung 4711"; }));
+  EXPECT_TRUE(bald([&] { return verwandte("Restaurant") == "Mittagessen"; }));
 
   box.deliver("dora@kunde.example", "Ferien", "Ich bin zwei Wochen weg.");
   rufen("sync_now");
