@@ -63,9 +63,9 @@ QueueResult<QueueReport> ablegen(Store& store, SearchIndex& index, const Ladung&
       ++report.embedded;
     }
   }
+  // Only many at once: whoever searches by meaning now would wait for the disk. The next sync saves the rest.
+  if (report.embedded > 0) TRY(index.sichern(/*force=*/false));
   report.backlog = TRY(store.embed_backlog());
-  // The last ones would have to be made once more if the program ended now.
-  if (report.embedded > 0) TRY(index.sichern(/*force=*/report.backlog == 0));
   return report;
 }
 

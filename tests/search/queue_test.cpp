@@ -75,7 +75,6 @@ TEST_F(Warteschlange, FailuresAreCountedAndAnHourWithoutTheModelHeals) {
   EXPECT_EQ(lauf(), (Zahlen{0, 0, 0, 2}));
   EXPECT_EQ(nachtragen(), 2u);
   EXPECT_EQ(lauf(), (Zahlen{2, 0, 0, 0}));
-  EXPECT_EQ(index.sichern(true), false);  // done already
   EXPECT_EQ(nachtragen(), 0u);
   EXPECT_TRUE(index.hat_vektor(tamrek_core::doc_key(anna, "2")));
 }
