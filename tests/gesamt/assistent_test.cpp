@@ -87,6 +87,24 @@ TEST_F(GanzerAssistent, answers_while_the_message_beside_it_is_still_being_asses
   EXPECT_EQ(einschaetzung.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
 }
 
+TEST_F(GanzerAssistent, answers_before_it_goes_on_with_work_on_the_side) {
+  fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
+  rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
+  std::this_thread::sleep_for(std::chrono::seconds(1));  // the server tells no finer time
+  dienst->pace(std::chrono::seconds(5));
+  box.deliver("bernd@kunde.example", "Rechnung 2", "Bitte begleichen.");
+  rufen("sync_now");
+  EXPECT_TRUE(bald([&] { return rufen("agent_stand")["status"] == Json("Vemra prüft neue Einträge …"); }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  dienst->pace(std::chrono::milliseconds(0));
+  const auto beginn = std::chrono::steady_clock::now();
+  rufen("agent_senden", {{"text", "Hallo"}});
+  EXPECT_TRUE(
+      bald([&] { return rufen("agent_stand")["nachrichten"].write().contains("\"text\":\"Guten Tag"); }));
+  EXPECT_LT(std::chrono::steady_clock::now() - beginn, std::chrono::seconds(4));
+  EXPECT_TRUE(bald([&] { return rufen("aufgaben", {{"nurOffene", true}}).size() == 1; }));
+}
+
 TEST_F(GanzerAssistent, goes_on_after_it_was_killed) {
   dienst->pace(std::chrono::milliseconds(50));
   rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}});

@@ -19,6 +19,7 @@ using namespace std::chrono_literals;
 void Klingel::laeuten() {
   const std::lock_guard sperre(mutex_);
   geklingelt_worden_ = true;
+  if (nebenher_) schritt_.request_stop();
   geklingelt_.notify_all();
 }
 void Klingel::anhalten(int64_t gespraech) {
@@ -30,9 +31,10 @@ bool Klingel::warten(std::chrono::milliseconds hoechstens) {
   geklingelt_.wait_for(sperre, hoechstens, [&] { return geklingelt_worden_; });
   return std::exchange(geklingelt_worden_, false);
 }
-std::stop_token Klingel::schritt_beginnt(int64_t gespraech) {
+std::stop_token Klingel::schritt_beginnt(int64_t gespraech, bool nebenher) {
   const std::lock_guard sperre(mutex_);
   gespraech_ = gespraech;
+  nebenher_ = nebenher;
   schritt_ = std::stop_source();
   return schritt_.get_token();
 }
@@ -85,7 +87,7 @@ private:
 
     const int64_t id = arbeit->id;
     const auto getan = schritt(state_, speicher_, std::move(*arbeit),
-                               state_.mitarbeiter->schritt_beginnt(speicher_.gespraech));
+                               state_.mitarbeiter->schritt_beginnt(speicher_.gespraech, nebenher));
     if (getan) return true;
     const std::string& grund = getan.error().text();
     TRY(speicher_.status(id, "fehler"));

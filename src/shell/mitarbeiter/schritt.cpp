@@ -48,6 +48,7 @@ public:
     verbrauch_buchen(gang_.state, "", "desktop-agent", modell->name(),
                      antwort ? antwort->verbrauch : antwort.error().verbrauch());
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
+    if (!antwort && gang_.stop.stop_requested()) return platz_machen();
     if (TRY(speicher_.gedaechtnis_revision()) != gang_.inhalt["gedaechtnisRevision"].int64())
       return std::unexpected(
           "Das Gedächtnis wurde während der Antwort geändert. Bitte den Auftrag neu stellen; die alte "
@@ -149,6 +150,12 @@ private:
   }
 
   // ---- what came back
+
+  // The user's own job comes first. It may change the memory, which this step then reads anew.
+  Ergebnis<void> platz_machen() {
+    gang_.inhalt.set("gedaechtnisRevision", nullptr);
+    return speicher_.fortsetzen(gang_.id, gang_.inhalt);
+  }
 
   Ergebnis<void> spaeter(int64_t ms, const std::string& status) {
     gang_.inhalt.set("bereitMs", now_ms() + ms / gang_.state.zeitraffer);
