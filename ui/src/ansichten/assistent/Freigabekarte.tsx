@@ -3,8 +3,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
-import { istObjekt } from "./bloecke";
-import { angaben, FREIGABEZEIT, ZUSTAENDE, type Freigabe } from "./freigabe";
+import { angaben, FREIGABEZEIT, hinweisVon, ZUSTAENDE, type Freigabe } from "./freigabe";
 import { chat, sende } from "./gespraech";
 import { werkzeugname } from "./werkzeuge";
 import "./Freigabekarte.css";
@@ -19,12 +18,6 @@ function useRechtzeitig(bis: number): boolean {
     return () => clearTimeout(uhr);
   }, [rest <= 0, bis]);
   return rest > 0;
-}
-
-function hinweisVon(ergebnis: unknown): string | null {
-  if (!istObjekt(ergebnis)) return typeof ergebnis === "string" ? ergebnis : null;
-  const text = ergebnis.fehler ?? ergebnis.hinweis;
-  return typeof text === "string" ? text : null;
 }
 
 /** Shows exactly what will be done, and asks for it. */

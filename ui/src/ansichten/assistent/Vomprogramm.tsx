@@ -5,7 +5,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { Ikone } from "../../teile/Ikone";
 import type { Chatnachricht } from "../../typenAssistent";
 import { istObjekt, liesJson } from "./bloecke";
-import { liesFreigabe } from "./freigabe";
+import { hinweisVon, liesFreigabe } from "./freigabe";
 import { Freigabekarte } from "./Freigabekarte";
 import { chat } from "./gespraech";
 import { werkzeugname } from "./werkzeuge";
@@ -17,7 +17,7 @@ function Bericht({ werkzeug, ergebnis }: { werkzeug: string; ergebnis: string })
   return (
     <details className="qd-schritte">
       <summary>{werkzeugname(werkzeug)}: ausgeführt</summary>
-      <p className="qd-schritt">{ergebnis}</p>
+      <p className="qd-schritt">{hinweisVon(liesJson(ergebnis)) ?? ergebnis}</p>
     </details>
   );
 }
@@ -49,7 +49,7 @@ function ohneJson(text: string): string {
   const json = anfang < 0 ? undefined : liesJson(text.slice(anfang));
   const fehler = istObjekt(json) && istObjekt(json.error) ? json.error.message : undefined;
   const satz = typeof fehler === "string" ? text.slice(0, anfang) + fehler : text;
-  return satz.replace(/^[a-z]+\.[a-z_]+(?=: )/, werkzeugname);
+  return satz.replace(/^[a-z]+(?:\.\w+)+(?=: )/, werkzeugname);
 }
 
 /** After a restart: the changes that nobody knows the outcome of. Those with an approval have their card already. */

@@ -39,6 +39,13 @@ export function liesFreigabe(text: string): Freigabe | null {
   };
 }
 
+/** What the outcome of an action says to the user. */
+export function hinweisVon(ergebnis: unknown): string | null {
+  if (!istObjekt(ergebnis)) return typeof ergebnis === "string" ? ergebnis : null;
+  const text = ergebnis.fehler ?? ergebnis.hinweis;
+  return typeof text === "string" ? text : null;
+}
+
 export interface Angabe {
   name: string;
   /** One line for each entry of a list. */

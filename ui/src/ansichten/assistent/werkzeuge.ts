@@ -22,11 +22,20 @@ const WERKZEUGE: Record<string, string> = {
   "notizen.speichern": "Notiz speichern",
   "mail.entwurf": "Entwurf speichern",
   "mail.markieren": "E-Mail markieren",
+  "mail.ordner_anlegen": "E-Mail-Ordner anlegen",
+  "kontakte.verschieben": "Kontakt verschieben",
+  "aufgaben.verschieben": "Aufgabe verschieben",
+  "aufgaben.ordner_anlegen": "Aufgabenordner anlegen",
+  "notizen.verschieben": "Notiz verschieben",
+  "notizen.ordner_anlegen": "Notizordner anlegen",
   "mail.anhang_speichern": "Anhang speichern",
   "mitarbeiter.einstellen": "Verhalten des Assistenten ändern",
 };
 
 export function werkzeugname(name: string): string {
+  // The user has named both himself, as far as ids can be names.
+  const angebunden = /^anbindung\.([^.]+)\.([^.]+)$/.exec(name);
+  if (angebunden) return `${angebunden[1]} · ${angebunden[2]!.replace(/_/g, " ")}`;
   return Object.hasOwn(WERKZEUGE, name) ? WERKZEUGE[name]! : name;
 }
 
