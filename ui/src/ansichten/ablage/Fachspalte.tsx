@@ -12,6 +12,7 @@ import { haelfte, umstellmenue, type Ablageziel } from "../mail/umstellen";
 import { gezogen, ziehe } from "../mail/ziehen";
 import { faecherMitRest, type Eintrag, type Fach } from "./fach";
 import { entferneFach, legeFachAn, type Fachart } from "./faecher";
+import "../../teile/Seitenliste.css";
 import "../mail/Ordnerspalte.css";
 
 /** The folders of all accounts: choose one, drop entries on it, put them in order. */
@@ -39,7 +40,7 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
         return (
           <section key={konto}>
             {konto && (
-              <h2 className="qd-postfach" title={konto}>
+              <h2 className="qd-spaltentitel qd-postfach" title={konto}>
                 <span>{name}</span>
                 {art.legeAn && (
                   <Symbolknopf

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { Symbolknopf } from "../../teile/Knopf";
+import { Listenkopf } from "../../teile/Listenkopf";
 import { Teiler, useBreite } from "../../teile/Teiler";
 import { Fehlerleiste, Ladebalken } from "../../teile/Zustand";
 import type { Bestand } from "./bestand";
@@ -46,8 +47,8 @@ export function Zurueck({ onZurueck }: { onZurueck: () => void }) {
   );
 }
 
-/** Over a list: what it shows and how many. */
-export function Listenkopf<E extends Eintrag>({
+/** The heading over the list of a store, and how loading it goes. */
+export function Bestandskopf<E extends Eintrag>({
   bestand,
   titel,
   anzahl,
@@ -62,11 +63,9 @@ export function Listenkopf<E extends Eintrag>({
   const fehler = useSpeicher(bestand.stand, (s) => s.fehler);
   return (
     <>
-      <header className="qd-rahmen-kopf">
-        <h1>{titel}</h1>
-        {anzahl !== undefined && <span>{zahl(anzahl)}</span>}
-        <div>{children}</div>
-      </header>
+      <Listenkopf titel={titel} anzahl={anzahl === undefined ? null : zahl(anzahl)}>
+        {children}
+      </Listenkopf>
       <Ladebalken an={anzahl === undefined && !fehler} />
       <Fehlerleiste text={fehler} onErneut={bestand.lade} />
     </>

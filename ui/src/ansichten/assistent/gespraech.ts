@@ -62,7 +62,7 @@ export function zeigeAssistent(an: boolean): void {
 
 /** What a link of the panel shows must not lie below it, where the window has no room for both. */
 export function gibPlatz(): void {
-  if (matchMedia("(max-width: 1279px)").matches) zeigeAssistent(false);
+  if (matchMedia("(max-width: 1299px)").matches) zeigeAssistent(false);
 }
 
 /** Asks about a message: the question itself is for the user to write. */

@@ -10,7 +10,7 @@ import { schluessel } from "../ablage/bestand";
 import { fachVon, type Fach } from "../ablage/fach";
 import { useBestand } from "../ablage/useBestand";
 import { Fachspalte } from "../ablage/Fachspalte";
-import { Listenkopf, Rahmen } from "../ablage/Rahmen";
+import { Bestandskopf, Rahmen } from "../ablage/Rahmen";
 import { zeilentaten } from "../ablage/zeilentaten";
 import { Aufgabenblatt } from "./Aufgabenblatt";
 import {
@@ -54,7 +54,7 @@ export function Aufgaben() {
       offen={Boolean(aufgabe)}
       liste={
         <>
-          <Listenkopf
+          <Bestandskopf
             bestand={aufgaben}
             titel={fach?.name ?? aufgabenordner.alle}
             anzahl={eintraege?.filter((a) => !a.erledigt).length}
@@ -77,7 +77,7 @@ export function Aufgaben() {
               onZiehen={(e, z) => istUeberschrift(z) || TATEN.onZiehen(e, z)}
               zeile={(z) =>
                 istUeberschrift(z) ? (
-                  <h2 className={`qd-aufgabengruppe qd-gruppe-${z.gruppe}`}>
+                  <h2 className={`qd-listengruppe qd-gruppe-${z.gruppe}`}>
                     {z.name} <small>{zahl(z.anzahl)}</small>
                   </h2>
                 ) : (
@@ -109,7 +109,7 @@ function ordnername(a: Aufgabe, faecher: readonly Fach[] = []): string | undefin
 
 function Zeile({ a, ordner }: { a: Aufgabe; ordner?: string }) {
   return (
-    <div className={klassen("qd-aufgabe", a.erledigt && "qd-erledigt")}>
+    <div className={klassen("qd-aufgabe qd-zeile-trennt", a.erledigt && "qd-erledigt")}>
       <Haken a={a} tabIndex={-1} onHaken={() => hakeAb(a)} />
       <span className="qd-aufgabe-titel">{a.titel}</span>
       {a.quelle && <Ikone name="envelope-simple" />}

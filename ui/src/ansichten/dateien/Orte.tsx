@@ -21,7 +21,7 @@ export function Orte({ pfad, onPfad }: { pfad: string | null; onPfad: (pfad: str
     liste &&
     liste.length > 0 && (
       <>
-        <h3>{titel}</h3>
+        <h2 className="qd-spaltentitel">{titel}</h2>
         {liste.map((o) => (
           <button
             key={o.pfad}

@@ -34,11 +34,7 @@ async function ladeVerbrauch() {
 }
 
 function Satz({ text, children }: { text: string; children: string }) {
-  return (
-    <Knopf klein onClick={() => schlageVor(text)}>
-      {children}
-    </Knopf>
-  );
+  return <Knopf onClick={() => schlageVor(text)}>{children}</Knopf>;
 }
 
 /**

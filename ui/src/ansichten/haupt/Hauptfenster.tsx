@@ -69,20 +69,22 @@ export function Hauptfenster() {
         <Kopf ansicht={ansicht} />
         <Hinweisleiste />
         <div className="qd-haupt-mitte">
-          {Spalte && (
-            <Seitenspalte faltet={ansicht.faltet}>
-              <Auffang key={ansicht.in ?? ansicht.id} text="Diese Leiste lässt sich nicht zeigen.">
-                <Spalte />
+          <div className="qd-haupt-ansicht">
+            {Spalte && (
+              <Seitenspalte faltet={ansicht.faltet}>
+                <Auffang key={ansicht.in ?? ansicht.id} text="Diese Leiste lässt sich nicht zeigen.">
+                  <Spalte />
+                </Auffang>
+              </Seitenspalte>
+            )}
+            <main className="qd-haupt-inhalt">
+              <Auffang key={ansicht.id}>
+                <Suspense>
+                  <Inhalt />
+                </Suspense>
               </Auffang>
-            </Seitenspalte>
-          )}
-          <main className="qd-haupt-inhalt">
-            <Auffang key={ansicht.id}>
-              <Suspense>
-                <Inhalt />
-              </Suspense>
-            </Auffang>
-          </main>
+            </main>
+          </div>
           <div className="qd-oben-rechts">
             {OBEN_RECHTS.map((Tafel, i) => (
               <Auffang key={i} text={null}>

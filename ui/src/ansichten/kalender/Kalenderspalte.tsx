@@ -11,6 +11,7 @@ import { ausgeblendet } from "./editor";
 import { FARBEN, ladeFarben, setzeFarbe, useFarben } from "./farben";
 import { useJetzt } from "./jetzt";
 import { kalenderwoche, tagVon } from "./tage";
+import "../../teile/Seitenliste.css";
 import "./Kalenderspalte.css";
 
 function schalte(adresse: string, an: boolean): void {
@@ -34,7 +35,7 @@ export function Kalenderspalte() {
         wochennummer={(ms) => kalenderwoche(ms / TAG_MS)}
         onWahl={(ms) => void gehe({ tag: ms / TAG_MS })}
       />
-      <h2>Kalender</h2>
+      <h2 className="qd-spaltentitel">Kalender</h2>
       <ul>
         {konten?.map(({ adresse, name }) => (
           <li key={adresse} style={{ "--farbe": farbe(adresse) } as React.CSSProperties}>

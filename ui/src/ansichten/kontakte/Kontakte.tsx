@@ -11,7 +11,7 @@ import { schluessel } from "../ablage/bestand";
 import { useBestand } from "../ablage/useBestand";
 import { Bestandssuche } from "../ablage/Bestandssuche";
 import { Fachspalte } from "../ablage/Fachspalte";
-import { Listenkopf, Rahmen } from "../ablage/Rahmen";
+import { Bestandskopf, Rahmen } from "../ablage/Rahmen";
 import { zeilentaten } from "../ablage/zeilentaten";
 import { OhnePostfach } from "../start/OhnePostfach";
 import { formular, verlasse } from "./formular";
@@ -55,7 +55,7 @@ export function Kontakte() {
       offen={Boolean(schreibt ?? kontakt)}
       liste={
         <>
-          <Listenkopf
+          <Bestandskopf
             bestand={kontakte}
             titel={fach?.name ?? adressbuecher.alle}
             anzahl={eintraege?.length}
@@ -136,7 +136,7 @@ function Zeile({ k, buchstabe }: { k: Kontakt; buchstabe: string }) {
   const name = k.name || k.firma || k.adressen[0] || k.telefone[0] || "(ohne Namen)";
   const dazu = [k.firma, ...k.adressen, ...k.telefone].find((t) => t && t !== name);
   return (
-    <div className="qd-kontakt">
+    <div className="qd-kontakt qd-zeile-trennt">
       <span className="qd-kontakt-buchstabe" aria-hidden="true">
         {buchstabe}
       </span>

@@ -5,6 +5,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl, zahl } from "../../grund/text";
 import { useHeute, zeitgruppe } from "../../grund/zeit";
 import { Liste } from "../../teile/Liste";
+import { Listenkopf } from "../../teile/Listenkopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Gerippe, Ladebalken, Leer } from "../../teile/Zustand";
 import type { Antwortart, Nachricht, Rolle } from "../../typen";
@@ -57,12 +58,11 @@ export function Nachrichtenliste() {
   };
   return (
     <>
-      <header className="qd-listenkopf">
-        <h1 title={ordner?.name}>{ordner?.name ?? "Nachrichten"}</h1>
-        <span title={l.zeilen && mehrzahl(l.zeilen.length, "Nachricht", "Nachrichten")}>
-          {ordner?.unread ? `${zahl(ordner.unread)} ungelesen` : l.zeilen && zahl(l.zeilen.length)}
-        </span>
-      </header>
+      <Listenkopf
+        titel={ordner?.name ?? "Nachrichten"}
+        anzahl={ordner?.unread ? `${zahl(ordner.unread)} ungelesen` : l.zeilen && zahl(l.zeilen.length)}
+        genauer={l.zeilen ? mehrzahl(l.zeilen.length, "Nachricht", "Nachrichten") : undefined}
+      />
       <Ladebalken an={l.laedt && Boolean(l.zeilen)} />
       <Fehlerleiste text={l.fehler} onErneut={ladeListe} />
       {!l.zeilen && l.laedt && <Gerippe key={l.ordner} zeilen={10} hoch />}
@@ -88,7 +88,7 @@ export function Nachrichtenliste() {
           }
           zeile={(e) =>
             "gruppe" in e ? (
-              <div className="qd-postgruppe">{e.gruppe}</div>
+              <div className="qd-listengruppe">{e.gruppe}</div>
             ) : (
               <Zeile
                 n={e}

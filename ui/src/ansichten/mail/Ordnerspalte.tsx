@@ -24,6 +24,7 @@ import {
   ordneOrdner,
 } from "./ordnerTaten";
 import { Ordnerzeile, type Neu } from "./Ordnerzeile";
+import "../../teile/Seitenliste.css";
 import "./Ordnerspalte.css";
 
 export function Ordnerspalte() {
@@ -48,7 +49,7 @@ export function Ordnerspalte() {
         {fehler && <Leiste art="fehler">{fehler}</Leiste>}
         {beliebt.length > 0 && (
           <section>
-            <h2 className="qd-postfach" data-kuerzel="★">
+            <h2 className="qd-spaltentitel qd-postfach" data-kuerzel="★">
               Favoriten
             </h2>
             {beliebt.map((o) => (
@@ -108,7 +109,7 @@ function Postfach({
   const kennungen = ordner?.map((o) => o.id) ?? [];
   return (
     <section>
-      <h2 className="qd-postfach" data-kuerzel={initialen(konto.name || konto.adresse)}>
+      <h2 className="qd-spaltentitel qd-postfach" data-kuerzel={initialen(konto.name || konto.adresse)}>
         <button
           type="button"
           data-halt

@@ -7,6 +7,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl, zahl } from "../../grund/text";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
+import { Listenkopf } from "../../teile/Listenkopf";
 import { melde } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leer, Leiste } from "../../teile/Zustand";
@@ -30,13 +31,11 @@ export function Trefferliste() {
   const hinweis = ergebnis && nebenbei(ergebnis);
   return (
     <>
-      <header className="qd-listenkopf">
-        <h1>Suche</h1>
-        <span>{ergebnis && anzahl(treffer.length, ergebnis.gesamt)}</span>
+      <Listenkopf titel="Suche" anzahl={ergebnis && anzahl(treffer.length, ergebnis.gesamt)}>
         <Knopf klein art="leise" onClick={schliesseSuche}>
           Beenden
         </Knopf>
-      </header>
+      </Listenkopf>
       <Ladebalken an={laedt} />
       <Fehlerleiste text={fehler} onErneut={sucheJetzt} />
       {hinweis && <Leiste>{hinweis}</Leiste>}
@@ -67,7 +66,7 @@ export function Trefferliste() {
           onZiehen={(e, t) =>
             "id" in t && ziehe(e, { art: "nachricht", post: t }, t.subject || "(ohne Betreff)")
           }
-          zeile={(t) => ("gruppe" in t ? <div className="qd-postgruppe">{t.gruppe}</div> : <Zeile t={t} />)}
+          zeile={(t) => ("gruppe" in t ? <div className="qd-listengruppe">{t.gruppe}</div> : <Zeile t={t} />)}
         />
       )}
     </>

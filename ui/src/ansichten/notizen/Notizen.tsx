@@ -11,7 +11,7 @@ import { schluessel } from "../ablage/bestand";
 import { useBestand } from "../ablage/useBestand";
 import { Bestandssuche } from "../ablage/Bestandssuche";
 import { Fachknopf, Fachspalte } from "../ablage/Fachspalte";
-import { Listenkopf, Rahmen } from "../ablage/Rahmen";
+import { Bestandskopf, Rahmen } from "../ablage/Rahmen";
 import { zeilentaten } from "../ablage/zeilentaten";
 import { Notizblatt } from "./Notizblatt";
 import { blatt, neueNotiz, oeffne, verlasse } from "./blatt";
@@ -63,12 +63,12 @@ export function Notizen({ eigenesFenster = false }) {
       offen={offen !== null}
       liste={
         <>
-          <Listenkopf bestand={notizen} titel={fach?.name ?? notizordner.alle} anzahl={alle?.length}>
+          <Bestandskopf bestand={notizen} titel={fach?.name ?? notizordner.alle} anzahl={alle?.length}>
             {eigenesFenster && <Fachknopf art={notizordner} />}
             {eigenesFenster && (
               <Symbolknopf symbol="note-pencil" titel="Neue Notiz (Strg+N)" onClick={() => neueNotiz()} />
             )}
-          </Listenkopf>
+          </Bestandskopf>
           {eigenesFenster && <Notizsuche />}
           {!alle ? (
             !stand.fehler && <Gerippe hoch />
@@ -121,7 +121,7 @@ function titelVon(n: Notiz): string {
 function Zeile({ n }: { n: Zeilennotiz }) {
   const text = n.titel.trim() ? n.text : n.text.trimStart().slice(ersteZeile(n.text).length);
   return (
-    <div className="qd-notiz">
+    <div className="qd-notiz qd-zeile-trennt">
       <span className="qd-notiz-titel">{titelVon(n)}</span>
       <span className="qd-notiz-text">
         <time>{kurzzeit(n.geaendertMs)}</time>

@@ -2,11 +2,12 @@ import { useEffect } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
-import { klassen, mehrzahl } from "../../grund/text";
+import { klassen, mehrzahl, zahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
 import { frage } from "../../teile/Dialog";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
+import { Listenkopf } from "../../teile/Listenkopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Ausgangsauftrag } from "../../typen";
@@ -53,14 +54,13 @@ export function Postausgang() {
   const woanders = auftraege ? haengt - auftraege.length : 0;
   return (
     <div className="qd-postausgang">
-      <header>
-        <h1>Postausgang</h1>
+      <Listenkopf titel="Postausgang" anzahl={auftraege?.length ? zahl(auftraege.length) : null}>
         {auftraege && auftraege.length > 0 && (
-          <Knopf symbol="paper-plane-tilt" onClick={() => tu(sendeJetzt)}>
+          <Knopf art="leise" symbol="paper-plane-tilt" onClick={() => tu(sendeJetzt)}>
             Jetzt senden
           </Knopf>
         )}
-      </header>
+      </Listenkopf>
       <Fehlerleiste text={fehler} onErneut={ladePostausgang} />
       {woanders > 0 && (
         <Leiste art="warnung">
@@ -71,11 +71,13 @@ export function Postausgang() {
       )}
       {!auftraege && !fehler && <Gerippe zeilen={4} hoch />}
       {auftraege?.length === 0 && <Leer symbol="paper-plane-tilt">Alles ist hinausgegangen.</Leer>}
-      <ul>
-        {auftraege?.map((a) => (
-          <Auftrag key={a.marke} a={a} />
-        ))}
-      </ul>
+      {auftraege && auftraege.length > 0 && (
+        <ul>
+          {auftraege.map((a) => (
+            <Auftrag key={a.marke} a={a} />
+          ))}
+        </ul>
+      )}
     </div>
   );
 }

@@ -14,15 +14,18 @@ export function Postausgangszeile() {
   const haengt = useSpeicher(abgleich, (a) => a.haengt);
   const anzahl = Math.max(hier, haengt);
   return (
-    <button
-      type="button"
-      className={klassen("qd-postausgangszeile", an && "qd-an", klemmt && "qd-klemmt")}
-      aria-current={an ? "page" : undefined}
-      onClick={() => zeige("postausgang")}
-    >
-      <Ikone name="paper-plane-tilt" gefuellt={an} />
-      <span>Postausgang</span>
-      {anzahl > 0 && <small>{zahl(anzahl)}</small>}
-    </button>
+    <div className="qd-spaltenfuss">
+      <button
+        type="button"
+        className={klassen("qd-ordner", an && "qd-an", klemmt && "qd-klemmt")}
+        aria-current={an ? "page" : undefined}
+        onClick={() => zeige("postausgang")}
+      >
+        <span className="qd-ordner-klappe" />
+        <Ikone name="paper-plane-tilt" gefuellt={an} />
+        <span className="qd-ordner-name">Postausgang</span>
+        {anzahl > 0 && <span className="qd-ordner-zahl">{zahl(anzahl)}</span>}
+      </button>
+    </div>
   );
 }
