@@ -81,6 +81,8 @@ TEST_F(Eintraege, what_the_user_enters_is_at_the_provider_and_still_here_after_a
 }
 
 TEST_F(Eintraege, without_an_account_some_things_are_kept_here_and_the_rest_is_refused) {
+  // The start goes on in the background, and has the lists read when it is through.
+  ASSERT_TRUE(bald([&] { return rufen("sync_stand") != Json(0); }));
   const Json notiz = rufen("notiz_merken", {{"titel", ""}, {"text", "Milch"}});
   EXPECT_EQ(rufen("notizen").at(0)["nurHier"], Json(true));
   EXPECT_EQ(rufen("notiz_loeschen", {{"id", notiz}})["weg"], Json(true));
