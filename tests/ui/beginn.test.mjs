@@ -41,5 +41,19 @@ test("what is typed before there is an account is kept, from its first letter on
   await drueckt("Control+2", "Control+n");
   await seite.keyboard.type("Termin zum Tag");
   assert.equal(await seite.getByLabel("Titel").inputValue(), "Termin zum Tag");
+
+  // The next start, on a slow machine: a search is typed before the folders are there.
+  await seite.evaluate(() => localStorage.clear());
+  await p.kontext.route("**/folders*", async (anfrage) => {
+    await new Promise((weiter) => setTimeout(weiter, 1_000));
+    await anfrage.continue();
+  });
+  const neu = await p.oeffneHauptfenster();
+  const suche = neu.getByPlaceholder("Nachrichten suchen");
+  await suche.pressSequentially("Rechnung");
+  await neu.getByRole("treeitem", { name: /^Posteingang/ }).first().waitFor();
+  await neu.getByRole("listbox", { name: "Treffer" }).waitFor();
+  assert.equal(await suche.inputValue(), "Rechnung");
+  await p.kontext.unrouteAll({ behavior: "ignoreErrors" });
   assert.deepEqual(p.klagen, []);
 });

@@ -120,8 +120,13 @@ function frischeDetailAuf(zeilen: readonly Nachricht[]): void {
   });
 }
 
+/** What the user asked for: it takes the place of a search. */
 export function waehleOrdner(konto: string, ordner: string): void {
   schliesseSuche();
+  oeffneOrdner(konto, ordner);
+}
+
+function oeffneOrdner(konto: string, ordner: string): void {
   const da = liste.lies();
   if (da?.konto === konto && da.ordner === ordner) return;
   offen.setze(null);
@@ -134,7 +139,7 @@ const EINGANG = "ansicht.eingang";
 /** Opens the inbox of the last run without waiting for accounts and folders. */
 export function waehleLetztenEingang(): void {
   const da = liesSeite<Partial<Bezug> | null>(EINGANG, null);
-  if (!liste.lies() && da?.konto && da.id) waehleOrdner(da.konto, da.id);
+  if (!liste.lies() && da?.konto && da.id) oeffneOrdner(da.konto, da.id);
 }
 
 /** Opens the inbox of the current account, unless a folder that exists is open. */
@@ -147,7 +152,9 @@ export function waehleEingang(): void {
   if (!eingang) return;
   merkeSeite(EINGANG, { konto, id: eingang.id });
   const wartet = da && konten?.some((k) => k.adresse === da.konto) && !ordner[da.konto];
-  if (!wartet && !(da && findeOrdner(da.konto, da.ordner))) waehleOrdner(konto, eingang.id);
+  if (wartet || (da && findeOrdner(da.konto, da.ordner))) return;
+  // Who is quick has begun a search before the folders are known.
+  (da ? waehleOrdner : oeffneOrdner)(konto, eingang.id);
 }
 
 export function aendereZeile(bezug: Bezug, neu: Partial<Nachricht>): void {
