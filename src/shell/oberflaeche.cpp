@@ -46,14 +46,17 @@ void aufruf_bedienen(Verteiler& verteiler, fenster::Anfrage anfrage, const fenst
 
 }  // namespace
 
-void seiten_anbinden(fenster::Plattform& plattform, base::Pool& pool,
+void seiten_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, base::Pool& pool,
                      const std::vector<std::string>& plugin_schemata) {
-  plattform.schema("tamrek", [&pool, richtlinie = fenster::inhaltsrichtlinie({plugin_schemata, {"aufruf"}})](
-                                 fenster::Anfrage anfrage, const fenster::Antworter& antworten) {
-    pool.post([anfrage = std::move(anfrage), antworten, richtlinie] {
-      antworten(fenster::datei_antwort(anfrage, richtlinie));
-    });
-  });
+  plattform.schema(
+      "tamrek", [&verteiler, &pool, richtlinie = fenster::inhaltsrichtlinie({plugin_schemata, {"aufruf"}})](
+                    fenster::Anfrage anfrage, const fenster::Antworter& antworten) {
+        // After a crash of the page nobody else says that it has gone.
+        if (anfrage.pfad.ends_with(".html")) verteiler.neue_seite(anfrage.fenster);
+        pool.post([anfrage = std::move(anfrage), antworten, richtlinie] {
+          antworten(fenster::datei_antwort(anfrage, richtlinie));
+        });
+      });
 }
 
 void aufrufe_anbinden(fenster::Plattform& plattform, Verteiler& verteiler) {

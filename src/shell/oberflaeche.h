@@ -9,7 +9,7 @@ namespace tamrek {
 
 // Serves the user interface under tamrek://localhost. `plugin_schemata` are those of the verified plugins,
 // whose pages it may frame.
-void seiten_anbinden(fenster::Plattform& plattform, base::Pool& pool,
+void seiten_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, base::Pool& pool,
                      const std::vector<std::string>& plugin_schemata);
 
 // Takes the calls of the user interface at aufruf://localhost/NAME.

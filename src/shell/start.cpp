@@ -169,7 +169,7 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   leistung::schreiben("start", 0, std::string(anzeigename) + " " + std::string(fassung));
 
   auto& verteiler = *new Verteiler(&state, plattform, *state.pool);
-  seiten_anbinden(plattform, *state.pool, {});
+  seiten_anbinden(plattform, verteiler, *state.pool, {});
   aufrufe_anbinden(plattform, verteiler);
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {

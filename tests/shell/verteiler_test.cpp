@@ -191,6 +191,27 @@ TEST_F(Verteilung, lets_a_page_follow_a_call_and_end_it) {
   EXPECT_EQ(verteiler.leitung("a"), nullptr);
 }
 
+TEST_F(Verteilung, ends_what_a_page_waited_for_when_another_takes_its_place) {
+  Verteiler verteiler(&state, plattform, pool, {befehl("assist", [](Leitung& leitung) {
+    std::promise<void> aufgelegt;
+    const std::stop_callback ende(leitung.stop(), [&] { aufgelegt.set_value(); });
+    aufgelegt.get_future().wait();
+    return 1;
+  })});
+  std::promise<std::string> haupt, brief;
+  const auto beginnen = [&](const char* fenster, std::promise<std::string>& antwort) {
+    verteiler.rufen(
+        "assist", "{}", fenster, [&](const Befehlsantwort& a) { antwort.set_value(text(a)); }, fenster);
+  };
+  beginnen("main", haupt);
+  beginnen("brief", brief);
+  verteiler.neue_seite("main");
+  EXPECT_EQ(haupt.get_future().get(), "ok 1");
+  EXPECT_FALSE(verteiler.leitung("brief")->stop().stop_requested());
+  verteiler.neue_seite("brief");
+  EXPECT_EQ(brief.get_future().get(), "ok 1");
+}
+
 TEST_F(Verteilung, answers_without_a_state_only_what_needs_none) {
   Verteiler verteiler(nullptr, plattform, pool);
   EXPECT_EQ(rufen(verteiler, "fassung"), "ok \"0.3.40\"");

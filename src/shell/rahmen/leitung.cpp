@@ -1,5 +1,7 @@
 #include "shell/rahmen/leitung.h"
 
+#include <vector>
+
 #include "base/json.h"
 
 namespace tamrek {
@@ -37,11 +39,11 @@ void Leitung::hoeren(uint64_t gesehener_stand, Antworten antworten) {
   antworten(json);
 }
 
-std::shared_ptr<Leitung> Leitungen::oeffnen(const std::string& marke) {
+std::shared_ptr<Leitung> Leitungen::oeffnen(const std::string& marke, const std::string& fenster) {
   auto leitung = std::make_shared<Leitung>();
   if (marke.empty()) return leitung;
   const std::lock_guard sperre(mutex_);
-  offene_[marke] = leitung;
+  offene_[marke] = {fenster, leitung};
   return leitung;
 }
 
@@ -49,7 +51,7 @@ void Leitungen::schliessen(const std::string& marke) {
   std::shared_ptr<Leitung> leitung;  // answers its page after the lock is free
   const std::lock_guard sperre(mutex_);
   if (const auto gefunden = offene_.find(marke); gefunden != offene_.end()) {
-    leitung = std::move(gefunden->second);
+    leitung = std::move(gefunden->second.leitung);
     offene_.erase(gefunden);
   }
 }
@@ -57,7 +59,17 @@ void Leitungen::schliessen(const std::string& marke) {
 std::shared_ptr<Leitung> Leitungen::finden(const std::string& marke) {
   const std::lock_guard sperre(mutex_);
   const auto gefunden = offene_.find(marke);
-  return gefunden == offene_.end() ? nullptr : gefunden->second;
+  return gefunden == offene_.end() ? nullptr : gefunden->second.leitung;
+}
+
+void Leitungen::alle_auflegen(const std::string& fenster) {
+  std::vector<std::shared_ptr<Leitung>> verwaiste;
+  {
+    const std::lock_guard sperre(mutex_);
+    for (const auto& [marke, offene] : offene_)
+      if (offene.fenster == fenster) verwaiste.push_back(offene.leitung);
+  }
+  for (const auto& jede : verwaiste) jede->auflegen();
 }
 
 }  // namespace tamrek

@@ -39,13 +39,19 @@ private:
 // The lines of the calls that run now, by the mark that the page gave to each.
 class Leitungen {
 public:
-  std::shared_ptr<Leitung> oeffnen(const std::string& marke);  // without a mark nobody listens
+  // Without a mark nobody listens.
+  std::shared_ptr<Leitung> oeffnen(const std::string& marke, const std::string& fenster);
   void schliessen(const std::string& marke);
   std::shared_ptr<Leitung> finden(const std::string& marke);  // null when there is none
+  void alle_auflegen(const std::string& fenster);             // for a page that can't do so any more
 
 private:
+  struct Offene {
+    std::string fenster;
+    std::shared_ptr<Leitung> leitung;
+  };
   std::mutex mutex_;
-  std::map<std::string, std::shared_ptr<Leitung>> offene_;
+  std::map<std::string, Offene> offene_;
 };
 
 }  // namespace tamrek

@@ -26,6 +26,8 @@ public:
   void rufen(std::string_view name, std::string argumente, std::string fenster, Antworten antworten,
              const std::string& marke = "");
   std::shared_ptr<Leitung> leitung(const std::string& marke) { return leitungen_.finden(marke); }
+  // The window shows a new page. What the one before waited for is of no use to anybody.
+  void neue_seite(const std::string& fenster) { leitungen_.alle_auflegen(fenster); }
 
   std::vector<std::string_view> ohne_rumpf() const;  // commands that are listed but not built
 
