@@ -25,7 +25,6 @@ struct Postausgang {
     std::set<std::string> spaeter;  // accounts that wait to try again, because there was no answer
   };
   base::Sperre<Laeufe> laeufe;
-  base::Sperre<std::set<std::string>> abgesandt;  // letters that went in here, as their windows call them
 };
 
 // To be called when a job is stored, without holding a lock. With `zaehlen` the counter of changes goes up

@@ -30,6 +30,11 @@ Result<bool> Store::enqueue(std::string_view client_token, std::string_view acco
                           client_token, account, payload, created_at)) > 0;
 }
 
+Result<bool> Store::outbox_kennt(std::string_view ende) {
+  return db_->one<bool>("SELECT EXISTS (SELECT 1 FROM outbox WHERE substr(client_token, -length(?1)) = ?1)",
+                        ende);
+}
+
 Result<std::vector<Auftrag>> Store::pending(std::string_view account, uint32_t n) {
   // Stuck jobs come last, so that they cannot keep newer mail from being sent.
   return db_->all<Auftrag>(

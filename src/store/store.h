@@ -160,6 +160,7 @@ public:
   static constexpr uint32_t haengt_ab = 5;  // attempts after which a job or text is given up
   Result<bool> enqueue(std::string_view client_token, std::string_view account, std::string_view payload,
                        int64_t created_at);
+  Result<bool> outbox_kennt(std::string_view ende);  // a job, open or done, whose mark ends like this
   Result<std::vector<Auftrag>> pending(std::string_view account, uint32_t n);
   Result<std::optional<std::string>> outbox_inhalt(std::string_view client_token);  // of an open job
   Result<void> mark_done_mit_kennung(std::string_view client_token, int64_t time,

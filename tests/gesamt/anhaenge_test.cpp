@@ -152,9 +152,14 @@ TEST_F(Anhaenge, attached_files_go_out_as_they_were_attached_and_never_without_o
 
   // They belonged to that message. Another one does not go out without them.
   EXPECT_THAT(programm->versuchen("senden", sendung).error().text_or(), HasSubstr("Plan.pdf"));
+  // A letter goes out once, also when its window was lost before it heard so and the program ended.
   sendung.set("anlagen", Json::list({}));
   sendung.set("kennung", "fenster-1");
-  EXPECT_TRUE(programm->versuchen("senden", sendung));
+  auto zugleich = programm->beginnen("senden", sendung);
+  EXPECT_NE(programm->versuchen("senden", sendung).has_value(), zugleich.get().has_value());
+  EXPECT_TRUE(bald([&] { return site.sent().size() == 2; }));
+  programm->abbrechen();
+  starten();
   EXPECT_THAT(programm->versuchen("senden", sendung).error().text_or(), HasSubstr("schon im Postausgang"));
   EXPECT_THAT(klage("anlage_anfuegen", {{"marke", "../../ordner"}, {"daten", "AAAA"}}),
               HasSubstr("bezeichnet keinen Anhang"));

@@ -17,6 +17,8 @@ struct NeueSendung {
   std::vector<std::string> an, cc, bcc;
   std::string betreff, html;
   std::vector<mime::NeuerAnhang> anhaenge;
+  std::string kennung =
+      {};  // of the letter that it was made from, which goes out once; "" when there is none
 };
 
 }  // namespace tamrek_app

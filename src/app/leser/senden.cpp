@@ -7,6 +7,7 @@
 #include "app/leser.h"
 #include "app/leser/texte.h"
 #include "app/mime.h"
+#include "base/bytes.h"
 #include "base/leistung.h"
 #include "base/try.h"
 #include "core/auftrag.h"
@@ -35,6 +36,17 @@ bool ist_mailadresse(std::string_view adresse) {
          });
 }
 
+// How the marks of a letter's jobs end. Finished jobs stay in the outbox, so it is known for good.
+std::string markenende(std::string_view kennung) {
+  return "-" + base::fnv1a_hex(kennung);
+}
+
+ApiResult<void> noch_ungesendet(tamrek_store::Store& store, std::string_view kennung) {
+  if (!kennung.empty() && TRY(store.outbox_kennt(markenende(kennung))))
+    return std::unexpected(ApiError::ablage("Diese Nachricht ist schon im Postausgang oder gesendet."));
+  return {};
+}
+
 }  // namespace
 
 ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now, bool senden) const {
@@ -52,7 +64,8 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
         return std::unexpected(ApiError::ablage("„" + adresse + "“ ist keine E-Mail-Adresse."));
 
   static std::atomic<uint64_t> zaehler = 0;
-  const std::string marke = auftragsmarke(senden ? "qd" : "qd-entwurf", now, zaehler);
+  std::string marke = auftragsmarke(senden ? "qd" : "qd-entwurf", now, zaehler);
+  if (senden && !sendung.kennung.empty()) marke += markenende(sendung.kennung);
   const std::string text = tamrek_core::text_aus_html(sendung.html);
   std::string nachricht = mime::nachricht({.von = account,
                                            .an = an,
@@ -68,7 +81,14 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
   const std::string auftrag =
       mutation_json(senden ? tamrek_core::Mutation(tamrek_core::Send{marke, std::move(nachricht)})
                            : tamrek_core::Mutation(tamrek_core::SaveDraft{marke, std::move(nachricht)}));
-  TRY(store.enqueue(marke, account, auftrag, now));
+  // Looked up and written at once: two windows may hold the same letter.
+  ApiResult<void> ungesendet;
+  TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
+    if (senden) ungesendet = noch_ungesendet(store, sendung.kennung);
+    if (ungesendet) TRY(store.enqueue(marke, account, auftrag, now));
+    return {};
+  }));
+  TRY(std::move(ungesendet));
   if (!senden) return marke;
 
   std::vector<tamrek_core::Address> empfaenger;
@@ -82,6 +102,9 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
   return marke;
 }
 
+ApiResult<void> Leser::noch_ungesendet(std::string_view kennung) {
+  return tamrek_app::noch_ungesendet(store_, kennung);
+}
 ApiResult<std::string> Leser::senden_voll(const Kontowahl& konto, NeueSendung sendung, int64_t now) {
   return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(
       std::move(sendung), now, true);

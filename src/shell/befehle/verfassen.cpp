@@ -38,7 +38,8 @@ struct Brief {
 Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::string& uebernahme) {
   const auto ordner = anlagen::ordner(state.datenverzeichnis);
   NeueSendung sendung{std::move(brief.an),      std::move(brief.cc),   std::move(brief.bcc),
-                      std::move(brief.betreff), std::move(brief.html), {}};
+                      std::move(brief.betreff), std::move(brief.html), {},
+                      std::move(brief.kennung)};
   if (!uebernahme.empty()) sendung.anhaenge = TRY(state.uebernahmen->abholen(uebernahme));
   for (AnhangEingang& anhang : brief.anhaenge) {
     auto daten = base::base64_decode(anhang.daten);
@@ -58,28 +59,16 @@ template <auto operation, bool senden>
 Antwort<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   const std::string marke(base::trim(brief.uebernahme));
   const std::vector<Anlage> mitgegeben = brief.anlagen;
-  auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+  // A window that is closed while it sends never hears that it went well, and its text is offered again. By
+  // then its files are gone, so this comes first.
+  if (senden) TRY(leser.noch_ungesendet(brief.kennung));
+  auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
   TRY((leser.*operation)(konto, std::move(sendung), now_ms()));
   state.uebernahmen->freigeben(marke);
   for (const Anlage& anlage : mitgegeben)
     anlagen::freigeben(anlagen::ordner(state.datenverzeichnis), anlage.marke);
   postausgang_im_hintergrund(state, senden, senden);
-  return {};
-}
-
-// A window that is closed while it sends never hears that it went well, and its text is offered again.
-Antwort<void> brief_senden(AppState& state, Brief brief, Kontowahl konto) {
-  const std::string kennung = brief.kennung;
-  auto& abgesandt = state.postausgang->abgesandt;
-  if (!kennung.empty() && !abgesandt.lock_trotzdem()->insert(kennung).second)
-    return std::unexpected("Diese Nachricht ist schon im Postausgang oder gesendet.");
-  bool gelungen = false;
-  const std::shared_ptr<void> sonst_wieder_frei(nullptr, [&](void*) {
-    if (!gelungen) abgesandt.lock_trotzdem()->erase(kennung);
-  });
-  TRY(einreihen<&Leser::senden_voll, true>(state, std::move(brief), std::move(konto)));
-  gelungen = true;
   return {};
 }
 
@@ -159,7 +148,7 @@ BEFEHLE(verfassen) {
       befehl("postausgang_anstossen", postausgang_anstossen).abriss("Der Postausgang brach ab: "),
       befehl("postausgang_erneut", postausgang_erneut, "marke"),
       befehl("postausgang_verwerfen", postausgang_verwerfen, "marke"),
-      befehl("senden", brief_senden, "konto"),
+      befehl("senden", einreihen<&Leser::senden_voll, true>, "konto"),
   };
 }
 
