@@ -88,13 +88,16 @@ test("from a decision to an answer in the compose window", async () => {
   await text.getByText("Der Termin ist am Donnerstag.").waitFor();
   assert.match(await text.innerText(), /Mit freundlichen Grüßen/);
 
-  // What is marked is corrected, the rest stays.
+  // What was marked is corrected, wherever the cursor is by then. The rest stays.
   await text.press("Control+Home");
   await brief.keyboard.type("Das ist Standart.\n");
+  await text.getByText("Das ist Standart.").click({ clickCount: 3 });
   await brief.getByRole("button", { name: /Schreibhilfe/ }).click();
   await brief
     .getByRole("menuitem", { name: "Rechtschreibung berichtigen" })
     .click();
+  await brief.getByRole("button", { name: "Übernehmen" }).waitFor();
+  await text.getByText("Guten Tag Jonas").click();
   await brief.getByRole("button", { name: "Übernehmen" }).click();
   await text.getByText("Das ist Standard.").waitFor();
   assert.match(
@@ -130,6 +133,14 @@ test("an answer is seen while it grows, and leaving it ends the call", async () 
   await hilfe().getByText("Du bestätigst").waitFor();
   await hilfe().getByRole("button", { name: "Abbrechen" }).click();
   assert.equal(await hilfe().getByRole("status").count(), 0);
+
+  // A page that crashes can't hang up. The one that takes its place does.
+  await fordere("Antwort vorbereiten");
+  await hilfe().getByText("Du bestätigst").waitFor();
+  const kanal = await p.kontext.newCDPSession(seite);
+  kanal.send("Page.crash").catch(() => undefined);
+  await seite.waitForEvent("crash");
+  seite = await p.oeffneHauptfenster();
   await seite.waitForTimeout(4000);
   assert.deepEqual(await kosten(), bisher);
   await tempo(0);

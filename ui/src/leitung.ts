@@ -1,4 +1,4 @@
-import { invoke, sende } from "./aufruf";
+import { Ablehnung, invoke, sende } from "./aufruf";
 import { befehleUeber, type Gerufen } from "./befehle";
 
 export interface Leitung {
@@ -25,6 +25,7 @@ async function frage(was: "hoeren" | "auflegen", marke: string, stand: number): 
  */
 export function leitung(zeige: (bisher: string) => void): Leitung {
   const laufende = new Set<string>();
+  let zu = false;
 
   const hoere = async (marke: string) => {
     for (let stand = 0; laufende.has(marke); await pause()) {
@@ -37,11 +38,16 @@ export function leitung(zeige: (bisher: string) => void): Leitung {
   const legeAuf = async (marke: string) => {
     while (laufende.has(marke) && !(await frage("auflegen", marke, 0))) await pause();
   };
-  const lege = () => laufende.forEach((marke) => void legeAuf(marke));
+  const lege = () => {
+    zu = true;
+    laufende.forEach((marke) => void legeAuf(marke));
+  };
 
   return {
     lege,
     befehle: befehleUeber(async (name, args) => {
+      // Something else may have come before the call.
+      if (zu) throw new Ablehnung("Abgebrochen.");
       const marke = crypto.randomUUID();
       laufende.add(marke);
       if (laufende.size === 1) addEventListener("beforeunload", lege);

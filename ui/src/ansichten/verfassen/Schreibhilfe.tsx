@@ -9,13 +9,15 @@ import { melde } from "../../teile/Meldungen";
 import type { Schreibhilfe as Hilfe } from "../../typenDienste";
 import { hatModell, pruefeModell } from "../../zustand/modell";
 import { Fragestand, useFrage, type Frage } from "../hilfe/useFrage";
-import { eigentext, zeilenHtml } from "./eigentext";
+import { eigentext, verfolge, zeilenHtml, type Stelle } from "./eigentext";
 import "./Schreibhilfe.css";
 
 interface Vorschlag {
   titel: string;
   /** What it was made from. */
   alt: string;
+  /** Where that stands now. */
+  stelle: () => Stelle;
   text: string;
   betreff: boolean;
 }
@@ -57,13 +59,15 @@ export function Schreibhilfe({
   useEffect(pruefeModell, []);
   if (!da) return null;
   const hilf = (titel: string, hilfe: () => Promise<Hilfe>) => {
-    const alt = editor.current ? eigentext(editor.current).text : "";
-    if (!alt.trim()) return melde("Schreib zuerst etwas; daran arbeitet die Schreibhilfe.");
+    const vorlage = editor.current && eigentext(editor.current);
+    if (!vorlage?.text.trim()) return melde("Schreib zuerst etwas; daran arbeitet die Schreibhilfe.");
+    const alt = vorlage.text;
+    const stelle = verfolge(editor.current!, vorlage);
     frage.stelle(titel, async (ki) => {
       const e = await ki.schreibhilfe({ hilfe: await hilfe(), text: alt, ...umstaende() });
       return e.kind === "betreff"
-        ? { titel, alt, text: e.betreff, betreff: true }
-        : { titel, alt, text: e.text, betreff: false };
+        ? { titel, alt, stelle, text: e.betreff, betreff: true }
+        : { titel, alt, stelle, text: e.text, betreff: false };
     });
   };
   return (
@@ -104,7 +108,7 @@ export function Schreibvorschlag({
     if (!v || !editor.current) return;
     if (v.betreff) onBetreff(gezeigt);
     else {
-      const jetzt = eigentext(editor.current);
+      let jetzt = v.stelle();
       if (jetzt.text !== v.alt) {
         const antwort = await fragen({
           titel: "Trotzdem ersetzen?",
@@ -112,6 +116,7 @@ export function Schreibvorschlag({
           ja: "Ersetzen",
         });
         if (antwort !== "ja") return;
+        jetzt = v.stelle();
       }
       editor.current
         .chain()

@@ -28,6 +28,10 @@ export function eigentext(editor: Editor): Stelle {
     bis = Math.max(von, stelle - kopf);
   });
   von = Math.min(von, bis);
+  return { von, bis, text: textVon(doc, von, bis) };
+}
+
+function textVon(doc: Editor["state"]["doc"], von: number, bis: number): string {
   const zeilen: string[] = [];
   doc.nodesBetween(von, bis, (n, stelle, eltern) => {
     if (!n.isTextblock) return true;
@@ -36,7 +40,19 @@ export function eigentext(editor: Editor): Stelle {
     zeilen.push((eltern?.type.name === "listItem" ? "- " : "") + text);
     return false;
   });
-  return { von, bis, text: zeilen.join("\n") };
+  return zeilen.join("\n");
+}
+
+/** Finds a passage again, whatever is written or marked meanwhile. */
+export function verfolge(editor: Editor, { von, bis }: Stelle): () => Stelle {
+  editor.on("transaction", ({ transaction: { mapping } }) => {
+    von = mapping.map(von, 1);
+    bis = Math.max(von, mapping.map(bis, -1));
+  });
+  return () => {
+    uebernimmInseln();
+    return { von, bis, text: textVon(editor.state.doc, von, bis) };
+  };
 }
 
 /** Lines of text as the editor takes them; lines that begin with "- " become a list. */
