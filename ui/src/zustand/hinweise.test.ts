@@ -15,6 +15,10 @@ it("says once that a mailbox is out of reach, and what else is wrong beside it",
     "Keine Verbindung zu a@b.example. Änderungen gehen später hinaus.",
     "a@b.example: Kontakte: defekt",
   ]);
+  meldeAbgleich("zubehoer", "a@b.example", [
+    "Synchronisierung: Der Server meldet einen Fehler (503): Ordner lesen: HTTP 503",
+  ]);
+  expect(offene()).toEqual(["Der Server von a@b.example ist gestört. Änderungen gehen später hinaus."]);
   meldeAbgleich("zubehoer", "a@b.example", []);
   expect(offene()).toEqual([]);
 });

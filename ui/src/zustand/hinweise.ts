@@ -49,18 +49,27 @@ export function hinweiseDesProgramms(text: string | null): void {
   for (const zeile of zeilen) hinweisAus(quelle(zeile), zeile);
 }
 
-const OHNE_NETZ =
-  /keine Verbindung zustande|Verbindung ist abgebrochen|Servername ist unbekannt|Sekunden nicht geantwortet|Zeitüberschreitung/;
+/** What passes by itself, the worst first. */
+const VORUEBERGEHEND: readonly [klage: RegExp, was: (konto: string) => string][] = [
+  [
+    /keine Verbindung zustande|Verbindung ist abgebrochen|Servername ist unbekannt|Sekunden nicht geantwortet|Zeitüberschreitung/,
+    (konto) => `Keine Verbindung zu ${konto}.`,
+  ],
+  [/Der Server meldet einen Fehler \(5\d\d\)|HTTP 5\d\d/, (konto) => `Der Server von ${konto} ist gestört.`],
+];
 
-/** A mailbox out of reach is one calm line, however many requests have failed. Null: it answers again. */
-function meldeVerbindung(konto: string, klagen: string | null): void {
+const vergeht = (klage: string) => VORUEBERGEHEND.some(([muster]) => muster.test(klage));
+
+/** A mailbox out of reach is one calm line, however many requests have failed. No complaints: it answers again. */
+function meldeVerbindung(konto: string, klagen: readonly string[]): void {
   const quelle = `netz:${konto}`;
-  if (!klagen) return hebeHinweisAuf(quelle);
+  const lage = VORUEBERGEHEND.find(([muster]) => klagen.some((k) => muster.test(k)));
+  if (!lage) return hebeHinweisAuf(quelle);
   setze({
     quelle,
-    text: `Keine Verbindung zu ${konto}. Änderungen gehen später hinaus.`,
+    text: `${lage[1](konto)} Änderungen gehen später hinaus.`,
     taten: [],
-    einzelheiten: klagen,
+    einzelheiten: klagen.join("\n"),
     symbol: "cloud-slash",
   });
 }
@@ -72,9 +81,8 @@ export function meldeAbgleich(
   klagen: readonly string[],
   ...taten: Hinweistat[]
 ): void {
-  const netz = klagen.filter((k) => OHNE_NETZ.test(k));
-  const andere = klagen.filter((k) => !OHNE_NETZ.test(k));
-  meldeVerbindung(konto, netz.join("\n") || null);
+  const andere = klagen.filter((k) => !vergeht(k));
+  meldeVerbindung(konto, klagen.filter(vergeht));
   hinweisAus(`${bereich}:${konto}`, andere.map((k) => `${konto}: ${k}`).join("\n") || null, ...taten);
 }
 

@@ -6,6 +6,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
 import type { Bestand } from "./bestand";
 import type { Eintrag } from "./fach";
+import "../../teile/Feld.css";
 import "../mail/Suchfeld.css";
 
 const AKTIONEN: Aktionen<RefObject<HTMLInputElement | null>> = [
@@ -24,7 +25,7 @@ export function Bestandssuche<E extends Eintrag>({ name, bestand }: { name: stri
   const text = useSpeicher(bestand.suchtext);
   useTasten(AKTIONEN, feld);
   return (
-    <div className="qd-suchfeld" role="search">
+    <div className="qd-feldkasten qd-suchfeld" role="search">
       <Ikone name="magnifying-glass" />
       <input
         ref={feld}

@@ -28,6 +28,7 @@ import { fristtext } from "../../grund/frist";
 import { Fristfeld } from "../../teile/Fristfeld";
 import { gruppeVon } from "./frist";
 import { Haken } from "./Haken";
+import "../../teile/Feld.css";
 import "./Aufgaben.css";
 
 const TATEN = zeilentaten(aufgabenordner, AUFGABENAKTIONEN, (a) => a.titel);
@@ -145,7 +146,7 @@ function NeueAufgabe({ fach }: { fach: Fach | null }) {
   };
   return (
     <form
-      className="qd-neue-aufgabe"
+      className="qd-feldkasten qd-neue-aufgabe"
       onSubmit={(e) => {
         e.preventDefault();
         void sende();

@@ -170,11 +170,11 @@ function Formular({
         Für Antworten und Weiterleitungen
       </Schalter>
       {fehler && <p className="qd-fehlertext">{fehler}</p>}
-      <div className="qd-knopfreihe">
+      <div className="qd-knopfreihe qd-formularfuss">
+        <Knopf onClick={onSchliessen}>Abbrechen</Knopf>
         <Knopf art="haupt" onClick={speichere}>
           Speichern
         </Knopf>
-        <Knopf onClick={onSchliessen}>Abbrechen</Knopf>
       </div>
     </div>
   );

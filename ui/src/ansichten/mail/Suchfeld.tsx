@@ -17,6 +17,7 @@ import {
   sucheJetzt,
   type Suchfilter,
 } from "./suche";
+import "../../teile/Feld.css";
 import "./Suchfeld.css";
 
 const BEREICHE: [Suchbereich, string][] = [
@@ -63,7 +64,7 @@ export function Suchfeld() {
   return (
     <div
       ref={kasten}
-      className="qd-suchfeld"
+      className="qd-feldkasten qd-suchfeld"
       role="search"
       onKeyDown={(e) => {
         if (e.key !== "Escape") return;

@@ -203,7 +203,7 @@ export function Verbindungsformular(p: FormularEigenschaften) {
         </div>
       </Abschnitt>
       {fehler && <Leiste art="fehler">{fehler}</Leiste>}
-      <div className="qd-knopfreihe qd-anbindung-fuss">
+      <div className="qd-knopfreihe qd-formularfuss">
         <Knopf onClick={schliesse}>{gibtEs ? "Zurück" : "Abbrechen"}</Knopf>
         <Knopf type="submit" art="haupt" disabled={arbeitet}>
           Speichern
