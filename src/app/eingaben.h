@@ -15,6 +15,15 @@ namespace tamrek_app {
 // The account that an operation is about. None means the main one.
 using Kontowahl = std::optional<std::string>;
 
+// What can be seen of an appointment.
+struct Terminblick {
+  std::string titel;
+  int64_t beginnMs = 0, endeMs = 0;
+  bool ganztaegig = false;
+  std::optional<std::string> ort;
+  FIELDS(titel, beginnMs, endeMs, ganztaegig, ort)
+};
+
 struct TerminEingabe {
   std::optional<std::string> id;
   std::string titel;
@@ -24,7 +33,8 @@ struct TerminEingabe {
   std::optional<std::string> nachricht;  // the appointment's own text; none keeps the stored one
   std::vector<std::string> teilnehmer;   // mail addresses; only for a new appointment
   std::optional<std::string> serie;      // RRULE text; none keeps the stored one
-  FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie)
+  std::optional<Terminblick> vorher;     // as the user saw it: what is still the same is not changed
+  FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher)
   DEFAULTED(teilnehmer)
 };
 

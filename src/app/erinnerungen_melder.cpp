@@ -45,12 +45,21 @@ Ergebnis<std::vector<Erinnerung>> eines_kontos(Store& store, const std::string& 
 
 }  // namespace
 
-Ergebnis<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr, const Melden& melden) {
+Ergebnis<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr, const Melden& melden,
+                                           const std::function<void(const std::string&)>& klage) {
   const auto haupt = TRY(hauptkonto(store));
+  const auto alle_konten = TRY(konten(store));
   std::vector<Erinnerung> alle;
-  for (const std::string& konto : TRY(konten(store)))
-    std::ranges::move(TRY(eines_kontos(store, konto, konto == haupt, uhr(), melden)),
-                      std::back_inserter(alle));
+  size_t gescheitert = 0;
+  for (const std::string& konto : alle_konten) {
+    auto eigene = eines_kontos(store, konto, konto == haupt, uhr(), melden);
+    if (eigene) {
+      std::ranges::move(*eigene, std::back_inserter(alle));
+      continue;
+    }
+    if (++gescheitert == alle_konten.size()) return std::unexpected(std::move(eigene).error());
+    if (klage) klage(konto + ": " + eigene.error());
+  }
   std::ranges::stable_sort(alle, {}, &Erinnerung::beginnMs);
   return alle;
 }
@@ -69,7 +78,11 @@ Melder::Melder(std::filesystem::path datenverzeichnis, Melden melden, Klagen kla
         std::optional<Store> store;
         const auto durchgang = [&]() -> Ergebnis<void> {
           if (!store) store = TRY(store_oeffnen(ort));
-          TRY(abfragen(*store, uhr, melden));
+          std::string einzelne;
+          TRY(abfragen(*store, uhr, melden, [&](const std::string& klage) {
+            einzelne += (einzelne.empty() ? "" : " · ") + klage;
+          }));
+          if (!einzelne.empty()) return std::unexpected(std::move(einzelne));
           return {};
         };
         while (!ende.stop_requested()) {

@@ -10,8 +10,9 @@ Sendezweifel::Sendezweifel(std::chrono::milliseconds frist, int64_t beginn)
     : frist_(frist), beginn_(beginn) {}
 
 bool Sendezweifel::ist_unklar(const Error& error) {
-  return error.kind() == ErrorKind::Network || error.kind() == ErrorKind::Timeout || error.status() == 502 ||
-         error.status() == 504;  // said by a gateway that knows no more than we do
+  return error.kind() == ErrorKind::Network || error.kind() == ErrorKind::Timeout ||
+         error.kind() == ErrorKind::Protocol ||           // something answered, but not to the question
+         error.status() == 502 || error.status() == 504;  // said by a gateway that knows no more than we do
 }
 
 void Sendezweifel::offen(const std::string& client_token) {

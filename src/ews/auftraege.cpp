@@ -58,39 +58,10 @@ NeueKennung ausfuehren(const Dienst& dienst, const Delete& job) {
 // job, perhaps after a restart. So every message carries its token, and the server is asked for it before
 // anything is created.
 
-struct Fund {
-  enum class Ort { entwuerfe, unterwegs } ort = Ort::entwuerfe;
-  ItemId id;
-  std::string stand;  // change key
-};
-
-Result<std::optional<Fund>> suchen(const Dienst& dienst, std::string_view kontext, const std::string& marke,
-                                   bool nur_entwuerfe) {
-  const size_t anzahl = nur_entwuerfe ? 1 : 3;
-  xml::Stueck ordner = dienst.bekannt("drafts");
-  if (!nur_entwuerfe) ordner += dienst.bekannt("outbox") + dienst.bekannt("sentitems");
-  const Ergebnis ergebnis = TRY(dienst.fragen(
-      kontext,
-      xml::stueck(
-          R"(<m:FindItem Traversal="Shallow">{}<m:IndexedPageItemView MaxEntriesReturned="1" Offset="0")"
-          R"( BasePoint="Beginning"/><m:Restriction><t:IsEqualTo>{}<t:FieldURIOrConstant>)"
-          R"(<t:Constant Value="{}"/></t:FieldURIOrConstant></t:IsEqualTo></m:Restriction>)"
-          "<m:ParentFolderIds>{}</m:ParentFolderIds></m:FindItem>",
-          item_form({}), sendemarke.pfad(), marke, ordner),
-      anzahl));
-  std::optional<Fund> fund;
-  for (size_t i = 0; i < anzahl; ++i) {
-    const Meldung& meldung = ergebnis.meldungen[i];
-    if (meldung.fehler) {  // sending blindly is not allowed, but a folder may not exist
-      if (meldung.fehler->error.kind() == ErrorKind::NotFound) continue;
-      return std::unexpected(meldung.fehler->error);
-    }
-    const xml::Element& id = meldung.element->nachkomme("ItemId");
-    if (id)
-      fund = Fund{i ? Fund::Ort::unterwegs : Fund::Ort::entwuerfe, ItemId(id.attribut("Id")),
-                  std::string(id.attribut("ChangeKey"))};
-  }
-  return fund;
+Result<std::optional<Markiertes>> suchen(const Dienst& dienst, std::string_view kontext,
+                                         const std::string& marke) {
+  return dienst.markiertes(kontext, marke,
+                           {dienst.bekannt("drafts"), dienst.bekannt("outbox"), dienst.bekannt("sentitems")});
 }
 
 // A mail may be a hundred megabytes long, so none of its forms is kept for longer than it is needed.
@@ -108,19 +79,20 @@ xml::Stueck entwurf_anfrage(const Dienst& dienst, const std::string& marke, cons
       dienst.bekannt("drafts"), inhalt, sendemarke.wert(marke), blinde);
 }
 
-Result<Fund> entwurf_anlegen(const Dienst& dienst, std::string_view kontext, const std::string& marke,
-                             const std::string& mime) {
+Result<Markiertes> entwurf_anlegen(const Dienst& dienst, std::string_view kontext, const std::string& marke,
+                                   const std::string& mime) {
   const Ergebnis ergebnis = TRY(dienst.verlangen(kontext, entwurf_anfrage(dienst, marke, mime)));
   const xml::Element& id = ergebnis.erste().nachkomme("ItemId");
   if (id.attribut("Id").empty())
     return std::unexpected(Error::protocol("Exchange hat die Nachricht ohne Kennung bestaetigt."));
-  return Fund{Fund::Ort::entwuerfe, ItemId(id.attribut("Id")), std::string(id.attribut("ChangeKey"))};
+  return Markiertes{0, ItemId(id.attribut("Id")), std::string(id.attribut("ChangeKey"))};
 }
 
 NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const SaveDraft& job) {
   constexpr std::string_view kontext = "Entwurf ablegen";
-  if (const auto fund = TRY(
-          zweifel.suchen(job.client_token, [&] { return suchen(dienst, kontext, job.client_token, true); })))
+  if (const auto fund = TRY(zweifel.suchen(job.client_token, [&] {
+        return dienst.markiertes(kontext, job.client_token, {dienst.bekannt("drafts")});
+      })))
     return fund->id;
   return TRY(zweifel.merken(job.client_token,
                             entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)))
@@ -129,9 +101,9 @@ NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const SaveDr
 
 NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& job) {
   constexpr std::string_view kontext = "Nachricht senden";
-  const auto finden = [&] { return suchen(dienst, kontext, job.client_token, false); };
+  const auto finden = [&] { return suchen(dienst, kontext, job.client_token); };
   auto entwurf = TRY(zweifel.suchen(job.client_token, finden));
-  if (entwurf && entwurf->ort == Fund::Ort::unterwegs) return std::nullopt;
+  if (entwurf && entwurf->ordner > 0) return std::nullopt;
   if (!entwurf)
     entwurf = TRY(
         zweifel.merken(job.client_token, entwurf_anlegen(dienst, kontext, job.client_token, job.raw_mime)));

@@ -259,6 +259,32 @@ Result<void> Dienst::jedes(std::string_view kontext, const xml::Stueck& ordner, 
   });
 }
 
+Result<std::optional<Markiertes>> Dienst::markiertes(std::string_view kontext, std::string_view marke,
+                                                     const std::vector<xml::Stueck>& ordner) const {
+  xml::Stueck alle;
+  for (const xml::Stueck& jeder : ordner) alle += jeder;
+  const Ergebnis ergebnis = TRY(fragen(
+      kontext,
+      xml::stueck(
+          R"(<m:FindItem Traversal="Shallow">{}<m:IndexedPageItemView MaxEntriesReturned="1" Offset="0")"
+          R"( BasePoint="Beginning"/><m:Restriction><t:IsEqualTo>{}<t:FieldURIOrConstant>)"
+          R"(<t:Constant Value="{}"/></t:FieldURIOrConstant></t:IsEqualTo></m:Restriction>)"
+          "<m:ParentFolderIds>{}</m:ParentFolderIds></m:FindItem>",
+          item_form({}), sendemarke.pfad(), marke, alle),
+      ordner.size()));
+  std::optional<Markiertes> fund;
+  for (size_t i = 0; i < ordner.size(); ++i) {
+    const Meldung& meldung = ergebnis.meldungen[i];
+    if (meldung.fehler) {  // creating blindly is not allowed, but a folder may not exist
+      if (meldung.fehler->error.kind() == ErrorKind::NotFound) continue;
+      return std::unexpected(meldung.fehler->error);
+    }
+    const xml::Element& id = meldung.element->nachkomme("ItemId");
+    if (id) fund = Markiertes{i, ItemId(id.attribut("Id")), std::string(id.attribut("ChangeKey"))};
+  }
+  return fund;
+}
+
 Result<std::optional<ItemId>> Dienst::erstellen(std::string_view kontext, const xml::Stueck& attribute,
                                                 const xml::Stueck& ordner, const xml::Stueck& item) const {
   return neue_kennung(TRY(verlangen(

@@ -58,6 +58,13 @@ struct Kennung {
   std::string art;  // the item's element name, such as "Contact"
 };
 
+// What was created here, found again by its mark.
+struct Markiertes {
+  size_t ordner;  // which of those that were searched
+  ItemId id;
+  std::string stand;  // change key
+};
+
 class Dienst {
 public:
   Dienst(std::shared_ptr<Uebergang> uebergang, std::string postfach);
@@ -89,6 +96,10 @@ public:
   Result<void> jedes(std::string_view kontext, const xml::Stueck& ordner, std::string_view art,
                      size_t groesse, const xml::Stueck& form,
                      const std::function<Result<void>(const Posten&)>& tun) const;
+
+  // The item with this mark in the last of these folders that has it. One that doesn't exist has none.
+  Result<std::optional<Markiertes>> markiertes(std::string_view kontext, std::string_view marke,
+                                               const std::vector<xml::Stueck>& ordner) const;
 
   // The new item's id; none when the answer names none. `attribute` are those of CreateItem.
   Result<std::optional<ItemId>> erstellen(std::string_view kontext, const xml::Stueck& attribute,

@@ -6,6 +6,7 @@
 
 #include "base/sperre.h"
 #include "core/backend.h"
+#include "core/neuanlagen.h"
 #include "core/sendezweifel.h"
 #include "ews/uebergang.h"
 
@@ -15,6 +16,9 @@ using namespace tamrek_core;
 
 class Dienst;
 struct Abo;
+namespace xml {
+class Stueck;
+}
 
 struct Einstellungen {
   // IANA name of the zone in which appointments are written; empty: the computer's own.
@@ -99,12 +103,15 @@ public:
   Result<ItemId> note_move(const Note& note, const CollectionId& target) override;
 
 private:
+  Result<ItemId> termin_anlegen(const CalendarEvent& event, const xml::Stueck& serie);
+
   EwsBackend(std::shared_ptr<Uebergang> uebergang, std::string postfach, Einstellungen einstellungen);
 
   std::unique_ptr<Dienst> dienst_;
   Einstellungen einstellungen_;
   std::mutex senden_;  // one send or draft at a time, so that the search for its mark can be trusted
   Sendezweifel zweifel_;
+  Neuanlagen neuanlagen_;
   std::unique_ptr<base::Sperre<Abo>> abo_;
 };
 

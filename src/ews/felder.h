@@ -28,7 +28,7 @@ inline constexpr Mapi versteckt{.tag = "0x10F4", .typ = "Boolean"};
 inline constexpr Mapi termin_ort{.satz = "Appointment", .id = "33288", .typ = "String"};
 inline constexpr Mapi termin_beginn{.satz = "Appointment", .id = "33293", .typ = "SystemTime"};
 inline constexpr Mapi termin_ende{.satz = "Appointment", .id = "33294", .typ = "SystemTime"};
-// Marks what was sent or drafted here, so that no message goes out twice.
+// Marks what was created here, so that no message or invitation goes out twice.
 inline constexpr Mapi sendemarke{.satz = "PublicStrings", .name = "TAMREK-Sendemarke", .typ = "String"};
 
 // A property as a request names it.

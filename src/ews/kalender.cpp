@@ -159,7 +159,7 @@ xml::Stueck eingeladene(const CalendarEvent& termin) {
 // What the request says about a new appointment, or what differs from `alt`, in the order that Exchange
 // demands.
 std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* alt, const xml::Stueck& gaeste,
-                            const xml::Stueck& serie, const Zeitzone& zone) {
+                            const xml::Stueck& serie, const Zeitzone& zone, std::string_view marke = {}) {
   const bool zeiten = !alt || termin.beginn_ms != alt->beginn_ms || termin.ende_ms != alt->ende_ms ||
                       termin.ganztaegig != alt->ganztaegig;
   const auto zeit = [&](int64_t ms) {
@@ -171,6 +171,7 @@ std::vector<Feldwert> werte(const CalendarEvent& termin, const CalendarEvent* al
     dazu("item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", termin.titel));
   if (termin.nachricht && !gleicher_text(termin.nachricht, alt ? alt->nachricht : std::nullopt))
     dazu("item:Body", xml::stueck(R"(<t:Body BodyType="Text">{}</t:Body>)", *termin.nachricht));
+  if (!marke.empty()) dazu(sendemarke, sendemarke.wert(marke));
   if (zeiten) {
     dazu("calendar:Start", xml::stueck("<t:Start>{}</t:Start>", zeit(termin.beginn_ms)));
     dazu("calendar:End", xml::stueck("<t:End>{}</t:End>", zeit(termin.ende_ms)));
@@ -264,6 +265,36 @@ Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event
   return std::move(einer.front());
 }
 
+// Whoever got no answer saves again; the appointment and its invitations must not go out a second time.
+Result<ItemId> EwsBackend::termin_anlegen(const CalendarEvent& event, const xml::Stueck& serie) {
+  const auto [marke, wiederholt] = neuanlagen_.beginnen(event);
+  const xml::Stueck kalender = dienst_->ordner(event.collection, "calendar");
+  std::optional<ItemId> id;
+  if (wiederholt) {
+    const auto frueherer = TRY(
+        zweifel_.suchen(marke, [&] { return dienst_->markiertes(speichern_kontext, marke, {kalender}); }));
+    if (frueherer) id = frueherer->id;
+  }
+  if (!id) {
+    const xml::Stueck gaeste = eingeladene(event);
+    xml::Stueck termin;
+    for (const Feldwert& wert :
+         werte(event, nullptr, gaeste, serie, Zeitzone(einstellungen_.zeitzone), marke))
+      termin += wert.element;
+    id = TRY(zweifel_.merken(
+        marke, dienst_->erstellen(speichern_kontext,
+                                  xml::stueck(R"( SendMeetingInvitations="{}")",
+                                              gaeste.leer() ? "SendToNone" : "SendToAllAndSaveCopy"),
+                                  kalender, xml::stueck("<t:CalendarItem>{}</t:CalendarItem>", termin))));
+  }
+  if (!id) {
+    zweifel_.offen(marke);
+    return std::unexpected(Error::protocol("Exchange hat den neuen Termin ohne Kennung bestaetigt."));
+  }
+  neuanlagen_.geklaert(marke);
+  return *id;
+}
+
 Result<ItemId> EwsBackend::event_save(const CalendarEvent& event) {
   const Zeitzone zone(einstellungen_.zeitzone);
   const auto regel = [&](const CalendarEvent& von) -> std::optional<xml::Stueck> {
@@ -280,19 +311,7 @@ Result<ItemId> EwsBackend::event_save(const CalendarEvent& event) {
     serie = std::move(*geschrieben);
   }
 
-  if (event.id.empty()) {
-    const xml::Stueck gaeste = eingeladene(event);
-    xml::Stueck termin;
-    for (const Feldwert& wert : werte(event, nullptr, gaeste, serie, zone)) termin += wert.element;
-    const auto id = TRY(dienst_->erstellen(
-        speichern_kontext,
-        xml::stueck(R"( SendMeetingInvitations="{}")", gaeste.leer() ? "SendToNone" : "SendToAllAndSaveCopy"),
-        dienst_->ordner(event.collection, "calendar"),
-        xml::stueck("<t:CalendarItem>{}</t:CalendarItem>", termin)));
-    if (!id)
-      return std::unexpected(Error::protocol("Exchange hat den neuen Termin ohne Kennung bestaetigt."));
-    return *id;
-  }
+  if (event.id.empty()) return termin_anlegen(event, serie);
 
   const Zustand stand = TRY(zustand(*dienst_, zone, speichern_kontext, event.id));
   if (!stand.termin) return std::unexpected(Error::not_found("Termin speichern: ErrorItemNotFound"));

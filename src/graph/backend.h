@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/backend.h"
+#include "core/neuanlagen.h"
 #include "core/sendezweifel.h"
 #include "core/zeitzone.h"
 #include "graph/zugang.h"
@@ -114,6 +115,8 @@ private:
 
   // kalender.cpp
   Result<std::optional<std::string>> standardkalender() const;
+  Result<ItemId> termin_anlegen(const CalendarEvent& event, base::Json json);
+  Result<std::optional<ItemId>> angelegter_termin(const std::string& marke) const;
   std::string ereignispfad(const ItemId& message) const;  // a message with its appointment
 
   // aufgaben.cpp
@@ -130,6 +133,7 @@ private:
   std::mutex hochladen_;
   std::set<std::string> hochgeladen_;  // client tokens
   Sendezweifel zweifel_;
+  Neuanlagen neuanlagen_;
 };
 
 }  // namespace tamrek_graph

@@ -73,8 +73,32 @@ Result<ItemId> GraphBackend::event_save(const CalendarEvent& event) {
     return event.id;
   }
   if (!event.teilnehmer.empty()) json->set("attendees", teilnehmer_nach_json(event.teilnehmer));
-  if (auto id = kennung(TRY(zugang_.schreiben("POST", pfad, *json)))) return std::move(*id);
+  return termin_anlegen(event, std::move(*json));
+}
+
+// The service makes one appointment for each mark, so whoever got no answer may save again: neither that nor
+// the invitations go out a second time.
+Result<ItemId> GraphBackend::termin_anlegen(const CalendarEvent& event, Json json) {
+  const std::string marke = neuanlagen_.beginnen(event).marke;
+  json.set("transactionId", marke);
+  const auto antwort = zweifel_.merken(marke, zugang_.schreiben("POST", zugang_.wurzel() + "/events", json));
+  const bool schon_da = !antwort && antwort.error().status() == 409;
+  if (!antwort && !schon_da) return std::unexpected(antwort.error());
+  std::optional<ItemId> id = antwort ? kennung(*antwort) : std::nullopt;
+  if (!id) id = TRY(zweifel_.suchen(marke, [&] { return angelegter_termin(marke); }));
+  if (id || schon_da) neuanlagen_.geklaert(marke);
+  if (id) return std::move(*id);
+  if (schon_da) return termin_anlegen(event, std::move(json));  // it was deleted since
   return std::unexpected(Error::protocol("Graph hat den neuen Termin ohne Kennung bestaetigt."));
+}
+
+Result<std::optional<ItemId>> GraphBackend::angelegter_termin(const std::string& marke) const {
+  const Json antwort = TRY(zugang_.hole(
+      zugang_.wurzel() + "/events?$select=id,transactionId&$orderby=createdDateTime%20desc&$top=100"));
+  const Json& werte = antwort["value"];
+  for (size_t i = 0; werte.is_list() && i < werte.size(); ++i)
+    if (werte.at(i)["transactionId"].text_or() == marke) return kennung(werte.at(i));
+  return std::nullopt;
 }
 
 Result<void> GraphBackend::event_delete(const ItemId& event) {

@@ -35,6 +35,28 @@ struct KernAblage : Kern<Anbieter> {
 };
 TYPED_TEST_SUITE(KernAblage, AlleAnbieter, Namen);
 
+TYPED_TEST(KernAblage, VerschiebenNimmtFremdeAenderungenNichtZurueck) {
+  const std::string id = this->termin("Besprechung");
+  TerminEingabe verschoben{
+      .id = id,
+      .titel = "Besprechung",
+      .beginnMs = this->jetzt + 2 * tag,
+      .endeMs = this->jetzt + 2 * tag + stunde,
+      .vorher = Terminblick{
+          .titel = "Besprechung", .beginnMs = this->jetzt + tag, .endeMs = this->jetzt + tag + stunde}};
+  this->box.change(id, [](server::Item& item) {
+    item.subject = "Abnahme";
+    item.template as<server::Event>()->location = "Werk 2";
+  });
+  const std::string danach = OK(this->postfach().termin_speichern(verschoben));
+  const auto dort = OK(this->postfach().termin_holen(danach));
+  ASSERT_TRUE(dort);
+  EXPECT_EQ(dort->titel, "Abnahme");
+  EXPECT_EQ(dort->ort, "Werk 2");
+  EXPECT_EQ(dort->beginnMs, verschoben.beginnMs);
+  EXPECT_EQ(this->termine().at(0).titel, "Abnahme");
+}
+
 TYPED_TEST(KernAblage, SpeichertTermineUndLaesstUnberuehrtesStehen) {
   const std::string id = this->termin("Besprechung");
   // The organiser's text has its own form at the server; changing the title must not flatten it.

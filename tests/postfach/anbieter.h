@@ -26,6 +26,7 @@ public:
   }
 
   static constexpr const char* sendet = "SendItem";  // the request that brings a mail on its way
+  static constexpr const char* legt_termin_an = "CreateItem";
   server::HttpServer http;
 };
 
@@ -45,6 +46,7 @@ public:
   }
 
   static constexpr const char* sendet = "sendMail";
+  static constexpr const char* legt_termin_an = "POST /me/events";
   std::shared_ptr<server::IdentityService> anmeldung;
   server::HttpServer http;
 

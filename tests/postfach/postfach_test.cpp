@@ -235,6 +235,36 @@ TYPED_TEST(Postfach, FuehrtTermineUndBeantwortetEinladungen) {
   EXPECT_FALSE(OK(bernd->event_by_id(termin.id)));
 }
 
+TYPED_TEST(Postfach, LegtEinenTerminOhneAntwortKeinZweitesMalAn) {
+  CalendarEvent termin;
+  termin.beginn_ms = *zeit::zeit_aus_iso("2030-05-06T08:00:00Z");
+  termin.ende_ms = termin.beginn_ms + 3'600'000;
+  termin.teilnehmer = {{"bernd@kunde.example", {}}};
+  const auto speichern = [&] { return this->backend->event_save(termin); };
+  const auto stoeren = [&](server::Fault::Kind art) {
+    this->anbieter.http.fault({.kind = art, .match = TypeParam::legt_termin_an});
+  };
+  size_t eingeladen = 0;
+  for (const auto art : {server::Fault::Kind::lose, server::Fault::Kind::cut}) {
+    termin.titel = "Planung " + std::to_string(eingeladen);
+    stoeren(art);
+    const auto erster = speichern();
+    const ItemId id = erster ? *erster : OK(speichern());
+    EXPECT_EQ(OK(this->backend->event_by_id(id))->titel, termin.titel);
+    EXPECT_EQ(this->box.count("calendar"), ++eingeladen);
+    EXPECT_EQ(this->site.sent().size(), eingeladen);
+    // With its answer there, another one like it is meant as such.
+    EXPECT_NE(OK(speichern()), id);
+    EXPECT_EQ(this->site.sent().size(), ++eingeladen);
+  }
+  // Somebody has deleted the one that got no answer.
+  termin.titel = "Noch einmal";
+  stoeren(server::Fault::Kind::lose);
+  EXPECT_FALSE(speichern());
+  ASSERT_TRUE(this->anbieter.backend()->event_delete(this->box.text(this->box.items("calendar").back())));
+  EXPECT_EQ(OK(this->backend->event_by_id(OK(speichern())))->titel, termin.titel);
+}
+
 TYPED_TEST(Postfach, HaeltGanzeTage) {
   CalendarEvent feier;
   feier.titel = "Feier";

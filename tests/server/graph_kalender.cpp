@@ -140,6 +140,8 @@ void apply(const Call& call, Item& item, const json& body, bool fresh) {
       for (const json& one : value)
         event.attendees.push_back(
             {read_address(one), one.value("type", "required") != "optional", "Unknown"});
+    } else if (key == "transactionId" && fresh) {
+      item.properties[key] = text(body, key);
     } else if (key != "isAllDay" && key != "start" && key != "end" && key != "showAs" &&
                key != "isReminderOn" && key != "reminderMinutesBeforeStart" && key != "importance" &&
                key != "sensitivity") {
@@ -260,6 +262,8 @@ json event_json(const Call& call, const Item& item, uint32_t occurrence) {
           {"lastModifiedDateTime", iso_time(item.modified_at)},
           {"categories", item.categories},
           {"iCalUId", event.uid},
+          {"transactionId",
+           item.properties.contains("transactionId") ? json(item.properties.at("transactionId")) : json()},
           {"subject", item.subject},
           {"bodyPreview", text_of_html(body["content"].get<std::string>()).substr(0, 100)},
           {"body", body},
@@ -299,6 +303,15 @@ std::optional<Answer> calendar(const Call& call) {
   if (call.is("GET", {"calendarView"}) || call.is("GET", {"calendar", "calendarView"}))
     return Answer{200, view(call, *call.box->folder("calendar"))};
   if (call.path.empty() || call.path[0] != "events") return std::nullopt;
+  if (call.is("GET", {"events"})) {
+    call.allow({"$select", "$orderby", "$top", "$skip"});
+    if (call.parameter("$orderby") != "createdDateTime desc")
+      bad_request("The simulated service lists events by their creation only.");
+    std::vector<Item> found = call.box->items("calendar");
+    std::ranges::stable_sort(found, std::greater(), &Item::created_at);
+    return Answer{200, page(call, found.size(),
+                            [&](size_t i) { return selected(call, event_json(call, found[i]), "event"); })};
+  }
   if (call.is("POST", {"events"})) {
     Item made;
     Event event;
@@ -306,6 +319,11 @@ std::optional<Answer> calendar(const Call& call) {
     event.organizer = {call.box->address, call.box->name};
     made.data = event;
     apply(call, made, call.body(), true);
+    // A transaction stays used after its event was deleted.
+    const auto transaction = made.properties.find("transactionId");
+    if (transaction != made.properties.end() && !call.box->transactions.insert(transaction->second).second)
+      throw Refusal{409, "ErrorDuplicateTransactionId",
+                    "Your request can't be completed because the transaction ID was already used."};
     Item& stored = call.box->add(std::move(made), call.box->folder("calendar")->id);
     if (stored.as<Event>()->is_meeting()) call.site.invite(*call.box, stored, Meeting::request);
     return Answer{201, event_json(call, stored)};

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -120,6 +121,7 @@ public:
   std::vector<Rule> rules;
   OutOfOffice out_of_office;
   std::map<std::string, Upload> uploads;  // by the secret in their address
+  std::set<std::string> transactions;     // of events that were created
   uint32_t epoch = 1;                     // sync states of another epoch are refused; tests raise it
   std::function<std::shared_ptr<const Content>(uint64_t seed)> generator;
   std::deque<Notice> notices;  // the latest ones

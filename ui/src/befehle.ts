@@ -189,6 +189,8 @@ interface Befehle {
     nachricht?: string | null;
     teilnehmer?: string[] | null;
     serie?: string | null;
+    /** As the user saw it: what is still the same is not changed. */
+    vorher?: Pick<T.Termin, "titel" | "beginnMs" | "endeMs" | "ganztaegig" | "ort"> | null;
     konto?: string | null;
   }): string;
   termin_entfernen(args: { id: string; konto?: string | null }): null;

@@ -17,6 +17,20 @@ std::optional<std::string> gefuellt(const std::optional<std::string>& text) {
   return std::string(base::trim(*text));
 }
 
+// Others may have changed the appointment since the user saw it. What the user left alone is as it is now.
+void unveraendertes_uebernehmen(const Terminblick& vorher, const CalendarEvent& jetzt,
+                                CalendarEvent& termin) {
+  if (termin.titel == base::trim(vorher.titel)) termin.titel = jetzt.titel;
+  if (termin.ort == gefuellt(vorher.ort)) termin.ort = jetzt.ort;
+  if (termin.beginn_ms == vorher.beginnMs && termin.ende_ms == vorher.endeMs &&
+      termin.ganztaegig == vorher.ganztaegig) {
+    termin.beginn_ms = jetzt.beginn_ms;
+    termin.ende_ms = jetzt.ende_ms;
+    termin.ganztaegig = jetzt.ganztaegig;
+  }
+  termin.wiederholung = jetzt.wiederholung;
+}
+
 }  // namespace
 
 ApiResult<std::optional<TerminDto>> Postfach::termin_holen(const std::string& id) {
@@ -44,6 +58,10 @@ ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) 
   if (!bisher)
     for (const std::string& adresse : eingabe.teilnehmer)
       if (!base::blank(adresse)) termin.teilnehmer.push_back({.email = std::string(base::trim(adresse))});
+  if (!id.empty() && eingabe.vorher) {
+    const auto jetzt = TRY(vom_anbieter(TRY(backend())->event_by_id(id)));
+    if (jetzt) unveraendertes_uebernehmen(*eingabe.vorher, *jetzt, termin);
+  }
   if (auto serie = gefuellt(eingabe.serie)) termin.wiederholung = std::move(serie);
   const auto text = eingabe.nachricht ? eingabe.nachricht : termin.nachricht;
 

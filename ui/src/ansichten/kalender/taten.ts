@@ -22,6 +22,11 @@ function folgen(t: Termin, was: "die Änderung" | "eine Absage"): string {
   return t.teilnehmer.length ? `Hast du dazu eingeladen, bekommen die anderen ${was} per E-Mail.` : "";
 }
 
+/** What others may have changed since. */
+function blick({ titel, beginnMs, endeMs, ganztaegig, ort }: Termin) {
+  return { titel, beginnMs, endeMs, ganztaegig, ort };
+}
+
 /** Asks which dates of a series are meant, and before others hear of something. Null: nothing at all. */
 async function frageUmfang(
   t: Termin,
@@ -152,7 +157,7 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
   if (umfang !== "termin") return;
   await versuche(
     aendere({ ...t, serie: false }, { wirkt: fuerTermin(t, neu) }, (id) =>
-      befehle.termin_speichern({ id, titel: t.titel, ...neu, ort: t.ort, konto: t.konto }),
+      befehle.termin_speichern({ id, titel: t.titel, ...neu, ort: t.ort, vorher: blick(t), konto: t.konto }),
     ),
   );
 }
@@ -254,6 +259,7 @@ export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Pro
       nachricht: e.nachricht === (alt.nachricht ?? "") ? null : e.nachricht,
       // Days of the month follow the beginning only when the rule comes along.
       serie: neueRegel || tageVon(e)[0] !== tageVon(alt)[0] ? e.regel : null,
+      vorher: blick(alt),
       konto: alt.konto,
     }),
   );
