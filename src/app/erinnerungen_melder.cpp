@@ -58,7 +58,7 @@ Ergebnis<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr,
       continue;
     }
     if (++gescheitert == alle_konten.size()) return std::unexpected(std::move(eigene).error());
-    if (klage) klage(konto + ": " + eigene.error());
+    if (klage) klage(eigene.error());
   }
   std::ranges::stable_sort(alle, {}, &Erinnerung::beginnMs);
   return alle;
@@ -78,11 +78,11 @@ Melder::Melder(std::filesystem::path datenverzeichnis, Melden melden, Klagen kla
         std::optional<Store> store;
         const auto durchgang = [&]() -> Ergebnis<void> {
           if (!store) store = TRY(store_oeffnen(ort));
-          std::string einzelne;
+          std::optional<std::string> erste;
           TRY(abfragen(*store, uhr, melden, [&](const std::string& klage) {
-            einzelne += (einzelne.empty() ? "" : " · ") + klage;
+            if (!erste) erste = klage;
           }));
-          if (!einzelne.empty()) return std::unexpected(std::move(einzelne));
+          if (erste) return std::unexpected(std::move(*erste));
           return {};
         };
         while (!ende.stop_requested()) {

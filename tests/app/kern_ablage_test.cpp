@@ -35,6 +35,20 @@ struct KernAblage : Kern<Anbieter> {
 };
 TYPED_TEST_SUITE(KernAblage, AlleAnbieter, Namen);
 
+TYPED_TEST(KernAblage, BehaeltWasDerAnbieterNichtMehrLesenKann) {
+  const std::string id = OK(this->postfach().notiz_speichern({.titel = "Zugang", .text = "x"}, this->jetzt));
+  if (ist_eigene_kennung("n", id)) GTEST_SKIP() << "keeps no notes";
+  this->box.change(id, [](server::Item& item) { item.damaged = true; });
+  OK(this->postfach().sync_zubehoer(this->jetzt));
+  EXPECT_THAT(OK(this->api.store().notizen(anna, 10)), SizeIs(1));
+  {
+    const auto sperre = this->site.lock();
+    this->box.remove(this->box.item(id)->id);
+  }
+  OK(this->postfach().sync_zubehoer(this->jetzt));
+  EXPECT_THAT(OK(this->api.store().notizen(anna, 10)), IsEmpty());
+}
+
 TYPED_TEST(KernAblage, VerschiebenNimmtFremdeAenderungenNichtZurueck) {
   const std::string id = this->termin("Besprechung");
   TerminEingabe verschoben{

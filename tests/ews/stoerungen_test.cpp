@@ -91,6 +91,17 @@ TEST(Stoerungen, VerweigertesSendenHinterlaesstNichts) {
   EXPECT_EQ(ex.site.sent().size(), 0u);
 }
 
+// The outbox takes a job for done when its mail is gone.
+TEST(Stoerungen, EineUnlesbareNachrichtIstNichtVerschwunden) {
+  Exchange ex;
+  const ItemId schaden = ex.anna.deliver("bernd@kunde.example", "Kaputt", "Text");
+  const ItemId heil = ex.anna.deliver("bernd@kunde.example", "Heil", "Text");
+  ex.anna.change(schaden, [](server::Item& item) { item.damaged = true; });
+  const auto postfach = ex.postfach();
+  EXPECT_FALSE(postfach->fetch({schaden}));
+  EXPECT_EQ(OK(postfach->fetch({schaden, heil})).size(), 1u);
+}
+
 // Callers decide by these errors: three NotFound in a row cost a shared mailbox its local copy.
 TEST(Stoerungen, JedeHatIhrenFehler) {
   const auto meldung = [](std::string code, std::string mehr = "") {

@@ -148,6 +148,10 @@ struct Zubehoerlauf {
     return gespeichert;
   }
 
+  // Listings leave out notes that the provider cannot read. Then ours is the only copy.
+  bool nur_unlesbar(const Note& notiz) { return !backend.fetch({notiz.id}); }
+  bool nur_unlesbar(const Task&) { return false; }
+
   // What was stored before and is missing in a complete listing was deleted elsewhere. What exists only here
   // has its own kind of id.
   template <class T>
@@ -158,7 +162,7 @@ struct Zubehoerlauf {
     std::set<std::string_view> da;
     for (const T& eintrag : geholt) da.insert(eintrag.id);
     for (const T& eintrag : *vorher)
-      if (!da.contains(eintrag.id) && !ist_eigene_kennung(A::prefix, eintrag.id))
+      if (!da.contains(eintrag.id) && !ist_eigene_kennung(A::prefix, eintrag.id) && !nur_unlesbar(eintrag))
         speichern(abruf, eintrag.id, mit(A::art, eintrag.title),
                   [&] { return (store.*A::loeschen)(konto, eintrag.id); });
   }
