@@ -55,6 +55,15 @@ export function Leer({ symbol, tat, children }: { symbol?: string; tat?: ReactNo
   );
 }
 
+/** A search without a hit, the same words in every view. */
+export function NichtsGefunden({ text, tat }: { text: string; tat?: ReactNode }) {
+  return (
+    <Leer symbol="magnifying-glass" tat={tat}>
+      Nichts gefunden zu „{text.trim()}“.
+    </Leer>
+  );
+}
+
 /** True once `an` has held for 300 ms: short waits show nothing. */
 export function useVerzoegert(an: boolean): boolean {
   const [lang, setLang] = useState(false);

@@ -4,7 +4,7 @@ import { initialen } from "../../grund/text";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { Scheibe } from "../../teile/Scheibe";
-import { Gerippe, Leer } from "../../teile/Zustand";
+import { Gerippe, Leer, NichtsGefunden } from "../../teile/Zustand";
 import type { Kontakt } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
@@ -101,7 +101,7 @@ function Kontaktliste({
 }) {
   if (!eintraege.length)
     return gesucht ? (
-      <Leer symbol="magnifying-glass">Kein Name und keine Firma passt dazu.</Leer>
+      <NichtsGefunden text={kontakte.suchtext.lies()} />
     ) : (
       <Leer symbol="address-book" tat={<Knopf onClick={beginneKontakt}>Neuer Kontakt</Knopf>}>
         Keine Kontakte.

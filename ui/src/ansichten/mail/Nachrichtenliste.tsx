@@ -16,7 +16,6 @@ import { ladeListe, liste, offen } from "./liste";
 import { antworte, NACHRICHTAKTIONEN, type Zeilenpost } from "./nachrichtaktionen";
 import { absenderZeile, empfaengerZeile, GRUPPENHOEHE, Marke, Postzeile, useZeilenhoehe } from "./Postzeile";
 import { ziehe } from "./ziehen";
-import "./Nachrichtenliste.css";
 
 const HOECHSTENS = 10_000;
 

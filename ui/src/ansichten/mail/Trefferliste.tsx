@@ -10,7 +10,7 @@ import { Liste } from "../../teile/Liste";
 import { Listenkopf } from "../../teile/Listenkopf";
 import { melde } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
-import { Fehlerleiste, Ladebalken, Leer, Leiste } from "../../teile/Zustand";
+import { Fehlerleiste, Ladebalken, Leer, Leiste, NichtsGefunden } from "../../teile/Zustand";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { deuteModellfehler } from "../hilfe/modellfehler";
@@ -84,16 +84,14 @@ function Nichts({ text, bereich }: { text: string; bereich: Suchbereich }) {
       <Leer symbol="magnifying-glass">Bitte ein Wort eingeben. Die Filter grenzen seine Treffer ein.</Leer>
     );
   return (
-    <Leer
-      symbol="magnifying-glass"
+    <NichtsGefunden
+      text={text}
       tat={
         bereich !== "alles" && (
           <Knopf onClick={() => aendereSuche({ bereich: "alles" })}>In allen Postfächern suchen</Knopf>
         )
       }
-    >
-      Nichts gefunden zu „{text}“.
-    </Leer>
+    />
   );
 }
 

@@ -6,7 +6,7 @@ import { kurzzeit } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
-import { Gerippe, Leer } from "../../teile/Zustand";
+import { Gerippe, Leer, NichtsGefunden } from "../../teile/Zustand";
 import { schluessel } from "../ablage/bestand";
 import { useBestand } from "../ablage/useBestand";
 import { Bestandssuche } from "../ablage/Bestandssuche";
@@ -93,7 +93,7 @@ export function Notizen({ eigenesFenster = false }) {
               }
             />
           ) : gesucht ? (
-            <Leer symbol="magnifying-glass">Keine Notiz enthält das.</Leer>
+            <NichtsGefunden text={notizen.suchtext.lies()} />
           ) : (
             <Leer symbol="note" tat={<Knopf onClick={() => neueNotiz()}>Neue Notiz</Knopf>}>
               Keine Notizen.
