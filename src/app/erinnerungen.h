@@ -69,12 +69,9 @@ int64_t ortsdatum(int64_t ms, const std::string& zone = "");
 // Shows a notification; false when it could not be shown, which is tried again with the next pass.
 using Melden = std::function<bool(const std::string& titel, const std::string& text)>;
 
-// The due reminders of all accounts, earliest first. With `melden` those that are new are shown. An account
-// whose own cannot be read keeps no other one silent: `klage` hears of it, and the call fails only when it
-// was so with all of them.
+// The due reminders of all accounts, earliest first. With `melden` those that are new are shown.
 Ergebnis<std::vector<Erinnerung>> abfragen(tamrek_store::Store& store, const base::Clock& uhr,
-                                           const Melden& melden = nullptr,
-                                           const std::function<void(const std::string&)>& klage = nullptr);
+                                           const Melden& melden = nullptr);
 
 // The account that a reminder command is about: the given one or else the main one, if it is connected.
 Ergebnis<std::string> konto_fuer(tamrek_store::Store& store, const Kontowahl& konto);

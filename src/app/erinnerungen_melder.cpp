@@ -45,21 +45,12 @@ Ergebnis<std::vector<Erinnerung>> eines_kontos(Store& store, const std::string& 
 
 }  // namespace
 
-Ergebnis<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr, const Melden& melden,
-                                           const std::function<void(const std::string&)>& klage) {
+Ergebnis<std::vector<Erinnerung>> abfragen(Store& store, const base::Clock& uhr, const Melden& melden) {
   const auto haupt = TRY(hauptkonto(store));
-  const auto alle_konten = TRY(konten(store));
   std::vector<Erinnerung> alle;
-  size_t gescheitert = 0;
-  for (const std::string& konto : alle_konten) {
-    auto eigene = eines_kontos(store, konto, konto == haupt, uhr(), melden);
-    if (eigene) {
-      std::ranges::move(*eigene, std::back_inserter(alle));
-      continue;
-    }
-    if (++gescheitert == alle_konten.size()) return std::unexpected(std::move(eigene).error());
-    if (klage) klage(eigene.error());
-  }
+  for (const std::string& konto : TRY(konten(store)))
+    std::ranges::move(TRY(eines_kontos(store, konto, konto == haupt, uhr(), melden)),
+                      std::back_inserter(alle));
   std::ranges::stable_sort(alle, {}, &Erinnerung::beginnMs);
   return alle;
 }
@@ -78,11 +69,7 @@ Melder::Melder(std::filesystem::path datenverzeichnis, Melden melden, Klagen kla
         std::optional<Store> store;
         const auto durchgang = [&]() -> Ergebnis<void> {
           if (!store) store = TRY(store_oeffnen(ort));
-          std::optional<std::string> erste;
-          TRY(abfragen(*store, uhr, melden, [&](const std::string& klage) {
-            if (!erste) erste = klage;
-          }));
-          if (erste) return std::unexpected(std::move(*erste));
+          TRY(abfragen(*store, uhr, melden));
           return {};
         };
         while (!ende.stop_requested()) {

@@ -126,22 +126,6 @@ TEST_F(Erinnerungen, NurDasHauptkontoErinnertVonSelbst) {
   EXPECT_EQ(klage(konto_fuer(store, "x")), "Postfach nicht verbunden.");
 }
 
-TEST_F(Erinnerungen, EinUnlesbaresKontoLaesstDieAnderenNichtVerstummen) {
-  for (const char* konto : {"a@firma.de", "z@firma.de"}) {  // read before and after the other one
-    ok(store.ensure_account(konto, "", konto, "graph"));
-    ok(store.set_konto_wert(konto, "kalender.erinnerungen.v1", "kaputt"));
-  }
-  auto treffen = termin(jetzt, jetzt + 60 * minute);
-  treffen.account = ich;
-  ok(store.termin_merken(treffen));
-  std::vector<std::string> klagen;
-  const auto faellige = ok(abfragen(
-      store, [] { return jetzt; }, melden, [&](const std::string& klage) { klagen.push_back(klage); }));
-  EXPECT_EQ(faellige.size(), 1u);
-  EXPECT_EQ(gezeigt.size(), 1u);
-  EXPECT_THAT(klagen, testing::SizeIs(2));
-}
-
 TEST_F(Erinnerungen, BleibtGeschlossenWennDerErsteTerminEinerSerieSeineKennungBekommt) {
   auto treffen = termin(jetzt, jetzt + 60 * minute);
   treffen.account = ich;
