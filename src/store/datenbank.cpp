@@ -145,9 +145,12 @@ void Datenbank::rollback() {
 }
 
 StoreError Datenbank::fehler() const {
-  // The one failure that users can mend themselves.
-  if ((sqlite3_errcode(db_) & 0xff) == SQLITE_FULL) return StoreError::datenbank("Der Datenträger ist voll.");
-  if (const int art = sqlite3_errcode(db_) & 0xff; art == SQLITE_CORRUPT || art == SQLITE_NOTADB) {
+  const int art = sqlite3_errcode(db_) & 0xff;
+  // What users can mend themselves.
+  if (art == SQLITE_FULL) return StoreError::datenbank("Der Datenträger ist voll.");
+  if (art == SQLITE_BUSY)
+    return StoreError::datenbank("Die Datenbank ist gerade belegt. Bitte gleich noch einmal versuchen.");
+  if (art == SQLITE_CORRUPT || art == SQLITE_NOTADB) {
     if (const char* datei = sqlite3_db_filename(db_, "main"); datei && *datei)
       std::ofstream(schadensmarke(datei)).flush();
     return StoreError::beschaedigt();

@@ -54,7 +54,10 @@ public:
       if (!getan) {
         (void)speicher_.setzen("status", "Mitarbeiter: " + getan.error().text());
         letzte_aufnahme_ = jetzt;
+      } else if (std::exchange(gestoert_, false) && !*getan) {
+        (void)speicher_.setzen("status", "Bereit");
       }
+      gestoert_ = !getan;
       // A job goes on at once; without one there is time. Whoever rings wants something now.
       if (getan && *getan) continue;
       if (state_.mitarbeiter->warten(2'000ms / state_.zeitraffer)) nicht_vor_ = 0;
@@ -125,7 +128,7 @@ private:
 
   AppState& state_;
   Speicher speicher_;
-  bool angelaufen_ = false;
+  bool angelaufen_ = false, gestoert_ = false;
   int64_t letzte_aufnahme_ = 0, nicht_vor_ = 0;
 };
 
