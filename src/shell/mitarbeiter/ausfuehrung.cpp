@@ -276,8 +276,10 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
                         {"ergebnis", frueher->ergebnis},
                         {"hinweis", "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen."}}));
   if (fragt) {
-    TRY(speicher.vorschau(gang.id, aufruf.werkzeug, aufruf.argumente, now_ms()));
-    return speicher.setzen("status", "Bereit");
+    return speicher.db().transaction([&]() -> Ergebnis<void> {
+      TRY(speicher.vorschau(gang.id, aufruf.werkzeug, aufruf.argumente, now_ms()));
+      return speicher.setzen("status", "Bereit");
+    });
   }
   // Preparing may have taken minutes.
   if (TRY(speicher.abgebrochen(gang.id))) return {};

@@ -187,14 +187,16 @@ private:
   }
 
   Ergebnis<void> abschliessen(const std::string& antwort, const JsonRequest& anfrage) {
-    if (gang_.im_chat()) {
-      const auto geladen = geladene_erinnerungen(TRY(Json::parse(anfrage.user)));
-      if (!TRY(antwort_speichern(speicher_, gang_.id, antwort, geladen, now_ms()))) return {};
-    } else {
-      TRY(melden(speicher_, antwort));
-      TRY(speicher_.status(gang_.id, "erledigt"));
-    }
-    return speicher_.setzen("status", "Bereit");
+    const auto geladen = geladene_erinnerungen(TRY(Json::parse(anfrage.user)));
+    return speicher_.db().transaction([&]() -> Ergebnis<void> {
+      if (gang_.im_chat()) {
+        if (!TRY(antwort_speichern(speicher_, gang_.id, antwort, geladen, now_ms()))) return {};
+      } else {
+        TRY(melden(speicher_, antwort));
+        TRY(speicher_.status(gang_.id, "erledigt"));
+      }
+      return speicher_.setzen("status", "Bereit");
+    });
   }
 
   Gang& gang_;
