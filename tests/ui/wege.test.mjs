@@ -302,12 +302,26 @@ test("a text whose window was closed is offered again", async () => {
   await brief.getByLabel("Betreff").fill("Angefangen");
   await brief.getByLabel("Text der Nachricht").click();
   await brief.keyboard.type("Halber Satz");
+  // A file that is still on its way then is asked for: nothing goes out without it.
+  await brief.route("**/anlage_anfuegen*", () => undefined);
+  await brief.locator(".qd-brief").evaluate((ziel) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(["Plan"], "Unterwegs.txt"));
+    ziel.dispatchEvent(new DragEvent("drop", { bubbles: true, dataTransfer }));
+  });
+  await brief.getByText("wird angehängt").waitFor();
   await brief.close({ runBeforeUnload: true });
   await seite.getByText("Nicht gesendeter Entwurf: Angefangen").waitFor();
   const weiter = await p.neuesFenster(() =>
     seite.getByRole("button", { name: "Weiterschreiben" }).click(),
   );
   await weiter.getByText("Halber Satz").waitFor();
+  await weiter.getByText("Unterwegs.txt").waitFor();
+  const senden = weiter.getByRole("button", { name: "Senden" });
+  assert.ok(await senden.isDisabled());
+  await weiter.getByRole("button", { name: "Aus der Liste nehmen" }).click();
+  await weiter.getByText("Unterwegs.txt").waitFor({ state: "detached" });
+  assert.ok(await senden.isEnabled());
   await weiter.keyboard.press("Escape");
   await weiter.getByRole("button", { name: "Verwerfen", exact: true }).click();
   await weiter.waitForFunction(

@@ -419,6 +419,8 @@ export interface Entwurf {
   modus: "neu" | "antwort" | "allen" | "weiterleiten" | "entwurf";
   uebernahme?: string;
   anlagen?: Anlage[];
+  /** Names of files that were still on their way when the window was closed. */
+  fehlend?: string[];
   /** Paths of files on this computer that are attached as soon as the window opens. */
   dateien?: string[];
   /** The text is complete: signature and quotation are in it. */

@@ -21,13 +21,18 @@ export function Anlagen({
   uebernahme,
   anlagen,
   kommend,
+  fehlend,
   onEntfernen,
+  onVerzicht,
 }: {
   uebernahme: Uebernahmestand;
   anlagen: readonly Datei[];
   /** Names of files that the program is still taking. */
   kommend: readonly string[];
+  /** Names of files that never arrived. The letter waits until they are attached anew and these taken out. */
+  fehlend: readonly string[];
   onEntfernen: (anlage: Datei) => void;
+  onVerzicht: (name: string) => void;
 }) {
   const { wert, fehler, tu } = uebernahme;
   const klagen = [
@@ -36,7 +41,14 @@ export function Anlagen({
     ...(wert?.anhaenge ?? []).map((a) => a.klage && `${a.name}: ${a.klage}`),
   ];
   const gescheitert = wert?.anhaenge.some((a) => a.zustand === "fehler");
-  if (!anlagen.length && !kommend.length && !wert?.anhaenge.length && !klagen.some(Boolean)) return null;
+  if (
+    !anlagen.length &&
+    !kommend.length &&
+    !fehlend.length &&
+    !wert?.anhaenge.length &&
+    !klagen.some(Boolean)
+  )
+    return null;
   return (
     <section className="qd-anlagen" aria-label="Anhänge">
       {wert?.anhaenge.map((a) => (
@@ -64,6 +76,16 @@ export function Anlagen({
       ))}
       {kommend.map((name, i) => (
         <Anlage key={`${i}/${name}`} name={name} bytes={0} zustand="wird angehängt" art="holt" />
+      ))}
+      {fehlend.map((name, i) => (
+        <Anlage
+          key={`${i}/${name}`}
+          name={name}
+          bytes={0}
+          zustand="fehlt, bitte neu anhängen"
+          art="fehler"
+          onEntfernen={() => onVerzicht(name)}
+        />
       ))}
       {klagen.filter(Boolean).map((text) => (
         <p key={text} className={klassen(text === wert?.klage ? "qd-schwach" : "qd-fehlertext")}>

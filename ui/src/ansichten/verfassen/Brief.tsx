@@ -77,13 +77,18 @@ function Fort({ text }: { text: string }) {
 /** A letter while it is written. */
 export function Brief({ token, entwurf, dateien, konten, signaturen }: BriefEigenschaften) {
   const brief = useBriefstand(token, entwurf);
-  const { felder, setze, editor, abgegeben } = brief;
+  const { felder, setze, editor, kommend, merkeBald, abgegeben } = brief;
   const uebernahme = useUebernahme(entwurf);
   const annahme = useAnnahme(
     dateien,
     useCallback((neu) => setze((alt) => ({ anlagen: [...alt.anlagen, neu] })), [setze]),
   );
-  const sendbar = uebernahme.sendbar && !annahme.kommend.length;
+  kommend.current = annahme.kommend;
+  const nimmtAn = annahme.kommend.length > 0;
+  useEffect(() => {
+    if (nimmtAn) merkeBald();
+  }, [nimmtAn, merkeBald]);
+  const sendbar = uebernahme.sendbar && !nimmtAn && !felder.fehlend.length;
   const versand = useVersand(token, brief, { marke: uebernahme.wert?.marke, sendbar });
   const signatur = useSignatur(editor, signaturen, entwurf);
   const schreibfrage = useSchreibfrage();
@@ -193,6 +198,8 @@ export function Brief({ token, entwurf, dateien, konten, signaturen }: BriefEige
         uebernahme={uebernahme}
         anlagen={felder.anlagen}
         kommend={annahme.kommend}
+        fehlend={felder.fehlend}
+        onVerzicht={(name) => setze((alt) => ({ fehlend: alt.fehlend.filter((n) => n !== name) }))}
         onEntfernen={(weg) => {
           setze((alt) => ({ anlagen: alt.anlagen.filter((a) => a !== weg) }));
           gibFrei([weg]);

@@ -14,12 +14,16 @@ export interface Felder {
   bcc: Empfaenger;
   betreff: string;
   anlagen: readonly Anlage[];
+  /** Names of files that the user attached and that never arrived. */
+  fehlend: readonly string[];
 }
 
 export interface Briefstand {
   felder: Felder;
   setze: (neu: Partial<Felder> | ((alt: Felder) => Partial<Felder>)) => void;
   editor: RefObject<Editor | null>;
+  /** Names of files that are still on their way. */
+  kommend: RefObject<readonly string[]>;
   geaendert: () => boolean;
   /** The text was changed: it is kept a moment later. */
   merkeBald: () => void;
@@ -42,7 +46,9 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     bcc: feld(entwurf.bcc),
     betreff: entwurf.betreff,
     anlagen: entwurf.anlagen ?? [],
+    fehlend: entwurf.fehlend ?? [],
   }));
+  const kommend = useRef<readonly string[]>([]);
   const editor = useRef<Editor>(null);
   const geaendert = useRef(entwurf.beruehrt ?? false);
   const abgegeben = useRef(false);
@@ -51,7 +57,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   jetzt.current = felder;
 
   const stand = useCallback((): Entwurf => {
-    const { an, cc, bcc, anlagen, ...rest } = jetzt.current;
+    const { an, cc, bcc, anlagen, fehlend, ...rest } = jetzt.current;
     const reihe = (e: Empfaenger) => alleEmpfaenger(e).join(", ");
     return {
       ...entwurf,
@@ -60,6 +66,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
       cc: reihe(cc),
       bcc: reihe(bcc),
       anlagen: [...anlagen],
+      fehlend: [...fehlend, ...kommend.current],
       html: editor.current ? zwischenstand(editor.current) : entwurf.html,
       beruehrt: true,
     };
@@ -95,6 +102,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     felder,
     setze,
     editor,
+    kommend,
     geaendert: () => geaendert.current,
     merkeBald,
     stand,
