@@ -105,7 +105,10 @@ TEST_F(Konten, mailboxes_of_others_come_and_go_with_their_permission) {
   EXPECT_TRUE(bald([&] { return konten() == beide; }));
   starten();
   programm->rufen("sync_now");
-  programm->rufen("konto_entfernen", Json::object({{"adresse", team}}));
+  // The sync that follows every start may still hold the core.
+  EXPECT_TRUE(bald([&] {
+    return programm->versuchen("konto_entfernen", Json::object({{"adresse", team}})).has_value();
+  }));
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
 }
 
