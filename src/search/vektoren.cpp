@@ -139,7 +139,7 @@ Vektormenge::Ergebnis<void> Vektormenge::load(const std::filesystem::path& pfad)
     const auto& index = inneres_->index;
     if (index.dimensions() != inneres_->breite || index.metric().metric_kind() != us::metric_kind_t::cos_k)
       return std::unexpected("vectors of another width");
-    if (!inneres_->reservieren(std::max(mindestplatz, 2 * index.size())))
+    if (!inneres_->reservieren(index.size() + mindestplatz))
       return std::unexpected("out of memory");
     return {};
   });

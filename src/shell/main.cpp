@@ -6,6 +6,7 @@
 #include "shell/start.h"
 
 int main() {
+  tamrek::speicher_zurueckgeben();
   auto plattform = fenster::webkit_plattform(tamrek::datenverzeichnis() / "seiten");
   const int status = tamrek::starten(*plattform);
   std::cout.flush();

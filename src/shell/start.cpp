@@ -48,6 +48,15 @@ std::filesystem::path datenverzeichnis() {
   return basis / "TAMREK";
 }
 
+void speicher_zurueckgeben() {
+#ifdef __GLIBC__
+  // Otherwise each of the many short-lived threads gets a heap of its own, which keeps what it once held.
+  mallopt(M_ARENA_MAX, 4);
+  // Large texts go back to the system at once. By itself the limit rises to the largest that was ever freed.
+  mallopt(M_MMAP_THRESHOLD, 256 << 10);
+#endif
+}
+
 namespace {
 
 template <class T, class... Args>
@@ -142,10 +151,6 @@ void erinnerungen_starten(AppState& state) {
 int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   // A server that hangs up must not end the program; OpenSSL writes without telling the system so.
   std::signal(SIGPIPE, SIG_IGN);
-#ifdef __GLIBC__
-  // Otherwise each of the many short-lived threads gets a heap of its own, which keeps what it once held.
-  mallopt(M_ARENA_MAX, 4);
-#endif
   // Everything that background threads use stays until the process ends.
   auto& state = *new AppState;
   state.plattform = &plattform;

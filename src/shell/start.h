@@ -18,6 +18,9 @@ struct Optionen {
 
 std::filesystem::path datenverzeichnis();
 
+// Makes the process give memory back that it no longer uses. Only takes effect before the first thread starts.
+void speicher_zurueckgeben();
+
 // Runs the program until its last window is closed. Answers the exit status. Background threads may still run
 // then, so the process must end without destroying anything.
 int starten(fenster::Plattform& plattform, const Optionen& optionen = {});

@@ -65,6 +65,7 @@ int main(int argc, char** argv) {
     }
   }
 
+  tamrek::speicher_zurueckgeben();
   std::unique_ptr<server::HttpServer> http;
   std::optional<probe::Protokoll> protokoll;
   std::optional<probe::OhneBildschirm> bildschirm;

@@ -108,20 +108,18 @@ gboolean kontextmenue(WebKitWebView*, WebKitContextMenu* menue, WebKitHitTestRes
   return webkit_context_menu_get_n_items(menue) == 0;
 }
 
-// Without one the processor paints everything. Doing so the way a graphics card would costs 150 MB more and
-// half of the work at the start.
+void abgestuerzt(WebKitWebView* ansicht, WebKitWebProcessTerminationReason grund, gpointer) {
+  if (grund != WEBKIT_WEB_PROCESS_TERMINATED_BY_API) webkit_web_view_reload(ansicht);
+}
+
+}  // namespace
+
 bool hat_grafikkarte() {
   std::error_code egal;
   for (const auto& geraet : std::filesystem::directory_iterator("/dev/dri", egal))
     if (geraet.path().filename().string().starts_with("render")) return true;
   return false;
 }
-
-void abgestuerzt(WebKitWebView* ansicht, WebKitWebProcessTerminationReason grund, gpointer) {
-  if (grund != WEBKIT_WEB_PROCESS_TERMINATED_BY_API) webkit_web_view_reload(ansicht);
-}
-
-}  // namespace
 
 WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung, const std::string& label) {
   auto* ansicht = WEBKIT_WEB_VIEW(

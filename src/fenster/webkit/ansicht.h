@@ -13,6 +13,10 @@ namespace fenster {
 // arrive in the page as the event "qd-link", everything else that would lead away is cancelled.
 WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung, const std::string& label);
 
+// Without one the processor paints everything. Doing so the way a graphics card would costs 150 MB more and half
+// of the work at the start.
+bool hat_grafikkarte();
+
 const std::string& label_von(WebKitWebView* ansicht);
 
 // Hands a page's request to the handler and the handler's answer back to the page. `posten` runs a task on

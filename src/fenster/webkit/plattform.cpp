@@ -19,7 +19,11 @@ public:
   explicit WebkitPlattform(std::filesystem::path speicher) : speicher_(std::move(speicher)) {
     g_set_prgname("qxv-vemra");
     g_set_application_name("QXV Vemra");
+    // GTK would emulate a graphics card, too. The setting is not for the programs that this one starts.
+    const bool ohne = !hat_grafikkarte() && g_setenv("GDK_DEBUG", "gl-disable", FALSE) &&
+                      g_strcmp0(g_getenv("GDK_DEBUG"), "gl-disable") == 0;
     bildschirm_ = gtk_init_check();
+    if (ohne) g_unsetenv("GDK_DEBUG");
   }
 
   void schema(std::string name, Schema bedienen) override {
