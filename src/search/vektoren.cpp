@@ -1,7 +1,13 @@
 #include "search/vektoren.h"
 
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
-#include <fstream>
+#include <cstring>
+#include <optional>
 #include <usearch/index_dense.hpp>
 
 namespace tamrek_search {
@@ -37,11 +43,55 @@ auto gefangen(F&& f) -> decltype(f()) {
   }
 }
 
+// A file's bytes at an address. What is read stays the system's to keep or to drop; what is written goes into
+// memory of our own and never into the file.
+class Abbild {
+public:
+  Abbild() = default;
+  explicit Abbild(const std::filesystem::path& pfad) {
+    const int datei = ::open(pfad.c_str(), O_RDONLY | O_CLOEXEC);
+    struct stat stand = {};
+    if (datei >= 0 && fstat(datei, &stand) == 0 && stand.st_size > 0) {
+      laenge_ = static_cast<size_t>(stand.st_size);
+      void* ort = mmap(nullptr, laenge_, PROT_READ | PROT_WRITE, MAP_PRIVATE, datei, 0);
+      if (ort != MAP_FAILED) ort_ = static_cast<char*>(ort);
+    }
+    if (datei >= 0) ::close(datei);
+  }
+  Abbild(Abbild&& anderes) noexcept { *this = std::move(anderes); }
+  Abbild& operator=(Abbild&& anderes) noexcept {
+    std::swap(ort_, anderes.ort_);
+    std::swap(laenge_, anderes.laenge_);
+    return *this;
+  }
+  ~Abbild() {
+    if (ort_) munmap(ort_, laenge_);
+  }
+
+  char* ort() const { return ort_; }
+  size_t laenge() const { return ort_ ? laenge_ : 0; }
+  // Only before anything was written.
+  void vergessen() const { madvise(ort_, laenge_, MADV_DONTNEED); }
+
+  template <class T>
+  std::optional<T> zahl(uint64_t stelle) const {
+    T zahl;
+    if (stelle > laenge() || laenge() - stelle < sizeof zahl) return {};
+    std::memcpy(&zahl, ort_ + stelle, sizeof zahl);
+    return zahl;
+  }
+
+private:
+  char* ort_ = nullptr;
+  size_t laenge_ = 0;
+};
+
 }  // namespace
 
 struct Vektormenge::Inneres {
   Index index;
   uint64_t breite = 0;
+  Abbild abbild = {};  // holds the vectors that were loaded
 
   bool reservieren(size_t anzahl) { return index.try_reserve(us::index_limits_t(anzahl, 1)); }
   Ergebnis<void> passt(const std::vector<float>& vektor) const {
@@ -123,23 +173,42 @@ Vektormenge::Ergebnis<void> Vektormenge::save(const std::filesystem::path& pfad)
   });
 }
 
+// The vectors, by far the largest part of most files, stay in the file; only the ways between them are
+// copied.
 Vektormenge::Ergebnis<void> Vektormenge::load(const std::filesystem::path& pfad) {
   return gefangen([&]() -> Ergebnis<void> {
-    // The file begins with the number of vectors and the bytes of each. The library believes both, whatever
-    // the file's length and the width that our vectors have.
-    uint32_t masse[2] = {};
-    std::ifstream datei(pfad, std::ios::binary);
-    if (!datei.read(reinterpret_cast<char*>(masse), sizeof masse)) return std::unexpected("file too short");
-    const uint64_t zeile = inneres_->index.metric().bytes_per_vector();
-    if (masse[1] != zeile && masse[0] != 0) return std::unexpected("vectors of another width");
-    if (uint64_t{masse[0]} * masse[1] > std::filesystem::file_size(pfad))
+    // The file begins with the number of vectors and the bytes of each. Behind the vectors comes a head, and
+    // then the number again with two bytes for each. The library believes all of it, whatever the file's
+    // length and the width that our vectors have.
+    Abbild abbild(pfad);
+    const auto anzahl = abbild.zahl<uint32_t>(0), zeile = abbild.zahl<uint32_t>(4);
+    if (!anzahl || !zeile) return std::unexpected("file too short");
+    if (*zeile != inneres_->index.metric().bytes_per_vector() && *anzahl != 0)
+      return std::unexpected("vectors of another width");
+    const uint64_t wege = 8 + uint64_t{*anzahl} * *zeile + sizeof(us::index_dense_head_buffer_t);
+    const auto nochmals = abbild.zahl<uint64_t>(wege);
+    if (!nochmals || abbild.laenge() - wege < sizeof(us::index_serialized_header_t) + 2 * uint64_t{*anzahl})
       return std::unexpected("file too short");
-    auto ergebnis = inneres_->index.load(pfad.c_str());
-    if (!ergebnis) return fehler(ergebnis.error);
-    const auto& index = inneres_->index;
+    if (*nochmals != *anzahl) return std::unexpected("another number of vectors");
+    if (*anzahl == 0) return {};
+
+    us::index_dense_config_t teilen;
+    teilen.exclude_vectors = true;
+    us::index_dense_copy_config_t ohne_vektoren;  // the copy points to the same ones
+    ohne_vektoren.force_vector_copy = false;
+    auto datei = Index::make(inneres_->index.metric(), teilen);
+    if (!datei) return fehler(datei.error);
+    auto gelesen = datei.index.view(us::memory_mapped_file_t(abbild.ort(), abbild.laenge()));
+    if (!gelesen) return fehler(gelesen.error);
+    const auto& index = datei.index;
     if (index.dimensions() != inneres_->breite || index.metric().metric_kind() != us::metric_kind_t::cos_k)
       return std::unexpected("vectors of another width");
-    if (!inneres_->reservieren(index.size() + mindestplatz))
+    auto kopie = index.copy(ohne_vektoren);
+    if (!kopie) return fehler(kopie.error);
+    abbild.vergessen();
+    inneres_->index = std::move(kopie.index);
+    inneres_->abbild = std::move(abbild);
+    if (!inneres_->reservieren(inneres_->index.size() + mindestplatz))
       return std::unexpected("out of memory");
     return {};
   });

@@ -87,6 +87,28 @@ TEST(Vektorablage, SmallChangesLeaveTheLargeFilesAlone) {
 }
 
 // Whichever of the files were replaced when the program ended, the same vectors come out of them.
+TEST(Vektorablage, ChangesAfterARestartLeaveTheFileThatIsReadAlone) {
+  const Ordner ordner;
+  Probe probe{oeffnen(ordner.pfad, 10'000), {}};
+  for (unsigned i = 0; i < 300; ++i) probe.setzen(i, i);
+  probe.sichern();
+  const auto vorher = base::datei_lesen(ordner.pfad / vektoren);
+  const auto neustart = [&] {
+    (void)SearchIndex(std::move(probe.index));  // lets go of the folder
+    probe.index = oeffnen(ordner.pfad, 10'000);
+  };
+  neustart();
+  // New vectors take the places of those that are removed or replaced.
+  for (unsigned i = 0; i < 100; ++i) probe.entfernen(i);
+  for (unsigned i = 100; i < 200; ++i) probe.setzen(i, 9000 + i);
+  for (unsigned i = 300; i < 2000; ++i) probe.setzen(i, i);
+  erwarten(probe.index, probe.stand);
+  probe.sichern();
+  EXPECT_EQ(base::datei_lesen(ordner.pfad / vektoren), vorher);
+  neustart();
+  erwarten(probe.index, probe.stand);
+}
+
 TEST(Vektorablage, EveryStepOfRewritingMayBeTheLast) {
   const Ordner laufend, alt;
   Stand stand;
