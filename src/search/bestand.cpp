@@ -51,6 +51,8 @@ bool Vektorbestand::entfernen(std::string_view key) {
 
 Vektorbestand::Ergebnis<void> Vektorbestand::laden(const std::filesystem::path& menge, Paare paare) {
   TRY(menge_.load(menge));
+  nummern_.reserve(paare.size());
+  keys_.reserve(paare.size());
   for (auto& [nummer, key] : paare)
     if (menge_.contains(nummer) && !nummern_.contains(key) && !keys_.contains(nummer))
       eintragen(nummer, std::move(key));

@@ -53,7 +53,7 @@ void speicher_zurueckgeben() {
   // Otherwise each of the many short-lived threads gets a heap of its own, which keeps what it once held.
   mallopt(M_ARENA_MAX, 4);
   // Large texts go back to the system at once. By itself the limit rises to the largest that was ever freed.
-  mallopt(M_MMAP_THRESHOLD, 256 << 10);
+  mallopt(M_MMAP_THRESHOLD, 2 << 20);
 #endif
 }
 
