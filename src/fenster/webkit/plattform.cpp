@@ -12,6 +12,7 @@
 namespace fenster {
 namespace {
 
+constexpr const char* gtk_schalter = "GDK_DEBUG";
 constexpr const char* kein_bildschirm = "Es ist kein Bildschirm erreichbar (DISPLAY, WAYLAND_DISPLAY).";
 
 class WebkitPlattform : public Plattform {
@@ -19,11 +20,9 @@ public:
   explicit WebkitPlattform(std::filesystem::path speicher) : speicher_(std::move(speicher)) {
     g_set_prgname("qxv-vemra");
     g_set_application_name("QXV Vemra");
-    // GTK would emulate a graphics card, too. The setting is not for the programs that this one starts.
-    const bool ohne = !hat_grafikkarte() && g_setenv("GDK_DEBUG", "gl-disable", FALSE) &&
-                      g_strcmp0(g_getenv("GDK_DEBUG"), "gl-disable") == 0;
+    // GTK would emulate a graphics card, too, here and in the process of the pages.
+    if (!hat_grafikkarte()) g_setenv(gtk_schalter, "gl-disable", FALSE);
     bildschirm_ = gtk_init_check();
-    if (ohne) g_unsetenv("GDK_DEBUG");
   }
 
   void schema(std::string name, Schema bedienen) override {
@@ -64,11 +63,13 @@ public:
     std::string befehl = "xdg-open", argument = ziel;
     char* argumente[] = {befehl.data(), argument.data(), nullptr};
     GError* fehler = nullptr;
-    if (g_spawn_async(
-            nullptr, argumente, nullptr,
-            GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL),
-            nullptr, nullptr, nullptr, &fehler))
-      return {};
+    char** umgebung = g_environ_unsetenv(g_get_environ(), gtk_schalter);  // meant for this program alone
+    const bool gestartet = g_spawn_async(
+        nullptr, argumente, umgebung,
+        GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL), nullptr,
+        nullptr, nullptr, &fehler);
+    g_strfreev(umgebung);
+    if (gestartet) return {};
     std::string text = fehler->message;
     g_error_free(fehler);
     return std::unexpected(std::move(text));
