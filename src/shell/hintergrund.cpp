@@ -1,5 +1,9 @@
 #include "shell/hintergrund.h"
 
+#ifdef __GLIBC__
+#include <malloc.h>
+#endif
+
 #include <condition_variable>
 #include <mutex>
 #include <thread>
@@ -67,6 +71,17 @@ void volltext_aufbau_starten(AppState& state) {
       pause(state, 120ms);
     }
   });
+}
+
+void aufraeumen_im_speicher_starten([[maybe_unused]] AppState& state) {
+#ifdef __GLIBC__
+  state.pool->post([&state] {
+    for (auto ruhe = 20s;; ruhe = 300s) {
+      pause(state, ruhe);
+      malloc_trim(0);
+    }
+  });
+#endif
 }
 
 }  // namespace tamrek

@@ -28,4 +28,7 @@ void hintergrund_ersetzen(base::Sperre<std::optional<std::stop_source>>& platz,
 // Fills the full-text table with mail from before it existed, in small steps between the user's own.
 void volltext_aufbau_starten(AppState& state);
 
+// Gives memory back that the start, a sync or a search left behind, which the heap would keep for later.
+void aufraeumen_im_speicher_starten(AppState& state);
+
 }  // namespace tamrek

@@ -179,6 +179,7 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {
     volltext_aufbau_starten(state);
+    aufraeumen_im_speicher_starten(state);
     warteschlange_starten(state);
     einbetten_starten(state);
     postausgang_im_hintergrund(state, true);  // what the last session left

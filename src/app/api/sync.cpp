@@ -1,9 +1,6 @@
 #include <algorithm>
 #include <chrono>
 #include <set>
-#ifdef __GLIBC__
-#include <malloc.h>
-#endif
 
 #include "app/ablage.h"
 #include "app/anbieter.h"
@@ -262,17 +259,12 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
         summe.teilFehler = "Freigegebenes Postfach " + engine->account + ": " + teil.error().text();
     }
     summe.haengtImPostausgang = TRY(engines.front()->store.outbox_stand(Store::haengt_ab)).offen;
-    TRY(kern([&](Api& api) -> ApiResult<void> {
+    return kern([&](Api& api) -> ApiResult<void> {
       if (nachtragen) api.einbettungen_nachtragen_ = false;
       if (const auto gesichert = api.vektoren_sichern(); !gesichert)
         tamrek::leistung::fehler("Vektoren nicht sicherbar: " + gesichert.error().text());
       return api.textindex_anstossen();
-    }));
-#ifdef __GLIBC__
-    // Opening the index and the first look through the mailbox leave memory behind that nobody needs again.
-    if (nachtragen) malloc_trim(0);
-#endif
-    return {};
+    });
   }));
   return summe;
 }
