@@ -1,8 +1,9 @@
 #include "mitarbeiter/bedeutung.h"
 
 #include <algorithm>
-#include <charconv>
+#include <bit>
 #include <cmath>
+#include <cstring>
 #include <unordered_map>
 
 #include "base/bytes.h"
@@ -19,22 +20,27 @@ constexpr double nah_genug = 0.2;
 constexpr const char* falsche_anzahl = "Einbettungsmodell lieferte eine falsche Anzahl Vektoren.";
 
 // Kept as a JSON array of whole numbers, which only their direction matters of. A search reads millions of
-// them, and these are read ten times as fast as fractions.
-constexpr float massstab = 100'000;
+// them, so they are short.
+constexpr float massstab = 10'000;
 
-std::optional<Vektor> lesen(std::string_view text, size_t breite) {
-  Vektor werte(breite);
-  const char *stelle = text.data(), *ende = stelle + text.size();
-  for (float& wert : werte) {
-    int zahl = 0;
-    if (stelle == ende) return std::nullopt;
-    const auto [danach, fehler] = std::from_chars(stelle + 1, ende, zahl);  // after "[" or ","
-    if (fehler != std::errc()) return std::nullopt;
-    wert = static_cast<float>(zahl) / massstab;
-    stelle = danach;
-  }
-  if (std::string_view(stelle, ende) != "]") return std::nullopt;
-  return werte;
+// The whole number at `stelle`, which moves behind it; none when there is none. Its digits are taken all at
+// once: going through them one by one takes several times as long, because their count is anyone's guess.
+// Eight bytes have to be readable.
+std::optional<double> zahl_lesen(const char*& stelle) {
+  static_assert(std::endian::native == std::endian::little);
+  const bool negativ = *stelle == '-';
+  stelle += negativ;
+  uint64_t ziffern = 0;
+  std::memcpy(&ziffern, stelle, sizeof ziffern);
+  const int anzahl = std::countr_zero((ziffern & 0xf0f0f0f0f0f0f0f0) ^ 0x3030303030303030) / 8;
+  if (anzahl == 0) return std::nullopt;
+  stelle += anzahl;
+  ziffern <<= 64 - 8 * anzahl;                                     // as if zeros stood before them
+  ziffern = (ziffern & 0x0f0f0f0f0f0f0f0f) * (10 * 256 + 1) >> 8;  // pairs of digits
+  ziffern = (ziffern & 0x00ff00ff00ff00ff) * (100 * 65'536 + 1) >> 16;
+  ziffern = (ziffern & 0x0000ffff0000ffff) * (10'000 * 4'294'967'296 + 1) >> 32;
+  const auto zahl = static_cast<double>(ziffern);
+  return negativ ? -zahl : zahl;
 }
 
 std::string schreiben(const Vektor& werte) {
@@ -50,6 +56,23 @@ double naehe(const Vektor& a, const Vektor& b) {
   double summe = 0;
   for (size_t i = 0; i < std::min(a.size(), b.size()); ++i) summe += double{a[i]} * double{b[i]};
   return summe;
+}
+
+// How close a kept vector is; none when it is damaged.
+std::optional<double> naehe(const Vektor& ziel, std::string& gespeichert) {
+  const size_t ende = gespeichert.size();
+  gespeichert.append(8, '\0');
+  const char* stelle = gespeichert.data();
+  double summe = 0, quadrate = 0;
+  for (size_t i = 0; i < ziel.size(); ++i) {
+    if (*stelle++ != (i == 0 ? '[' : ',')) return std::nullopt;
+    const auto zahl = zahl_lesen(stelle);
+    if (!zahl) return std::nullopt;
+    summe += double{ziel[i]} * *zahl;
+    quadrate += *zahl * *zahl;
+  }
+  if (std::string_view(stelle, gespeichert.data() + ende) != "]" || quadrate == 0) return std::nullopt;
+  return summe / std::sqrt(quadrate);
 }
 
 // A fact whose text has changed or that was never looked at.
@@ -110,9 +133,9 @@ Ergebnis<Bedeutungstreffer> nach_bedeutung(Speicher& speicher, const std::vector
 
   Bedeutungstreffer treffer;
   std::vector<std::pair<double, size_t>> nahe;
-  const auto vergleichen = [&](const Vektor& vektor, size_t platz) {
+  const auto aufnehmen = [&](double wert, size_t platz) {
     ++treffer.indexiert;
-    if (const double wert = naehe(ziel, vektor); wert > nah_genug) nahe.emplace_back(wert, platz);
+    if (wert > nah_genug) nahe.emplace_back(wert, platz);
   };
   std::vector<Fehlender> offene;
   std::unordered_map<int64_t, size_t> plaetze;  // by version
@@ -127,8 +150,8 @@ Ergebnis<Bedeutungstreffer> nach_bedeutung(Speicher& speicher, const std::vector
     row.read(version, hash, gespeichert);
     const auto platz = plaetze.find(version);
     if (platz == plaetze.end() || offene[platz->second].hash != hash) return;
-    if (const auto vektor = lesen(gespeichert, ziel.size())) {
-      vergleichen(*vektor, platz->second);
+    if (const auto wert = naehe(ziel, gespeichert)) {
+      aufnehmen(*wert, platz->second);
       offene[platz->second].hash.clear();
     }
   };
@@ -139,7 +162,7 @@ Ergebnis<Bedeutungstreffer> nach_bedeutung(Speicher& speicher, const std::vector
     if (!jeder.hash.empty() && fehlende.size() < hoechstens_neue) fehlende.push_back(std::move(jeder));
   if (!fehlende.empty()) {
     const auto neue = TRY(nachholen(speicher, fakten, fehlende, einbetter, raum, ziel.size(), revision));
-    for (size_t i = 0; i < neue.size(); ++i) vergleichen(neue[i], fehlende[i].platz);
+    for (size_t i = 0; i < neue.size(); ++i) aufnehmen(naehe(ziel, neue[i]), fehlende[i].platz);
   }
   std::ranges::sort(nahe, [](const auto& a, const auto& b) {
     return a.first != b.first ? a.first > b.first : a.second < b.second;

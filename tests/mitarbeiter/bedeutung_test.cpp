@@ -60,5 +60,31 @@ TEST_F(Gedaechtnis, FindsByMeaningWhatUsesOtherWords) {
   EXPECT_EQ(gefunden["erinnerungen"].size(), 1u);
 }
 
+TEST_F(Gedaechtnis, ReadsKeptVectorsAndMakesDamagedOnesAgain) {
+  lernen({"Atlas", "atlas/budget", "Das Budget ist 5.000 Euro."});
+  Probemodell modell;
+  ok(gedaechtnis_suchen(speicher, "Kosten", &modell));
+  struct Fall {
+    const char* vektor;
+    bool gefunden, neu;
+  };
+  for (const auto& [vektor, gefunden, neu] : std::vector<Fall>{{"[99944,3331]", true, false},
+                                                               {"[3,0]", true, false},
+                                                               {"[-9994,333]", false, false},
+                                                               {"[1,-10000]", false, false},
+                                                               {"[0,0]", true, true},
+                                                               {"[0.9,0.1]", true, true},
+                                                               {"[9994]", true, true},
+                                                               {"[9994,333,1]", true, true},
+                                                               {"[9994,-", true, true},
+                                                               {"", true, true}}) {
+    SCOPED_TRACE(vektor);
+    ASSERT_TRUE(speicher.db().run("UPDATE gedaechtnis_vektoren SET vektor=?", std::string(vektor)));
+    modell.fragen = 0;
+    EXPECT_EQ(ok(gedaechtnis_suchen(speicher, "Kosten", &modell))["erinnerungen"].size(), gefunden ? 1u : 0u);
+    EXPECT_EQ(modell.fragen, neu ? 2 : 1);
+  }
+}
+
 }  // namespace
 }  // namespace tamrek::mitarbeiter
