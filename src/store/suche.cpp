@@ -110,7 +110,7 @@ Result<Wortfunde> woerter_finden(Datenbank& db, const std::string& ausdruck) {
 // At least `genug` are there, with all that are as new as the last one.
 Result<Funde> finden(Datenbank& db, const std::string& ausdruck, std::string_view account,
                      std::string_view folder, const Suchfilter& filter, size_t genug, uint64_t& gesamt) {
-  const Wortfunde wortfunde = TRY(woerter_finden(db, ausdruck));
+  Wortfunde wortfunde = TRY(woerter_finden(db, ausdruck));
   const int64_t von = filter.von_ms.value_or(std::numeric_limits<int64_t>::min());
   const int64_t bis = filter.bis_ms.value_or(std::numeric_limits<int64_t>::max());
   Funde funde;
@@ -126,16 +126,29 @@ Result<Funde> finden(Datenbank& db, const std::string& ausdruck, std::string_vie
   }
 
   // A common word is in most of a hundred thousand messages, and their rows are slow to reach. So an index
-  // tells which are the newest. All have to be looked at only when not everything is searched: otherwise
-  // their number is known.
+  // tells which are the newest. All have to be looked at only when their number is not known otherwise.
   const auto konten = TRY(db.all<std::string>(
       "WITH RECURSIVE konten(account) AS (SELECT MIN(account) FROM messages UNION ALL "
       "SELECT (SELECT MIN(m.account) FROM messages m WHERE m.account > k.account) FROM konten k "
       "WHERE k.account IS NOT NULL) SELECT account FROM konten WHERE account IS NOT NULL"));
-  const bool ueberall = folder.empty() && !filter.von_ms && !filter.bis_ms &&
-                        std::ranges::all_of(konten, [&](const std::string& jedes) {
-                          return account.empty() || jedes == account;
-                        });
+  bool gezaehlt = folder.empty() && !filter.von_ms && !filter.bis_ms;
+  if (gezaehlt && !account.empty()) {
+    // Beside a large mailbox the others are quickly taken out.
+    gezaehlt = TRY(db.one<bool>(
+        "SELECT COALESCE(SUM(CASE account WHEN ?1 THEN gesamt ELSE -gesamt END), 0) >= 0 FROM ordner_stand",
+        account));
+    for (const std::string& konto : konten)
+      if (gezaehlt && konto != account)
+        TRY(db.each(
+            "SELECT nr FROM messages INDEXED BY messages_zeit WHERE account = ?1",
+            [&](Row& row) {
+              int64_t nr = 0;
+              row.read(nr);
+              wortfunde.weg(nr);
+            },
+            konto));
+  }
+  gesamt = gezaehlt ? wortfunde.size() : 0;
   for (const std::string& konto : konten) {
     if (!account.empty() && konto != account) continue;
     size_t anzahl = 0;
@@ -150,7 +163,8 @@ Result<Funde> finden(Datenbank& db, const std::string& ausdruck, std::string_vie
           Fund fund;
           row.read(fund);
           if (!wortfunde.contains(fund.nr)) return true;
-          if (ueberall && anzahl >= genug && fund.received_at != letzte) return false;
+          if (!gezaehlt) ++gesamt;
+          if (anzahl >= genug && fund.received_at != letzte) return !gezaehlt;
           letzte = fund.received_at;
           ++anzahl;
           funde.push_back(fund);
@@ -158,7 +172,6 @@ Result<Funde> finden(Datenbank& db, const std::string& ausdruck, std::string_vie
         },
         konto, folder, von, bis));
   }
-  gesamt = ueberall ? wortfunde.size() : funde.size();
   std::ranges::sort(funde, {}, &Fund::nr);
   return funde;
 }

@@ -130,6 +130,7 @@ TEST_F(Suche, CountsAndShowsTheNewestLikeSqliteDoes) {
   } faelle[] = {
       {"", "", {}, 60},
       {"konto", "", {}, 60},
+      {"zweites", "", {}, 60},
       {"konto", "eingang", {}, 7},
       {"", "eingang", {}, 60},
       {"", "", {.von_ms = 300, .bis_ms = 900}, 60},
