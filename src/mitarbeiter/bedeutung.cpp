@@ -23,24 +23,25 @@ constexpr const char* falsche_anzahl = "Einbettungsmodell lieferte eine falsche 
 // them, so they are short.
 constexpr float massstab = 10'000;
 
-// The whole number at `stelle`, which moves behind it; none when there is none. Its digits are taken all at
-// once: going through them one by one takes several times as long, because their count is anyone's guess.
-// Eight bytes have to be readable.
-std::optional<double> zahl_lesen(const char*& stelle) {
+// Reads the whole number at `stelle`, which moves behind it; false when there is none. Eight bytes have to be
+// readable. They are taken all at once and without a branch: how many digits there are and whether they are
+// negative is anyone's guess, and a wrong one costs more than the number.
+bool zahl_lesen(const char*& stelle, double& zahl) {
   static_assert(std::endian::native == std::endian::little);
-  const bool negativ = *stelle == '-';
-  stelle += negativ;
-  uint64_t ziffern = 0;
-  std::memcpy(&ziffern, stelle, sizeof ziffern);
-  const int anzahl = std::countr_zero((ziffern & 0xf0f0f0f0f0f0f0f0) ^ 0x3030303030303030) / 8;
-  if (anzahl == 0) return std::nullopt;
-  stelle += anzahl;
-  ziffern <<= 64 - 8 * anzahl;                                     // as if zeros stood before them
-  ziffern = (ziffern & 0x0f0f0f0f0f0f0f0f) * (10 * 256 + 1) >> 8;  // pairs of digits
+  uint64_t zeichen = 0;
+  std::memcpy(&zeichen, stelle, sizeof zeichen);
+  if ((zeichen & 0xff) - '-' > '9' - '-') return false;
+  const uint64_t negativ = ~zeichen >> 4 & 1;  // the bit that tells a digit from "-"
+  const uint64_t keine_ziffern = (zeichen & 0xf0f0f0f0f0f0f0f0) ^ 0x3030303030303030;
+  const int bits = std::countr_zero(keine_ziffern & ~uint64_t{0xff}) & ~7;  // the first one may be "-"
+  stelle += bits / 8;
+  uint64_t ziffern = (zeichen & ~(negativ * 0xff)) << (64 - bits);  // as if zeros stood before them
+  ziffern = (ziffern & 0x0f0f0f0f0f0f0f0f) * (10 * 256 + 1) >> 8;   // pairs of digits
   ziffern = (ziffern & 0x00ff00ff00ff00ff) * (100 * 65'536 + 1) >> 16;
   ziffern = (ziffern & 0x0000ffff0000ffff) * (10'000 * 4'294'967'296 + 1) >> 32;
-  const auto zahl = static_cast<double>(ziffern);
-  return negativ ? -zahl : zahl;
+  const auto vorzeichen = -static_cast<int64_t>(negativ);
+  zahl = static_cast<double>((static_cast<int64_t>(ziffern) ^ vorzeichen) - vorzeichen);
+  return true;
 }
 
 std::string schreiben(const Vektor& werte) {
@@ -66,10 +67,10 @@ std::optional<double> naehe(const Vektor& ziel, std::string& gespeichert) {
   double summe = 0, quadrate = 0;
   for (size_t i = 0; i < ziel.size(); ++i) {
     if (*stelle++ != (i == 0 ? '[' : ',')) return std::nullopt;
-    const auto zahl = zahl_lesen(stelle);
-    if (!zahl) return std::nullopt;
-    summe += double{ziel[i]} * *zahl;
-    quadrate += *zahl * *zahl;
+    double zahl = 0;
+    if (!zahl_lesen(stelle, zahl)) return std::nullopt;
+    summe += double{ziel[i]} * zahl;
+    quadrate += zahl * zahl;
   }
   if (std::string_view(stelle, gespeichert.data() + ende) != "]" || quadrate == 0) return std::nullopt;
   return summe / std::sqrt(quadrate);
