@@ -29,6 +29,8 @@ public:
     if (fd_ >= 0) ::close(fd_);
   }
   int get() const { return fd_; }
+  // Some file systems say only now that there was no room.
+  bool close() { return ::close(std::exchange(fd_, -1)) == 0; }
 
 private:
   int fd_;
@@ -48,6 +50,11 @@ std::expected<void, std::string> write_all(const Descriptor& file, std::string_v
     else if (errno != EINTR)
       return system_error();
   }
+  return {};
+}
+
+std::expected<void, std::string> write_and_sync(const Descriptor& file, std::string_view content) {
+  TRY(write_all(file, content));
   if (::fsync(file.get()) != 0) return system_error();
   return {};
 }
@@ -55,7 +62,7 @@ std::expected<void, std::string> write_all(const Descriptor& file, std::string_v
 std::expected<void, std::string> write_synced(const std::filesystem::path& path, std::string_view content) {
   // A leftover of a crash may have other rights or be a link: start afresh.
   if (::unlink(path.c_str()) != 0 && errno != ENOENT) return system_error();
-  return write_all(TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL)), content);
+  return write_and_sync(TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL)), content);
 }
 
 // Makes a move into the folder last. Some file systems cannot sync a folder; the content is safe there all
@@ -127,7 +134,14 @@ std::expected<void, std::string> datei_fortsetzen(const std::filesystem::path& p
   const auto stelle = static_cast<off_t>(ab);
   if (::ftruncate(file.get(), stelle) != 0 || ::lseek(file.get(), stelle, SEEK_SET) != stelle)
     return system_error();
-  return write_all(file, inhalt);
+  return write_and_sync(file, inhalt);
+}
+
+std::expected<void, std::string> datei_anhaengen(const std::filesystem::path& pfad, std::string_view inhalt) {
+  Descriptor file = TRY(open_file(pfad, O_WRONLY | O_CREAT | O_APPEND));
+  TRY(write_all(file, inhalt));
+  if (!file.close()) return system_error();
+  return {};
 }
 
 std::expected<bool, std::string> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt,

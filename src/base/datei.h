@@ -23,6 +23,10 @@ std::expected<void, std::string> datei_nachruecken(const std::filesystem::path& 
 std::expected<void, std::string> datei_fortsetzen(const std::filesystem::path& pfad, uint64_t ab,
                                                   std::string_view inhalt);
 
+// Adds to the end of a file, or begins it, readable by the user only. Leaves the time of syncing to the
+// system.
+std::expected<void, std::string> datei_anhaengen(const std::filesystem::path& pfad, std::string_view inhalt);
+
 // The same as datei_ersetzen for a file in a folder that others use as well: never touches another file than
 // this one, and answers false, without having written, when it exists and must not be replaced.
 std::expected<bool, std::string> datei_anlegen(const std::filesystem::path& pfad, std::string_view inhalt,

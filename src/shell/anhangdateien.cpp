@@ -67,10 +67,8 @@ std::expected<system_clock::time_point, std::error_code> juengste_aenderung(cons
 }
 
 bool ist_fach(const fs::directory_entry& eintrag) {
-  const std::string name = eintrag.path().filename();
   std::error_code fehler;
-  return name.size() == 16 && name.find_first_not_of("0123456789abcdef") == name.npos &&
-         eintrag.is_directory(fehler);
+  return anlagen::ist_marke(eintrag.path().filename().string()) && eintrag.is_directory(fehler);
 }
 
 }  // namespace

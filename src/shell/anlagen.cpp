@@ -1,9 +1,5 @@
 #include "shell/anlagen.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
-#include <cerrno>
 #include <system_error>
 
 #include "base/bytes.h"
@@ -23,8 +19,7 @@ std::unexpected<std::string> nicht_abgelegt(const std::string& ursache) {
 // Each lies in a compartment of its own, like the attachments that other programs open. A mark never leads
 // out of the folder.
 Antwort<fs::path> inhalt_von(const fs::path& ordner, const std::string& marke) {
-  if (marke.size() != 16 || marke.find_first_not_of("0123456789abcdef") != marke.npos)
-    return std::unexpected("„" + marke + "“ bezeichnet keinen Anhang.");
+  if (!ist_marke(marke)) return std::unexpected("„" + marke + "“ bezeichnet keinen Anhang.");
   return ordner / marke / "inhalt";
 }
 
@@ -36,22 +31,11 @@ Antwort<std::string> neues_fach(const fs::path& ordner) {
   return marke;
 }
 
-Antwort<void> anhaengen(const fs::path& datei, std::string_view stueck) {
-  const int ziel = ::open(datei.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-  int fehler = ziel < 0 ? errno : 0;
-  while (!fehler && !stueck.empty()) {
-    const ssize_t geschrieben = ::write(ziel, stueck.data(), stueck.size());
-    if (geschrieben >= 0)
-      stueck.remove_prefix(static_cast<size_t>(geschrieben));
-    else if (errno != EINTR)
-      fehler = errno;
-  }
-  if (ziel >= 0 && ::close(ziel) != 0 && !fehler) fehler = errno;
-  if (fehler) return nicht_abgelegt(std::generic_category().message(fehler));
-  return {};
-}
-
 }  // namespace
+
+bool ist_marke(std::string_view text) {
+  return text.size() == 16 && text.find_first_not_of("0123456789abcdef") == text.npos;
+}
 
 fs::path ordner(const fs::path& datenverzeichnis) {
   return datenverzeichnis / "anlagen";
@@ -59,9 +43,9 @@ fs::path ordner(const fs::path& datenverzeichnis) {
 
 Antwort<std::string> anfuegen(const fs::path& ordner, const std::string& marke, std::string_view stueck) {
   const std::string hier = marke.empty() ? TRY(neues_fach(ordner)) : marke;
-  if (const auto geschrieben = anhaengen(TRY(inhalt_von(ordner, hier)), stueck); !geschrieben) {
+  if (const auto geschrieben = base::datei_anhaengen(TRY(inhalt_von(ordner, hier)), stueck); !geschrieben) {
     freigeben(ordner, hier);  // half a file is of no use
-    return std::unexpected(geschrieben.error());
+    return nicht_abgelegt(geschrieben.error());
   }
   return hier;
 }

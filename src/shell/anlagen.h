@@ -21,6 +21,9 @@ struct Anlage {
   FIELDS(marke, name, art, groesse)
 };
 
+// Whether a compartment for a file may have this name.
+bool ist_marke(std::string_view text);
+
 // The folder for them. What nobody has sent or discarded is cleared from it when it has become very old.
 std::filesystem::path ordner(const std::filesystem::path& datenverzeichnis);
 

@@ -81,26 +81,30 @@ private:
   uint64_t anzahl_ = 0;
 };
 
-Result<Wortfunde> woerter_finden(Datenbank& db, const std::string& ausdruck) {
-  Wortfunde funde;
-  TRY(db.each(
-      "SELECT rowid FROM mail_fts WHERE mail_fts MATCH ?1",
+template <class Tu, class... P>
+Result<void> jede_nummer(Datenbank& db, Sql sql, Tu&& tu, const P&... parameter) {
+  return db.each(
+      sql,
       [&](Row& row) {
         int64_t nr = 0;
         row.read(nr);
-        funde.dazu(nr);
+        tu(nr);
       },
+      parameter...);
+}
+
+Result<Wortfunde> woerter_finden(Datenbank& db, const std::string& ausdruck) {
+  Wortfunde funde;
+  TRY(jede_nummer(
+      db, "SELECT rowid FROM mail_fts WHERE mail_fts MATCH ?1", [&](int64_t nr) { funde.dazu(nr); },
       ausdruck));
   // Mail in the trash and in the junk folder is never found.
   if (funde.size())
-    TRY(db.each(
+    TRY(jede_nummer(
+        db,
         "SELECT m.nr FROM folders f CROSS JOIN messages m ON m.account = f.account AND m.folder = f.id "
         "WHERE f.role IN ('trash', 'junk')",
-        [&](Row& row) {
-          int64_t nr = 0;
-          row.read(nr);
-          funde.weg(nr);
-        }));
+        [&](int64_t nr) { funde.weg(nr); }));
   return funde;
 }
 
@@ -139,14 +143,9 @@ Result<Funde> finden(Datenbank& db, const std::string& ausdruck, std::string_vie
         account));
     for (const std::string& konto : konten)
       if (gezaehlt && konto != account)
-        TRY(db.each(
-            "SELECT nr FROM messages INDEXED BY messages_zeit WHERE account = ?1",
-            [&](Row& row) {
-              int64_t nr = 0;
-              row.read(nr);
-              wortfunde.weg(nr);
-            },
-            konto));
+        TRY(jede_nummer(
+            db, "SELECT nr FROM messages INDEXED BY messages_zeit WHERE account = ?1",
+            [&](int64_t nr) { wortfunde.weg(nr); }, konto));
   }
   gesamt = gezaehlt ? wortfunde.size() : 0;
   for (const std::string& konto : konten) {
