@@ -16,8 +16,7 @@ after(() => p?.beende());
 
 async function oeffne() {
   await seite?.close();
-  seite = await p.oeffneHauptfenster();
-  await seite.locator(".qd-zeile").first().waitFor();
+  seite = await p.oeffnePosteingang();
   tafel = seite.getByRole("complementary", { name: "Vemra" });
   await seite.getByRole("button", { name: "Vemra", exact: true, pressed: false }).click();
 }

@@ -1,15 +1,14 @@
 // The settings page for company systems, with a simulated document search behind it.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { kundenregisterAnbinden, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
 before(async () => {
   p = await starteProgramm();
   await p.verbinde();
-  seite = await p.oeffneHauptfenster();
-  await seite.locator(".qd-zeile").first().waitFor();
+  seite = await p.oeffnePosteingang();
 });
 after(() => p?.beende());
 
@@ -53,15 +52,7 @@ test("an MCP server is connected, tried and removed", async () => {
 });
 
 test("a request with a place-holder becomes a tool that can be tried", async () => {
-  await knopf("Verbindung hinzufügen").click();
-  await seite.getByRole("menuitem", { name: "Über eine REST-Schnittstelle" }).click();
-  await seite.getByLabel("Name", { exact: true }).fill("Kunden");
-  await seite.getByLabel("Basisadresse").fill(p.gegenstellen.customers);
-  await seite.getByLabel("Zugangsschlüssel").fill(p.gegenstellen.customers_key);
-  await knopf("Werkzeug hinzufügen").click();
-  await seite.getByLabel("Beschreibung").fill("Liest einen Kunden.");
-  await seite.getByLabel("Pfad", { exact: true }).fill("kunden/{nummer}");
-  await knopf("Speichern").click();
+  await kundenregisterAnbinden(seite, p.gegenstellen);
   await knopf("Probe …").click();
   await seite.getByLabel("Argumente", { exact: true }).fill('{"nummer": "K-1001"}');
   await knopf("Rufen").click();

@@ -4,7 +4,7 @@ import { execFileSync } from "node:child_process";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { kundenregisterAnbinden, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -295,17 +295,7 @@ test("a deletion that the program does not confirm counts as failed", async () =
 test("a fact is compared with the system that knows better", async () => {
   await sage("Merk dir zu Elbe: Die Firma ist Hafenbetriebe Elbe AG.");
   await knopf("Anbindungen").click();
-  await knopf("Verbindung hinzufügen").click();
-  await seite
-    .getByRole("menuitem", { name: "Über eine REST-Schnittstelle" })
-    .click();
-  await seite.getByLabel("Name", { exact: true }).fill("Kunden");
-  await seite.getByLabel("Basisadresse").fill(p.gegenstellen.customers);
-  await seite.getByLabel("Zugangsschlüssel").fill(p.gegenstellen.customers_key);
-  await knopf("Werkzeug hinzufügen").click();
-  await seite.getByLabel("Beschreibung").fill("Liest einen Kunden.");
-  await seite.getByLabel("Pfad", { exact: true }).fill("kunden/{nummer}");
-  await knopf("Speichern").click();
+  await kundenregisterAnbinden(seite, p.gegenstellen);
   await knopf("Probe …").waitFor();
 
   await knopf("Kontext und Gedächtnis").click();

@@ -11,8 +11,7 @@ before(async () => {
   p = await starteProgramm({ nachrichten: 20, schneller: 30 });
   await p.verbinde();
   await p.rufe("modell_setzen", { url: p.gegenstellen.model, modell: "Probemodell" });
-  seite = await p.oeffneHauptfenster();
-  await seite.locator(".qd-zeile").first().waitFor();
+  seite = await p.oeffnePosteingang();
   await seite.keyboard.press("Control+,");
   await seite.getByRole("button", { name: "Assistent", exact: true }).click();
   tafel = seite.getByRole("complementary", { name: "Vemra" });

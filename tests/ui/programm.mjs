@@ -155,6 +155,12 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       await seite.goto(serve);
       return seite;
     },
+    /** The main window as soon as mail stands in it. */
+    async oeffnePosteingang() {
+      const seite = await this.oeffneHauptfenster();
+      await seite.locator(".qd-zeile").first().waitFor();
+      return seite;
+    },
     /** The main window as soon as a new message of Jonas Weidner stands in it, and the message's row. */
     async oeffneMitMail(subject, text) {
       await this.steuere("deliver", {
@@ -193,6 +199,20 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       await rm(daten, { recursive: true, force: true });
     },
   };
+}
+
+/** On the settings page for connections: the simulated customer register with one tool that reads a customer. */
+export async function kundenregisterAnbinden(seite, gegenstellen) {
+  const knopf = (name) => seite.getByRole("button", { name, exact: true });
+  await knopf("Verbindung hinzufügen").click();
+  await seite.getByRole("menuitem", { name: "Über eine REST-Schnittstelle" }).click();
+  await seite.getByLabel("Name", { exact: true }).fill("Kunden");
+  await seite.getByLabel("Basisadresse").fill(gegenstellen.customers);
+  await seite.getByLabel("Zugangsschlüssel").fill(gegenstellen.customers_key);
+  await knopf("Werkzeug hinzufügen").click();
+  await seite.getByLabel("Beschreibung").fill("Liest einen Kunden.");
+  await seite.getByLabel("Pfad", { exact: true }).fill("kunden/{nummer}");
+  await knopf("Speichern").click();
 }
 
 /** Connecting the same mailbox over either kind of server. */

@@ -8,8 +8,7 @@ let p, seite;
 before(async () => {
   p = await starteProgramm();
   await p.verbinde();
-  seite = await p.oeffneHauptfenster();
-  await seite.locator(".qd-zeile").first().waitFor();
+  seite = await p.oeffnePosteingang();
 });
 after(() => p?.beende());
 afterEach(() => assert.deepEqual(p.klagen.splice(0), []));

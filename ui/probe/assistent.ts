@@ -1,6 +1,7 @@
 // A made-up assistant. It knows a few questions and writes its answers slowly, as a model does.
 
 import type { Aktion, Assistentenstand, Chatnachricht, Gespraech } from "../src/typenAssistent";
+import { einstellungen } from "./gedaechtnis";
 import { ICH, nachrichten as post } from "./postfach";
 
 type Argumente = Record<string, unknown>;
@@ -161,16 +162,7 @@ function stand(a: Argumente): Assistentenstand {
       proaktiv: true,
       persoenlichkeit: "Freundlich, knapp und verbindlich.",
       tageslimit: 120,
-      kontext: {
-        fensterToken: 131_072,
-        antwortToken: 4096,
-        erinnerungToken: 8000,
-        verdichtenAbProzent: 70,
-        letzteRunden: 6,
-        automatisch: true,
-        themenAutomatisch: true,
-        semantischeSuche: true,
-      },
+      kontext: einstellungen,
     },
     entstehend: e && anteil > 0 ? { arbeit: "1", text: e.text.slice(0, e.text.length * anteil) } : null,
     gespraech,

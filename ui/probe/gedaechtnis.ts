@@ -27,7 +27,7 @@ const faeden = [
   { id: 2, titel: "Kanzlei und Büro", nachrichten: 6 },
   { id: 3, titel: "Persönliches", nachrichten: 2 },
 ];
-const einstellungen = {
+export const einstellungen = {
   fensterToken: 131_072,
   antwortToken: 4096,
   erinnerungToken: 8000,
