@@ -92,8 +92,15 @@ struct Vektormenge::Inneres {
   Index index;
   uint64_t breite = 0;
   Abbild abbild = {};  // holds the vectors that were loaded
+  // At most so many places of the library's table of numbers were ever in use. What is removed leaves its
+  // mark there, and without a place that never had one the library looks for ever. Only growing clears the
+  // marks.
+  size_t benutzt = 0;
 
-  bool reservieren(size_t anzahl) { return index.try_reserve(us::index_limits_t(anzahl, 1)); }
+  bool reservieren(size_t anzahl) {
+    benutzt = index.size();
+    return index.try_reserve(us::index_limits_t(anzahl, 1));
+  }
   Ergebnis<void> passt(const std::vector<float>& vektor) const {
     if (vektor.size() == breite) return {};
     return std::unexpected("vector has " + std::to_string(vektor.size()) + " components instead of " +
@@ -127,7 +134,7 @@ Vektormenge::Ergebnis<void> Vektormenge::add(uint64_t label, const std::vector<f
   return gefangen([&]() -> Ergebnis<void> {
     if (auto passt = inneres_->passt(vektor); !passt) return passt;
     Index& index = inneres_->index;
-    if (index.size() + 1 >= index.capacity() &&
+    if (++inneres_->benutzt >= index.capacity() &&
         !inneres_->reservieren(std::max(mindestplatz, 2 * index.capacity())))
       return std::unexpected("out of memory");
     auto ergebnis = index.add(label, vektor.data());

@@ -131,7 +131,20 @@ TEST(Vektoren, FindTheNearestAcrossRestarts) {
   EXPECT_EQ(nah.size(), 48u);  // 47 from the start less one, and two
 }
 
-// The library takes bare pointers and believes its file.
+// The library marks each place that a vector leaves, and without an unmarked one it looked for ever.
+TEST(Vektoren, MailComesAndGoesAsLongAsTheProgramRuns) {
+  auto index = SearchIndex::in_memory({});
+  ASSERT_TRUE(index);
+  constexpr int da = 100;
+  for (int i = 0; i < 20'000; ++i) {
+    ASSERT_TRUE(index->attach_embedding("anna/" + std::to_string(i), richtung(static_cast<size_t>(i % 64))));
+    if (i >= da) index->vektor_entfernen("anna/" + std::to_string(i - da));
+  }
+  EXPECT_EQ(index->vector_count(), da);
+  EXPECT_FALSE(index->hat_vektor("anna/19899"));
+  EXPECT_EQ(index->vector_search(richtung(5), da)->size(), da);
+}
+
 // An account was removed, for instance because the computer passes on to somebody else.
 TEST(Vektoren, RemovedMailLeavesNoTraceInTheFiles) {
   const Ordner ordner;
@@ -155,6 +168,7 @@ TEST(Vektoren, RemovedMailLeavesNoTraceInTheFiles) {
   EXPECT_EQ(index->vector_search(bleibt, 5)->size(), 1u);
 }
 
+// The library takes bare pointers and believes its file.
 TEST(Vektoren, UnusableFilesAreDroppedAndNeverRead) {
   const Ordner ordner;
   const auto vektoren = ordner.pfad / "vektoren.usearch",
