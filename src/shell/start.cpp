@@ -23,7 +23,6 @@
 #include "shell/befehle/abgleich.h"
 #include "shell/befehle/konto.h"
 #include "shell/befehle/lesen.h"
-#include "shell/befehle/spamfilter.h"
 #include "shell/einbetten.h"
 #include "shell/einschaetzung.h"
 #include "shell/fassung.h"
@@ -35,6 +34,7 @@
 #include "shell/oberflaeche.h"
 #include "shell/postausgang.h"
 #include "shell/waechter.h"
+#include "shell/werkzeuge/rueckfragen.h"
 #include "store/rettung.h"
 
 namespace tamrek {
@@ -125,8 +125,8 @@ void zustand_anlegen(AppState& state) {
   state.hinweise = std::make_shared<Hinweise>();
   state.konten = std::make_shared<Kontenstand>();
   state.mitarbeiter = std::make_shared<mitarbeiter::Klingel>();
-  state.offene_rufe = geteilt<OffeneRufe>();
   state.postausgang = std::make_shared<Postausgang>();
+  state.rueckfragen = std::make_shared<werkzeuge::Rueckfragen>();
   state.suchlauf = std::make_shared<Suchlauf>();
   state.postfaecher = std::make_shared<tamrek_app::Postfaecher>(state.datenverzeichnis);
   state.waechter = std::make_shared<Waechterstand>();

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -33,11 +32,13 @@ namespace tamrek {
 namespace mitarbeiter {
 class Klingel;  // shell/mitarbeiter/arbeiter.h
 }
+namespace werkzeuge {
+class Rueckfragen;  // shell/werkzeuge/rueckfragen.h
+}
 class Anbieter;        // shell/anbieter.h
 class Hinweise;        // shell/hinweise.h
 struct Abgleichstand;  // shell/befehle/abgleich.h
 struct Kontenstand;    // shell/befehle/konto.h
-struct OffenerRuf;     // shell/befehle/spamfilter.h
 struct Postausgang;    // shell/postausgang.h
 struct Suchlauf;       // shell/befehle/lesen.h
 struct Waechterstand;  // shell/waechter.h
@@ -61,8 +62,8 @@ struct AppState {
   std::shared_ptr<Hinweise> hinweise;
   std::shared_ptr<Kontenstand> konten;
   std::shared_ptr<mitarbeiter::Klingel> mitarbeiter;
-  Geteilt<std::map<std::string, OffenerRuf>> offene_rufe;
   std::shared_ptr<Postausgang> postausgang;
+  std::shared_ptr<werkzeuge::Rueckfragen> rueckfragen;
   std::shared_ptr<tamrek_app::sperrwerk::Sperrwerk> sperrwerk;
   std::shared_ptr<Suchlauf> suchlauf;
   std::shared_ptr<tamrek_app::Uebernahmen> uebernahmen;

@@ -27,7 +27,7 @@ TEST(Assistentenkatalog, asks_before_anything_leaves_the_program) {
       {"gibt.es.nicht", "{}", true},
   };
   for (const auto& [name, argumente, fragt] : faelle)
-    EXPECT_EQ(extern_aktion(name, Json::parse(argumente).value()), fragt) << name << argumente;
+    EXPECT_EQ(mitarbeiter::fragt(name, Json::parse(argumente).value(), false), fragt) << name << argumente;
 }
 
 TEST(Assistentenkatalog, offers_no_tool_that_it_would_refuse) {
@@ -36,7 +36,7 @@ TEST(Assistentenkatalog, offers_no_tool_that_it_would_refuse) {
     const std::string name = alle.at(i)["name"].text_or();
     EXPECT_TRUE(erlaubt(name)) << name;
     EXPECT_TRUE(alle.at(i)["schema"]["properties"].is_object()) << name;
-    EXPECT_FALSE(lesen(name) && extern_aktion(name, Json::object())) << name;
+    EXPECT_FALSE(lesen(name) && fragt(name, Json::object(), true)) << name;
   }
   EXPECT_FALSE(erlaubt("dateien.ordner"));
 }

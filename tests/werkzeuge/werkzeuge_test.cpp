@@ -3,6 +3,8 @@
 #include <set>
 
 #include "app/jsonschema.h"
+#include "shell/werkzeuge/einlass.h"
+#include "shell/werkzeuge/rueckfragen.h"
 #include "werkzeuge/pruefstand.h"
 
 namespace tamrek::werkzeuge {
@@ -15,29 +17,94 @@ TEST(Werkzeugkatalog, describes_each_tool_for_a_model) {
   std::set<std::string_view> namen;
   for (const Werkzeug& jedes : katalog()) {
     EXPECT_TRUE(namen.insert(jedes.name).second) << jedes.name;
-    const auto schema = Json::parse(jedes.schema);
-    ASSERT_TRUE(schema) << jedes.schema;
-    EXPECT_TRUE(tamrek_app::jsonschema::pruefen(*schema)) << jedes.schema;
+    const auto schema = Json::parse(jedes.schema());
+    ASSERT_TRUE(schema) << jedes.name;
+    EXPECT_TRUE(tamrek_app::jsonschema::pruefen(*schema)) << jedes.name;
   }
-  EXPECT_EQ(finden("mail.aktionsstand")->schema,
+  EXPECT_EQ(finden("mail.aktionsstand")->schema(),
             R"({"type":"object","properties":{"marke":{"type":"string"}},"required":["marke"]})");
-  EXPECT_EQ(finden("quarantaene.spam")->schema,
+  EXPECT_EQ(finden("quarantaene.spam")->schema(),
             R"({"type":"object","properties":{"id":{"type":"integer","minimum":1},)"
             R"("verbindung":{"type":"integer"}},"required":["id","verbindung"]})");
-  EXPECT_EQ(finden("notizen.suchen")->schema,
+  EXPECT_EQ(finden("notizen.suchen")->schema(),
             R"({"type":"object","properties":{"konto":{"type":"string","description":)"
             R"("Optionales Postfach; ohne Auswahl das Hauptpostfach"},"frage":{"type":"string"},)"
             R"("grenze":{"type":"integer","default":20}}})");
 }
 
 TEST(Werkzeugkatalog, gives_nobody_more_than_their_rights) {
-  const Recht notizen[] = {Recht::notizen_lesen, Recht::notizen_lesen};
+  const Rufer notizen{Ruferart::plugin, "merker", {Recht::notizen_lesen, Recht::notizen_lesen}};
   std::vector<std::string_view> namen;
   for (const Werkzeug* jedes : erreichbar(notizen)) namen.push_back(jedes->name);
   EXPECT_THAT(namen, ElementsAre("notizen.lesen", "notizen.ordner", "notizen.suchen"));
-  EXPECT_TRUE(pruefen("notizen.lesen", notizen));
-  EXPECT_THAT(pruefen("notizen.speichern", notizen).error(), HasSubstr("„notizen-schreiben\""));
-  EXPECT_THAT(pruefen("Notizen.lesen", notizen).error(), HasSubstr("gibt es in dieser Fassung"));
+  const auto klage = [](const Rufer& rufer, std::string_view name) {
+    const auto zugang = einlassen(rufer, name, Json());
+    return zugang ? "" : zugang.error();
+  };
+  EXPECT_EQ(klage(notizen, "notizen.lesen"), "");
+  EXPECT_THAT(klage(notizen, "notizen.speichern"), HasSubstr("„notizen-schreiben\""));
+  EXPECT_THAT(klage(notizen, "Notizen.lesen"), HasSubstr("gibt es in dieser Fassung"));
+  EXPECT_EQ(klage(Rufer::am_fenster("main"), "dateien.lesen"), "");
+  // Files and held mail are not for agents, whatever somebody wrote into their settings.
+  const Rufer agent{Ruferart::agent, "", {Recht::dateien_lesen, Recht::quarantaene_lesen}};
+  EXPECT_THAT(klage(agent, "dateien.lesen"), HasSubstr("nicht über MCP"));
+  EXPECT_THAT(erreichbar(agent), ElementsAre());
+}
+
+TEST(Werkzeugkatalog, has_each_caller_ask_by_its_own_rule) {
+  std::vector<Recht> rechte;
+  for (const auto& [recht, text] : enum_texts(Recht{})) rechte.push_back(recht);
+  const std::vector<std::string> erlaubt = {"mail.markieren", "notizen.speichern", "mail.senden"};
+  const Rufer rufer[] = {
+      Rufer::am_fenster("main"),           {Ruferart::plugin, "", rechte},
+      {Ruferart::agent, "", rechte},       {Ruferart::agent, "", rechte, erlaubt},
+      {Ruferart::mitarbeiter, "", rechte}, {Ruferart::mitarbeiter, "", rechte, {}, /*kennt_fremdes=*/true}};
+  const struct {
+    const char *name, *argumente;
+    const char* fragt;  // "x" for each of them who has to ask
+  } faelle[] = {
+      {"mail.lesen", "{}", "------"},
+      {"mail.senden", "{}", "-xxxxx"},  // nobody can be allowed this once for all
+      {"mail.kategorien", "{}", "--xx--"},
+      {"mail.markieren", R"({"markiert":true})", "--x---"},
+      {"mail.markieren", R"({"markiert":true,"gelesen":null})", "--xx--"},
+      {"mail.markieren", R"({"markiert":"ja"})", "--xx--"},
+      {"notizen.speichern", "{}", "--x---"},
+      {"kontakte.speichern", R"({"name":"Bernd"})", "--xx--"},
+      {"kontakte.speichern", R"({"kennung":"k1","name":"Bernd"})", "--xx-x"},
+      {"kalender.anlegen", R"({"titel":"Zahnarzt","teilnehmer":" "})", "-xxx--"},
+      {"kalender.anlegen", R"({"titel":"Runde","teilnehmer":["a@b.example"]})", "-xxxxx"},
+  };
+  for (const auto& [name, argumente, fragt] : faelle) {
+    std::string gefragt;
+    for (const Rufer& jeder : rufer)
+      gefragt += einlassen(jeder, name, Json::parse(argumente).value()).value().fragt ? 'x' : '-';
+    EXPECT_EQ(gefragt, fragt) << name << argumente;
+  }
+}
+
+TEST(Rueckfragen, are_answered_once_and_by_who_was_asked) {
+  std::chrono::steady_clock::time_point jetzt;
+  Rueckfragen fragen([&] { return jetzt; });
+  const auto stellen = [&](Ruferart art, std::function<void(bool)> beantwortet = {}) {
+    return fragen.stellen({{art}, "mail.senden", Json(), "Senden?", std::move(beantwortet)}, 2);
+  };
+  const std::string erste = stellen(Ruferart::plugin).value(), zweite = stellen(Ruferart::plugin).value();
+  EXPECT_NE(erste, zweite);
+  EXPECT_FALSE(stellen(Ruferart::plugin)) << "two are enough";
+  int abgesagt = 0;
+  const std::string fremde = stellen(Ruferart::agent, [&](bool ja) { abgesagt += !ja; }).value();
+  EXPECT_FALSE(fragen.herausnehmen(Ruferart::plugin, fremde));
+  EXPECT_TRUE(fragen.herausnehmen(Ruferart::plugin, erste));
+  EXPECT_FALSE(fragen.herausnehmen(Ruferart::plugin, erste));
+
+  jetzt += std::chrono::minutes(5);
+  EXPECT_TRUE(stellen(Ruferart::plugin)) << "the old one no longer counts";
+  EXPECT_FALSE(fragen.herausnehmen(Ruferart::plugin, zweite));
+  EXPECT_EQ(fragen.offene(Ruferart::agent).size(), 1u) << "its caller still waits";
+  fragen.zurueckziehen(Ruferart::agent);
+  EXPECT_EQ(abgesagt, 1);
+  EXPECT_EQ(fragen.offene(Ruferart::agent).size(), 0u);
 }
 
 TEST(Werkzeugkatalog, asks_with_what_will_happen) {

@@ -62,7 +62,7 @@ Antwort<void> anhang_ziehen(fenster::Plattform& plattform, const Rufer& rufer, s
   if (fehler) return std::unexpected("Der Ablageordner für Anhänge fehlt.");
   if (!liegt_in(datei, ablage) || !std::filesystem::is_regular_file(datei, fehler))
     return std::unexpected("Gezogen werden nur Anhänge aus dem eigenen Ablagefach von QXV Vemra.");
-  if (auto gezogen = plattform.datei_ziehen(rufer.fenster, datei); !gezogen)
+  if (auto gezogen = plattform.datei_ziehen(rufer.kennung, datei); !gezogen)
     return std::unexpected("Der Ziehvorgang liess sich nicht starten: " + gezogen.error());
   return {};
 }

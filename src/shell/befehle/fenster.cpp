@@ -39,7 +39,7 @@ Antwort<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, s
 
 Antwort<void> fenster_schliessen(fenster::Plattform& plattform, const Rufer& rufer) {
   if (rufer.ist_hauptfenster()) return {};
-  if (auto zu = plattform.schliessen(rufer.fenster); !zu)
+  if (auto zu = plattform.schliessen(rufer.kennung); !zu)
     return std::unexpected("Das Fenster liess sich nicht schliessen: " + zu.error());
   return {};
 }

@@ -16,6 +16,7 @@
 namespace tamrek::mitarbeiter {
 
 namespace anbindungen = tamrek_app::anbindungen;
+using werkzeuge::Ziel;
 
 Ergebnis<void> melden(Speicher& speicher, std::string_view text) {
   if (!base::blank(text))
@@ -58,16 +59,17 @@ Antwort<void> argumente_pruefen(Gang& gang, Aufruf& aufruf) {
   if (anbindungen::ist_werkzeugname(aufruf.werkzeug))
     return anbindungen::vorbereiten(gang.state.datenverzeichnis, aufruf.werkzeug, aufruf.argumente);
   if (const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug))
-    return anbindungen::argumente_pruefen(TRY(Json::parse(werkzeug->schema)), aufruf.argumente);
+    return anbindungen::argumente_pruefen(TRY(Json::parse(werkzeug->schema())), aufruf.argumente);
   return {};
 }
 
 // What changes a mailbox names it, so that the preview does and nothing depends on the window.
 Ergebnis<void> konto_binden(const Gang& gang, Aufruf& aufruf) {
-  static constexpr std::string_view bereiche[] = {"mail.", "kalender.", "kontakte.", "aufgaben.", "notizen."};
-  if (lesen(aufruf.werkzeug) || !base::blank(aufruf.argumente["konto"].text_or()) ||
-      std::ranges::none_of(bereiche, [&](auto bereich) { return aufruf.werkzeug.starts_with(bereich); }))
-    return {};
+  const auto* eigen = eigenes(aufruf.werkzeug);
+  const bool im_postfach =
+      eigen ? std::ranges::count(eigen->argumente, "konto", &werkzeuge::Argument::name) != 0
+            : werkzeuge::finden(aufruf.werkzeug) != nullptr;
+  if (!im_postfach || lesen(aufruf.werkzeug) || !base::blank(aufruf.argumente["konto"].text_or())) return {};
   auto leser = tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis);
   if (!leser) return std::unexpected(leser.error().text());
   const auto konto = leser->konto();
@@ -78,9 +80,13 @@ Ergebnis<void> konto_binden(const Gang& gang, Aufruf& aufruf) {
 
 Ergebnis<void> hintergrund_pruefen(Gang& gang, const Aufruf& aufruf) {
   if (gang.im_chat()) return {};
-  if (const auto* werkzeug = eigenes(aufruf.werkzeug); werkzeug && werkzeug->regelt)
+  const auto* eigen = eigenes(aufruf.werkzeug);
+  const Anlass anlass = eigen                                     ? eigen->anlass
+                        : ist_lesend(gang.state, aufruf.werkzeug) ? Anlass::jeder
+                                                                  : Anlass::arbeitsauftrag;
+  if (anlass == Anlass::nutzer)
     return std::unexpected("Nur direkte Nutzeraufträge dürfen dauerhafte Regeln ändern.");
-  if (ist_lesend(gang.state, aufruf.werkzeug) || aufruf.werkzeug == "gedaechtnis.merken") return {};
+  if (anlass == Anlass::jeder) return {};
   const auto wissen = TRY(gang.speicher.wissen());
   if (std::ranges::count(wissen, "regel", &Wissen::art) == 0)
     return std::unexpected(
@@ -88,9 +94,15 @@ Ergebnis<void> hintergrund_pruefen(Gang& gang, const Aufruf& aufruf) {
   return {};
 }
 
+bool legt_aufgabe_an(const Aufruf& aufruf) {
+  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
+  return werkzeug && werkzeug->legt_an && werkzeug->ziel == Ziel::aufgabe &&
+         aufruf.argumente["kennung"].text_or().empty();
+}
+
 // A task that comes from a mail says so, or the same mail would bring another one.
 Ergebnis<void> neue_aufgabe_pruefen(const Gang& gang, Aufruf& aufruf) {
-  if (aufruf.werkzeug != "aufgaben.speichern" || !aufruf.argumente["kennung"].text_or().empty()) return {};
+  if (!legt_aufgabe_an(aufruf)) return {};
   aufruf.argumente.set("erledigt", false);
   const Json& ereignisse = gang.inhalt["ereignisse"];
   bool aus_mail = false;
@@ -122,8 +134,7 @@ Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
 
 Ergebnis<bool> braucht_freigabe(const Gang& gang, const Aufruf& aufruf) {
   if (anbindungen::ist_werkzeugname(aufruf.werkzeug)) return !ist_lesend(gang.state, aufruf.werkzeug);
-  if (extern_aktion(aufruf.werkzeug, aufruf.argumente)) return true;
-  return wird_vertraut(aufruf.werkzeug, aufruf.argumente) && TRY(fremdes_gelesen(gang));
+  return !lesen(aufruf.werkzeug) && fragt(aufruf.werkzeug, aufruf.argumente, TRY(fremdes_gelesen(gang)));
 }
 
 // ---- carrying it out
@@ -132,12 +143,10 @@ Ergebnis<bool> braucht_freigabe(const Gang& gang, const Aufruf& aufruf) {
 Antwort<std::optional<Json>> doppelte_aufgabe(const Gang& gang, const Json& argumente) {
   const std::string konto = argumente["konto"].text_or();
   if (konto.empty()) return std::unexpected("Kein Konto gewählt.");
-  const auto db = tamrek_store::Datenbank::open_readonly(gang.state.datenverzeichnis / "tamrek.db");
-  if (!db) return std::unexpected(db.error().meldung());
-  const auto kennung = (*db)->first<std::string>(
-      "SELECT id FROM aufgaben WHERE account=?1 AND ((?2<>'' AND quelle_nachricht=?2) OR "
-      "lower(trim(titel))=lower(trim(?3))) LIMIT 1",
-      konto, argumente["quelle"].text_or(), argumente["titel"].text_or());
+  auto einblick = tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis);
+  if (!einblick) return std::unexpected(einblick.error().meldung());
+  const auto kennung =
+      einblick->gleiche_aufgabe(konto, argumente["quelle"].text_or(), argumente["titel"].text_or());
   if (!kennung) return std::unexpected(kennung.error().meldung());
   if (!*kennung) return std::nullopt;
   return Json::object(
@@ -162,11 +171,11 @@ Ausgang rufen(Gang& gang, const Aufruf& aufruf) {
     if (gestoppt) return std::unexpected("Der Auftrag wurde gestoppt.");
     return {};
   };
-  if (mail::ist_schreibwerkzeug(name)) {
+  if (mail::schreibt(name)) {
     auto ergebnis = mail::ausfuehren(gang.state, name, argumente, noch_erlaubt);
     return {std::move(ergebnis), gestoppt};
   }
-  if (name == "aufgaben.speichern" && argumente["kennung"].text_or().empty()) {
+  if (legt_aufgabe_an(aufruf)) {
     auto schon_da = doppelte_aufgabe(gang, argumente);
     if (!schon_da) return {std::unexpected(std::move(schon_da).error())};
     if (*schon_da) return {std::move(**schon_da)};
@@ -177,11 +186,10 @@ Ausgang rufen(Gang& gang, const Aufruf& aufruf) {
 
 // So that the assistant doesn't take its own work for news.
 Ergebnis<void> als_gesehen_merken(Speicher& speicher, const Aufruf& aufruf, const Json& ergebnis) {
-  static constexpr std::pair<std::string_view, std::string_view> arten[] = {
-      {"kalender.anlegen", "termin"}, {"notizen.speichern", "notiz"}, {"aufgaben.speichern", "aufgabe"}};
-  for (const auto& [werkzeug, art] : arten)
-    if (const std::string* kennung = ergebnis["kennung"].text(); kennung && werkzeug == aufruf.werkzeug)
-      TRY(speicher.gesehen(art, aufruf.argumente["konto"].text_or(), *kennung));
+  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
+  const std::string* kennung = ergebnis["kennung"].text();
+  if (werkzeug && werkzeug->ziel && !werkzeug->liest() && kennung)
+    TRY(speicher.gesehen(base::text_of(*werkzeug->ziel), aufruf.argumente["konto"].text_or(), *kennung));
   return {};
 }
 
@@ -260,7 +268,7 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   TRY(neue_aufgabe_pruefen(gang, aufruf));
   if (const auto* werkzeug = eigenes(aufruf.werkzeug); werkzeug && werkzeug->pruefen)
     TRY(werkzeug->pruefen(gang, aufruf.argumente));
-  if (mail::ist_schreibwerkzeug(aufruf.werkzeug)) TRY(mail::vorbereiten(gang.state, aufruf.argumente));
+  if (mail::schreibt(aufruf.werkzeug)) TRY(mail::vorbereiten(gang.state, aufruf.argumente));
 
   const bool fragt = TRY(braucht_freigabe(gang, aufruf));
   if (fragt)

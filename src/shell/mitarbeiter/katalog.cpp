@@ -1,14 +1,16 @@
 #include "shell/mitarbeiter/katalog.h"
 
 #include <algorithm>
+#include <array>
 
 #include "app/anbindungen/anbindungen.h"
 #include "base/unicode.h"
-#include "shell/werkzeuge/werkzeuge.h"
+#include "shell/werkzeuge/einlass.h"
 
 namespace tamrek::mitarbeiter {
 
 namespace anbindungen = tamrek_app::anbindungen;
+using werkzeuge::Wirkung;
 
 namespace {
 
@@ -18,7 +20,7 @@ Json text_mit(std::string_view beschreibung) {
 
 // The assistant works with all mailboxes, so it can name one in every call.
 Json angepasst(const werkzeuge::Werkzeug& werkzeug) {
-  Json schema = Json::parse(werkzeug.schema).value_or(Json::object());
+  Json schema = Json::parse(werkzeug.schema()).value_or(Json::object());
   Json eigenschaften = schema["properties"];
   if (!eigenschaften.is_object()) return schema;
   eigenschaften.set("konto", text_mit("Postfachadresse; bei Ereignissen immer deren Konto verwenden"));
@@ -29,14 +31,22 @@ Json angepasst(const werkzeuge::Werkzeug& werkzeug) {
 }
 
 Json schema_von(const EigenesWerkzeug& werkzeug) {
-  Json schema =
-      Json::object({{"type", "object"}, {"properties", Json::parse(werkzeug.eigenschaften).value()}});
-  if (!werkzeug.muss.empty()) schema.set("required", Json::parse(werkzeug.muss).value());
-  // The older ones take whatever comes.
-  static constexpr std::string_view streng[] = {"mitarbeiter.einstellen", "gedaechtnis.suchen",
-                                                "gedaechtnis.lesen"};
-  if (std::ranges::count(streng, werkzeug.name) != 0) schema.set("additionalProperties", false);
+  Json schema = Json::parse(werkzeuge::schema_aus(werkzeug.argumente)).value();
+  if (werkzeug.streng) schema.set("additionalProperties", false);
   return schema;
+}
+
+// All that there is for it.
+const Rufer& rufer(bool kennt_fremdes) {
+  static const std::array<Rufer, 2> beide = [] {
+    Rufer rufer{.art = Ruferart::mitarbeiter};
+    for (const auto& [recht, text] : enum_texts(tamrek_app::Recht{}))
+      if (ist_postfachrecht(recht)) rufer.rechte.push_back(recht);
+    Rufer belesen = rufer;
+    belesen.kennt_fremdes = true;
+    return std::array{std::move(rufer), std::move(belesen)};
+  }();
+  return beide[kennt_fremdes];
 }
 
 }  // namespace
@@ -53,21 +63,20 @@ Json katalog() {
     liste.push_back(
         Json::object({{"name", name}, {"beschreibung", beschreibung}, {"schema", std::move(schema)}}));
   };
-  for (const auto& jedes : werkzeuge::katalog())
-    if (ist_postfachrecht(jedes.recht)) eintrag(jedes.name, jedes.beschreibung, angepasst(jedes));
+  for (const auto* jedes : werkzeuge::erreichbar(rufer(false)))
+    eintrag(jedes->name, jedes->beschreibung, angepasst(*jedes));
   for (const auto& jedes : eigene_werkzeuge()) eintrag(jedes.name, jedes.beschreibung, schema_von(jedes));
   return liste;
 }
 
 bool erlaubt(std::string_view name) {
-  if (const auto* werkzeug = werkzeuge::finden(name)) return ist_postfachrecht(werkzeug->recht);
-  return eigenes(name);
+  return eigenes(name) || werkzeuge::einlassen(rufer(false), name, Json());
 }
 
 bool lesen(std::string_view name) {
-  if (const auto* werkzeug = werkzeuge::finden(name)) return tamrek_app::ist_lesend(werkzeug->recht);
-  const EigenesWerkzeug* werkzeug = eigenes(name);
-  return werkzeug && werkzeug->liest;
+  if (const EigenesWerkzeug* werkzeug = eigenes(name)) return werkzeug->wirkung == Wirkung::liest;
+  const auto* werkzeug = werkzeuge::finden(name);
+  return werkzeug && werkzeug->liest();
 }
 
 bool ist_lesend(const AppState& state, std::string_view name) {
@@ -75,25 +84,12 @@ bool ist_lesend(const AppState& state, std::string_view name) {
                                              : lesen(name);
 }
 
-bool extern_aktion(std::string_view name, const Json& argumente) {
-  static constexpr std::string_view immer[] = {"mail.senden", "kalender.absagen", "kalender.speichern",
-                                               "kalender.einladung_beantworten"};
-  if (std::ranges::count(immer, name) != 0) return true;
-  if (name == "kalender.anlegen") {  // an appointment of one's own tells nobody
-    const Json& teilnehmer = argumente["teilnehmer"];
-    if (const std::string* text = teilnehmer.text()) return !base::blank(*text);
-    return teilnehmer.is_list() ? teilnehmer.size() > 0 : !teilnehmer.is_null();
-  }
-  const auto* werkzeug = werkzeuge::finden(name);
-  return (werkzeug && werkzeug->folgenreich()) || !erlaubt(name);
-}
-
-bool wird_vertraut(std::string_view name, const Json& argumente) {
-  if (name == "mitarbeiter.einstellen")  // less may always be had
-    return argumente.find("persoenlichkeit") || argumente.find("tageslimit") ||
-           argumente["aktiv"] == Json(true);
-  if (name == "kontakte.speichern") return !argumente["kennung"].text_or().empty();
-  return name == "gedaechtnis.aendern" || name == "gedaechtnis.vergessen";
+bool fragt(std::string_view name, const Json& argumente, bool kennt_fremdes) {
+  if (const EigenesWerkzeug* werkzeug = eigenes(name))
+    return werkzeuge::geht_hinaus(rufer(kennt_fremdes),
+                                  werkzeug->je_nach ? werkzeug->je_nach(argumente) : werkzeug->wirkung);
+  const auto zugang = werkzeuge::einlassen(rufer(kennt_fremdes), name, argumente);
+  return !zugang || zugang->fragt;
 }
 
 }  // namespace tamrek::mitarbeiter

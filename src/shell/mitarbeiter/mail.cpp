@@ -106,23 +106,23 @@ std::string als_html(std::string_view text) {
 
 // Marks the message that was answered. The mail is on its way by then, so a failure must not look like one of
 // sending it.
-void vermerken(Leser& leser, const Bezug& bezug, std::string_view name, const Json& argumente) {
+void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const Json& argumente) {
   const auto konto = argumente["konto"].text_or();
   const auto ergebnis =
-      name == "mail.entwurf"
-          ? leser.entwurf_vermerken(konto, bezug.nachricht.id, argumente["betreff"].text_or(),
-                                    argumente["text"].text_or(), now_ms())
-          : leser.antwort_setzen(konto, bezug.nachricht.id,
-                                 bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
-                                                     : tamrek_core::Antwort::geantwortet,
-                                 now_ms());
+      entwurf ? leser.entwurf_vermerken(konto, bezug.nachricht.id, argumente["betreff"].text_or(),
+                                        argumente["text"].text_or(), now_ms())
+              : leser.antwort_setzen(konto, bezug.nachricht.id,
+                                     bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
+                                                         : tamrek_core::Antwort::geantwortet,
+                                     now_ms());
   if (!ergebnis) leistung::fehler("Vermerk an der Bezugsnachricht: " + ergebnis.error().text());
 }
 
 }  // namespace
 
-bool ist_schreibwerkzeug(std::string_view name) {
-  return name == "mail.senden" || name == "mail.entwurf";
+bool schreibt(std::string_view name) {
+  const auto* werkzeug = werkzeuge::finden(name);
+  return werkzeug && werkzeug->legt_an && werkzeug->ziel == werkzeuge::Ziel::mail;
 }
 
 Antwort<void> vorbereiten(AppState& state, Json& argumente) {
@@ -137,7 +137,7 @@ Antwort<void> vorbereiten(AppState& state, Json& argumente) {
   return {};
 }
 
-Antwort<Json> ausfuehren(AppState& state, std::string_view name, const Json& argumente,
+Antwort<Json> ausfuehren(AppState& state, std::string_view werkzeug, const Json& argumente,
                          const werkzeuge::Einspruch& noch_erlaubt) {
   const auto gefunden = TRY(bezug(state, argumente));
   if ((gefunden ? gefunden->merkmal : Json()) != argumente[merkmal_bezug])
@@ -157,11 +157,11 @@ Antwort<Json> ausfuehren(AppState& state, std::string_view name, const Json& arg
                                         .html = als_html(*text),
                                         .anhaenge = std::move(anhaenge.dateien)};
   const tamrek_app::Kontowahl konto = argumente["konto"].text_or();
-  const bool entwurf = name == "mail.entwurf";
+  const bool entwurf = werkzeuge::finden(werkzeug)->wirkung != werkzeuge::Wirkung::folgenreich;
   TRY(noch_erlaubt());
   const std::string marke = entwurf ? TRY(leser.entwurf_speichern(konto, sendung, now_ms()))
                                     : TRY(leser.senden_voll(konto, sendung, now_ms()));
-  if (gefunden) vermerken(leser, *gefunden, name, argumente);
+  if (gefunden) vermerken(leser, *gefunden, entwurf, argumente);
   ++*state.sync_stand;
   postausgang_im_hintergrund(state, /*zaehlen=*/true, /*klagen=*/true);
   if (entwurf) return Json::object({{"entwurf", marke}, {"anhaenge", std::move(anhaenge.merkmal)}});

@@ -7,11 +7,11 @@
 // with fingerprints of all that it refers to, and carrying it out refuses when one of them has changed.
 namespace tamrek::mitarbeiter::mail {
 
-bool ist_schreibwerkzeug(std::string_view name);  // "mail.senden" and "mail.entwurf"
+bool schreibt(std::string_view werkzeug);  // makes a message, to be sent or kept as a draft
 // Precondition: the arguments hold no marks yet.
 Antwort<void> vorbereiten(AppState& state, Json& argumente);
 // `noch_erlaubt` is asked when all files are there, just before the mail is queued.
-Antwort<Json> ausfuehren(AppState& state, std::string_view name, const Json& argumente,
+Antwort<Json> ausfuehren(AppState& state, std::string_view werkzeug, const Json& argumente,
                          const werkzeuge::Einspruch& noch_erlaubt);
 
 }  // namespace tamrek::mitarbeiter::mail

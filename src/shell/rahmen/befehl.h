@@ -12,6 +12,7 @@
 
 #include "base/record.h"
 #include "shell/rahmen/leitung.h"
+#include "shell/rahmen/rufer.h"
 #include "shell/rahmen/sperren.h"
 #include "shell/zustand.h"
 
@@ -65,7 +66,7 @@
 // Parameters with these types don't come from the arguments:
 //   AppState&             the shared state
 //   fenster::Plattform&   windows, notifications, the main thread
-//   const Rufer&          the window that calls
+//   const Rufer&          who calls: a person at a window
 //   Leitung&              shows the page what there is so far, and says when the user has left
 //   tamrek_app::Leser&    the read view, locked for the call, the wait timed as "leser" (also the object of a
 //                         member function)
@@ -84,11 +85,6 @@
 // window's thread. A body that throws is answered with the text of abriss() and the cause.
 
 namespace tamrek {
-
-struct Rufer {
-  std::string fenster;  // label of the window
-  bool ist_hauptfenster() const { return fenster == fenster::hauptfenster; }
-};
 
 struct Befehlsantwort {
   bool gelungen = false;

@@ -28,7 +28,7 @@ void Verteiler::rufen(std::string_view name, std::string argumente, std::string 
     return antworten(Befehlsantwort::ablehnung("Command " + std::string(name) + " is not built yet"));
 
   auto leitung = leitungen_.oeffnen(marke, fenster);
-  auto lauf = [this, befehl, argumente = std::move(argumente), rufer = Rufer{std::move(fenster)},
+  auto lauf = [this, befehl, argumente = std::move(argumente), rufer = Rufer::am_fenster(std::move(fenster)),
                antworten = std::move(antworten), marke, leitung = std::move(leitung)] {
     Befehlsantwort antwort = ausfuehren(*befehl, argumente, rufer, *leitung);
     leitungen_.schliessen(marke);

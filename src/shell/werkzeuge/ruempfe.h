@@ -1,30 +1,19 @@
 #pragma once
 
-#include <variant>
-
 #include "app/dto/ablage.h"
 #include "app/leser.h"
 #include "app/postfaecher.h"
 #include "app/sperrwerk/sperrwerk.h"
 #include "base/try.h"
 #include "shell/werkzeuge/argumente.h"
-#include "shell/zustand.h"
+#include "shell/werkzeuge/werkzeuge.h"
 
-// What the tools do; katalog.cpp says which tool does what. The first parameter is what a tool works with: a
-// view of the stored data, a mailbox together with its provider, or the program.
+// What the tools do; katalog.cpp says which tool does what.
 namespace tamrek::werkzeuge {
 
 using base::Json;
 using tamrek_app::Leser;
 using tamrek_app::Postfach;
-
-using AmLeser = Antwort<Json> (*)(Leser&, const Argumente&);
-using AmPostfach = Antwort<Json> (*)(Postfach&, const Argumente&);
-using AmProgramm = Antwort<Json> (*)(AppState&, const Argumente&);
-using Rumpf = std::variant<AmLeser, AmPostfach, AmProgramm>;
-
-struct Werkzeug;
-const Rumpf& rumpf_von(const Werkzeug& werkzeug);  // of an entry of katalog()
 
 // ---- mail.cpp
 Antwort<Json> mail_aktionsstand(Leser& leser, const Argumente& argumente);

@@ -13,25 +13,6 @@ const Werkzeug* finden(std::string_view name) {
   return gefunden == katalog().end() ? nullptr : &*gefunden;
 }
 
-std::expected<const Werkzeug*, std::string> pruefen(std::string_view name, std::span<const Recht> rechte) {
-  const Werkzeug* werkzeug = finden(name);
-  const std::string genannt = "„" + std::string(name) + "\"";
-  if (!werkzeug)
-    return std::unexpected("Das Werkzeug " + genannt + " gibt es in dieser Fassung von QXV Vemra nicht.");
-  if (std::ranges::count(rechte, werkzeug->recht) == 0)
-    return std::unexpected(genannt + " braucht das Recht „" + std::string(base::text_of(werkzeug->recht)) +
-                           "\", und dieses Plugin hat es nicht verlangt. Es steht im Manifest, und du "
-                           "müsstest ihm beim Einspielen zustimmen.");
-  return werkzeug;
-}
-
-std::vector<const Werkzeug*> erreichbar(std::span<const Recht> rechte) {
-  std::vector<const Werkzeug*> werkzeuge;
-  for (const Werkzeug& jedes : katalog())
-    if (std::ranges::count(rechte, jedes.recht) != 0) werkzeuge.push_back(&jedes);
-  return werkzeuge;
-}
-
 // ---- the question before a call
 
 namespace {
@@ -81,25 +62,25 @@ struct Aufruf {
   const Einspruch& noch_erlaubt;
 
   // A view of its own: a long search holds up nobody in the window. What it changes waits in the outbox.
-  Antwort<Json> operator()(AmLeser rumpf) const {
+  Antwort<Json> operator()(Rumpf<Leser> rumpf) const {
     auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
     auto ergebnis = rufen(rumpf, leser);
-    if (ergebnis && !ist_lesend(werkzeug.recht)) {
+    if (ergebnis && !werkzeug.liest()) {
       ++*state.sync_stand;
       postausgang_im_hintergrund(state, /*zaehlen=*/true, /*klagen=*/true);
     }
     return ergebnis;
   }
-  Antwort<Json> operator()(AmPostfach rumpf) const {
+  Antwort<Json> operator()(Rumpf<Postfach> rumpf) const {
     auto postfach = TRY(state.postfaecher->oeffnen(argumente.konto()));
     auto ergebnis = rufen(rumpf, postfach);
-    if (ergebnis && !ist_lesend(werkzeug.recht)) ++*state.sync_stand;
+    if (ergebnis && !werkzeug.liest()) ++*state.sync_stand;
     return ergebnis;
   }
-  Antwort<Json> operator()(AmProgramm rumpf) const { return rufen(rumpf, state); }
+  Antwort<Json> operator()(Rumpf<AppState> rumpf) const { return rufen(rumpf, state); }
 
   template <class T>
-  Antwort<Json> rufen(Antwort<Json> (*rumpf)(T&, const Argumente&), T& womit) const {
+  Antwort<Json> rufen(Rumpf<T> rumpf, T& womit) const {
     if (noch_erlaubt) TRY(noch_erlaubt());
     return rumpf(womit, argumente);
   }
@@ -110,7 +91,7 @@ struct Aufruf {
 Antwort<Json> ausfuehren(AppState& state, const Werkzeug& werkzeug, const Json& argumente,
                          const Einspruch& noch_erlaubt) {
   try {
-    return std::visit(Aufruf{state, werkzeug, Argumente(argumente), noch_erlaubt}, rumpf_von(werkzeug));
+    return std::visit(Aufruf{state, werkzeug, Argumente(argumente), noch_erlaubt}, werkzeug.rumpf);
   } catch (const std::exception& ausnahme) {
     return std::unexpected(std::string("Der Aufruf brach ab: ") + ausnahme.what());
   }

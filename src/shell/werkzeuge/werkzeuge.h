@@ -2,43 +2,75 @@
 
 #include <expected>
 #include <functional>
-#include <span>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 #include "app/recht.h"
 #include "base/json.h"
+#include "shell/werkzeuge/schema.h"
 #include "shell/zustand.h"
+#include "store/einblick.h"
+
+namespace tamrek_app {
+class Postfach;
+}
 
 // The tools through which the assistant, plugins and outside agents work with the mailboxes. A tool does what
 // the command of the same purpose does. Tools of company systems are in app/anbindungen/anbindungen.h.
 //
-//   if (const auto* werkzeug = werkzeuge::finden("mail.suchen"))
-//     if (!werkzeug->folgenreich() || gefragt(werkzeuge::frage_text(*werkzeug, argumente)))
-//       const base::Json ergebnis = TRY(werkzeuge::ausfuehren(state, *werkzeug, argumente));
+// Whoever calls passes einlass.h first:
+//
+//   const Zugang zugang = TRY(einlassen(rufer, "mail.suchen", argumente));
+//   if (!zugang.fragt || gefragt(frage_text(*zugang.werkzeug, argumente)))
+//     const base::Json ergebnis = TRY(ausfuehren(state, *zugang.werkzeug, argumente));
 //
 // The mailbox that a call is about is the argument "konto"; without it the main account is meant.
 namespace tamrek::werkzeuge {
 
 using tamrek_app::Recht;
+using Ziel = tamrek_store::Eintragsart;
 
+enum class Wirkung {
+  liest,
+  aendert,      // can be seen and undone here
+  praegt,       // later work trusts it, so that what strangers write must not get there unseen
+  folgenreich,  // leaves the house or is lost for good
+};
+
+// What a tool works with: a view of the stored data, a mailbox together with its provider, or the program.
+class Argumente;  // argumente.h
+template <class T>
+using Rumpf = std::expected<base::Json, std::string> (*)(T&, const Argumente&);
+
+// A new tool is one row in katalog.cpp.
 struct Werkzeug {
   std::string_view name;
   Recht recht;
-  // What the user is asked before each call; "" when a call has no such consequences. "{name}" stands for an
-  // argument, and "[…]" is left out when the argument in it is missing.
-  std::string_view frage;
-  std::string_view beschreibung;
-  std::string schema;  // JSON Schema of the arguments
+  Wirkung wirkung;
+  std::variant<Rumpf<tamrek_app::Leser>, Rumpf<tamrek_app::Postfach>, Rumpf<AppState>> rumpf;
+  std::vector<Argument> argumente = {};
+  std::string_view beschreibung = {};
 
-  bool folgenreich() const { return !frage.empty(); }
+  // What the user is asked. "{name}" stands for an argument, and "[…]" is left out when the argument in it is
+  // missing.
+  std::string_view frage = "„{werkzeug}“ ausführen.";
+  std::optional<Ziel> ziel = {};  // what the argument "kennung" names, or what the tool makes
+  bool legt_an = false;           // … when there is no such argument
+  Wirkung (*je_nach)(const base::Json& argumente) = nullptr;  // for calls that do less or more than others
+
+  // What the user may allow agents to do without being asked each time; "" when there is nothing.
+  std::string_view ohne_frage = {};
+  bool (*ohne_frage_wenn)(const base::Json& argumente) = nullptr;
+
+  bool liest() const { return wirkung == Wirkung::liest; }
+  Wirkung wirkung_von(const base::Json& args) const { return je_nach ? je_nach(args) : wirkung; }
+  std::string schema() const { return schema_aus(argumente); }
 };
 
 const std::vector<Werkzeug>& katalog();
 const Werkzeug* finden(std::string_view name);  // null pointer: there is no such tool
-std::expected<const Werkzeug*, std::string> pruefen(std::string_view name, std::span<const Recht> rechte);
-std::vector<const Werkzeug*> erreichbar(std::span<const Recht> rechte);
 
 std::string frage_text(const Werkzeug& werkzeug, const base::Json& argumente);
 

@@ -1,0 +1,52 @@
+#include "shell/werkzeuge/rueckfragen.h"
+
+#include <algorithm>
+
+#include "base/bytes.h"
+
+namespace tamrek::werkzeuge {
+
+namespace {
+
+constexpr std::chrono::minutes frage_gilt(5);
+
+}  // namespace
+
+std::optional<std::string> Rueckfragen::stellen(OffenerRuf ruf, size_t hoechstens) {
+  const auto jetzt = uhr_();
+  const std::lock_guard sperre(mutex_);
+  // Who waits itself takes its question back itself.
+  std::erase_if(offene_, [&](const auto& eintrag) {
+    return !eintrag.second.ruf.beantwortet && jetzt - eintrag.second.gestellt >= frage_gilt;
+  });
+  const auto gleiche = std::ranges::count_if(
+      offene_, [&](const auto& eintrag) { return eintrag.second.ruf.rufer.art == ruf.rufer.art; });
+  if (static_cast<size_t>(gleiche) >= hoechstens) return std::nullopt;
+  std::string marke = (ruf.rufer.art == Ruferart::plugin ? "wz-" : "") + base::hex(base::random_bytes(32));
+  offene_.emplace(marke, Eintrag{std::move(ruf), jetzt, ++gestellte_});
+  return marke;
+}
+
+std::optional<OffenerRuf> Rueckfragen::herausnehmen(Ruferart art, const std::string& marke) {
+  const std::lock_guard sperre(mutex_);
+  const auto eintrag = offene_.find(marke);
+  if (eintrag == offene_.end() || eintrag->second.ruf.rufer.art != art) return std::nullopt;
+  return std::move(offene_.extract(eintrag).mapped().ruf);
+}
+
+std::vector<std::pair<std::string, OffenerRuf>> Rueckfragen::offene(Ruferart art) const {
+  const std::lock_guard sperre(mutex_);
+  std::map<uint64_t, std::pair<std::string, OffenerRuf>> der_reihe_nach;
+  for (const auto& [marke, eintrag] : offene_)
+    if (eintrag.ruf.rufer.art == art) der_reihe_nach.emplace(eintrag.nummer, std::pair(marke, eintrag.ruf));
+  std::vector<std::pair<std::string, OffenerRuf>> liste;
+  for (auto& [nummer, offene] : der_reihe_nach) liste.push_back(std::move(offene));
+  return liste;
+}
+
+void Rueckfragen::zurueckziehen(Ruferart art) {
+  for (const auto& [marke, ruf] : offene(art))
+    if (const auto offen = herausnehmen(art, marke); offen && offen->beantwortet) offen->beantwortet(false);
+}
+
+}  // namespace tamrek::werkzeuge

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <limits>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "shell/rahmen/rufer.h"
+
+namespace tamrek::werkzeuge {
+
+// A call of a tool that waits for the user's yes or no.
+struct OffenerRuf {
+  Rufer rufer;
+  std::string werkzeug;
+  base::Json argumente;
+  std::string frage;
+  std::function<void(bool ja)> beantwortet = {};  // for a caller that waits itself
+};
+
+// The questions that callers have put to the user. Each is answered once at most, and nobody can guess the
+// mark of another's. The assistant's own stand in its chat, since its work goes on after a restart.
+class Rueckfragen {
+public:
+  using Uhr = std::function<std::chrono::steady_clock::time_point()>;
+  explicit Rueckfragen(Uhr uhr = std::chrono::steady_clock::now) : uhr_(std::move(uhr)) {}
+
+  // The mark of the new question; none when callers of this kind have so many open already.
+  std::optional<std::string> stellen(OffenerRuf ruf, size_t hoechstens = std::numeric_limits<size_t>::max());
+  // Takes the call out, whatever the answer is. None: answered before, withdrawn or too old.
+  std::optional<OffenerRuf> herausnehmen(Ruferart art, const std::string& marke);
+  // In the order in which they were asked.
+  std::vector<std::pair<std::string, OffenerRuf>> offene(Ruferart art) const;
+  void zurueckziehen(Ruferart art);  // all of them; who waits gets a no
+
+private:
+  struct Eintrag {
+    OffenerRuf ruf;
+    std::chrono::steady_clock::time_point gestellt;
+    uint64_t nummer = 0;
+  };
+
+  const Uhr uhr_;
+  mutable std::mutex mutex_;
+  std::map<std::string, Eintrag> offene_;  // by mark
+  uint64_t gestellte_ = 0;
+};
+
+}  // namespace tamrek::werkzeuge

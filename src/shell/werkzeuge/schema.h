@@ -1,0 +1,43 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+// How tools say what arguments they take, whoever offers them.
+//
+//   schema_aus({muss(text("frage", "Suchwörter")), konto, sonst(grenze, "20")})
+namespace tamrek::werkzeuge {
+
+struct Argument {
+  std::string_view name;
+  std::string_view schema;  // what is said about the value: members of a JSON object
+  std::string_view beschreibung = "";
+  std::string_view standard = "";  // as JSON
+  bool noetig = false;
+};
+
+constexpr Argument text(std::string_view name, std::string_view beschreibung = "") {
+  return {name, R"("type":"string")", beschreibung};
+}
+constexpr Argument zahl(std::string_view name, std::string_view beschreibung = "") {
+  return {name, R"("type":"integer")", beschreibung};
+}
+constexpr Argument ja_nein(std::string_view name, std::string_view beschreibung = "") {
+  return {name, R"("type":"boolean")", beschreibung};
+}
+constexpr Argument texte(std::string_view name, std::string_view beschreibung = "") {
+  return {name, R"("type":"array","items":{"type":"string"})", beschreibung};
+}
+constexpr Argument muss(Argument argument) {
+  argument.noetig = true;
+  return argument;
+}
+constexpr Argument sonst(Argument argument, std::string_view standard) {
+  argument.standard = standard;
+  return argument;
+}
+
+std::string schema_aus(const std::vector<Argument>& argumente);  // JSON Schema, in the order given
+
+}  // namespace tamrek::werkzeuge

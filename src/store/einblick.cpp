@@ -1,0 +1,90 @@
+#include "store/einblick.h"
+
+#include <array>
+
+#include "store/datenbank.h"
+
+namespace tamrek_store {
+
+namespace {
+
+// By account and id, in the order of Eintragsart.
+constexpr std::array<Sql, 8> titel_sql = {
+    "SELECT name FROM folders WHERE account=? AND id=?",
+    "SELECT subject || ' (' || from_email || ')' FROM messages WHERE account=? AND id=?",
+    "SELECT titel FROM termine WHERE account=? AND id=?",
+    "SELECT name FROM kontakte WHERE account=? AND id=?",
+    "SELECT titel FROM aufgaben WHERE account=? AND id=?",
+    "SELECT name FROM aufgabenordner WHERE account=? AND id=?",
+    "SELECT titel FROM notizen WHERE account=? AND id=?",
+    "SELECT name FROM notizordner WHERE account=? AND id=?"};
+
+struct Quelle {
+  Eintragsart art;
+  Sql orte;  // all since parameter 1
+  Sql kurzfassung;
+};
+constexpr Quelle quellen[] = {
+    {Eintragsart::mail,
+     "SELECT m.account,m.id FROM messages m JOIN folders f ON f.account=m.account AND f.id=m.folder WHERE "
+     "m.received_at>=?1 AND lower(f.role) NOT IN "
+     "('drafts','sent','trash','junk','deleted','outbox','spam') ORDER BY m.received_at,m.id",
+     "SELECT subject,printf('Von: %s; Empfang: %d; Inhalt: "
+     "%s',from_email,received_at,substr(coalesce(body_text,''),1,6000)) FROM messages WHERE account=? AND "
+     "id=?"},
+    {Eintragsart::termin, "SELECT account,id FROM termine WHERE ?1>=0",
+     "SELECT titel,printf('Beginn: %d; Ende: %d; Ort: %s',beginn_ms,ende_ms,ort) FROM termine WHERE "
+     "account=? AND id=?"},
+    {Eintragsart::aufgabe, "SELECT account,id FROM aufgaben WHERE ?1>=0",
+     "SELECT titel,printf('Fällig: %d; Erledigt: %d',faellig_ms,erledigt) FROM aufgaben WHERE account=? AND "
+     "id=?"},
+    {Eintragsart::notiz, "SELECT account,id FROM notizen WHERE ?1>=0",
+     "SELECT titel,substr(text,1,12000) FROM notizen WHERE account=? AND id=?"},
+};
+
+const Quelle* quelle(Eintragsart art) {
+  for (const Quelle& jede : quellen)
+    if (jede.art == art) return &jede;
+  return nullptr;
+}
+
+}  // namespace
+
+Einblick::Einblick(std::unique_ptr<Datenbank> db) : db_(std::move(db)) {}
+Einblick::Einblick(Einblick&&) noexcept = default;
+Einblick::~Einblick() = default;
+
+Result<Einblick> Einblick::oeffnen(const std::filesystem::path& datenverzeichnis) {
+  return Einblick(TRY(Datenbank::open_readonly(datenverzeichnis / "tamrek.db")));
+}
+
+Result<std::optional<std::string>> Einblick::titel(Eintragsart art, std::string_view konto,
+                                                   std::string_view kennung) {
+  return db_->first<std::string>(titel_sql.at(static_cast<size_t>(art)), konto, kennung);
+}
+
+Result<std::optional<std::string>> Einblick::gleiche_aufgabe(std::string_view konto, std::string_view quelle,
+                                                             std::string_view titel) {
+  return db_->first<std::string>(
+      "SELECT id FROM aufgaben WHERE account=?1 AND ((?2<>'' AND quelle_nachricht=?2) OR "
+      "lower(trim(titel))=lower(trim(?3))) LIMIT 1",
+      konto, quelle, titel);
+}
+
+Result<std::vector<std::string>> Einblick::konten() {
+  return db_->all<std::string>("SELECT id FROM accounts");
+}
+
+Result<std::vector<Ort>> Einblick::orte(Eintragsart art, int64_t seit) {
+  const Quelle* gefunden = quelle(art);
+  if (!gefunden) return {};
+  return db_->all<Ort>(gefunden->orte, seit);
+}
+
+Result<std::optional<Kurzfassung>> Einblick::kurzfassung(Eintragsart art, const Ort& ort) {
+  const Quelle* gefunden = quelle(art);
+  if (!gefunden) return std::nullopt;
+  return db_->first<Kurzfassung>(gefunden->kurzfassung, ort.konto, ort.kennung);
+}
+
+}  // namespace tamrek_store

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/record.h"
+#include "store/fehler.h"
+
+namespace tamrek_store {
+
+class Datenbank;
+
+// What an id can stand for.
+enum class Eintragsart { ordner, mail, termin, kontakt, aufgabe, aufgabenordner, notiz, notizordner };
+ENUM_TEXTS(Eintragsart, ordner, mail, termin, kontakt, aufgabe, aufgabenordner, notiz, notizordner)
+
+struct Ort {
+  std::string konto, kennung;
+  auto operator<=>(const Ort&) const = default;
+  FIELDS(konto, kennung)
+};
+
+// An entry in a few words, for a model.
+struct Kurzfassung {
+  std::string titel, inhalt;
+  FIELDS(titel, inhalt)
+};
+
+// A look at single entries of tamrek.db for those who work beside the mailboxes, as the assistant does. It
+// neither changes nor creates the file. One thread uses an object.
+class Einblick {
+public:
+  static Result<Einblick> oeffnen(const std::filesystem::path& datenverzeichnis);
+  Einblick(Einblick&&) noexcept;
+  ~Einblick();
+
+  // What a user knows the entry by; none when there is no such entry.
+  Result<std::optional<std::string>> titel(Eintragsart art, std::string_view konto, std::string_view kennung);
+  // The open or finished task that comes from the same mail or has the same title.
+  Result<std::optional<std::string>> gleiche_aufgabe(std::string_view konto, std::string_view quelle,
+                                                     std::string_view titel);
+
+  Result<std::vector<std::string>> konten();
+  // Received mail since that time, or all entries of another kind.
+  Result<std::vector<Ort>> orte(Eintragsart art, int64_t seit);
+  Result<std::optional<Kurzfassung>> kurzfassung(Eintragsart art, const Ort& ort);
+
+private:
+  explicit Einblick(std::unique_ptr<Datenbank> db);
+  std::unique_ptr<Datenbank> db_;
+};
+
+}  // namespace tamrek_store
