@@ -38,14 +38,30 @@ struct TerminEingabe {
   DEFAULTED(teilnehmer)
 };
 
+// The same of a contact and of a task.
+struct Kontaktblick {
+  std::string name;
+  std::vector<std::string> adressen, telefone;
+  std::optional<std::string> firma;
+  std::optional<tamrek_core::Anschrift> anschrift;
+  FIELDS(name, firma, adressen, telefone, anschrift)
+};
+struct Aufgabenblick {
+  std::string titel;
+  std::optional<int64_t> faelligMs;
+  bool erledigt = false;
+  FIELDS(titel, faelligMs, erledigt)
+};
+
 struct KontaktEingabe {
   std::optional<std::string> id;
   std::string name;
   std::vector<std::string> adressen, telefone;
   std::optional<std::string> firma;
   std::optional<tamrek_core::Anschrift> anschrift;
-  std::optional<std::string> ordner;  // only for a new contact
-  FIELDS(id, name, firma, adressen, telefone, anschrift, ordner)
+  std::optional<std::string> ordner;   // only for a new contact
+  std::optional<Kontaktblick> vorher;  // none: as it is stored here
+  FIELDS(id, name, firma, adressen, telefone, anschrift, ordner, vorher)
 };
 
 struct AufgabeEingabe {
@@ -55,7 +71,8 @@ struct AufgabeEingabe {
   bool erledigt = false;
   std::optional<std::string> quelle;  // the message it was made from; none keeps the stored one
   std::optional<std::string> ordner;  // none keeps the stored one
-  FIELDS(id, titel, faelligMs, erledigt, quelle, ordner)
+  std::optional<Aufgabenblick> vorher;
+  FIELDS(id, titel, faelligMs, erledigt, quelle, ordner, vorher)
 };
 
 struct NotizEingabe {

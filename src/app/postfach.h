@@ -98,6 +98,9 @@ public:
 private:
   // For storing what became of an entry; an error when the mailbox was removed meanwhile.
   ApiResult<tamrek_sync::Absprache::Schreibrecht> eingriff(std::initializer_list<std::string_view> ids);
+  ApiResult<tamrek_core::Note> notiz_aendern(tamrek_core::Backend& backend,
+                                             const std::optional<tamrek_core::Note>& bisher,
+                                             const tamrek_core::Note& notiz);
   // For tasks and notes, by their record.
   template <class T>
   ApiResult<std::string> ablegen(const std::string& id, const std::string& ordner);

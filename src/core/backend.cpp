@@ -5,6 +5,10 @@ namespace tamrek_core {
 
 namespace {
 
+constexpr const char *keine_aufgaben = "Dieses Postfach kann keine Aufgaben schreiben.",
+                     *keine_termine = "Dieses Postfach kann keine Termine schreiben.",
+                     *keine_kontakte = "Dieses Postfach kann keine Kontakte schreiben.";
+
 std::unexpected<Error> unsupported(const char* text) {
   return std::unexpected(Error::unsupported(text));
 }
@@ -64,8 +68,11 @@ Result<void> Backend::einladung_beantworten(const ItemId&, Einladungsantwort,
 Result<std::vector<Task>> Backend::tasks() {
   return {};
 }
-Result<TaskId> Backend::task_save(const Task&) {
-  return unsupported("Dieses Postfach kann keine Aufgaben schreiben.");
+Result<TaskId> Backend::task_create(const Task&, const Neuanlage&) {
+  return unsupported(keine_aufgaben);
+}
+Result<Task> Backend::task_save(const Task&, const Task&) {
+  return unsupported(keine_aufgaben);
 }
 Result<void> Backend::task_delete(const Task&) {
   return unsupported("Dieses Postfach kann keine Aufgaben loeschen.");
@@ -86,7 +93,13 @@ Result<TaskId> Backend::task_move(const Task&, const CollectionId&) {
 Result<std::vector<Note>> Backend::notes() {
   return {};
 }
-Result<ItemId> Backend::note_save(const Note&) {
+Result<std::optional<Note>> Backend::note_by_id(const ItemId&) {
+  return keine_notizen();
+}
+Result<ItemId> Backend::note_create(const Note&, const Neuanlage&) {
+  return keine_notizen();
+}
+Result<ItemId> Backend::note_save(const Note&, const Note&) {
   return keine_notizen();
 }
 Result<void> Backend::note_delete(const ItemId&) {
@@ -105,8 +118,11 @@ Result<ItemId> Backend::note_move(const Note&, const CollectionId&) {
   return unsupported("Dieses Postfach kann Notizen nicht verschieben.");
 }
 
-Result<ItemId> Backend::event_save(const CalendarEvent&) {
-  return unsupported("Dieses Postfach kann keine Termine schreiben.");
+Result<ItemId> Backend::event_create(const CalendarEvent&, const Neuanlage&) {
+  return unsupported(keine_termine);
+}
+Result<CalendarEvent> Backend::event_save(const CalendarEvent&, const CalendarEvent&) {
+  return unsupported(keine_termine);
 }
 Result<std::optional<CalendarEvent>> Backend::event_by_id(const ItemId&) {
   return unsupported("Dieses Postfach kann keinen einzelnen Termin nachschlagen.");
@@ -118,8 +134,11 @@ Result<void> Backend::event_delete(const ItemId&) {
 Result<std::vector<Sammelordner>> Backend::contact_folders() {
   return {};
 }
-Result<ItemId> Backend::contact_save(const Contact&) {
-  return unsupported("Dieses Postfach kann keine Kontakte schreiben.");
+Result<ItemId> Backend::contact_create(const Contact&, const Neuanlage&) {
+  return unsupported(keine_kontakte);
+}
+Result<Contact> Backend::contact_save(const Contact&, const Contact&) {
+  return unsupported(keine_kontakte);
 }
 Result<void> Backend::contact_delete(const ItemId&, const CollectionId&) {
   return unsupported("Dieses Postfach kann keine Kontakte loeschen.");

@@ -7,6 +7,7 @@
 #include "core/auftrag.h"
 #include "core/fehler.h"
 #include "core/modell.h"
+#include "core/neuanlagen.h"
 
 namespace tamrek_core {
 
@@ -24,6 +25,10 @@ struct AnhangInhalt {
 
 // A mailbox provider. Operations block, may run at the same time on one object, never throw, retry nothing
 // and never wait for ever. What a provider does not offer answers as the bodies in backend.cpp do.
+//
+// Appointments, contacts, tasks and notes are made by …_create, at most once for each mark. The …_save of
+// appointments, contacts and tasks changes at the provider only what differs from `vorher`, which is what the
+// user saw, and answers the entry as it is there now (core/zusammenfuehren.h).
 class Backend {
 public:
   virtual ~Backend() = default;
@@ -62,8 +67,8 @@ public:
                                              const std::optional<std::string>& kommentar, bool senden);
 
   virtual Result<std::vector<Task>> tasks();
-  virtual Result<TaskId> task_save(
-      const Task& task);  // an empty id creates; the result is the id from now on
+  virtual Result<TaskId> task_create(const Task& task, const Neuanlage& anlage);
+  virtual Result<Task> task_save(const Task& task, const Task& vorher);
   virtual Result<void> task_delete(const Task& task);
   virtual Result<std::vector<Sammelordner>> task_folders();
   virtual Result<Sammelordner> task_folder_create(const std::string& name);
@@ -71,19 +76,23 @@ public:
   virtual Result<TaskId> task_move(const Task& task, const CollectionId& target);
 
   virtual Result<std::vector<Note>> notes();
-  virtual Result<ItemId> note_save(const Note& note);
+  virtual Result<std::optional<Note>> note_by_id(const ItemId& note);
+  virtual Result<ItemId> note_create(const Note& note, const Neuanlage& anlage);
+  virtual Result<ItemId> note_save(const Note& note, const Note& jetzt);  // `jetzt`: as it is there
   virtual Result<void> note_delete(const ItemId& note);
   virtual Result<std::vector<Sammelordner>> note_folders();
   virtual Result<Sammelordner> note_folder_create(const std::string& name);
   virtual Result<void> note_folder_delete(const CollectionId& folder);
   virtual Result<ItemId> note_move(const Note& note, const CollectionId& target);
 
-  virtual Result<ItemId> event_save(const CalendarEvent& event);
+  virtual Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage);
+  virtual Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher);
   virtual Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event);
   virtual Result<void> event_delete(const ItemId& event);
 
   virtual Result<std::vector<Sammelordner>> contact_folders();
-  virtual Result<ItemId> contact_save(const Contact& contact);
+  virtual Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage);
+  virtual Result<Contact> contact_save(const Contact& contact, const Contact& vorher);
   virtual Result<void> contact_delete(const ItemId& contact, const CollectionId& folder);
   virtual Result<ItemId> contact_move(const ItemId& contact, const CollectionId& from,
                                       const CollectionId& to);

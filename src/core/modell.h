@@ -136,6 +136,8 @@ struct CalendarEvent {
   std::optional<std::string> wiederholung;  // RRULE text, see core/wiederholung.h
   Extensions extensions;
   std::optional<std::string> nachricht;  // the event's own text, plain
+  FIELDS(id, account, collection, titel, beginn_ms, ende_ms, ganztaegig, ort, organisator, teilnehmer,
+         wiederholung, extensions, nachricht)
   bool operator==(const CalendarEvent&) const = default;
 };
 

@@ -1,5 +1,6 @@
 #include "base/try.h"
 #include "core/zeit.h"
+#include "core/zusammenfuehren.h"
 #include "ews/dienst.h"
 #include "ews/ews.h"
 
@@ -22,11 +23,12 @@ std::string tag(int64_t ms) {
   return zeit::iso_aus_zeit(ms).substr(0, 10);
 }
 
-// What differs from `alt`, in the order that Exchange demands.
-std::vector<Feldwert> werte(const Task& neu, const Task* alt) {
+// What a new task says, or what differs from `alt`, in the order that Exchange demands.
+std::vector<Feldwert> werte(const Task& neu, const Task* alt, std::string_view marke = {}) {
   std::vector<Feldwert> werte;
   if (!alt || neu.title != alt->title)
     werte.push_back({"item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", neu.title)});
+  if (!marke.empty()) werte.push_back({sendemarke, sendemarke.wert(marke)});
   if (neu.due_at && !(alt && alt->due_at && tag(*neu.due_at) == tag(*alt->due_at)))
     werte.push_back({"task:DueDate", xml::stueck("<t:DueDate>{}T00:00:00Z</t:DueDate>", tag(*neu.due_at))});
   if (!neu.due_at && alt && alt->due_at) werte.push_back({"task:DueDate", {}});
@@ -56,24 +58,28 @@ Result<std::vector<Task>> EwsBackend::tasks() {
   return alle;
 }
 
-Result<TaskId> EwsBackend::task_save(const Task& task) {
-  if (task.id.empty()) {
-    xml::Stueck inhalt;
-    for (const Feldwert& wert : werte(task, nullptr)) inhalt += wert.element;
-    const auto id = TRY(dienst_->erstellen(speichern_kontext, {}, dienst_->ordner(task.collection, "tasks"),
-                                           xml::stueck("<t:Task>{}</t:Task>", inhalt)));
-    if (!id)
-      return std::unexpected(Error::protocol("Exchange hat die neue Aufgabe ohne Kennung bestaetigt."));
-    return *id;
-  }
+Result<TaskId> EwsBackend::task_create(const Task& task, const Neuanlage& anlage) {
+  xml::Stueck inhalt;
+  for (const Feldwert& wert : werte(task, nullptr, anlage.marke)) inhalt += wert.element;
+  return anlegen(anlage, {speichern_kontext,
+                          "die neue Aufgabe",
+                          dienst_->ordner(task.collection, "tasks"),
+                          {},
+                          xml::stueck("<t:Task>{}</t:Task>", inhalt)});
+}
+
+Result<Task> EwsBackend::task_save(const Task& task, const Task& vorher) {
   const Stapel gelesen = TRY(dienst_->posten(speichern_kontext, {&task.id, 1}, item_form(felder)));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::weg)
     return std::unexpected(Error::not_found("Aufgabe speichern: ErrorItemNotFound"));
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
-  Task alt;
+  Task alt = task;
+  alt.due_at.reset();
   lesen(felder, *posten.element, alt);
-  return TRY(dienst_->aendern(speichern_kontext, task.id, "Task", werte(task, &alt))).value_or(task.id);
+  Task neu = zusammengefuehrt(vorher, task, alt);
+  neu.id = TRY(dienst_->aendern(speichern_kontext, task.id, "Task", werte(neu, &alt))).value_or(task.id);
+  return neu;
 }
 
 Result<void> EwsBackend::task_delete(const Task& task) {

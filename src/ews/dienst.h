@@ -65,6 +65,12 @@ struct Markiertes {
   std::string stand;  // change key
 };
 
+// A new item, as CreateItem takes it: with the mark among its properties.
+struct Neues {
+  std::string_view kontext, name;  // "Termin speichern", "den neuen Termin"
+  xml::Stueck ordner, attribute, item;
+};
+
 class Dienst {
 public:
   Dienst(std::shared_ptr<Uebergang> uebergang, std::string postfach);

@@ -1,5 +1,6 @@
 #include "ews/ews.h"
 
+#include "base/try.h"
 #include "ews/dienst.h"
 #include "ews/horchen.h"
 
@@ -34,6 +35,22 @@ Capabilities EwsBackend::capabilities() const {
           .ablage_anlegen = true,
           .abwesenheit = true,
           .einladungen = true};
+}
+
+// Whoever got no answer saves again; neither the entry nor its invitations may go out a second time.
+Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues) {
+  const std::lock_guard allein(anlegen_);
+  if (anlage.wiederholt) {
+    const auto frueheres = TRY(zweifel_.suchen(
+        anlage.marke, [&] { return dienst_->markiertes(neues.kontext, anlage.marke, {neues.ordner}); }));
+    if (frueheres) return frueheres->id;
+  }
+  const auto id = TRY(zweifel_.merken(
+      anlage.marke, dienst_->erstellen(neues.kontext, neues.attribute, neues.ordner, neues.item)));
+  if (id) return *id;
+  zweifel_.offen(anlage.marke);
+  return std::unexpected(
+      Error::protocol("Exchange hat " + std::string(neues.name) + " ohne Kennung bestaetigt."));
 }
 
 }  // namespace tamrek_ews

@@ -6,7 +6,6 @@
 
 #include "base/sperre.h"
 #include "core/backend.h"
-#include "core/neuanlagen.h"
 #include "core/sendezweifel.h"
 #include "ews/uebergang.h"
 
@@ -15,6 +14,7 @@ namespace tamrek_ews {
 using namespace tamrek_core;
 
 class Dienst;
+struct Neues;
 struct Abo;
 namespace xml {
 class Stueck;
@@ -77,7 +77,8 @@ public:
   // kalender.cpp
   Result<Terminliste> events(int64_t from_ms, int64_t to_ms) override;
   Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event) override;
-  Result<ItemId> event_save(const CalendarEvent& event) override;
+  Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage) override;
+  Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher) override;
   Result<void> event_delete(const ItemId& event) override;
   Result<void> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
                                      const std::optional<std::string>& kommentar, bool senden) override;
@@ -85,33 +86,37 @@ public:
   // kontakte.cpp
   Result<std::vector<Contact>> contacts() override;
   Result<std::vector<Contact>> contacts_in(const CollectionId& folder) override;
-  Result<ItemId> contact_save(const Contact& contact) override;
+  Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
+  Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
   Result<void> contact_delete(const ItemId& contact, const CollectionId& folder) override;
   Result<ItemId> contact_move(const ItemId& contact, const CollectionId& from,
                               const CollectionId& to) override;
 
   // aufgaben.cpp
   Result<std::vector<Task>> tasks() override;
-  Result<TaskId> task_save(const Task& task) override;
+  Result<TaskId> task_create(const Task& task, const Neuanlage& anlage) override;
+  Result<Task> task_save(const Task& task, const Task& vorher) override;
   Result<void> task_delete(const Task& task) override;
   Result<TaskId> task_move(const Task& task, const CollectionId& target) override;
 
   // notizen.cpp
   Result<std::vector<Note>> notes() override;
-  Result<ItemId> note_save(const Note& note) override;
+  Result<std::optional<Note>> note_by_id(const ItemId& note) override;
+  Result<ItemId> note_create(const Note& note, const Neuanlage& anlage) override;
+  Result<ItemId> note_save(const Note& note, const Note& jetzt) override;
   Result<void> note_delete(const ItemId& note) override;
   Result<ItemId> note_move(const Note& note, const CollectionId& target) override;
 
 private:
-  Result<ItemId> termin_anlegen(const CalendarEvent& event, const xml::Stueck& serie);
+  Result<ItemId> anlegen(const Neuanlage& anlage, const Neues& neues);
 
   EwsBackend(std::shared_ptr<Uebergang> uebergang, std::string postfach, Einstellungen einstellungen);
 
   std::unique_ptr<Dienst> dienst_;
   Einstellungen einstellungen_;
-  std::mutex senden_;  // one send or draft at a time, so that the search for its mark can be trusted
+  // One send or draft at a time, and one new entry, so that the search for its mark can be trusted.
+  std::mutex senden_, anlegen_;
   Sendezweifel zweifel_;
-  Neuanlagen neuanlagen_;
   std::unique_ptr<base::Sperre<Abo>> abo_;
 };
 

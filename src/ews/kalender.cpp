@@ -7,6 +7,7 @@
 #include "core/texte.h"
 #include "core/zeit.h"
 #include "core/zeitzone.h"
+#include "core/zusammenfuehren.h"
 #include "ews/dienst.h"
 #include "ews/ews.h"
 #include "ews/lesen.h"
@@ -215,6 +216,18 @@ Result<Zustand> zustand(const Dienst& dienst, const Zeitzone& zone, std::string_
                  eigene ? "SendToAllAndSaveCopy" : "SendToNone"};
 }
 
+// The element for the event's series; empty when it has none.
+Result<xml::Stueck> serie_von(const CalendarEvent& event, const Zeitzone& zone) {
+  const std::string text = event.wiederholung.value_or("");
+  if (base::blank(text)) return xml::Stueck();
+  const int64_t beginn = event.ganztaegig ? zone.tagesbeginn(event.beginn_ms) : event.beginn_ms;
+  const auto gelesen = Wiederholung::aus_rrule(text);
+  auto geschrieben = gelesen ? serie_schreiben(*gelesen, zone.datum(beginn)) : std::nullopt;
+  if (!geschrieben)
+    return std::unexpected(Error::unsupported("Diese Wiederholung kann QXV Vemra nicht schreiben: " + text));
+  return std::move(*geschrieben);
+}
+
 }  // namespace
 
 Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
@@ -265,66 +278,37 @@ Result<std::optional<CalendarEvent>> EwsBackend::event_by_id(const ItemId& event
   return std::move(einer.front());
 }
 
-// Whoever got no answer saves again; the appointment and its invitations must not go out a second time.
-Result<ItemId> EwsBackend::termin_anlegen(const CalendarEvent& event, const xml::Stueck& serie) {
-  const auto [marke, wiederholt] = neuanlagen_.beginnen(event);
-  const xml::Stueck kalender = dienst_->ordner(event.collection, "calendar");
-  std::optional<ItemId> id;
-  if (wiederholt) {
-    const auto frueherer = TRY(
-        zweifel_.suchen(marke, [&] { return dienst_->markiertes(speichern_kontext, marke, {kalender}); }));
-    if (frueherer) id = frueherer->id;
-  }
-  if (!id) {
-    const xml::Stueck gaeste = eingeladene(event);
-    xml::Stueck termin;
-    for (const Feldwert& wert :
-         werte(event, nullptr, gaeste, serie, Zeitzone(einstellungen_.zeitzone), marke))
-      termin += wert.element;
-    id = TRY(zweifel_.merken(
-        marke, dienst_->erstellen(speichern_kontext,
-                                  xml::stueck(R"( SendMeetingInvitations="{}")",
-                                              gaeste.leer() ? "SendToNone" : "SendToAllAndSaveCopy"),
-                                  kalender, xml::stueck("<t:CalendarItem>{}</t:CalendarItem>", termin))));
-  }
-  if (!id) {
-    zweifel_.offen(marke);
-    return std::unexpected(Error::protocol("Exchange hat den neuen Termin ohne Kennung bestaetigt."));
-  }
-  neuanlagen_.geklaert(marke);
-  return *id;
+Result<ItemId> EwsBackend::event_create(const CalendarEvent& event, const Neuanlage& anlage) {
+  const Zeitzone zone(einstellungen_.zeitzone);
+  const xml::Stueck gaeste = eingeladene(event);
+  xml::Stueck termin;
+  for (const Feldwert& wert : werte(event, nullptr, gaeste, TRY(serie_von(event, zone)), zone, anlage.marke))
+    termin += wert.element;
+  return anlegen(
+      anlage,
+      {speichern_kontext, "den neuen Termin", dienst_->ordner(event.collection, "calendar"),
+       xml::stueck(R"( SendMeetingInvitations="{}")", gaeste.leer() ? "SendToNone" : "SendToAllAndSaveCopy"),
+       xml::stueck("<t:CalendarItem>{}</t:CalendarItem>", termin)});
 }
 
-Result<ItemId> EwsBackend::event_save(const CalendarEvent& event) {
+Result<CalendarEvent> EwsBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher) {
   const Zeitzone zone(einstellungen_.zeitzone);
-  const auto regel = [&](const CalendarEvent& von) -> std::optional<xml::Stueck> {
-    const auto gelesen = Wiederholung::aus_rrule(von.wiederholung.value_or(""));
-    const int64_t beginn = von.ganztaegig ? zone.tagesbeginn(von.beginn_ms) : von.beginn_ms;
-    return gelesen ? serie_schreiben(*gelesen, zone.datum(beginn)) : std::nullopt;
-  };
-  xml::Stueck serie;
-  if (const std::string text = event.wiederholung.value_or(""); !base::blank(text)) {
-    auto geschrieben = regel(event);
-    if (!geschrieben)
-      return std::unexpected(
-          Error::unsupported("Diese Wiederholung kann QXV Vemra nicht schreiben: " + text));
-    serie = std::move(*geschrieben);
-  }
-
-  if (event.id.empty()) return termin_anlegen(event, serie);
-
   const Zustand stand = TRY(zustand(*dienst_, zone, speichern_kontext, event.id));
   if (!stand.termin) return std::unexpected(Error::not_found("Termin speichern: ErrorItemNotFound"));
-  if (stand.teil_einer_serie && !serie.leer())
+  CalendarEvent neu = zusammengefuehrt(vorher, event, *stand.termin);
+  xml::Stueck regel = TRY(serie_von(neu, zone));
+  if (stand.teil_einer_serie && !regel.leer())
     return std::unexpected(
         Error::unsupported("Ein einzelner Termin einer Serie kann keine eigene Wiederholung bekommen."));
   // Writing a series' rule undoes all changes of its single appointments, so an unchanged one stays away.
-  if (const auto bisher = regel(*stand.termin); bisher && bisher->text() == serie.text()) serie = {};
+  if (const auto bisher = serie_von(*stand.termin, zone); bisher && bisher->text() == regel.text())
+    regel = {};
   // The guests of an existing appointment are never changed.
-  const auto id = TRY(dienst_->aendern(
-      speichern_kontext, event.id, "CalendarItem", werte(event, &*stand.termin, {}, serie, zone),
-      xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", stand.benachrichtigen)));
-  return id.value_or(event.id);
+  neu.id = TRY(dienst_->aendern(
+                   speichern_kontext, event.id, "CalendarItem", werte(neu, &*stand.termin, {}, regel, zone),
+                   xml::stueck(R"( SendMeetingInvitationsOrCancellations="{}")", stand.benachrichtigen)))
+               .value_or(event.id);
+  return neu;
 }
 
 Result<void> EwsBackend::event_delete(const ItemId& event) {

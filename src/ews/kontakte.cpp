@@ -2,6 +2,7 @@
 
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/zusammenfuehren.h"
 #include "ews/dienst.h"
 #include "ews/ews.h"
 
@@ -193,8 +194,8 @@ void anschrift_aendern(const xml::Element& kontakt, const std::optional<Anschrif
   if (neu) setzen(*neu);
 }
 
-xml::Stueck neuer_kontakt(const Contact& kontakt) {
-  xml::Stueck inhalt;
+xml::Stueck neuer_kontakt(const Contact& kontakt, std::string_view marke) {
+  xml::Stueck inhalt = sendemarke.wert(marke);
   if (const std::string name = getrimmt(kontakt.display_name); !name.empty())
     inhalt += xml::stueck("<t:FileAs>{}</t:FileAs><t:DisplayName>{}</t:DisplayName>", name, name);
   if (const std::string firma = getrimmt(kontakt.organization.value_or("")); !firma.empty())
@@ -239,22 +240,22 @@ Result<std::vector<Contact>> EwsBackend::contacts_in(const CollectionId& folder)
   return alle;
 }
 
-Result<ItemId> EwsBackend::contact_save(const Contact& contact) {
-  if (contact.id.empty()) {
-    const auto id =
-        TRY(dienst_->erstellen(speichern_kontext, {}, dienst_->ordner(contact.collection, "contacts"),
-                               xml::stueck("<t:Contact>{}</t:Contact>", neuer_kontakt(contact))));
-    if (!id)
-      return std::unexpected(Error::protocol("Exchange hat den neuen Kontakt ohne Kennung bestaetigt."));
-    return *id;
-  }
+Result<ItemId> EwsBackend::contact_create(const Contact& contact, const Neuanlage& anlage) {
+  return anlegen(anlage, {speichern_kontext,
+                          "den neuen Kontakt",
+                          dienst_->ordner(contact.collection, "contacts"),
+                          {},
+                          xml::stueck("<t:Contact>{}</t:Contact>", neuer_kontakt(contact, anlage.marke))});
+}
 
+Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& vorher) {
   const Stapel gelesen = TRY(dienst_->posten(speichern_kontext, {&contact.id, 1}, form()));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::weg)
     return std::unexpected(Error::not_found("Kontakt speichern: ErrorItemNotFound"));
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   const Contact alt = kontakt_lesen(*dienst_, contact.id, *posten.element);
+  Contact neu = zusammengefuehrt(vorher, contact, alt);
 
   // Only what differs, so that everything the record cannot hold survives.
   std::vector<Feldwert> werte;
@@ -262,18 +263,19 @@ Result<ItemId> EwsBackend::contact_save(const Contact& contact) {
     werte.push_back(
         {feld, wert.empty() ? xml::Stueck() : xml::stueck("<t:{}>{}</t:{}>", element, wert, element)});
   };
-  if (const std::string name = getrimmt(contact.display_name); name != alt.display_name) {
+  if (const std::string name = getrimmt(neu.display_name); name != alt.display_name) {
     text("contacts:DisplayName", "DisplayName", name);
     text("contacts:FileAs", "FileAs", name);
   }
-  if (const std::string firma = getrimmt(contact.organization.value_or(""));
+  if (const std::string firma = getrimmt(neu.organization.value_or(""));
       firma != getrimmt(alt.organization.value_or("")))
     text("contacts:CompanyName", "CompanyName", firma);
-  TRY(plaetze_aendern(email_plaetze, *posten.element, alt.emails, bereinigt(contact.emails), werte));
-  TRY(plaetze_aendern(telefon_plaetze, *posten.element, alt.phones, bereinigt(contact.phones), werte));
-  anschrift_aendern(*posten.element, alt.address,
-                    contact.address ? contact.address->gefuellt() : std::nullopt, werte);
-  return TRY(dienst_->aendern(speichern_kontext, contact.id, "Contact", werte)).value_or(contact.id);
+  TRY(plaetze_aendern(email_plaetze, *posten.element, alt.emails, bereinigt(neu.emails), werte));
+  TRY(plaetze_aendern(telefon_plaetze, *posten.element, alt.phones, bereinigt(neu.phones), werte));
+  anschrift_aendern(*posten.element, alt.address, neu.address ? neu.address->gefuellt() : std::nullopt,
+                    werte);
+  neu.id = TRY(dienst_->aendern(speichern_kontext, contact.id, "Contact", werte)).value_or(contact.id);
+  return neu;
 }
 
 Result<void> EwsBackend::contact_delete(const ItemId& contact, const CollectionId&) {

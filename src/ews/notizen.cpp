@@ -27,6 +27,17 @@ constexpr Lesefeld<Note> felder[] = {
      [](auto& e, auto& n) { n.updated_at = zeit_lesen(e.kind("LastModifiedTime").text()).value_or(0); }},
 };
 
+std::vector<Feldwert> werte(const Note& note, const Note* alt) {
+  std::vector<Feldwert> werte;
+  if (!alt || note.title != alt->title)
+    werte.push_back({"item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", note.title)});
+  const bool html = !note.html.empty();
+  if (!alt || note.body != alt->body || note.html != alt->html)
+    werte.push_back({"item:Body", xml::stueck(R"(<t:Body BodyType="{}">{}</t:Body>)", html ? "HTML" : "Text",
+                                              html ? note.html : note.body)});
+  return werte;
+}
+
 }  // namespace
 
 Result<std::vector<Note>> EwsBackend::notes() {
@@ -49,23 +60,31 @@ Result<std::vector<Note>> EwsBackend::notes() {
   return alle;
 }
 
-Result<ItemId> EwsBackend::note_save(const Note& note) {
-  const bool html = !note.html.empty();
-  const std::vector<Feldwert> werte = {
-      {"item:Subject", xml::stueck("<t:Subject>{}</t:Subject>", note.title)},
-      {"item:Body", xml::stueck(R"(<t:Body BodyType="{}">{}</t:Body>)", html ? "HTML" : "Text",
-                                html ? note.html : note.body)}};
-  if (!note.id.empty())
-    return TRY(dienst_->aendern(speichern_kontext, note.id, "Message", werte)).value_or(note.id);
+Result<std::optional<Note>> EwsBackend::note_by_id(const ItemId& note) {
+  const Stapel gelesen =
+      TRY(dienst_->posten(speichern_kontext, {&note, 1}, item_form(felder, "Best", {"item:ParentFolderId"})));
+  const Posten& posten = gelesen.posten.front();
+  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
+  if (posten.stand == Posten::Stand::weg) return std::nullopt;
+  Note notiz;
+  notiz.id = note;
+  notiz.account = dienst_->postfach();
+  notiz.collection = posten.element->kind("ParentFolderId").attribut("Id");
+  lesen(felder, *posten.element, notiz);
+  return notiz;
+}
 
+Result<ItemId> EwsBackend::note_create(const Note& note, const Neuanlage& anlage) {
   xml::Stueck inhalt = xml::stueck("<t:ItemClass>IPM.StickyNote</t:ItemClass>");
-  for (const Feldwert& wert : werte) inhalt += wert.element;
-  const auto id = TRY(dienst_->erstellen(speichern_kontext, xml::stueck(R"( MessageDisposition="SaveOnly")"),
-                                         dienst_->ordner(note.collection, "notes"),
-                                         xml::stueck("<t:Message>{}</t:Message>", inhalt)));
-  if (!id)
-    return std::unexpected(Error::protocol("Exchange hat die gespeicherte Notiz ohne Kennung bestätigt."));
-  return *id;
+  for (const Feldwert& wert : werte(note, nullptr)) inhalt += wert.element;
+  inhalt += sendemarke.wert(anlage.marke);
+  return anlegen(anlage, {speichern_kontext, "die neue Notiz", dienst_->ordner(note.collection, "notes"),
+                          xml::stueck(R"( MessageDisposition="SaveOnly")"),
+                          xml::stueck("<t:Message>{}</t:Message>", inhalt)});
+}
+
+Result<ItemId> EwsBackend::note_save(const Note& note, const Note& jetzt) {
+  return TRY(dienst_->aendern(speichern_kontext, note.id, "Message", werte(note, &jetzt))).value_or(note.id);
 }
 
 Result<void> EwsBackend::note_delete(const ItemId& note) {

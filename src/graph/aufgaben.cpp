@@ -3,6 +3,7 @@
 
 #include "base/unicode.h"
 #include "core/zeit.h"
+#include "core/zusammenfuehren.h"
 #include "graph/backend.h"
 #include "graph/modell.h"
 
@@ -12,6 +13,8 @@ namespace tamrek_graph {
 namespace {
 
 constexpr const char* liste_extra = "graph.aufgabenliste";
+// Tasks take no properties of Exchange, but open extensions.
+constexpr const char* markenfeld = "tamrek.neuanlage";
 
 std::optional<Sammelordner> aufgabenliste_aus_json(const Json& json, const AccountId& account) {
   const std::string* id = json["id"].text();
@@ -41,10 +44,14 @@ Result<Task> aufgabe_aus_json(const Json& json, const AccountId& account, const 
   return aufgabe;
 }
 
-Json aufgabe_nach_json(const Task& aufgabe) {
-  Json json = Json::object({{"title", aufgabe.title},
-                            {"status", aufgabe.completed ? "completed" : "notStarted"},
-                            {"dueDateTime", nullptr}});
+// What a new task says, or what differs from `alt`: the service knows more states than done and not done.
+Json aufgabe_nach_json(const Task& aufgabe, const Task* alt) {
+  Json json = Json::object();
+  if (!alt || aufgabe.title != alt->title) json.set("title", aufgabe.title);
+  if (!alt || aufgabe.completed != alt->completed)
+    json.set("status", aufgabe.completed ? "completed" : "notStarted");
+  if (alt && aufgabe.due_at == alt->due_at) return json;
+  json.set("dueDateTime", nullptr);
   if (aufgabe.due_at)
     json.set(
         "dueDateTime",
@@ -123,13 +130,38 @@ Result<CollectionId> GraphBackend::liste_von(const Task& task) {
   return standard == listen.end() ? listen.front().id : standard->id;
 }
 
-Result<TaskId> GraphBackend::task_save(const Task& task) {
+Result<TaskId> GraphBackend::task_create(const Task& task, const Neuanlage& anlage) {
   const CollectionId liste = TRY(liste_von(task));
-  const Json antwort = TRY(zugang_.schreiben(task.id.empty() ? "POST" : "PATCH", aufgabenpfad(liste, task.id),
-                                             aufgabe_nach_json(task)));
-  if (auto id = kennung(antwort)) return std::move(*id);
-  if (!task.id.empty()) return task.id;
-  return std::unexpected(Error::protocol("Graph hat die neue Aufgabe ohne Kennung bestaetigt."));
+  Json json = aufgabe_nach_json(task, nullptr);
+  json.set("extensions", Json::list({Json::object({{"@odata.type", "microsoft.graph.openTypeExtension"},
+                                                   {"extensionName", markenfeld},
+                                                   {"marke", anlage.marke}})}));
+  return anlegen(anlage, aufgabenpfad(liste), json, "die neue Aufgabe",
+                 [&] { return markierte_aufgabe(liste, task.title, anlage.marke); });
+}
+
+// Lists don't show the marks, so those are asked for that could be it.
+Result<std::optional<TaskId>> GraphBackend::markierte_aufgabe(const CollectionId& liste,
+                                                              const std::string& titel,
+                                                              const std::string& marke) const {
+  for (const Task& aufgabe : TRY(aufgaben(liste))) {
+    if (base::trim(aufgabe.title) != base::trim(titel)) continue;
+    const auto zusatz = zugang_.hole(aufgabenpfad(liste, aufgabe.id) + "/extensions/" + markenfeld);
+    if (zusatz && (*zusatz)["marke"].text_or() == marke) return aufgabe.id;
+    if (!zusatz && zusatz.error().kind() != ErrorKind::NotFound) return std::unexpected(zusatz.error());
+  }
+  return std::nullopt;
+}
+
+Result<Task> GraphBackend::task_save(const Task& task, const Task& vorher) {
+  const CollectionId liste = TRY(liste_von(task));
+  const std::string pfad = aufgabenpfad(liste, task.id);
+  const Task alt = TRY(aufgabe_aus_json(TRY(zugang_.hole(pfad)), konto_, liste));
+  Task neu = zusammengefuehrt(vorher, task, alt);
+  const Json json = aufgabe_nach_json(neu, &alt);
+  if (!json.members().empty()) TRY(zugang_.schreiben("PATCH", pfad, json));
+  neu.source_message = task.source_message;
+  return neu;
 }
 
 Result<void> GraphBackend::task_delete(const Task& task) {
@@ -159,9 +191,9 @@ Result<TaskId> GraphBackend::task_move(const Task& task, const CollectionId& tar
       teile.emplace_back(sammlung, std::move(teil));
     }
 
-  Json kopie = aufgabe_nach_json(task);
+  Json kopie = Json::object();
   for (const auto& [key, wert] : original.members())
-    if (!ist_vom_dienst(key) && !kopie.find(key)) kopie.set(key, wert);
+    if (!ist_vom_dienst(key)) kopie.set(key, wert);
   const auto neu = kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(target), kopie)));
   if (!neu) return std::unexpected(Error::protocol("Graph hat die neue Aufgabe ohne Kennung bestaetigt."));
   const std::string dort = aufgabenpfad(target, *neu);

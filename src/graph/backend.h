@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -9,7 +10,6 @@
 #include <vector>
 
 #include "core/backend.h"
-#include "core/neuanlagen.h"
 #include "core/sendezweifel.h"
 #include "core/zeitzone.h"
 #include "graph/zugang.h"
@@ -58,7 +58,8 @@ public:
 
   // kalender.cpp
   Result<Terminliste> events(int64_t from_ms, int64_t to_ms) override;
-  Result<ItemId> event_save(const CalendarEvent& event) override;
+  Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage) override;
+  Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher) override;
   Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event) override;
   Result<void> event_delete(const ItemId& event) override;
   Result<void> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
@@ -68,14 +69,16 @@ public:
   Result<std::vector<Contact>> contacts() override;
   Result<std::vector<Contact>> contacts_in(const CollectionId& folder) override;
   Result<std::vector<Sammelordner>> contact_folders() override;
-  Result<ItemId> contact_save(const Contact& contact) override;
+  Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
+  Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
   Result<void> contact_delete(const ItemId& contact, const CollectionId& folder) override;
   Result<ItemId> contact_move(const ItemId& contact, const CollectionId& from,
                               const CollectionId& to) override;
 
   // aufgaben.cpp
   Result<std::vector<Task>> tasks() override;
-  Result<TaskId> task_save(const Task& task) override;
+  Result<TaskId> task_create(const Task& task, const Neuanlage& anlage) override;
+  Result<Task> task_save(const Task& task, const Task& vorher) override;
   Result<void> task_delete(const Task& task) override;
   Result<std::vector<Sammelordner>> task_folders() override;
   Result<Sammelordner> task_folder_create(const std::string& name) override;
@@ -84,10 +87,19 @@ public:
 
   // notizen.cpp; there are no folders of notes
   Result<std::vector<Note>> notes() override;
-  Result<ItemId> note_save(const Note& note) override;
+  Result<std::optional<Note>> note_by_id(const ItemId& note) override;
+  Result<ItemId> note_create(const Note& note, const Neuanlage& anlage) override;
+  Result<ItemId> note_save(const Note& note, const Note& jetzt) override;
   Result<void> note_delete(const ItemId& note) override;
 
 private:
+  // anlegen.cpp
+  using Suche = std::function<Result<std::optional<ItemId>>()>;
+  Result<ItemId> anlegen(const Neuanlage& anlage, const std::string& pfad, const base::Json& json,
+                         std::string_view name, const Suche& frueheres);
+  Result<ItemId> mit_marke_anlegen(const Neuanlage& anlage, const std::string& pfad, base::Json json,
+                                   std::string_view name);
+
   // nachrichten.cpp
   Result<ChangeBatch> seite(const CollectionId& collection, const SyncRequest& request) const;
   Result<std::map<FolderId, FolderRole>> rollen(const std::stop_token& stop) const;
@@ -115,13 +127,16 @@ private:
 
   // kalender.cpp
   Result<std::optional<std::string>> standardkalender() const;
-  Result<ItemId> termin_anlegen(const CalendarEvent& event, base::Json json);
   Result<std::optional<ItemId>> angelegter_termin(const std::string& marke) const;
   std::string ereignispfad(const ItemId& message) const;  // a message with its appointment
+
+  std::string notizpfad(const ItemId& note = "") const;  // notizen.cpp
 
   // aufgaben.cpp
   Result<std::vector<Task>> aufgaben(const CollectionId& liste) const;
   Result<CollectionId> liste_von(const Task& task);
+  Result<std::optional<TaskId>> markierte_aufgabe(const CollectionId& liste, const std::string& titel,
+                                                  const std::string& marke) const;
   std::string aufgabenpfad(const CollectionId& liste, const TaskId& id = "") const;
 
   Zugang zugang_;
@@ -130,10 +145,9 @@ private:
   Zeitzone zone_;
 
   // Drafts and mails go up one at a time, so that each token is looked at and settled as one step.
-  std::mutex hochladen_;
+  std::mutex hochladen_, anlegen_;
   std::set<std::string> hochgeladen_;  // client tokens
   Sendezweifel zweifel_;
-  Neuanlagen neuanlagen_;
 };
 
 }  // namespace tamrek_graph

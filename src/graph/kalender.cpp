@@ -1,4 +1,6 @@
+#include "base/bytes.h"
 #include "core/zeit.h"
+#include "core/zusammenfuehren.h"
 #include "graph/backend.h"
 #include "graph/modell.h"
 
@@ -59,36 +61,37 @@ Result<std::optional<CalendarEvent>> GraphBackend::event_by_id(const ItemId& eve
   return std::move(*termin);
 }
 
-Result<ItemId> GraphBackend::event_save(const CalendarEvent& event) {
-  const std::string pfad = zugang_.wurzel() + "/events";
-  std::optional<CalendarEvent> alt;
-  if (!event.id.empty()) {
-    alt = TRY(event_by_id(event.id));
-    if (!alt) return std::unexpected(Error::not_found("Termin speichern: Der Termin ist nicht mehr da."));
-  }
-  auto json = termin_nach_json(event, alt ? &*alt : nullptr, zone_);
-  if (!json) return std::unexpected(Error::unsupported(std::move(json).error()));
-  if (alt) {  // the guests of an existing appointment are never changed
-    if (!json->members().empty()) TRY(zugang_.schreiben("PATCH", pfad + "/" + segment(event.id), *json));
-    return event.id;
-  }
-  if (!event.teilnehmer.empty()) json->set("attendees", teilnehmer_nach_json(event.teilnehmer));
-  return termin_anlegen(event, std::move(*json));
+Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const CalendarEvent& vorher) {
+  const auto alt = TRY(event_by_id(event.id));
+  if (!alt) return std::unexpected(Error::not_found("Termin speichern: Der Termin ist nicht mehr da."));
+  CalendarEvent neu = zusammengefuehrt(vorher, event, *alt);
+  const auto json =
+      termin_nach_json(neu, &*alt, zone_);  // the guests of an existing appointment never change
+  if (!json) return std::unexpected(Error::unsupported(json.error()));
+  if (!json->members().empty())
+    TRY(zugang_.schreiben("PATCH", zugang_.wurzel() + "/events/" + segment(event.id), *json));
+  return neu;
 }
 
 // The service makes one appointment for each mark, so whoever got no answer may save again: neither that nor
 // the invitations go out a second time.
-Result<ItemId> GraphBackend::termin_anlegen(const CalendarEvent& event, Json json) {
-  const std::string marke = neuanlagen_.beginnen(event).marke;
-  json.set("transactionId", marke);
-  const auto antwort = zweifel_.merken(marke, zugang_.schreiben("POST", zugang_.wurzel() + "/events", json));
-  const bool schon_da = !antwort && antwort.error().status() == 409;
-  if (!antwort && !schon_da) return std::unexpected(antwort.error());
-  std::optional<ItemId> id = antwort ? kennung(*antwort) : std::nullopt;
-  if (!id) id = TRY(zweifel_.suchen(marke, [&] { return angelegter_termin(marke); }));
-  if (id || schon_da) neuanlagen_.geklaert(marke);
-  if (id) return std::move(*id);
-  if (schon_da) return termin_anlegen(event, std::move(json));  // it was deleted since
+Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neuanlage& anlage) {
+  auto json = termin_nach_json(event, nullptr, zone_);
+  if (!json) return std::unexpected(Error::unsupported(std::move(json).error()));
+  if (!event.teilnehmer.empty()) json->set("attendees", teilnehmer_nach_json(event.teilnehmer));
+  std::string marke = anlage.marke;
+  for (int versuch = 0; versuch < 2; ++versuch) {
+    json->set("transactionId", marke);
+    const auto antwort =
+        zweifel_.merken(marke, zugang_.schreiben("POST", zugang_.wurzel() + "/events", *json));
+    const bool schon_da = !antwort && antwort.error().status() == 409;
+    if (!antwort && !schon_da) return std::unexpected(antwort.error());
+    std::optional<ItemId> id = antwort ? kennung(*antwort) : std::nullopt;
+    if (!id) id = TRY(zweifel_.suchen(marke, [&] { return angelegter_termin(marke); }));
+    if (id) return std::move(*id);
+    if (!schon_da) break;
+    marke = base::random_uuid();  // it was deleted since, and its mark stays used
+  }
   return std::unexpected(Error::protocol("Graph hat den neuen Termin ohne Kennung bestaetigt."));
 }
 

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "base/unicode.h"
+#include "core/zusammenfuehren.h"
 #include "graph/backend.h"
 #include "graph/modell.h"
 
@@ -10,6 +11,10 @@
 namespace tamrek_graph {
 
 namespace {
+
+constexpr const char* kontaktfelder =
+    "?$select=id,displayName,givenName,surname,companyName,emailAddresses,businessPhones,homePhones,"
+    "mobilePhone,parentFolderId,businessAddress,homeAddress,otherAddress";
 
 std::string kontakte_pfad(const Zugang& zugang, const CollectionId& folder) {
   return zugang.wurzel() + (folder.empty() ? "" : "/contactFolders/" + segment(folder)) + "/contacts";
@@ -36,10 +41,8 @@ Result<std::vector<Contact>> GraphBackend::contacts() {
 
 Result<std::vector<Contact>> GraphBackend::contacts_in(const CollectionId& folder) {
   std::vector<Contact> kontakte;
-  for (const Json& json : TRY(zugang_.alle_seiten(
-           kontakte_pfad(zugang_, folder) +
-           "?$select=id,displayName,givenName,surname,companyName,emailAddresses,businessPhones,homePhones,"
-           "mobilePhone,parentFolderId,businessAddress,homeAddress,otherAddress&$top=100"))) {
+  for (const Json& json :
+       TRY(zugang_.alle_seiten(kontakte_pfad(zugang_, folder) + kontaktfelder + "&$top=100"))) {
     auto kontakt = kontakt_aus_json(json, konto_, folder.empty() ? json["parentFolderId"].text_or() : folder);
     if (!kontakt)
       return std::unexpected(Error::protocol("Kontakt unlesbar; Adressbuchabruf ist unvollständig"));
@@ -75,15 +78,22 @@ Result<std::vector<Sammelordner>> GraphBackend::contact_folders() {
   return alle;
 }
 
-Result<ItemId> GraphBackend::contact_save(const Contact& contact) {
-  const Json json = kontakt_nach_json(contact);
-  const Json antwort =
-      TRY(contact.id.empty()
-              ? zugang_.schreiben("POST", kontakte_pfad(zugang_, contact.collection), json)
-              : zugang_.schreiben("PATCH", kontakt_pfad(zugang_, contact.collection, contact.id), json));
-  if (auto id = kennung(antwort)) return std::move(*id);
-  if (!contact.id.empty()) return contact.id;
-  return std::unexpected(Error::protocol("Graph hat den neuen Kontakt ohne Kennung bestaetigt."));
+Result<ItemId> GraphBackend::contact_create(const Contact& contact, const Neuanlage& anlage) {
+  return mit_marke_anlegen(anlage, kontakte_pfad(zugang_, contact.collection), kontakt_nach_json(contact),
+                           "den neuen Kontakt");
+}
+
+Result<Contact> GraphBackend::contact_save(const Contact& contact, const Contact& vorher) {
+  const std::string pfad = kontakt_pfad(zugang_, contact.collection, contact.id);
+  const Json bisher = TRY(zugang_.hole(pfad + kontaktfelder));
+  const auto alt = kontakt_aus_json(bisher, konto_, contact.collection);
+  if (!alt) return std::unexpected(Error::protocol("Kontakt unlesbar; er bleibt, wie er ist."));
+  const Contact neu = zusammengefuehrt(vorher, contact, *alt);
+  const Json json = kontakt_nach_json(neu, &*alt, bisher);
+  if (json.members().empty()) return neu;
+  // Read again, because the places of numbers and addresses have changed with it.
+  const Json antwort = TRY(zugang_.schreiben("PATCH", pfad, json));
+  return kontakt_aus_json(antwort, konto_, contact.collection).value_or(neu);
 }
 
 Result<void> GraphBackend::contact_delete(const ItemId& contact, const CollectionId& folder) {

@@ -47,7 +47,8 @@ Json wiederholung_nach_json(const Wiederholung& wiederholung, const Datum& begin
 // modell_kontakt.cpp
 std::optional<Contact> kontakt_aus_json(const Json& json, const AccountId& account,
                                         const CollectionId& folder);
-Json kontakt_nach_json(const Contact& contact);
+// What differs from `alt`, which was just read from `bisher`; or everything without one.
+Json kontakt_nach_json(const Contact& contact, const Contact* alt = nullptr, const Json& bisher = {});
 
 // Plain text of a body object; its HTML as well when it has any.
 struct Inhalt {

@@ -116,6 +116,20 @@ void anschrift_schreiben(const Contact& kontakt, Json& json) {
     setzen(faecher[static_cast<size_t>(kontakt.address->art)], *kontakt.address);
 }
 
+// Addresses that were there keep the name that stands with them.
+Json adressen_schreiben(const Contact& kontakt, const std::string& name, const Json& bisher) {
+  const Json& alte = bisher["emailAddresses"];
+  Json adressen = Json::list();
+  for (const std::string& email : kontakt.emails) {
+    Json adresse = Json::object({{"address", email}});
+    if (!name.empty()) adresse.set("name", name);
+    for (size_t i = 0; alte.is_list() && i < alte.size(); ++i)
+      if (alte.at(i)["address"].text_or() == email) adresse = alte.at(i);
+    adressen.push_back(std::move(adresse));
+  }
+  return adressen;
+}
+
 }  // namespace
 
 std::optional<Contact> kontakt_aus_json(const Json& json, const AccountId& account,
@@ -147,24 +161,20 @@ std::optional<Contact> kontakt_aus_json(const Json& json, const AccountId& accou
   return kontakt;
 }
 
-Json kontakt_nach_json(const Contact& contact) {
+Json kontakt_nach_json(const Contact& contact, const Contact* alt, const Json& bisher) {
   // A name that was only made up for display must not become the contact's own.
   std::string name(base::trim(contact.display_name));
   const auto behelf = contact.extensions.find(anzeigename_behelf);
   if (behelf != contact.extensions.end() && base::trim(behelf->second) == name) name.clear();
 
   Json json = Json::object();
-  Json adressen = Json::list();
-  for (const std::string& email : contact.emails) {
-    Json adresse = Json::object({{"address", email}});
-    if (!name.empty()) adresse.set("name", name);
-    adressen.push_back(std::move(adresse));
-  }
-  json.set("emailAddresses", std::move(adressen));
-  rufnummern_verteilen(contact, json);
-  json.set("companyName", contact.organization.value_or(""));
-  anschrift_schreiben(contact, json);
-  if (!name.empty()) json.set("displayName", name);
+  if (!alt || contact.emails != alt->emails)
+    json.set("emailAddresses", adressen_schreiben(contact, name, bisher));
+  if (!alt || contact.phones != alt->phones) rufnummern_verteilen(contact, json);
+  if (!alt || contact.organization != alt->organization)
+    json.set("companyName", contact.organization.value_or(""));
+  if (!alt || contact.address != alt->address) anschrift_schreiben(contact, json);
+  if (!name.empty() && !(alt && contact.display_name == alt->display_name)) json.set("displayName", name);
   return json;
 }
 

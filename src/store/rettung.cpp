@@ -18,6 +18,7 @@ constexpr std::pair<const char*, const char*> behalten[] = {
     {"account_settings", "1"},
     {"folder_settings", "1"},
     {"outbox", "done_at IS NULL"},
+    {"neuanlagen", "1"},
     {"gesendet_an", "1"},
     {"eigene_adressen", "1"},
     {"anreden", "1"},

@@ -12,6 +12,8 @@ constexpr const char* schritte[] = {
 #include "schema-2.inc"
     ,
 #include "schema-3.inc"
+    ,
+#include "schema-4.inc"
 };
 
 constexpr int64_t bekannt = std::size(schritte);

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/zeit.h"
+#include "core/neuanlagen.h"
 #include "store/fehler.h"
 #include "store/saetze.h"
 
@@ -184,6 +185,11 @@ public:
   Result<std::shared_ptr<void>> outbox_beginnen(std::string_view client_token);
   Result<bool> outbox_verwerfen_falls_offen(std::string_view client_token);  // and nobody carries it out
   Result<void> outbox_zuruecksetzen(std::string_view client_token);
+
+  // ---- new entries whose answer may get lost. The mark is on disk before the provider is asked, and the
+  // same entry gets the same one until its outcome is known. `eintrag` is all that the user entered.
+  Result<tamrek_core::Neuanlage> neuanlage_beginnen(std::string_view account, std::string_view eintrag);
+  Result<void> neuanlage_geklaert(std::string_view marke);
 
   // ---- embedding queue; the key is core's doc_key
   Result<void> enqueue_embedding(std::string_view key, std::string_view account, std::string_view text,

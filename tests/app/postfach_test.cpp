@@ -32,9 +32,8 @@ struct Langsam : KeinKonto {
   Capabilities capabilities() const override { return {.mail = true, .tasks = kann_aufgaben}; }
   Result<std::vector<Task>> tasks() override { return antworten(aufgaben); }
   Result<std::vector<Sammelordner>> task_folders() override { return std::vector<Sammelordner>(); }
-  Result<TaskId> task_save(const Task& task) override {
-    return task.id.empty() ? "neu-" + task.title : task.id;
-  }
+  Result<TaskId> task_create(const Task& task, const Neuanlage&) override { return "neu-" + task.title; }
+  Result<Task> task_save(const Task& task, const Task&) override { return task; }
   Result<void> task_delete(const Task&) override { return {}; }
 
   Result<std::vector<Folder>> folders(std::stop_token) override {

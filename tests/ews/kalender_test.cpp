@@ -26,7 +26,7 @@ TEST(Kalender, EineSerieBehaeltIhreUhrzeitUeberDieZeitumstellung) {
   CalendarEvent serie =
       termin("Runde", zeitpunkt("2030-03-25T08:00:00Z"), stunde);  // Monday, 9 o'clock in Berlin
   serie.wiederholung = "FREQ=WEEKLY;COUNT=3";
-  serie.id = OK(postfach->event_save(serie));
+  serie.id = OK(postfach->event_create(serie, {"m"}));
   Terminliste liste = OK(postfach->events(serie.beginn_ms - tag, serie.beginn_ms + 30 * tag));
   ASSERT_EQ(liste.termine.size(), 3u);
   EXPECT_EQ(liste.termine[1].beginn_ms, zeitpunkt("2030-04-01T07:00:00Z"));
@@ -36,14 +36,15 @@ TEST(Kalender, EineSerieBehaeltIhreUhrzeitUeberDieZeitumstellung) {
   // A single appointment is changed, then the title of the whole series: the single change stays.
   CalendarEvent einzeln = liste.termine[1];
   einzeln.ort = "Ausnahmsweise oben";
-  OK(postfach->event_save(einzeln));
+  OK(postfach->event_save(einzeln, liste.termine[1]));
   einzeln.wiederholung = "FREQ=DAILY";
-  EXPECT_EQ(postfach->event_save(einzeln).error().text(),
+  EXPECT_EQ(postfach->event_save(einzeln, liste.termine[1]).error().text(),
             "Nicht unterstützt: Ein einzelner Termin einer Serie kann keine eigene Wiederholung bekommen.");
   CalendarEvent ganze = OK(postfach->event_by_id(serie.id)).value();
   EXPECT_EQ(ganze.wiederholung, "FREQ=WEEKLY;BYDAY=MO;COUNT=3");
+  const CalendarEvent gesehen = ganze;
   ganze.titel = "Neue Runde";
-  OK(postfach->event_save(ganze));
+  OK(postfach->event_save(ganze, gesehen));
   liste = OK(postfach->events(serie.beginn_ms - tag, serie.beginn_ms + 30 * tag));
   ASSERT_EQ(liste.termine.size(), 3u);
   EXPECT_EQ(liste.termine[1].ort, "Ausnahmsweise oben");
@@ -58,7 +59,7 @@ TEST(Kalender, EinGanzerTagBleibtEinTag) {
     for (const char* beginn : {"2030-07-01T00:00:00Z", "2030-12-24T00:00:00Z"}) {
       CalendarEvent urlaub = termin("Urlaub", zeitpunkt(beginn), 2 * tag);
       urlaub.ganztaegig = true;
-      urlaub.id = OK(postfach->event_save(urlaub));
+      urlaub.id = OK(postfach->event_create(urlaub, {"m"}));
       const CalendarEvent gelesen = OK(postfach->event_by_id(urlaub.id)).value();
       EXPECT_EQ(gelesen.beginn_ms, urlaub.beginn_ms) << zone;
       EXPECT_EQ(gelesen.ende_ms, urlaub.ende_ms) << zone;
@@ -99,7 +100,8 @@ TEST(Kalender, EinVollesFensterWirdGeteiltGelesen) {
 TEST(Kalender, EinGeloeschterTerminLaesstSichNochmalsLoeschen) {
   Exchange ex;
   const auto postfach = ex.postfach();
-  const ItemId id = OK(postfach->event_save(termin("Weg damit", zeitpunkt("2030-01-01T08:00:00Z"), stunde)));
+  const ItemId id =
+      OK(postfach->event_create(termin("Weg damit", zeitpunkt("2030-01-01T08:00:00Z"), stunde), {"m"}));
   OK(postfach->event_delete(id));
   EXPECT_TRUE(postfach->event_delete(id));
   EXPECT_EQ(ex.anna.count("calendar"), 0u);
@@ -130,7 +132,7 @@ TEST(Kalender, WiederholungenHinUndZurueck) {
   Exchange ex;
   CalendarEvent relativ = termin("Stammtisch", zeitpunkt("2030-01-31T18:00:00Z"), stunde);
   relativ.wiederholung = "FREQ=MONTHLY;BYDAY=-1TH";
-  EXPECT_EQ(ex.postfach()->event_save(relativ).error().text(),
+  EXPECT_EQ(ex.postfach()->event_create(relativ, {"m"}).error().text(),
             "Nicht unterstützt: Diese Wiederholung kann QXV Vemra nicht schreiben: FREQ=MONTHLY;BYDAY=-1TH");
   EXPECT_TRUE(ex.http.log().empty());
 }

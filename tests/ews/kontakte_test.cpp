@@ -28,20 +28,20 @@ TEST_F(Kontakte, WasDerDatensatzNichtZeigtBleibtStehen) {
   vorher.addresses = {{"Home", {{"Street", "Weg 1"}, {"City", "Ulm"}}}, {"Other", {{"City", "Rom"}}}};
   anlegen(vorher);
 
-  Contact kontakt = OK(postfach->contacts()).at(0);
+  Contact kontakt = OK(postfach->contacts()).at(0), gesehen = kontakt;
   EXPECT_EQ(kontakt.display_name, "Carla Kant");
   EXPECT_EQ(kontakt.emails, std::vector<std::string>{"carla@x.example"});
   EXPECT_EQ(kontakt.phones, (std::vector<std::string>{"1", "2", "3"}));
   EXPECT_EQ(kontakt.address->ort, "Ulm");
 
   ex.http.clear_log();
-  EXPECT_EQ(OK(postfach->contact_save(kontakt)), kontakt.id);
+  EXPECT_EQ(OK(postfach->contact_save(kontakt, gesehen)).id, kontakt.id);
   EXPECT_EQ(ex.http.count("UpdateItem"), 0u);
 
   kontakt.emails = {"neu@x.example", "carla@x.example"};
   kontakt.phones = {"2", "6", "3"};
   kontakt.address->art = Anschriftsart::geschaeftlich;
-  OK(postfach->contact_save(kontakt));
+  gesehen = OK(postfach->contact_save(kontakt, gesehen));
   const server::Contact nachher = auf_dem_server();
   EXPECT_EQ(nachher.fields, vorher.fields);
   EXPECT_EQ(nachher.emails, (std::map<std::string, std::string>{{"EmailAddress1", "/O=FIRMA/CN=CARLA"},
@@ -57,12 +57,12 @@ TEST_F(Kontakte, WasDerDatensatzNichtZeigtBleibtStehen) {
 
   // Now the user moves a number to the front.
   kontakt.phones = {"3", "2", "6"};
-  OK(postfach->contact_save(kontakt));
+  gesehen = OK(postfach->contact_save(kontakt, gesehen));
   EXPECT_EQ(OK(postfach->contacts()).at(0).phones, kontakt.phones);
   EXPECT_EQ(auf_dem_server().phones.at("OtherTelephone"), "4");
 
   kontakt.emails.push_back("dritte@x.example");
-  EXPECT_EQ(postfach->contact_save(kontakt).error().text(),
+  EXPECT_EQ(postfach->contact_save(kontakt, gesehen).error().text(),
             "Im Kontakt ist kein Platz fuer dritte@x.example frei.");
 }
 
@@ -78,12 +78,13 @@ TEST_F(Kontakte, EineAngefangeneAufgabeBleibtAngefangen) {
   Task aufgabe;
   aufgabe.title = "Bericht";
   aufgabe.due_at = 1'893'456'000'000;
-  aufgabe.id = OK(postfach->task_save(aufgabe));
+  aufgabe.id = OK(postfach->task_create(aufgabe, {"m"}));
   ex.anna.change(aufgabe.id, [](server::Item& item) { item.as<server::Task>()->status = "InProgress"; });
   aufgabe = OK(postfach->tasks()).at(0);
   EXPECT_EQ(aufgabe.due_at, 1'893'456'000'000);
-  aufgabe.title = "Langer Bericht";
-  OK(postfach->task_save(aufgabe));
+  Task laenger = aufgabe;
+  laenger.title = "Langer Bericht";
+  OK(postfach->task_save(laenger, aufgabe));
   EXPECT_EQ(ex.anna.items("tasks")[0].as<server::Task>()->status, "InProgress");
   OK(postfach->task_delete(aufgabe));
   EXPECT_TRUE(postfach->task_delete(aufgabe));  // gone is gone

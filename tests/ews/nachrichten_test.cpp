@@ -101,7 +101,7 @@ TEST(Nachrichten, EineEinladungZeigtTerminUndAntwort) {
   termin.ende_ms = termin.beginn_ms + 3'600'000;
   termin.ort = "Raum 1";
   termin.teilnehmer = {{"anna@firma.example", "Anna"}};
-  termin.id = OK(bei_bernd->event_save(termin));
+  termin.id = OK(bei_bernd->event_create(termin, {"m"}));
 
   const auto postfach = ex.postfach();
   const auto einladung = [&](size_t nummer) {
@@ -115,8 +115,9 @@ TEST(Nachrichten, EineEinladungZeigtTerminUndAntwort) {
                                                  .ort = "Raum 1",
                                                  .einladung = Einladungsart::anfrage,
                                                  .zusage = Zusage::offen}));
-  termin.ort = "Raum 2";
-  OK(bei_bernd->event_save(termin));
+  CalendarEvent verlegt = termin;
+  verlegt.ort = "Raum 2";
+  OK(bei_bernd->event_save(verlegt, termin));
   const Message neuer_ort = einladung(1);
   EXPECT_EQ(std::get<AnlassTermin>(*neuer_ort.anlass).einladung, Einladungsart::aktualisierung);
 

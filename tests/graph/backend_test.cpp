@@ -23,7 +23,7 @@ TEST(Transport, JudgesAnswersAndFailures) {
   const auto fehler = [&](Fault fault) {
     fault.match = "notes";
     dienst.http.fault(fault);
-    return dienst.backend.note_save({.title = "T"}).error();
+    return dienst.backend.note_create({.title = "T"}, {"m"}).error();
   };
   const std::string body = R"({"error":{"code":"x","message":"Nein"}})";
   EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 429, .body = body}), Error::rate_limited(30));
@@ -206,7 +206,7 @@ TEST(Aufgaben, MovingTakesAlongWhatTheProgramDoesNotKnow) {
   EXPECT_EQ(dienst.backend.task_move(aufgabe, "l2"), "neu");
   EXPECT_EQ(
       kopie,
-      R"({"body":{"content":"Notiz"},"dueDateTime":null,"importance":"high","status":"notStarted","title":"Neu"})"
+      R"({"body":{"content":"Notiz"},"importance":"high","status":"inProgress","title":"Alt"})"
       R"({"displayName":"Anfangen","isChecked":true})");
   EXPECT_THAT(
       dienst.anfragen(),

@@ -26,7 +26,7 @@ public:
   }
 
   static constexpr const char* sendet = "SendItem";  // the request that brings a mail on its way
-  static constexpr const char* legt_termin_an = "CreateItem";
+  static constexpr const char* legt_an = "CreateItem";
   server::HttpServer http;
 };
 
@@ -46,7 +46,7 @@ public:
   }
 
   static constexpr const char* sendet = "sendMail";
-  static constexpr const char* legt_termin_an = "POST /me/events";
+  static constexpr const char* legt_an = "POST /";
   std::shared_ptr<server::IdentityService> anmeldung;
   server::HttpServer http;
 

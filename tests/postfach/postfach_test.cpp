@@ -203,7 +203,7 @@ TYPED_TEST(Postfach, FuehrtTermineUndBeantwortetEinladungen) {
   termin.nachricht = "Bitte vorbereiten";
   termin.teilnehmer = {{anna, "Anna Berg"}};
   termin.wiederholung = "FREQ=WEEKLY;BYDAY=MO;COUNT=3";
-  termin.id = OK(bernd->event_save(termin));
+  termin.id = OK(bernd->event_create(termin, {"m"}));
 
   const auto gespeichert = OK(bernd->event_by_id(termin.id));
   ASSERT_TRUE(gespeichert);
@@ -235,34 +235,76 @@ TYPED_TEST(Postfach, FuehrtTermineUndBeantwortetEinladungen) {
   EXPECT_FALSE(OK(bernd->event_by_id(termin.id)));
 }
 
-TYPED_TEST(Postfach, LegtEinenTerminOhneAntwortKeinZweitesMalAn) {
+// The answer gets lost on the way, or the program ends before it comes: another one saves it again.
+TYPED_TEST(Postfach, LegtNichtsOhneAntwortEinZweitesMalAn) {
   CalendarEvent termin;
+  termin.titel = "Planung";
   termin.beginn_ms = *zeit::zeit_aus_iso("2030-05-06T08:00:00Z");
   termin.ende_ms = termin.beginn_ms + 3'600'000;
   termin.teilnehmer = {{"bernd@kunde.example", {}}};
-  const auto speichern = [&] { return this->backend->event_save(termin); };
-  const auto stoeren = [&](server::Fault::Kind art) {
-    this->anbieter.http.fault({.kind = art, .match = TypeParam::legt_termin_an});
+  const std::pair<const char*, std::function<Result<ItemId>(const Neuanlage&)>> arten[] = {
+      {"calendar", [&](const auto& anlage) { return this->backend->event_create(termin, anlage); }},
+      {"contacts",
+       [&](const auto& anlage) {
+         return this->backend->contact_create({.display_name = "Bernd", .phones = {"1"}}, anlage);
+       }},
+      {"tasks", [&](const auto& anlage) { return this->backend->task_create({.title = "Anrufen"}, anlage); }},
+      {"notes", [&](const auto& anlage) { return this->backend->note_create({.title = "Liste"}, anlage); }},
   };
-  size_t eingeladen = 0;
-  for (const auto art : {server::Fault::Kind::lose, server::Fault::Kind::cut}) {
-    termin.titel = "Planung " + std::to_string(eingeladen);
-    stoeren(art);
-    const auto erster = speichern();
-    const ItemId id = erster ? *erster : OK(speichern());
-    EXPECT_EQ(OK(this->backend->event_by_id(id))->titel, termin.titel);
-    EXPECT_EQ(this->box.count("calendar"), ++eingeladen);
-    EXPECT_EQ(this->site.sent().size(), eingeladen);
-    // With its answer there, another one like it is meant as such.
-    EXPECT_NE(OK(speichern()), id);
-    EXPECT_EQ(this->site.sent().size(), ++eingeladen);
+  for (const auto& [ordner, anlegen] : arten) {
+    SCOPED_TRACE(ordner);
+    this->anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = TypeParam::legt_an});
+    EXPECT_FALSE(anlegen({"eins"}));
+    this->backend = this->anbieter.backend();
+    const ItemId id = OK(anlegen({"eins", true}));
+    ASSERT_EQ(this->box.count(ordner), 1);
+    EXPECT_TRUE(this->box.item(std::string_view(id)));
+    // One that never got there is made by the repetition, and another one like it is meant as such.
+    OK(anlegen({"zwei", true}));
+    OK(anlegen({"drei"}));
+    EXPECT_EQ(this->box.count(ordner), 3);
   }
+  EXPECT_EQ(this->site.sent().size(), 3);
+
   // Somebody has deleted the one that got no answer.
-  termin.titel = "Noch einmal";
-  stoeren(server::Fault::Kind::lose);
-  EXPECT_FALSE(speichern());
-  ASSERT_TRUE(this->anbieter.backend()->event_delete(this->box.text(this->box.items("calendar").back())));
-  EXPECT_EQ(OK(this->backend->event_by_id(OK(speichern())))->titel, termin.titel);
+  const ItemId weg = this->box.text(this->box.items("calendar")[0]);
+  ASSERT_TRUE(this->backend->event_delete(weg));
+  EXPECT_NE(OK(arten[0].second({"eins", true})), weg);
+  EXPECT_EQ(this->box.count("calendar"), 3);
+}
+
+TYPED_TEST(Postfach, AendertNurWasDerBenutzerGeaendertHat) {
+  Task aufgabe{.title = "Anrufen"};
+  aufgabe.id = OK(this->backend->task_create(aufgabe, {"m"}));
+  this->box.change(aufgabe.id, [](server::Item& dort) {
+    dort.subject = "Bernd anrufen";
+    dort.as<server::Task>()->status = "InProgress";
+  });
+  Task frist = aufgabe;
+  frist.due_at = *zeit::zeit_aus_iso("2030-05-02T00:00:00Z");
+  EXPECT_EQ(OK(this->backend->task_save(frist, aufgabe)).title, "Bernd anrufen");
+  EXPECT_EQ(this->box.items("tasks")[0].subject, "Bernd anrufen");
+  EXPECT_EQ(this->box.items("tasks")[0].template as<server::Task>()->status, "InProgress");
+
+  Contact kontakt{.display_name = "Bernd", .emails = {"bernd@kunde.example"}, .phones = {"1"}};
+  kontakt.id = OK(this->backend->contact_create(kontakt, {"m"}));
+  this->box.change(kontakt.id, [](server::Item& dort) {
+    auto& da = *dort.as<server::Contact>();
+    da.emails["EmailAddress2"] = "b@privat.example";
+    da.addresses["Home"]["City"] = "Bonn";
+    da.fields["JobTitle"] = "Chef";
+  });
+  Contact nummer = kontakt;
+  nummer.phones.push_back("2");
+  const Contact danach = OK(this->backend->contact_save(nummer, kontakt));
+  EXPECT_THAT(danach.emails, ElementsAre("bernd@kunde.example", "b@privat.example"));
+  const server::Item dort = this->box.items("contacts")[0];
+  const auto& da = *dort.as<server::Contact>();
+  EXPECT_THAT(da.emails, SizeIs(2));
+  EXPECT_THAT(da.phones, SizeIs(2));
+  EXPECT_EQ(da.addresses.at("Home").at("City"), "Bonn");
+  EXPECT_EQ(da.fields.at("JobTitle"), "Chef");
+  EXPECT_EQ(da.fields.at("DisplayName"), "Bernd");
 }
 
 TYPED_TEST(Postfach, HaeltGanzeTage) {
@@ -271,7 +313,7 @@ TYPED_TEST(Postfach, HaeltGanzeTage) {
   feier.ganztaegig = true;
   feier.beginn_ms = *zeit::zeit_aus_iso("2030-07-01T00:00:00Z");
   feier.ende_ms = feier.beginn_ms + 86'400'000;
-  OK(this->backend->event_save(feier));
+  OK(this->backend->event_create(feier, {"m"}));
   const auto termine = OK(this->backend->events(feier.beginn_ms - 86'400'000, feier.ende_ms)).termine;
   ASSERT_THAT(termine, SizeIs(1));
   EXPECT_TRUE(termine[0].ganztaegig);
@@ -291,7 +333,7 @@ TYPED_TEST(Postfach, FuehrtKontakte) {
                               .ort = "Köln",
                               .region = "",
                               .land = "Deutschland"};
-  kontakt.id = OK(this->backend->contact_save(kontakt));
+  kontakt.id = OK(this->backend->contact_create(kontakt, {"m"}));
 
   auto gelesen = OK(this->backend->contacts()).at(0);
   EXPECT_EQ(gelesen.display_name, kontakt.display_name);
@@ -304,9 +346,11 @@ TYPED_TEST(Postfach, FuehrtKontakte) {
   EXPECT_TRUE(ordner[0].standard);
   EXPECT_EQ(gelesen.collection, ordner[0].id);
 
-  gelesen.phones.push_back("0221 2");
-  gelesen.address.reset();
-  OK(this->backend->contact_save(gelesen));
+  // Right after it was made, so the provider has told nothing about it yet.
+  Contact neu = kontakt;
+  neu.phones.push_back("0221 2");
+  neu.address.reset();
+  OK(this->backend->contact_save(neu, kontakt));
   gelesen = OK(this->backend->contacts_in(ordner[0].id)).at(0);
   EXPECT_THAT(gelesen.phones, UnorderedElementsAre("0221 1", "0221 2"));
   EXPECT_FALSE(gelesen.address);
@@ -320,7 +364,7 @@ TYPED_TEST(Postfach, FuehrtAufgabenInOrdnern) {
   Task aufgabe;
   aufgabe.title = "Anrufen";
   aufgabe.due_at = *zeit::zeit_aus_iso("2030-05-02T00:00:00Z");
-  aufgabe.id = OK(this->backend->task_save(aufgabe));
+  aufgabe.id = OK(this->backend->task_create(aufgabe, {"m"}));
   aufgabe = OK(this->backend->tasks()).at(0);
   EXPECT_EQ(aufgabe.due_at, *zeit::zeit_aus_iso("2030-05-02T00:00:00Z"));
   EXPECT_FALSE(aufgabe.completed);
@@ -330,8 +374,9 @@ TYPED_TEST(Postfach, FuehrtAufgabenInOrdnern) {
   EXPECT_EQ(aufgabe.collection, ordner.id);
   EXPECT_EQ(this->backend->task_folder_delete(ordner.id).error().text(),
             "Der Ordner ist nicht leer — es liegt noch 1 Aufgabe darin. Raeume ihn erst leer.");
-  aufgabe.completed = true;
-  OK(this->backend->task_save(aufgabe));
+  Task erledigt = aufgabe;
+  erledigt.completed = true;
+  OK(this->backend->task_save(erledigt, aufgabe));
   EXPECT_TRUE(OK(this->backend->tasks()).at(0).completed);
   ASSERT_TRUE(this->backend->task_delete(aufgabe));
   ASSERT_TRUE(this->backend->task_folder_delete(ordner.id));
@@ -342,13 +387,13 @@ TYPED_TEST(Postfach, FuehrtNotizen) {
   Note notiz;
   notiz.title = "Einkauf";
   notiz.body = "Milch <frisch>";
-  notiz.id = OK(this->backend->note_save(notiz));
+  notiz.id = OK(this->backend->note_create(notiz, {"m"}));
   const auto notizen = OK(this->backend->notes());
   ASSERT_THAT(notizen, SizeIs(1));
   EXPECT_EQ(notizen[0].title, "Einkauf");
   EXPECT_EQ(notizen[0].body, "Milch <frisch>");
   notiz.body = "Brot";
-  OK(this->backend->note_save(notiz));
+  OK(this->backend->note_save(notiz, notizen[0]));
   EXPECT_EQ(OK(this->backend->notes()).at(0).body, "Brot");
   ASSERT_TRUE(this->backend->note_delete(notiz.id));
   EXPECT_THAT(OK(this->backend->notes()), IsEmpty());

@@ -148,6 +148,19 @@ int64_t read_date_time(const json& value, std::string* zone_out) {
   return local ? from_local(*ms, zone) : *ms;
 }
 
+std::string property_key(const std::string& id) {
+  const auto words = split(id, ' ');
+  if (words.size() == 2 && words[1].starts_with("0x")) return lower(words[1]);
+  if (words.size() == 4 && lower(words[1]) == "{00020329-0000-0000-c000-000000000046}" && words[2] == "Name")
+    return "PublicStrings/" + words[3];
+  throw Refusal{400, "ErrorInvalidProperty", "The property id '" + id + "' is invalid."};
+}
+
+void set_properties(Item& item, const json& list) {
+  if (!list.is_array()) bad_request("A collection was expected.");
+  for (const json& one : list) item.properties[property_key(text(one, "id"))] = text(one, "value");
+}
+
 void set_body(Mailbox& box, Item& item, const json& body) {
   const std::string type = lower(text(body, "contentType")), content = text(body, "content");
   if (type != "html" && type != "text") bad_request("Requested value '" + type + "' was not found.");

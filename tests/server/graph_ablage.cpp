@@ -123,6 +123,8 @@ void apply_contact(Item& item, const json& body) {
         contact.phones.erase("MobilePhone");
       else
         contact.phones["MobilePhone"] = text(body, key);
+    } else if (key == "singleValueExtendedProperties") {
+      set_properties(item, value);
     } else if (!keep(item, more_contact_members, key, value)) {
       bad_request("The property '" + key + "' does not exist on type 'microsoft.graph.contact'.");
     }
@@ -137,6 +139,13 @@ constexpr std::string_view own_list = "/";
 
 std::optional<Answer> task_parts(const Call& call) {
   const std::string& name = call.path[5];
+  if (call.is("GET", {"todo", "lists", "*", "tasks", "*", "extensions", "*"})) {
+    const auto& members = item(call, call.path[4]).members;
+    const auto kept = members.find(std::string(own_list) + "extensions");
+    for (const json& one : kept == members.end() ? json::array() : json::parse(kept->second))
+      if (text(one, "extensionName") == call.path[6]) return Answer{200, one};
+    not_found();
+  }
   if (call.path.size() != 6 || (name != "checklistItems" && name != "linkedResources")) return std::nullopt;
   Item& task = item(call, call.path[4]);
   std::string& kept = task.members[std::string(own_list) + name];
@@ -193,6 +202,12 @@ void apply_task(Item& item, const json& body) {
       status[0] -= 'a' - 'A';
       task.status = status;
       task.completed = status == "Completed" ? std::optional(now_ms()) : std::nullopt;
+    } else if (key == "extensions") {
+      for (const json& one : value)
+        if (text(one, "@odata.type") != "microsoft.graph.openTypeExtension" ||
+            text(one, "extensionName").empty())
+          bad_request("An open extension needs its type and a name.");
+      item.members[std::string(own_list) + key] = value.dump();
     } else if (!keep(item, more_task_members, key, value)) {
       bad_request("The property '" + key + "' does not exist on type 'microsoft.graph.todoTask'.");
     }
@@ -203,6 +218,15 @@ json note_json(const Mailbox& box, const Item& item) {
   json found = stamps(box, item);
   found.update({{"subject", item.subject}, {"body", body_of(box, item)}});
   return found;
+}
+
+// The value of the extended property that a $filter asks for.
+std::pair<std::string, std::string> wanted_property(const std::string& filter) {
+  const auto parts = split(filter, '\'');
+  if (parts.size() != 5 || parts[0] != "singleValueExtendedProperties/Any(ep: ep/id eq " ||
+      parts[2] != " and ep/value eq " || parts[4] != ")")
+    bad_request("The simulated server cannot filter by '" + filter + "'.");
+  return {property_key(parts[1]), parts[3]};
 }
 
 // GET, POST, PATCH and DELETE on the items of one folder, which differ only in their mapping.
@@ -221,11 +245,18 @@ std::optional<Answer> collection(const Call& call, const Folder& folder, size_t 
       return Answer{201, kind.write(*call.box, call.box->add(std::move(made), folder.id))};
     }
     if (call.method != "GET") return std::nullopt;
-    call.allow({"$top", "$skip", "$select"});
+    call.allow({"$top", "$skip", "$select", "$filter"});
     const size_t index = kind.make().data.index();
     std::vector<const Item*> found;
     for (const auto& [at, id] : folder.items)
       if (const Item* one = call.box->item(id); one->data.index() == index) found.push_back(one);
+    if (const std::string filter = call.parameter("$filter"); !filter.empty()) {
+      const auto [key, value] = wanted_property(filter);
+      std::erase_if(found, [&](const Item* one) {
+        const auto property = one->properties.find(key);
+        return property == one->properties.end() || property->second != value;
+      });
+    }
     return Answer{200, page(call, found.size(), [&](size_t i) {
                     return selected(call, kind.write(*call.box, *found[i]), kind.type);
                   })};
@@ -308,6 +339,8 @@ std::optional<Answer> tasks_and_notes(const Call& call) {
               item.subject = text(body, key);
             else if (key == "body")
               set_body(*call.box, item, value);
+            else if (key == "singleValueExtendedProperties")
+              set_properties(item, value);
             else
               bad_request("The property '" + key + "' does not exist on type 'microsoft.graph.note'.");
           }

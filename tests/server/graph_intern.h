@@ -61,6 +61,9 @@ std::vector<Address> read_addresses(const json& value);
 json date_time(int64_t ms, const std::string& zone = "UTC");
 int64_t read_date_time(const json& value, std::string* zone = nullptr);
 std::string text(const json& value, std::string_view member);  // 400 when it is there but no text
+// Extended properties, by the names that Exchange knows them under as well.
+std::string property_key(const std::string& id);  // of "Integer 0x1081" or "String {set} Name X"; or 400
+void set_properties(Item& item, const json& list);
 void set_body(Mailbox& box, Item& item, const json& body);
 json body_of(const Mailbox& box, const Item& item);
 

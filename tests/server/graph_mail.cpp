@@ -217,15 +217,9 @@ void patch(const Call& call, Item& item) {
         item.categories = value.get<std::vector<std::string>>();
       else if (key == "importance")
         item.importance = text(body, key) == "high" ? "High" : text(body, key) == "low" ? "Low" : "Normal";
-      else if (key == "singleValueExtendedProperties" && value.is_array()) {
-        for (const json& property : value) {
-          const std::string id = text(property, "id");
-          const auto words = split(id, ' ');
-          if (words.size() != 2 || !words[1].starts_with("0x"))
-            throw Refusal{400, "ErrorInvalidProperty", "The property id '" + id + "' is invalid."};
-          item.properties[lower(words[1])] = text(property, "value");
-        }
-      } else if (mail.draft && key == "subject")
+      else if (key == "singleValueExtendedProperties")
+        set_properties(item, value);
+      else if (mail.draft && key == "subject")
         item.subject = text(body, key);
       else if (mail.draft && key == "body")
         set_body(*call.box, item, value);

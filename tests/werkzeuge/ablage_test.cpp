@@ -71,7 +71,7 @@ TEST_F(Ablage, of_appointments_answers_and_cancels) {
   tamrek_core::CalendarEvent planung{.titel = "Planung", .teilnehmer = {{postfach::anna, "Anna Berg"}}};
   planung.beginn_ms = (now_ms() / stunde + 48) * stunde;
   planung.ende_ms = planung.beginn_ms + stunde;
-  OK(anbieter.backend("bernd@firma.example")->event_save(planung));
+  OK(anbieter.backend("bernd@firma.example")->event_create(planung, {"m"}));
   OK(api.sync_now(now_ms()));
   const Json einladung = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
   EXPECT_NE(klage("kalender.einladung_beantworten", {{"kennung", einladung}, {"antwort", "ja"}}), "");

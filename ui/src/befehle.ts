@@ -216,6 +216,7 @@ interface Befehle {
     telefone: string[];
     anschrift?: T.Anschrift | null;
     ordner?: string | null;
+    vorher?: Pick<T.Kontakt, "name" | "firma" | "adressen" | "telefone" | "anschrift"> | null;
     konto?: string | null;
   }): string;
   kontakt_entfernen(args: { id: string; konto?: string | null }): null;
@@ -232,6 +233,7 @@ interface Befehle {
     erledigt: boolean;
     quelle?: string | null;
     ordner?: string | null;
+    vorher?: Pick<T.Aufgabe, "titel" | "faelligMs" | "erledigt"> | null;
     konto?: string | null;
   }): string;
   aufgabe_loeschen(args: { id: string; konto?: string | null }): boolean;

@@ -1,4 +1,6 @@
+#include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
+#include "core/zusammenfuehren.h"
 
 // Tasks. The operations on notes are much alike, see notizen.cpp.
 namespace tamrek_app {
@@ -12,6 +14,12 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
   const auto bisher = id.empty() ? std::nullopt : TRY(store().aufgabe(konto(), id));
 
   Task aufgabe = bisher.value_or(Task{.id = id, .account = konto()});
+  Task vorher = aufgabe;
+  if (const auto& blick = eingabe.vorher) {
+    vorher.title = base::trim(blick->titel);
+    vorher.due_at = blick->faelligMs;
+    vorher.completed = blick->erledigt;
+  }
   aufgabe.title = titel;
   aufgabe.due_at = eingabe.faelligMs;
   aufgabe.completed = eingabe.erledigt;
@@ -20,10 +28,18 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
   if (!bisher && !ordner.empty()) aufgabe.collection = ordner;
 
   Backend* const backend = anbieter_fuer<Task>(*this, id);
-  if (backend)
-    aufgabe.id = TRY(vom_anbieter(backend->task_save(aufgabe)));
+  if (backend && id.empty()) {
+    const Task neu = aufgabe;
+    aufgabe.id = TRY(anlegen(store(), *backend, neu, &Backend::task_create));
+    // An attempt from long ago, which a sync has brought and the user has ticked off: this one is another.
+    if (const auto da = TRY(store().aufgabe(konto(), aufgabe.id)); da && da->completed != neu.completed)
+      aufgabe.id = TRY(anlegen(store(), *backend, neu, &Backend::task_create));
+  } else if (backend)
+    aufgabe = TRY(vom_anbieter(backend->task_save(aufgabe, vorher)));
   else if (id.empty())
     aufgabe.id = neue_kennung(Ablage<Task>::prefix, jetzt);
+  else
+    aufgabe = zusammengefuehrt(vorher, aufgabe, bisher.value_or(aufgabe));
   {
     const auto recht = TRY(eingriff({aufgabe.id}));
     const auto gemerkt = store().aufgabe_merken(aufgabe);

@@ -4,12 +4,14 @@
 #include "app/kontaktgrenzen.h"
 #include "app/konto.h"
 #include "app/postfach.h"
+#include "app/postfach/anlegen.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
 // Contacts live at the provider, as appointments do.
 namespace tamrek_app {
 
+using tamrek_core::Backend;
 using tamrek_core::Contact;
 
 namespace {
@@ -19,6 +21,16 @@ std::vector<std::string> saeubern(const std::vector<std::string>& texte) {
   for (const std::string& text : texte)
     if (!base::blank(text)) sauber.emplace_back(base::trim(text));
   return sauber;
+}
+
+// What the user sees of a contact, in its record.
+void sehen(const Kontaktblick& blick, Contact& kontakt) {
+  const std::string firma(base::trim(blick.firma.value_or("")));
+  kontakt.display_name = base::trim(blick.name);
+  kontakt.emails = saeubern(blick.adressen);
+  kontakt.phones = saeubern(blick.telefone);
+  kontakt.organization = firma.empty() ? std::nullopt : std::optional(firma);
+  kontakt.address = blick.anschrift ? blick.anschrift->gefuellt() : std::nullopt;
 }
 
 std::unexpected<ApiError> zu_viele(const char* was, size_t grenze, size_t anzahl) {
@@ -54,16 +66,16 @@ ApiResult<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe
 
   const std::string id(base::trim(eingabe.id.value_or("")));
   const auto bisher = id.empty() ? std::nullopt : TRY(store().kontakt(konto(), id));
-  Contact kontakt{.id = id,
-                  .account = konto(),
-                  .collection = bisher ? bisher->collection : TRY(ordner_aufloesen(eingabe.ordner)),
-                  .display_name = name,
-                  .emails = std::move(adressen),
-                  .phones = std::move(telefone),
-                  .organization = firma.empty() ? std::nullopt : std::optional(firma),
-                  .address = eingabe.anschrift ? eingabe.anschrift->gefuellt() : std::nullopt,
-                  .extensions = bisher ? bisher->extensions : tamrek_core::Extensions{}};
-  kontakt.id = TRY(vom_anbieter(TRY(backend())->contact_save(kontakt)));
+  Contact kontakt = bisher.value_or(Contact{.id = id, .account = konto()});
+  if (!bisher) kontakt.collection = TRY(ordner_aufloesen(eingabe.ordner));
+  Contact vorher = kontakt;
+  if (const auto& blick = eingabe.vorher) sehen(*blick, vorher);
+  sehen(Kontaktblick{name, std::move(adressen), std::move(telefone), firma, eingabe.anschrift}, kontakt);
+  Backend& anbieter = *TRY(backend());
+  if (id.empty())
+    kontakt.id = TRY(anlegen(store(), anbieter, kontakt, &Backend::contact_create));
+  else
+    kontakt = TRY(vom_anbieter(anbieter.contact_save(kontakt, vorher)));
   const auto recht = TRY(eingriff({kontakt.id}));
   nur_vermerken(store().kontakt_merken(kontakt));
   return kontakt.id;

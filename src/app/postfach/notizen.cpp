@@ -1,11 +1,40 @@
 #include <algorithm>
 
 #include "app/dto/konto.h"
+#include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
+#include "core/zusammenfuehren.h"
 
 namespace tamrek_app {
 
+using tamrek_core::Error;
 using tamrek_core::Note;
+
+// Where others have changed the text as well, theirs becomes a note of its own before ours takes its place.
+// Its mark stays until both are done, so that a repetition doesn't make another one.
+ApiResult<Note> Postfach::notiz_aendern(Backend& backend, const std::optional<Note>& bisher,
+                                        const Note& notiz) {
+  const auto jetzt = TRY(vom_anbieter(backend.note_by_id(notiz.id)));
+  if (!jetzt)
+    return std::unexpected(ApiError::anbieter(Error::not_found("Notiz speichern: ErrorItemNotFound")));
+  const Note& vorher = bisher ? *bisher : *jetzt;
+  std::optional<std::string> marke;
+  if (widersprechen_sich(vorher, notiz, *jetzt)) {
+    Note andere = *jetzt;
+    andere.id.clear();
+    andere.title += " (andere Fassung)";
+    const auto anlage = TRY(store().neuanlage_beginnen(konto(), base::to_json(andere)));
+    marke = anlage.marke;
+    andere.id = TRY(vom_anbieter(backend.note_create(andere, anlage)));
+    const auto recht = TRY(eingriff({andere.id}));
+    nur_vermerken(store().notiz_merken(andere));
+  }
+  Note neu = zusammengefuehrt(vorher, notiz, *jetzt);
+  neu.id = TRY(vom_anbieter(backend.note_save(neu, *jetzt)));
+  neu.updated_at = notiz.updated_at;
+  if (marke) nur_vermerken(store().neuanlage_geklaert(*marke));
+  return neu;
+}
 
 ApiResult<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, int64_t jetzt) {
   const std::string id(base::trim(eingabe.id.value_or("")));
@@ -19,8 +48,12 @@ ApiResult<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, in
 
   const bool hier = id.empty() && eingabe.nurLokal;
   Backend* const backend = hier ? nullptr : anbieter_fuer<Note>(*this, id);
-  if (backend)
-    notiz.id = TRY(vom_anbieter(backend->note_save(notiz)));
+  if (backend && id.empty()) {
+    Note eingegeben = notiz;
+    eingegeben.created_at = eingegeben.updated_at = 0;
+    notiz.id = TRY(anlegen(store(), *backend, eingegeben, &Backend::note_create));
+  } else if (backend)
+    notiz = TRY(notiz_aendern(*backend, bisher, notiz));
   else if (id.empty())
     notiz.id = neue_kennung(Ablage<Note>::prefix, jetzt);
   const auto recht = TRY(eingriff({notiz.id}));

@@ -1,6 +1,7 @@
 #include "app/anbieter.h"
 #include "app/konto.h"
 #include "app/postfach.h"
+#include "app/postfach/anlegen.h"
 #include "app/sicht_dto.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -15,20 +16,6 @@ namespace {
 std::optional<std::string> gefuellt(const std::optional<std::string>& text) {
   if (!text || base::blank(*text)) return std::nullopt;
   return std::string(base::trim(*text));
-}
-
-// Others may have changed the appointment since the user saw it. What the user left alone is as it is now.
-void unveraendertes_uebernehmen(const Terminblick& vorher, const CalendarEvent& jetzt,
-                                CalendarEvent& termin) {
-  if (termin.titel == base::trim(vorher.titel)) termin.titel = jetzt.titel;
-  if (termin.ort == gefuellt(vorher.ort)) termin.ort = jetzt.ort;
-  if (termin.beginn_ms == vorher.beginnMs && termin.ende_ms == vorher.endeMs &&
-      termin.ganztaegig == vorher.ganztaegig) {
-    termin.beginn_ms = jetzt.beginn_ms;
-    termin.ende_ms = jetzt.ende_ms;
-    termin.ganztaegig = jetzt.ganztaegig;
-  }
-  termin.wiederholung = jetzt.wiederholung;
 }
 
 }  // namespace
@@ -50,6 +37,14 @@ ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) 
   if (!bisher && !id.empty()) bisher = TRY(vom_anbieter(TRY(backend())->event_by_id(id)));
 
   CalendarEvent termin = bisher.value_or(CalendarEvent{.id = id, .account = konto()});
+  CalendarEvent vorher = termin;
+  if (const auto& blick = eingabe.vorher) {
+    vorher.titel = base::trim(blick->titel);
+    vorher.beginn_ms = blick->beginnMs;
+    vorher.ende_ms = blick->endeMs;
+    vorher.ganztaegig = blick->ganztaegig;
+    vorher.ort = gefuellt(blick->ort);
+  }
   termin.titel = base::trim(eingabe.titel);
   termin.beginn_ms = eingabe.beginnMs;
   termin.ende_ms = eingabe.endeMs;
@@ -58,17 +53,16 @@ ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) 
   if (!bisher)
     for (const std::string& adresse : eingabe.teilnehmer)
       if (!base::blank(adresse)) termin.teilnehmer.push_back({.email = std::string(base::trim(adresse))});
-  if (!id.empty() && eingabe.vorher) {
-    const auto jetzt = TRY(vom_anbieter(TRY(backend())->event_by_id(id)));
-    if (jetzt) unveraendertes_uebernehmen(*eingabe.vorher, *jetzt, termin);
-  }
   if (auto serie = gefuellt(eingabe.serie)) termin.wiederholung = std::move(serie);
-  const auto text = eingabe.nachricht ? eingabe.nachricht : termin.nachricht;
+  if (eingabe.nachricht) termin.nachricht = eingabe.nachricht;
 
-  // Only a changed text goes out: the provider's has its formatting and links, ours is plain.
-  termin.nachricht = bisher && text == bisher->nachricht ? std::nullopt : text;
-  termin.id = TRY(vom_anbieter(TRY(backend())->event_save(termin)));
-  termin.nachricht = text;
+  Backend& anbieter = *TRY(backend());
+  if (id.empty()) {
+    termin.id = TRY(anlegen(store(), anbieter, termin, &Backend::event_create));
+  } else {
+    termin = TRY(vom_anbieter(anbieter.event_save(termin, vorher)));
+    if (bisher) termin.extensions.merge(bisher->extensions);  // the series that it belongs to
+  }
   const auto recht = TRY(eingriff({termin.id}));
   nur_vermerken(store().termin_merken(termin));
   return termin.id;

@@ -55,15 +55,16 @@ export function gruppiert(alle: readonly Aufgabe[], ab = heute()): (Aufgabe | Ue
   });
 }
 
-/** Changes some fields; the others are sent as they are at that time. */
+/** Changes some fields; the others stay as the provider has them. */
 export function aendere(
   a: Aufgabe,
   neu: Partial<Pick<Aufgabe, "titel" | "faelligMs" | "erledigt">>,
 ): Promise<boolean> {
-  return aufgaben.schreibe(a, neu, (id) => {
-    const { titel, faelligMs, erledigt } = { ...(aufgaben.finde(schluessel({ ...a, id })) ?? a), ...neu };
-    return befehle.aufgabe_merken({ id, titel, faelligMs, erledigt, konto: a.konto });
-  });
+  const { titel, faelligMs, erledigt } = aufgaben.finde(schluessel(a)) ?? a;
+  const vorher = { titel, faelligMs, erledigt };
+  return aufgaben.schreibe(a, neu, (id) =>
+    befehle.aufgabe_merken({ id, ...vorher, ...neu, vorher, konto: a.konto }),
+  );
 }
 
 export const NEUE_AUFGABE = "qd-neue-aufgabe";

@@ -73,8 +73,14 @@ export function istGeaendert({ anfang, angaben }: Formular): boolean {
 }
 
 /** Answers the id under which the contact is stored. */
-export function speichere({ kontakt, konto, ordner, angaben }: Formular): Promise<string> {
-  return befehle.kontakt_speichern({ id: kontakt?.id, ...bereinigt(angaben), ordner, konto });
+export function speichere({ kontakt, konto, ordner, anfang, angaben }: Formular): Promise<string> {
+  return befehle.kontakt_speichern({
+    id: kontakt?.id,
+    ...bereinigt(angaben),
+    ordner,
+    vorher: kontakt && bereinigt(anfang),
+    konto,
+  });
 }
 
 /** Closes the form, after a question when something would be lost. False when the user stays in it. */

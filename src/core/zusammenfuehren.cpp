@@ -1,0 +1,87 @@
+#include "core/zusammenfuehren.h"
+
+#include <algorithm>
+
+#include "base/unicode.h"
+#include "core/texte.h"
+
+namespace tamrek_core {
+
+namespace {
+
+template <class T>
+void uebernehmen(const T& vorher, const T& neu, T& jetzt) {
+  if (neu != vorher) jetzt = neu;
+}
+
+void uebernehmen(const std::vector<std::string>& vorher, const std::vector<std::string>& neu,
+                 std::vector<std::string>& jetzt) {
+  if (std::ranges::is_permutation(jetzt, vorher)) {
+    jetzt = neu;
+    return;
+  }
+  const auto in = [](const std::vector<std::string>& liste, const std::string& wert) {
+    return std::ranges::find(liste, wert) != liste.end();
+  };
+  std::erase_if(jetzt, [&](const std::string& wert) { return in(vorher, wert) && !in(neu, wert); });
+  for (const std::string& wert : neu)
+    if (!in(vorher, wert) && !in(jetzt, wert)) jetzt.push_back(wert);
+}
+
+// The words alone: every server sets its own spaces and elements around them.
+std::string worte(const Note& notiz) {
+  return base::replace_all(base::collapse_space(notiz.html.empty() ? notiz.body : text_aus_html(notiz.html)),
+                           " ", "");
+}
+
+}  // namespace
+
+CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent& neu, CalendarEvent jetzt) {
+  uebernehmen(vorher.titel, neu.titel, jetzt.titel);
+  if (!gleicher_text(vorher.ort, neu.ort)) jetzt.ort = neu.ort;
+  // A time is one statement: a beginning from here and an end from there would make a third appointment.
+  if (neu.beginn_ms != vorher.beginn_ms || neu.ende_ms != vorher.ende_ms ||
+      neu.ganztaegig != vorher.ganztaegig) {
+    jetzt.beginn_ms = neu.beginn_ms;
+    jetzt.ende_ms = neu.ende_ms;
+    jetzt.ganztaegig = neu.ganztaegig;
+  }
+  uebernehmen(vorher.wiederholung, neu.wiederholung, jetzt.wiederholung);
+  if (!gleicher_text(vorher.nachricht, neu.nachricht)) jetzt.nachricht = neu.nachricht;
+  return jetzt;
+}
+
+Contact zusammengefuehrt(const Contact& vorher, const Contact& neu, Contact jetzt) {
+  uebernehmen(vorher.display_name, neu.display_name, jetzt.display_name);
+  uebernehmen(vorher.emails, neu.emails, jetzt.emails);
+  uebernehmen(vorher.phones, neu.phones, jetzt.phones);
+  uebernehmen(vorher.organization, neu.organization, jetzt.organization);
+  uebernehmen(vorher.address, neu.address, jetzt.address);
+  return jetzt;
+}
+
+Task zusammengefuehrt(const Task& vorher, const Task& neu, Task jetzt) {
+  uebernehmen(vorher.title, neu.title, jetzt.title);
+  uebernehmen(vorher.due_at, neu.due_at, jetzt.due_at);
+  uebernehmen(vorher.completed, neu.completed, jetzt.completed);
+  return jetzt;
+}
+
+Note zusammengefuehrt(const Note& vorher, const Note& neu, Note jetzt) {
+  uebernehmen(vorher.title, neu.title, jetzt.title);
+  if (neu.body == vorher.body && neu.html == vorher.html) return jetzt;
+  // New words from elsewhere count more than another form of the old ones.
+  const std::string alt = worte(vorher);
+  if (worte(neu) != alt || worte(jetzt) == alt) {
+    jetzt.body = neu.body;
+    jetzt.html = neu.html;
+  }
+  return jetzt;
+}
+
+bool widersprechen_sich(const Note& vorher, const Note& neu, const Note& jetzt) {
+  const std::string alt = worte(vorher), hier = worte(neu), dort = worte(jetzt);
+  return dort != alt && dort != hier && hier != alt;
+}
+
+}  // namespace tamrek_core
