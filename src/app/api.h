@@ -80,9 +80,10 @@ public:
   // ---- search by meaning (bedeutung.cpp). A question becomes a vector first. That may take a model long, so
   // it is done without holding the kernel.
   ApiResult<std::shared_ptr<tamrek_search::Embedder>> frage_einbetter();  // null while mail lacks its vector
-  // The nearest mail, without trash and junk; the empty account or folder means all.
+  // The nearest mail that passes the filter, without trash and junk; the empty account or folder means all.
   ApiResult<std::vector<SuchtrefferDto>> bedeutung_suchen(const std::vector<float>& frage,
                                                           const std::string& konto, const std::string& ordner,
+                                                          const tamrek_store::Suchfilter& filter,
                                                           uint64_t grenze);
 
   // ---- syncing (sync.cpp). A sync takes the kernel for single short steps; `kern` gives it to each of them,

@@ -35,4 +35,14 @@ std::expected<std::string, std::string> Tokenquelle::token() {
   return zugriff_;
 }
 
+void Tokenquelle::abgelehnt(const std::string& token) {
+  constexpr std::chrono::minutes ruhe{
+      1};  // a service that refuses them all must not cost a new one each time
+  const auto jetzt = std::chrono::steady_clock::now();
+  const std::lock_guard sperre(mutex_);
+  if (token != zugriff_ || (abgelehnt_.time_since_epoch().count() && jetzt - abgelehnt_ < ruhe)) return;
+  abgelehnt_ = jetzt;
+  ablauf_ms_ = 0;
+}
+
 }  // namespace tamrek_auth

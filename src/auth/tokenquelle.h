@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <expected>
 #include <memory>
@@ -19,6 +20,8 @@ class TokenQuelle {
 public:
   virtual ~TokenQuelle() = default;
   virtual std::expected<std::string, std::string> token() = 0;
+  // The service refuses this one, though it should still be valid.
+  virtual void abgelehnt(const std::string& /*token*/) {}
 };
 
 // The sign-in service of the whole program.
@@ -47,6 +50,7 @@ public:
   }
 
   std::expected<std::string, std::string> token() override;
+  void abgelehnt(const std::string& token) override;
 
 private:
   std::shared_ptr<Anmeldedienst> dienst_;
@@ -54,6 +58,7 @@ private:
   std::mutex mutex_;  // guards what follows, also during a refresh
   std::string zugriff_;
   int64_t ablauf_ms_ = 0;
+  std::chrono::steady_clock::time_point abgelehnt_{};  // when a refused one was last given up
 };
 
 }  // namespace tamrek_auth

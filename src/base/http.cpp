@@ -377,6 +377,13 @@ std::optional<std::string_view> Response::header(std::string_view name) const {
   return find_header(headers, name);
 }
 
+std::optional<int64_t> Response::date() const {
+  const auto text = header("Date");
+  const time_t seconds = text ? curl_getdate(std::string(*text).c_str(), nullptr) : -1;
+  if (seconds < 0) return std::nullopt;
+  return int64_t{seconds} * 1000;
+}
+
 struct Client::State {
   Options options;
   std::mutex mutex;

@@ -56,6 +56,8 @@ struct Response {
   std::string body;
   std::string url;  // the last address after redirects
 
+  std::optional<int64_t> date() const;  // when the server sent it, in epoch milliseconds
+
   bool ok() const { return status >= 200 && status < 300; }
   std::optional<std::string_view> header(std::string_view name) const;  // first one, whatever the case
 };

@@ -39,6 +39,12 @@ public:
   // abgebrochen.".
   virtual Result<std::vector<Folder>> folders(std::stop_token stop = {}) = 0;
 
+  // Whether the server answers right now: a small request, for telling a dead line from one bad message.
+  virtual bool erreichbar() { return false; }
+  // The time by the server's clock, none before its first answer. What is deleted by its age goes by it: the
+  // computer's own clock may be wrong by years.
+  virtual std::optional<int64_t> serverzeit() const { return std::nullopt; }
+
   // One page of changes of a mail folder. A token that the server no longer accepts starts afresh with
   // `reset`.
   virtual Result<ChangeBatch> sync(const CollectionId& collection, const SyncRequest& request) = 0;

@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "base/http.h"
+#include "base/unicode.h"
 
 namespace tamrek_core {
 
@@ -33,7 +34,16 @@ std::string Error::text() const {
 
 bool Error::retry() const {
   return kind_ == ErrorKind::Network || kind_ == ErrorKind::Timeout || kind_ == ErrorKind::RateLimited ||
-         status() > 499;
+         (kind_ == ErrorKind::Protocol && number_) || status() > 499;
+}
+
+bool ist_webseite(std::string_view text) {
+  if (text.starts_with("\xef\xbb\xbf")) text.remove_prefix(3);
+  text = base::trim(text);
+  const auto beginnt = [&](std::string_view anfang) {
+    return base::equal_ignoring_ascii_case(text.substr(0, anfang.size()), anfang);
+  };
+  return beginnt("<!doctype html") || beginnt("<html") || beginnt("<!--") || beginnt("<head");
 }
 
 std::string netzursache(const base::http::Error& fehler) {
@@ -62,7 +72,8 @@ std::string netzursache(const base::http::Error& fehler) {
 
 bool Error::unbeantwortet() const {
   return kind_ == ErrorKind::Network || kind_ == ErrorKind::Timeout || kind_ == ErrorKind::RateLimited ||
-         kind_ == ErrorKind::Auth || status() == 502 || status() == 503 || status() == 504;
+         kind_ == ErrorKind::Auth || (kind_ == ErrorKind::Protocol && number_) || status() == 502 ||
+         status() == 503 || status() == 504;
 }
 
 std::chrono::seconds Error::wartezeit() const {

@@ -26,6 +26,8 @@ public:
   static Error auth(std::string text) { return {ErrorKind::Auth, std::move(text)}; }
   static Error not_found(std::string text) { return {ErrorKind::NotFound, std::move(text)}; }
   static Error protocol(std::string text) { return {ErrorKind::Protocol, std::move(text)}; }
+  // Something else answered in the service's place: a proxy, or the sign-in page of a wireless network.
+  static Error fremd(std::string text) { return {ErrorKind::Protocol, std::move(text), 1}; }
   static Error unsupported(std::string text) { return {ErrorKind::Unsupported, std::move(text)}; }
   static Error other(std::string text) { return {ErrorKind::Other, std::move(text)}; }
 
@@ -46,8 +48,11 @@ private:
 
   ErrorKind kind_;
   std::string message_;
-  uint64_t number_;  // milliseconds, status or seconds
+  uint64_t number_;  // milliseconds, status or seconds; of Protocol: whether somebody else has answered
 };
+
+// Whether a body is a web page, which no mailbox service answers with.
+bool ist_webseite(std::string_view text);
 
 // Why a server could not be reached, in German.
 std::string netzursache(const base::http::Error& fehler);

@@ -118,7 +118,8 @@ struct Folder {
   std::string name;
   std::optional<FolderId> parent;
   FolderRole role = FolderRole::other;
-  uint32_t total = 0, unread = 0;  // 0 where the provider gives none
+  uint32_t total = 0, unread = 0;      // 0 where the provider gives none
+  bool unterordner_unbekannt = false;  // the provider failed to list them: those known from before remain
   Extensions extensions;
   bool operator==(const Folder&) const = default;
 };

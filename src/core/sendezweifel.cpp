@@ -17,15 +17,19 @@ bool Sendezweifel::ist_unklar(const Error& error) {
 
 void Sendezweifel::offen(const std::string& client_token) {
   const std::lock_guard lock(mutex_);
-  offen_[client_token] = tamrek::now_ms();
+  offen_[client_token] = Uhr::now();
 }
 
 bool Sendezweifel::ist_gewiss(const std::string& client_token) const {
-  const int64_t jetzt = tamrek::now_ms();
+  const auto jetzt = Uhr::now();
   const std::lock_guard lock(mutex_);
   if (const auto zuletzt = offen_.find(client_token); zuletzt != offen_.end())
-    return jetzt - zuletzt->second >= frist_.count();
-  return auftragszeit(client_token) >= beginn_ || jetzt - beginn_ >= frist_.count();
+    return jetzt - zuletzt->second >= frist_;
+  if (jetzt - seit_ >= frist_) return true;
+  // Made in this run? A mark from the future comes from one whose clock was ahead.
+  const auto gelaufen = std::chrono::ceil<std::chrono::seconds>(jetzt - seit_);
+  const int64_t gemacht = auftragszeit(client_token) - beginn_;
+  return gemacht >= 0 && gemacht <= std::chrono::milliseconds(gelaufen).count();
 }
 
 }  // namespace tamrek_core

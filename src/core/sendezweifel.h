@@ -18,7 +18,7 @@ class Sendezweifel {
 public:
   // Jobs that were made before `beginn` may have been tried by another run of the program.
   explicit Sendezweifel(std::chrono::milliseconds frist = std::chrono::seconds(10));
-  Sendezweifel(std::chrono::milliseconds frist, int64_t beginn);
+  Sendezweifel(std::chrono::milliseconds frist, int64_t beginn);  // by the clock that the jobs' marks tell
 
   // The result of the request that does it. Without a clear answer nobody knows whether it was done.
   template <class T>
@@ -43,10 +43,12 @@ private:
   static bool ist_unklar(const Error& error);
   bool ist_gewiss(const std::string& client_token) const;
 
+  using Uhr = std::chrono::steady_clock;  // the wall clock jumps
   std::chrono::milliseconds frist_;
   int64_t beginn_;
+  Uhr::time_point seit_ = Uhr::now();
   mutable std::mutex mutex_;
-  std::map<std::string, int64_t> offen_;  // when the last attempt ended
+  std::map<std::string, Uhr::time_point> offen_;  // when the last attempt ended
 };
 
 }  // namespace tamrek_core

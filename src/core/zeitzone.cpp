@@ -3,6 +3,8 @@
 #include <unicode/ucal.h>
 
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
 #include <memory>
 
 #include "core/zeit.h"
@@ -26,6 +28,29 @@ int feld(const Kalender& k, UCalendarDateFields feld) {
   return ucal_get(k.get(), feld, &status);
 }
 
+// ICU looks at the computer's zone only once, and people travel with the program open.
+std::u16string zone_des_rechners() {
+  std::string name;
+  std::error_code fehler;
+  if (const char* gesetzt = std::getenv("TZ"); gesetzt && *gesetzt)
+    name = *gesetzt == ':' ? gesetzt + 1 : gesetzt;
+  else
+    name = std::filesystem::read_symlink("/etc/localtime", fehler).string();
+  constexpr std::string_view ordner = "zoneinfo/";
+  if (const size_t stelle = name.rfind(ordner); stelle != name.npos) name.erase(0, stelle + ordner.size());
+  UErrorCode status = U_ZERO_ERROR;
+  char16_t puffer[128];
+  UBool bekannt = false;
+  const std::u16string gefragt(name.begin(), name.end());
+  if (!name.empty())
+    ucal_getCanonicalTimeZoneID(gefragt.data(), static_cast<int32_t>(gefragt.size()), puffer,
+                                std::size(puffer), &bekannt, &status);
+  if (bekannt && U_SUCCESS(status)) return gefragt;
+  status = U_ZERO_ERROR;
+  const int32_t laenge = ucal_getDefaultTimeZone(puffer, std::size(puffer), &status);
+  return U_SUCCESS(status) ? std::u16string(puffer, static_cast<size_t>(laenge)) : std::u16string();
+}
+
 }  // namespace
 
 std::string Datum::iso() const {
@@ -37,11 +62,7 @@ std::string Datum::iso() const {
 Zeitzone::Zeitzone(const std::string& name) : name_(name.begin(), name.end()) {
   UErrorCode status = U_ZERO_ERROR;
   char16_t puffer[128];
-  if (name_.empty()) {
-    const int32_t laenge = ucal_getDefaultTimeZone(puffer, std::size(puffer), &status);
-    if (U_SUCCESS(status)) name_.assign(puffer, laenge);
-  }
-  status = U_ZERO_ERROR;
+  if (name_.empty()) name_ = zone_des_rechners();
   const int32_t laenge = ucal_getWindowsTimeZoneID(name_.data(), static_cast<int32_t>(name_.size()), puffer,
                                                    std::size(puffer), &status);
   if (U_SUCCESS(status) && laenge > 0) {

@@ -110,13 +110,18 @@ std::expected<Ergebnis, Fehlschlag> Dienst::beurteilen(std::string_view kontext,
   if (antwort.status == 401)
     return scheitern(Error::auth("Der Server hat Benutzer oder Kennwort nicht angenommen."));
   if (antwort.status == 429) return scheitern(Error::rate_limited(30));
+  // A mail that is too long is refused with a page of the server's own.
+  if (antwort.status != 413 &&
+      (antwort.status / 100 == 3 || antwort.status == 407 || ist_webseite(antwort.koerper)))
+    return scheitern(Error::fremd(k + ": Statt des Servers antwortet eine Webseite (HTTP " +
+                                  std::to_string(antwort.status) + ")."));
   // A 404 of the web server says nothing about the mailbox: as NotFound it would cost its local copy.
   if (antwort.status != 200 && antwort.status != 500) return http();
 
   auto baum = xml::lesen(std::move(antwort.koerper));
   if (!baum || !baum->wurzel().kind("Body")) {
     if (antwort.status == 500) return http();
-    return scheitern(Error::protocol(k + ": Der Server hat nicht mit EWS geantwortet."));
+    return scheitern(Error::fremd(k + ": Der Server hat nicht mit EWS geantwortet."));
   }
   const xml::Element& wurzel = baum->wurzel();
   if (const xml::Element& fault = wurzel.kind("Body/Fault")) {
@@ -137,6 +142,10 @@ std::expected<Ergebnis, Fehlschlag> Dienst::beurteilen(std::string_view kontext,
     if (e->attribut("ResponseClass") == "Error" || code == "ErrorBatchProcessingStopped")
       meldung.fehler = fehlschlag(kontext, postfach_, code, e->kind("MessageText").text(), *e);
   }
+  // A busy server refuses all with one message.
+  if (ergebnis.meldungen.size() < erwartet)
+    for (Meldung& meldung : ergebnis.meldungen)
+      if (meldung.fehler) return std::unexpected(std::move(*meldung.fehler));
   if (ergebnis.meldungen.size() < erwartet)
     return scheitern(Error::protocol(k + ": Die Antwort ist unvollständig."));
   return ergebnis;

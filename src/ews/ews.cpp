@@ -53,4 +53,15 @@ Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues) 
       Error::protocol("Exchange hat " + std::string(neues.name) + " ohne Kennung bestaetigt."));
 }
 
+bool EwsBackend::erreichbar() {
+  const auto antwort = dienst_->verlangen(
+      "Verbindung prüfen", xml::stueck("<m:GetFolder>{}<m:FolderIds>{}</m:FolderIds></m:GetFolder>",
+                                       ordner_form({}), dienst_->bekannt("inbox")));
+  return antwort || !antwort.error().error.unbeantwortet();
+}
+
+std::optional<int64_t> EwsBackend::serverzeit() const {
+  return dienst_->uebergang().serverzeit();
+}
+
 }  // namespace tamrek_ews

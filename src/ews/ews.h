@@ -43,6 +43,8 @@ public:
   ~EwsBackend() override;
 
   Capabilities capabilities() const override;
+  bool erreichbar() override;
+  std::optional<int64_t> serverzeit() const override;
 
   // ordner.cpp
   Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;

@@ -13,6 +13,9 @@ namespace {
 constexpr std::string_view lesen_kontext = "Ordner lesen", anlegen_kontext = "Ordner anlegen",
                            leeren_kontext = "Ordner leeren", loeschen_kontext = "Ordner löschen";
 
+// Far more than a mailbox holds; only a faulty server reaches it.
+constexpr size_t hoechstens_ordner = 100'000;
+
 struct Eintrag {
   std::string id, eltern, name, klasse;
   uint32_t gesamt = 0, ungelesen = 0;
@@ -42,7 +45,7 @@ struct Ordnerliste {
 
 std::unexpected<Error> zu_viele() {
   return std::unexpected(
-      Error::protocol("Das Postfach hat mehr als 2.000 Ordner oder zyklische Ordnerverweise."));
+      Error::protocol("Das Postfach hat mehr als 100.000 Ordner oder zyklische Ordnerverweise."));
 }
 
 uint32_t anzahl(const xml::Element& element) {
@@ -79,7 +82,8 @@ Result<Ordnerliste> ordnerliste(const Dienst& dienst, std::stop_token stop = {})
         liste.ordner.push_back(std::move(eintrag));
     }
     letzte = seite.attribut("IncludesLastItemInRange") == "true";
-    if (liste.ordner.size() > 2000 || (!letzte && liste.ordner.size() == vorher)) return zu_viele();
+    if (liste.ordner.size() > hoechstens_ordner || (!letzte && liste.ordner.size() == vorher))
+      return zu_viele();
   }
 
   constexpr std::string_view namen[] = {"inbox",     "drafts",   "sentitems", "deleteditems",

@@ -8,6 +8,7 @@
 #include "base/sperre.h"
 #include "base/unicode.h"
 #include "core/fehler.h"
+#include "core/serveruhr.h"
 
 namespace tamrek_ews {
 
@@ -43,6 +44,7 @@ struct HttpUebergang::Zustand {
   std::string url, benutzer, kennwort;
   Einstellungen einstellungen;
   base::http::Client client;
+  tamrek_core::Serveruhr uhr;
   std::atomic<SignIn> anmeldeart = SignIn::basic;  // as the server last asked for it
   // Behind a load balancer a subscription lives on one server only, and its cookie leads back there.
   base::Sperre<std::map<std::string, std::string>> kekse;
@@ -157,7 +159,13 @@ HttpUebergang::~HttpUebergang() = default;
 std::expected<Antwort, TransportFehler> HttpUebergang::rufen(std::string xml, std::stop_token stop) {
   auto antwort = zustand_->senden(std::move(xml), zustand_->einstellungen.stille, nullptr, stop);
   if (!antwort) return std::unexpected(std::move(antwort).error());
+  // Only Exchange knows its time. What stands in its way may have any.
+  if (antwort->ok() && !tamrek_core::ist_webseite(antwort->body)) zustand_->uhr.stellen(antwort->date());
   return Antwort{antwort->status, std::move(antwort->body)};
+}
+
+std::optional<int64_t> HttpUebergang::serverzeit() const {
+  return zustand_->uhr.jetzt();
 }
 
 std::expected<int, TransportFehler> HttpUebergang::strom(std::string xml,

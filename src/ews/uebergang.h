@@ -5,6 +5,7 @@
 #include <expected>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -33,6 +34,8 @@ public:
   // Every status is an answer, 401 included.
   virtual std::expected<Antwort, TransportFehler> rufen(std::string xml, std::stop_token stop = {}) = 0;
 
+  virtual std::optional<int64_t> serverzeit() const { return std::nullopt; }
+
   virtual bool kann_strom() const { return false; }
   // Gives each piece of a 200 body to `teil`, which ends the reading with false; the result is the status.
   virtual std::expected<int, TransportFehler> strom(std::string xml,
@@ -55,6 +58,7 @@ public:
 
   ~HttpUebergang() override;
   std::expected<Antwort, TransportFehler> rufen(std::string xml, std::stop_token stop = {}) override;
+  std::optional<int64_t> serverzeit() const override;
   bool kann_strom() const override { return true; }
   std::expected<int, TransportFehler> strom(std::string xml, std::function<bool(std::string_view)> teil,
                                             std::stop_token stop) override;

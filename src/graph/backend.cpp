@@ -7,7 +7,7 @@ GraphBackend::GraphBackend(std::shared_ptr<Transport> transport, std::string kon
     : zugang_(std::move(transport), postfach),
       konto_(std::move(konto)),
       eigenes_(!postfach),
-      zone_(einstellungen.zeitzone),
+      zeitzone_(einstellungen.zeitzone),
       zweifel_(einstellungen.unsichtbar) {}
 
 Capabilities GraphBackend::capabilities() const {
@@ -23,6 +23,11 @@ Capabilities GraphBackend::capabilities() const {
           .ablage_anlegen = true,
           .abwesenheit = eigenes_,
           .einladungen = true};
+}
+
+bool GraphBackend::erreichbar() {
+  const auto antwort = zugang_.hole(zugang_.wurzel() + "/mailFolders/inbox?$select=id");
+  return antwort || !antwort.error().unbeantwortet();
 }
 
 Result<std::vector<Notification>> GraphBackend::watch(const CollectionId&, std::stop_token) {

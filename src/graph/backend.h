@@ -34,6 +34,8 @@ public:
                std::optional<std::string> postfach = std::nullopt, Einstellungen einstellungen = {});
 
   Capabilities capabilities() const override;
+  bool erreichbar() override;
+  std::optional<int64_t> serverzeit() const override { return zugang_.serverzeit(); }
   Result<std::vector<Notification>> watch(const CollectionId& collection, std::stop_token stop) override;
 
   // nachrichten.cpp
@@ -142,7 +144,7 @@ private:
   Zugang zugang_;
   std::string konto_;
   bool eigenes_;  // the signed-in user's own mailbox
-  Zeitzone zone_;
+  std::string zeitzone_;
 
   // Drafts and mails go up one at a time, so that each token is looked at and settled as one step.
   std::mutex hochladen_, anlegen_;

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <deque>
 #include <set>
 
@@ -48,6 +49,9 @@ Result<std::map<FolderId, FolderRole>> GraphBackend::rollen(const std::stop_toke
   return rollen;
 }
 
+// Far more than a mailbox holds; only a faulty service reaches it.
+constexpr size_t hoechstens_ordner = 100'000;
+
 Result<std::vector<Folder>> GraphBackend::folders(std::stop_token stop) {
   const auto bekannte = TRY(rollen(stop));
   std::vector<Folder> alle;
@@ -58,16 +62,27 @@ Result<std::vector<Folder>> GraphBackend::folders(std::stop_token stop) {
     offen.pop_front();
     const std::string pfad =
         eltern ? "/mailFolders/" + segment(*eltern) + "/childFolders?$top=100" : "/mailFolders?$top=100";
-    for (const Json& json : TRY(zugang_.alle_seiten(zugang_.wurzel() + pfad, {}, stop))) {
+    auto liste = zugang_.alle_seiten(zugang_.wurzel() + pfad, {}, stop);
+    if (!liste) {
+      const Error& error = liste.error();
+      if (!eltern || stop.stop_requested() || error.kind() == ErrorKind::RateLimited ||
+          error.kind() == ErrorKind::Auth || (error.unbeantwortet() && !erreichbar()))
+        return std::unexpected(error);
+      // One folder that fails must not hide all others.
+      if (error.kind() != ErrorKind::NotFound)
+        std::ranges::find(alle, *eltern, &Folder::id)->unterordner_unbekannt = true;
+      continue;
+    }
+    for (const Json& json : *liste) {
       auto ordner = folder_aus_json(json, konto_);
       if (!ordner || !gesehen.insert(ordner->id).second) continue;
       if (eltern) ordner->parent = eltern;
       if (const auto rolle = bekannte.find(ordner->id); rolle != bekannte.end()) ordner->role = rolle->second;
-      offen.push_back(ordner->id);
+      if (json["childFolderCount"].uint64() != 0) offen.push_back(ordner->id);
       alle.push_back(std::move(*ordner));
     }
-    if (gesehen.size() > 2000)
-      return unerwartet("Das Postfach hat mehr als 2.000 Ordner oder zyklische Ordnerverweise.");
+    if (gesehen.size() > hoechstens_ordner)
+      return unerwartet("Das Postfach hat mehr als 100.000 Ordner oder zyklische Ordnerverweise.");
   }
   return alle;
 }

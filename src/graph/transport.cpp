@@ -1,5 +1,8 @@
 #include "graph/transport.h"
 
+#include <algorithm>
+
+#include "base/try.h"
 #include "base/unicode.h"
 
 namespace tamrek_graph {
@@ -42,11 +45,6 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
   else
     request.url = basis_ + anfrage.ziel;
   request.headers = std::move(anfrage.koepfe);
-  if (anfrage.mit_token) {
-    auto token = token_->token();
-    if (!token) return std::unexpected(Error::auth(std::move(token).error()));
-    request.headers.emplace_back("Authorization", "Bearer " + *token);
-  }
   request.body = std::move(anfrage.koerper);
   request.limits.idle = std::chrono::seconds(120);  // large mails may take long, a dead line may not
   request.limits.idle_bytes = 64;                   // a trickle is no progress
@@ -55,22 +53,50 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
   int status = 0;
   request.on_headers = [&](int gemeldet, const base::http::Headers&) { status = gemeldet; };
 
-  auto antwort = client_.send(request, std::move(stop));
+  std::string token;
+  const auto senden = [&]() -> Result<std::expected<base::http::Response, base::http::Error>> {
+    status = 0;
+    if (anfrage.mit_token) {
+      auto neuer = token_->token();
+      if (!neuer) return std::unexpected(Error::auth(std::move(neuer).error()));
+      if (!token.empty()) request.headers.pop_back();
+      token = std::move(*neuer);
+      request.headers.emplace_back("Authorization", "Bearer " + token);
+    }
+    return client_.send(request, stop);
+  };
+  auto antwort = TRY(senden());
+  if (status == 401 && anfrage.mit_token) {
+    token_->abgelehnt(token);
+    if (token_->token().value_or(token) != token) antwort = TRY(senden());
+  }
   if (!antwort) {
     // The service has acted once its status is here. A change whose answer breaks off after that must not be
     // tried again; what was to be read, however, is missing.
     if (request.method != "GET" && status != 0) return Antwort{status, {}};
     return std::unexpected(fehler(antwort.error()));
   }
+  if (antwort->ok() && !tamrek_core::ist_webseite(antwort->body)) uhr_.stellen(antwort->date());
   std::optional<uint64_t> wartezeit;
   if (const auto angabe = antwort->header("Retry-After")) wartezeit = base::parse_u32(base::trim(*angabe));
   if (anfrage.roh && antwort->ok())
     return Antwort{
         .status = antwort->status, .koerper = {}, .wartezeit = {}, .datei = std::move(antwort->body)};
+  const auto nur_status = [&] { return Antwort{antwort->status, {}, wartezeit}; };
+  const auto fremd = [&](const std::string& was) {
+    return std::unexpected(Error::fremd("Statt des Dienstes antwortet jemand anderes (HTTP " +
+                                        std::to_string(antwort->status) + "): " + was));
+  };
+  if (antwort->status / 100 == 3 || antwort->status == 407) return fremd("eine Weiterleitung oder ein Proxy");
   const std::string text = base::valid_utf8(std::move(antwort->body));
-  if (base::blank(text)) return Antwort{antwort->status, {}, wartezeit};
+  if (base::blank(text)) return nur_status();
   auto json = base::Json::parse(text);
-  if (!json) return std::unexpected(Error::protocol(json.error() + ": " + kurz(text)));
+  if (!json) {
+    // These say enough by themselves, whoever says them.
+    constexpr int klare[] = {401, 413, 429, 502, 503, 504};
+    if (std::ranges::find(klare, antwort->status) != std::end(klare)) return nur_status();
+    return fremd(kurz(text));
+  }
   return Antwort{antwort->status, std::move(*json), wartezeit};
 }
 

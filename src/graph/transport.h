@@ -9,6 +9,7 @@
 #include "base/http.h"
 #include "base/json.h"
 #include "core/fehler.h"
+#include "core/serveruhr.h"
 
 namespace tamrek_graph {
 
@@ -32,19 +33,22 @@ struct Antwort {
   std::string meldung() const;  // the service's own error text, else "HTTP 503"
 };
 
-// One request, one answer, with a fresh access token each time. Judges no status and retries nothing.
+// One request, one answer, with a valid access token each time: one that the service refuses is renewed and
+// the request repeated, once. Apart from that judges no status and retries nothing.
 class Transport {
 public:
   explicit Transport(std::shared_ptr<tamrek_auth::TokenQuelle> token,
                      std::string basis = "https://graph.microsoft.com/v1.0",
                      base::http::Options options = {});
 
+  std::optional<int64_t> serverzeit() const { return uhr_.jetzt(); }
   tamrek_core::Result<Antwort> anfrage(Anfrage anfrage, std::stop_token stop = {}) const;
 
 private:
   std::shared_ptr<tamrek_auth::TokenQuelle> token_;
   std::string basis_;
   base::http::Client client_;
+  mutable tamrek_core::Serveruhr uhr_;
 };
 
 }  // namespace tamrek_graph

@@ -20,6 +20,7 @@ public:
   Zugang(std::shared_ptr<Transport> transport, const std::optional<std::string>& postfach);
 
   const std::string& wurzel() const { return wurzel_; }
+  std::optional<int64_t> serverzeit() const { return transport_->serverzeit(); }
 
   // `pfad` includes the root. Addresses that the service hands out are taken as well.
   Result<base::Json> hole(const std::string& pfad, const base::http::Headers& koepfe = {}) const;

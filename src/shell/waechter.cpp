@@ -40,22 +40,20 @@ void neue_post_melden(AppState& state, Leser& leser, const std::string& konto, c
   state.plattform->melden(neue->front().fromLabel, text);
 }
 
-// Brings the named folders up to date and answers how much of it is new in the inbox; none when it failed.
-std::optional<uint64_t> abgleichen(AppState& state, const std::string& konto, const std::string& eingang,
-                                   const std::vector<std::string>& ordner, const std::stop_token& stop) {
-  if (stop.stop_requested()) return std::nullopt;
+// Brings the named folders up to date, leaves those that failed and answers how much is new in the inbox.
+uint64_t abgleichen(AppState& state, const std::string& konto, const std::string& eingang,
+                    std::vector<std::string>& ordner) {
   const leistung::Messung messung("neue-post", 50);
+  const size_t gemeldet = ordner.size();
   uint64_t neue = 0;
-  bool gelungen = true;
-  for (const std::string& jeder : ordner) {
+  std::erase_if(ordner, [&](const std::string& jeder) {
     const auto geholt = tamrek_app::Api::ordner_abgleichen(kern_schrittweise(state, "kern (neue Post)"),
                                                            konto, jeder, now_ms());
-    gelungen = geholt.has_value();
-    if (!gelungen) break;
-    if (jeder == eingang) neue += *geholt;
-  }
-  messung.ende(std::to_string(ordner.size()) + " Ordner, " + std::to_string(neue) + " neu");
-  return gelungen ? std::optional(neue) : std::nullopt;
+    if (geholt && jeder == eingang) neue += *geholt;
+    return geholt.has_value();
+  });
+  messung.ende(std::to_string(gemeldet) + " Ordner, " + std::to_string(neue) + " neu");
+  return neue;
 }
 
 // The watcher of one mailbox.
@@ -83,27 +81,37 @@ private:
     const auto eingang = std::ranges::find(*alle, "inbox", &tamrek_app::FolderDto::role);
     if (eingang == alle->end()) return 15s;
 
-    const auto meldungen = backend_->watch(eingang->id, stop_);
-    if (stop_.stop_requested()) return std::nullopt;
-    if (!meldungen) {
-      if (meldungen.error().kind() != tamrek_core::ErrorKind::Auth) return 30s;
-      state_.hinweise->setzen(Hinweisquelle::waechter, "Der Wächter für " + konto_ +
-                                                           " hat angehalten: " + meldungen.error().text() +
-                                                           " Nach dem Neu-Verbinden lauscht er wieder.");
-      return std::nullopt;
+    if (ordner_.empty()) {
+      const auto meldungen = backend_->watch(eingang->id, stop_);
+      if (stop_.stop_requested()) return std::nullopt;
+      if (!meldungen)
+        return meldungen.error().kind() == tamrek_core::ErrorKind::Auth ? abgewiesen(meldungen.error()) : 30s;
+      if (std::exchange(abweisungen_, 0) > 1) state_.hinweise->setzen(Hinweisquelle::waechter, std::nullopt);
+      versuche_ = 0;
+      for (const tamrek_core::Notification& jede : *meldungen)
+        if (jede.collection && !std::ranges::count(ordner_, *jede.collection))
+          ordner_.push_back(*jede.collection);
+      if (ordner_.empty()) return 0s;
     }
-    std::vector<std::string> ordner;
-    for (const tamrek_core::Notification& jede : *meldungen)
-      if (jede.collection && !std::ranges::count(ordner, *jede.collection))
-        ordner.push_back(*jede.collection);
-    if (ordner.empty()) return 0s;
 
     const auto bisher = leser_->messages(konto_, eingang->id, neueste);
-    const auto neue = abgleichen(state_, konto_, eingang->id, ordner, stop_);
-    if (!neue) return 30s;
+    const uint64_t neue = abgleichen(state_, konto_, eingang->id, ordner_);
     ++*state_.sync_stand;
-    if (*neue && bisher) neue_post_melden(state_, *leser_, konto_, eingang->id, *bisher);
+    if (neue && bisher) neue_post_melden(state_, *leser_, konto_, eingang->id, *bisher);
+    if (ordner_.empty()) return 0s;
+    if (++versuche_ < 4) return 30s;
+    ordner_.clear();  // left to the next sync
     return 0s;
+  }
+
+  // Servers refuse a valid password, too, while they restart. But they also count tries and lock accounts.
+  std::chrono::milliseconds abgewiesen(const tamrek_core::Error& grund) {
+    constexpr std::chrono::minutes pausen[] = {1min, 5min, 15min, 60min};
+    const auto pause = pausen[std::min<size_t>(abweisungen_, std::size(pausen) - 1)];
+    if (++abweisungen_ > 1)
+      state_.hinweise->setzen(Hinweisquelle::waechter,
+                              "Neue Mail für " + konto_ + " kommt verspätet an: " + grund.text());
+    return pause;
   }
 
   AppState& state_;
@@ -111,6 +119,9 @@ private:
   std::unique_ptr<tamrek_core::Backend> backend_;
   std::stop_token stop_;
   std::optional<Leser> leser_;
+  std::vector<std::string> ordner_;  // with something new that isn't fetched yet
+  int versuche_ = 0;
+  size_t abweisungen_ = 0;  // in a row
 };
 
 std::stop_source waechter_fuer(AppState& state, const EwsZugang& zugang, const std::string& postfach) {

@@ -27,8 +27,8 @@ struct Lieferung {
   std::vector<ItemId> verweigert;
 };
 
-// A message that the provider fails to deliver must not keep back the others: it is looked for by halves and
-// left out. When that happens to more than `hoechstens`, the fault is not theirs and nothing is delivered.
+// A message that the provider fails to deliver must not keep back the others: it is looked for and left out.
+// When nothing else comes either and more than `hoechstens` fail, the fault is not theirs.
 Result<Lieferung> liefern(Backend& backend, const std::vector<ItemId>& ids, size_t hoechstens) {
   Lieferung lieferung;
   std::vector<std::vector<ItemId>> offen{ids};
@@ -38,12 +38,15 @@ Result<Lieferung> liefern(Backend& backend, const std::vector<ItemId>& ids, size
     auto geholt = mit_geduld([&] { return backend.fetch(teil); });
     if (geholt) {
       std::ranges::move(*geholt, std::back_inserter(lieferung.da));
-    } else if (geholt.error().unbeantwortet() ||
-               (teil.size() == 1 && lieferung.verweigert.size() == hoechstens)) {
+    } else if (!liegt_an_der_frage(backend, geholt.error()) ||
+               (teil.size() == 1 && lieferung.da.empty() && lieferung.verweigert.size() == hoechstens)) {
       return std::unexpected(geholt.error());
     } else if (teil.size() == 1) {
       tamrek::leistung::fehler("Nachricht " + teil.front() + " nicht ladbar: " + geholt.error().text());
       lieferung.verweigert.push_back(teil.front());
+    } else if (geholt.error().unbeantwortet()) {
+      // Each further request with the bad one among them may cost a whole time-out.
+      for (auto id = teil.rbegin(); id != teil.rend(); ++id) offen.push_back({*id});
     } else {
       const auto mitte = teil.begin() + static_cast<ptrdiff_t>(teil.size() / 2);
       offen.emplace_back(mitte, teil.end());
@@ -194,8 +197,10 @@ private:
   // Asks for those again, and for rows that hold nothing but an id because only a reference was known.
   SyncResult<void> nachholen() {
     const auto fehlende = TRY(fehlen());
+    report_.fehlen = fehlende.size();
     auto ids = TRY(store_.unvollstaendige_nachrichten(engine_.account, collection_, max_platzhalter));
     ids.insert(ids.end(), fehlende.begin(), fehlende.end());
+    std::erase_if(ids, [&](const ItemId& id) { return !engine_.absprache->nochmal_fragen(id); });
     if (ids.empty()) return {};
     const Absprache::Abruf abruf(*engine_.absprache);
     auto [items, verweigert] = TRY(liefern(*engine_.backend, ids, ids.size()));
@@ -203,9 +208,11 @@ private:
     const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
     for (Item& item : items)
       if (const auto id = item_id(item); id && TRY(aufnehmen(*id, item, offene))) ++report_.fetched;
-    std::set<ItemId> weiterhin(verweigert.begin(), verweigert.end());
-    std::erase_if(weiterhin, [&](const ItemId& id) { return !fehlende.contains(id); });
+    std::set<ItemId> weiterhin = fehlende;
+    for (const ItemId& id : ids)
+      if (std::ranges::find(verweigert, id) == verweigert.end()) weiterhin.erase(id);
     TRY(fehlen_merken(weiterhin));
+    report_.fehlen = weiterhin.size();
     return {};
   }
 

@@ -60,4 +60,16 @@ void Absprache::beenden() {
   beendet_ = true;
 }
 
+bool Absprache::nochmal_fragen(const tamrek_core::ItemId& id) {
+  using namespace std::chrono_literals;
+  const auto jetzt = std::chrono::steady_clock::now();
+  const std::lock_guard lock(mutex_);
+  Nachfrage& nachfrage = nachfragen_[id];
+  if (jetzt < nachfrage.ab) return false;
+  constexpr std::chrono::minutes pausen[] = {0min, 0min, 10min, 1h, 6h, 24h};
+  nachfrage.ab = jetzt + pausen[nachfrage.versuche];
+  if (nachfrage.versuche + 1 < std::ssize(pausen)) ++nachfrage.versuche;
+  return true;
+}
+
 }  // namespace tamrek_sync

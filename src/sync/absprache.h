@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <initializer_list>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -55,6 +56,10 @@ public:
   void ausgefuehrt(const tamrek_core::Mutation& auftrag);
   void beenden();  // the mailbox was removed
 
+  // Whether to ask again for a message that the provider fails to deliver: more and more rarely, since it may
+  // cost a time-out or hundreds of megabytes each time.
+  bool nochmal_fragen(const tamrek_core::ItemId& id);
+
   std::mutex abgleich;  // held by whoever syncs this mailbox and those beside it
   std::mutex versand;   // held by whoever takes the outbox to the provider
   // What it has to know of its last run, guarded by `versand`: how long the server wants to be left alone,
@@ -71,6 +76,12 @@ private:
   int abrufe_ = 0;  // without one nothing needs to be remembered
   std::vector<std::string> eingriffe_;
   std::vector<tamrek_core::Mutation> auftraege_;
+
+  struct Nachfrage {
+    int versuche = 0;
+    std::chrono::steady_clock::time_point ab{};
+  };
+  std::map<tamrek_core::ItemId, Nachfrage> nachfragen_;
 };
 
 }  // namespace tamrek_sync

@@ -39,6 +39,7 @@ struct SyncReport {
   uint64_t deleted = 0;  // both kinds
   uint64_t fetched = 0;
   uint32_t pages = 0;
+  uint64_t fehlen = 0;  // messages that the provider has and fails to deliver
 };
 
 struct FlushReport {

@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "core/fehler.h"
+#include "core/backend.h"
 
 namespace tamrek_sync {
 
@@ -19,6 +19,13 @@ auto mit_geduld(F&& anfrage) -> decltype(anfrage()) {
       return antwort;
     std::this_thread::sleep_for(antwort.error().wartezeit());
   }
+}
+
+// Whether a request failed because of what it asked for, and another one has a chance.
+inline bool liegt_an_der_frage(tamrek_core::Backend& backend, const tamrek_core::Error& error) {
+  if (error.kind() == tamrek_core::ErrorKind::Auth || error.kind() == tamrek_core::ErrorKind::RateLimited)
+    return false;
+  return !error.unbeantwortet() || backend.erreichbar();
 }
 
 }  // namespace tamrek_sync

@@ -44,6 +44,7 @@ struct Kern : testing::Test {
     api.bekanntgeben();
     return OK(postfaecher->oeffnen(konto));
   }
+  Kern() { anbieter.http.set_time(jetzt); }
   Api kern() { return OK(Api::mit_backend(daten.pfad, anbieter.backend(), anna, anna)); }
   std::string ordner(tamrek_core::FolderRole rolle) {
     for (const auto& jeder : OK(api.store().folders(anna)))

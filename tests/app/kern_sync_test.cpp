@@ -110,6 +110,102 @@ TYPED_TEST(KernSync, WasGeloeschtWirdVerlaesstAuchDenIndex) {
   EXPECT_EQ(status.indexedVectors, 1u);
 }
 
+// Whatever a folder or a message does, it costs nothing but itself.
+TYPED_TEST(KernSync, EinFehlerKostetNurSichSelbst) {
+  using Stoerung = server::Fault;
+  const server::Id projekt = this->box.create_folder("Projekt"), archiv = this->box.create_folder("Zuletzt");
+  const auto nach = [&](const std::string& betreff, const server::Id& ordner) {
+    const std::string id = this->brief(this->jetzt, betreff);
+    const auto sperre = this->site.lock();
+    this->box.move(this->box.item(id)->id, ordner);
+  };
+  nach("Im Projekt", projekt);
+  nach("Danach", archiv);
+  const auto anzahl = [&] { return OK(this->api.store().message_count(anna)); };
+  for (const int status : {403, 404, 500}) {
+    this->anbieter.http.fault({.match = TypeParam::ordner_holt,
+                               .about = this->box.text('F', projekt),
+                               .status = status,
+                               .times = -1});
+    const SyncResultDto ergebnis = OK(this->api.sync_now(this->jetzt));
+    EXPECT_THAT(ergebnis.teilFehler.value_or(""), HasSubstr("„Projekt“")) << status;
+    EXPECT_EQ(anzahl(), 1u) << status;
+    this->anbieter.http.clear_faults();
+  }
+  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).teilFehler, std::nullopt);
+  EXPECT_EQ(anzahl(), 2u);
+
+  // The line breaks at one message, and another has no end.
+  std::vector<std::string> boese;
+  for (int i = 0; i < 30; ++i) {
+    const std::string id = this->brief(this->jetzt, "Brief " + std::to_string(i));
+    if (i == 7 || i == 20) boese.push_back(id);
+  }
+  for (const auto kind : {Stoerung::Kind::hang_up, Stoerung::Kind::flood}) {
+    this->anbieter.http.fault({.kind = kind,
+                               .match = TypeParam::nachricht_holt,
+                               .about = boese[kind == Stoerung::Kind::flood],
+                               .times = -1});
+  }
+  const SyncResultDto ergebnis = OK(this->api.sync_now(this->jetzt));
+  EXPECT_THAT(ergebnis.teilFehler.value_or(""), HasSubstr("einzelne Nachrichten nicht heraus"));
+  EXPECT_EQ(anzahl(), 30u);
+  this->anbieter.http.clear_faults();
+  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).teilFehler, std::nullopt);
+  EXPECT_EQ(anzahl(), 32u);
+}
+
+// A double boot, an empty battery, a journey.
+TYPED_TEST(KernSync, EineFalscheUhrKostetKeinePost) {
+  constexpr int64_t tag = 86'400'000;
+  OK(this->api.set_aufbewahrung(30));
+  this->brief(this->jetzt - 10 * tag, "zehn Tage alt");
+  for (const int64_t falsch : {28 * tag, -400 * tag, 4000 * tag, int64_t{0}}) {
+    this->brief(this->jetzt - 20 * tag, "neu im Ordner, aber älter");
+    OK(this->api.sync_now(this->jetzt + falsch));
+  }
+  EXPECT_EQ(OK(this->api.store().message_count(anna)), 5u);
+}
+
+TYPED_TEST(KernSync, GedrosseltesKommtEtwasSpaeter) {
+  this->brief(this->jetzt, "Da");
+  const auto drosseln = [&] {
+    for (const char* was : TypeParam::listen) this->anbieter.http.fault(TypeParam::gedrosselt(was));
+  };
+  drosseln();
+  OK(this->api.sync_now(this->jetzt));
+  drosseln();
+  EXPECT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, testing::IsEmpty());
+}
+
+TYPED_TEST(KernSync, VieleOrdnerSindKeinHindernis) {
+  for (int i = 0; i < 2'500; ++i) this->box.create_folder("Ordner " + std::to_string(i));
+  OK(this->anbieter.backend()->folders());
+}
+
+using Unterordner = Kern<postfach::Graph>;  // Exchange lists all folders in one request
+
+TEST_F(Unterordner, DieSichNichtAuflistenLassenBleibenWieSieWaren) {
+  const server::Id projekt = box.create_folder("Projekt"),
+                   innen = box.create_folder("Innen", box.text('F', projekt));
+  const std::string darin = box.deliver("bernd@kunde.example", "Darin", "Text");
+  {
+    const auto sperre = site.lock();
+    box.move(box.item(darin)->id, innen);
+  }
+  OK(api.sync_now(jetzt));
+  for (const auto& stoerung : {server::Fault{.status = 500}, {.kind = server::Fault::Kind::hang_up}}) {
+    server::Fault fault = stoerung;
+    fault.match = "childFolders";
+    fault.times = -1;
+    anbieter.http.fault(fault);
+    box.deliver("bernd@kunde.example", "Neu", "Text");
+    EXPECT_EQ(OK(api.sync_now(jetzt)).deleted, 0u);
+    anbieter.http.clear_faults();
+  }
+  EXPECT_EQ(OK(api.store().message_count(anna)), 3u);
+}
+
 // A folder deleted on another device; the server never mentions its mail again.
 TYPED_TEST(KernSync, MitEinemOrdnerGehtSeinePost) {
   const server::Id projekt = this->box.create_folder("Projekt");

@@ -230,6 +230,14 @@ TEST_F(Anmelden, ManyThreadsShareOneRefresh) {
   jetzt += 1'001;
   EXPECT_EQ(alle(haupt), std::set<std::string>{"geheim-zugriff-3"});
   EXPECT_EQ((*dienst->speicher.lesen(konto))->erneuerung, "geheim-erneuerung-3");
+
+  // The service refuses one that should still hold; but when it refuses them all, a new one is no help.
+  haupt.abgelehnt("geheim-zugriff-1");  // a late answer to an old request
+  EXPECT_EQ(haupt.token(), "geheim-zugriff-3");
+  haupt.abgelehnt("geheim-zugriff-3");
+  EXPECT_EQ(alle(haupt), std::set<std::string>{"geheim-zugriff-4"});
+  haupt.abgelehnt("geheim-zugriff-4");
+  EXPECT_EQ(haupt.token(), "geheim-zugriff-4");
 }
 
 TEST_F(Anmelden, RefreshUnderWayDoesNotBringBackARemovedAccount) {

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "core/sendezweifel.h"
 #include "core/wiederholung.h"
+#include "core/zeitzone.h"
 
 namespace {
 
@@ -38,6 +40,31 @@ TEST(Zeit, ReadsOnlyInstantsThatExist) {
   };
   for (const auto& [text, ms] : cases) EXPECT_EQ(zeit::zeit_aus_iso(text), ms) << text;
   EXPECT_EQ(zeit::wanduhr_aus_iso("2024-02-29T12:34:56+02:00"), 1709210096000);
+}
+
+// People travel with the program open.
+TEST(Zeitzone, FollowsTheComputer) {
+  for (const char* zone : {"Europe/Berlin", "America/New_York", "Europe/Berlin"}) {
+    ASSERT_EQ(::setenv("TZ", zone, 1), 0);
+    EXPECT_EQ(Zeitzone("").windows_name(), Zeitzone(zone).windows_name());
+  }
+  ::unsetenv("TZ");
+}
+
+// A job of this run is certainly unsent, others only after a while. Clocks of earlier runs may have been
+// ahead.
+TEST(Sendezweifel, DoesNotTrustMarksFromTheFuture) {
+  const Sendezweifel zweifel(std::chrono::seconds(5), 1'000'000'000'000);
+  const auto suchen = [&](int64_t gemacht) {
+    int anfragen = 0;
+    (void)zweifel.suchen("qd-" + std::to_string(gemacht) + "-1", [&]() -> Result<std::optional<int>> {
+      return ++anfragen == 1 ? std::optional<int>() : std::optional(1);
+    });
+    return anfragen;
+  };
+  EXPECT_EQ(suchen(1'000'000'000'000), 1);
+  EXPECT_EQ(suchen(999'999'999'999), 2);
+  EXPECT_EQ(suchen(1'000'003'600'000), 2);
 }
 
 TEST(Wiederholung, RulesThatItHoldsSurviveAndOthersAreRefused) {

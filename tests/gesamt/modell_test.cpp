@@ -26,9 +26,9 @@ struct Modell : Gesamt {
   }
   std::string id(const std::string& betreff) { return nachricht(betreff)["id"].text_or(); }
   // The subjects that are found by meaning only.
-  std::string verwandte(const std::string& frage) {
-    std::string betreffe;
-    const Json ergebnis = rufen("suche", {{"query", frage}, {"bereich", "postfach"}});
+  std::string verwandte(const std::string& frage, const char* filter = "nurAnhang", Json wert = false) {
+    const Json ergebnis =
+        rufen("suche", {{"query", frage}, {"bereich", "postfach"}, {filter, std::move(wert)}});
     for (size_t i = 0; i < ergebnis["treffer"].size(); ++i)
       if (ergebnis["treffer"].at(i)["quelle"] == Json("bedeutung"))
         return ergebnis["treffer"].at(i)["subject"].text_or();  // the nearest
@@ -144,6 +144,9 @@ TEST_F(Modell, finds_mail_by_what_it_means) {
   // While the vectors are being saved it is "besetzt".
   EXPECT_TRUE(bald([&] { return verwandte("Überweisung") == "Rechnung 4711"; }));
   EXPECT_TRUE(bald([&] { return verwandte("Restaurant") == "Mittagessen"; }));
+  EXPECT_EQ(verwandte("Restaurant", "vonAdresse", "BERND@kunde.example"), "Rechnung 4711");
+  EXPECT_EQ(verwandte("Restaurant", "nurAnhang", true), "nichts");
+  EXPECT_EQ(verwandte("Restaurant", "bisMs", 1), "nichts");
 
   box.deliver("dora@kunde.example", "Ferien", "Ich bin zwei Wochen weg.");
   rufen("sync_now");

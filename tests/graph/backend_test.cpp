@@ -33,8 +33,8 @@ TEST(Transport, JudgesAnswersAndFailures) {
             Error::not_found("/beta/me/notes: HTTP 404"));
   EXPECT_EQ(fehler({.kind = Fault::Kind::substitute, .status = 401}),
             Error::auth("/beta/me/notes: HTTP 401"));
-  const Error seite = fehler({.kind = Fault::Kind::substitute, .status = 502, .body = std::string(300, 'x')});
-  EXPECT_EQ(seite.kind(), ErrorKind::Protocol);
+  const Error seite = fehler({.kind = Fault::Kind::substitute, .status = 403, .body = std::string(300, 'x')});
+  EXPECT_TRUE(seite.unbeantwortet()) << "a proxy said so, not the service";
   EXPECT_THAT(seite.message(), EndsWith(": " + std::string(200, 'x') + " …"));
   EXPECT_EQ(fehler({.kind = Fault::Kind::hang_up}).kind(), ErrorKind::Network);
 
@@ -42,6 +42,21 @@ TEST(Transport, JudgesAnswersAndFailures) {
   dienst.token->fehler = "Bitte neu anmelden.";
   EXPECT_EQ(dienst.backend.notes().error(), Error::auth("Bitte neu anmelden."));
   EXPECT_TRUE(dienst.http.log().empty());
+}
+
+// A password was changed, or an administrator has ended all sessions.
+TEST(Transport, ARefusedTokenIsRenewedOnceAndTheRequestRepeated) {
+  Skript dienst([](const server::Request& anfrage) {
+    return anfrage.header("Authorization") == "Bearer zeichen2" ? json(anfrage.body)
+                                                                : json(R"({"error":{}})", 401);
+  });
+  dienst.token->letzte = 2;
+  EXPECT_TRUE(dienst.backend.folder_create("Neu", std::nullopt) || dienst.http.log().back().status == 200);
+  EXPECT_EQ(dienst.http.log().size(), 2);
+  EXPECT_EQ(dienst.http.log()[0].body, dienst.http.log()[1].body);
+  dienst.token->nummer = dienst.token->letzte = 3;
+  EXPECT_EQ(dienst.backend.folder_create("Neu", std::nullopt).error().kind(), ErrorKind::Auth);
+  EXPECT_EQ(dienst.http.log().size(), 3);
 }
 
 // Whoever reads must not take half an answer for an empty one; whoever has changed something must not repeat

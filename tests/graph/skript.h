@@ -23,10 +23,12 @@ inline server::Response json(std::string body, int status = 200) {
 class FesterToken : public tamrek_auth::TokenQuelle {
 public:
   std::expected<std::string, std::string> token() override {
-    if (fehler.empty()) return "zeichen";
+    if (fehler.empty()) return "zeichen" + std::to_string(nummer);
     return std::unexpected(fehler);
   }
+  void abgelehnt(const std::string&) override { nummer = std::min(nummer + 1, letzte); }
   std::string fehler;
+  int nummer = 1, letzte = 1;
 };
 
 struct Skript {

@@ -27,6 +27,16 @@ public:
 
   static constexpr const char* sendet = "SendItem";  // the request that brings a mail on its way
   static constexpr const char* legt_an = "CreateItem";
+  static constexpr const char *ordner_holt = "SyncFolderItems", *nachricht_holt = "GetItem";
+  static constexpr const char* listen[] = {"FindFolder", "GetFolder"};
+  static server::Fault gedrosselt(const char* was) {
+    return {.kind = server::Fault::Kind::substitute,
+            .match = was,
+            .status = 200,
+            .body =
+                "<E><Body><R ResponseClass='Error'><ResponseCode>ErrorServerBusy</ResponseCode><MessageXml>"
+                "<Value Name='BackOffMilliseconds'>900</Value></MessageXml></R></Body></E>"};
+  }
   server::HttpServer http;
 };
 
@@ -47,6 +57,9 @@ public:
 
   static constexpr const char* sendet = "sendMail";
   static constexpr const char* legt_an = "POST /";
+  static constexpr const char *ordner_holt = "messages/delta", *nachricht_holt = "$batch";
+  static server::Fault gedrosselt(const char* was) { return {.match = was, .status = 429}; }
+  static constexpr const char* listen[] = {"mailFolders", "contacts", "calendarView", "todo/lists", "notes"};
   std::shared_ptr<server::IdentityService> anmeldung;
   server::HttpServer http;
 

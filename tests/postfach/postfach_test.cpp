@@ -181,6 +181,23 @@ TYPED_TEST(Postfach, SendetGenauEinmalWennAntwortenVerlorenGehen) {
   EXPECT_EQ(this->box.count("drafts"), 0);
 }
 
+// A hotel's wireless network or a proxy answers in the server's place.
+TYPED_TEST(Postfach, EineFremdeWebseiteIstKeineAntwort) {
+  const Send auftrag{"qd-1", brief("qd-1", "Angebot")};
+  for (const int status : {200, 302, 403, 502})
+    for (const char* anfrage : {"", TypeParam::sendet}) {
+      this->anbieter.http.fault({.kind = server::Fault::Kind::substitute,
+                                 .match = anfrage,
+                                 .status = status,
+                                 .body = "<!DOCTYPE html><html><body>Bitte anmelden</body></html>"});
+      const MutationResult ergebnis = this->tun(auftrag);
+      EXPECT_FALSE(ergebnis.ok);
+      EXPECT_TRUE(ergebnis.error && ergebnis.error->unbeantwortet()) << status << ergebnis.text;
+    }
+  EXPECT_TRUE(this->tun(auftrag).ok);
+  EXPECT_THAT(this->site.sent(), SizeIs(1));
+}
+
 TYPED_TEST(Postfach, LegtEinenEntwurfEinmalAb) {
   const SaveDraft auftrag{"qd-entwurf-1", brief("qd-entwurf-1", "Später")};
   const MutationResult abgelegt = this->tun(auftrag);

@@ -10,6 +10,7 @@
 #include <boost/beast/http.hpp>
 #include <boost/beast/ssl.hpp>
 #include <condition_variable>
+#include <ctime>
 #include <list>
 #include <mutex>
 #include <nlohmann/json.hpp>
@@ -35,6 +36,12 @@ std::string find_header(const Headers& headers, std::string_view name) {
   for (const auto& [key, value] : headers)
     if (lower(key) == lower(name)) return value;
   return "";
+}
+
+// Ids look a little different in addresses and in each protocol.
+std::string plain(std::string text) {
+  std::erase_if(text, [](char c) { return c == '=' || c == '+' || c == '/' || c == '-' || c == '_'; });
+  return text;
 }
 
 Request read_request(const http::request<http::string_body>& from, bool tls) {
@@ -71,7 +78,8 @@ constexpr std::pair<std::string_view, Fault::Kind> fault_names[] = {{"delay", Fa
                                                                     {"hang_up", Fault::Kind::hang_up},
                                                                     {"cut", Fault::Kind::cut},
                                                                     {"dribble", Fault::Kind::dribble},
-                                                                    {"substitute", Fault::Kind::substitute}};
+                                                                    {"substitute", Fault::Kind::substitute},
+                                                                    {"flood", Fault::Kind::flood}};
 
 }  // namespace
 
@@ -109,6 +117,7 @@ struct HttpServer::Inner {
   std::vector<Fault> faults;
   std::vector<LogEntry> entries;
   std::thread accepting;
+  std::atomic<int64_t> time_ahead = 0;  // seconds
 
   Inner(std::shared_ptr<Service> s, bool with_tls, unsigned short port)
       : service(std::move(s)), tls(with_tls) {
@@ -174,16 +183,26 @@ struct HttpServer::Inner {
     ::shutdown(connection.socket, SHUT_WR);
   }
 
+  std::string date() const {
+    const time_t seconds = std::time(nullptr) + time_ahead;
+    char text[40];
+    std::tm parts{};
+    std::strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S GMT", gmtime_r(&seconds, &parts));
+    return text;
+  }
+  void set_time(int64_t ms) { time_ahead = ms / 1000 - std::time(nullptr); }
+
   // False when the server stops.
   bool pause(std::chrono::milliseconds time) {
     std::unique_lock lock(mutex);
     return !stopped.wait_for(lock, time, [this] { return stopping; });
   }
 
-  std::optional<Fault> strike(const std::string& operation, const std::string& target) {
+  std::optional<Fault> strike(const std::string& operation, const Request& request) {
     std::lock_guard guard(mutex);
     for (auto fault = faults.begin(); fault != faults.end(); ++fault) {
-      if (operation.find(fault->match) == std::string::npos && target.find(fault->match) == std::string::npos)
+      if (!operation.contains(fault->match) && !request.target.contains(fault->match)) continue;
+      if (!fault->about.empty() && !plain(request.path + " " + request.body).contains(plain(fault->about)))
         continue;
       if (fault->skip > 0) {
         --fault->skip;
@@ -253,7 +272,7 @@ struct HttpServer::Inner {
       entry = entries.size();
       entries.push_back({request.method, request.target, operation, request.body, request.headers, 0});
     }
-    const std::optional<Fault> fault = strike(operation, request.target);
+    const std::optional<Fault> fault = strike(operation, request);
     using Kind = Fault::Kind;
     if (fault && fault->kind == Kind::hang_up) return false;
     if (fault && fault->kind == Kind::delay && !pause(fault->duration)) return false;
@@ -286,6 +305,7 @@ struct HttpServer::Inner {
     http::response<http::string_body> out(http::int_to_status(response.status), 11);
     out.result(static_cast<unsigned>(response.status));
     for (const auto& [name, value] : response.headers) out.insert(name, value);
+    out.set(http::field::date, date());
     out.keep_alive(keep);
     error_code error;
 
@@ -300,6 +320,18 @@ struct HttpServer::Inner {
       if (!chunks.open()) return false;
       net::write(socket, http::make_chunk_last(), error);
       return !error;
+    }
+
+    if (fault && fault->kind == Fault::Kind::flood) {
+      http::response<http::empty_body> head(std::move(out.base()));
+      head.chunked(true);
+      http::response_serializer<http::empty_body> serializer(head);
+      http::write_header(socket, serializer, error);
+      Chunks<Socket> chunks(*this, socket, connection.socket);
+      const std::string piece(1 << 20, ' ');
+      while (chunks.write(piece)) {
+      }
+      return false;
     }
 
     if (response.body.size() > 1400 && request.header("Accept-Encoding").find("gzip") != std::string::npos) {
@@ -351,6 +383,7 @@ struct HttpServer::Inner {
         if (from.at("kind") == name) fault.kind = kind, known = true;
       if (!known) return {400, {}, "unknown kind of fault", {}};
       fault.match = from.value("match", "");
+      fault.about = from.value("about", "");
       fault.status = from.value("status", fault.status);
       fault.body = from.value("body", "");
       fault.duration = std::chrono::milliseconds(from.value("duration_ms", 0));
@@ -359,6 +392,10 @@ struct HttpServer::Inner {
       fault.retry_after = from.value("retry_after", 1);
       std::lock_guard guard(mutex);
       faults.push_back(fault);
+      return reply(json::object());
+    }
+    if (request.path == "/_control/time") {
+      set_time(json::parse(request.body).at("ms"));
       return reply(json::object());
     }
     if (request.path == "/_control/log") {
@@ -398,6 +435,9 @@ void HttpServer::fault(Fault fault) {
 void HttpServer::clear_faults() {
   std::lock_guard guard(inner_->mutex);
   inner_->faults.clear();
+}
+void HttpServer::set_time(int64_t ms) {
+  inner_->set_time(ms);
 }
 std::vector<LogEntry> HttpServer::log() const {
   std::lock_guard guard(inner_->mutex);

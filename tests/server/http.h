@@ -55,19 +55,22 @@ public:
   virtual std::optional<Response> control(const Request&) { return std::nullopt; }
 };
 
-// Misbehaviour on request. It strikes requests whose operation or target contains `match`.
+// Misbehaviour on request. It strikes requests whose operation or target contains `match`, and that speak of
+// `about`, for instance an id, in their path or body.
 struct Fault {
   enum class Kind {
-    delay,      // answers after `duration`
-    refuse,     // answers with `status` without acting; 429 and 503 carry Retry-After
-    lose,       // acts, then closes the connection without an answer
-    hang_up,    // closes the connection without acting
-    cut,        // acts, then sends half of the body and closes
-    dribble,    // acts, then sends one byte every `duration` (a minute by default)
-    substitute  // answers with `status` and `body` without acting
+    delay,       // answers after `duration`
+    refuse,      // answers with `status` without acting; 429 and 503 carry Retry-After
+    lose,        // acts, then closes the connection without an answer
+    hang_up,     // closes the connection without acting
+    cut,         // acts, then sends half of the body and closes
+    dribble,     // acts, then sends one byte every `duration` (a minute by default)
+    substitute,  // answers with `status` and `body` without acting
+    flood        // answers without an end
   };
   Kind kind = Kind::refuse;
   std::string match;
+  std::string about;
   int status = 503;
   std::string body;
   std::chrono::milliseconds duration{0};
@@ -82,8 +85,8 @@ struct LogEntry {
   int status = 0;  // 0: not answered (yet)
 };
 
-// An HTTP/1.1 server on loopback, one thread a connection. Faults and the log can also be reached over
-// HTTP: POST and DELETE /_control/faults, GET /_control/log.
+// An HTTP/1.1 server on loopback, one thread a connection. Faults, the log and the time can also be
+// reached over HTTP: POST and DELETE /_control/faults, GET /_control/log, POST /_control/time {"ms"}.
 class HttpServer {
 public:
   // Port 0: chosen by the system. With `tls` the certificate comes from authority() (see zertifikat.h).
@@ -96,6 +99,7 @@ public:
 
   void fault(Fault fault);
   void clear_faults();
+  void set_time(int64_t ms);  // what the server takes for the time when it answers; first the computer's
   std::vector<LogEntry> log() const;
   size_t count(std::string_view operation) const;  // logged requests of exactly this operation
   void clear_log();

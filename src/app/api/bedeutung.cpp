@@ -5,11 +5,24 @@
 #include "app/einbetter.h"
 #include "app/sicht_dto.h"
 #include "base/try.h"
+#include "base/unicode.h"
 
 // The search for mail that means the same without using the same words.
 namespace tamrek_app {
 
 using tamrek_core::FolderRole;
+
+namespace {
+
+bool passt(const tamrek_store::Suchfilter& filter, const tamrek_store::MessageRow& mail) {
+  return (!filter.von_ms || mail.received_at >= *filter.von_ms) &&
+         (!filter.bis_ms || mail.received_at < *filter.bis_ms) &&
+         (!filter.nur_anhang || mail.has_attachments) &&
+         (filter.von_adresse.empty() ||
+          base::equal_ignoring_ascii_case(mail.from_email, filter.von_adresse));
+}
+
+}  // namespace
 
 ApiResult<std::shared_ptr<tamrek_search::Embedder>> Api::frage_einbetter() {
   const auto offen = TRY(store().embed_pending(1, tamrek_store::Store::haengt_ab));
@@ -20,9 +33,12 @@ ApiResult<std::shared_ptr<tamrek_search::Embedder>> Api::frage_einbetter() {
 
 ApiResult<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(const std::vector<float>& frage,
                                                              const std::string& konto,
-                                                             const std::string& ordner, uint64_t grenze) {
+                                                             const std::string& ordner,
+                                                             const tamrek_store::Suchfilter& filter,
+                                                             uint64_t grenze) {
   // The index knows nothing of accounts and folders. When they leave too little over, more is asked for.
-  const uint64_t hoechstens = std::min<uint64_t>(512, index_.vector_count());
+  constexpr uint64_t weitester_kreis = 2048;
+  const uint64_t hoechstens = std::min(weitester_kreis, index_.vector_count());
   std::map<std::string, std::vector<tamrek_core::Folder>> ordner_von;
   std::vector<SuchtrefferDto> treffer;
   for (uint64_t k = std::min(hoechstens, 4 * grenze);; k = std::min(hoechstens, 4 * k)) {
@@ -33,7 +49,7 @@ ApiResult<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(const std::vector<f
       const std::string account = trenner == key.npos ? konto_id() : key.substr(0, trenner);
       if (!konto.empty() && account != konto) continue;
       auto zeile = TRY(store().message_row(account, std::string_view(key).substr(trenner + 1)));
-      if (!zeile || (!ordner.empty() && zeile->folder != ordner)) continue;
+      if (!zeile || (!ordner.empty() && zeile->folder != ordner) || !passt(filter, *zeile)) continue;
 
       auto bekannt = ordner_von.find(account);
       if (bekannt == ordner_von.end())

@@ -10,9 +10,11 @@
 #include "app/konto.h"
 #include "base/leistung.h"
 #include "base/try.h"
+#include "base/unicode.h"
 #include "core/texte.h"
 #include "search/textpflege.h"
 #include "sync/aufnahme.h"
+#include "sync/geduld.h"
 
 namespace tamrek_app {
 
@@ -30,10 +32,8 @@ constexpr int64_t tag_ms = 86'400'000;
 constexpr uint32_t texte_je_lauf = 64;      // that get their vector
 constexpr uint32_t auftraege_je_lauf = 50;  // of the outbox
 
-ApiResult<std::optional<int64_t>> grenze(Store& store, const std::string& konto, int64_t now) {
-  const uint32_t tage = TRY(aufbewahrung(store, konto));
-  return tage ? std::optional(now - tage * tag_ms) : std::nullopt;
-}
+constexpr int64_t uhr_geht_vor_ms = 600'000;
+constexpr size_t genannte_ordner = 3;
 
 // For a provider that counts nothing itself: what is stored, and its estimate for folders never read.
 ApiResult<void> ordner_zaehlen(SyncEngine& engine, std::vector<Folder>& ordner, std::optional<int64_t> seit) {
@@ -93,19 +93,21 @@ public:
 
   ApiResult<SyncResultDto> laufen(const std::string& praefix, const Api::Melder& fortschritt,
                                   bool nachtragen) {
-    const std::optional<int64_t> seit = TRY(grenze(store_, konto_, now_));
-    const std::vector<Folder> ordner = TRY(ordner_holen(seit));
+    const std::vector<Folder> ordner = TRY(ordner_holen());
+    const std::optional<int64_t> seit = TRY(grenze());
     const Verlauf verlauf(fortschritt, praefix, ordner, TRY(store_.message_count(konto_)));
     for (size_t i = 0; i < ordner.size(); ++i) {
       const auto melden = [&] {
         if (const auto bestand = store_.message_count(konto_)) verlauf.melden(ordner[i].name, i, *bestand);
       };
       melden();
-      TRY(ordner_abgleichen(ordner[i], seit, melden));
+      TRY(ordner_versuchen(ordner[i], seit, melden));
     }
+    if (!ordner.empty() && gescheitert_.size() == ordner.size()) return std::unexpected(*erster_grund_);
+    scheitern_nennen();
     verlauf.melden("", ordner.size(), TRY(store_.message_count(konto_)));
 
-    if (seit) {
+    if (seit && now_ <= serverzeit() + uhr_geht_vor_ms) {
       const auto abgelaufen = TRY(store_.delete_messages_older_than(konto_, *seit));
       TRY(vergessen(abgelaufen));
       ergebnis_.deleted += abgelaufen.size();
@@ -124,17 +126,59 @@ public:
     const auto alle = TRY(store_.folders(konto_));
     const auto gemeint = std::ranges::find(alle, id, &Folder::id);
     if (gemeint == alle.end()) return 0;  // the next full pass brings it
-    TRY(ordner_abgleichen(*gemeint, TRY(grenze(store_, konto_, now_)), {}));
+    TRY(ordner_abgleichen(*gemeint, TRY(grenze()), {}));
     TRY(einbetten());
     return ergebnis_.upserted;
   }
 
 private:
-  ApiResult<std::vector<Folder>> ordner_holen(std::optional<int64_t> seit) {
+  // Our own clock may be wrong, and what would be left out or deleted by it never came back.
+  int64_t serverzeit() const {
+    if (const auto zeit = engine_.backend->serverzeit()) return *zeit;
+    (void)engine_.backend->erreichbar();  // its first answer tells
+    return engine_.backend->serverzeit().value_or(now_);
+  }
+  // From when on messages are kept here; none: all of them.
+  ApiResult<std::optional<int64_t>> grenze() const {
+    const uint32_t tage = TRY(aufbewahrung(store_, konto_));
+    return tage ? std::optional(serverzeit() - tage * tag_ms) : std::nullopt;
+  }
+
+  // One folder that the provider fails to deliver must not keep those after it from ever syncing.
+  ApiResult<void> ordner_versuchen(const Folder& ordner, std::optional<int64_t> seit,
+                                   const std::function<void()>& melden) {
+    const auto ergebnis = ordner_abgleichen(ordner, seit, melden);
+    if (ergebnis) return {};
+    if (!ordnerfehler_ || !tamrek_sync::liegt_an_der_frage(*engine_.backend, *ordnerfehler_)) return ergebnis;
+    if (!erster_grund_) erster_grund_ = ergebnis.error();
+    gescheitert_.push_back(ordner.name);
+    return {};
+  }
+  void scheitern_nennen() {
+    std::vector<std::string> saetze;
+    const auto namen = [](const std::vector<std::string>& alle) {
+      std::vector<std::string> erste;
+      for (const std::string& name : alle)
+        if (erste.size() < genannte_ordner) erste.push_back("„" + name + "“");
+      std::string text = base::join(erste, ", ");
+      if (alle.size() > erste.size())
+        text += " und " + std::to_string(alle.size() - erste.size()) + " weitere";
+      return text;
+    };
+    if (!gescheitert_.empty())
+      saetze.push_back("Nicht abgeglichen: " + namen(gescheitert_) + ". " + erster_grund_->text());
+    if (!lueckenhaft_.empty())
+      saetze.push_back("Der Server gibt einzelne Nachrichten nicht heraus, in " + namen(lueckenhaft_) + ".");
+    if (!saetze.empty()) ergebnis_.teilFehler = base::join(saetze, " ");
+  }
+
+  ApiResult<std::vector<Folder>> ordner_holen() {
     const Absprache::Abruf abruf(*engine_.absprache);
-    std::vector<Folder> ordner = TRY(vom_abgleich(engine_.backend->folders()));
+    std::vector<Folder> ordner =
+        TRY(vom_abgleich(tamrek_sync::mit_geduld([&] { return engine_.backend->folders(); })));
+    TRY(unbekannte_ergaenzen(ordner));
     if (std::ranges::all_of(ordner, [](const Folder& jeder) { return jeder.total == 0; }))
-      TRY(ordner_zaehlen(engine_, ordner, seit));
+      TRY(ordner_zaehlen(engine_, ordner, TRY(grenze())));
     {
       // Not held any longer than this: who removes the mailbox has the kernel, and waits for it.
       const auto recht = abruf.fuer(Absprache::ordnerliste);
@@ -153,10 +197,33 @@ private:
     return ordner;
   }
 
+  // What lies in a folder that could not be listed is as it was before.
+  ApiResult<void> unbekannte_ergaenzen(std::vector<Folder>& ordner) {
+    std::set<std::string> da, oben;
+    for (const Folder& jeder : ordner) {
+      da.insert(jeder.id);
+      if (jeder.unterordner_unbekannt) oben.insert(jeder.id);
+    }
+    if (oben.empty()) return {};
+    const auto bekannte = TRY(store_.folders(konto_));
+    for (size_t vorher = 0; vorher != ordner.size();) {
+      vorher = ordner.size();
+      for (const Folder& jeder : bekannte)
+        if (jeder.parent && oben.contains(*jeder.parent) && da.insert(jeder.id).second) {
+          oben.insert(jeder.id);
+          ordner.push_back(jeder);
+        }
+    }
+    return {};
+  }
+
   ApiResult<void> ordner_abgleichen(const Folder& ordner, std::optional<int64_t> seit,
                                     const std::function<void()>& melden) {
     const bool suchbar = durchsuchbar(ordner);
-    const auto bericht = TRY(engine_.sync_collection(ordner.id, seit, now_, suchbar, melden));
+    const auto abgleich = engine_.sync_collection(ordner.id, seit, now_, suchbar, melden);
+    ordnerfehler_ = abgleich ? std::nullopt : abgleich.error().backend();
+    const auto& bericht = TRY(abgleich);
+    if (bericht.fehlen) lueckenhaft_.push_back(ordner.name);
     ergebnis_.upserted += bericht.upserted;
     ergebnis_.deleted += bericht.deleted;
     // A message may have been deleted and come back within one run.
@@ -197,6 +264,9 @@ private:
   const std::string& konto_;
   int64_t now_;
   SyncResultDto ergebnis_;
+  std::optional<tamrek_core::Error> ordnerfehler_;      // why the last folder failed, if at the provider
+  std::vector<std::string> gescheitert_, lueckenhaft_;  // names of folders
+  std::optional<ApiError> erster_grund_;
 };
 
 void dazuzaehlen(SyncResultDto& summe, const SyncResultDto& teil) {
@@ -242,6 +312,7 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
   TRY(mit_engines(zugriff, std::nullopt, [&](const Zugriff& kern, const auto& engines) -> ApiResult<void> {
     // One after the other: a second pass would only do the same once more.
     const std::lock_guard allein(engines.front()->absprache->abgleich);
+    std::optional<ApiError> hauptfehler;  // the other mailboxes may lie on another server
     bool nachtragen = false;
     TRY(kern([&](Api& api) -> ApiResult<void> {
       nachtragen = api.einbettungen_nachtragen_;
@@ -251,13 +322,13 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
       const bool haupt = engine == engines.front();
       const auto teil =
           Kontolauf(kern, *engine, now).laufen(haupt ? "" : engine->account + " · ", fortschritt, nachtragen);
-      if (teil)
-        dazuzaehlen(summe, *teil);
-      else if (haupt)
-        return std::unexpected(teil.error());
-      else if (!summe.teilFehler)
-        summe.teilFehler = "Freigegebenes Postfach " + engine->account + ": " + teil.error().text();
+      if (teil) dazuzaehlen(summe, *teil);
+      if (!teil && haupt) hauptfehler = teil.error();
+      const auto klage = teil ? teil->teilFehler : teil.error().text();
+      if (klage && !summe.teilFehler)
+        summe.teilFehler = haupt ? *klage : "Freigegebenes Postfach " + engine->account + ": " + *klage;
     }
+    if (hauptfehler) return std::unexpected(*hauptfehler);
     summe.haengtImPostausgang = TRY(engines.front()->store.outbox_stand(Store::haengt_ab)).offen;
     return kern([&](Api& api) -> ApiResult<void> {
       if (nachtragen) api.einbettungen_nachtragen_ = false;

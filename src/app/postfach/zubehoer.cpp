@@ -6,6 +6,7 @@
 #include "app/postfach.h"
 #include "app/postfach/aufgaben_notizen.h"
 #include "base/try.h"
+#include "sync/geduld.h"
 
 // Everything of an account that is not mail. The pass goes on when something fails and says so in a sentence.
 namespace tamrek_app {
@@ -13,6 +14,7 @@ namespace tamrek_app {
 using namespace tamrek_core;
 using tamrek_store::Store;
 using tamrek_sync::Absprache;
+using tamrek_sync::mit_geduld;
 using Abruf = Absprache::Abruf;
 
 namespace {
@@ -48,7 +50,7 @@ struct Zubehoerlauf {
   }
 
   void kontaktordner_holen() {
-    const auto geholt = backend.contact_folders();
+    const auto geholt = mit_geduld([&] { return backend.contact_folders(); });
     if (!gelungen(geholt, "Kontaktordner")) return;
     for (const Sammelordner& jeder : *geholt)
       gelungen(store.kontaktordner_merken(jeder), mit("Kontaktordner", jeder.name));
@@ -67,7 +69,7 @@ struct Zubehoerlauf {
     const Abruf abruf(absprache);
     const auto vorher = TRY(store.kontaktbestand(konto, ordner.id));
     const std::string was = mit("Adressbuch", ordner.name);
-    const auto geholt = backend.contacts_in(ordner.id);
+    const auto geholt = mit_geduld([&] { return backend.contacts_in(ordner.id); });
     if (!gelungen(geholt, was)) return {};
     if (std::ranges::any_of(*geholt, [&](const Contact& k) { return k.account != konto || k.id.empty(); })) {
       ergebnis.klagen.push_back(was + ": unvollständige oder fremde Kontakte");
@@ -104,7 +106,7 @@ struct Zubehoerlauf {
     const int64_t von = now - 31 * tag_ms, bis = now + 366 * tag_ms;
     const Abruf abruf(absprache);
     const auto vorher = store.termine_zwischen(konto, von, bis);
-    const auto geholt = backend.events(von, bis);
+    const auto geholt = mit_geduld([&] { return backend.events(von, bis); });
     if (!gelungen(geholt, "Termine")) return;
     bool alle = geholt->klagen.empty();
     std::set<std::string> jetzt;
@@ -131,14 +133,15 @@ struct Zubehoerlauf {
   uint64_t ablage() {
     using A = Ablage<T>;
     const Abruf abruf(absprache);
-    if (const auto ordner = (backend.*A::ordner_holen)(); gelungen(ordner, A::ordnerart))
+    if (const auto ordner = mit_geduld([&] { return (backend.*A::ordner_holen)(); });
+        gelungen(ordner, A::ordnerart))
       speichern(abruf, Absprache::ordnerliste, std::string(A::ordnerart) + " aufraeumen", [&] {
         for (const Sammelordner& jeder : *ordner)
           gelungen((store.*A::ordner_merken)(jeder), mit(A::ordnerart, jeder.name));
         return (store.*A::ordner_ausser)(konto, kennungen(*ordner));
       });
     const auto vorher = (store.*A::eintraege)(konto, UINT32_MAX);
-    const auto geholt = (backend.*A::holen)();
+    const auto geholt = mit_geduld([&] { return (backend.*A::holen)(); });
     if (!gelungen(geholt, A::mehrzahl)) return 0;
     uint64_t gespeichert = 0;
     for (const T& eintrag : *geholt)

@@ -83,6 +83,7 @@ std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(AppStat
                                                                          const std::string& anfrage,
                                                                          const std::string& konto,
                                                                          const std::string& ordner,
+                                                                         const tamrek_store::Suchfilter& filter,
                                                                          std::stop_token stop) {
   const auto kern_nehmen = [&]() -> std::expected<base::Sperre<tamrek_app::Api>::Griff, OhneBedeutung> {
     auto kern = state.kern->try_lock();
@@ -103,7 +104,7 @@ std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(AppStat
   if (!frage) return gescheitert(frage.error());
   if (frage->empty()) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
 
-  auto treffer = TRY(kern_nehmen())->bedeutung_suchen(frage->front(), konto, ordner, 8);
+  auto treffer = TRY(kern_nehmen())->bedeutung_suchen(frage->front(), konto, ordner, filter, 8);
   if (!treffer) return gescheitert(treffer.error());
   return std::move(*treffer);
 }
@@ -147,7 +148,7 @@ Antwort<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage an
   leitung.zeigen(base::to_json(ergebnis));
   auto verwandt = nach_bedeutung(state, anfrage.query, ergebnis.bereich == "alles" ? "" : account,
                                  ergebnis.bereich == "ordner" ? std::string(base::trim(*anfrage.ordner)) : "",
-                                 leitung.stop());
+                                 filter, leitung.stop());
   if (!verwandt) {
     ergebnis.bedeutung = std::move(verwandt.error().bedeutung);
     ergebnis.klage = std::move(verwandt.error().klage);
