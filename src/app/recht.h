@@ -42,6 +42,40 @@ constexpr auto enum_texts(Recht) {
                     Zeile{dateien_lesen, "dateien-lesen"}};
 }
 
+// What the user is told before they allow it.
+constexpr std::string_view beschreibung(Recht recht) {
+  using enum Recht;
+  switch (recht) {
+    case quarantaene_lesen:
+      return "Mit Sperrwerk verbinden und die Quarantäne des freigegebenen Postfachs lesen.";
+    case quarantaene_schreiben:
+      return "Quarantäne-Nachrichten als Spam melden oder deren Absender blockieren.";
+    case mail_lesen:
+      return "Deine Nachrichten lesen — Betreff, Text, Absender, Anhänge und Ordner.";
+    case mail_schreiben:
+      return "Nachrichten verfassen, senden, verschieben und löschen. Senden geht nach aussen.";
+    case kalender_lesen:
+      return "Deine Termine lesen, mit Zeit, Ort und Teilnehmenden.";
+    case kalender_schreiben:
+      return "Termine anlegen, ändern und absagen. Einladungen gehen an die Teilnehmenden.";
+    case kontakte_lesen:
+      return "Dein Adressbuch lesen — Namen, Adressen, Rufnummern.";
+    case kontakte_schreiben:
+      return "Kontakte anlegen, ändern und löschen.";
+    case aufgaben_lesen:
+      return "Deine Aufgaben lesen, mit Fälligkeit und Stand.";
+    case aufgaben_schreiben:
+      return "Aufgaben anlegen, ändern, abhaken und löschen.";
+    case notizen_lesen:
+      return "Deine Notizen lesen.";
+    case notizen_schreiben:
+      return "Notizen anlegen, ändern und löschen.";
+    case dateien_lesen:
+      return "Ordner und Dokumente auf diesem Rechner lesen — nur lesen, nichts ändern.";
+  }
+  return "";
+}
+
 constexpr bool ist_lesend(Recht recht) {
   return static_cast<int>(recht) % 2 == 0;  // reading and writing take turns
 }

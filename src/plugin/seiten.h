@@ -14,6 +14,7 @@ namespace tamrek_plugin {
 
 class Seiten {
 public:
+  Seiten() = default;
   // Leaves out plugins that don't pass, and all that claim the same scheme.
   explicit Seiten(const Lager& lager);
 

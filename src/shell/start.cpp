@@ -32,6 +32,7 @@
 #include "shell/mitarbeiter/arbeiter.h"
 #include "shell/modell.h"
 #include "shell/oberflaeche.h"
+#include "shell/plugins.h"
 #include "shell/postausgang.h"
 #include "shell/waechter.h"
 #include "shell/werkzeuge/rueckfragen.h"
@@ -160,6 +161,8 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   state.zeitraffer = optionen.zeitraffer;
   if (!tamrek_app::datenschutz::vorbereiten(state.datenverzeichnis)) return 1;
   zustand_anlegen(state);
+  state.plugins = std::make_shared<Plugins>(state.datenverzeichnis, *state.pool,
+                                            base::http::Options{.ca_files = optionen.ca});
   datenverzeichnis_vorbereiten(state);
   anmeldung_einrichten(state, optionen);
   leser_oeffnen(state);
@@ -174,7 +177,8 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   leistung::schreiben("start", 0, std::string(anzeigename) + " " + std::string(fassung));
 
   auto& verteiler = *new Verteiler(&state, plattform, *state.pool);
-  seiten_anbinden(plattform, verteiler, *state.pool, {});
+  pluginseiten_anbinden(state);
+  seiten_anbinden(plattform, verteiler, *state.pool, state.plugins->seiten().schemata());
   aufrufe_anbinden(plattform, verteiler);
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {

@@ -39,6 +39,7 @@ class Anbieter;        // shell/anbieter.h
 class Hinweise;        // shell/hinweise.h
 struct Abgleichstand;  // shell/befehle/abgleich.h
 struct Kontenstand;    // shell/befehle/konto.h
+struct Plugins;        // shell/plugins.h
 struct Postausgang;    // shell/postausgang.h
 struct Suchlauf;       // shell/befehle/lesen.h
 struct Waechterstand;  // shell/waechter.h
@@ -62,6 +63,7 @@ struct AppState {
   std::shared_ptr<Hinweise> hinweise;
   std::shared_ptr<Kontenstand> konten;
   std::shared_ptr<mitarbeiter::Klingel> mitarbeiter;
+  std::shared_ptr<Plugins> plugins;
   std::shared_ptr<Postausgang> postausgang;
   std::shared_ptr<werkzeuge::Rueckfragen> rueckfragen;
   std::shared_ptr<tamrek_app::sperrwerk::Sperrwerk> sperrwerk;

@@ -112,6 +112,19 @@ void abgestuerzt(WebKitWebView* ansicht, WebKitWebProcessTerminationReason grund
   if (grund != WEBKIT_WEB_PROCESS_TERMINATED_BY_API) webkit_web_view_reload(ansicht);
 }
 
+// The content-security policy says nothing about connections that a page only announces. To name a host is
+// enough to tell its owner something.
+void hinweise_ins_netz_abstellen(WebKitSettings* einstellungen) {
+  WebKitFeatureList* alle = webkit_settings_get_all_features();
+  for (gsize i = 0; i < webkit_feature_list_get_length(alle); ++i) {
+    WebKitFeature* eines = webkit_feature_list_get(alle, i);
+    const std::string_view name = webkit_feature_get_identifier(eines);
+    if (name == "LinkPreconnect" || name == "LinkPreconnectEarlyHints" || name == "LinkDNSPrefetch")
+      webkit_settings_set_feature_enabled(einstellungen, eines, FALSE);
+  }
+  webkit_feature_list_unref(alle);
+}
+
 }  // namespace
 
 bool hat_grafikkarte() {
@@ -128,6 +141,7 @@ WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung,
                          [](gpointer text) { delete static_cast<std::string*>(text); });
   WebKitSettings* einstellungen = webkit_web_view_get_settings(ansicht);
   webkit_settings_set_enable_media_stream(einstellungen, TRUE);
+  hinweise_ins_netz_abstellen(einstellungen);
   if (!hat_grafikkarte())
     webkit_settings_set_hardware_acceleration_policy(einstellungen,
                                                      WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);

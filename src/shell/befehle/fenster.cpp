@@ -8,6 +8,7 @@
 #include "base/unicode.h"
 #include "shell/dateien.h"
 #include "shell/fassung.h"
+#include "shell/plugins.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
@@ -76,15 +77,8 @@ struct UeberDto {
   FIELDS(fassung, herausgeber, pluginordner)
 };
 
-UeberDto ueber() {
-  const char* gesetzt = std::getenv("TAMREK_PLUGINS");
-  const char* daten = std::getenv("LOCALAPPDATA");
-  std::string ordner = R"(%LOCALAPPDATA%\QXV Vemra\plugins)";
-  if (gesetzt)
-    ordner = gesetzt;
-  else if (daten)
-    ordner = (std::filesystem::path(daten) / "TAMREK/plugins").string();
-  return {.pluginordner = base::valid_utf8(std::move(ordner))};
+UeberDto ueber(AppState& state) {
+  return {.pluginordner = tamrek_plugin::gezeigt(state.plugins->lager.wurzel())};
 }
 
 struct ProtokollDto {

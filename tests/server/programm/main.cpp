@@ -9,6 +9,7 @@
 #include <span>
 
 #include "server/erzeugen.h"
+#include "server/ordner.h"
 #include "server/server.h"
 
 namespace {
@@ -23,6 +24,7 @@ constexpr const char* help =
                     customer register N+3, document search N+4, language model N+5, spam filter N+6;
                     otherwise the system chooses
   --klartext        http instead of https, for clients that accept it on loopback
+  --dateien FOLDER  gives out the files in it over https, on port N+7
   --anmeldeseite    the sign-in page asks for address and password instead of signing in at once
   --help            this text
 
@@ -34,6 +36,7 @@ struct Options {
   server::Filling filling;
   int port = 0;
   bool tls = true, page = false;
+  std::string folder;
 };
 
 int usage(const std::string& wrong) {
@@ -62,6 +65,8 @@ int main(int count, char** arguments) {
       options.tls = false;
     else if (name == "--anmeldeseite")
       options.page = true;
+    else if (name == "--dateien" && i + 1 < given.size())
+      options.folder = given[++i];
     else if (name == "--nachrichten" || name == "--kontakte" || name == "--saat" || name == "--port") {
       char* end = nullptr;
       const unsigned long value = ++i < given.size() ? std::strtoul(given[i], &end, 10) : 0;
@@ -110,6 +115,8 @@ int main(int count, char** arguments) {
   // Always with TLS, for clients accept nothing else.
   server::HttpServer relay(std::make_shared<server::Relay>(site, box.address), /*tls=*/true, port(6));
 
+  server::HttpServer files(std::make_shared<server::FolderService>(options.folder), /*tls=*/true, port(7));
+
   const nlohmann::ordered_json addresses = {{"ews", ews.url() + "/EWS/Exchange.asmx"},
                                             {"identity", login.url()},
                                             {"graph", graph.url() + "/v1.0"},
@@ -117,6 +124,7 @@ int main(int count, char** arguments) {
                                             {"ca", server::ca_file()},
                                             {"address", box.address},
                                             {"password", options.filling.password},
+                                            {"files", files.url()},
                                             {"relay", relay.url()},
                                             {"relay_key", server::relay_key},
                                             {"customers", customers.url() + "/api"},

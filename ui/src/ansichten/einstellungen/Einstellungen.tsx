@@ -3,19 +3,21 @@ import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import "../../teile/Seitenliste.css";
 import { weg, zeige } from "../haupt/weg";
-import { SEITEN } from "./seiten";
+import { useSeiten } from "./seiten";
 import "./Einstellungen.css";
 
 function useSeite() {
+  const seiten = useSeiten();
   const seite = useSpeicher(weg, (w) => w.seite);
-  return SEITEN.find((s) => s.id === seite) ?? SEITEN[0]!;
+  return seiten.find((s) => s.id === seite) ?? seiten[0]!;
 }
 
 export function Seitenliste() {
   const aktuell = useSeite();
+  const seiten = useSeiten();
   return (
     <nav className="qd-seitenliste" aria-label="Einstellungen">
-      {SEITEN.map((s) => (
+      {seiten.map((s) => (
         <button
           key={s.id}
           type="button"

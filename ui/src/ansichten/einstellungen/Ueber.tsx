@@ -18,13 +18,8 @@ export function Ueber() {
             <dd>{programm.wert[0]}</dd>
             <dt>Herausgeber</dt>
             <dd>{programm.wert[1].herausgeber}</dd>
-            {/* Without a plugin folder, the program names where Windows would have it. */}
-            {!programm.wert[1].pluginordner.startsWith("%") && (
-              <>
-                <dt>Ordner der Plugins</dt>
-                <dd>{programm.wert[1].pluginordner}</dd>
-              </>
-            )}
+            <dt>Ordner der Plugins</dt>
+            <dd>{programm.wert[1].pluginordner}</dd>
           </dl>
         ) : (
           programm.laedt && <Gerippe zeilen={3} />

@@ -1,10 +1,14 @@
-import type { ComponentType } from "react";
+import { createElement, type ComponentType } from "react";
+import { useSpeicher } from "../../grund/speicher";
 import { Gedaechtnis } from "../gedaechtnis/Gedaechtnis";
+import { gaeste, type Gast } from "../plugins/gaeste";
+import { Pluginrahmen } from "../plugins/Pluginrahmen";
 import { Abwesenheit } from "./Abwesenheit";
 import { Anbindungen } from "./Anbindungen";
 import { Ansicht } from "./Ansicht";
 import { Assistent } from "./Assistent";
 import { Benachrichtigungen } from "./Benachrichtigungen";
+import { Erweiterungen } from "./Erweiterungen";
 import { Ki } from "./ki/Ki";
 import { Konten } from "./Konten";
 import { Regeln } from "./Regeln";
@@ -32,5 +36,35 @@ export const SEITEN: readonly Einstellungsseite[] = [
   { id: "gedaechtnis", titel: "Kontext und Gedächtnis", ikone: "brain", Seite: Gedaechtnis },
   { id: "anbindungen", titel: "Anbindungen", ikone: "plugs", Seite: Anbindungen },
   { id: "spamfilter", titel: "Spamfilter", ikone: "shield-check", Seite: Spamfilter },
+  { id: "erweiterungen", titel: "Erweiterungen", ikone: "puzzle-piece", Seite: Erweiterungen },
   { id: "ueber", titel: "Über", ikone: "info", Seite: Ueber },
 ];
+
+/** Where a plugin brings along the page of that id, it takes the place of ours. */
+function seiteAus(gast: Gast, ersetzt?: Einstellungsseite): Einstellungsseite {
+  return {
+    id: ersetzt?.id ?? `${gast.plugin} ${gast.id}`,
+    titel: ersetzt?.titel ?? gast.titel,
+    ikone: ersetzt?.ikone ?? gast.icon,
+    Seite: () => createElement("div", { className: "qd-pluginseite" }, createElement(Pluginrahmen, { gast })),
+  };
+}
+
+function mitGaesten(alle: readonly Gast[]): readonly Einstellungsseite[] {
+  return [
+    ...SEITEN.map((s) => {
+      const gast = alle.find((g) => g.ort === s.id);
+      return gast ? seiteAus(gast, s) : s;
+    }),
+    ...alle.filter((g) => g.ort === "einstellungen").map((g) => seiteAus(g)),
+  ];
+}
+
+let zuletzt = { alle: gaeste.lies(), seiten: SEITEN };
+
+/** The program's pages and those of plugins. */
+export function useSeiten(): readonly Einstellungsseite[] {
+  const alle = useSpeicher(gaeste);
+  if (alle !== zuletzt.alle) zuletzt = { alle, seiten: mitGaesten(alle) };
+  return zuletzt.seiten;
+}

@@ -1,19 +1,22 @@
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
-import { ANSICHTEN, type Hauptansicht } from "./ansichten";
+import { alleAnsichten, type Hauptansicht } from "./ansichten";
 import { weg, zeige } from "./weg";
 import "./Ansichtsleiste.css";
 
 /** The rail at the left edge: goes from one main view to another. */
 export function Ansichtsleiste() {
-  const gezeigt = useSpeicher(weg, (w) => ANSICHTEN.find((a) => a.id === w.id));
+  const ansichten = useSpeicher(alleAnsichten);
+  const gezeigt = useSpeicher(weg, (w) => ansichten.find((a) => a.id === w.id));
   const hier = gezeigt?.in ?? gezeigt?.id;
   return (
     <nav className="qd-ansichten" aria-label="Ansichten">
-      {ANSICHTEN.filter((a) => !a.in).map((a) => (
-        <Eintrag key={a.id} ansicht={a} an={a.id === hier} />
-      ))}
+      {ansichten
+        .filter((a) => !a.in)
+        .map((a) => (
+          <Eintrag key={a.id} ansicht={a} an={a.id === hier} />
+        ))}
     </nav>
   );
 }

@@ -7,8 +7,11 @@ import { offen, zeigeAssistent } from "../assistent/gespraech";
 import { Editorort } from "../kalender/Editorort";
 import { sucheSpamfilter } from "../mail/spamfilter";
 import { hueteZettel } from "../notizen/sichern";
+import { starteGastgeber } from "../plugins/gastgeber";
+import { Zustimmungen } from "../plugins/Zustimmung";
 import { ladePostausgang } from "../postausgang/auftraege";
 import {
+  alleAnsichten,
   ANSICHTEN,
   ladeAnsichten,
   NEUE_NACHRICHT,
@@ -50,9 +53,11 @@ const AKTIONEN: Aktionen<Hauptansicht> = [
 
 export function Hauptfenster() {
   const { id } = useSpeicher(weg);
-  const ansicht = ANSICHTEN.find((a) => a.id === id) ?? ANSICHTEN[0]!;
+  const ansichten = useSpeicher(alleAnsichten);
+  const ansicht = ansichten.find((a) => a.id === id) ?? ansichten[0]!;
   const { Spalte, Inhalt } = ansicht;
   useEffect(starteHaupttakte, []);
+  useEffect(starteGastgeber, []);
   useEffect(ladeAnsichten, []);
   useEffect(hueteEntwuerfe, []);
   useEffect(hueteZettel, []);
@@ -100,6 +105,7 @@ export function Hauptfenster() {
         </div>
       </div>
       <Editorort />
+      <Zustimmungen />
     </div>
   );
 }

@@ -6,6 +6,7 @@ import { postfaecher } from "../../zustand/postfach";
 import { abgleich, gleicheAb } from "../../zustand/takte";
 import { Assistentenknopf } from "../assistent/Assistent";
 import { Erinnerungsglocke } from "../erinnerungen/Erinnerungen";
+import { Pluginknoepfe } from "../plugins/Pluginrahmen";
 import { NEUE_NACHRICHT, type Hauptansicht } from "./ansichten";
 import { Fortschrittszeile } from "./Fortschrittszeile";
 import "./Kopf.css";
@@ -32,6 +33,7 @@ export function Kopf({ ansicht }: { ansicht: Hauptansicht }) {
         <Suspense>{Eigenes && <Eigenes />}</Suspense>
       </div>
       <Fortschrittszeile />
+      <Pluginknoepfe />
       <Erinnerungsglocke />
       {hole && (
         <Symbolknopf

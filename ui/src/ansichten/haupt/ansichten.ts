@@ -1,6 +1,6 @@
-import type { ComponentType } from "react";
+import { createElement, type ComponentType } from "react";
 import { verfasse } from "../../grund/fenster";
-import { useSpeicher } from "../../grund/speicher";
+import { speicher, useSpeicher } from "../../grund/speicher";
 import { ladeVor, mit, teil } from "../../teile/teil";
 import { postfaecher } from "../../zustand/postfach";
 import { gleicheAb, gleicheZubehoerAb } from "../../zustand/takte";
@@ -15,6 +15,8 @@ import { Mailinhalt } from "../mail/Mailinhalt";
 import { Ordnerspalte } from "../mail/Ordnerspalte";
 import { Suchfeld } from "../mail/Suchfeld";
 import { neueNotiz } from "../notizen/blatt";
+import { gaeste, type Gast } from "../plugins/gaeste";
+import { Pluginrahmen, Plugintafel } from "../plugins/Pluginrahmen";
 import { Postausgang } from "../postausgang/Postausgang";
 
 export interface Hauptansicht {
@@ -171,8 +173,23 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
   },
 ];
 
+const ausGast = (gast: Gast): Hauptansicht => ({
+  id: `${gast.plugin} ${gast.id}`,
+  titel: gast.titel,
+  ikone: gast.icon,
+  gleicheAb: null,
+  Inhalt: () => createElement(Pluginrahmen, { gast }),
+});
+
+/** The views of the program and, before the last of them, those of plugins. */
+export const alleAnsichten = speicher(ANSICHTEN);
+gaeste.horche(() => {
+  const eigene = gaeste.lies().filter((g) => g.ort === "sidebar");
+  alleAnsichten.setze([...ANSICHTEN.slice(0, -1), ...eigene.map(ausGast), ...ANSICHTEN.slice(-1)]);
+});
+
 /** Panels at the right edge of the window. They stay there whatever view is shown, and take no room while empty. */
-export const RECHTS: readonly ComponentType[] = [Assistent];
+export const RECHTS: readonly ComponentType[] = [Plugintafel, Assistent];
 
 /** What lies over the upper right corner of the view, one below the other. */
 export const OBEN_RECHTS: readonly ComponentType[] = [Erinnerungen];

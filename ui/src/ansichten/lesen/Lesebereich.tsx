@@ -10,6 +10,7 @@ import type { NachrichtVoll } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { Nachrichtenhilfe } from "../hilfe/Nachrichtenhilfe";
 import { antworte, NACHRICHTAKTIONEN, type Zeilenpost } from "../mail/nachrichtaktionen";
+import { Pluginauskunft } from "../plugins/Pluginrahmen";
 import { Anhaenge } from "./Anhaenge";
 import { Antwortsuche } from "./Antwortsuche";
 import { AufgabenDazu } from "./AufgabenDazu";
@@ -111,6 +112,7 @@ function Nachricht({ n, konto, fehler, veraltet }: Eigenschaften) {
           </Auffang>
         </div>
         <AufgabenDazu id={n.id} konto={konto} />
+        <Pluginauskunft id={n.id} konto={konto} />
       </div>
     </article>
   );

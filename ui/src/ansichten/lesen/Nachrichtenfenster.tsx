@@ -8,6 +8,8 @@ import { Editorort } from "../kalender/Editorort";
 import { setzeGelesen, wennEineGeht } from "../mail/aendern";
 import { ladeKategorien } from "../mail/kategorienliste";
 import { Nachrichtdialoge } from "../mail/Nachrichtdialoge";
+import { starteGastgeber } from "../plugins/gastgeber";
+import { Zustimmungen } from "../plugins/Zustimmung";
 import { detail, ladeDetailNach, oeffneDetail } from "./detail";
 import { Lesebereich } from "./Lesebereich";
 
@@ -19,7 +21,12 @@ export function Nachrichtenfenster() {
     const id = abfrage.get("id") ?? "";
     void beginne(id, abfrage.get("konto"));
     void ladeKategorien();
-    const ende = [starteStandtakt(), beiAenderung(ladeDetailNach), wennEineGeht(schliesse)];
+    const ende = [
+      starteStandtakt(),
+      beiAenderung(ladeDetailNach),
+      wennEineGeht(schliesse),
+      starteGastgeber(),
+    ];
     return () => ende.forEach((e) => e());
   }, []);
   useEffect(() => {
@@ -31,6 +38,7 @@ export function Nachrichtenfenster() {
       <Lesebereich />
       <Nachrichtdialoge />
       <Editorort />
+      <Zustimmungen />
     </div>
   );
 }

@@ -1,0 +1,183 @@
+// Installing, updating, checking and removing plugins.
+#include "shell/plugins.h"
+
+#include "base/bytes.h"
+#include "base/unicode.h"
+#include "plugin/nachschub.h"
+#include "shell/dateien.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+using std::string;
+using tamrek_app::Recht;
+using tamrek_plugin::Geladen;
+using tamrek_plugin::Manifest;
+
+// ---- the list
+
+struct PluginListeDto {
+  std::optional<tamrek_plugin::PluginUi> ui;  // only while the plugin's pages are served
+  string kennung, name, fassung, lizenz, quelltext;
+  std::vector<string> endungen;
+  string ordner;
+  bool laeuft = false;
+  string klage;  // why the package is unusable
+  std::vector<string> lizenzdateien;
+  string nachschub, ursprung;
+  std::vector<std::pair<string, string>> rechte;  // with what the user is told about them
+  FIELDS(ui, kennung, name, fassung, lizenz, quelltext, endungen, ordner, laeuft, klage, lizenzdateien,
+         nachschub, ursprung, rechte)
+};
+
+PluginListeDto eintrag(const Geladen& plugin, const tamrek_plugin::Seiten& seiten) {
+  const Manifest& manifest = plugin.manifest;
+  const bool aktiv = seiten.aktiv(manifest);
+  PluginListeDto dto{.kennung = manifest.kennung,
+                     .name = manifest.name,
+                     .fassung = manifest.fassung,
+                     .lizenz = manifest.lizenz,
+                     .quelltext = manifest.quelltext,
+                     .endungen = manifest.endungen,
+                     .ordner = tamrek_plugin::gezeigt(plugin.ordner),
+                     .laeuft = aktiv,
+                     .nachschub = manifest.nachschub};
+  if (aktiv) dto.ui = manifest.ui;
+  if (aktiv || !manifest.ui) dto.ursprung = tamrek_plugin::ursprung(manifest.schema);
+  std::error_code egal;
+  for (const auto datei : tamrek_plugin::lizenzdateien)
+    if (std::filesystem::is_regular_file(plugin.ordner / datei, egal)) dto.lizenzdateien.emplace_back(datei);
+  for (const Recht recht : manifest.rechte())
+    dto.rechte.emplace_back(base::text_of(recht), tamrek_app::beschreibung(recht));
+  return dto;
+}
+
+std::vector<PluginListeDto> liste(AppState& state) {
+  std::vector<PluginListeDto> dtos;
+  for (const auto& plugin : state.plugins->lager.liste())
+    dtos.push_back(plugin ? eintrag(*plugin, state.plugins->seiten())
+                          : PluginListeDto{.name = "Unbrauchbares Paket", .klage = plugin.error().text()});
+  return dtos;
+}
+
+// ---- installing
+
+tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(Plugins& plugins,
+                                                                         const string& quelle) {
+  const auto melden = [&](const auto& aendern) { aendern(*plugins.holstand.lock_trotzdem()); };
+  const auto entpacken = [&](const std::filesystem::path& archiv) {
+    melden([](PluginHolStand& stand) {
+      stand.phase = "entpackt";
+      stand.text = "wird entpackt und geprüft …";
+    });
+    return plugins.lager.einspielen(archiv);
+  };
+  if (!quelle.starts_with("http://") && !quelle.starts_with("https://"))
+    return entpacken(dateien::auf_platte(quelle));
+
+  const auto archiv =
+      std::filesystem::temp_directory_path() / ("tamrek-plugin-" + base::hex(base::random_bytes(8)) + ".zip");
+  const auto megabyte = [](uint64_t bytes) { return std::to_string(bytes >> 20); };
+  const auto fortschritt = [&](uint64_t geholt, uint64_t gesamt) {
+    melden([&](PluginHolStand& stand) {
+      stand.geholt = geholt;
+      stand.gesamt = gesamt;
+      stand.text =
+          gesamt ? megabyte(geholt) + " von " + megabyte(gesamt) + " MB" : megabyte(geholt) + " MB geholt";
+    });
+  };
+  auto eingespielt = [&]() -> tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> {
+    TRY(tamrek_plugin::herunterladen(plugins.netz, quelle, archiv, fortschritt));
+    return entpacken(archiv);
+  }();
+  std::error_code egal;
+  std::filesystem::remove(archiv, egal);
+  return eingespielt;
+}
+
+void einspielen_und_melden(Plugins& plugins, const string& quelle) {
+  PluginHolStand ende{.phase = "fehler"};
+  try {
+    const auto eingespielt = holen_und_einspielen(plugins, quelle);
+    if (eingespielt) {
+      const Manifest& manifest = eingespielt->manifest;
+      ende.phase = "fertig";
+      ende.fassung = manifest.fassung;
+      ende.neustart = manifest.art != tamrek_plugin::Art::modell;
+      ende.text = "„" + manifest.name + "“ " + manifest.fassung + " eingespielt — " +
+                  std::to_string(eingespielt->geprueft) + " Dateien geprüft.";
+    } else {
+      ende.klage = eingespielt.error().text();
+    }
+  } catch (const std::exception& ausnahme) {
+    ende.klage = string("Das Einspielen brach ab: ") + ausnahme.what();
+  }
+  auto stand = plugins.holstand.lock_trotzdem();
+  ende.geholt = stand->geholt;
+  ende.gesamt = stand->gesamt;
+  *stand = std::move(ende);
+}
+
+Antwort<void> einspielen(AppState& state, string quelle) {
+  quelle = string(base::trim(quelle));
+  if (quelle.empty()) return std::unexpected("Ohne Adresse oder Pfad gibt es nichts einzuspielen.");
+  auto stand = TRY(sperren(state.plugins->holstand));
+  if (stand->laeuft) return std::unexpected("Es wird schon eingespielt — einen Moment.");
+  *stand = {.laeuft = true, .phase = "holt", .text = "wird geholt …"};
+  state.pool->post(
+      [&plugins = *state.plugins, quelle = std::move(quelle)] { einspielen_und_melden(plugins, quelle); });
+  return {};
+}
+
+Antwort<PluginHolStand> hol_stand(AppState& state) {
+  return *TRY(sperren(state.plugins->holstand));
+}
+
+// ---- what can be done with an installed one
+
+Antwort<tamrek_plugin::Entfernt> entfernen(AppState& state, string kennung) {
+  return state.plugins->lager.entfernen(kennung);
+}
+
+Antwort<string> pruefen(AppState& state, string kennung) {
+  const Geladen plugin = TRY(state.plugins->lager.laden(kennung));
+  const uint64_t dateien = TRY(tamrek_plugin::pruefsummen_pruefen(plugin.ordner, plugin.manifest));
+  return "„" + plugin.manifest.name + "“ " + plugin.manifest.fassung + ": " + std::to_string(dateien) +
+         " Dateien geprüft, keine Abweichung.";
+}
+
+Antwort<string> lizenzdatei(AppState& state, string kennung, string datei) {
+  return state.plugins->lager.lizenzdatei(kennung, datei);
+}
+
+struct PluginNachschubDto {
+  bool da = false;
+  string fassung, paket, hinweise;
+  FIELDS(da, fassung, paket, hinweise)
+};
+
+Antwort<PluginNachschubDto> nachschub(AppState& state, string kennung) {
+  const Manifest manifest = TRY(state.plugins->lager.laden(kennung)).manifest;
+  if (manifest.nachschub.empty()) return PluginNachschubDto{};
+  auto neues = TRY(tamrek_plugin::nachschub_fragen(state.plugins->netz, manifest));
+  if (!neues) return PluginNachschubDto{.fassung = manifest.fassung};
+  return PluginNachschubDto{true, std::move(neues->fassung), std::move(neues->paket),
+                            std::move(neues->hinweise)};
+}
+
+}  // namespace
+
+BEFEHLE(plugins) {
+  return {
+      befehl("plugin_einspielen", einspielen, "quelle"),
+      befehl("plugin_entfernen", entfernen, "kennung").abriss("Das Entfernen brach ab: "),
+      befehl("plugin_hol_stand", hol_stand),
+      befehl("plugin_liste", liste),
+      befehl("plugin_lizenzdatei", lizenzdatei, "kennung", "datei").abriss("Das Lesen ist abgerissen."),
+      befehl("plugin_nachschub", nachschub, "kennung").abriss("Die Abfrage ist abgerissen."),
+      befehl("plugin_pruefen", pruefen, "kennung").abriss("Die Prüfung ist abgerissen."),
+  };
+}
+
+}  // namespace tamrek

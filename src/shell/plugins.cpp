@@ -1,0 +1,33 @@
+#include "shell/plugins.h"
+
+#include "base/leistung.h"
+
+namespace tamrek {
+
+// Whatever is wrong with a plugin, the program starts.
+tamrek_plugin::Seiten Plugins::seiten_laden() const {
+  try {
+    return tamrek_plugin::Seiten(lager);
+  } catch (const std::exception& ausnahme) {
+    leistung::fehler(std::string("Die Seiten der Plugins liessen sich nicht laden: ") + ausnahme.what());
+    return {};
+  }
+}
+
+void pluginseiten_anbinden(AppState& state) {
+  const auto anbinden = [&state](const std::string& schema, auto seite) {
+    state.plattform->schema(
+        schema, [&state, seite](fenster::Anfrage anfrage, const fenster::Antworter& antworten) {
+          state.pool->post([anfrage = std::move(anfrage), antworten, seite] { antworten(seite(anfrage)); });
+        });
+  };
+  const auto& plugins = *state.plugins;
+  for (const std::string& schema : plugins.seiten().schemata())
+    anbinden(schema,
+             [&plugins, schema](const auto& anfrage) { return plugins.seiten().antwort(schema, anfrage); });
+  anbinden("quarantaene", [&plugins](const auto& anfrage) {
+    return tamrek_plugin::quarantaeneseite(plugins.lager, anfrage);
+  });
+}
+
+}  // namespace tamrek

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <future>
+#include <string>
+
+#include "base/http.h"
+#include "base/pool.h"
+#include "plugin/lager.h"
+#include "plugin/seiten.h"
+#include "shell/zustand.h"
+
+namespace tamrek {
+
+// How far the one installation is that may run. It stays after its end until the next begins.
+struct PluginHolStand {
+  bool laeuft = false;
+  std::string phase;  // "holt", "entpackt", "fertig" or "fehler"
+  uint64_t geholt = 0, gesamt = 0;
+  std::string text, klage, fassung;
+  bool neustart = false;
+  FIELDS(laeuft, phase, geholt, gesamt, text, klage, fassung, neustart)
+};
+
+struct Plugins {
+  Plugins(const std::filesystem::path& datenverzeichnis, base::Pool& pool, base::http::Options netz)
+      : lager(tamrek_plugin::wurzel(datenverzeichnis)),
+        netz(std::move(netz)),
+        geladene_seiten_(pool.run([this] { return seiten_laden(); }).share()) {}
+
+  // Those of the plugins that were there when the program started. Verifying them takes a moment.
+  const tamrek_plugin::Seiten& seiten() const { return geladene_seiten_.get(); }
+
+  tamrek_plugin::Lager lager;
+  const base::http::Client netz;
+  base::Sperre<PluginHolStand> holstand;
+
+private:
+  tamrek_plugin::Seiten seiten_laden() const;
+
+  std::shared_future<tamrek_plugin::Seiten> geladene_seiten_;
+};
+
+// Serves the plugins' pages. Must be called before the first window opens.
+void pluginseiten_anbinden(AppState& state);
+
+}  // namespace tamrek

@@ -1,0 +1,269 @@
+import { useEffect, useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
+import { groesse } from "../../grund/text";
+import { Dialog, frage } from "../../teile/Dialog";
+import { Textfeld } from "../../teile/Feld";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
+import type { Plugin, Pluginbezug } from "../../typenDienste";
+import { waehleDateien } from "../dateien/waehlen";
+import { ladeGaeste } from "../plugins/gaeste";
+import { Abschnitt } from "./Abschnitt";
+
+const TAKT = 700;
+
+async function versuche(tu: () => Promise<unknown>): Promise<void> {
+  try {
+    await tu();
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+}
+
+export function Erweiterungen() {
+  const liste = useLaden("plugins", befehle.plugin_liste);
+  const [bezug, setBezug] = useState<Pluginbezug | null>(null);
+  const laeuft = bezug?.laeuft ?? true; // an installation may have been begun before
+
+  useEffect(() => {
+    if (!laeuft) return;
+    const sieh = () => befehle.plugin_hol_stand().then(setBezug, () => {});
+    void sieh();
+    const uhr = setInterval(sieh, TAKT);
+    return () => clearInterval(uhr);
+  }, [laeuft]);
+
+  const { neu } = liste;
+  const geaendert = () => {
+    neu();
+    void ladeGaeste();
+  };
+  useEffect(() => {
+    if (bezug?.phase === "fertig") neu();
+  }, [bezug?.phase, neu]);
+
+  const spieleEin = (quelle: string) =>
+    versuche(async () => {
+      await befehle.plugin_einspielen({ quelle });
+      setBezug(await befehle.plugin_hol_stand());
+    });
+  return (
+    <>
+      <Abschnitt
+        titel="Plugins"
+        text="Plugins bringen eigene Seiten mit. Sie sehen nur, was ihre Rechte erlauben, und fragen, bevor etwas nach außen geht."
+      >
+        <Fehlerleiste text={liste.fehler} onErneut={neu} />
+        {!liste.wert && liste.laedt && <Gerippe zeilen={3} />}
+        {liste.wert?.length === 0 && <Leer symbol="puzzle-piece">Kein Plugin installiert.</Leer>}
+        {liste.wert?.map((p) => (
+          <Eintrag
+            key={p.kennung || p.klage}
+            plugin={p}
+            gesperrt={laeuft}
+            onGeaendert={geaendert}
+            onAktualisieren={spieleEin}
+          />
+        ))}
+      </Abschnitt>
+      <Einspielen bezug={bezug} onEinspielen={spieleEin} />
+    </>
+  );
+}
+
+function Einspielen({
+  bezug,
+  onEinspielen,
+}: {
+  bezug: Pluginbezug | null;
+  onEinspielen: (quelle: string) => Promise<void>;
+}) {
+  const [adresse, setAdresse] = useState("");
+  const laeuft = bezug?.laeuft ?? false;
+  return (
+    <Abschnitt
+      titel="Plugin einspielen"
+      text="Mit dem Einspielen stimmst du den Rechten des Plugins zu. Nimm nur Pakete, deren Hersteller du kennst."
+    >
+      <form
+        className="qd-eingabereihe"
+        onSubmit={(e) => {
+          e.preventDefault();
+          if (adresse.trim() && !laeuft) void onEinspielen(adresse);
+        }}
+      >
+        <Textfeld
+          name="Adresse des Pakets"
+          placeholder="https://firma.de/plugin.zip"
+          wert={adresse}
+          onWert={setAdresse}
+        />
+        <Knopf type="submit" art="haupt" disabled={laeuft || !adresse.trim()}>
+          Einspielen
+        </Knopf>
+        <Knopf
+          disabled={laeuft}
+          onClick={async () => {
+            const [pfad] = await waehleDateien("Plugin einspielen", "Einspielen");
+            if (pfad) await onEinspielen(pfad);
+          }}
+        >
+          Datei wählen …
+        </Knopf>
+      </form>
+      {bezug && <Verlauf bezug={bezug} />}
+    </Abschnitt>
+  );
+}
+
+function Verlauf({
+  bezug: { laeuft, phase, text, klage, geholt, gesamt, neustart },
+}: {
+  bezug: Pluginbezug;
+}) {
+  if (klage) return <Leiste art="fehler">{klage}</Leiste>;
+  if (!text) return null;
+  if (!laeuft)
+    return (
+      <Leiste symbol="check-circle">
+        {text}
+        {neustart && " Bitte QXV Vemra neu starten."}
+      </Leiste>
+    );
+  return (
+    <div role="status">
+      <p>{text}</p>
+      <progress
+        className="qd-pluginfortschritt"
+        value={phase === "holt" && gesamt ? geholt : undefined}
+        max={gesamt || 1}
+      />
+    </div>
+  );
+}
+
+function Eintrag({
+  plugin: p,
+  gesperrt,
+  onGeaendert,
+  onAktualisieren,
+}: {
+  plugin: Plugin;
+  gesperrt: boolean;
+  onGeaendert: () => void;
+  onAktualisieren: (quelle: string) => Promise<void>;
+}) {
+  const [lizenz, setLizenz] = useState<{ datei: string; text: string } | null>(null);
+  if (!p.kennung) {
+    return (
+      <div className="qd-plugin">
+        <strong>{p.name}</strong>
+        <Leiste art="fehler">{p.klage}</Leiste>
+      </div>
+    );
+  }
+  const entferne = async () => {
+    const antwort = await frage({
+      titel: `„${p.name}“ entfernen?`,
+      text: "Das Plugin wird mit allen Fassungen gelöscht.",
+      ja: "Entfernen",
+      gefahr: true,
+    });
+    if (antwort !== "ja") return;
+    await versuche(async () => {
+      const { fassungen, bytes } = await befehle.plugin_entfernen({ kennung: p.kennung });
+      melde(`„${p.name}“ entfernt (${fassungen.join(", ")}), ${groesse(bytes)} frei.`);
+    });
+    onGeaendert();
+  };
+  return (
+    <div className="qd-plugin">
+      <div>
+        <strong>{p.name}</strong> {p.fassung}
+        {!p.laeuft && <span className="qd-etikett">nach einem Neustart</span>}
+        <br />
+        <small>{[p.lizenz, p.quelltext].filter(Boolean).join(" · ")}</small>
+      </div>
+      {p.rechte.length > 0 && (
+        <ul aria-label="Rechte">
+          {p.rechte.map(([recht, text]) => (
+            <li key={recht}>{text}</li>
+          ))}
+        </ul>
+      )}
+      {p.nachschub && <Nachschub plugin={p} gesperrt={gesperrt} onAktualisieren={onAktualisieren} />}
+      <div className="qd-knopfreihe">
+        <Knopf
+          klein
+          onClick={() => versuche(async () => melde(await befehle.plugin_pruefen({ kennung: p.kennung })))}
+        >
+          Prüfen
+        </Knopf>
+        {p.lizenzdateien.map((datei) => (
+          <Knopf
+            key={datei}
+            klein
+            onClick={() =>
+              versuche(async () =>
+                setLizenz({ datei, text: await befehle.plugin_lizenzdatei({ kennung: p.kennung, datei }) }),
+              )
+            }
+          >
+            {datei}
+          </Knopf>
+        ))}
+        <Knopf klein onClick={() => versuche(() => befehle.ordner_zeigen({ pfad: p.ordner }))}>
+          Ordner zeigen
+        </Knopf>
+        <Knopf klein disabled={gesperrt} onClick={entferne}>
+          Entfernen …
+        </Knopf>
+      </div>
+      {lizenz && (
+        <Dialog
+          titel={lizenz.datei}
+          breite={680}
+          onSchliessen={() => setLizenz(null)}
+          fuss={
+            <Knopf data-fokus onClick={() => setLizenz(null)}>
+              Schließen
+            </Knopf>
+          }
+        >
+          <div className="qd-lizenz">{lizenz.text}</div>
+        </Dialog>
+      )}
+    </div>
+  );
+}
+
+function Nachschub({
+  plugin,
+  gesperrt,
+  onAktualisieren,
+}: {
+  plugin: Plugin;
+  gesperrt: boolean;
+  onAktualisieren: (quelle: string) => Promise<void>;
+}) {
+  const { kennung, fassung } = plugin;
+  const neues = useLaden(`${kennung} ${fassung}`, () => befehle.plugin_nachschub({ kennung }));
+  if (neues.fehler) return <small>{neues.fehler}</small>;
+  if (!neues.wert?.da) return null;
+  const { fassung: neue, paket, hinweise } = neues.wert;
+  return (
+    <Leiste
+      symbol="arrow-circle-up"
+      tat={
+        <Knopf klein art="haupt" disabled={gesperrt} onClick={() => onAktualisieren(paket)}>
+          Aktualisieren
+        </Knopf>
+      }
+    >
+      Fassung {neue} ist da.{hinweise && ` ${hinweise}`}
+    </Leiste>
+  );
+}

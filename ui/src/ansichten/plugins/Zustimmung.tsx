@@ -1,0 +1,85 @@
+import { useEffect, useState } from "react";
+import { speicher, useSpeicher } from "../../grund/speicher";
+import { Dialog } from "../../teile/Dialog";
+import { Knopf } from "../../teile/Knopf";
+import type { Plugin } from "../../typenDienste";
+import "./Plugins.css";
+
+interface Anfrage {
+  plugin: Plugin;
+  werkzeug: string;
+  text: string;
+  argumente: unknown;
+}
+type Offene = Anfrage & { nummer: number; antworte: (ja: boolean) => void };
+
+const offene = speicher<readonly Offene[]>([]);
+let nummer = 0;
+
+/** After a no a page has to leave the user the time to go elsewhere. */
+const RUHE = 1000;
+let ruheBis = 0;
+
+/** Whether the user allows this one call. */
+export function bitteZustimmen(anfrage: Anfrage): Promise<boolean> {
+  if (performance.now() < ruheBis) return Promise.resolve(false);
+  return new Promise((antworte) =>
+    offene.setze((alle) => [...alle, { ...anfrage, nummer: ++nummer, antworte }]),
+  );
+}
+
+function entscheide(anfrage: Offene, ja: boolean): void {
+  // A no holds for everything that this plugin asks right now.
+  const gilt = (a: Offene) => a === anfrage || (!ja && a.plugin.kennung === anfrage.plugin.kennung);
+  const erledigt = offene.lies().filter(gilt);
+  if (!ja) ruheBis = performance.now() + RUHE;
+  offene.setze((alle) => alle.filter((a) => !gilt(a)));
+  for (const a of erledigt) a.antworte(ja);
+}
+
+/** The arguments as they are: characters that turn the direction of text would show others. */
+function genau(argumente: unknown): string {
+  return JSON.stringify(argumente, null, 2).replace(
+    /[\u061c\u200b-\u200f\u2028-\u202e\u2060-\u206f]/g,
+    (c) => `\\u${c.charCodeAt(0).toString(16)}`,
+  );
+}
+
+/** Shows what the plugins' pages ask for, one after the other. */
+export function Zustimmungen() {
+  const erste = useSpeicher(offene, (alle) => alle[0]);
+  return erste && <Frage key={erste.nummer} anfrage={erste} />;
+}
+
+function Frage({ anfrage }: { anfrage: Offene }) {
+  const { plugin, werkzeug, text, argumente } = anfrage;
+  // A page must not put its question under a click that was meant for something else.
+  const [bereit, setBereit] = useState(false);
+  useEffect(() => {
+    const uhr = setTimeout(() => setBereit(true), 500);
+    return () => clearTimeout(uhr);
+  }, []);
+  return (
+    <Dialog
+      titel="Das braucht deine Zustimmung"
+      breite={560}
+      onSchliessen={() => entscheide(anfrage, false)}
+      fuss={
+        <>
+          <Knopf data-fokus onClick={() => entscheide(anfrage, false)}>
+            Ablehnen
+          </Knopf>
+          <Knopf art="haupt" disabled={!bereit} onClick={() => entscheide(anfrage, true)}>
+            Einmal erlauben
+          </Knopf>
+        </>
+      }
+    >
+      <p>{text}</p>
+      <pre className="qd-plugin-argumente">{genau(argumente)}</pre>
+      <small>
+        {plugin.name} ({plugin.kennung}) · {werkzeug}
+      </small>
+    </Dialog>
+  );
+}

@@ -1,0 +1,123 @@
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import type { Plugin } from "../../typenDienste";
+import { merkeSpamfilter } from "../mail/spamfilter";
+import { ladeGaeste, plugins } from "./gaeste";
+import { bitteZustimmen } from "./Zustimmung";
+
+// What the pages of plugins can ask for. They talk to the window by messages and reach nothing else of the
+// program. Their side of it is public/_tamrek/sdk.js.
+
+interface Bitte {
+  tamrek: 1;
+  marke: string;
+  art: unknown;
+  name: unknown;
+  argumente: unknown;
+}
+
+const FARBEN = "bg0 bg1 bg2 sel fg fg2 fg3 fgPostfach fgOrdner fgOrdnerAn bd bdS hover ac bad".split(" ");
+const MASSE = ["rowPy", "colPx", "secGap", "sideW", "fsList"];
+
+function gestaltung() {
+  const wurzel = document.documentElement;
+  const stil = getComputedStyle(wurzel);
+  const lies = (namen: string[]) =>
+    Object.fromEntries(namen.map((name) => [name, stil.getPropertyValue(`--${name}`).trim()]));
+  const farben = lies(FARBEN);
+  return {
+    art: "tamrek-design",
+    farben: { ...farben, bg: farben.bg0 },
+    masse: lies(MASSE),
+    theme: wurzel.dataset.theme === "light" ? "light" : "dark",
+  };
+}
+
+/** Gives a page the colours and sizes of the program. */
+export function gestalte(rahmen: HTMLIFrameElement): void {
+  const plugin = plugins.lies().find((p) => p.kennung === rahmen.dataset.tamrekPlugin);
+  if (plugin) rahmen.contentWindow?.postMessage(gestaltung(), plugin.ursprung);
+}
+
+const alleRahmen = () => [...document.querySelectorAll<HTMLIFrameElement>("iframe[data-tamrek-plugin]")];
+
+async function rufe(plugin: Plugin, name: unknown, argumente: unknown) {
+  if (typeof name !== "string") throw new Error("Ohne Werkzeugnamen geht das nicht.");
+  const ruf = {
+    plugin: plugin.kennung,
+    werkzeug: name,
+    argumente: (argumente ?? {}) as Record<string, unknown>,
+  };
+  let { ergebnis, rueckfrage } = await befehle.werkzeug_rufen(ruf);
+  if (rueckfrage) {
+    const { marke, text } = rueckfrage;
+    const ja = await bitteZustimmen({ plugin, werkzeug: name, text, argumente: ruf.argumente });
+    ({ ergebnis } = await befehle.werkzeug_freigeben({ marke, ja }));
+  }
+  if (name.startsWith("quarantaene.")) merkeVerbindung(name, ergebnis);
+  return ergebnis;
+}
+
+/** Whether mail can be reported to the spam filter is up to its page, too. */
+function merkeVerbindung(werkzeug: string, ergebnis: unknown): void {
+  if (werkzeug === "quarantaene.trennen") merkeSpamfilter("");
+  else if (typeof ergebnis === "object" && ergebnis && "server" in ergebnis)
+    merkeSpamfilter(String(ergebnis.server));
+}
+
+function antworte(plugin: Plugin, rahmen: HTMLIFrameElement, { art, name, argumente }: Bitte): unknown {
+  switch (art) {
+    case "ansicht":
+      return gestaltung();
+    case "kontext":
+      return plugin.rechte.some(([recht]) => recht === "mail-lesen")
+        ? JSON.parse(rahmen.dataset.pluginContext ?? "{}")
+        : {};
+    case "werkzeuge":
+      return befehle.werkzeug_liste({ plugin: plugin.kennung });
+    case "rufen":
+      return rufe(plugin, name, argumente);
+    default:
+      throw new Error("Das gibt es hier nicht.");
+  }
+}
+
+function istBitte(daten: unknown): daten is Bitte {
+  return (
+    typeof daten === "object" &&
+    daten !== null &&
+    "tamrek" in daten &&
+    daten.tamrek === 1 &&
+    "marke" in daten &&
+    typeof daten.marke === "string"
+  );
+}
+
+async function beiNachricht({ source, origin, data }: MessageEvent<unknown>): Promise<void> {
+  const plugin = plugins.lies().find((p) => p.ursprung === origin);
+  if (!plugin || !istBitte(data)) return;
+  // A page can lead its frame to a page of another plugin, which then is not at its place.
+  const rahmen = alleRahmen().find((r) => r.contentWindow === source);
+  if (!rahmen || rahmen.dataset.tamrekPlugin !== plugin.kennung) return;
+  const sende = (antwort: object) =>
+    (source as Window).postMessage({ tamrek: 1, marke: data.marke, ...antwort }, origin);
+  try {
+    sende({ ok: true, wert: await antworte(plugin, rahmen, data) });
+  } catch (e) {
+    const eigener = e instanceof Error && e.constructor === Error;
+    sende({ ok: false, fehler: eigener ? e.message : fehlertext(e) });
+  }
+}
+
+/** Shows the plugins' pages in this window and answers them. */
+export function starteGastgeber(): () => void {
+  void ladeGaeste();
+  const hoere = (e: MessageEvent<unknown>) => void beiNachricht(e);
+  const waechter = new MutationObserver(() => alleRahmen().forEach(gestalte));
+  addEventListener("message", hoere);
+  waechter.observe(document.documentElement, { attributes: true });
+  return () => {
+    removeEventListener("message", hoere);
+    waechter.disconnect();
+  };
+}
