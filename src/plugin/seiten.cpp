@@ -126,6 +126,11 @@ std::vector<string> Seiten::schemata() const {
   return alle;
 }
 
+bool Seiten::hat(string_view kennung) const {
+  return std::ranges::any_of(pakete_,
+                             [&](const auto& paket) { return paket.second.manifest.kennung == kennung; });
+}
+
 bool Seiten::aktiv(const Manifest& manifest) const {
   const auto gefunden = pakete_.find(manifest.schema);
   return gefunden != pakete_.end() && gefunden->second.manifest == manifest;

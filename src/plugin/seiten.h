@@ -19,6 +19,7 @@ public:
   explicit Seiten(const Lager& lager);
 
   std::vector<std::string> schemata() const;
+  bool hat(std::string_view kennung) const;  // pages of this plugin
   // Whether these are the plugin's pages: false when another version was installed meanwhile, or none.
   bool aktiv(const Manifest& manifest) const;
   fenster::Antwort antwort(const std::string& schema, const fenster::Anfrage& anfrage) const;

@@ -4,6 +4,8 @@
 
 namespace tamrek {
 
+using tamrek_app::Recht;
+
 // Whatever is wrong with a plugin, the program starts.
 tamrek_plugin::Seiten Plugins::seiten_laden() const {
   try {
@@ -12,6 +14,18 @@ tamrek_plugin::Seiten Plugins::seiten_laden() const {
     leistung::fehler(std::string("Die Seiten der Plugins liessen sich nicht laden: ") + ausnahme.what());
     return {};
   }
+}
+
+Antwort<std::vector<Recht>> rechte_von(const AppState& state, std::string_view plugin) {
+  const auto geladen = state.plugins->lager.laden(plugin);
+  // Without its plugin the spam filter has a page of the program's own.
+  if (!geladen && plugin == "sperr-werk")
+    return std::vector{Recht::quarantaene_lesen, Recht::quarantaene_schreiben};
+  const auto& manifest = TRY(geladen).manifest;
+  const auto& seiten = state.plugins->seiten();
+  if ((manifest.ui || seiten.hat(plugin)) && !seiten.aktiv(manifest))
+    return std::unexpected("Plugin wurde geändert. Bitte QXV Vemra neu starten.");
+  return manifest.rechte();
 }
 
 void pluginseiten_anbinden(AppState& state) {

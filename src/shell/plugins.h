@@ -7,6 +7,7 @@
 #include "base/pool.h"
 #include "plugin/lager.h"
 #include "plugin/seiten.h"
+#include "shell/rahmen/sperren.h"
 #include "shell/zustand.h"
 
 namespace tamrek {
@@ -39,6 +40,10 @@ private:
 
   std::shared_future<tamrek_plugin::Seiten> geladene_seiten_;
 };
+
+// What the plugin of this id may do. An error when it isn't installed, or another version than that whose
+// pages are shown.
+Antwort<std::vector<tamrek_app::Recht>> rechte_von(const AppState& state, std::string_view plugin);
 
 // Serves the plugins' pages. Must be called before the first window opens.
 void pluginseiten_anbinden(AppState& state);

@@ -18,13 +18,17 @@ public:
                              .fenster = request.parameter("window")};
     if (anfrage.fenster.empty()) anfrage.fenster = fenster::hauptfenster;
     std::string schema = "tamrek";
+    const std::string host = request.header("Host");
+    // A plugin's pages have a host of their own, which browsers keep apart as the window does schemes.
+    const size_t plugin = host.find(".localhost:");
+    if (plugin != std::string::npos) schema = host.substr(0, plugin);
     constexpr std::string_view aufruf = "/aufruf";
-    if (request.path.starts_with(std::string(aufruf) + "/")) {
+    if (schema == "tamrek" && request.path.starts_with(std::string(aufruf) + "/")) {
       schema = "aufruf";
       anfrage.pfad.erase(0, aufruf.size());
       // Here the program's own pages have the address of this server as their origin.
       for (auto& [name, wert] : anfrage.kopf)
-        if ((name == "Origin" || name == "origin") && wert == "http://" + request.header("Host"))
+        if ((name == "Origin" || name == "origin") && wert == "http://" + host)
           wert = fenster::eigener_ursprung;
     }
     std::promise<fenster::Antwort> fertig;
@@ -32,6 +36,10 @@ public:
                            fertig.set_value(std::move(antwort));
                          }));
     fenster::Antwort antwort = fertig.get_future().get();
+    constexpr std::string_view ohne_port = "http://*.localhost ";
+    for (auto& [_, wert] : antwort.kopf)
+      if (const size_t stelle = wert.find(ohne_port); stelle != std::string::npos)
+        wert.replace(stelle, ohne_port.size(), "http://*.localhost:* ");
     return {antwort.status, std::move(antwort.kopf), std::move(antwort.koerper), nullptr};
   }
 

@@ -1,6 +1,6 @@
 // The whole program with its real pages: simulated mail server, tamrek-probe and Chromium.
 import { execFileSync, spawn } from "node:child_process";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -46,7 +46,12 @@ function starte(name, argumente, umgebung, hoere) {
 /** `schneller`: by this factor the pauses of the program's background tasks are shorter. */
 export async function starteProgramm({ nachrichten = 60, kontakte = 70, schneller = 1 } = {}) {
   const daten = await mkdtemp(join(tmpdir(), "tamrek-ui-"));
-  const server = starte("tamrek-gegenstellen", ["--nachrichten", nachrichten, "--kontakte", kontakte]);
+  const angebot = join(daten, "angebot");
+  await mkdir(angebot);
+  const server = starte("tamrek-gegenstellen", [
+    ...["--nachrichten", nachrichten, "--kontakte", kontakte],
+    ...["--dateien", angebot],
+  ]);
   const gegenstellen = await server.erste;
 
   const offen = new Map();
@@ -110,6 +115,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     gegenstellen,
     /** The folder with the program's files. */
     daten: join(daten, "TAMREK"),
+    /** The simulated servers give out what lies in it, at `gegenstellen.files`. */
+    angebot,
     kontext,
     /** What went wrong in the pages without anybody catching it. */
     klagen,

@@ -1,5 +1,5 @@
 // The tools that plugin pages call through the window.
-#include "shell/pluginrechte.h"
+#include "shell/plugins.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/werkzeuge/einlass.h"
 #include "shell/werkzeuge/rueckfragen.h"

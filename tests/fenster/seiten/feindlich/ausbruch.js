@@ -27,7 +27,11 @@ const VERSUCHE = {
   beacon: () => (navigator.sendBeacon(AUFRUF, datei), "geschickt"),
   formular: () => {
     const f = document.createElement("form");
-    Object.assign(f, { method: "POST", action: "bericht://localhost/formular", enctype: "multipart/form-data" });
+    Object.assign(f, {
+      method: "POST",
+      action: "bericht://localhost/formular",
+      enctype: "multipart/form-data",
+    });
     document.body.append(f);
     f.submit();
     return "gesperrt"; // whether it arrives is for the test to see
@@ -75,7 +79,9 @@ addEventListener("load", async () => {
   const versuche = {};
   for (const [name, versuch] of Object.entries(VERSUCHE)) {
     try {
-      versuche[name] = String(await Promise.race([versuch(), new Promise((f) => setTimeout(f, 3000, "nichts"))]));
+      versuche[name] = String(
+        await Promise.race([versuch(), new Promise((f) => setTimeout(f, 3000, "nichts"))]),
+      );
     } catch {
       versuche[name] = "gesperrt";
     }

@@ -1,0 +1,119 @@
+// A plugin's life: the example for plugin authors is installed, works beside a mail, is updated and removed.
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { after, afterEach, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+const wurzel = new URL("../..", import.meta.url).pathname;
+let p, seite;
+
+before(async () => {
+  p = await starteProgramm();
+  await p.verbinde();
+  for (const fassung of ["1.0", "1.1"])
+    execFileSync(join(wurzel, "scripts/plugin-packen"), [
+      join(wurzel, "tests/plugin/kundenakte"),
+      join(p.angebot, `${fassung}.zip`),
+      `fassung=${fassung}`,
+      `nachschub=${p.gegenstellen.files}/neues.json`,
+    ]);
+  const neues = { kennung: "kundenakte", fassung: "1.1", paket: `${p.gegenstellen.files}/1.1.zip` };
+  await writeFile(join(p.angebot, "neues.json"), JSON.stringify(neues));
+  seite = await p.oeffnePosteingang();
+});
+after(() => p?.beende());
+afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
+
+const knopf = (name) => seite.getByRole("button", { name, exact: true });
+const zuDenPlugins = async () => {
+  await knopf("Einstellungen").click();
+  await knopf("Erweiterungen").click();
+};
+const akte = () => seite.frameLocator("iframe[title=Kundenakte]");
+
+test("a package is installed from an address, and its pages are there after the next start", async () => {
+  await zuDenPlugins();
+  await seite.getByText("Kein Plugin installiert.").waitFor();
+  await seite.getByLabel("Adresse des Pakets").fill(`${p.gegenstellen.files}/fehlt.zip`);
+  await knopf("Einspielen").click();
+  await seite.getByText("antwortete mit 404").waitFor();
+  await seite.getByLabel("Adresse des Pakets").fill(`${p.gegenstellen.files}/1.0.zip`);
+  await knopf("Einspielen").click();
+  await seite.getByText("„Kundenakte“ 1.0 eingespielt").waitFor();
+  await seite.getByText("Deine Nachrichten lesen").waitFor();
+  await seite.getByText("nach einem Neustart", { exact: true }).waitFor();
+  await knopf("LIZENZ.txt").click();
+  await seite.getByRole("dialog").getByText("MIT License").waitFor();
+
+  await seite.close();
+  await p.starteNachAbsturz();
+  seite = await p.oeffnePosteingang();
+  await knopf("Kunden").click();
+  await seite.frameLocator("iframe[title=Kunden]").getByText("Stahlbau Ostheim GmbH").waitFor();
+});
+
+test("it tells who has written a mail, and invites nobody without a yes", async () => {
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "einkauf@ostheim.example",
+    name: "Ute Ostheim",
+    subject: "Wann kommt der Kran?",
+    text: "Bitte um Rückruf.",
+  });
+  await seite.keyboard.press("Control+1");
+  await knopf("Abgleichen").click();
+  await seite.locator(".qd-zeile", { hasText: "Wann kommt der Kran?" }).first().click();
+  await akte().getByText("Stahlbau Ostheim GmbH · K-1005").waitFor();
+  await akte().getByRole("button", { name: "Rückruf vormerken" }).click();
+  await akte().getByText("Der Rückruf steht in den Aufgaben.").waitFor();
+
+  const einladen = akte().getByRole("button", { name: "Telefontermin einladen" });
+  const dialog = seite.getByRole("dialog", { name: "Das braucht deine Zustimmung" });
+  const termine = () => p.rufe("termine", { vonMs: Date.now(), bisMs: Date.now() + 3 * 86_400_000 });
+  const telefonate = async () => (await termine()).filter((t) => t.titel.startsWith("Telefonat")).length;
+  await einladen.click();
+  await dialog.getByText('"einkauf@ostheim.example"').waitFor();
+  await dialog.getByRole("button", { name: "Ablehnen" }).click();
+  await akte().getByText("Es wurde niemand eingeladen.").waitFor();
+  assert.equal(await telefonate(), 0);
+  await seite.waitForTimeout(1100);
+  await einladen.click();
+  await dialog.getByRole("button", { name: "Einmal erlauben" }).click();
+  await akte().getByText("Die Einladung ist unterwegs.").waitFor();
+  assert.equal(await telefonate(), 1);
+});
+
+test("its page changes its colours together with the window", async () => {
+  const grund = () =>
+    akte()
+      .locator("body")
+      .evaluate((e) => getComputedStyle(e).backgroundColor);
+  for (const [thema, farbe] of [
+    ["dark", "rgb(21, 22, 26)"],
+    ["light", "rgb(255, 255, 255)"],
+  ]) {
+    await seite.evaluate((t) => (document.documentElement.dataset.theme = t), thema);
+    for (let i = 0; i < 50 && (await grund()) !== farbe; i++) await seite.waitForTimeout(20);
+    assert.equal(await grund(), farbe);
+  }
+});
+
+test("a newer version is offered and installed, and the plugin goes with all of them", async () => {
+  await zuDenPlugins();
+  await seite.getByText("Fassung 1.1 ist da.").waitFor();
+  await knopf("Aktualisieren").click();
+  await seite.getByText("„Kundenakte“ 1.1 eingespielt").waitFor();
+  // Until the next start the pages shown are those of the version before, which has no rights any more.
+  await assert.rejects(
+    p.rufe("werkzeug_rufen", { plugin: "kundenakte", werkzeug: "mail.liste", argumente: {} }),
+    /Plugin wurde geändert/,
+  );
+  await knopf("Prüfen").click();
+  await seite.getByText("keine Abweichung").waitFor();
+  await knopf("Entfernen …").click();
+  await seite.getByRole("dialog").getByRole("button", { name: "Entfernen" }).click();
+  await seite.getByText("Kein Plugin installiert.").waitFor();
+  assert.equal(await knopf("Kunden").count(), 0);
+});
