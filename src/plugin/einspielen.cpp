@@ -106,7 +106,8 @@ Ergebnis<void> ordner_anlegen(const fs::path& ordner) {
   return {};
 }
 
-Ergebnis<void> alles_auspacken(const Archiv& archiv, const fs::path& ordner, Eingespielt& stand) {
+Ergebnis<void> alles_auspacken(const Archiv& archiv, const fs::path& ordner, Eingespielt& stand,
+                               const std::stop_token& stop) {
   for (int64_t i = 0; i < archiv.anzahl(); ++i) {
     const auto eintrag = archiv.eintrag(i);
     if (!eintrag)
@@ -129,8 +130,10 @@ Ergebnis<void> alles_auspacken(const Archiv& archiv, const fs::path& ordner, Ein
     std::ofstream datei(ziel, std::ios::binary);
     if (!datei) return scheitern(gezeigt(ziel) + " liess sich nicht schreiben: " + systemfehler());
     auto ausgepackt = auspacken(*eintrag, [&](string_view stueck) {
-      return datei.write(stueck.data(), static_cast<std::streamsize>(stueck.size())).good();
+      return !stop.stop_requested() &&
+             datei.write(stueck.data(), static_cast<std::streamsize>(stueck.size()));
     });
+    if (stop.stop_requested()) return scheitern(abgebrochen);
     datei.close();
     if (ausgepackt && !datei) ausgepackt = std::unexpected(systemfehler());
     if (!ausgepackt) return scheitern(name + " liess sich nicht entpacken: " + ausgepackt.error());
@@ -186,7 +189,7 @@ Ergebnis<void> Lager::an_seinen_platz(const fs::path& neu, const fs::path& ziel,
   return scheitern(gezeigt(neu) + " liess sich nicht an seinen Platz legen: " + fehler.message());
 }
 
-Ergebnis<Eingespielt> Lager::einspielen(const fs::path& pfad) {
+Ergebnis<Eingespielt> Lager::einspielen(const fs::path& pfad, std::stop_token stop) {
   const auto archiv = TRY(Archiv::oeffnen(pfad));
   const string text = TRY(manifest_text(archiv));
   auto gelesen = base::from_json<Manifest>(text);
@@ -203,7 +206,7 @@ Ergebnis<Eingespielt> Lager::einspielen(const fs::path& pfad) {
   std::error_code egal;
   fs::remove_all(neu, egal);
   auto geprueft = [&]() -> Ergebnis<uint64_t> {
-    TRY(alles_auspacken(archiv, neu, stand));
+    TRY(alles_auspacken(archiv, neu, stand, stop));
     const uint64_t dateien = TRY(pruefsummen_pruefen(neu, manifest));
     TRY(vollstaendig(neu, manifest, text));
     return dateien;

@@ -6,6 +6,7 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -57,7 +58,7 @@ public:
 
   // Installs a zip archive and makes it the version in use. Whenever the process is killed, the version
   // before or the new one is there, complete. Others stay beside it.
-  Ergebnis<Eingespielt> einspielen(const std::filesystem::path& archiv);
+  Ergebnis<Eingespielt> einspielen(const std::filesystem::path& archiv, std::stop_token stop = {});
   Ergebnis<Entfernt> entfernen(std::string_view kennung);  // with all versions
 
 private:

@@ -86,5 +86,6 @@ Ergebnis<void> im_paket(std::string_view pfad,
                         std::string_view feld);  // a path that stays inside the package
 
 std::unexpected<tamrek_app::ApiError> scheitern(const std::string& satz);
+inline constexpr const char* abgebrochen = "Das Einspielen wurde abgebrochen.";
 
 }  // namespace tamrek_plugin

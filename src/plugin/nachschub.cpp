@@ -69,7 +69,8 @@ Ergebnis<std::optional<Nachschub>> nachschub_fragen(const base::http::Client& ne
 }
 
 Ergebnis<uint64_t> herunterladen(const base::http::Client& netz, const string& adresse,
-                                 const std::filesystem::path& ziel, const Fortschritt& fortschritt) {
+                                 const std::filesystem::path& ziel, const Fortschritt& fortschritt,
+                                 std::stop_token stop) {
   if (!ist_https(adresse))
     return scheitern(
         "Ein Plugin wird nur über `https` geholt. Die Prüfsummen liegen im Archiv — sie zeigen, dass nichts "
@@ -107,8 +108,10 @@ Ergebnis<uint64_t> herunterladen(const base::http::Client& netz, const string& a
                  .limits{.connect = 20s, .idle = 60s, .max_body = archiv_hoechstens + (1 << 20)},
                  .max_redirects = 10,
                  .on_data = stueck_nehmen,
-                 .on_headers = [&](int, const base::http::Headers& kopf) { gesamt = angekuendigt(kopf); }});
+                 .on_headers = [&](int, const base::http::Headers& kopf) { gesamt = angekuendigt(kopf); }},
+                stop);
   if (!klage.empty()) return scheitern(klage);
+  if (stop.stop_requested()) return scheitern(abgebrochen);
   if (!antwort)
     return scheitern((geholt > 0 ? "Die Verbindung brach ab: " : adresse + " liess sich nicht abrufen: ") +
                      antwort.error().text);

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <stop_token>
 #include <string>
 
 #include "base/http.h"
@@ -30,6 +31,7 @@ using Fortschritt = std::function<void(uint64_t geholt, uint64_t gesamt)>;
 
 // Answers the size. After a failure a part of the file may be there.
 Ergebnis<uint64_t> herunterladen(const base::http::Client& netz, const std::string& adresse,
-                                 const std::filesystem::path& ziel, const Fortschritt& fortschritt);
+                                 const std::filesystem::path& ziel, const Fortschritt& fortschritt,
+                                 std::stop_token stop = {});
 
 }  // namespace tamrek_plugin

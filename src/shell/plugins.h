@@ -34,6 +34,7 @@ struct Plugins {
   tamrek_plugin::Lager lager;
   const base::http::Client netz;
   base::Sperre<PluginHolStand> holstand;
+  std::stop_source einspielen_beenden;  // guarded by holstand; a new one for each installation
 
 private:
   tamrek_plugin::Seiten seiten_laden() const;

@@ -5,7 +5,10 @@
 #include <random>
 
 #include "base/datei.h"
+#include "plugin/nachschub.h"
 #include "plugin/paket.h"
+#include "server/ordner.h"
+#include "server/zertifikat.h"
 
 namespace tamrek_plugin {
 namespace {
@@ -89,6 +92,32 @@ TEST_F(ImLager, AnArchiveCannotFillTheDiskBehindAFalseSize) {
   bytes = base::replace_all(bytes, vier(wahr), vier(behauptet));
   EXPECT_THAT(klage(lager().einspielen(datei(bytes))), HasSubstr("bombe liess sich nicht entpacken: "));
   EXPECT_THAT(lager().liste(), IsEmpty());
+}
+
+TEST_F(ImLager, AnInstallationThatIsCancelledLeavesNothingBehindAndWorksTheNextTime) {
+  std::ofstream(ordner / "k.zip", std::ios::binary)
+      << Paket{.dateien{{"index.html", string(5'000'000, 'x')}}}.zip();
+  const server::HttpServer firma(std::make_shared<server::FolderService>(ordner), /*tls=*/true);
+  const base::http::Client netz({.ca_files = {server::ca_file()}});
+  const auto laden = [&](std::stop_source stop, bool abbrechen) {
+    return herunterladen(
+        netz, firma.url() + "/k.zip", ordner / "geladen.zip",
+        [&](uint64_t geholt, uint64_t gesamt) {
+          EXPECT_LE(geholt, gesamt);
+          if (abbrechen) stop.request_stop();
+        },
+        stop.get_token());
+  };
+  EXPECT_THAT(klage(laden({}, true)), HasSubstr(abgebrochen));
+  const auto geladen = laden({}, false);
+  ASSERT_TRUE(geladen) << klage(geladen);
+  EXPECT_EQ(*geladen, fs::file_size(ordner / "k.zip"));
+
+  std::stop_source stop;
+  stop.request_stop();
+  EXPECT_THAT(klage(lager().einspielen(ordner / "geladen.zip", stop.get_token())), HasSubstr(abgebrochen));
+  EXPECT_FALSE(fs::exists(lager().wurzel() / "kunden"));
+  EXPECT_TRUE(lager().einspielen(ordner / "geladen.zip"));
 }
 
 // Kills a process that installs at any moment, many times over.

@@ -1,7 +1,7 @@
 // A plugin's life: the example for plugin authors is installed, works beside a mail, is updated and removed.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
 import { starteProgramm } from "./programm.mjs";
@@ -116,4 +116,32 @@ test("a newer version is offered and installed, and the plugin goes with all of 
   await seite.getByRole("dialog").getByRole("button", { name: "Entfernen" }).click();
   await seite.getByText("Kein Plugin installiert.").waitFor();
   assert.equal(await knopf("Kunden").count(), 0);
+});
+
+test("the spam filter's page is that of its plugin once it is there", async () => {
+  const ordner = join(p.angebot, "sperr-werk");
+  await mkdir(ordner);
+  const app = `
+    const marke = crypto.randomUUID();
+    const host = new URLSearchParams(location.search).get("host");
+    addEventListener("message", (e) => {
+      if (e.data.marke === marke) document.body.append(e.data.ok ? e.data.wert.length + " Werkzeuge" : e.data.fehler);
+    });
+    parent.postMessage({ tamrek: 1, marke, art: "werkzeuge" }, host);`;
+  const manifest = { kennung: "sperr-werk", name: "Sperrwerk", fassung: "1", vertrag: 1 };
+  const mehr = { schema: "quarantaene", einstieg: "index.html", rechte: ["quarantaene-lesen"] };
+  await writeFile(join(ordner, "plugin.json"), JSON.stringify({ ...manifest, ...mehr }));
+  await writeFile(join(ordner, "index.html"), '<body>Zurückgehalten: <script src="app.js"></script>');
+  await writeFile(join(ordner, "app.js"), app);
+  execFileSync(join(wurzel, "scripts/plugin-packen"), [ordner, join(p.angebot, "filter.zip")]);
+
+  await p.rufe("plugin_einspielen", { quelle: join(p.angebot, "filter.zip") });
+  while ((await p.rufe("plugin_hol_stand")).laeuft);
+  await seite.reload();
+  await knopf("Quarantäne").click();
+  await seite.frameLocator("iframe").getByText("4 Werkzeuge").waitFor();
+  await knopf("Einstellungen").click();
+  await knopf("Spamfilter").click();
+  await seite.frameLocator("iframe").getByText("4 Werkzeuge").waitFor();
+  assert.match(await seite.locator("iframe").getAttribute("src"), /ansicht=einstellungen/);
 });

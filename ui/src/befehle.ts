@@ -392,6 +392,7 @@ interface Befehle {
   mcp_antworten(args: { marke: string; ja: boolean }): null;
   plugin_liste(): D.Plugin[];
   plugin_einspielen(args: { quelle: string }): null;
+  plugin_abbrechen(): null;
   plugin_hol_stand(): D.Pluginbezug;
   plugin_entfernen(args: { kennung: string }): { kennung: string; fassungen: string[]; bytes: number };
   plugin_pruefen(args: { kennung: string }): string;

@@ -64,14 +64,15 @@ std::vector<PluginListeDto> liste(AppState& state) {
 // ---- installing
 
 tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(Plugins& plugins,
-                                                                         const string& quelle) {
+                                                                         const string& quelle,
+                                                                         const std::stop_token& stop) {
   const auto melden = [&](const auto& aendern) { aendern(*plugins.holstand.lock_trotzdem()); };
   const auto entpacken = [&](const std::filesystem::path& archiv) {
     melden([](PluginHolStand& stand) {
       stand.phase = "entpackt";
       stand.text = "wird entpackt und geprüft …";
     });
-    return plugins.lager.einspielen(archiv);
+    return plugins.lager.einspielen(archiv, stop);
   };
   if (!quelle.starts_with("http://") && !quelle.starts_with("https://"))
     return entpacken(dateien::auf_platte(quelle));
@@ -88,7 +89,7 @@ tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(Plugins
     });
   };
   auto eingespielt = [&]() -> tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> {
-    TRY(tamrek_plugin::herunterladen(plugins.netz, quelle, archiv, fortschritt));
+    TRY(tamrek_plugin::herunterladen(plugins.netz, quelle, archiv, fortschritt, stop));
     return entpacken(archiv);
   }();
   std::error_code egal;
@@ -96,10 +97,10 @@ tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(Plugins
   return eingespielt;
 }
 
-void einspielen_und_melden(Plugins& plugins, const string& quelle) {
+void einspielen_und_melden(Plugins& plugins, const string& quelle, const std::stop_token& stop) {
   PluginHolStand ende{.phase = "fehler"};
   try {
-    const auto eingespielt = holen_und_einspielen(plugins, quelle);
+    const auto eingespielt = holen_und_einspielen(plugins, quelle, stop);
     if (eingespielt) {
       const Manifest& manifest = eingespielt->manifest;
       ende.phase = "fertig";
@@ -125,8 +126,17 @@ Antwort<void> einspielen(AppState& state, string quelle) {
   auto stand = TRY(sperren(state.plugins->holstand));
   if (stand->laeuft) return std::unexpected("Es wird schon eingespielt — einen Moment.");
   *stand = {.laeuft = true, .phase = "holt", .text = "wird geholt …"};
-  state.pool->post(
-      [&plugins = *state.plugins, quelle = std::move(quelle)] { einspielen_und_melden(plugins, quelle); });
+  state.plugins->einspielen_beenden = {};
+  state.pool->post([&plugins = *state.plugins, quelle = std::move(quelle),
+                    stop = state.plugins->einspielen_beenden.get_token()] {
+    einspielen_und_melden(plugins, quelle, stop);
+  });
+  return {};
+}
+
+Antwort<void> abbrechen(AppState& state) {
+  const auto stand = TRY(sperren(state.plugins->holstand));
+  state.plugins->einspielen_beenden.request_stop();
   return {};
 }
 
@@ -170,6 +180,7 @@ Antwort<PluginNachschubDto> nachschub(AppState& state, string kennung) {
 
 BEFEHLE(plugins) {
   return {
+      befehl("plugin_abbrechen", abbrechen),
       befehl("plugin_einspielen", einspielen, "quelle"),
       befehl("plugin_entfernen", entfernen, "kennung").abriss("Das Entfernen brach ab: "),
       befehl("plugin_hol_stand", hol_stand),

@@ -206,6 +206,7 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"fenster_schliessen", S},
     {"link_oeffnen", S},
     {"ordner_zeigen", S},
+    {"plugin_abbrechen", S},
     {"plugin_editor", S},
     {"plugin_einspielen", S},
     {"plugin_hol_stand", S},

@@ -134,13 +134,12 @@ function Verlauf({
       </Leiste>
     );
   return (
-    <div role="status">
+    <div className="qd-pluginverlauf" role="status">
       <p>{text}</p>
-      <progress
-        className="qd-pluginfortschritt"
-        value={phase === "holt" && gesamt ? geholt : undefined}
-        max={gesamt || 1}
-      />
+      <Knopf klein onClick={() => versuche(befehle.plugin_abbrechen)}>
+        Abbrechen
+      </Knopf>
+      <progress value={phase === "holt" && gesamt ? geholt : undefined} max={gesamt || 1} />
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { argumenttext } from "../../grund/argumente";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { Dialog } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
@@ -37,14 +38,6 @@ function entscheide(anfrage: Offene, ja: boolean): void {
   for (const a of erledigt) a.antworte(ja);
 }
 
-/** The arguments as they are: characters that turn the direction of text would show others. */
-function genau(argumente: unknown): string {
-  return JSON.stringify(argumente, null, 2).replace(
-    /[\u061c\u200b-\u200f\u2028-\u202e\u2060-\u206f]/g,
-    (c) => `\\u${c.charCodeAt(0).toString(16)}`,
-  );
-}
-
 /** Shows what the plugins' pages ask for, one after the other. */
 export function Zustimmungen() {
   const erste = useSpeicher(offene, (alle) => alle[0]);
@@ -76,7 +69,7 @@ function Frage({ anfrage }: { anfrage: Offene }) {
       }
     >
       <p>{text}</p>
-      <pre className="qd-plugin-argumente">{genau(argumente)}</pre>
+      <pre className="qd-plugin-argumente">{argumenttext(argumente)}</pre>
       <small>
         {plugin.name} ({plugin.kennung}) · {werkzeug}
       </small>
