@@ -105,6 +105,8 @@ Ergebnis<uint64_t> herunterladen(const base::http::Client& netz, const string& a
   };
   const auto antwort =
       netz.send({.url = adresse,
+                 .headers{{"Accept-Encoding", "identity"}},  // packed again, its length would not be known
+
                  .limits{.connect = 20s, .idle = 60s, .max_body = archiv_hoechstens + (1 << 20)},
                  .max_redirects = 10,
                  .on_data = stueck_nehmen,
