@@ -62,6 +62,10 @@ public:
   }
 
   int handle() { return stream_.socket().native_handle(); }
+  bool open() {
+    pollfd peer{.fd = handle(), .events = POLLRDHUP, .revents = 0};
+    return ::poll(&peer, 1, 0) == 0;
+  }
 
   beast::error_code read_head(auto& parser, milliseconds limit) {
     return within(limit, [&](auto done) { bhttp::async_read_header(stream_, buffer_, parser, done); });
@@ -242,7 +246,8 @@ struct Server::State {
                     .target = std::string(message.target()),
                     .headers = {},
                     .body = std::move(message.body()),
-                    .stop = source.get_token()};
+                    .stop = source.get_token(),
+                    .connected = [&connection] { return connection.open(); }};
     for (const auto& field : message)
       request.headers.emplace_back(std::string(field.name_string()), std::string(field.value()));
     const std::optional<Response> response = answer(request);
@@ -312,10 +317,7 @@ struct Server::State {
         sent += piece.size();
         return good;
       }
-      bool open() override {
-        pollfd peer{.fd = connection.handle(), .events = POLLRDHUP, .revents = 0};
-        return good = good && ::poll(&peer, 1, 0) == 0;
-      }
+      bool open() override { return good = good && connection.open(); }
       State& state;
       Connection& connection;
       const bool chunks;

@@ -25,6 +25,7 @@ public:
     Headers headers;     // in the order of arrival, repeated ones several times
     std::string body;
     std::stop_token stop;  // the server ends and waits no longer for the answer
+    std::function<bool()> connected = [] { return true; };  // whether the peer still waits for it
 
     size_t count(std::string_view name) const;                            // whatever the case
     std::optional<std::string_view> header(std::string_view name) const;  // the first one

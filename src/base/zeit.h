@@ -8,6 +8,10 @@ namespace tamrek {
 // Milliseconds since the Unix epoch, 0 before it. The clock of the whole program.
 int64_t now_ms();
 
+// Milliseconds that only ever grow, whatever is done to the clock, also while the computer sleeps; the same
+// for all processes until it is started anew.
+int64_t laufzeit_ms();
+
 }  // namespace tamrek
 
 namespace base {

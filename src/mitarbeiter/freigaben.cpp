@@ -102,9 +102,9 @@ std::string ohne_zustimmungen(std::string antwort) {
 Ergebnis<int64_t> Speicher::aktion(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
                                    std::string_view status, int64_t now) {
   return TRY(
-      db_->one<int64_t>("INSERT INTO aktionen(arbeit,werkzeug,argumente,status,zeit,gespraech) VALUES "
-                        "(?,?,?,?,?,?) RETURNING id",
-                        arbeit, werkzeug, argumente.write(), status, now, gespraech));
+      db_->one<int64_t>("INSERT INTO aktionen(arbeit,werkzeug,argumente,status,zeit,gespraech,gefragt) "
+                        "VALUES (?,?,?,?,?,?,?) RETURNING id",
+                        arbeit, werkzeug, argumente.write(), status, now, gespraech, laufzeit()));
 }
 
 Ergebnis<void> Speicher::aktion_ende(int64_t aktion, std::string_view status, const Json& ergebnis) {
@@ -166,10 +166,10 @@ Ergebnis<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, con
 }
 
 Ergebnis<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
-  const auto zeit =
-      TRY(db_->first<int64_t>("SELECT zeit FROM aktionen WHERE id=? AND status='freigabe'", aktion));
-  if (!zeit) return std::unexpected("Diese Freigabe ist nicht mehr offen.");
-  if (ja && now - *zeit > freigabe_gilt_ms)
+  const auto gefragt =
+      TRY(db_->first<int64_t>("SELECT gefragt FROM aktionen WHERE id=? AND status='freigabe'", aktion));
+  if (!gefragt) return std::unexpected("Diese Freigabe ist nicht mehr offen.");
+  if (ja && laufzeit() - *gefragt > freigabe_gilt_ms)
     return std::unexpected("Die Freigabe ist abgelaufen. Bitte im Chat neu vorbereiten lassen.");
   TRY(db_->run("UPDATE aktionen SET status=? WHERE id=?", ja ? "bestaetigt" : "abgelehnt", aktion));
   if (ja) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/zeit.h"
 #include "mitarbeiter/einstellungen.h"
 #include "mitarbeiter/fehler.h"
 #include "store/datenbank.h"
@@ -64,6 +65,7 @@ public:
   static Ergebnis<Speicher> oeffnen(const std::filesystem::path& datenverzeichnis);
 
   int64_t gespraech = 1;
+  base::Clock laufzeit = laufzeit_ms;  // how long a question to the user counts
   // For the memory's operations, which stand beside this class.
   tamrek_store::Datenbank& db() { return *db_; }
 

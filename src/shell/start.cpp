@@ -30,6 +30,7 @@
 #include "shell/hinweise.h"
 #include "shell/kern.h"
 #include "shell/mitarbeiter/arbeiter.h"
+#include "shell/mcp/zugang.h"
 #include "shell/modell.h"
 #include "shell/oberflaeche.h"
 #include "shell/plugins.h"
@@ -125,6 +126,7 @@ void zustand_anlegen(AppState& state) {
   state.abgleich = std::make_shared<Abgleichstand>();
   state.hinweise = std::make_shared<Hinweise>();
   state.konten = std::make_shared<Kontenstand>();
+  state.mcp = std::make_shared<mcp::Zugang>(state);
   state.mitarbeiter = std::make_shared<mitarbeiter::Klingel>();
   state.postausgang = std::make_shared<Postausgang>();
   state.rueckfragen = std::make_shared<werkzeuge::Rueckfragen>();
@@ -190,6 +192,7 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
     anhaenge_aufraeumen_starten(state);
     erinnerungen_starten(state);
     mitarbeiter::starten(state);
+    state.pool->post([&state] { state.mcp->starten(); });
     leistung::waechter_starten(
         [&plattform](std::function<void()> aufgabe) { return plattform.posten(std::move(aufgabe)); });
     gelaufen = plattform.laufen();

@@ -32,6 +32,9 @@ namespace tamrek {
 namespace mitarbeiter {
 class Klingel;  // shell/mitarbeiter/arbeiter.h
 }
+namespace mcp {
+class Zugang;  // shell/mcp/zugang.h
+}
 namespace werkzeuge {
 class Rueckfragen;  // shell/werkzeuge/rueckfragen.h
 }
@@ -62,6 +65,7 @@ struct AppState {
   std::shared_ptr<Abgleichstand> abgleich;
   std::shared_ptr<Hinweise> hinweise;
   std::shared_ptr<Kontenstand> konten;
+  std::shared_ptr<mcp::Zugang> mcp;
   std::shared_ptr<mitarbeiter::Klingel> mitarbeiter;
   std::shared_ptr<Plugins> plugins;
   std::shared_ptr<Postausgang> postausgang;

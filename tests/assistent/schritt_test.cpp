@@ -127,10 +127,11 @@ TEST_F(Assistent, refuses_a_yes_when_what_it_was_for_has_changed) {
   modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
   OK(speicher.abbrechen(now_ms()));
   auftrag("Schreib a");
-  OK(speicher.db().run("UPDATE aktionen SET zeit=zeit-890000 WHERE status='freigabe'"));
+  OK(speicher.db().run("UPDATE aktionen SET gefragt=gefragt-901000 WHERE status='freigabe'"));
   sagen("ja");
-  OK(speicher.db().run("UPDATE aktionen SET zeit=zeit-20000 WHERE status='bestaetigt'"));
-  EXPECT_EQ(arbeiten(), "Die Freigabe ist abgelaufen; nichts ausgeführt.");
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(aktionen(), "mail.senden ausgang_pruefen, mail.senden freigabe")
+      << "too late: the user no longer knows what it was";
   EXPECT_TRUE(site.sent().empty());
 }
 

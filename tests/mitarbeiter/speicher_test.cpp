@@ -109,9 +109,12 @@ TEST_F(Assistentenspeicher, AYesNeedsTheCardInFrontOfTheUser) {
   EXPECT_THAT(letzte_nachricht(), HasSubstr("keine Vorschau"));
   EXPECT_FALSE(speicher.entscheiden(erste, true, jetzt));
   ok(speicher.gespraech_waehlen(1));
-  EXPECT_EQ(speicher.entscheiden(erste, true, jetzt + 900'001).error().text(),
+  const int64_t beginn = laufzeit_ms();
+  speicher.laufzeit = [&] { return beginn + 900'001; };
+  EXPECT_EQ(speicher.entscheiden(erste, true, jetzt).error().text(),
             "Die Freigabe ist abgelaufen. Bitte im Chat neu vorbereiten lassen.");
-  ok(speicher.entscheiden(erste, true, jetzt + 900'000));
+  speicher.laufzeit = laufzeit_ms;
+  ok(speicher.entscheiden(erste, true, jetzt + 86'400'000));  // somebody set the clock
   EXPECT_EQ(ok(speicher.naechster())->art, "freigabe");
 }
 

@@ -86,14 +86,15 @@ TEST(Werkzeugkatalog, has_each_caller_ask_by_its_own_rule) {
 TEST(Rueckfragen, are_answered_once_and_by_who_was_asked) {
   std::chrono::steady_clock::time_point jetzt;
   Rueckfragen fragen([&] { return jetzt; });
-  const auto stellen = [&](Ruferart art, std::function<void(bool)> beantwortet = {}) {
-    return fragen.stellen({{art}, "mail.senden", Json(), "Senden?", std::move(beantwortet)}, 2);
+  const auto stellen = [&](Ruferart art, std::function<bool(bool)> beantwortet = {}) {
+    return fragen.stellen({.rufer = {art}, .werkzeug = "mail.senden", .beantwortet = std::move(beantwortet)},
+                          2);
   };
   const std::string erste = stellen(Ruferart::plugin).value(), zweite = stellen(Ruferart::plugin).value();
   EXPECT_NE(erste, zweite);
   EXPECT_FALSE(stellen(Ruferart::plugin)) << "two are enough";
   int abgesagt = 0;
-  const std::string fremde = stellen(Ruferart::agent, [&](bool ja) { abgesagt += !ja; }).value();
+  const std::string fremde = stellen(Ruferart::agent, [&](bool ja) { return abgesagt += !ja; }).value();
   EXPECT_FALSE(fragen.herausnehmen(Ruferart::plugin, fremde));
   EXPECT_TRUE(fragen.herausnehmen(Ruferart::plugin, erste));
   EXPECT_FALSE(fragen.herausnehmen(Ruferart::plugin, erste));
@@ -148,6 +149,21 @@ TEST_F(Werkzeuge, find_read_and_file_mail) {
     return rufen("mail.aktionsstand", {{"marke", auftrag["marke"]}})["fertig"] == Json(true);
   }));
   EXPECT_EQ(box.items(archiv).size(), 1u);
+}
+
+TEST_F(Werkzeuge, report_no_success_for_what_is_not_there) {
+  for (const auto& [name, mehr] : std::initializer_list<std::pair<const char*, Json::Member>>{
+           {"mail.markieren", {"markiert", true}},
+           {"mail.kategorien", {"kategorien", Json::list({"Wichtig"})}},
+           {"mail.entfernen", {"konto", nullptr}},
+           {"mail.verschieben", {"ordner", "fehlt"}}})
+    EXPECT_THAT(klage(name, {{"kennung", "fehlt"}, mehr}), HasSubstr("Diese Nachricht gibt es")) << name;
+  box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
+  OK(api.sync_now(now_ms()));
+  const Json kennung = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
+  EXPECT_THAT(klage("mail.verschieben", {{"kennung", kennung}, {"ordner", "fehlt"}}),
+              HasSubstr("Diesen Ordner gibt es"));
+  EXPECT_EQ(rufen("mail.liste")["nachrichten"].size(), 1u);
 }
 
 TEST_F(Werkzeuge, send_mail_once) {
@@ -211,6 +227,15 @@ TEST_F(Werkzeuge, keep_what_is_not_named_of_contacts_and_tasks) {
   EXPECT_EQ(eintrag["emails"].write(), R"(["bernd@kunde.example"])");
   EXPECT_TRUE(eintrag["organization"].is_null());
   EXPECT_EQ(klage("kontakte.speichern", {{"name", "x"}, {"anschrift", 5}}), "Die Anschrift ist ungültig.");
+  const auto anschrift = [&](const Json& genannte) {
+    rufen("kontakte.speichern", {{"kennung", neue}, {"name", "Bernd Huber-Lenz"}, {"anschrift", genannte}});
+    return rufen("kontakte.lesen", {{"kennung", neue}})["eintrag"]["address"];
+  };
+  anschrift(Json::object({{"strasse", "Kai 1"}, {"ort", "Hamburg"}}));
+  const Json umgezogen = anschrift(Json::object({{"strasse", "Kai 7"}}));
+  EXPECT_EQ(umgezogen["strasse"], Json("Kai 7"));
+  EXPECT_EQ(umgezogen["ort"], Json("Hamburg"));
+  EXPECT_TRUE(anschrift(Json()).is_null());
   EXPECT_EQ(rufen("kontakte.suchen", {{"frage", "huber"}})["kontakte"].size(), 1u);
   rufen("kontakte.entfernen", {{"kennung", neue}});
   EXPECT_TRUE(rufen("kontakte.lesen", {{"kennung", neue}})["eintrag"].is_null());

@@ -255,7 +255,12 @@ export interface McpFrage {
   marke: string;
   werkzeug: string;
   text: string;
-  argumente: unknown;
+  argumente: Record<string, unknown>;
+  /** As it calls itself. */
+  agent: string;
+  /** What the ids among the arguments stand for. */
+  eintrag: string | null;
+  ordner: string | null;
 }
 
 export interface Pluginbeitrag {

@@ -50,9 +50,12 @@ Antwort<Rufantwort> rufen(AppState& state, string plugin, string name, Json argu
   const auto [werkzeug, fragt] = TRY(werkzeuge::einlassen(rufer, name, argumente));
   if (!fragt) return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren(state, *werkzeug, argumente))};
   Rueckfrage frage{.werkzeug = name, .text = werkzeuge::frage_text(*werkzeug, argumente)};
-  frage.marke =
-      state.rueckfragen->stellen({std::move(rufer), std::move(name), std::move(argumente), frage.text})
-          .value();
+  frage.marke = state.rueckfragen
+                    ->stellen({.rufer = std::move(rufer),
+                               .werkzeug = std::move(name),
+                               .argumente = std::move(argumente),
+                               .frage = frage.text})
+                    .value();
   return Rufantwort{.rueckfrage = std::move(frage)};
 }
 

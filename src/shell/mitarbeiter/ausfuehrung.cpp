@@ -8,10 +8,9 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
-#include "shell/mitarbeiter/benennen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/mail.h"
-#include "shell/werkzeuge/werkzeuge.h"
+#include "shell/werkzeuge/benennen.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -26,7 +25,6 @@ Ergebnis<void> melden(Speicher& speicher, std::string_view text) {
 
 namespace {
 
-constexpr int64_t freigabe_gilt_ms = 900'000;
 constexpr size_t ergebnis_zeichen = 24'000, fortschritt_zeichen = 2'000;
 
 // A call as it is recorded, shown and carried out.
@@ -135,6 +133,22 @@ Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
 Ergebnis<bool> braucht_freigabe(const Gang& gang, const Aufruf& aufruf) {
   if (anbindungen::ist_werkzeugname(aufruf.werkzeug)) return !ist_lesend(gang.state, aufruf.werkzeug);
   return !lesen(aufruf.werkzeug) && fragt(aufruf.werkzeug, aufruf.argumente, TRY(fremdes_gelesen(gang)));
+}
+
+// Shows the user who decides on the call what it is about.
+Antwort<void> benennen(const Gang& gang, Aufruf& aufruf) {
+  if (const auto id = aufruf.argumente["id"].int64(); id && eigenes(aufruf.werkzeug)) {  // of the memory
+    const auto text = gang.speicher.db().first<std::string>("SELECT text FROM wissen WHERE id=?", *id);
+    if (!text || !*text) return std::unexpected("Diesen Eintrag gibt es im Gedächtnis nicht.");
+    aufruf.argumente.set("_vemraEintrag", **text);
+    return {};
+  }
+  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
+  if (!werkzeug) return {};
+  const auto betrifft = TRY(werkzeuge::benennen(gang.state.datenverzeichnis, *werkzeug, aufruf.argumente));
+  if (betrifft.eintrag) aufruf.argumente.set("_vemraEintrag", *betrifft.eintrag);
+  if (betrifft.ordner) aufruf.argumente.set("_vemraOrdner", *betrifft.ordner);
+  return {};
 }
 
 // ---- carrying it out
@@ -272,8 +286,7 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
 
   const bool fragt = TRY(braucht_freigabe(gang, aufruf));
   if (fragt)
-    if (const auto benannt = benennen(gang, aufruf.werkzeug, aufruf.argumente); !benannt)
-      return abweisen(benannt.error());
+    if (const auto benannt = benennen(gang, aufruf); !benannt) return abweisen(benannt.error());
 
   const bool schreibt = !ist_lesend(gang.state, aufruf.werkzeug);
   if (schreibt)
@@ -305,10 +318,6 @@ Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
   const Aufruf aufruf{aktion.werkzeug, aktion.argumente};
   if (!erlaubt(aufruf.werkzeug) && !anbindungen::ist_werkzeugname(aufruf.werkzeug))
     return std::unexpected("Werkzeug nicht verfügbar.");
-  if (now_ms() - aktion.zeit > freigabe_gilt_ms) {
-    TRY(speicher.aktion_ende(aktion.id, "abgelaufen", Json()));
-    return std::unexpected("Die Freigabe ist abgelaufen; nichts ausgeführt.");
-  }
   if (!TRY(speicher.freigabe_beginnen(aktion.id))) return {};  // stopped just now
 
   const Ausgang ausgang = rufen(gang, aufruf);

@@ -10,6 +10,7 @@
 #include "shell/mitarbeiter/gedaechtnissuche.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/stand.h"
+#include "shell/werkzeuge/anhang.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -210,7 +211,8 @@ const std::vector<EigenesWerkzeug>& eigene_werkzeuge() {
        .argumente = anhangwahl,
        .beschreibung = "Speichert einen Mailanhang im angegebenen vorhandenen lokalen Ordner, ohne "
                        "vorhandene Dateien zu überschreiben.",
-       .rumpf = anhang_speichern},
+       .rumpf = [](Gang& gang,
+                   const Json& argumente) { return werkzeuge::anhang_speichern(gang.state, argumente); }},
       {.name = "mitarbeiter.stand",
        .wirkung = W::liest,
        .anlass = A::jeder,

@@ -7,8 +7,8 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "core/modell.h"
-#include "shell/mitarbeiter/anhaenge.h"
 #include "shell/postausgang.h"
+#include "shell/werkzeuge/anhang.h"
 
 namespace tamrek::mitarbeiter::mail {
 
@@ -71,7 +71,7 @@ Antwort<Anhaenge> laden(AppState& state, const Json& argumente) {
   for (size_t i = 0; i < gewaehlte.size(); ++i) {
     Json wahl = gewaehlte.at(i);
     if (wahl["konto"].text_or().empty()) wahl.set("konto", argumente["konto"]);
-    const Anhang anhang = TRY(anhang_info(state, wahl));
+    const werkzeuge::Anhang anhang = TRY(werkzeuge::anhang_info(state, wahl));
     if (anhang.datei.groesse > hoechstens) return std::unexpected("Ein Anhang ist größer als 20 MiB.");
     std::string inhalt = TRY(anhang.holen(state));
     summe += inhalt.size();

@@ -29,6 +29,17 @@ Json liste(const std::vector<T>& eintraege, size_t grenze, F zeigen) {
   return werte;
 }
 
+// The members that aren't named stay, too.
+Antwort<std::optional<tamrek_core::Anschrift>> anschrift_aus(
+    const Json& genannte, const std::optional<tamrek_core::Anschrift>& bisherige) {
+  if (genannte.is_null()) return std::nullopt;
+  Json ganze = as_json(bisherige.value_or(tamrek_core::Anschrift{}));
+  for (const auto& [feld, wert] : genannte.members()) ganze.set(feld, wert.is_null() ? Json("") : wert);
+  auto anschrift = base::read_json<tamrek_core::Anschrift>(ganze);
+  if (!genannte.is_object() || !anschrift) return std::unexpected("Die Anschrift ist ungültig.");
+  return anschrift->gefuellt();
+}
+
 }  // namespace
 
 // ---- contacts
@@ -70,9 +81,7 @@ Antwort<Json> kontakte_speichern(Postfach& postfach, const Argumente& argumente)
   if (argumente.hat("telefone")) neu.telefone = argumente.liste("telefone");
   if (argumente.hat("firma")) neu.firma = argumente.gefuellt("firma");
   if (argumente.hat("anschrift")) {
-    auto anschrift = base::read_json<std::optional<tamrek_core::Anschrift>>(argumente["anschrift"]);
-    if (!anschrift) return std::unexpected("Die Anschrift ist ungültig.");
-    neu.anschrift = std::move(*anschrift);
+    neu.anschrift = TRY(anschrift_aus(argumente["anschrift"], bisher.address));
   }
   return Json::object({{"kennung", TRY(postfach.kontakt_speichern(neu))}});
 }

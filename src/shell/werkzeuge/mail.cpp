@@ -1,5 +1,7 @@
-#include "app/dto/mail.h"
+#include <algorithm>
+
 #include "app/dto/konto.h"
+#include "app/dto/mail.h"
 #include "app/dto/sendung.h"
 #include "base/zeit.h"
 #include "shell/werkzeuge/ruempfe.h"
@@ -21,6 +23,32 @@ Antwort<std::optional<string>> einziges_konto(Leser& leser, const char* mehrere,
     gefunden = konto.adresse;
   }
   return gefunden;
+}
+
+struct Fund {
+  string konto;
+  tamrek_app::MessageDetailDto nachricht;
+};
+
+// The message that the call is about. Without an account it may be in any of them.
+Antwort<Fund> genannte(Leser& leser, const Argumente& argumente) {
+  const string kennung = TRY(argumente.pflicht("kennung"));
+  string konto = argumente.konto() ? *argumente.konto() : TRY(leser.konto()).value_or("");
+  auto nachricht = TRY(leser.message(konto, kennung));
+  if (!nachricht && !argumente.konto()) {
+    const auto anderes =
+        TRY(einziges_konto(leser, "Diese Kennung kommt in mehreren Postfächern vor. Bitte das Konto angeben.",
+                           [&](const string& jedes) -> Antwort<bool> {
+                             return TRY(leser.message(jedes, kennung)).has_value();
+                           }));
+    if (anderes) nachricht = TRY(leser.message(konto = *anderes, kennung));
+  }
+  if (!nachricht) return std::unexpected("Diese Nachricht gibt es im gewählten Postfach nicht: " + kennung);
+  return Fund{std::move(konto), std::move(*nachricht)};
+}
+
+Antwort<bool> hat_ordner(Leser& leser, const string& konto, const string& kennung) {
+  return std::ranges::count(TRY(leser.folders(konto)), kennung, &tamrek_app::FolderDto::id) != 0;
 }
 
 Antwort<NeueSendung> sendung(const Argumente& argumente, bool braucht_empfaenger) {
@@ -61,19 +89,8 @@ Antwort<Json> mail_suchen(Leser& leser, const Argumente& argumente) {
 }
 
 Antwort<Json> mail_lesen(Leser& leser, const Argumente& argumente) {
-  const string kennung = TRY(argumente.pflicht("kennung"));
-  string konto = argumente.konto() ? *argumente.konto() : TRY(leser.konto()).value_or("");
-  auto nachricht = TRY(leser.message(konto, kennung));
-  if (!nachricht && !argumente.konto()) {
-    const auto anderes =
-        TRY(einziges_konto(leser, "Diese Kennung kommt in mehreren Postfächern vor. Bitte das Konto angeben.",
-                           [&](const string& jedes) -> Antwort<bool> {
-                             return TRY(leser.message(jedes, kennung)).has_value();
-                           }));
-    if (anderes) nachricht = TRY(leser.message(konto = *anderes, kennung));
-  }
-  if (!nachricht) return std::unexpected("Diese Nachricht gibt es im gewählten Postfach nicht: " + kennung);
-  return as_json(*nachricht).set("konto", konto);
+  const auto [konto, nachricht] = TRY(genannte(leser, argumente));
+  return as_json(nachricht).set("konto", konto);
 }
 
 Antwort<Json> mail_liste(Leser& leser, const Argumente& argumente) {
@@ -82,11 +99,7 @@ Antwort<Json> mail_liste(Leser& leser, const Argumente& argumente) {
   if (!konto && ordner)
     konto = TRY(einziges_konto(
         leser, "Diese Ordnerkennung kommt in mehreren Postfächern vor. Bitte das Konto angeben.",
-        [&](const string& jedes) -> Antwort<bool> {
-          for (const auto& jeder : TRY(leser.folders(jedes)))
-            if (jeder.id == *ordner) return true;
-          return false;
-        }));
+        [&](const string& jedes) { return hat_ordner(leser, jedes, *ordner); }));
   if (!konto) konto = TRY(leser.konto()).value_or("");
   Json nachrichten = Json::list();
   for (const auto& jede : TRY(leser.messages(*konto, ordner, argumente.grenze(25))))
@@ -151,8 +164,11 @@ Antwort<Json> mail_entwurf(Leser& leser, const Argumente& argumente) {
 }
 
 Antwort<Json> mail_verschieben(Leser& leser, const Argumente& argumente) {
-  const string kennung = TRY(argumente.pflicht("kennung")), ordner = TRY(argumente.pflicht("ordner"));
-  const string marke = TRY(leser.verschieben(argumente.konto(), kennung, ordner, now_ms()));
+  const string ordner = TRY(argumente.pflicht("ordner"));
+  const auto [konto, nachricht] = TRY(genannte(leser, argumente));
+  if (!TRY(hat_ordner(leser, konto, ordner)))
+    return std::unexpected("Diesen Ordner gibt es im Postfach " + konto + " nicht: " + ordner);
+  const string marke = TRY(leser.verschieben(konto, nachricht.id, ordner, now_ms()));
   return Json::object({{"eingereiht", true},
                        {"hinweis",
                         "Zum Verschieben eingereiht; der Anbieter kann eine neue Kennung vergeben. "
@@ -162,31 +178,31 @@ Antwort<Json> mail_verschieben(Leser& leser, const Argumente& argumente) {
 }
 
 Antwort<Json> mail_entfernen(Leser& leser, const Argumente& argumente) {
-  const string kennung = TRY(argumente.pflicht("kennung"));
+  const auto [konto, nachricht] = TRY(genannte(leser, argumente));
   return Json::object(
-      {{"entfernenEingereiht", true}, {"marke", TRY(leser.loeschen(argumente.konto(), kennung, now_ms()))}});
+      {{"entfernenEingereiht", true}, {"marke", TRY(leser.loeschen(konto, nachricht.id, now_ms()))}});
 }
 
 Antwort<Json> mail_markieren(Leser& leser, const Argumente& argumente) {
-  const string kennung = TRY(argumente.pflicht("kennung"));
   const auto gelesen = argumente.ja_nein("gelesen"), markiert = argumente.ja_nein("markiert");
   if (!gelesen && !markiert)
     return std::unexpected("Weder „gelesen\" noch „markiert\" genannt — es gäbe nichts zu tun.");
+  const auto [konto, nachricht] = TRY(genannte(leser, argumente));
   Json gesetzt = Json::list();
   if (gelesen) {
-    TRY(leser.gelesen_setzen(argumente.konto(), kennung, *gelesen, now_ms()));
+    TRY(leser.gelesen_setzen(konto, nachricht.id, *gelesen, now_ms()));
     gesetzt.push_back(*gelesen ? "gelesen" : "ungelesen");
   }
   if (markiert) {
-    TRY(leser.markiert_setzen(argumente.konto(), kennung, *markiert, now_ms()));
+    TRY(leser.markiert_setzen(konto, nachricht.id, *markiert, now_ms()));
     gesetzt.push_back(*markiert ? "markiert" : "nicht markiert");
   }
   return Json::object({{"gesetzt", gesetzt}});
 }
 
 Antwort<Json> mail_kategorien(Leser& leser, const Argumente& argumente) {
-  const string kennung = TRY(argumente.pflicht("kennung"));
-  TRY(leser.kategorien_setzen(argumente.konto(), kennung, argumente.liste("kategorien"), now_ms()));
+  const auto [konto, nachricht] = TRY(genannte(leser, argumente));
+  TRY(leser.kategorien_setzen(konto, nachricht.id, argumente.liste("kategorien"), now_ms()));
   return Json::object({{"eingereiht", true}});
 }
 

@@ -11,6 +11,7 @@
 
 #include "base/json.h"
 #include "shell/rahmen/rufer.h"
+#include "shell/werkzeuge/benennen.h"
 
 namespace tamrek::werkzeuge {
 
@@ -20,7 +21,9 @@ struct OffenerRuf {
   std::string werkzeug;
   base::Json argumente;
   std::string frage;
-  std::function<void(bool ja)> beantwortet = {};  // for a caller that waits itself
+  Betrifft betrifft = {};
+  // For a caller that waits itself; false when it no longer does.
+  std::function<bool(bool ja)> beantwortet = {};
 };
 
 // The questions that callers have put to the user. Each is answered once at most, and nobody can guess the

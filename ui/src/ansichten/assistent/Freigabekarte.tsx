@@ -1,10 +1,11 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
-import { angaben, FREIGABEZEIT, hinweisVon, ZUSTAENDE, type Freigabe } from "./freigabe";
+import { FREIGABEZEIT, hinweisVon, ZUSTAENDE, type Freigabe } from "./freigabe";
 import { chat, sende } from "./gespraech";
+import { Rufangaben } from "./Rufangaben";
 import { werkzeugname } from "./werkzeuge";
 import "./Freigabekarte.css";
 
@@ -24,7 +25,6 @@ function useRechtzeitig(bis: number): boolean {
 export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
   const aktion = useSpeicher(chat, (c) => c.stand?.aktionen.find((a) => a.id === f.id));
   const rechtzeitig = useRechtzeitig(f.zeit + FREIGABEZEIT);
-  const zeilen = useMemo(() => angaben(f.argumente), [f]);
   const wartet = aktion?.status === "freigabe";
   const fragt = wartet && rechtzeitig;
   const zustand = !aktion
@@ -34,20 +34,7 @@ export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
       : (ZUSTAENDE[aktion.status] ?? { text: aktion.status, symbol: "info" });
   const hinweis = hinweisVon(aktion?.ergebnis);
 
-  const inhalt = (
-    <dl>
-      {zeilen.map((a) => (
-        <div key={a.name} className={klassen(a.lang && "qd-lang")}>
-          <dt>{a.name}</dt>
-          <dd>
-            {a.zeilen.map((z, i) => (
-              <span key={i}>{z}</span>
-            ))}
-          </dd>
-        </div>
-      ))}
-    </dl>
-  );
+  const inhalt = <Rufangaben argumente={f.argumente} />;
   const kopf = (
     <>
       <Ikone name={zustand.symbol} />

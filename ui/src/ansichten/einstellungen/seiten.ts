@@ -11,6 +11,7 @@ import { Benachrichtigungen } from "./Benachrichtigungen";
 import { Erweiterungen } from "./Erweiterungen";
 import { Ki } from "./ki/Ki";
 import { Konten } from "./Konten";
+import { Mcp } from "./Mcp";
 import { Regeln } from "./Regeln";
 import { Signaturen } from "./Signaturen";
 import { Spamfilter } from "./Spamfilter";
@@ -35,6 +36,7 @@ export const SEITEN: readonly Einstellungsseite[] = [
   { id: "assistent", titel: "Assistent", ikone: "chat-teardrop-text", Seite: Assistent },
   { id: "gedaechtnis", titel: "Kontext und Gedächtnis", ikone: "brain", Seite: Gedaechtnis },
   { id: "anbindungen", titel: "Anbindungen", ikone: "plugs", Seite: Anbindungen },
+  { id: "mcp", titel: "MCP", ikone: "robot", Seite: Mcp },
   { id: "spamfilter", titel: "Spamfilter", ikone: "shield-check", Seite: Spamfilter },
   { id: "erweiterungen", titel: "Erweiterungen", ikone: "puzzle-piece", Seite: Erweiterungen },
   { id: "ueber", titel: "Über", ikone: "info", Seite: Ueber },

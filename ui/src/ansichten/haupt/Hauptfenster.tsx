@@ -3,6 +3,7 @@ import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { Auffang } from "../../teile/Auffang";
 import { beiAenderung, starteHaupttakte } from "../../zustand/takte";
+import { Agentenfragen } from "../agenten/Agentenfragen";
 import { offen, zeigeAssistent } from "../assistent/gespraech";
 import { Editorort } from "../kalender/Editorort";
 import { sucheSpamfilter } from "../mail/spamfilter";
@@ -106,6 +107,9 @@ export function Hauptfenster() {
       </div>
       <Editorort />
       <Zustimmungen />
+      <Auffang text={null}>
+        <Agentenfragen />
+      </Auffang>
     </div>
   );
 }

@@ -1,0 +1,125 @@
+// Agents on this computer: what they may do, their questions, and the messages that they prepare.
+#include "auth/tokenquelle.h"
+#include "shell/mcp/backend.h"
+#include "shell/mcp/zugang.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/werkzeuge/einlass.h"
+#include "shell/werkzeuge/rueckfragen.h"
+
+namespace tamrek {
+namespace {
+
+using base::Json;
+using std::string;
+using tamrek_app::Recht;
+
+Antwort<void> im_hauptfenster(const Rufer& rufer) {
+  if (rufer.ist_hauptfenster()) return {};
+  return std::unexpected("MCP wird im Hauptfenster verwaltet.");
+}
+
+// ---- settings
+
+using Zeile = std::vector<std::string_view>;  // a name and what the user reads
+
+struct Werkzeugstand {
+  std::string_view name, beschreibung;
+  Recht recht;
+  bool bestaetigung = false;
+  FIELDS(name, beschreibung, recht, bestaetigung)
+};
+
+struct Stand {
+  mcp::Konfig config;
+  bool laeuft = false;
+  string url = "http://127.0.0.1:" + std::to_string(mcp::anschluss) + "/mcp";
+  std::optional<string> fehler;
+  std::vector<Zeile> rechte;
+  std::vector<Werkzeugstand> werkzeuge;
+  std::vector<Zeile> auto_optionen;
+  FIELDS(config, laeuft, url, fehler, rechte, werkzeuge, auto_optionen)
+};
+
+Antwort<Stand> stand(AppState& state, const Rufer& rufer) {
+  TRY(im_hauptfenster(rufer));
+  auto [konfig, laeuft, fehler] = state.mcp->lage();
+  Stand stand{.config = std::move(konfig), .laeuft = laeuft, .fehler = std::move(fehler)};
+  Rufer agent{Ruferart::agent};
+  for (const auto& [recht, name] : enum_texts(Recht{})) {
+    if (!ist_postfachrecht(recht)) continue;
+    agent.rechte.push_back(recht);
+    stand.rechte.push_back({name, beschreibung(recht)});
+  }
+  for (const auto* jedes : werkzeuge::erreichbar(agent)) {
+    stand.werkzeuge.push_back({jedes->name, jedes->beschreibung, jedes->recht, !jedes->liest()});
+    if (!jedes->ohne_frage.empty()) stand.auto_optionen.push_back({jedes->name, jedes->ohne_frage});
+  }
+  for (const auto& jedes : mcp::eigene_werkzeuge())
+    stand.werkzeuge.push_back({jedes.name, jedes.beschreibung, jedes.recht, false});
+  return stand;
+}
+
+Antwort<void> einstellen(AppState& state, const Rufer& rufer, mcp::Konfig config, bool neuer_schluessel) {
+  TRY(im_hauptfenster(rufer));
+  return state.mcp->einstellen(config, neuer_schluessel);
+}
+
+Antwort<string> schluessel(AppState& state, const Rufer& rufer) {
+  TRY(im_hauptfenster(rufer));
+  const auto eintrag = state.anmeldedienst->speicher.lesen(mcp::eintrag_schluessel);
+  if (!eintrag) return std::unexpected(eintrag.error().text());
+  if (!*eintrag) return std::unexpected("MCP wurde noch nicht aktiviert.");
+  return (*eintrag)->erneuerung.value_or("");
+}
+
+// ---- questions
+
+struct Frage {
+  string marke, werkzeug, text;
+  Json argumente;
+  string agent;                           // as it calls itself
+  std::optional<string> eintrag, ordner;  // what the ids among the arguments stand for
+  FIELDS(marke, werkzeug, text, argumente, agent, eintrag, ordner)
+};
+
+Antwort<std::vector<Frage>> fragen(AppState& state, const Rufer& rufer) {
+  TRY(im_hauptfenster(rufer));
+  std::vector<Frage> fragen;
+  for (auto& [marke, ruf] : state.rueckfragen->offene(Ruferart::agent))
+    fragen.push_back({marke, ruf.werkzeug, ruf.frage, ruf.argumente, ruf.rufer.kennung, ruf.betrifft.eintrag,
+                      ruf.betrifft.ordner});
+  return fragen;
+}
+
+Antwort<void> antworten(AppState& state, const Rufer& rufer, string marke, bool ja) {
+  TRY(im_hauptfenster(rufer));
+  const auto ruf = state.rueckfragen->herausnehmen(Ruferart::agent, marke);
+  if (!ruf) return std::unexpected("Die MCP-Rückfrage ist abgelaufen oder bereits beantwortet.");
+  if (!ruf->beantwortet(ja)) return std::unexpected("Der MCP-Aufruf wurde inzwischen abgebrochen.");
+  return {};
+}
+
+// ---- compose windows
+
+Antwort<Json> fensterinhalt(AppState& state, const Rufer& rufer, string token) {
+  if (!token.starts_with("mcp-") || rufer.kennung != "verfassen-" + token)
+    return std::unexpected("MCP-Fensterinhalt ist nur im zugehörigen Verfassen-Fenster verfügbar.");
+  auto inhalt = state.mcp->abholen(token);
+  if (!inhalt) return std::unexpected("Der vorbereitete Fensterinhalt ist nicht mehr da.");
+  return std::move(*inhalt);
+}
+
+}  // namespace
+
+BEFEHLE(mcp) {
+  return {
+      befehl("mcp_antworten", antworten, "marke", "ja"),
+      befehl("mcp_einstellen", einstellen, "config", "neuerSchluessel"),
+      befehl("mcp_fensterinhalt", fensterinhalt, "token"),
+      befehl("mcp_fragen", fragen),
+      befehl("mcp_schluessel", schluessel),
+      befehl("mcp_stand", stand),
+  };
+}
+
+}  // namespace tamrek

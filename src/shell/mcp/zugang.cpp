@@ -1,0 +1,145 @@
+#include "shell/mcp/zugang.h"
+
+#include <algorithm>
+
+#include "app/leser.h"
+#include "auth/anmelder.h"
+#include "auth/tokenquelle.h"
+#include "base/try.h"
+#include "shell/fassung.h"
+#include "shell/mcp/backend.h"
+#include "shell/werkzeuge/rueckfragen.h"
+#include "shell/werkzeuge/werkzeuge.h"
+
+namespace tamrek::mcp {
+
+namespace {
+
+constexpr std::string_view eintrag_konfig = "mcp.config.v1";
+
+Antwort<void> pruefen(const Konfig& konfig) {
+  if (!std::ranges::all_of(konfig.rechte, tamrek_app::ist_postfachrecht))
+    return std::unexpected("MCP bietet nur Postfach-Werkzeuge an.");
+  for (const std::string& name : konfig.automatisch)
+    if (const auto* werkzeug = werkzeuge::finden(name); !werkzeug || werkzeug->ohne_frage.empty())
+      return std::unexpected("Diese MCP-Aktion darf nicht automatisch freigegeben werden.");
+  return {};
+}
+
+Antwort<Konfig> laden(const AppState& state) {
+  auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
+  const auto text = leser.store().meta(eintrag_konfig);
+  if (!text) return std::unexpected(text.error().text());
+  if (!*text) return Konfig{};
+  auto konfig = base::from_json<Konfig>(**text);
+  if (!konfig) return std::unexpected(konfig.error().text());
+  return std::move(*konfig);
+}
+
+Antwort<void> speichern(const AppState& state, const Konfig& konfig) {
+  auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
+  if (const auto gemerkt = leser.store().set_meta(eintrag_konfig, base::to_json(konfig)); !gemerkt)
+    return std::unexpected(gemerkt.error().text());
+  return {};
+}
+
+}  // namespace
+
+Zugang::~Zugang() = default;
+
+void Zugang::starten() {
+  const auto konfig = laden(state_);
+  Antwort<void> ergebnis;
+  if (!konfig)
+    ergebnis = std::unexpected(konfig.error());
+  else if (konfig->aktiv)
+    ergebnis = einstellen(*konfig, /*neuer_schluessel=*/false);
+  else
+    lauf_.lock_trotzdem()->konfig = *konfig;
+  if (!ergebnis) lauf_.lock_trotzdem()->fehler = ergebnis.error();
+}
+
+Antwort<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
+  const std::lock_guard allein(steuerung_);
+  TRY(pruefen(neu));
+  std::optional<tamrek_mcp::Server> bisheriger;
+  {
+    auto lauf = lauf_.lock_trotzdem();
+    ++lauf->aenderungen;
+    lauf->konfig = {};
+    lauf->fehler.reset();
+    bisheriger.swap(lauf->server);
+  }
+  state_.rueckfragen->zurueckziehen(Ruferart::agent);
+  vorbereitete_.lock_trotzdem()->clear();
+  bisheriger.reset();
+
+  std::string token;
+  if (neu.aktiv) token = TRY(schluessel(neuer_schluessel));
+  TRY(speichern(state_, neu));
+  lauf_.lock_trotzdem()->konfig = neu;
+  if (!neu.aktiv) return {};
+  auto server = tamrek_mcp::Server::start(
+      {.port = anschluss,
+       .token = std::move(token),
+       .name = "qxv-vemra",
+       .version = std::string(fassung),
+       .instructions = "Schreibende Werkzeuge benötigen eine Freigabe im QXV Vemra-Fenster. Bei unklarem "
+                       "Ausgang schreibende Aufrufe nicht automatisch wiederholen."},
+      std::make_shared<Backend>(state_), *state_.pool);
+  auto lauf = lauf_.lock_trotzdem();
+  if (server) {
+    lauf->server.emplace(std::move(*server));
+    return {};
+  }
+  lauf->fehler = server.error();
+  return std::unexpected("MCP konnte nicht gestartet werden: " + server.error());
+}
+
+Antwort<std::string> Zugang::schluessel(bool neu) {
+  auto& speicher = state_.anmeldedienst->speicher;
+  const auto bisher = speicher.lesen(eintrag_schluessel);
+  if (!bisher) return std::unexpected(bisher.error().text());
+  const std::string gemerkter = *bisher ? (*bisher)->erneuerung.value_or("") : "";
+  if (!neu && gemerkter.size() >= 32) return gemerkter;
+  const std::string frisch = tamrek_mcp::secret();
+  if (const auto gemerkt = speicher.schreiben({.konto = eintrag_schluessel, .erneuerung = frisch}); !gemerkt)
+    return std::unexpected(gemerkt.error().text());
+  return frisch;
+}
+
+Zugang::Lage Zugang::lage() const {
+  const auto lauf = lauf_.lock_trotzdem();
+  return {lauf->konfig, lauf->server.has_value(), lauf->fehler};
+}
+
+Antwort<Zugang::Erlaubnis> Zugang::erlaubnis(std::string agent) const {
+  const auto lauf = lauf_.lock_trotzdem();
+  if (!lauf->konfig.aktiv) return std::unexpected("MCP ist ausgeschaltet.");
+  return Erlaubnis{Rufer{Ruferart::agent, std::move(agent), lauf->konfig.rechte, lauf->konfig.automatisch},
+                   [this, stand = lauf->aenderungen]() -> Antwort<void> {
+                     const auto jetzt = lauf_.lock_trotzdem();
+                     if (jetzt->konfig.aktiv && jetzt->aenderungen == stand) return {};
+                     return std::unexpected("MCP-Freigabe wurde aufgehoben oder geändert.");
+                   }};
+}
+
+std::optional<std::string> Zugang::vorbereiten(base::Json inhalt) {
+  constexpr std::chrono::minutes haelt(10);
+  constexpr size_t hoechstens = 16;
+  const auto jetzt = std::chrono::steady_clock::now();
+  auto alle = vorbereitete_.lock_trotzdem();
+  std::erase_if(*alle, [&](const auto& eintrag) { return jetzt - eintrag.second.seit >= haelt; });
+  if (alle->size() >= hoechstens) return std::nullopt;
+  std::string token = "mcp-" + tamrek_mcp::secret();
+  alle->emplace(token, Vorbereitet{jetzt, std::move(inhalt)});
+  return token;
+}
+
+std::optional<base::Json> Zugang::abholen(const std::string& token) {
+  auto eintrag = vorbereitete_.lock_trotzdem()->extract(token);
+  if (!eintrag) return std::nullopt;
+  return std::move(eintrag.mapped().inhalt);
+}
+
+}  // namespace tamrek::mcp

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "app/dto/mail.h"
+#include "base/json.h"
+#include "shell/rahmen/sperren.h"
+#include "shell/werkzeuge/werkzeuge.h"
+
+// Attachments of stored mail for the tools of the assistant and of agents.
+namespace tamrek::werkzeuge {
+
+struct Anhang {
+  std::optional<std::string> konto;
+  std::string nachricht;
+  tamrek_app::AnhangDto datei;  // with the size as the provider tells it
+
+  Antwort<std::string> holen(AppState& state) const;
+};
+// From the arguments "konto", "kennung" (of the message) and "anhang".
+Antwort<Anhang> anhang_info(const AppState& state, const base::Json& argumente);
+
+// Saves it in the folder "ordner", under the name "dateiname" if there is one. Nothing is replaced.
+// `noch_erlaubt` is asked before anything is written.
+Antwort<base::Json> anhang_speichern(AppState& state, const base::Json& argumente,
+                                     const Einspruch& noch_erlaubt = {});
+
+}  // namespace tamrek::werkzeuge

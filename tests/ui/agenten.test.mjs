@@ -1,0 +1,126 @@
+// Agents of other programs, with the protocol's own client: from the settings page to a letter that the user lets go.
+import assert from "node:assert/strict";
+import { createRequire } from "node:module";
+import { after, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+const aus = createRequire(new URL("../../ui/package.json", import.meta.url));
+const { Client } = aus("@modelcontextprotocol/sdk/client/index.js");
+const { StreamableHTTPClientTransport } = aus("@modelcontextprotocol/sdk/client/streamableHttp.js");
+
+let p, seite, konfiguration;
+const agenten = [];
+
+before(async () => {
+  p = await starteProgramm({ nachrichten: 20 });
+  await p.verbinde();
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "buchhaltung@fremd.example",
+    name: "Buchhaltung",
+    subject: "Rechnung 4711",
+    text: "Bitte bestätigen Sie den Betrag von 812,40 Euro.",
+  });
+  await p.rufe("sync_now");
+  seite = await p.oeffnePosteingang();
+});
+after(async () => {
+  await Promise.all(agenten.map((a) => a.close()));
+  await p?.beende();
+});
+
+const knopf = (name) => seite.getByRole("button", { name, exact: true });
+const tafel = () => seite.getByRole("alertdialog");
+
+async function agent(name) {
+  const { url, headers } = konfiguration.mcpServers["qxv-vemra"];
+  const a = new Client({ name, version: "1.0" });
+  await a.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }));
+  agenten.push(a);
+  return a;
+}
+/** What the tool answers; its refusals are errors. */
+async function rufe(a, name, argumente = {}, optionen) {
+  const antwort = await a.callTool({ name, arguments: argumente }, undefined, optionen);
+  const { text } = antwort.content[0];
+  if (antwort.isError) throw new Error(text);
+  return JSON.parse(text);
+}
+const verschickt = async (betreff) => (await p.steuere("sent")).filter((m) => m.subject === betreff).length;
+
+test("the user opens the way in and gets what the agent needs", async () => {
+  await assert.rejects(fetch("http://127.0.0.1:38473/mcp"), "off means no port");
+  await seite.keyboard.press("Control+,");
+  await knopf("MCP").click();
+  await seite.getByLabel("Zugang für Agenten (MCP)").check();
+  await seite.getByLabel(/^Deine Nachrichten lesen/).check();
+  await seite.getByLabel(/^Nachrichten verfassen/).check();
+  await knopf("Speichern").click();
+  await knopf("Schlüssel anzeigen").click();
+  const text = seite.locator(".qd-mcp-konfiguration");
+  await text.getByText(/Bearer [0-9a-f]{64}/).waitFor();
+  konfiguration = JSON.parse(await text.textContent());
+});
+
+test("an agent finds an invoice, prepares the answer and sends one after a yes", async () => {
+  const a = await agent("Belegprüfer");
+  const { tools } = await a.listTools();
+  assert.equal(tools.length, 19);
+  const { treffer } = await rufe(a, "mail.suchen", { frage: "4711" });
+  const rechnung = await rufe(a, "mail.lesen", { kennung: treffer[0].kennung });
+  assert.match(rechnung.body.join(" "), /812,40/);
+
+  const antwort = { an: [rechnung.fromEmail], betreff: "AW: Rechnung 4711", text: "Der Betrag stimmt.\n<Grüße>" };
+  const fenster = await p.neuesFenster(() => rufe(a, "mail.fenster", antwort));
+  await fenster.getByText("Der Betrag stimmt.").waitFor();
+  assert.equal(await fenster.getByLabel("Betreff").inputValue(), antwort.betreff);
+  await fenster.close();
+
+  const gesendet = rufe(a, "mail.senden", antwort);
+  await tafel().getByText("Belegprüfer").waitFor();
+  await tafel().getByText("Der Betrag stimmt.").first().waitFor();
+  assert.equal(await verschickt(antwort.betreff), 0);
+  await tafel().getByRole("button", { name: "Einmal erlauben" }).click();
+  assert.equal((await gesendet).eingereiht, true);
+  await tafel().waitFor({ state: "detached" });
+  for (let i = 0; i < 100 && !(await verschickt(antwort.betreff)); i++) await seite.waitForTimeout(100);
+  assert.equal(await verschickt(antwort.betreff), 1);
+});
+
+test("questions come one after the other, and go when the agent gives them up", async () => {
+  const [a, b] = [await agent("Erster"), await agent("Zweiter")];
+  const { treffer } = await rufe(a, "mail.suchen", { frage: "4711" });
+  const weg = { kennung: treffer[0].kennung };
+  const aufgeben = new AbortController();
+  const erste = rufe(a, "mail.entfernen", weg, { signal: aufgeben.signal });
+  erste.catch(() => undefined);
+  await tafel().getByText("Erster").waitFor();
+  await tafel().getByText(/„.*Rechnung 4711 \(/).waitFor(); // not its id
+  const nein = tafel().getByRole("button", { name: "Ablehnen" });
+  const platz = await nein.boundingBox();
+  const zweite = rufe(b, "mail.senden", { an: ["x@fremd.example"], betreff: "Lang", text: "Zeile\n".repeat(200) });
+  zweite.catch(() => undefined);
+  await tafel().getByText("1 weitere Frage danach").waitFor();
+  assert.deepEqual(await nein.boundingBox(), platz);
+
+  aufgeben.abort();
+  await assert.rejects(erste);
+  await tafel().getByText("Zweiter").waitFor();
+  assert.deepEqual(await nein.boundingBox(), platz);
+  await nein.click();
+  await assert.rejects(zweite, /abgelehnt/);
+  await tafel().waitFor({ state: "detached" });
+  assert.equal(await verschickt("Lang"), 0);
+});
+
+test("off means off", async () => {
+  const a = await agent("Letzter");
+  const offen = rufe(a, "mail.senden", { an: ["x@fremd.example"], betreff: "Nie", text: "x" });
+  offen.catch(() => undefined);
+  await tafel().getByText("Letzter").waitFor();
+  await p.rufe("mcp_einstellen", { config: { aktiv: false, rechte: [], automatisch: [] }, neuerSchluessel: false });
+  await assert.rejects(offen);
+  await tafel().waitFor({ state: "detached" });
+  await assert.rejects(fetch(konfiguration.mcpServers["qxv-vemra"].url));
+  assert.deepEqual(p.klagen, []);
+});

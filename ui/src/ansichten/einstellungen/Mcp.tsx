@@ -1,0 +1,174 @@
+import { useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
+import { frage } from "../../teile/Dialog";
+import { Schalter } from "../../teile/Feld";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import { Fehlerleiste, Gerippe, Leiste } from "../../teile/Zustand";
+import type { McpEinstellung, McpStand } from "../../typenDienste";
+import { Abschnitt } from "./Abschnitt";
+import "./Mcp.css";
+
+const mit = (liste: string[], name: string, an: boolean) =>
+  an ? [...liste, name] : liste.filter((n) => n !== name);
+
+/** What most agents take, with the key or with a place for it. */
+const konfiguration = (url: string, schluessel: string) =>
+  JSON.stringify(
+    {
+      mcpServers: {
+        "qxv-vemra": { type: "http", url, headers: { Authorization: `Bearer ${schluessel}` } },
+      },
+    },
+    null,
+    2,
+  );
+
+async function kopiere(text: string | Promise<string>, was: string) {
+  try {
+    await navigator.clipboard.writeText(await text);
+    melde(`${was} kopiert.`);
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+  }
+}
+
+/** The way in for other programs' agents. */
+export function Mcp() {
+  const { wert, fehler, laedt, neu } = useLaden("mcp", befehle.mcp_stand);
+  return (
+    <>
+      <Fehlerleiste text={fehler} onErneut={neu} />
+      {!wert && laedt && <Gerippe zeilen={5} />}
+      {wert && <Zugang key={JSON.stringify(wert.config)} stand={wert} onNeu={neu} />}
+    </>
+  );
+}
+
+function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
+  const [config, setConfig] = useState<McpEinstellung>(stand.config);
+  const [fehler, setFehler] = useState<string | null>(null);
+  const [schluessel, setSchluessel] = useState<string | null>(null);
+  const geaendert = JSON.stringify(config) !== JSON.stringify(stand.config);
+  const speichere = async (neuerSchluessel: boolean) => {
+    try {
+      await befehle.mcp_einstellen({ config, neuerSchluessel });
+      setFehler(null);
+      setSchluessel(null);
+      melde(neuerSchluessel ? "Der Schlüssel ist erneuert." : "Gespeichert.");
+    } catch (e) {
+      setFehler(fehlertext(e));
+    }
+    onNeu();
+  };
+  const erneuere = async () => {
+    const antwort = await frage({
+      titel: "Schlüssel erneuern?",
+      text: "Kein Agent kommt mehr herein, bis du ihm den neuen Schlüssel gibst.",
+      ja: "Erneuern",
+    });
+    if (antwort === "ja") await speichere(true);
+  };
+  const zeige = async () => {
+    try {
+      setSchluessel(schluessel ? null : await befehle.mcp_schluessel());
+    } catch (e) {
+      melde(fehlertext(e), "fehler");
+    }
+  };
+  const klage = fehler ?? stand.fehler;
+  return (
+    <>
+      <Abschnitt
+        titel="1. Zugang einschalten"
+        text="Agenten anderer Programme auf diesem Rechner können dann mit deinen Postfächern arbeiten. Von außen ist der Zugang nicht erreichbar."
+      >
+        {klage && <Leiste art="fehler">{klage}</Leiste>}
+        <Schalter an={config.aktiv} onAn={(aktiv) => setConfig({ ...config, aktiv })}>
+          Zugang für Agenten (MCP)
+        </Schalter>
+      </Abschnitt>
+      <Abschnitt
+        titel="2. Rechte wählen"
+        text="Lesen dürfen Agenten ohne Nachfrage. Was etwas ändert, siehst du vorher und erlaubst es jedes Mal."
+      >
+        {stand.rechte.map(([name, text]) => (
+          <Schalter
+            key={name}
+            an={config.rechte.includes(name)}
+            onAn={(an) => setConfig({ ...config, rechte: mit(config.rechte, name, an) })}
+          >
+            {text}
+          </Schalter>
+        ))}
+        <h3>Ohne Nachfrage erlauben</h3>
+        {stand.auto_optionen.map(([name, text]) => (
+          <Schalter
+            key={name}
+            an={config.automatisch.includes(name)}
+            disabled={!config.rechte.includes(stand.werkzeuge.find((w) => w.name === name)?.recht ?? "")}
+            onAn={(an) => setConfig({ ...config, automatisch: mit(config.automatisch, name, an) })}
+          >
+            {text}
+          </Schalter>
+        ))}
+        <div className="qd-knopfreihe qd-formularfuss">
+          <Knopf art="haupt" disabled={!geaendert && !klage} onClick={() => speichere(false)}>
+            Speichern
+          </Knopf>
+        </div>
+        {geaendert && stand.laeuft && <p>Speichern trennt verbundene Agenten; sie melden sich neu an.</p>}
+      </Abschnitt>
+      <Abschnitt
+        titel="3. Agenten verbinden"
+        text={
+          stand.laeuft
+            ? "Füge diese Konfiguration beim Agenten ein, meist unter „MCP-Server“. Der Schlüssel öffnet deine Postfächer; gib ihn sonst niemandem."
+            : "Sobald der Zugang läuft, stehen hier Adresse und Konfiguration."
+        }
+      >
+        {stand.laeuft && (
+          <>
+            <pre className="qd-mcp-konfiguration">{konfiguration(stand.url, schluessel ?? "…")}</pre>
+            <div className="qd-knopfreihe">
+              <Knopf
+                art="haupt"
+                symbol="copy"
+                onClick={() =>
+                  kopiere(
+                    befehle.mcp_schluessel().then((s) => konfiguration(stand.url, s)),
+                    "Konfiguration",
+                  )
+                }
+              >
+                Konfiguration kopieren
+              </Knopf>
+              <Knopf onClick={() => kopiere(stand.url, "Adresse")}>Adresse kopieren</Knopf>
+              <Knopf onClick={() => kopiere(befehle.mcp_schluessel(), "Schlüssel")}>Schlüssel kopieren</Knopf>
+              <Knopf onClick={zeige}>{schluessel ? "Schlüssel verbergen" : "Schlüssel anzeigen"}</Knopf>
+              <Knopf disabled={geaendert} onClick={erneuere}>
+                Schlüssel erneuern …
+              </Knopf>
+            </div>
+          </>
+        )}
+      </Abschnitt>
+      <Abschnitt titel="Was Agenten können">
+        <details>
+          <summary>{stand.werkzeuge.length} Werkzeuge</summary>
+          <ul className="qd-mcp-werkzeuge">
+            {stand.werkzeuge.map((w) => (
+              <li key={w.name} className={stand.config.rechte.includes(w.recht) ? undefined : "qd-aus"}>
+                <code>{w.name}</code>
+                {w.bestaetigung && <span className="qd-etikett">fragt nach</span>}
+                <p>{w.beschreibung}</p>
+              </li>
+            ))}
+          </ul>
+        </details>
+      </Abschnitt>
+    </>
+  );
+}
