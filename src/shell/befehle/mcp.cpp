@@ -66,7 +66,7 @@ Antwort<void> einstellen(AppState& state, const Rufer& rufer, mcp::Konfig config
 
 Antwort<string> schluessel(AppState& state, const Rufer& rufer) {
   TRY(im_hauptfenster(rufer));
-  const auto eintrag = state.anmeldedienst->speicher.lesen(mcp::eintrag_schluessel);
+  const auto eintrag = state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_mcp);
   if (!eintrag) return std::unexpected(eintrag.error().text());
   if (!*eintrag) return std::unexpected("MCP wurde noch nicht aktiviert.");
   return (*eintrag)->erneuerung.value_or("");

@@ -1,6 +1,8 @@
 #include "shell/mcp/zugang.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 
 #include "app/leser.h"
 #include "auth/anmelder.h"
@@ -92,18 +94,21 @@ Antwort<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
     lauf->server.emplace(std::move(*server));
     return {};
   }
-  lauf->fehler = server.error();
-  return std::unexpected("MCP konnte nicht gestartet werden: " + server.error());
+  lauf->fehler = server.error() == std::strerror(EADDRINUSE)
+                     ? "Den Anschluss " + std::to_string(anschluss) + " benutzt schon ein anderes Programm."
+                     : server.error();
+  return std::unexpected("MCP konnte nicht gestartet werden: " + *lauf->fehler);
 }
 
 Antwort<std::string> Zugang::schluessel(bool neu) {
   auto& speicher = state_.anmeldedienst->speicher;
-  const auto bisher = speicher.lesen(eintrag_schluessel);
+  const auto bisher = speicher.lesen(tamrek_auth::eintrag_mcp);
   if (!bisher) return std::unexpected(bisher.error().text());
   const std::string gemerkter = *bisher ? (*bisher)->erneuerung.value_or("") : "";
   if (!neu && gemerkter.size() >= 32) return gemerkter;
   const std::string frisch = tamrek_mcp::secret();
-  if (const auto gemerkt = speicher.schreiben({.konto = eintrag_schluessel, .erneuerung = frisch}); !gemerkt)
+  if (const auto gemerkt = speicher.schreiben({.konto = tamrek_auth::eintrag_mcp, .erneuerung = frisch});
+      !gemerkt)
     return std::unexpected(gemerkt.error().text());
   return frisch;
 }

@@ -22,7 +22,6 @@
 namespace tamrek::mcp {
 
 inline constexpr uint16_t anschluss = 38'473;
-inline constexpr const char* eintrag_schluessel = "tamrek:mcp:local-token";  // in the credential store
 
 struct Konfig {
   bool aktiv = false;
