@@ -247,7 +247,9 @@ struct Server::State {
     std::unique_lock sperre(arbeit->mutex);
     while (std::chrono::steady_clock::now() < ende) {
       const auto da = [&] { return arbeit->ergebnis.has_value(); };
-      if (arbeit->fertig.wait_for(sperre, abgebrochen, std::chrono::milliseconds(500), da))
+      // A tool that was stopped may have an answer before we get here; it isn't one.
+      if (arbeit->fertig.wait_for(sperre, abgebrochen, std::chrono::milliseconds(500), da) &&
+          !abgebrochen.stop_requested())
         return ergebnis(id, werkzeugantwort(*arbeit->ergebnis));
       if (!abgebrochen.stop_requested() && anfrage.connected()) continue;
       sperre.unlock();
