@@ -62,7 +62,7 @@ function mitGaesten(alle: readonly Gast[]): readonly Einstellungsseite[] {
   ];
 }
 
-let zuletzt = { alle: gaeste.lies(), seiten: SEITEN };
+let zuletzt = { alle: gaeste.lies(), seiten: mitGaesten(gaeste.lies()) };
 
 /** The program's pages and those of plugins. */
 export function useSeiten(): readonly Einstellungsseite[] {

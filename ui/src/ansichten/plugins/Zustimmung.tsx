@@ -17,9 +17,16 @@ type Offene = Anfrage & { nummer: number; antworte: (ja: boolean) => void };
 const offene = speicher<readonly Offene[]>([]);
 let nummer = 0;
 
-/** After a no a page has to leave the user the time to go elsewhere. */
-const RUHE = 1000;
-let ruheBis = 0;
+/** After a no a page has to leave the user the time to go elsewhere, more each time that it insists. */
+const RUHE = { anfangs: 1000, hoechstens: 30_000, vergessenNach: 60_000 };
+let ruhe = RUHE.anfangs;
+let ruheBis = -RUHE.vergessenNach;
+
+function lassInRuhe(): void {
+  const jetzt = performance.now();
+  ruhe = jetzt - ruheBis > RUHE.vergessenNach ? RUHE.anfangs : Math.min(2 * ruhe, RUHE.hoechstens);
+  ruheBis = jetzt + ruhe;
+}
 
 /** Whether the user allows this one call. */
 export function bitteZustimmen(anfrage: Anfrage): Promise<boolean> {
@@ -33,7 +40,7 @@ function entscheide(anfrage: Offene, ja: boolean): void {
   // A no holds for everything that this plugin asks right now.
   const gilt = (a: Offene) => a === anfrage || (!ja && a.plugin.kennung === anfrage.plugin.kennung);
   const erledigt = offene.lies().filter(gilt);
-  if (!ja) ruheBis = performance.now() + RUHE;
+  if (!ja) lassInRuhe();
   offene.setze((alle) => alle.filter((a) => !gilt(a)));
   for (const a of erledigt) a.antworte(ja);
 }

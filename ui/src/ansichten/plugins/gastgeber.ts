@@ -41,7 +41,7 @@ export function gestalte(rahmen: HTMLIFrameElement): void {
 
 const alleRahmen = () => [...document.querySelectorAll<HTMLIFrameElement>("iframe[data-tamrek-plugin]")];
 
-async function rufe(plugin: Plugin, name: unknown, argumente: unknown) {
+async function rufe(plugin: Plugin, rahmen: HTMLIFrameElement, name: unknown, argumente: unknown) {
   if (typeof name !== "string") throw new Error("Ohne Werkzeugnamen geht das nicht.");
   const ruf = {
     plugin: plugin.kennung,
@@ -51,7 +51,10 @@ async function rufe(plugin: Plugin, name: unknown, argumente: unknown) {
   let { ergebnis, rueckfrage } = await befehle.werkzeug_rufen(ruf);
   if (rueckfrage) {
     const { marke, text } = rueckfrage;
-    const ja = await bitteZustimmen({ plugin, werkzeug: name, text, argumente: ruf.argumente });
+    // Who has left the page meanwhile has not asked for it.
+    const ja =
+      rahmen.isConnected &&
+      (await bitteZustimmen({ plugin, werkzeug: name, text, argumente: ruf.argumente }));
     ({ ergebnis } = await befehle.werkzeug_freigeben({ marke, ja }));
   }
   if (name.startsWith("quarantaene.")) merkeVerbindung(name, ergebnis);
@@ -76,7 +79,7 @@ function antworte(plugin: Plugin, rahmen: HTMLIFrameElement, { art, name, argume
     case "werkzeuge":
       return befehle.werkzeug_liste({ plugin: plugin.kennung });
     case "rufen":
-      return rufe(plugin, name, argumente);
+      return rufe(plugin, rahmen, name, argumente);
     default:
       throw new Error("Das gibt es hier nicht.");
   }
