@@ -14,6 +14,8 @@ constexpr const char* schritte[] = {
 #include "schema-3.inc"
     ,
 #include "schema-4.inc"
+    ,
+#include "schema-5.inc"
 };
 
 constexpr int64_t bekannt = std::size(schritte);
