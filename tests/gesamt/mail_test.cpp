@@ -82,6 +82,16 @@ TEST_F(Mail, goes_out_once_whatever_happens) {
   EXPECT_EQ(box.count("sentitems"), 4u);
 }
 
+TEST_F(Mail, knows_when_its_server_answers_again) {
+  EXPECT_EQ(rufen("erreichbar"), Json(true));
+  for (const int status : {200, 302, 503}) {
+    ews.fault(
+        {.kind = server::Fault::Kind::substitute, .status = status, .body = "<html>Bitte anmelden</html>"});
+    EXPECT_EQ(rufen("erreichbar"), Json(false)) << status;
+  }
+  EXPECT_EQ(rufen("erreichbar"), Json(true));
+}
+
 TEST_F(Mail, goes_out_in_the_middle_of_a_long_sync) {
   ews.fault({.kind = server::Fault::Kind::delay, .match = "SyncFolderItems", .duration = 500ms, .times = -1});
   const auto abgleich = programm->beginnen("sync_now");

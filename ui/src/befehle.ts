@@ -10,6 +10,8 @@ interface Befehle {
   // Frame, clocks, windows
   sync_now(): T.Abgleichsbericht;
   sync_fortschritt(): T.Fortschritt;
+  /** Whether the mailbox's server answers right now. */
+  erreichbar(args: { konto?: string | null }): boolean;
   sync_zubehoer(args: { konto?: string | null }): T.Zubehoerbericht;
   sync_stand(): number;
   hinweis(): string | null;

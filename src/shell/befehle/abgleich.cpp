@@ -39,6 +39,10 @@ Antwort<SyncResultDto> sync_now(AppState& state) {
   return ergebnis;
 }
 
+Antwort<bool> erreichbar(AppState& state, tamrek_app::Kontowahl konto) {
+  return TRY(TRY(state.postfaecher->oeffnen(konto)).backend())->erreichbar();
+}
+
 Antwort<ZubehoerDto> sync_zubehoer(AppState& state, tamrek_app::Kontowahl konto) {
   return TRY(state.postfaecher->oeffnen(konto)).sync_zubehoer(now_ms());
 }
@@ -73,6 +77,7 @@ struct Identitaet {
 BEFEHLE(abgleich) {
   return {
       befehl("aufbewahrung", &Leser::aufbewahrung),
+      befehl("erreichbar", erreichbar, "konto"),
       befehl("hinweis", [](AppState& state) { return state.hinweise->text(); }),
       befehl("meldungen_an", &Leser::meldungen_an),
       befehl("meldungen_fuer_setzen", &Leser::meldungen_fuer_setzen, "adresse", "an"),

@@ -86,6 +86,7 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"set_aufbewahrung", S},
     {"status", S},
     {"sync_fortschritt", S},
+    {"erreichbar", A},
     {"exchange_verbinden", A},
     {"freigabe_starten", A},
     {"geteiltes_postfach", A},

@@ -52,7 +52,7 @@ export function hinweiseDesProgramms(text: string | null): void {
 /** What passes by itself, the worst first. */
 const VORUEBERGEHEND: readonly [klage: RegExp, was: (konto: string) => string][] = [
   [
-    /keine Verbindung zustande|Verbindung ist abgebrochen|Servername ist unbekannt|Sekunden nicht geantwortet|Zeitüberschreitung/,
+    /keine Verbindung zustande|Verbindung ist abgebrochen|Servername ist unbekannt|Sekunden nicht geantwortet|Zeitüberschreitung|Statt des (Servers|Dienstes) antwortet/,
     (konto) => `Keine Verbindung zu ${konto}.`,
   ],
   [/Der Server meldet einen Fehler \(5\d\d\)|HTTP 5\d\d/, (konto) => `Der Server von ${konto} ist gestört.`],
@@ -72,6 +72,11 @@ function meldeVerbindung(konto: string, klagen: readonly string[]): void {
     einzelheiten: klagen.join("\n"),
     symbol: "cloud-slash",
   });
+}
+
+/** The mailboxes that are out of reach. */
+export function ohneVerbindung(): string[] {
+  return hinweise.lies().flatMap((h) => (h.quelle.startsWith("netz:") ? [h.quelle.slice(5)] : []));
 }
 
 /** What went wrong in fetching a part of a mailbox. Without complaints it went well. */

@@ -6,6 +6,7 @@ import { speicher } from "../grund/speicher";
 import type { Fortschritt, Status } from "../typen";
 import { hinweisAus, hinweiseDesProgramms, meldeAbgleich } from "./hinweise";
 import { ladeAlleOrdner, ladeKonten, postfaecher } from "./postfach";
+import { verbindeWieder } from "./wiederverbinden";
 
 /** Calls every `ms`, but never twice at a time. Returns the way to end it. */
 export function takt(ms: number, tu: () => Promise<unknown>): () => void {
@@ -144,6 +145,7 @@ export function starteHaupttakte(): () => void {
       void ladeAlleOrdner();
     }),
     takt(300_000, gleicheAb),
+    takt(10_000, () => verbindeWieder(gleicheAb)),
     takt(3000, async () => {
       hinweiseDesProgramms(await befehle.hinweis());
     }),
