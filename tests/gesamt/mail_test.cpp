@@ -85,9 +85,12 @@ TEST_F(Mail, goes_out_once_whatever_happens) {
 TEST_F(Mail, knows_when_its_server_answers_again) {
   EXPECT_EQ(rufen("erreichbar"), Json(true));
   for (const int status : {200, 302, 503}) {
-    ews.fault(
-        {.kind = server::Fault::Kind::substitute, .status = status, .body = "<html>Bitte anmelden</html>"});
+    ews.fault({.kind = server::Fault::Kind::substitute,
+               .status = status,
+               .body = "<html>Bitte anmelden</html>",
+               .times = -1});  // others ask as well
     EXPECT_EQ(rufen("erreichbar"), Json(false)) << status;
+    ews.clear_faults();
   }
   EXPECT_EQ(rufen("erreichbar"), Json(true));
 }
