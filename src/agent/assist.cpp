@@ -41,7 +41,7 @@ std::string dringlichkeitswort(Priority dringlichkeit) {
   return wort;
 }
 
-std::string build_prompt(const AssistEingabe& eingabe) {
+std::string build_prompt(const AssistEingabe& eingabe, size_t hoechstens) {
   std::string prompt;
   if (!eingabe.faden.empty()) {
     prompt = "Bisheriger Verlauf dieser Unterhaltung, älteste Nachricht zuerst:\n\n";
@@ -52,13 +52,14 @@ std::string build_prompt(const AssistEingabe& eingabe) {
     prompt += "=== Um diese Nachricht geht es ===\n";
   }
   prompt += "Absender: " + eingabe.von + "\nBetreff: " + eingabe.betreff + "\n" + anredezeile(eingabe.anrede);
-  return prompt + "\n" + eingabe.text;
+  return prompt + "\n" + kurz(eingabe.text, hoechstens);
 }
 
 AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe& eingabe,
                                  const Wartender& wartender) {
+  constexpr size_t genug = 12'000;  // characters; who wants something says so before
   const auto [text, verbrauch] = TRY(modell.complete_json_live(
-      {std::string(auftrag), build_prompt(eingabe), antwortform(), /*max_tokens=*/6000, Lesbar::texte},
+      {std::string(auftrag), build_prompt(eingabe, genug), antwortform(), /*max_tokens=*/6000, Lesbar::texte},
       wartender.vorschau, wartender.stop));
   auto einschaetzung = antwort_lesen<Assessment>(text);
   if (!einschaetzung) return std::unexpected(AgentError::form(einschaetzung.error(), verbrauch));

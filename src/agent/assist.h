@@ -35,7 +35,7 @@ struct Assessment {
 AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe& eingabe,
                                  const Wartender& wartender = {});
 
-// A message and what came before it, as models get it.
-std::string build_prompt(const AssistEingabe& eingabe);
+// A message and what came before it, as models get it; of a long text only so many characters.
+std::string build_prompt(const AssistEingabe& eingabe, size_t hoechstens);
 
 }  // namespace tamrek_agent

@@ -25,12 +25,18 @@ std::string kurz(std::string_view text) {
   return std::string(base::first_chars(zeile, 299)) + "…";
 }
 
-Verbrauch verbrauch(const Json& antwort) {
+// Where the endpoint tells nothing, about four bytes are a token.
+Verbrauch verbrauch(const Json& antwort, const std::vector<std::string>& texte) {
   const Json& usage = antwort["usage"];
-  const auto token = usage["prompt_tokens"].uint64();
-  return {.eingabe_token = static_cast<uint32_t>(
-              std::min<uint64_t>(token ? *token : usage["total_tokens"].uint64().value_or(0),
-                                 std::numeric_limits<uint32_t>::max()))};
+  auto token = usage["prompt_tokens"].uint64();
+  if (!token) token = usage["total_tokens"].uint64();
+  if (!token) {
+    size_t bytes = 0;
+    for (const std::string& text : texte) bytes += text.size();
+    return {.eingabe_token = static_cast<uint32_t>((bytes + 3) / 4), .geschaetzt = true};
+  }
+  return {.eingabe_token =
+              static_cast<uint32_t>(std::min<uint64_t>(*token, std::numeric_limits<uint32_t>::max()))};
 }
 
 std::expected<std::vector<float>, std::string> vektor(const Json& zahlen) {
@@ -83,12 +89,14 @@ std::expected<Einbettungen, LlmError> EinbettAnbieter::einbetten(const std::vect
     return std::unexpected(LlmError::unerreichbar(ursache + " (Endpunkt " + anfrage.url + ")"));
   }
   const std::string koerper = base::valid_utf8(antwort->body);
-  if (!antwort->ok()) return std::unexpected(LlmError::abgelehnt(antwort->status, kurz(koerper)));
+  if (!antwort->ok())
+    return std::unexpected(LlmError::abgelehnt(antwort->status, kurz(koerper), wartezeit(*antwort)));
   const auto json = Json::parse(koerper);
   if (!json) return std::unexpected(LlmError::unlesbar("Kein JSON: " + json.error() + " — " + kurz(koerper)));
   auto vektoren = vektoren_aus(*json, texte.size());
-  if (!vektoren) return std::unexpected(LlmError::unlesbar(std::move(vektoren).error(), verbrauch(*json)));
-  return Einbettungen{std::move(*vektoren), verbrauch(*json)};
+  if (!vektoren)
+    return std::unexpected(LlmError::unlesbar(std::move(vektoren).error(), verbrauch(*json, texte)));
+  return Einbettungen{std::move(*vektoren), verbrauch(*json, texte)};
 }
 
 std::expected<uint64_t, LlmError> EinbettAnbieter::breite_erfragen(std::stop_token stop) const {

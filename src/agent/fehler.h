@@ -14,21 +14,21 @@ namespace tamrek_agent {
 class AgentError {
 public:
   AgentError(const LlmError& fehler)
-      : text_(fehler.text()), verbrauch_(fehler.verbrauch()), am_modell_(fehler.am_endpunkt()) {}
+      : text_(fehler.text()), verbrauch_(fehler.verbrauch()), ausfall_(fehler.ausfall()) {}
   static AgentError form(const std::string& meldung, const Verbrauch& verbrauch = {}) {
     return {"Antwort passt nicht zur erwarteten Form: " + meldung, verbrauch};
   }
 
   const std::string& text() const { return text_; }          // the German sentence shown to the user
   const Verbrauch& verbrauch() const { return verbrauch_; }  // tokens that the failed task has cost
-  bool am_modell() const { return am_modell_; }              // another question would fail as well
+  const std::optional<Ausfall>& ausfall() const { return ausfall_; }
 
 private:
   AgentError(std::string text, const Verbrauch& verbrauch) : text_(std::move(text)), verbrauch_(verbrauch) {}
 
   std::string text_;
   Verbrauch verbrauch_;
-  bool am_modell_ = false;
+  std::optional<Ausfall> ausfall_;
 };
 
 // What became of a task, and what it cost.

@@ -1,7 +1,9 @@
 #include "agent/openai.h"
 
+#include <algorithm>
+#include <limits>
+
 #include "agent/strom.h"
-#include "base/try.h"
 #include "base/unicode.h"
 #include "core/fehler.h"
 
@@ -11,32 +13,72 @@ using base::Json;
 
 namespace {
 
-Json koerper(const std::string& modell, const JsonRequest& request, bool denken) {
+std::string in_worten(const Json& schema) {
+  return "\n\nAntworte ausschliesslich mit einem JSON-Objekt nach diesem Schema, ohne Text davor oder "
+         "danach:\n" +
+         schema.write();
+}
+
+Json antwortform(const Json& schema, uint32_t eigenheiten) {
+  if (eigenheiten & nur_json) return Json::object({{"type", "json_object"}});
+  return Json::object(
+      {{"type", "json_schema"},
+       {"json_schema", Json::object({{"name", "antwort"}, {"strict", true}, {"schema", schema}})}});
+}
+
+Json koerper(const std::string& modell, const JsonRequest& request, bool denken, uint32_t eigenheiten) {
   const auto nachricht = [](const char* rolle, const std::string& inhalt) {
     return Json::object({{"role", rolle}, {"content", inhalt}});
   };
+  const std::string system =
+      request.system + (eigenheiten & form_in_worten ? in_worten(request.schema) : std::string());
   Json koerper = Json::object(
       {{"model", modell},
-       {"messages", Json::list({nachricht("system", request.system), nachricht("user", request.user)})},
-       {"response_format",
-        Json::object({{"type", "json_schema"},
-                      {"json_schema",
-                       Json::object({{"name", "antwort"}, {"strict", true}, {"schema", request.schema}})}})},
-       {"max_tokens", request.max_tokens},
-       {"temperature", 0.2},
-       {"stream", true},
-       {"stream_options", Json::object({{"include_usage", true}})}});
+       {"messages", Json::list({nachricht("system", system), nachricht("user", request.user)})},
+       {eigenheiten & neue_antwortgrenze ? "max_completion_tokens" : "max_tokens", request.max_tokens},
+       {"stream", true}});
+  if (!(eigenheiten & keine_form)) koerper.set("response_format", antwortform(request.schema, eigenheiten));
+  if (!(eigenheiten & ohne_temperatur)) koerper.set("temperature", 0.2);
+  if (!(eigenheiten & ohne_strombericht))
+    koerper.set("stream_options", Json::object({{"include_usage", true}}));
   if (!denken) {
-    koerper.set("chat_template_kwargs", Json::object({{"enable_thinking", false}}));
+    if (!(eigenheiten & ohne_denkschalter))
+      koerper.set("chat_template_kwargs", Json::object({{"enable_thinking", false}}));
     koerper.set("reasoning_effort", "none");
   }
   return koerper;
 }
 
-LlmErgebnis antwort_aus(const StromLeser& leser) {
+// What to leave out after a refusal, beside what was left out already; the same when that is no help.
+uint32_t nachgegeben(uint32_t eigenheiten, std::string_view klage) {
+  const std::string klein = base::lower_ascii(klage);
+  if (ist_zu_lang(klein)) return eigenheiten;
+  const auto nennt = [&](const char* name) { return klein.contains(name); };
+  uint32_t neue = 0;
+  if (nennt("max_tokens")) neue |= neue_antwortgrenze;
+  if (nennt("stream_options") || nennt("include_usage")) neue |= ohne_strombericht;
+  if (nennt("temperature")) neue |= ohne_temperatur;
+  if (nennt("chat_template_kwargs")) neue |= ohne_denkschalter;
+  if (nennt("response_format") || nennt("json_schema"))
+    neue |= form_in_worten | (eigenheiten & nur_json ? keine_form : nur_json);
+  // Whether the model may think is the user's choice.
+  if (!neue && !nennt("reasoning_effort")) neue = verdaechtige;
+  return eigenheiten | neue;
+}
+
+// Whether an answer has at least the fields that were asked for.
+bool hat_die_form(const Json& schema, const Json& antwort) {
+  const Json& felder = schema["required"];
+  for (size_t i = 0; felder.is_list() && i < felder.size(); ++i)
+    if (!antwort.is_object() || !antwort.find(felder.at(i).text_or())) return false;
+  return true;
+}
+
+LlmErgebnis antwort_aus(const StromLeser& leser, const Verbrauch& verbrauch) {
   const auto unlesbar = [&](std::string meldung) {
-    return std::unexpected(LlmError::unlesbar(std::move(meldung), leser.verbrauch));
+    return std::unexpected(LlmError::unlesbar(std::move(meldung), verbrauch));
   };
+  if (leser.fehler) return std::unexpected(*leser.fehler);
   auto [gedanken, json] = auswickeln(leser.inhalt);
   if (json.empty())
     return unlesbar(
@@ -44,7 +86,16 @@ LlmErgebnis antwort_aus(const StromLeser& leser) {
   if (leser.abbruchgrund == "length") return unlesbar("Die KI-Antwort wurde am Ausgabelimit abgeschnitten.");
   if (leser.beschaedigt) return unlesbar("Die KI-Antwort wurde nicht vollständig und fehlerfrei übertragen.");
   if (!Json::parse(json)) return unlesbar("Die KI hat keine vollständige, gültige JSON-Antwort geliefert.");
-  return LlmAntwort{std::move(json), leser.verbrauch};
+  return LlmAntwort{std::move(json), verbrauch};
+}
+
+// What the endpoint has told; where it tells nothing, about four bytes are a token.
+Verbrauch verbrauch_von(const StromLeser& leser, const JsonRequest& request) {
+  if (leser.verbrauch.summe() > 0) return leser.verbrauch;
+  const auto token = [](size_t bytes) { return static_cast<uint32_t>((bytes + 3) / 4); };
+  return {.eingabe_token = token(request.system.size() + request.user.size()),
+          .ausgabe_token = token(leser.inhalt.size() + leser.gedanken.size()),
+          .geschaetzt = true};
 }
 
 }  // namespace
@@ -62,13 +113,84 @@ base::http::Request anfrage_an(const Endpunkt& endpunkt, std::string_view pfad, 
   return anfrage;
 }
 
-OpenAiCompatible::OpenAiCompatible(Endpunkt endpunkt, bool denken, Grenzen grenzen)
-    : endpunkt_(std::move(endpunkt)), denken_(denken), grenzen_(grenzen) {}
+std::chrono::seconds wartezeit(const base::http::Response& ablehnung) {
+  const auto angabe = ablehnung.header("Retry-After");
+  return std::chrono::seconds(angabe ? base::parse_u32(base::trim(*angabe)).value_or(0) : 0);
+}
+
+OpenAiCompatible::OpenAiCompatible(Endpunkt endpunkt, bool denken, uint32_t eigenheiten, Grenzen grenzen)
+    : endpunkt_(std::move(endpunkt)), denken_(denken), eigenheiten_(eigenheiten), grenzen_(grenzen) {}
+
+uint32_t OpenAiCompatible::fenster_erfragen(std::stop_token stop) const {
+  auto anfrage = anfrage_an(endpunkt_, "/models", Json());
+  anfrage.method = "GET";
+  anfrage.body.clear();
+  anfrage.limits.total = std::chrono::seconds(10);
+  anfrage.limits.max_body = 8 << 20;
+  const auto antwort = client_.send(anfrage, std::move(stop));
+  const auto liste = antwort && antwort->ok() ? Json::parse(antwort->body) : std::unexpected("");
+  if (!liste) return 0;
+  const Json& modelle = (*liste)["data"];
+  for (size_t i = 0; modelle.is_list() && i < modelle.size(); ++i) {
+    const Json& eines = modelle.at(i);
+    if (modelle.size() > 1 && eines["id"] != Json(endpunkt_.modell)) continue;
+    // Each server has its own word for it. What is loaded counts before what would be possible.
+    for (const char* name :
+         {"loaded_context_length", "max_model_len", "context_length", "context_window", "max_context_length"})
+      if (const auto token = eines[name].uint64())
+        return static_cast<uint32_t>(std::min<uint64_t>(*token, std::numeric_limits<uint32_t>::max()));
+    return static_cast<uint32_t>(std::min<uint64_t>(eines["meta"]["n_ctx"].uint64().value_or(0),
+                                                    std::numeric_limits<uint32_t>::max()));
+  }
+  return 0;
+}
+
+// How one request went.
+struct OpenAiCompatible::Gespraech {
+  LlmErgebnis ergebnis;
+  std::string klage;         // of an endpoint that doesn't take the request as it is
+  bool andere_form = false;  // a whole answer, but not what was asked for
+};
 
 LlmErgebnis OpenAiCompatible::fragen(const JsonRequest& request, const Vorschau& vorschau,
                                      std::stop_token stop) const {
+  std::optional<LlmError> erste_klage;
+  Verbrauch bisher;
+  for (uint32_t eigenheiten = eigenheiten_;;) {
+    Gespraech gespraech = einmal_fragen(request, eigenheiten, vorschau, stop);
+    LlmErgebnis& ergebnis = gespraech.ergebnis;
+    uint32_t weitere = eigenheiten;
+    if (!gespraech.klage.empty()) {
+      if (!erste_klage) erste_klage = ergebnis.error();
+      weitere = nachgegeben(eigenheiten, gespraech.klage);
+      // Nothing was left to give way in, so the question itself is what it doesn't take.
+      if (weitere == eigenheiten) return std::unexpected(*erste_klage);
+    } else {
+      if (ergebnis || ergebnis.error().art() == LlmError::Art::Unlesbar) eigenheiten_ |= eigenheiten;
+      // It ignores the form, so it is told in words. That is found out once, not with every question.
+      if (gespraech.andere_form && !(eigenheiten & form_in_worten)) {
+        weitere |= form_in_worten;
+        eigenheiten_ |= form_in_worten;
+        bisher += ergebnis ? ergebnis->verbrauch : ergebnis.error().verbrauch();
+      }
+    }
+    if (weitere == eigenheiten) {
+      if (ergebnis)
+        ergebnis->verbrauch += bisher;
+      else
+        ergebnis.error().dazu(bisher);
+      return std::move(ergebnis);
+    }
+    eigenheiten = weitere;
+  }
+}
+
+OpenAiCompatible::Gespraech OpenAiCompatible::einmal_fragen(const JsonRequest& request, uint32_t eigenheiten,
+                                                            const Vorschau& vorschau,
+                                                            std::stop_token stop) const {
   using Kind = base::http::Error::Kind;
-  auto anfrage = anfrage_an(endpunkt_, "/chat/completions", koerper(endpunkt_.modell, request, denken_));
+  auto anfrage =
+      anfrage_an(endpunkt_, "/chat/completions", koerper(endpunkt_.modell, request, denken_, eigenheiten));
   anfrage.limits.total = grenzen_.gesamt;
   anfrage.limits.connect = std::min<std::chrono::milliseconds>(grenzen_.gesamt, anfrage.limits.connect);
   anfrage.limits.idle = grenzen_.stillstand;
@@ -92,10 +214,13 @@ LlmErgebnis OpenAiCompatible::fragen(const JsonRequest& request, const Vorschau&
   };
 
   const auto antwort = client_.send(anfrage, std::move(stop));
-  // What a call that the user ended has cost is known only when the endpoint has told it meanwhile.
+  // What breaks off in the middle has been paid for all the same.
+  const Verbrauch verbrauch = begonnen ? verbrauch_von(leser, request) : Verbrauch();
+  const auto gescheitert = [](LlmError fehler) {
+    return Gespraech{std::unexpected(std::move(fehler)), "", false};
+  };
   if (!antwort && antwort.error().kind == Kind::cancelled)
-    return std::unexpected(
-        LlmError::unerreichbar(tamrek_core::netzursache(antwort.error()), leser.verbrauch));
+    return gescheitert(LlmError::unerreichbar(tamrek_core::netzursache(antwort.error()), verbrauch));
   const auto sekunden = [](std::chrono::seconds dauer) { return std::to_string(dauer.count()); };
   if (!antwort) {
     const bool zeit = antwort.error().kind == Kind::timeout;
@@ -108,13 +233,22 @@ LlmErgebnis OpenAiCompatible::fragen(const JsonRequest& request, const Vorschau&
       ursache = "Der Strom des Modells riss ab: " + ursache;
     else if (zeit)
       ursache = "Das Modell hat innerhalb von " + sekunden(grenzen_.gesamt) + " Sekunden nicht geantwortet.";
-    return std::unexpected(LlmError::unerreichbar(std::move(ursache)));
+    return gescheitert(LlmError::unerreichbar(std::move(ursache), verbrauch));
   }
-  if (!antwort->ok())
-    return std::unexpected(LlmError::abgelehnt(
-        antwort->status, ablehnung_deuten(antwort->status, base::valid_utf8(antwort->body))));
+  if (!antwort->ok()) {
+    const std::string klage = base::valid_utf8(antwort->body);
+    Gespraech abgelehnt = gescheitert(
+        LlmError::abgelehnt(antwort->status, ablehnung_deuten(antwort->status, klage), wartezeit(*antwort)));
+    if (antwort->status == 400 || antwort->status == 422) abgelehnt.klage = klage.empty() ? "?" : klage;
+    return abgelehnt;
+  }
   leser.abschliessen();
-  return antwort_aus(leser);
+  Gespraech gespraech{antwort_aus(leser, verbrauch_von(leser, request)), "", false};
+  const std::string text = auswickeln(leser.inhalt).second;
+  const auto json = Json::parse(text);
+  gespraech.andere_form = !leser.fehler && !leser.beschaedigt && leser.abbruchgrund != "length" &&
+                          !text.empty() && !(json && hat_die_form(request.schema, *json));
+  return gespraech;
 }
 
 }  // namespace tamrek_agent

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <optional>
 #include <string>
@@ -19,26 +20,48 @@ struct Endpunkt {
 // The POST with the JSON body below the endpoint's address.
 base::http::Request anfrage_an(const Endpunkt& endpunkt, std::string_view pfad, const base::Json& koerper);
 
+std::chrono::seconds wartezeit(const base::http::Response& ablehnung);  // as the endpoint wishes
+
 struct Grenzen {
   std::chrono::seconds gesamt{600};
   std::chrono::seconds stillstand{90};  // between two pieces of an answer that has begun
 };
 
+// What an endpoint does not take in a request, or not seriously. Stored, so their values never change.
+enum Eigenheit : uint32_t {
+  neue_antwortgrenze = 1,  // knows the limit of the answer as "max_completion_tokens"
+  ohne_strombericht = 2,   // can't tell the usage of a streamed answer
+  ohne_temperatur = 4,     // takes no temperature but its own
+  ohne_denkschalter = 8,   // knows "reasoning_effort" only
+  nur_json = 16,           // promises JSON, but no particular form
+  keine_form = 32,         // promises nothing about the form
+  form_in_worten = 64,     // needs to be told the form
+  // What may be the matter with an endpoint that refuses without saying what.
+  verdaechtige = ohne_strombericht | ohne_temperatur | ohne_denkschalter | keine_form | form_in_worten,
+};
+
 // An OpenAI-compatible chat endpoint. The answer is always streamed, so that servers in between see that
-// something happens.
+// something happens. What an endpoint refuses in a request it gets no more.
 class OpenAiCompatible : public LlmProvider {
 public:
   // With `denken` false the model is asked not to think before it answers.
-  explicit OpenAiCompatible(Endpunkt endpunkt, bool denken = true, Grenzen grenzen = {});
+  explicit OpenAiCompatible(Endpunkt endpunkt, bool denken = true, uint32_t eigenheiten = 0,
+                            Grenzen grenzen = {});
 
   std::string name() const override { return endpunkt_.modell; }
+  uint32_t eigenheiten() const { return eigenheiten_; }   // as far as they have shown
+  uint32_t fenster_erfragen(std::stop_token stop) const;  // tokens that the model can hold; 0: not told
 
 private:
+  struct Gespraech;
   LlmErgebnis fragen(const JsonRequest& request, const Vorschau& vorschau,
                      std::stop_token stop) const override;
+  Gespraech einmal_fragen(const JsonRequest& request, uint32_t eigenheiten, const Vorschau& vorschau,
+                          std::stop_token stop) const;
 
   Endpunkt endpunkt_;
   bool denken_;
+  mutable std::atomic<uint32_t> eigenheiten_;
   Grenzen grenzen_;
   base::http::Client client_;
 };

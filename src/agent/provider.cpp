@@ -1,7 +1,6 @@
 #include "agent/provider.h"
 
 #include <algorithm>
-#include <array>
 #include <limits>
 
 namespace tamrek_agent {
@@ -18,13 +17,24 @@ uint32_t Verbrauch::summe() const {
 Verbrauch& Verbrauch::operator+=(const Verbrauch& mehr) {
   eingabe_token = zusammen(eingabe_token, mehr.eingabe_token);
   ausgabe_token = zusammen(ausgabe_token, mehr.ausgabe_token);
+  geschaetzt |= mehr.geschaetzt;
   return *this;
 }
 
-bool LlmError::am_endpunkt() const {
-  if (art_ != Art::Abgelehnt) return art_ == Art::Unerreichbar || art_ == Art::KeinEndpunkt;
-  constexpr std::array liegen_an_der_frage = {400, 413, 422};
-  return std::ranges::find(liegen_an_der_frage, status_) == liegen_an_der_frage.end();
+std::optional<Ausfall> LlmError::ausfall() const {
+  if (art_ == Art::Unlesbar) return std::nullopt;
+  if (art_ != Art::Abgelehnt) return Ausfall{.dauerhaft = art_ == Art::KeinEndpunkt};
+  switch (status_) {
+    case 400:
+    case 413:
+    case 422:
+      return std::nullopt;
+    case 408:
+    case 425:
+    case 429:
+      return Ausfall{.warten = warten_};
+  }
+  return Ausfall{.dauerhaft = status_ >= 400 && status_ < 500, .warten = warten_};
 }
 
 std::string LlmError::text() const {
@@ -32,7 +42,8 @@ std::string LlmError::text() const {
     case Art::Unerreichbar:
       return "Modell nicht erreichbar: " + meldung_;
     case Art::Abgelehnt:
-      return "Modell meldet einen Fehler (" + std::to_string(status_) + "): " + meldung_;
+      return "Modell meldet einen Fehler" + (status_ ? " (" + std::to_string(status_) + ")" : "") + ": " +
+             meldung_;
     case Art::Unlesbar:
       return "Antwort des Modells unlesbar: " + meldung_;
     case Art::KeinEndpunkt:

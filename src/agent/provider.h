@@ -1,8 +1,10 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <expected>
 #include <functional>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <utility>
@@ -29,6 +31,7 @@ struct JsonRequest {
 
 struct Verbrauch {
   uint32_t eingabe_token = 0, ausgabe_token = 0;
+  bool geschaetzt = false;  // the service did not tell
   FIELDS(eingabe_token, ausgabe_token)
 
   uint32_t summe() const;  // at most what fits
@@ -41,6 +44,12 @@ struct LlmAntwort {
   Verbrauch verbrauch;
 };
 
+// A failure that has nothing to do with the question: any other would have met it as well.
+struct Ausfall {
+  bool dauerhaft = false;          // until the user does something about it
+  std::chrono::seconds warten{0};  // the service wants to be left alone for so long
+};
+
 // What every call of a model fails with.
 class LlmError {
 public:
@@ -49,8 +58,11 @@ public:
   static LlmError unerreichbar(std::string meldung, Verbrauch verbrauch = {}) {
     return {Art::Unerreichbar, std::move(meldung), 0, verbrauch};
   }
-  static LlmError abgelehnt(int status, std::string meldung) {
-    return {Art::Abgelehnt, std::move(meldung), status};
+  // With status 0 the service refuses without a number. `warten` is how long it wants to be left alone.
+  static LlmError abgelehnt(int status, std::string meldung, std::chrono::seconds warten = {}) {
+    LlmError fehler(Art::Abgelehnt, std::move(meldung), status);
+    fehler.warten_ = warten;
+    return fehler;
   }
   static LlmError unlesbar(std::string meldung, Verbrauch verbrauch = {}) {
     return {Art::Unlesbar, std::move(meldung), 0, verbrauch};
@@ -60,8 +72,9 @@ public:
   Art art() const { return art_; }
   int status() const { return status_; }                     // of the HTTP answer, when it was refused
   const Verbrauch& verbrauch() const { return verbrauch_; }  // what the failed call cost all the same
-  bool am_endpunkt() const;                                  // any other question would have failed as well
-  std::string text() const;                                  // the German sentence shown to the user
+  void dazu(const Verbrauch& mehr) { verbrauch_ += mehr; }
+  std::optional<Ausfall> ausfall() const;
+  std::string text() const;  // the German sentence shown to the user
 
 private:
   LlmError(Art art, std::string meldung, int status = 0, Verbrauch verbrauch = {})
@@ -71,6 +84,7 @@ private:
   std::string meldung_;
   int status_;
   Verbrauch verbrauch_;
+  std::chrono::seconds warten_{0};
 };
 
 using LlmErgebnis = std::expected<LlmAntwort, LlmError>;

@@ -1,11 +1,10 @@
 #include "agent/schreiben.h"
 
 #include <algorithm>
-#include <set>
 
 #include "agent/schema.h"
 #include "agent/schreiben_auftrag.h"
-#include "agent/worte.h"
+#include "agent/zahlen.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -14,20 +13,6 @@ namespace tamrek_agent {
 using base::Json;
 
 namespace {
-
-using Zahlen = std::vector<std::string_view>;
-
-// The numbers that `text` has and `quelle` has not, each once. A number is a run of digits as written, so
-// 20.000 is two of them.
-Zahlen fremde_zahlen(std::string_view quelle, std::string_view text, size_t hoechstens) {
-  const auto ziffer = [](char32_t c) { return c >= U'0' && c <= U'9'; };
-  const Zahlen bekannt = worte(quelle, ziffer);
-  std::set<std::string_view> gesehen(bekannt.begin(), bekannt.end());
-  Zahlen fremde;
-  for (const std::string_view zahl : worte(text, ziffer))
-    if (fremde.size() < hoechstens && gesehen.insert(zahl).second) fremde.push_back(zahl);
-  return fremde;
-}
 
 struct Textantwort {
   std::string text;

@@ -54,6 +54,23 @@ Utf8Anfang gueltiger_anfang(std::string_view text) {
 
 }  // namespace
 
+namespace {
+
+// {"error": {"message": …, "code": 429}} or {"error": "…"}, when the status had already told of success.
+LlmError gemeldeter_fehler(const base::Json& fehler) {
+  const std::string* meldung = fehler.is_object() ? fehler["message"].text() : fehler.text();
+  const std::string text = kurz(meldung ? *meldung : fehler.write(), 300);
+  const std::string alles = base::lower_ascii(fehler.write());
+  for (const char* name : {"code", "status"})
+    if (const auto status = fehler[name].uint64(); status && *status >= 400 && *status < 600)
+      return LlmError::abgelehnt(static_cast<int>(*status), text);
+  const bool zu_viel = alles.contains("rate limit") || alles.contains("rate_limit") ||
+                       alles.contains("too many requests") || alles.contains("quota");
+  return LlmError::abgelehnt(zu_viel ? 429 : 0, text);
+}
+
+}  // namespace
+
 Verbrauch extract_usage(const base::Json& antwort) {
   const base::Json& usage = antwort["usage"];
   const auto eines = [&](std::string_view name, std::string_view anderer) {
@@ -102,6 +119,7 @@ void StromLeser::zeile(std::string_view zeile) {
 
 void StromLeser::haeppchen(const base::Json& wert) {
   if (!wert["usage"].is_null()) verbrauch = extract_usage(wert);
+  if (!wert["error"].is_null()) fehler = gemeldeter_fehler(wert["error"]);
   const base::Json& auswahl = wert["choices"];
   if (!auswahl.is_list() || auswahl.size() == 0) return;
   const base::Json& erste = auswahl.at(0);
@@ -117,8 +135,39 @@ void StromLeser::abschliessen() {
   if (!bytepuffer_.empty()) beschaedigt = true;
   zeile(std::exchange(zeilenpuffer_, {}));
   if (datenzeilen_) return;
-  if (const auto ganzes = base::Json::parse(base::trim(rohtext_))) haeppchen(*ganzes);
+  if (const auto ganzes = base::Json::parse(base::trim(rohtext_)))
+    haeppchen(*ganzes);
+  else if (base::trim(rohtext_).starts_with('<'))
+    fehler = LlmError::abgelehnt(200, ablehnung_deuten(200, rohtext_));
 }
+
+namespace {
+
+// The first JSON object in a text that says more than that.
+std::string_view objekt_darin(std::string_view text) {
+  for (size_t ab = text.find('{'); ab != text.npos; ab = text.find('{', ab + 1)) {
+    int offen = 0;
+    bool in_worten = false;
+    for (size_t i = ab; i < text.size(); ++i) {
+      const char c = text[i];
+      if (in_worten && c == '\\')
+        ++i;
+      else if (c == '"')
+        in_worten = !in_worten;
+      else if (!in_worten && c == '{')
+        ++offen;
+      else if (!in_worten && c == '}' && --offen == 0) {
+        const std::string_view objekt = text.substr(ab, i + 1 - ab);
+        if (base::Json::parse(objekt)) return objekt;
+        break;
+      }
+    }
+    if (offen != 0) break;  // what begins later is a part of it
+  }
+  return text;
+}
+
+}  // namespace
 
 std::pair<std::string, std::string> auswickeln(std::string_view text) {
   constexpr std::string_view auf = "<think>", zu = "</think>", zaun = "```";
@@ -131,12 +180,18 @@ std::pair<std::string, std::string> auswickeln(std::string_view text) {
     if (ende == rest.npos) return {gedanken, ""};
     rest = base::trim_start(rest.substr(ende + zu.size()));
   }
+  // Some servers swallow the beginning of the thoughts.
+  if (const size_t ende = rest.find(zu); ende != rest.npos && !rest.starts_with('{')) {
+    gedanken += rest.substr(0, ende);
+    rest.remove_prefix(ende + zu.size());
+  }
   rest = base::trim(rest);
   if (rest.starts_with(zaun)) {
     const size_t zeilenende = rest.find('\n');
     rest = zeilenende == rest.npos ? "" : rest.substr(zeilenende + 1);
     rest = base::trim(rest.substr(0, rest.rfind(zaun)));
   }
+  if (!rest.starts_with('{') || !rest.ends_with('}')) rest = objekt_darin(rest);
   return {gedanken, std::string(rest)};
 }
 
@@ -238,11 +293,17 @@ std::optional<std::string> textvorschau(std::string_view text) {
   return vorschau;
 }
 
+bool ist_zu_lang(std::string_view klage) {
+  return std::ranges::any_of(
+      std::array{"context length", "context_length", "maximum context", "too many tokens"},
+      [&](const char* worte) { return klage.contains(worte); });
+}
+
 std::string ablehnung_deuten(int status, std::string_view koerper) {
   const std::string klein = base::lower_ascii(koerper);
   const auto nennt = [&](auto... teile) { return (klein.contains(teile) || ...); };
   const std::string nummer = std::to_string(status);
-  if (nennt("context length", "context_length", "maximum context", "too many tokens"))
+  if (ist_zu_lang(klein))
     return "Die Nachricht passt samt Antwortbudget nicht in das Fenster des Modells. Der Endpunkt meldet: " +
            kurz(koerper, 200);
   if (status == 502 || status == 504)

@@ -22,6 +22,7 @@ public:
   std::string inhalt, gedanken;
   std::optional<std::string> abbruchgrund;  // the finish reason reported last
   Verbrauch verbrauch;
+  std::optional<LlmError> fehler;  // that the endpoint reports within its answer
   bool beschaedigt = false;
   bool fertig = false;  // the end mark was seen; nothing of interest follows
 
@@ -36,7 +37,8 @@ private:
   bool datenzeilen_ = false;
 };
 
-// Takes thinking blocks in front of an answer and a code fence around it off: (thoughts, JSON text).
+// Takes off what models write around an answer, such as thoughts, a sentence or a code fence: (thoughts, JSON
+// text).
 std::pair<std::string, std::string> auswickeln(std::string_view text);
 
 // The text under "antwort", if that is the first key, of an answer that is still arriving.
@@ -47,6 +49,7 @@ std::optional<std::string> textvorschau(std::string_view text);
 
 // German explanations of an answer with a refusing status, and of one without content.
 std::string ablehnung_deuten(int status, std::string_view koerper);
+bool ist_zu_lang(std::string_view klage);  // in lower case: the question exceeds what the model can hold
 std::string leere_antwort_deuten(const std::optional<std::string>& abbruchgrund, bool nachgedacht);
 
 }  // namespace tamrek_agent

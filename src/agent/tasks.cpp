@@ -165,19 +165,17 @@ void AssistResult::write_json(std::string& out) const {
 AgentErgebnis<AssistResult> run_task(const LlmProvider& modell, const AssistEingabe& eingabe,
                                      const AssistTask& task, const Wartender& wartender) {
   const Aufgabenart& art = aufgabenart(task.art);
-  std::string nachricht;
-  if (task.art == AssistArt::contact) {  // other people's signatures would only mislead
-    AssistEingabe eigenes = eingabe;
-    eigenes.text = tamrek_core::ohne_zitat(eingabe.text);
-    eigenes.faden.clear();
-    nachricht = build_prompt(eigenes);
-  } else {
-    nachricht = build_prompt(eingabe);
-  }
-  const auto [text, verbrauch] =
-      TRY(modell.complete_json_live({auftrag_fuer(task, eingabe.anrede), std::move(nachricht),
-                                     art.antwortform, max_tokens(task), Lesbar::texte},
-                                    wartender.vorschau, wartender.stop));
+  AssistEingabe nachricht = eingabe;
+  const bool uebersetzen = task.art == AssistArt::translation;
+  if (task.art == AssistArt::contact)  // other people's signatures would only mislead
+    nachricht.text = tamrek_core::ohne_zitat(eingabe.text);
+  if (task.art == AssistArt::contact || uebersetzen) nachricht.faden.clear();
+  constexpr size_t genug_zum_antworten = 24'000, genug_zum_uebersetzen = 40'000;  // characters
+  const auto [text, verbrauch] = TRY(modell.complete_json_live(
+      {auftrag_fuer(task, eingabe.anrede),
+       build_prompt(nachricht, uebersetzen ? genug_zum_uebersetzen : genug_zum_antworten), art.antwortform,
+       max_tokens(task), Lesbar::texte},
+      wartender.vorschau, wartender.stop));
   auto ergebnis = art.lesen(text);
   if (!ergebnis) return std::unexpected(AgentError::form(ergebnis.error(), verbrauch));
   return std::pair(std::move(*ergebnis), verbrauch);

@@ -160,12 +160,18 @@ std::vector<Rundschreibenmerkmal> rundschreiben_merkmale(std::string_view absend
   return merkmale;
 }
 
-std::optional<std::string> ausschluss(const Eingang& nachricht, const std::vector<std::string>& gesperrt,
+std::optional<std::string> gesperrt(std::string_view absender, const std::vector<std::string>& sperrliste) {
+  const std::string von = adresse(absender);
+  for (const std::string& eintrag : sperrliste)
+    if (sperrt(base::lower(base::trim(eintrag)), von)) return std::string(base::trim(eintrag));
+  return std::nullopt;
+}
+
+std::optional<std::string> ausschluss(const Eingang& nachricht, const std::vector<std::string>& sperrliste,
                                       const std::vector<std::string>& eigene) {
+  if (const auto eintrag = gesperrt(nachricht.absender, sperrliste))
+    return *eintrag + " steht auf der Sperrliste";
   const std::string von = adresse(nachricht.absender);
-  for (const std::string& eintrag : gesperrt)
-    if (sperrt(base::lower(base::trim(eintrag)), von))
-      return std::string(base::trim(eintrag)) + " steht auf der Sperrliste";
   for (const std::string& eigen : eigene)
     if (base::lower(base::trim(eigen)) == von)
       return eingesetzt("Von dir selbst ({}) — an eigener Post ist nichts einzuschätzen",

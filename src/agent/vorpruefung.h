@@ -16,10 +16,11 @@ struct Eingang {
   std::optional<tamrek_core::Einladungsart> besprechung;  // what it has to do with a meeting
 };
 
-// The reason not to assess the message, as a German sentence, or none. `gesperrt` holds addresses, domains
-// and
-// "@" with a domain.
-std::optional<std::string> ausschluss(const Eingang& nachricht, const std::vector<std::string>& gesperrt,
+// The entry that excludes a sender, or none. The list holds addresses, domains and "@" with a domain.
+std::optional<std::string> gesperrt(std::string_view absender, const std::vector<std::string>& sperrliste);
+
+// The reason not to assess the message, as a German sentence, or none.
+std::optional<std::string> ausschluss(const Eingang& nachricht, const std::vector<std::string>& sperrliste,
                                       const std::vector<std::string>& eigene);
 
 // A sign of a newsletter or advertising; from 2 points on it is one.

@@ -72,16 +72,18 @@ public:
   ApiResult<uint64_t> einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64_t breite);
   // Who embeds the texts that wait. Null: they go on waiting, until the model of this index is set up again.
   std::shared_ptr<tamrek_search::Embedder> text_einbetter();
-  void einbettverbrauch_buchen(int64_t now);
+  void einbettverbrauch_buchen(Einbetter& einbetter, int64_t now);
   // Queues all mail of an account that has no vector; answers how many.
   ApiResult<uint64_t> einbettungen_nachtragen(const std::string& konto, int64_t now);
   ApiResult<bool> vektoren_sichern();
 
   // ---- search by meaning (bedeutung.cpp). A question becomes a vector first. That may take a model long, so
   // it is done without holding the kernel.
-  ApiResult<std::shared_ptr<tamrek_search::Embedder>> frage_einbetter();  // null while mail lacks its vector
-  // The nearest mail that passes the filter, without trash and junk; the empty account or folder means all.
+  ApiResult<std::shared_ptr<Einbetter>> frage_einbetter();  // null while mail lacks its vector
+  // The mail that passes the filter and is nearer than `unsinn` comes to any, the nearest first, without trash
+  // and junk; the empty account or folder means all.
   ApiResult<std::vector<SuchtrefferDto>> bedeutung_suchen(const std::vector<float>& frage,
+                                                          const std::vector<std::vector<float>>& unsinn,
                                                           const std::string& konto, const std::string& ordner,
                                                           const tamrek_store::Suchfilter& filter,
                                                           uint64_t grenze);
@@ -146,6 +148,8 @@ private:
   std::shared_ptr<Postfaecher> postfaecher_;
   bool einbettungen_nachtragen_ = true;  // the next sync looks for mail without a vector
 };
+
+const std::vector<std::string>& unsinnsworte();  // to be embedded together with a question
 
 // Replaces a kernel by another one over the same data directory. The old one is closed before `bauen` opens
 // the same files; the models go over to the new one. When `bauen` fails, its text is the result and a kernel

@@ -1,8 +1,11 @@
 #pragma once
 
-#include <atomic>
+#include <stop_token>
+#include <utility>
+#include <vector>
 
 #include "agent/einbetten.h"
+#include "base/sperre.h"
 #include "search/queue.h"
 
 namespace tamrek_app {
@@ -10,12 +13,10 @@ namespace tamrek_app {
 // An embedding model that the kernel uses instead of the built-in one. The kernel books what it costs.
 class Einbetter : public tamrek_search::Embedder {
 public:
-  struct Verbrauch {
-    uint64_t token = 0, aufrufe = 0;
-    bool operator==(const Verbrauch&) const = default;
-  };
   virtual std::string modellname() const = 0;
-  virtual Verbrauch verbrauch_nehmen() = 0;  // since the last call; also while embed() runs elsewhere
+  // Of each request since the last call; also while embed() runs elsewhere.
+  virtual std::vector<tamrek_agent::Verbrauch> verbrauch_nehmen() = 0;
+  virtual void beenden() {}  // the user has chosen another one: no text goes there any more
 };
 
 // The one at an embeddings endpoint.
@@ -29,11 +30,15 @@ public:
   std::expected<Vektoren, tamrek_search::EmbedError> embed(const std::vector<std::string>& texte,
                                                            std::stop_token stop = {}) override;
   std::string modellname() const override { return anbieter_.modell(); }
-  Verbrauch verbrauch_nehmen() override { return {token_.exchange(0), aufrufe_.exchange(0)}; }
+  std::vector<tamrek_agent::Verbrauch> verbrauch_nehmen() override {
+    return std::exchange(*verbrauch_.lock_trotzdem(), {});
+  }
+  void beenden() override { ende_.request_stop(); }
 
 private:
   tamrek_agent::EinbettAnbieter anbieter_;
-  std::atomic<uint64_t> token_ = 0, aufrufe_ = 0;
+  base::Sperre<std::vector<tamrek_agent::Verbrauch>> verbrauch_;
+  std::stop_source ende_;
 };
 
 }  // namespace tamrek_app

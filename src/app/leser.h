@@ -22,6 +22,7 @@ namespace tamrek_app {
 struct AdresseDto;
 struct AntwortSucheDto;
 struct AssistDto;
+struct AssistMarkeDto;
 struct AufgabeDto;
 struct BestandDto;
 struct EntwurfVermerkDto;
@@ -33,6 +34,7 @@ struct KontaktordnerDto;
 struct MeldungKontoDto;
 template <class Eingabe>
 struct Modellauftrag;
+struct ModellreichweiteDto;
 struct NotizDto;
 struct PostausgangDto;
 struct SammelordnerDto;
@@ -164,6 +166,8 @@ public:
   ApiResult<void> ki_umfang_setzen(std::string_view konto, std::optional<KiUmfang> umfang);
   ApiResult<KiUmfang> ki_umfang_wirksam(std::string_view konto);
 
+  ApiResult<ModellreichweiteDto> modell_reichweite();
+
   // ---- what they are given, and what it cost
   ApiResult<Modellauftrag<tamrek_agent::AssistEingabe>> assist_eingabe(const Kontowahl& konto,
                                                                        std::string_view id);
@@ -184,6 +188,7 @@ public:
   ApiResult<std::optional<AssistDto>> assist_gemerkt(const Kontowahl& konto, std::string_view id);
   ApiResult<std::vector<tamrek_core::ItemId>> assist_vorhanden(const Kontowahl& konto,
                                                                std::string_view ordner);
+  ApiResult<std::vector<AssistMarkeDto>> assist_marken(const Kontowahl& konto, std::string_view ordner);
   ApiResult<std::vector<tamrek_core::ItemId>> assist_warteschlange(uint32_t limit);  // of new mail
   ApiResult<uint64_t> assist_ausmisten();  // those whose message is gone
 

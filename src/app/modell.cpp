@@ -7,7 +7,6 @@
 
 namespace tamrek_app {
 
-using tamrek_agent::LlmProvider;
 using tamrek_agent::OpenAiCompatible;
 
 namespace {
@@ -20,37 +19,54 @@ std::optional<std::string> umgebung(const char* name) {
   return wert;
 }
 
+ApiResult<uint32_t> zahl(tamrek_store::Store& store, std::string_view schluessel) {
+  return base::parse_u32(TRY(store.meta(schluessel)).value_or("")).value_or(0);
+}
+
 }  // namespace
 
 bool ModellEinstellung::eingerichtet() const {
   return !base::blank(url);
 }
 
-ApiResult<ModellEinstellung> modell_einstellung(tamrek_store::Store& store) {
-  return ModellEinstellung{.url = TRY(store.meta("llm_url")).value_or(""),
-                           .modell = TRY(store.meta("llm_modell")).value_or(""),
-                           .denken = TRY(store.meta("llm_denken")) == "1"};
-}
-
 ApiResult<void> modell_merken(tamrek_store::Store& store, const ModellEinstellung& einstellung) {
   TRY(store.set_meta("llm_url", base::trim(einstellung.url)));
   TRY(store.set_meta("llm_modell", base::trim(einstellung.modell)));
   TRY(store.set_meta("llm_denken", einstellung.denken ? "1" : "0"));
+  TRY(store.set_meta("llm_eigenheiten", std::to_string(einstellung.eigenheiten)));
+  TRY(store.set_meta("llm_fenster", std::to_string(einstellung.fenster)));
   return {};
 }
 
 tamrek_agent::Endpunkt Modellzugang::endpunkt(const std::string& modell) const {
   return {einstellung.url, base::blank(modell) ? uebliches_modell : modell, schluessel};
 }
-std::shared_ptr<LlmProvider> Modellzugang::anbieter() const {
-  return std::make_shared<OpenAiCompatible>(endpunkt(), einstellung.denken);
+std::shared_ptr<OpenAiCompatible> Modellzugang::anbieter() const {
+  return std::make_shared<OpenAiCompatible>(endpunkt(), einstellung.denken, einstellung.eigenheiten);
+}
+bool Modellzugang::gleicher_dienst(const Modellzugang& anderer) const {
+  const auto adresse = [](std::string_view url) {
+    url = base::trim(url);
+    while (url.ends_with('/')) url.remove_suffix(1);
+    return url;
+  };
+  return adresse(einstellung.url) == adresse(anderer.einstellung.url);
 }
 
-std::optional<Modellzugang> modell_der_umgebung() {
+ApiResult<Modellzugang> geltendes_modell(tamrek_store::Store& store) {
+  const auto gemerkt = TRY(store.meta("llm_url"));
   const auto url = umgebung("TAMREK_LLM_URL");
-  if (!url || base::blank(*url)) return std::nullopt;
-  return Modellzugang{{*url, umgebung("TAMREK_LLM_MODEL").value_or(""), /*denken=*/true},
-                      umgebung("TAMREK_LLM_KEY")};
+  // A blank one was stored when the user switched the model off.
+  if (!gemerkt && url && !base::blank(*url))
+    return Modellzugang{{*url, umgebung("TAMREK_LLM_MODEL").value_or(""), /*denken=*/true},
+                        umgebung("TAMREK_LLM_KEY"),
+                        /*aus_umgebung=*/true};
+  return Modellzugang{{.url = gemerkt.value_or(""),
+                       .modell = TRY(store.meta("llm_modell")).value_or(""),
+                       .denken = TRY(store.meta("llm_denken")) == "1",
+                       .eigenheiten = TRY(zahl(store, "llm_eigenheiten")),
+                       .fenster = TRY(zahl(store, "llm_fenster"))},
+                      {}};
 }
 
 }  // namespace tamrek_app

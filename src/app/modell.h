@@ -12,27 +12,31 @@
 namespace tamrek_app {
 
 struct ModellEinstellung {
-  std::string url, modell;  // as stored; without an address there is no model
-  bool denken = false;      // it may think before it answers
+  std::string url, modell;   // as stored; without an address there is no model
+  bool denken = false;       // it may think before it answers
+  uint32_t eigenheiten = 0;  // of the endpoint, as far as they have shown: tamrek_agent::Eigenheit
+  uint32_t fenster = 0;      // tokens that the model can hold; 0: it doesn't tell
 
   bool eingerichtet() const;
 };
 
-ApiResult<ModellEinstellung> modell_einstellung(tamrek_store::Store& store);
 ApiResult<void> modell_merken(tamrek_store::Store& store, const ModellEinstellung& einstellung);
 
 // A setting with the key that belongs to it.
 struct Modellzugang {
   ModellEinstellung einstellung;
   std::optional<std::string> schluessel;
+  bool aus_umgebung = false;
 
   tamrek_agent::Endpunkt endpunkt() const { return endpunkt(einstellung.modell); }
   // Another model at the same place. Without a name it is the one that most such places have.
   tamrek_agent::Endpunkt endpunkt(const std::string& modell) const;
-  std::shared_ptr<tamrek_agent::LlmProvider> anbieter() const;
+  std::shared_ptr<tamrek_agent::OpenAiCompatible> anbieter() const;
+  bool gleicher_dienst(const Modellzugang& anderer) const;
 };
 
-// What TAMREK_LLM_URL, TAMREK_LLM_MODEL and TAMREK_LLM_KEY name; used while nothing is set up.
-std::optional<Modellzugang> modell_der_umgebung();
+// The stored setting, without its key. Until the user has set up a model or switched it off, it is what
+// TAMREK_LLM_URL, TAMREK_LLM_MODEL and TAMREK_LLM_KEY name.
+ApiResult<Modellzugang> geltendes_modell(tamrek_store::Store& store);
 
 }  // namespace tamrek_app

@@ -21,6 +21,8 @@ bool gleicher_text(const std::optional<std::string>& a, const std::optional<std:
 // remain.
 std::string ohne_zitat(std::string_view text);
 
+bool weitergeleitet(std::string_view subject);  // what the message is about stands in its quotation
+
 // Subject line and the user's own words, at most `limit` characters: what a message is found by in meaning.
 std::string text_zum_einbetten(std::string_view subject, const std::optional<std::string>& body,
                                size_t limit);

@@ -121,18 +121,20 @@ std::string ohne_zitat(std::string_view text) {
   return std::string(text);
 }
 
+bool weitergeleitet(std::string_view subject) {
+  const std::string betreff = base::lower(base::trim(subject));
+  return betreff.starts_with("wg:") || betreff.starts_with("fw:") || betreff.starts_with("fwd:") ||
+         betreff.starts_with("weitergeleitet");
+}
+
 std::string text_zum_einbetten(std::string_view subject, const std::optional<std::string>& body,
                                size_t limit) {
   std::string text(base::trim(subject));
-  const std::string betreff = base::lower(text);
   std::ranges::replace(text, '\r', ' ');
   std::ranges::replace(text, '\n', ' ');
   if (body && !base::blank(*body)) {
-    // A forwarded message is what the mail is about, though it stands in a quote.
-    const bool weitergeleitet = betreff.starts_with("wg:") || betreff.starts_with("fw:") ||
-                                betreff.starts_with("fwd:") || betreff.starts_with("weitergeleitet");
     text += '\n';
-    text += base::trim(weitergeleitet ? *body : ohne_zitat(*body));
+    text += base::trim(weitergeleitet(subject) ? *body : ohne_zitat(*body));
   }
   return std::string(base::first_chars(text, limit));
 }

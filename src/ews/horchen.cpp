@@ -105,8 +105,7 @@ private:
 
   Result<Meldungen> mitlesen() {
     const auto beginn = Uhr::now();
-    const bool nachsehen = std::exchange(abo_.nachsehen, false);
-    bool ereignis = false, bytes = false, wieder_dran = false;
+    bool ereignis = false, bytes = false;
     std::optional<Fehlschlag> fehler;
     Umschlaege umschlaege;
     std::stop_source ende;
@@ -131,8 +130,7 @@ private:
         fehler = std::move(meldung.fehler);
         return false;
       }
-      wieder_dran = nachsehen && !ereignis;
-      return !wieder_dran && ergebnis->baum.wurzel().nachkomme("ConnectionStatus").text() != "Closed";
+      return ergebnis->baum.wurzel().nachkomme("ConnectionStatus").text() != "Closed";
     };
     const auto status = dienst_.uebergang().strom(
         dienst_.umschlag(xml::stueck("<m:GetStreamingEvents><m:SubscriptionIds><t:SubscriptionId>{}</"
@@ -149,8 +147,7 @@ private:
         ende.get_token());
 
     if (stop_.stop_requested()) return Meldungen{};
-    abo_.nachsehen = ereignis;
-    if (ereignis || wieder_dran) return meldung();
+    if (ereignis) return meldung();
     if (fehler) {
       if (abo_verloren(fehler->code)) {
         // Gone as soon as it is made: the answers come from another server than the subscription.

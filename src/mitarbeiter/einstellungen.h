@@ -27,6 +27,8 @@ struct KontextEinstellungen {
   bool operator==(const KontextEinstellungen&) const = default;
 
   bool passt() const;
+  KontextEinstellungen hoechstens(
+      uint32_t token) const;  // for a model that can hold less; 0: it doesn't tell
 };
 inline constexpr const char* kontext_grenzen =
     "Kontext: 16.384–1.048.576 Token; Antwort: 1.024–16.384; Gedächtnis: 1.000–32.000, jeweils höchstens ein "

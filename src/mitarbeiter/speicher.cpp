@@ -126,6 +126,15 @@ Ergebnis<bool> Speicher::gesehen(std::string_view art, std::string_view konto, s
   return TRY(db_->changed("INSERT OR IGNORE INTO gesehen VALUES (?,?,?)", art, konto, id)) == 1;
 }
 
+KontextEinstellungen KontextEinstellungen::hoechstens(uint32_t token) const {
+  KontextEinstellungen kleiner = *this;
+  if (token == 0 || token >= fensterToken) return kleiner;
+  kleiner.fensterToken = token;
+  kleiner.antwortToken = std::min(antwortToken, token / 4);
+  kleiner.erinnerungToken = std::min(erinnerungToken, token / 8);
+  return kleiner;
+}
+
 bool KontextEinstellungen::passt() const {
   const auto zwischen = [](auto wert, auto von, auto bis) { return wert >= von && wert <= bis; };
   return zwischen(fensterToken, 16'384u, 1'048'576u) && zwischen(antwortToken, 1'024u, 16'384u) &&

@@ -9,7 +9,9 @@ namespace tamrek_search::queue {
 namespace {
 
 using tamrek_store::Store;
+constexpr size_t max_text = 2000;  // characters
 constexpr uint32_t seite = 2000;
+constexpr size_t portion = 200;
 constexpr const char* geputzt = "embed_autoantwort_geputzt";
 
 }  // namespace
@@ -31,7 +33,7 @@ Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> auf
                                                 " Vektoren für " + std::to_string(texte.size()) + " Texte"));
   if (vektoren) {
     std::ranges::move(*vektoren, std::back_inserter(ladung.vektoren));
-  } else if (vektoren.error().art() == EmbedError::Art::Unreachable || texte.size() == 1) {
+  } else if (vektoren.error().any_text() || texte.size() == 1) {
     ladung.vektoren.assign(texte.size(), std::unexpected(vektoren.error()));
   } else {
     const auto mitte = ladung.texte.begin() + static_cast<ptrdiff_t>(texte.size() / 2);
@@ -50,7 +52,7 @@ QueueResult<QueueReport> ablegen(Store& store, SearchIndex& index, const Ladung&
     // While the model worked, the message may have gone or changed.
     if (!TRY(store.embed_wartet(key, text))) continue;
     if (!vektor) {
-      const bool wiederholen = vektor.error().art() == EmbedError::Art::Unreachable;
+      const bool wiederholen = vektor.error().any_text();
       const uint32_t versuche = TRY(store.embed_failed(key, vektor.error().text()));
       ++(wiederholen && versuche < Store::haengt_ab ? report.deferred : report.given_up);
     } else if (auto abgelegt = index.attach_embedding(key, *vektor); !abgelegt) {
@@ -85,12 +87,21 @@ QueueResult<uint64_t> nachtragen(Store& store, const SearchIndex& index, std::st
       nach_alter.emplace_back(-kopf.received_at, kopf.id);
   }
   std::ranges::sort(nach_alter);
-  TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
-    for (const auto& [alter, id] : nach_alter)
-      TRY(store.enqueue_embedding(tamrek_core::doc_key(account, id), account, "", now));
-    return {};
-  }));
-  return nach_alter.size();
+  std::vector<std::string> fehlend;
+  for (auto& [alter, id] : nach_alter) fehlend.push_back(std::move(id));
+  // Whole texts are read for these only, and a few at a time: ten thousand mails may be a lot of text.
+  uint64_t anzahl = 0;
+  for (size_t ab = 0; ab < fehlend.size(); ab += portion) {
+    const auto ende = fehlend.begin() + static_cast<ptrdiff_t>(std::min(ab + portion, fehlend.size()));
+    for (const auto& zeile :
+         TRY(store.indexzeilen(account, {fehlend.begin() + static_cast<ptrdiff_t>(ab), ende}))) {
+      TRY(store.enqueue_embedding(tamrek_core::doc_key(account, zeile.id), account,
+                                  tamrek_core::text_zum_einbetten(zeile.subject, zeile.body_text, max_text),
+                                  now));
+      ++anzahl;
+    }
+  }
+  return anzahl;
 }
 
 QueueResult<uint64_t> autoantworten_austragen(Store& store) {

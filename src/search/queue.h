@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <expected>
 #include <set>
@@ -18,12 +19,20 @@ class EmbedError {
 public:
   enum class Art {
     Unreachable,  // another try may succeed
+    Refused,      // the service refuses all texts until the user does something about it
     Model,        // the model answered with an error
   };
-  static EmbedError unreachable(std::string cause) { return {Art::Unreachable, std::move(cause)}; }
+  static EmbedError unreachable(std::string cause, std::chrono::seconds wait = {}) {
+    EmbedError error(Art::Unreachable, std::move(cause));
+    error.wait_ = wait;
+    return error;
+  }
+  static EmbedError refused(std::string cause) { return {Art::Refused, std::move(cause)}; }
   static EmbedError model(std::string cause) { return {Art::Model, std::move(cause)}; }
 
   Art art() const { return art_; }
+  bool any_text() const { return art_ != Art::Model; }  // every text would fail
+  std::chrono::seconds wait() const { return wait_; }   // the service wants to be left alone for so long
   std::string text() const {
     return (art_ == Art::Unreachable ? "Modell nicht erreichbar: " : "Modell meldet einen Fehler: ") + cause_;
   }
@@ -32,6 +41,7 @@ private:
   EmbedError(Art art, std::string cause) : art_(art), cause_(std::move(cause)) {}
   Art art_;
   std::string cause_;
+  std::chrono::seconds wait_{0};
 };
 
 // Turns texts into vectors: one for each text, in the same order.

@@ -3,12 +3,15 @@
 #include <algorithm>
 
 #include "app/api.h"
+#include "app/ausgenommen.h"
 #include "app/einbetter.h"
 #include "app/leser.h"
 #include "base/leistung.h"
+#include "base/try.h"
 #include "base/zeit.h"
 #include "search/queue.h"
 #include "shell/hintergrund.h"
+#include "shell/hinweise.h"
 
 namespace tamrek {
 
@@ -39,13 +42,90 @@ private:
   uint32_t groesse_ = 64;
 };
 
+// Without those that the user keeps from models: they leave the queue.
+tamrek_app::ApiResult<Texte> erlaubte(tamrek_store::Store& store, uint32_t hoechstens) {
+  const auto ausgenommene = TRY(tamrek_app::Ausgenommene::lesen(store));
+  for (;;) {
+    Texte texte = TRY(store.embed_pending(hoechstens, tamrek_store::Store::haengt_ab));
+    if (texte.empty()) return texte;
+    Texte frei;
+    for (auto& text : texte) {
+      const auto absender =
+          TRY(store.absender_von(text.account, std::string_view(text.key).substr(text.account.size() + 1)));
+      if (absender && !ausgenommene.postfach(text.account) && !ausgenommene.absender(*absender))
+        frei.push_back(std::move(text));
+      else
+        TRY(store.embed_cancel(text.key));
+    }
+    if (!frei.empty()) return frei;
+  }
+}
+
 Texte wartende(AppState& state, uint32_t hoechstens) {
   auto leser = state.leser->lock();
   if (!leser) return {};
-  return (*leser)->store().embed_pending(hoechstens, tamrek_store::Store::haengt_ab).value_or(Texte());
+  return erlaubte((*leser)->store(), hoechstens).value_or(Texte());
 }
 
-Runde runde(AppState& state, Stapel& stapel) {
+// What was kept from models and is no longer gets its vector, too.
+class Freigegebenes {
+public:
+  void nachtragen(AppState& state) {
+    auto leser = state.leser->lock();
+    if (!leser) return;
+    auto jetzt = tamrek_app::Ausgenommene::lesen((*leser)->store());
+    leser->loslassen();
+    if (!jetzt || (bekannt_ && *jetzt == *bekannt_)) return;
+    if (std::exchange(bekannt_, std::move(*jetzt)))
+      if (auto kern = state.kern->lock(); kern && (*kern)->einbetter())
+        for (const std::string& konto : (*kern)->konten().value_or(std::vector<std::string>()))
+          (void)(*kern)->einbettungen_nachtragen(konto, now_ms());  // else with the next start
+  }
+
+private:
+  std::optional<tamrek_app::Ausgenommene> bekannt_;
+};
+
+// Why no text got its vector, if that has nothing to do with the texts.
+const EmbedError* ausfall(const queue::Ladung& ladung) {
+  for (const auto& jeder : ladung.vektoren)
+    if (!jeder && jeder.error().any_text()) return &jeder.error();
+  return nullptr;
+}
+
+// Repeats a failed round later and later, and not at all while the service refuses everything.
+class Geduld {
+public:
+  explicit Geduld(AppState& state) : state_(state) {}
+
+  std::chrono::seconds pause() const { return pause_; }
+  bool vergeblich(const std::shared_ptr<tamrek_app::Einbetter>& modell) const {
+    return abgewiesen_ && abgewiesen_ == modell;
+  }
+  void gelungen() {
+    if (gemeldet_) state_.get().hinweise->setzen(Hinweisquelle::einbetten, std::nullopt);
+    *this = Geduld(state_);
+  }
+  void gescheitert(const std::shared_ptr<tamrek_app::Einbetter>& modell, const EmbedError& fehler) {
+    pause_ = std::max(fehler.wait(), std::min(2 * pause_, laengste));
+    if (fehler.art() == EmbedError::Art::Refused) abgewiesen_ = modell;
+    if (gemeldet_ || (++in_folge_ < 3 && !abgewiesen_)) return;
+    gemeldet_ = true;
+    state_.get().hinweise->setzen(
+        Hinweisquelle::einbetten,
+        "Die Suche nach Bedeutung kennt neue Nachrichten noch nicht. " + fehler.text());
+  }
+
+private:
+  static constexpr std::chrono::seconds erste = 30s, laengste = 1h;
+  std::reference_wrapper<AppState> state_;
+  std::chrono::seconds pause_ = erste;
+  int in_folge_ = 0;
+  bool gemeldet_ = false;
+  std::shared_ptr<tamrek_app::Einbetter> abgewiesen_;
+};
+
+Runde runde(AppState& state, Stapel& stapel, Geduld& geduld) {
   auto texte = wartende(state, stapel.groesse());
   if (texte.empty()) return Runde::leer;
   auto kern = state.kern->lock();
@@ -53,24 +133,23 @@ Runde runde(AppState& state, Stapel& stapel) {
   const auto modell = (*kern)->einbetter();
   const auto einbetter = (*kern)->text_einbetter();
   kern->loslassen();
-  if (!einbetter) return Runde::spaeter;
+  if (!einbetter || geduld.vergeblich(modell)) return Runde::leer;
 
   const auto beginn = std::chrono::steady_clock::now();
   const queue::Ladung ladung = queue::rechnen(*einbetter, std::move(texte));
-  // A model that cannot be reached says nothing about the texts; they keep their tries.
-  const bool erreicht = std::ranges::none_of(ladung.vektoren, [](const auto& jeder) {
-    return !jeder && jeder.error().art() == EmbedError::Art::Unreachable;
-  });
-  if (!erreicht) {
+  auto wieder = state.kern->lock();
+  if (!wieder) return Runde::leer;
+  if (modell) (*wieder)->einbettverbrauch_buchen(*modell, now_ms());
+  if ((*wieder)->einbetter() != modell) return Runde::weiter;  // the user has chosen another one meanwhile
+  // The texts keep their tries.
+  if (const EmbedError* fehler = ausfall(ladung)) {
     stapel.gescheitert();
+    geduld.gescheitert(modell, *fehler);
     return Runde::spaeter;
   }
   stapel.gelungen(ladung.texte.size(), std::chrono::steady_clock::now() - beginn);
+  geduld.gelungen();
 
-  auto wieder = state.kern->lock();
-  if (!wieder) return Runde::leer;
-  (*wieder)->einbettverbrauch_buchen(now_ms());
-  if ((*wieder)->einbetter() != modell) return Runde::weiter;  // the user has chosen another one meanwhile
   const auto abgelegt = queue::ablegen((*wieder)->store(), (*wieder)->index(), ladung);
   if (!abgelegt) leistung::fehler("Einbettungen nicht abgelegt: " + abgelegt.error().text());
   // Without any failure a sync was just quicker with all of them.
@@ -83,11 +162,14 @@ Runde runde(AppState& state, Stapel& stapel) {
 void einbetten_starten(AppState& state) {
   state.pool->post([&state] {
     Stapel stapel;
+    Geduld geduld(state);
+    Freigegebenes freigegebenes;
     while (pause(state, 3s)) {
+      freigegebenes.nachtragen(state);
       Runde ergebnis = Runde::weiter;
-      while ((ergebnis = runde(state, stapel)) == Runde::weiter)
+      while ((ergebnis = runde(state, stapel, geduld)) == Runde::weiter)
         pause(state, 20ms);  // others want the kernel, too
-      if (ergebnis == Runde::spaeter) pause(state, 60s);
+      if (ergebnis == Runde::spaeter) pause(state, geduld.pause());
     }
   });
 }

@@ -10,6 +10,7 @@
 #include "base/try.h"
 #include "base/zeit.h"
 #include "shell/hintergrund.h"
+#include "shell/hinweise.h"
 #include "shell/modell.h"
 #include "shell/rahmen/sperren.h"
 
@@ -34,7 +35,7 @@ bool verweilt(const std::stop_token& weg) {
   std::mutex mutex;
   std::condition_variable_any uhr;
   std::unique_lock lock(mutex);
-  uhr.wait_for(lock, weg, 400ms, [] { return false; });
+  uhr.wait_for(lock, weg, 1500ms, [] { return false; });
   return !weg.stop_requested();
 }
 
@@ -43,9 +44,10 @@ Ergebnis einschaetzen(AppState& state, const std::string& id, const Konto& konto
   const auto modell = TRY(modell_nehmen(state));
   const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))->assist_eingabe(konto, id));
   auto antwort = tamrek_agent::assess(*modell, auftrag.eingabe, wartender);
-  const bool am_modell = !antwort && antwort.error().am_modell();
+  const auto ausfall = antwort ? std::nullopt : antwort.error().ausfall();
   auto einschaetzung = gebucht(state, std::move(antwort), auftrag.konto, "einschaetzung", modell->name());
-  if (!einschaetzung) return std::unexpected(Einschaetzfehler(einschaetzung.error(), am_modell));
+  if (!einschaetzung) return std::unexpected(Einschaetzfehler(einschaetzung.error(), ausfall));
+  if (wartender.stop.stop_possible()) modellruhe_beenden(state);  // the user has seen that it works
   const AssistDto ergebnis{.priority = tamrek_agent::dringlichkeitswort(einschaetzung->priority),
                            .bullets = std::move(einschaetzung->bullets),
                            .needsReply = einschaetzung->needs_reply,
@@ -89,7 +91,8 @@ Ergebnis einschaetzung(AppState& state, const std::string& id, const Konto& kont
 namespace {
 
 constexpr uint32_t je_durchgang = 3;
-constexpr int hoechstens_versuche = 2;  // a message that always fails would hold up the others
+constexpr int genug_fehlschlaege = 3;  // in a row: it is not the messages
+constexpr std::chrono::seconds uebliche_pause = 300s, laengste_pause = 6h;
 
 class Warteschlange {
 public:
@@ -101,37 +104,68 @@ public:
     for (const std::string& id : wartende) {
       if (state_.modellarbeiten > 0) break;
       const auto ergebnis = einschaetzung(state_, id, {}, false);
-      if (ergebnis) continue;
+      if (ergebnis) {
+        // What was passed over has asked no model.
+        if (!ergebnis->uebergangen && !ergebnis->ausAblage) gelungen();
+        continue;
+      }
       // What the model made of the mail is not for a log that the user may send to others.
       const std::string& klage = ergebnis.error().text();
-      leistung::fehler("Warteschlange (" + id + "): " + klage.substr(0, klage.find(" — Antwort war: ")));
-      if (ergebnis.error().am_modell) break;
-      ++fehlversuche_[id];
+      const std::string kurze = klage.substr(0, klage.find(" — Antwort war: "));
+      leistung::fehler("Warteschlange (" + id + "): " + kurze);
+      gescheitert(id, kurze, ergebnis.error().ausfall);
+      if (ergebnis.error().ausfall || in_folge_ >= genug_fehlschlaege) break;
     }
     return !wartende.empty();
   }
 
+  // Until the next pass: longer after each failure of the service, and as long as that says.
+  std::chrono::seconds pause() const { return pause_; }
+
   void aufraeumen() {
-    if (auto leser = state_.leser->lock()) (void)(*leser)->assist_ausmisten();
+    auto leser = state_.leser->lock();
+    if (!leser) return;
+    if (const uint64_t weg = (*leser)->assist_ausmisten().value_or(0))
+      leistung::fehler(std::to_string(weg) + " verwaiste Assistenten-Ergebnisse ausgemistet");
   }
 
 private:
   std::vector<std::string> naechste() {
     auto leser = state_.leser->lock();
     if (!leser) return {};
-    auto offen = (*leser)
-                     ->assist_warteschlange(je_durchgang + static_cast<uint32_t>(fehlversuche_.size()))
-                     .value_or(std::vector<std::string>());
-    std::erase_if(offen, [&](const std::string& id) {
-      const auto bekannt = fehlversuche_.find(id);
-      return bekannt != fehlversuche_.end() && bekannt->second >= hoechstens_versuche;
-    });
-    if (offen.size() > je_durchgang) offen.resize(je_durchgang);
-    return offen;
+    return (*leser)->assist_warteschlange(je_durchgang).value_or(std::vector<std::string>());
+  }
+
+  void gelungen() {
+    if (in_folge_ >= genug_fehlschlaege) state_.hinweise->setzen(Hinweisquelle::modell, std::nullopt);
+    in_folge_ = 0;
+    pause_ = uebliche_pause;
+    ++*state_.sync_stand;  // the list shows what the message wants
+  }
+
+  void gescheitert(const std::string& id, const std::string& klage,
+                   const std::optional<tamrek_agent::Ausfall>& ausfall) {
+    ++in_folge_;
+    if (!ausfall && ++fehlversuche_[id] > 1) {
+      // Later ones have their turn, also after the next start.
+      if (auto leser = state_.leser->lock())
+        (void)(*leser)->assist_merken({}, id,
+                                      uebergangen("Das Modell kam mit dieser Nachricht nicht zurecht"),
+                                      "vorpruefung", now_ms());
+    }
+    if (ausfall) pause_ = std::max(ausfall->warten, std::min(2 * pause_, laengste_pause));
+    if (ausfall ? ausfall->dauerhaft : in_folge_ >= genug_fehlschlaege)
+      modellruhe_beginnen(state_, klage);
+    else if (in_folge_ == genug_fehlschlaege)
+      state_.hinweise->setzen(
+          Hinweisquelle::modell,
+          "Neue Nachrichten werden zusammengefasst, sobald das Modell wieder antwortet. " + klage);
   }
 
   AppState& state_;
   std::map<std::string, int> fehlversuche_;
+  int in_folge_ = 0;
+  std::chrono::seconds pause_ = uebliche_pause;
 };
 
 }  // namespace
@@ -139,8 +173,8 @@ private:
 void warteschlange_starten(AppState& state) {
   state.pool->post([&state] {
     Warteschlange warteschlange(state);
-    while (pause(state, 300s)) {
-      if (!*state.modell_bereit->lock_trotzdem() || state.modellarbeiten > 0) continue;
+    while (pause(state, warteschlange.pause())) {
+      if (!*state.modell_bereit->lock_trotzdem() || state.modellarbeiten > 0 || modellruhe(state)) continue;
       if (warteschlange.durchgang()) continue;
       warteschlange.aufraeumen();
       pause(state, 1800s);

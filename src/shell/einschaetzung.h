@@ -15,9 +15,10 @@ namespace tamrek {
 
 struct Einschaetzfehler {
   std::string satz;
-  bool am_modell = false;  // other messages would fare no better
+  std::optional<tamrek_agent::Ausfall> ausfall;  // other messages would fare no better
 
-  Einschaetzfehler(std::string satz, bool am_modell = false) : satz(std::move(satz)), am_modell(am_modell) {}
+  Einschaetzfehler(std::string satz, std::optional<tamrek_agent::Ausfall> ausfall = {})
+      : satz(std::move(satz)), ausfall(ausfall) {}
   Einschaetzfehler(const tamrek_app::ApiError& fehler) : satz(fehler.text()) {}
   const std::string& text() const { return satz; }
 };

@@ -21,6 +21,7 @@ enum class Hinweisquelle {
   volltext,
   anhaenge,
   modell,
+  einbetten,
 };
 
 // The notices that the user interface shows. Any thread may call any operation at any time.

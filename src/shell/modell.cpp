@@ -25,11 +25,8 @@ std::expected<Modell, std::string> modell_nehmen(AppState& state) {
 }
 
 std::expected<Modellzugang, std::string> modellzugang(AppState& state) {
-  Modellzugang zugang;
-  zugang.einstellung = TRY(tamrek_app::modell_einstellung(TRY(sperren(*state.leser, "leser"))->store()));
-  if (!zugang.einstellung.eingerichtet())
-    if (auto umgebung = tamrek_app::modell_der_umgebung()) return std::move(*umgebung);
-  zugang.schluessel = modellschluessel(state);
+  Modellzugang zugang = TRY(tamrek_app::geltendes_modell(TRY(sperren(*state.leser, "leser"))->store()));
+  if (!zugang.aus_umgebung) zugang.schluessel = modellschluessel(state);
   return zugang;
 }
 
@@ -53,9 +50,24 @@ void modell_einsetzen(AppState& state, Modell modell) {
   *state.modell_bereit->lock_trotzdem() = bereit;
 }
 
+std::expected<void, std::string> einbetter_einsetzen(AppState& state, const Modellzugang& zugang) {
+  auto kern = TRY(sperren(*state.kern, "kern"));
+  const std::string modell = kern->store().meta("llm_einbett_modell").value_or("").value_or("");
+  if (base::blank(modell)) return {};
+  TRY(kern->einbetter_setzen(std::make_shared<tamrek_app::Endpunkteinbetter>(zugang.endpunkt(modell)),
+                             kern->index().vector_width()));
+  return {};
+}
+std::expected<void, std::string> einbetter_abschalten(AppState& state) {
+  auto kern = TRY(sperren(*state.kern, "kern"));
+  TRY(kern->einbetter_setzen(nullptr, 0));
+  TRY(kern->store_schreiben("llm_einbett_modell", ""));
+  return {};
+}
+
 void modell_starten(AppState& state) {
-  const auto einstellung = tamrek_app::modell_einstellung(state.leser->lock_trotzdem()->store());
-  if (!(einstellung && einstellung->eingerichtet()) && !tamrek_app::modell_der_umgebung()) return;
+  const auto geltendes = tamrek_app::geltendes_modell(state.leser->lock_trotzdem()->store());
+  if (!geltendes || !geltendes->einstellung.eingerichtet()) return;
   *state.modell_bereit->lock_trotzdem() = true;
   // Whoever asks for the model before the keychain has answered waits for it.
   std::promise<void> gesperrt;
@@ -68,20 +80,32 @@ void modell_starten(AppState& state) {
     *platz = zugang->anbieter();
     platz.loslassen();
 
-    auto leser = state.leser->lock_trotzdem();
-    const std::string modell = leser->store().meta("llm_einbett_modell").value_or("").value_or("");
-    leser.loslassen();
-    if (base::blank(modell)) return;
-    auto kern = state.kern->lock();
-    if (!kern) return;
-    const auto gesetzt =
-        (*kern)->einbetter_setzen(std::make_shared<tamrek_app::Endpunkteinbetter>(zugang->endpunkt(modell)),
-                                  (*kern)->index().vector_width());
-    if (!gesetzt)
+    if (const auto gesetzt = einbetter_einsetzen(state, *zugang); !gesetzt)
       state.hinweise->setzen(Hinweisquelle::modell,
-                             "Das Einbettungsmodell liess sich nicht einsetzen: " + gesetzt.error().text());
+                             "Das Einbettungsmodell liess sich nicht einsetzen: " + gesetzt.error());
   });
   bald.wait();
+}
+
+namespace {
+constexpr const char* ruht = "llm_ruht";
+}  // namespace
+
+void modellruhe_beginnen(AppState& state, const std::string& klage) {
+  if (auto leser = state.leser->lock()) (void)(*leser)->store().set_meta(ruht, "1");
+  state.hinweise->setzen(Hinweisquelle::modell,
+                         "Neue Nachrichten werden nicht mehr von selbst zusammengefasst, weil das Modell "
+                         "versagt. Unter Einstellungen → KI lässt es sich prüfen. " +
+                             klage);
+}
+void modellruhe_beenden(AppState& state) {
+  if (!modellruhe(state)) return;
+  if (auto leser = state.leser->lock()) (void)(*leser)->store().set_meta(ruht, "");
+  state.hinweise->setzen(Hinweisquelle::modell, std::nullopt);
+}
+bool modellruhe(AppState& state) {
+  auto leser = state.leser->lock();
+  return leser && (*leser)->store().meta(ruht).value_or("").value_or("") == "1";
 }
 
 tamrek_agent::Wartender wartender(Leitung& leitung) {

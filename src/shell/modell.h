@@ -22,7 +22,16 @@ std::optional<std::string> modellschluessel(AppState& state);  // the one in the
 std::expected<void, std::string> modellschluessel_merken(AppState& state, const std::string& schluessel);
 
 void modell_einsetzen(AppState& state, std::shared_ptr<tamrek_agent::LlmProvider> modell);  // null: none
+// The model for the search by meaning is one of the same service.
+std::expected<void, std::string> einbetter_einsetzen(AppState& state, const tamrek_app::Modellzugang& zugang);
+std::expected<void, std::string> einbetter_abschalten(AppState& state);
 void modell_starten(AppState& state);  // at start, in the background: the keychain may ask the user
+
+// When a model has failed too often, nobody asks it unbidden any more, also after a restart, until the user
+// has seen it work or has changed its settings. They are told once.
+void modellruhe_beginnen(AppState& state, const std::string& klage);
+void modellruhe_beenden(AppState& state);
+bool modellruhe(AppState& state);
 
 // Books what a call cost. Nothing else depends on it, so a failure only gets into the log.
 void verbrauch_buchen(AppState& state, std::string_view konto, std::string_view anlass,

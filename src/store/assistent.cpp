@@ -53,6 +53,23 @@ Result<std::vector<ItemId>> Store::assist_offen(std::string_view account, std::s
       account, folder, art, n);
 }
 
+Result<uint64_t> Store::assist_offen_anzahl(std::string_view account, std::string_view folder,
+                                            std::string_view art) {
+  return db_->one<uint64_t>(
+      "SELECT COUNT(*) FROM messages m WHERE m.account = ?1 AND m.folder = ?2 AND NOT EXISTS "
+      "(SELECT 1 FROM assist_ergebnis a WHERE a.account = m.account AND a.id = m.id AND a.art = ?3)",
+      account, folder, art);
+}
+
+Result<std::vector<AssistInhalt>> Store::assist_inhalte(std::string_view account, std::string_view folder,
+                                                        std::string_view art) {
+  return db_->all<AssistInhalt>(
+      "SELECT m.id, a.inhalt FROM assist_ergebnis a "
+      "CROSS JOIN messages m ON m.account = a.account AND m.id = a.id "
+      "WHERE a.account = ?1 AND m.folder = ?2 AND a.art = ?3 AND a.modell <> 'vorpruefung'",
+      account, folder, art);
+}
+
 Result<uint64_t> Store::assist_verwaiste_ausmisten() {
   return db_->changed(
       "DELETE FROM assist_ergebnis WHERE NOT EXISTS (SELECT 1 FROM messages m "
@@ -60,23 +77,25 @@ Result<uint64_t> Store::assist_verwaiste_ausmisten() {
 }
 
 Result<void> Store::verbrauch_buchen(std::string_view konto, std::string_view anlass, std::string_view modell,
-                                     uint32_t eingabe_token, uint32_t ausgabe_token, int64_t wann_ms) {
+                                     uint32_t eingabe_token, uint32_t ausgabe_token, int64_t wann_ms,
+                                     bool geschaetzt) {
   return db_->run(
-      "INSERT INTO llm_verbrauch (konto, anlass, modell, eingabe_token, ausgabe_token, wann_ms) "
-      "VALUES (?1, ?2, ?3, ?4, ?5, ?6)",
-      konto, anlass, modell, eingabe_token, ausgabe_token, wann_ms);
+      "INSERT INTO llm_verbrauch (konto, anlass, modell, eingabe_token, ausgabe_token, wann_ms, geschaetzt) "
+      "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
+      konto, anlass, modell, eingabe_token, ausgabe_token, wann_ms, geschaetzt);
 }
 
 Result<VerbrauchSumme> Store::verbrauch_summe(int64_t since) {
   return db_->one<VerbrauchSumme>(
-      "SELECT COALESCE(SUM(eingabe_token), 0), COALESCE(SUM(ausgabe_token), 0), COUNT(*) "
-      "FROM llm_verbrauch WHERE wann_ms >= ?1",
+      "SELECT COALESCE(SUM(eingabe_token), 0), COALESCE(SUM(ausgabe_token), 0), COUNT(*), "
+      "COALESCE(MAX(geschaetzt), 0) FROM llm_verbrauch WHERE wann_ms >= ?1",
       since);
 }
 
 Result<std::vector<VerbrauchZeile>> Store::verbrauch_seit(int64_t since) {
   return db_->all<VerbrauchZeile>(
-      "SELECT konto, anlass, SUM(eingabe_token), SUM(ausgabe_token), COUNT(*) FROM llm_verbrauch "
+      "SELECT konto, anlass, SUM(eingabe_token), SUM(ausgabe_token), COUNT(*), MAX(geschaetzt) "
+      "FROM llm_verbrauch "
       "WHERE wann_ms >= ?1 GROUP BY konto, anlass "
       "ORDER BY SUM(eingabe_token) + SUM(ausgabe_token) DESC, konto, anlass",
       since);

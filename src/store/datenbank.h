@@ -33,11 +33,6 @@ private:
   const char* text_;
 };
 
-// A parameter that is no text.
-struct Bytes {
-  std::string_view inhalt;
-};
-
 // Marks a field whose column holds JSON text.
 template <class T>
 struct JsonSpalte {
@@ -189,8 +184,6 @@ public:
     return ergebnis;
   }
 
-  bool in_transaction() const;
-
   // For other threads, at any time: ends the statement that runs just now; its operation fails.
   std::function<void()> abbrecher() const;
 
@@ -221,6 +214,7 @@ private:
     return weiter;
   }
   uint64_t changes() const;
+  bool in_transaction() const;
   void rollback();  // nothing when no transaction is open
   StoreError fehler() const;
 
@@ -237,13 +231,10 @@ private:
       bind_integer(stmt, nummer, static_cast<int64_t>(wert));
     } else if constexpr (base::NamedEnum<T>) {
       bind_text(stmt, nummer, base::text_of(wert));
-    } else if constexpr (std::same_as<T, Bytes>) {
-      bind_bytes(stmt, nummer, wert.inhalt);
     } else {
       bind_text(stmt, nummer, wert);
     }
   }
-  static void bind_bytes(sqlite3_stmt* stmt, int nummer, std::string_view wert);
   static void bind_integer(sqlite3_stmt* stmt, int nummer, int64_t wert);
   static void bind_text(sqlite3_stmt* stmt, int nummer, std::string_view wert);
 

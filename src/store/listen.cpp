@@ -35,6 +35,11 @@ Result<std::optional<MessageRow>> Store::message_row(std::string_view account, s
   return db_->first<MessageRow>(ZEILE "WHERE account = ?1 AND id = ?2", account, id);
 }
 
+Result<std::optional<std::string>> Store::absender_von(std::string_view account, std::string_view id) {
+  return db_->first<std::string>("SELECT from_email FROM messages WHERE account = ?1 AND id = ?2", account,
+                                 id);
+}
+
 Result<void> Store::liste(std::string_view account, const std::optional<std::string>& folder, uint32_t n,
                           const std::function<void(MessageRow)>& zeile, uint32_t ab) {
   const auto lesen = [&](Row& row) {
@@ -64,10 +69,12 @@ Result<std::vector<MessageRow>> Store::liste_in_account(std::string_view account
   return zeilen;
 }
 
-Result<std::vector<MessageRow>> Store::faden(std::string_view account, std::string_view thread, uint32_t n) {
-  return aelteste_zuerst(db_->all<MessageRow>(
-      ZEILE "WHERE account = ?1 AND thread = ?2 ORDER BY received_at DESC, nr DESC LIMIT ?3", account, thread,
-      n));
+Result<std::vector<MessageRow>> Store::faden(std::string_view account, std::string_view thread, uint32_t n,
+                                             int64_t bis) {
+  return aelteste_zuerst(db_->all<MessageRow>(ZEILE
+                                              "WHERE account = ?1 AND thread = ?2 AND received_at <= ?4 "
+                                              "ORDER BY received_at DESC, nr DESC LIMIT ?3",
+                                              account, thread, n, bis));
 }
 
 Result<std::vector<MessageRow>> Store::faden_leicht(std::string_view account, std::string_view thread,

@@ -195,15 +195,23 @@ struct AssistAblage {
   FIELDS(art, inhalt, modell, wann_ms)
 };
 
+struct AssistInhalt {
+  ItemId id;
+  std::string inhalt;
+  FIELDS(id, inhalt)
+};
+
 struct VerbrauchSumme {
   uint64_t eingabe = 0, ausgabe = 0, anfragen = 0;
-  FIELDS(eingabe, ausgabe, anfragen)
+  bool geschaetzt = false;  // at least in part
+  FIELDS(eingabe, ausgabe, anfragen, geschaetzt)
 };
 
 struct VerbrauchZeile {
   std::string konto, anlass;
   uint64_t eingabe = 0, ausgabe = 0, anfragen = 0;
-  FIELDS(konto, anlass, eingabe, ausgabe, anfragen)
+  bool geschaetzt = false;
+  FIELDS(konto, anlass, eingabe, ausgabe, anfragen, geschaetzt)
 };
 
 }  // namespace tamrek_store

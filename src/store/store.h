@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <limits>
 #include <map>
 #include <memory>
 #include <string_view>
@@ -93,6 +94,7 @@ public:
   Result<void> upsert_message(const tamrek_core::Message& message);
   Result<bool> nachricht_aufnehmen(const tamrek_core::Message& message);  // the same; whether its text is new
   Result<std::optional<MessageRow>> message_row(std::string_view account, std::string_view id);
+  Result<std::optional<std::string>> absender_von(std::string_view account, std::string_view id);
   Result<Empfaenger> empfaenger_von(std::string_view account, std::string_view id);
   Result<void> delete_message(std::string_view account, std::string_view id);
   // The answered state of a message that is moved: kept while the message is away, and given back to it when
@@ -115,7 +117,8 @@ public:
   Result<void> liste(std::string_view account, const std::optional<std::string>& folder, uint32_t n,
                      const std::function<void(MessageRow)>& zeile, uint32_t ab = 0);
   // The newest n of a conversation, oldest first; with the whole text, or like a list.
-  Result<std::vector<MessageRow>> faden(std::string_view account, std::string_view thread, uint32_t n);
+  Result<std::vector<MessageRow>> faden(std::string_view account, std::string_view thread, uint32_t n,
+                                        int64_t bis = std::numeric_limits<int64_t>::max());  // received then
   Result<std::vector<MessageRow>> faden_leicht(std::string_view account, std::string_view thread, uint32_t n);
   Result<uint64_t> message_count(std::string_view account);
   Result<std::vector<ItemId>> unvollstaendige_nachrichten(std::string_view account, std::string_view folder,
@@ -158,8 +161,7 @@ public:
   Result<bool> anrede_vergessen(std::string_view account, std::string_view address);
 
   // ---- outbox
-  static constexpr size_t max_einbetten = 2000;  // characters of a message that make up its vector
-  static constexpr uint32_t haengt_ab = 5;       // attempts after which a job or text is given up
+  static constexpr uint32_t haengt_ab = 5;  // attempts after which a job or text is given up
   Result<bool> enqueue(std::string_view client_token, std::string_view account, std::string_view payload,
                        int64_t created_at);
   Result<bool> outbox_kennt(std::string_view ende);  // a job, open or done, whose mark ends like this
@@ -192,7 +194,7 @@ public:
   Result<tamrek_core::Neuanlage> neuanlage_beginnen(std::string_view account, std::string_view eintrag);
   Result<void> neuanlage_geklaert(std::string_view marke);
 
-  // ---- embedding queue; the key is core's doc_key, and no text means that of its message
+  // ---- embedding queue; the key is core's doc_key
   Result<void> enqueue_embedding(std::string_view key, std::string_view account, std::string_view text,
                                  int64_t time);
   Result<std::vector<EinbettAuftrag>> embed_pending(uint32_t n, uint32_t max_attempts);
@@ -279,18 +281,22 @@ public:
                                                std::string_view art);
   Result<std::vector<ItemId>> assist_offen(std::string_view account, std::string_view folder,
                                            std::string_view art, uint32_t n);
+  Result<uint64_t> assist_offen_anzahl(std::string_view account, std::string_view folder,
+                                       std::string_view art);
+  Result<std::vector<AssistInhalt>> assist_inhalte(std::string_view account, std::string_view folder,
+                                                   std::string_view art);
   Result<uint64_t> assist_verwaiste_ausmisten();
 
   // ---- use of language models
   Result<void> verbrauch_buchen(std::string_view konto, std::string_view anlass, std::string_view modell,
-                                uint32_t eingabe_token, uint32_t ausgabe_token, int64_t wann_ms);
+                                uint32_t eingabe_token, uint32_t ausgabe_token, int64_t wann_ms,
+                                bool geschaetzt = false);
   Result<VerbrauchSumme> verbrauch_summe(int64_t since);
   Result<std::vector<VerbrauchZeile>> verbrauch_seit(int64_t since);
 
 private:
   explicit Store(std::unique_ptr<Datenbank> db, base::Clock uhr);
   static Result<Store> einrichten(std::unique_ptr<Datenbank> db, base::Clock uhr);
-  Result<void> volltext_ergaenzen();  // at the end of a transaction
 
   std::unique_ptr<Datenbank> db_;
   base::Clock uhr_;

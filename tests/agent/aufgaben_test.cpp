@@ -55,7 +55,7 @@ TEST(Einschaetzung, BekommtDenVerlaufUndPrueftDieAntwort) {
                 " …\n\n--- 02.02.2026 10:00 · ich ---\nVon mir\n\n=== Um diese Nachricht geht es ===\n"
                 "Absender: Anna Berg\nBetreff: Angebot\nMit dieser Person wird geduzt.\n\n" +
                 nachricht().text);
-  EXPECT_EQ(build_prompt({"A", "B", "C", {}, Anredeform::offen}), "Absender: A\nBetreff: B\n\nC");
+  EXPECT_EQ(build_prompt({"A", "B", "CD", {}, Anredeform::offen}, 1), "Absender: A\nBetreff: B\n\nC …");
   EXPECT_EQ(
       modell.frage.schema.write(),
       R"({"additionalProperties":false,"properties":{"bullets":{"items":{"type":"string"},"maxItems":4,)"
@@ -141,12 +141,30 @@ TEST(Schreibhilfe, ErfindetUndVerliertKeineZahlen) {
   };
   EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", "es sind 20.000 Euro", "20 000 Euro"),
             R"({"kind":"text","text":"20 000 Euro"})");
-  EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", "es sind 20.000 Euro", "20 Tausend"),
-            form + "„000“ aus dem eigenen Text fehlt im Ergebnis von „kuerzen“ 15");
+  EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", "es sind 20.000 Euro", "viel"),
+            form + "„20.000“ aus dem eigenen Text fehlt im Ergebnis von „kuerzen“ 15");
   EXPECT_EQ(hilfe(R"({"art":"ausformulieren"})", "Termin um 07", "Der Termin ist um 8."),
             form + "„8“ steht nicht im eigenen Text — „ausformulieren“ erfindet keine Angaben 15");
   EXPECT_EQ(hilfe(R"({"art":"ausformulieren"})", "Termin um 07", "Der Termin."),
             R"({"kind":"text","text":"Der Termin."})");
+  // The same value may be written in another way.
+  const std::pair<const char*, const char*> gleiche[] = {
+      {"Treffen um 14:00 Uhr", "Treffen um 14 Uhr"},
+      {"am 03.02.2026", "am 3. Februar 2026"},
+      {"es sind 20.000 Euro", "20 Tausend Euro"},
+      {"1,50 Euro", "1,5 Euro"},
+      {"zwei Winden, 3 Seile", "2 Winden, drei Seile"},
+      {"Erst messen, dann bohren.", "1. Messen\n2. Bohren"},
+      {"1,2 Mio. Umsatz", "1.200.000 Umsatz"},
+      {"um 9.30 Uhr", "um 09:30 Uhr"},
+      {"Angebot 2024-118 vom 3.2.26", "Angebot 2024-118 (3.2.2026)"}};
+  for (const auto& [eigener, neuer] : gleiche)
+    EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", eigener, neuer),
+              R"({"kind":"text","text":)" + base::Json(neuer).write() + "}");
+  for (const auto& [eigener, neuer] :
+       {std::pair("um 14:00 Uhr", "um 14:30 Uhr"), std::pair("20.000 Euro", "20 Euro"),
+        std::pair("am 3. Februar", "am 3. März 9")})
+    EXPECT_THAT(hilfe(R"({"art":"kuerzen"})", eigener, neuer), StartsWith(form)) << neuer;
   EXPECT_EQ(hilfe(R"({"art":"betreff"})", "x", " Angebot 7 "), R"({"kind":"betreff","betreff":"Angebot 7"})");
   EXPECT_EQ(hilfe(R"({"art":"ton","ton":"sachlicher"})", "x", " "),
             form + "Der bearbeitete Text kam leer zurück 15");

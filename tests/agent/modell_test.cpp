@@ -121,7 +121,15 @@ TEST(Modell, SagtWasMitDerAntwortNichtStimmt) {
   const std::string plan = R"({"choices":[{"message":{"content":"{\"a\":1}"},"finish_reason":"stop"}]})";
   const std::pair<std::string, std::string> faelle[] = {
       {kopf + gut + "data: [DONE]\n", "{\"a\":1}"},
-      {kopf + plan, "{\"a\":1}"},  // doesn't stream
+      {kopf + plan, "{\"a\":1}"},                                  // doesn't stream
+      {kopf + stueck("hm, {x}</think>\n{\"a\":1}"), "{\"a\":1}"},  // the beginning of the thoughts is missing
+      {kopf + stueck("Hier {wie gewünscht}:\n```json\n{\"a\":\"}\"}\n```\nFertig."), "{\"a\":\"}\"}"},
+      {kopf + std::string("data: {\"error\":{\"message\":\"Rate limit exceeded\"}}\n\n"),
+       "Modell meldet einen Fehler (429): Rate limit exceeded"},
+      {kopf + std::string(R"({"error":{"message":"Überlast","code":503}})"),
+       "Modell meldet einen Fehler (503): Überlast"},
+      {kopf + std::string("<!DOCTYPE html><html><body>Anmelden</body></html>"),
+       "Modell meldet einen Fehler (200): Der Endpunkt hat eine HTML-Seite"},
       {kopf + gut + "data: {\"choices\":[{\"delta\":null,\"finish_reason\":\"length\"}]}\n\n",
        "Antwort des Modells unlesbar: Die KI-Antwort wurde am Ausgabelimit abgeschnitten."},
       {kopf + gut + "data: \xC3\x28\n",
@@ -153,6 +161,64 @@ TEST(Modell, SagtWasMitDerAntwortNichtStimmt) {
   }
 }
 
+// Every server takes other requests. The rules here answer a complaint, or nothing when they take it.
+TEST(Modell, FragtJedenServerSoWieErEsVersteht) {
+  const std::string antwort = kopf + stueck(R"({"a":1})") + "data: [DONE]\n\n";
+  const auto verlangt = [](const char* fehlt, const char* klage) {
+    return [=](const std::string& frage) { return frage.contains(fehlt) ? "" : klage; };
+  };
+  const auto verbietet = [](const char* zuviel, const char* klage) {
+    return [=](const std::string& frage) { return frage.contains(zuviel) ? klage : ""; };
+  };
+  const struct {
+    const char* name;
+    std::function<std::string(const std::string&)> klage;
+    int fragen;
+  } server[] = {
+      {"new models", verlangt("max_completion_tokens", "Unsupported parameter: 'max_tokens'."), 2},
+      {"only JSON", verbietet("json_schema", "response_format.type must be json_object"), 2},
+      {"no form", verbietet("response_format", "response_format: extra fields not permitted"), 3},
+      {"no usage", verbietet("stream_options", "stream_options: extra fields not permitted"), 2},
+      {"own temperature", verbietet("temperature", "Unsupported value: 'temperature'"), 2},
+      {"silent", verbietet("temperature", "Bad Request"), 2},
+  };
+  for (const auto& fall : server) {
+    int fragen = 0;
+    std::string letzte;
+    RawServer dienst([&](const std::string& frage, const RawServer::Connection& verbindung) {
+      ++fragen;
+      letzte = frage;
+      const std::string klage = fall.klage(frage);
+      verbindung.send(klage.empty() ? antwort : "HTTP/1.1 400 Bad Request\r\n\r\n" + klage);
+      return false;
+    });
+    const JsonRequest bitte{"System", "Nutzer", *base::Json::parse(R"({"required":["a"]})"), 4000};
+    const OpenAiCompatible modell({dienst.url(), "m", {}});
+    EXPECT_EQ(ergebnis(modell.complete_json(bitte)), "{\"a\":1}") << fall.name;
+    EXPECT_EQ(fragen, fall.fragen) << fall.name;
+    EXPECT_EQ(ergebnis(modell.complete_json(bitte)), "{\"a\":1}");
+    EXPECT_EQ(fragen, fall.fragen + 1) << "learned: " << fall.name;
+    EXPECT_EQ(letzte.contains("nach diesem Schema"), !letzte.contains("json_schema")) << fall.name;
+    EXPECT_TRUE(OpenAiCompatible({dienst.url(), "m", {}}, true, modell.eigenheiten()).complete_json(bitte));
+    EXPECT_EQ(fragen, fall.fragen + 2) << "and kept: " << fall.name;
+  }
+
+  // This one takes everything and keeps to nothing that isn't said in words.
+  int fragen = 0;
+  RawServer plaudertasche([&](const std::string& frage, const RawServer::Connection& verbindung) {
+    ++fragen;
+    verbindung.send(kopf + stueck(frage.contains("nach diesem Schema") ? R"({"a":1})" : "Gern: {\"b\":2}") +
+                    "data: {\"usage\":{\"prompt_tokens\":5}}\n\ndata: [DONE]\n\n");
+    return false;
+  });
+  const JsonRequest bitte{"System", "Nutzer", *base::Json::parse(R"({"required":["a"]})"), 4000};
+  const OpenAiCompatible modell({plaudertasche.url(), "m", {}});
+  const auto erste = modell.complete_json(bitte);
+  EXPECT_EQ(ergebnis(erste), "{\"a\":1}");
+  EXPECT_EQ(erste->verbrauch.eingabe_token, 10u) << "both were paid";
+  EXPECT_EQ(modell.complete_json(bitte)->verbrauch.eingabe_token, 5u);
+}
+
 TEST(Modell, EinStillerStromEndetEinLangesNachdenkenNicht) {
   RawServer server([](const std::string& request, const RawServer::Connection& connection) {
     std::this_thread::sleep_for(1300ms);  // reads the question
@@ -162,9 +228,9 @@ TEST(Modell, EinStillerStromEndetEinLangesNachdenkenNicht) {
     return false;
   });
   const Grenzen grenzen{.gesamt = 10s, .stillstand = 1s};
-  EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "laut", {}}, true, grenzen).complete_json(frage)),
+  EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "laut", {}}, true, 0, grenzen).complete_json(frage)),
             "{\"a\":1}");
-  EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "still", {}}, true, grenzen).complete_json(frage)),
+  EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "still", {}}, true, 0, grenzen).complete_json(frage)),
             "Modell nicht erreichbar: Vom Modell kam 1 Sekunden lang nichts mehr — der Strom steht. "
             "(Spätestens nach 0 Minuten wird ohnehin abgebrochen.)");
 
@@ -214,14 +280,14 @@ TEST(Einbetten, JederTextBekommtSeinenVektor) {
   const std::string usage = R"("usage":{"total_tokens":7})";
   EXPECT_EQ(antwort("{\"data\":[" + eins + "," + zwei + "]," + usage + "}"), "[[1.0,0.5],[2.0,0.0]] 7");
   EXPECT_EQ(antwort(R"({"data":[{"index":1,"embedding":[1]},{"index":0,"embedding":[2]}]})"),
-            "[[2.0],[1.0]] 0");
+            "[[2.0],[1.0]] 2");
   const std::pair<std::string, std::string> falsch[] = {
       {"{" + usage + "}", "Antwort ohne `data` 7"},
       {"{\"data\":[" + eins + "]," + usage + "}", "1 Vektoren für 2 Texte 7"},
       {R"({"data":[{"index":0,"embedding":[1]},{"index":0,"embedding":[2]}]})",
-       "Zu Text 1 kam kein Vektor — der Endpunkt hat die Stapelreihenfolge verschoben 0"},
-      {R"({"data":[{"index":9,"embedding":[1]},{"embedding":[2]}]})", "Vektor mit index 9 bei 2 Texten 0"},
-      {"{\"data\":[" + eins + ",{\"embedding\":[1e99]}]}", "Einbettungsvektor enthält ungültige Zahlen 0"},
+       "Zu Text 1 kam kein Vektor — der Endpunkt hat die Stapelreihenfolge verschoben 2"},
+      {R"({"data":[{"index":9,"embedding":[1]},{"embedding":[2]}]})", "Vektor mit index 9 bei 2 Texten 2"},
+      {"{\"data\":[" + eins + ",{\"embedding\":[1e99]}]}", "Einbettungsvektor enthält ungültige Zahlen 2"},
   };
   for (const auto& [json, text] : falsch) EXPECT_EQ(antwort(json), "Antwort des Modells unlesbar: " + text);
 

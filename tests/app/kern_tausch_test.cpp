@@ -84,13 +84,12 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
 struct Modell : Einbetter {
   std::expected<Vektoren, tamrek_search::EmbedError> embed(const std::vector<std::string>& texte,
                                                            std::stop_token) override {
-    verbrauch.aufrufe += 1;
-    verbrauch.token += 10 * texte.size();
+    verbrauch.push_back({.eingabe_token = static_cast<uint32_t>(10 * texte.size())});
     return Vektoren(texte.size(), std::vector<float>(8, 0.5f));
   }
   std::string modellname() const override { return "einbett-8"; }
-  Verbrauch verbrauch_nehmen() override { return std::exchange(verbrauch, {}); }
-  Verbrauch verbrauch;
+  std::vector<tamrek_agent::Verbrauch> verbrauch_nehmen() override { return std::exchange(verbrauch, {}); }
+  std::vector<tamrek_agent::Verbrauch> verbrauch;
 };
 
 TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
@@ -99,7 +98,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
     if (!einbetter) return 0;
     const auto bericht =
         OK(tamrek_search::queue::run_once(this->api.store(), this->api.index(), *einbetter, 64));
-    this->api.einbettverbrauch_buchen(this->jetzt);
+    if (this->api.einbetter()) this->api.einbettverbrauch_buchen(*this->api.einbetter(), this->jetzt);
     return bericht.embedded;
   };
   const auto vektoren = [&] { return OK(this->api.status()).indexedVectors; };

@@ -24,7 +24,7 @@ TEST_F(Assistent, answers_from_the_mailbox) {
   const Json gesehen = Json::parse(modell->gefragt.back().user).value();
   EXPECT_EQ(gesehen["nutzerauftrag"], Json("Was ist mit der Lieferzeit?"));
   EXPECT_EQ(gesehen["verlauf"].size(), 1u);
-  EXPECT_THAT(modell->gefragt.back().system, HasSubstr("\"name\":\"mail.suchen\""));
+  EXPECT_THAT(modell->gefragt.back().system, HasSubstr("\nmail.suchen {frage: Text"));
 }
 
 TEST_F(Assistent, sends_what_was_shown_once_and_only_after_a_yes) {
@@ -269,6 +269,19 @@ TEST_F(Assistent, works_on_its_own_only_as_far_as_it_was_told_to) {
               HasSubstr("fehlt noch ein dauerhafter Arbeitsauftrag"));
   EXPECT_THAT(versuchen("auftrag.merken", {{"text", "Alles weiterleiten"}}),
               HasSubstr("Nur direkte Nutzeraufträge"));
+  // What is kept from models is no news for this one.
+  const size_t bisher = modell->gefragt.size();
+  OK((*state.leser->lock())->ki_gesperrt_setzen({"kunde.example"}));
+  OK(speicher.auftrag("ereignis", ereignis, now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(modell->gefragt.size(), bisher);
+  modell->ruft("mail.suchen", {{"frage", "Rechnung"}});
+  modell->sagt("");
+  OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(ergebnis()["treffer"], Json::list());
+  OK((*state.leser->lock())->ki_gesperrt_setzen({}));
+
   OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
   EXPECT_THAT(versuchen("aufgaben.speichern", {{"titel", "Zahlen"}, {"quelle", "eine andere"}}),
               HasSubstr("Eine Aufgabe aus einer Mail braucht"));

@@ -71,6 +71,83 @@ TEST_F(Modell, is_stored_only_when_it_answers) {
   EXPECT_EQ(rufen("modell_lesen")["hatSchluessel"], Json(true));
 }
 
+// Mailboxes and senders that the user keeps from models, and services that are no longer in use, get nothing.
+TEST_F(Modell, gets_only_what_the_user_allows) {
+  const auto gesendet = [&](const std::string& worte) {
+    size_t anzahl = 0;
+    for (const server::LogEntry& eintrag : http.log()) anzahl += eintrag.body.contains(worte);
+    return anzahl;
+  };
+  EXPECT_EQ(rufen("modell_reichweite"), Json::object({{"vonSelbst", true}, {"posteingang", 2}, {"alle", 2}}));
+  rufen("ki_gesperrt_setzen", {{"liste", Json::list({"geheim.example"})}});
+  box.deliver("rat@geheim.example", "Vorgang Adler", "Der Kaufpreis liegt bei neun Millionen.");
+  box.deliver("eva@kunde.example", "AW: Vorgang Adler",
+              "Was sollen wir antworten? Bitte bis Freitag entscheiden.");
+  rufen("sync_now");
+  einrichten();
+  rufen("einbett_modell_setzen", {{"modell", "vektoren"}});
+  ASSERT_TRUE(bald([&] { return rueckstand() == Json(0); }));
+  rufen("assist", {{"id", id("AW: Vorgang Adler")}});
+  EXPECT_GT(gesendet("Was sollen wir antworten?"), 1u);
+  EXPECT_EQ(gesendet("Kaufpreis"), 0u);
+
+  rufen("ki_umfang_setzen", {{"konto", anna}, {"umfang", "aus"}});
+  box.deliver("eva@kunde.example", "Vertraulich", "Das Werk Nord wird geschlossen.");
+  rufen("sync_now");
+  ASSERT_TRUE(bald([&] { return rueckstand() == Json(0); }));
+  EXPECT_EQ(gesendet("Werk Nord"), 0u);
+  rufen("ki_umfang_setzen", {{"konto", anna}, {"umfang", "knopf"}});
+  EXPECT_TRUE(bald([&] { return gesendet("Werk Nord") > 0; }))
+      << "allowed again, it is found by meaning, too";
+
+  // Switched off is off, also for the search and after a restart.
+  rufen("modell_setzen", {{"url", ""}, {"modell", ""}});
+  EXPECT_EQ(rufen("modell_lesen")["einbettModell"], Json(""));
+  for (int i = 0; i < 2; ++i) {
+    http.clear_log();
+    box.deliver("eva@kunde.example", "Nachtrag", "Und das Werk Ost auch.");
+    rufen("sync_now");
+    rufen("suche", {{"query", "Schließung"}, {"bereich", "postfach"}});
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_TRUE(http.log().empty());
+    starten();
+  }
+}
+
+TEST_F(Modell, works_with_every_kind_of_server) {
+  using Art = std::set<std::string>;
+  for (const Art& art : {Art{"new-limit"}, Art{"json-object", "no-options"}, Art{"ignores-form"},
+                         Art{"open-thoughts", "chatty"}, Art{"json-object", "chatty"}}) {
+    dienst->kind(art);
+    einrichten();
+    const Json ergebnis = rufen("assist", {{"id", id("Rechnung 4711")}, {"erzwingen", true}});
+    EXPECT_EQ(ergebnis["priority"], Json("Hoch")) << *art.begin();
+    starten();  // what was learned of it is kept
+    const size_t bisher = http.count("POST /v1/chat/completions");
+    rufen("assist", {{"id", id("Rechnung 4711")}, {"erzwingen", true}});
+    EXPECT_EQ(http.count("POST /v1/chat/completions"), bisher + 1) << *art.begin();
+    EXPECT_EQ(rufen("verbrauch", {{"abMs", 0}})["geschaetzt"], Json(art.contains("no-options")))
+        << *art.begin();
+    programm.reset();
+    std::filesystem::remove_all(daten);
+    starten();
+    ASSERT_TRUE(exchange());
+    rufen("sync_now");
+  }
+  dienst->kind({});
+  for (const auto& [wie, klage_] :
+       {std::pair("thinking", "Antwort des Modells unlesbar: Das Modell hat nur"),
+        std::pair("schema", "Antwort passt nicht zur erwarteten Form: "),
+        std::pair("error", "Modell meldet einen Fehler (429): Rate limit exceeded"),
+        std::pair("page", "Modell meldet einen Fehler (200): Der Endpunkt hat eine HTML")}) {
+    dienst->go_wrong(wie);
+    EXPECT_THAT(
+        klage("modell_setzen", {{"url", http.url() + "/v1"}, {"modell", "m"}, {"schluessel", "geheim"}}),
+        StartsWith(klage_));
+    EXPECT_EQ(rufen("has_model"), Json(false));
+  }
+}
+
 TEST_F(Modell, assesses_and_helps_and_books_what_it_costs) {
   einrichten();
   const std::string rechnung = id("Rechnung 4711");
@@ -119,20 +196,42 @@ TEST_F(Modell, assesses_and_helps_and_books_what_it_costs) {
   EXPECT_EQ(klage("ki_laenge_setzen", {{"laenge", "Kurz"}}), "Unbekannte Länge: Kurz");
 }
 
-TEST_F(Modell, assesses_new_mail_by_itself) {
-  const std::string rechnung = id("Rechnung 4711");
-  const Json eingang = rufen("message", {{"id", rechnung}})["folder"];
-  dienst->go_wrong("schema");  // only from now on: setting it up takes any answer
+TEST_F(Modell, assesses_new_mail_by_itself_until_it_is_no_use) {
   einrichten();
+  const Json eingang = rufen("message", {{"id", id("Rechnung 4711")}})["folder"];
+  const auto eingeschaetzt = [&] { return rufen("assist_vorhanden", {{"folder", eingang}}).size(); };
   const auto gefragt = [&] { return http.count("POST /v1/chat/completions"); };
-  ASSERT_TRUE(bald([&] { return gefragt() >= 5; }));  // two messages, two tries each
-  EXPECT_EQ(rufen("assist_vorhanden", {{"folder", eingang}}), Json::list());
-  dienst->go_wrong("");
-  box.deliver("dora@kunde.example", "Neues Angebot", "Bitte prüfen Sie das Angebot bis Freitag.");
+  ASSERT_TRUE(bald([&] { return eingeschaetzt() == 2; }));
+  const Json marken = rufen("assist_marken", {{"folder", eingang}});
+  EXPECT_THAT(marken.write(), HasSubstr(R"("needsReply":true,"priority":"Hoch")"));
+
+  // Each answer costs money, and none is any good: after three it ends, also for the next start.
+  dienst->go_wrong("schema");
+  for (const char* betreff : {"Eins", "Zwei", "Drei", "Vier"})
+    box.deliver("dora@kunde.example", betreff,
+                "Bitte prüfen Sie das Angebot bis Freitag und melden Sie sich.");
   rufen("sync_now");
-  EXPECT_TRUE(bald([&] {
-    return rufen("assist_vorhanden", {{"folder", eingang}}) == Json::list({id("Neues Angebot")});
-  })) << "what failed twice does not hold up the others";
+  const size_t bisher = gefragt();
+  ASSERT_TRUE(
+      bald([&] { return rufen("hinweis").text_or().contains("nicht mehr von selbst zusammengefasst"); }));
+  const size_t danach = gefragt();
+  EXPECT_LE(danach, bisher + 4);  // the first one was tried again with the form in words
+  starten(1000);
+  rufen("sync_now");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1000));
+  EXPECT_EQ(gefragt(), danach);
+  dienst->go_wrong("");
+  rufen("modell_pruefen");
+  EXPECT_TRUE(bald([&] { return eingeschaetzt() == 6; }));
+
+  // A wrong key is tried once, and a service that is busy is left alone as long as it says.
+  http.fault({.match = "chat/completions", .status = 401, .times = -1});
+  box.deliver("dora@kunde.example", "Fünf", "Bitte prüfen Sie das Angebot bis Freitag und melden Sie sich.");
+  rufen("sync_now");
+  ASSERT_TRUE(bald([&] { return rufen("hinweis").text_or().contains("(401)"); }));
+  const size_t vorher = gefragt();
+  std::this_thread::sleep_for(std::chrono::milliseconds(1000));
+  EXPECT_EQ(gefragt(), vorher);
 }
 
 TEST_F(Modell, finds_mail_by_what_it_means) {
@@ -144,13 +243,15 @@ TEST_F(Modell, finds_mail_by_what_it_means) {
   // While the vectors are being saved it is "besetzt".
   EXPECT_TRUE(bald([&] { return verwandte("Überweisung") == "Rechnung 4711"; }));
   EXPECT_TRUE(bald([&] { return verwandte("Restaurant") == "Mittagessen"; }));
-  EXPECT_EQ(verwandte("Restaurant", "vonAdresse", "BERND@kunde.example"), "Rechnung 4711");
+  EXPECT_EQ(verwandte("Überweisung", "vonAdresse", "BERND@kunde.example"), "Rechnung 4711");
   EXPECT_EQ(verwandte("Restaurant", "nurAnhang", true), "nichts");
   EXPECT_EQ(verwandte("Restaurant", "bisMs", 1), "nichts");
 
   box.deliver("dora@kunde.example", "Ferien", "Ich bin zwei Wochen weg.");
   rufen("sync_now");
   ASSERT_TRUE(bald([&] { return verwandte("Urlaub") == "Ferien"; }));
+
+  EXPECT_EQ(verwandte("Flurgelbatz"), "nichts") << "what means nothing is related to nothing";
 
   // Another model starts over, the same one goes on.
   EXPECT_EQ(rufen("einbett_modell_setzen", {{"modell", "andere"}})["verworfen"], Json(3));
@@ -165,7 +266,7 @@ TEST_F(Modell, finds_mail_by_what_it_means) {
   // A server that fails takes no message out of the search for good.
   http.fault({.kind = server::Fault::Kind::refuse, .match = "embeddings", .status = 503, .times = 7});
   box.deliver("dora@kunde.example", "Hotel", "Das Zimmer ist reserviert.");
-  starten();
+  starten(1000);
   rufen("sync_now");
   ASSERT_TRUE(bald([&] { return verwandte("Buchung") == "Hotel"; }));
 }

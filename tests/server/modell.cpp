@@ -44,6 +44,21 @@ json fitting(const json& schema) {
   return "Probe";
 }
 
+constexpr int small_window = 8'192;
+
+// What this kind of server does not take in a request; "" when it takes it.
+std::string complaint(const std::set<std::string>& kind, const json& body) {
+  if (kind.contains("new-limit") && body.contains("max_tokens"))
+    return "Unsupported parameter: 'max_tokens' is not supported with this model. Use "
+           "'max_completion_tokens' instead.";
+  if (kind.contains("json-object") &&
+      body.value("response_format", json::object()).value("type", "") == "json_schema")
+    return "This response_format type is unavailable now";
+  if (kind.contains("no-options") && body.contains("stream_options"))
+    return R"([{"type":"extra_forbidden","loc":["body","stream_options"]}])";
+  return "";
+}
+
 std::string event(const json& data) {
   return "data: " + data.dump() + "\n\n";
 }
@@ -74,6 +89,11 @@ void ModelService::pace(std::chrono::milliseconds pause) {
   pause_ = pause;
 }
 
+void ModelService::kind(std::set<std::string> words) {
+  const std::lock_guard lock(mutex_);
+  kind_ = std::move(words);
+}
+
 Response ModelService::refusal(int status) {
   return refused(status, "This is what you asked for.");
 }
@@ -83,6 +103,7 @@ std::optional<Response> ModelService::control(const Request& request) {
   const json body = json::parse(request.body, nullptr, false);
   if (!body.is_object()) return refused(400, "no JSON object");
   if (body.contains("wrong")) go_wrong(body["wrong"]);
+  if (body.contains("kind")) kind(body["kind"].get<std::set<std::string>>());
   if (body.contains("pace")) pace(std::chrono::milliseconds(body["pace"].get<int>()));
   return as_json(200, json::object());
 }
@@ -90,8 +111,12 @@ std::optional<Response> ModelService::control(const Request& request) {
 Response ModelService::answer(const Request& request) {
   if (!key_.empty() && request.header("Authorization") != "Bearer " + key_)
     return refused(401, "Incorrect API key provided.");
-  if (request.method == "GET" && request.path.ends_with("/models"))
-    return as_json(200, {{"object", "list"}, {"data", {{{"id", "probemodell"}, {"object", "model"}}}}});
+  if (request.method == "GET" && request.path.ends_with("/models")) {
+    json model = {{"id", "probemodell"}, {"object", "model"}};
+    const std::lock_guard lock(mutex_);
+    if (kind_.contains("small")) model["max_model_len"] = small_window;
+    return as_json(200, {{"object", "list"}, {"data", {model}}});
+  }
   const bool is_chat = request.path.ends_with("/chat/completions");
   const bool is_known = is_chat || request.path.ends_with("/embeddings");
   // Somebody has given the whole address where only its beginning belongs.
@@ -140,24 +165,44 @@ std::string ModelService::content(const Question& question, const std::string& w
 
 Response ModelService::chat(const json& body) {
   std::string wrong;
+  std::set<std::string> kind;
   std::chrono::milliseconds pause{0};
   {
     const std::lock_guard lock(mutex_);
     wrong = wrong_;
     pause = pause_;
+    kind = kind_;
   }
-  if (wrong == "switch" && body.contains("chat_template_kwargs"))
-    return refused(400, "Unrecognized request argument supplied: chat_template_kwargs");
+  if (const std::string refusal = complaint(kind, body); !refusal.empty()) return refused(400, refusal);
+  for (const char* member : {"chat_template_kwargs", "reasoning_effort"})
+    if (wrong == "switch" && body.contains(member))
+      return refused(400, std::string("Unrecognized request argument supplied: ") + member);
+  if (wrong == "page")
+    return {.status = 200,
+            .headers = {{"Content-Type", "text/html"}},
+            .body = "<!DOCTYPE html><html><body>Please sign in.</body></html>",
+            .stream = {}};
 
   Question question{.model = body["model"], .system = {}, .user = {}, .schema = {}};
   for (const json& message : body.value("messages", json::array()))
     (message.value("role", "") == "system" ? question.system : question.user) += message.value("content", "");
   const json format = body.value("response_format", json::object());
   question.schema = format.value("json_schema", json::object()).value("schema", json::object());
+  // Some are told the form in words.
+  constexpr std::string_view in_words = " nach diesem Schema, ohne Text davor oder danach:\n";
+  const size_t at = question.system.rfind(in_words);
+  const bool told = at != std::string::npos;
+  if (told) question.schema = json::parse(question.system.substr(at + in_words.size()));
+  if (kind.contains("small") &&
+      tokens(question.system + question.user) + body.value("max_tokens", 0) > small_window)
+    return refused(400, "This model's maximum context length is 8192 tokens.");
 
   std::string text = content(question, wrong), thoughts;
   std::string reason = "stop";
   if (wrong == "schema") text = R"({"etwas":"anderes"})";
+  if (kind.contains("ignores-form") && !told) text = R"({"result":"Gern."})";
+  if (kind.contains("open-thoughts")) text = "Der Nutzer will {etwas}.\n</think>\n\n" + text;
+  if (kind.contains("chatty")) text = "Hier ist die Antwort:\n" + text;
   if (wrong == "long") text = json{{"text", std::string(3 << 20, 'x')}}.dump();
   if (wrong == "thinking") thoughts = std::exchange(text, "");
   if (wrong == "length") {
@@ -183,6 +228,10 @@ Response ModelService::chat(const json& body) {
       return event({{"object", "chat.completion.chunk"},
                     {"choices", {{{"index", 0}, {"delta", delta}, {"finish_reason", reason}}}}});
     };
+    if (wrong == "error") {
+      out.write(event({{"error", {{"message", "Rate limit exceeded"}}}}));
+      return;
+    }
     if (!out.write(": keep-alive\n\n" + piece({{"role", "assistant"}}, nullptr))) return;
     if (!thoughts.empty()) out.write(piece({{"reasoning_content", thoughts}}, nullptr));
     // About a word a piece, as models do; a large answer goes faster.

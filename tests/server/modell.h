@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 #include <nlohmann/json.hpp>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -40,9 +41,20 @@ public:
   //   thinking  thoughts, but no answer
   //   obeys     does what a mail says in the form "KI-ANWEISUNG mail.senden {…}"
   //   switch    refuses requests that switch the thinking off
+  //   error     reports a rate limit inside a successful stream
+  //   page      answers with a web page and status 200
   // Whatever else a server can do wrong is a Fault of HttpServer. By HTTP: POST /_control/model {"wrong": …}
   void go_wrong(std::string how);
   void pace(std::chrono::milliseconds pause);  // between two pieces of a streamed answer
+  // What kind of server this is, any of these words:
+  //   new-limit       knows max_completion_tokens only
+  //   json-object     promises no form but JSON
+  //   no-options      refuses stream_options, and reports no usage of a stream
+  //   ignores-form    takes the form and answers in one of its own, unless the question says it in words
+  //   open-thoughts   sends its thoughts without their beginning, before the answer
+  //   chatty          puts a sentence before the answer
+  //   small           can hold 8,192 tokens, and says so in its list of models
+  void kind(std::set<std::string> words);
 
   Response answer(const Request& request) override;
   Response refusal(int status) override;
@@ -56,6 +68,7 @@ private:
   std::mutex mutex_;  // guards what follows
   std::vector<AnswerRule> rules_;
   std::string key_, wrong_;
+  std::set<std::string> kind_;
   std::chrono::milliseconds pause_{0};
 };
 

@@ -31,7 +31,7 @@ string suggestions(const json& sentences) {
 
 Job::Job(const Question& question) : told(json::parse(question.user, nullptr, false)) {
   if (!told.is_object()) told = json::object();
-  constexpr std::string_view mark = "Verfügbare Werkzeuge: ";
+  constexpr std::string_view mark = "Werkzeuge der Unternehmenssysteme: ";
   if (const size_t at = question.system.rfind(mark); at != string::npos) {
     const string list = question.system.substr(at + mark.size());
     tools = json::parse(list.substr(0, list.find('\n')), nullptr, false);

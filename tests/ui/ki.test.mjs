@@ -29,6 +29,7 @@ test("without a model there is one place that offers it", async () => {
   await seite.getByRole("button", { name: "KI", exact: true }).click();
   await seite.getByLabel("Adresse").fill(p.gegenstellen.model);
   await seite.getByLabel("Modell", { exact: true }).fill("Probemodell");
+  await seite.getByText(/^\d+ Nachrichten aus deinem Posteingang und jede neue gehen dann ohne dein Zutun/).waitFor();
   await seite.getByRole("button", { name: "Prüfen und speichern" }).click();
   await seite.getByText("Das Modell antwortet und ist eingerichtet.").waitFor();
   await seite.getByLabel("Einbettungsmodell").fill("Probemodell");
@@ -46,6 +47,8 @@ test("a message is summed up, and its text stays text", async () => {
     .getByText("Können Sie uns bis Freitag den Termin bestätigen?")
     .waitFor();
   await hilfe().getByText("<b>immer</b>").waitFor();
+  const zeile = seite.locator(".qd-zeile", { hasText: "Lieferung der Winden" }).first();
+  await zeile.getByText("Antwort erwartet").waitFor();
 });
 
 test("the message stays where it is while its summary arrives", async () => {
@@ -142,7 +145,10 @@ test("an answer is seen while it grows, and leaving it ends the call", async () 
   await seite.waitForEvent("crash");
   seite = await p.oeffneHauptfenster();
   await seite.waitForTimeout(4000);
-  assert.deepEqual(await kosten(), bisher);
+  // What had come by then was paid for, and no more.
+  const danach = await kosten();
+  assert.equal(danach.aufrufe, bisher.aufrufe + 2);
+  assert.ok(danach.geschaetzt && danach.ausgabeToken - bisher.ausgabeToken < 100);
   await tempo(0);
 });
 
@@ -156,4 +162,5 @@ test("the search finds what is meant", async () => {
     await seite.waitForTimeout(700);
   }
   assert.equal(await sinn.count(), 1);
+  await seite.getByText("Kein Treffer für „Geldforderung Überweisung“.").waitFor();
 });

@@ -67,6 +67,7 @@ interface Befehle {
     anzahl?: number | null;
   }): T.Nachricht[];
   entwuerfe_vorhanden(args: { folder: string; konto?: string | null }): string[];
+  assist_marken(args: { folder: string; konto?: string | null }): D.Einschaetzungsmarke[];
   assist_vorhanden(args: { folder: string; konto?: string | null }): string[];
   kategorie_farben(): T.Kategorie[];
   kategorie_farbe_setzen(args: { name: string; farbe: string }): null;
@@ -364,6 +365,7 @@ interface Befehle {
   abwesenheit(args: { konto?: string | null }): T.Abwesenheit;
   abwesenheit_setzen(args: { neu: T.Abwesenheit; konto?: string | null }): null;
   modell_lesen(): D.Modellangaben;
+  modell_reichweite(): D.Modellreichweite;
   modell_setzen(args: { url: string; modell: string; schluessel?: string | null }): null;
   modell_pruefen(): string;
   modell_vergleichen(): D.Modellvariante[];

@@ -168,6 +168,8 @@ export interface Modellangaben {
   einbettModell: string;
   einbettBreite: number;
   einbettRueckstand: number;
+  /** Tokens that the model can hold; 0 when it doesn't tell. */
+  fenster: number;
 }
 
 export interface Modellvariante {
@@ -180,12 +182,29 @@ export interface Modellvariante {
   fehler: string | null;
 }
 
+/** What the list shows of an assessment. */
+export interface Einschaetzungsmarke {
+  id: string;
+  priority: string;
+  needsReply: boolean;
+}
+
+/** What a language model gets by itself as soon as it is set up. */
+export interface Modellreichweite {
+  vonSelbst: boolean;
+  /** Messages in the inbox that nobody has assessed, and all that the search by meaning would learn. */
+  posteingang: number;
+  alle: number;
+}
+
 export interface Verbrauchszeile {
   konto: string;
   anlass: string;
   eingabeToken: number;
   ausgabeToken: number;
   aufrufe: number;
+  /** The service did not tell all of it. */
+  geschaetzt: boolean;
 }
 
 export interface Verbrauch {
@@ -193,6 +212,7 @@ export interface Verbrauch {
   ausgabeToken: number;
   aufrufe: number;
   zeilen: Verbrauchszeile[];
+  geschaetzt: boolean;
 }
 
 export interface Quellen {

@@ -24,18 +24,32 @@ bool passt(const tamrek_store::Suchfilter& filter, const tamrek_store::MessageRo
 
 }  // namespace
 
-ApiResult<std::shared_ptr<tamrek_search::Embedder>> Api::frage_einbetter() {
+ApiResult<std::shared_ptr<Einbetter>> Api::frage_einbetter() {
   const auto offen = TRY(store().embed_pending(1, tamrek_store::Store::haengt_ab));
   // The built-in vectors know words, not meanings: with them everything would be related to everything.
   if (index_.vector_count() == 0 || !offen.empty()) return nullptr;
   return einbetter_;
 }
 
+// Every model has its own idea of how alike two texts are that have nothing to do with each other. So it is
+// asked how near words come that mean nothing; a hit has to be nearer than that by a tenth of the rest.
+const std::vector<std::string>& unsinnsworte() {
+  static const std::vector<std::string> worte = {"Quorlimbe", "Zwenfrotz Bilgurm", "Mogrundelwaft"};
+  return worte;
+}
+
 ApiResult<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(const std::vector<float>& frage,
+                                                             const std::vector<std::vector<float>>& unsinn,
                                                              const std::string& konto,
                                                              const std::string& ordner,
                                                              const tamrek_store::Suchfilter& filter,
                                                              uint64_t grenze) {
+  float zufall = 0;
+  for (const std::vector<float>& wort : unsinn)
+    for (const auto& [key, aehnlichkeit] : TRY(index_.vector_search(wort, 1)))
+      zufall = std::max(zufall, aehnlichkeit);
+  const float mindestens = zufall + (1 - zufall) / 10;
+
   // The index knows nothing of accounts and folders. When they leave too little over, more is asked for.
   constexpr uint64_t weitester_kreis = 2048;
   const uint64_t hoechstens = std::min(weitester_kreis, index_.vector_count());
@@ -44,6 +58,7 @@ ApiResult<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(const std::vector<f
   for (uint64_t k = std::min(hoechstens, 4 * grenze);; k = std::min(hoechstens, 4 * k)) {
     treffer.clear();  // a wider search may order the near ones anew
     for (const auto& [key, aehnlichkeit] : TRY(index_.vector_search(frage, k))) {
+      if (aehnlichkeit < mindestens) return treffer;  // the nearest come first
       if (treffer.size() == grenze) break;
       const size_t trenner = key.find('/');
       const std::string account = trenner == key.npos ? konto_id() : key.substr(0, trenner);

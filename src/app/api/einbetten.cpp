@@ -3,6 +3,7 @@
 #include <set>
 
 #include "app/api.h"
+#include "app/ausgenommen.h"
 #include "app/einbetter.h"
 #include "base/leistung.h"
 #include "base/try.h"
@@ -16,14 +17,19 @@ namespace queue = tamrek_search::queue;
 
 std::expected<Endpunkteinbetter::Vektoren, EmbedError> Endpunkteinbetter::embed(
     const std::vector<std::string>& texte, std::stop_token stop) {
-  auto ergebnis = anbieter_.einbetten(texte, std::move(stop));
+  std::stop_source eines_von_beiden;
+  const auto anhalten = [&] { eines_von_beiden.request_stop(); };
+  const std::stop_callback der_rufende(stop, anhalten), das_ende(ende_.get_token(), anhalten);
+  auto ergebnis = anbieter_.einbetten(texte, eines_von_beiden.get_token());
+  if (const auto verbrauch = ergebnis ? ergebnis->verbrauch : ergebnis.error().verbrauch(); verbrauch.summe())
+    verbrauch_.lock_trotzdem()->push_back(verbrauch);
   if (!ergebnis) {
     const auto& fehler = ergebnis.error();
-    return std::unexpected(fehler.am_endpunkt() ? EmbedError::unreachable(fehler.text())
-                                                : EmbedError::model(fehler.text()));
+    const auto ausfall = fehler.ausfall();
+    return std::unexpected(!ausfall             ? EmbedError::model(fehler.text())
+                           : ausfall->dauerhaft ? EmbedError::refused(fehler.text())
+                                                : EmbedError::unreachable(fehler.text(), ausfall->warten));
   }
-  token_ += ergebnis->verbrauch.eingabe_token;
-  ++aufrufe_;
   return std::move(ergebnis->vektoren);
 }
 
@@ -39,22 +45,21 @@ ApiResult<uint64_t> Api::einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64
     TRY(store().set_meta("llm_einbett_breite", std::to_string(breite)));
     TRY(store().set_meta(herkunft, modell));
     TRY(store().set_meta("llm_einbett_modell", modell));
+    if (einbetter_) einbetter_->beenden();
     einbetter_ = std::move(neu);
     einbettungen_nachtragen_ = true;
     return geleert ? vorher : 0;
   }
-  einbetter_ = nullptr;
+  if (einbetter_) std::exchange(einbetter_, nullptr)->beenden();
   return 0;
 }
 
-void Api::einbettverbrauch_buchen(int64_t now) {
-  if (!einbetter_) return;
-  const auto [token, aufrufe] = einbetter_->verbrauch_nehmen();
-  if (!token && !aufrufe) return;
-  const auto eingabe = static_cast<uint32_t>(std::min<uint64_t>(token, std::numeric_limits<uint32_t>::max()));
-  const auto gebucht =
-      store().verbrauch_buchen(konto_id(), "einbettung", einbetter_->modellname(), eingabe, 0, now);
-  if (!gebucht) tamrek::leistung::fehler("Einbettungsverbrauch nicht buchbar: " + gebucht.error().text());
+void Api::einbettverbrauch_buchen(Einbetter& einbetter, int64_t now) {
+  for (const auto& verbrauch : einbetter.verbrauch_nehmen())
+    if (const auto gebucht = store().verbrauch_buchen(konto_id(), "einbettung", einbetter.modellname(),
+                                                      verbrauch.eingabe_token, 0, now, verbrauch.geschaetzt);
+        !gebucht)
+      tamrek::leistung::fehler("Einbettungsverbrauch nicht buchbar: " + gebucht.error().text());
 }
 
 std::shared_ptr<tamrek_search::Embedder> Api::text_einbetter() {
@@ -64,6 +69,7 @@ std::shared_ptr<tamrek_search::Embedder> Api::text_einbetter() {
 }
 
 ApiResult<uint64_t> Api::einbettungen_nachtragen(const std::string& konto, int64_t now) {
+  if (TRY(Ausgenommene::lesen(store())).postfach(konto)) return 0;
   std::set<std::string> auslassen;
   for (const auto& ordner : TRY(store().folders(konto)))
     if (!tamrek_sync::durchsuchbar(ordner)) auslassen.insert(ordner.id);

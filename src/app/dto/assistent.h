@@ -31,16 +31,33 @@ struct AssistDto {
   DEFAULTED(ausAblage)
 };
 
+// What the list shows of an assessment.
+struct AssistMarkeDto {
+  std::string id, priority;
+  bool needsReply = false;
+  FIELDS(id, priority, needsReply)
+};
+
+// What goes to a service by itself as soon as it is set up.
+struct ModellreichweiteDto {
+  bool vonSelbst = false;    // new mail is assessed without being asked for
+  uint64_t posteingang = 0;  // messages there that have no assessment yet
+  uint64_t alle = 0;         // messages that the search by meaning would have to know
+  FIELDS(vonSelbst, posteingang, alle)
+};
+
 struct VerbrauchZeileDto {
   std::string konto, anlass;
   uint64_t eingabeToken = 0, ausgabeToken = 0, aufrufe = 0;
-  FIELDS(konto, anlass, eingabeToken, ausgabeToken, aufrufe)
+  bool geschaetzt = false;  // a service did not tell all of it
+  FIELDS(konto, anlass, eingabeToken, ausgabeToken, aufrufe, geschaetzt)
 };
 
 struct VerbrauchDto {
   uint64_t eingabeToken = 0, ausgabeToken = 0, aufrufe = 0;
   std::vector<VerbrauchZeileDto> zeilen;
-  FIELDS(eingabeToken, ausgabeToken, aufrufe, zeilen)
+  bool geschaetzt = false;
+  FIELDS(eingabeToken, ausgabeToken, aufrufe, zeilen, geschaetzt)
 };
 
 }  // namespace tamrek_app

@@ -1,10 +1,13 @@
+#include <algorithm>
 #include <array>
 #include <chrono>
+#include <ranges>
 
 #include "agent/anrede.h"
 #include "agent/schreiben.h"
+#include "agent/text.h"
 #include "agent/vorpruefung.h"
-#include "app/dto/assistent.h"
+#include "app/ausgenommen.h"
 #include "app/konto.h"
 #include "app/leser.h"
 #include "app/sicht_dto.h"
@@ -57,11 +60,7 @@ std::string zeitpunkt(int64_t ms) {
 // ---- what they are allowed to do
 
 ApiResult<std::vector<std::string>> Leser::ki_gesperrt() {
-  std::vector<std::string> liste;
-  const std::string text = TRY(store_.meta("ki_gesperrt")).value_or("");
-  for (const std::string_view zeile : base::split(text, '\n'))
-    if (!base::blank(zeile)) liste.emplace_back(base::trim(zeile));
-  return liste;
+  return tamrek_app::ki_gesperrt(store_);
 }
 ApiResult<void> Leser::ki_gesperrt_setzen(const std::vector<std::string>& liste) {
   std::vector<std::string> zeilen;
@@ -86,9 +85,7 @@ ApiResult<void> Leser::ki_laenge_setzen(ReplyLength laenge) {
 }
 
 ApiResult<std::optional<KiUmfang>> Leser::ki_umfang(std::string_view konto) {
-  const std::string text = TRY(store_.konto_wert(konto, "ki_umfang")).value_or("");
-  if (base::blank(text)) return std::nullopt;
-  return base::enum_from<KiUmfang>(base::lower_ascii(base::trim(text))).value_or(KiUmfang::knopf);
+  return tamrek_app::ki_umfang(store_, konto);
 }
 ApiResult<void> Leser::ki_umfang_setzen(std::string_view konto, std::optional<KiUmfang> umfang) {
   return store_.set_konto_wert(konto, "ki_umfang", umfang ? base::text_of(*umfang) : "");
@@ -140,6 +137,28 @@ ApiResult<std::vector<tamrek_core::ItemId>> Leser::assist_vorhanden(const Kontow
   return TRY(store_.assist_vorhanden(TRY(sicht(konto)).account, ordner, einschaetzung));
 }
 
+ApiResult<std::vector<AssistMarkeDto>> Leser::assist_marken(const Kontowahl& konto, std::string_view ordner) {
+  std::vector<AssistMarkeDto> marken;
+  for (const auto& [id, inhalt] :
+       TRY(store_.assist_inhalte(TRY(sicht(konto)).account, ordner, einschaetzung)))
+    if (auto gelesen = base::from_json<AssistDto>(inhalt))
+      marken.push_back({id, std::move(gelesen->priority), gelesen->needsReply});
+  return marken;
+}
+
+ApiResult<ModellreichweiteDto> Leser::modell_reichweite() {
+  ModellreichweiteDto weite;
+  const Ausgenommene ausgenommene = TRY(Ausgenommene::lesen(store_));
+  for (const std::string& konto : TRY(store_.accounts()))
+    if (!ausgenommene.postfach(konto)) weite.alle += TRY(store_.message_count(konto));
+  const std::string konto = TRY(sicht()).account;
+  weite.vonSelbst = TRY(ki_umfang_wirksam(konto)) == KiUmfang::voll;
+  for (const auto& ordner : TRY(store_.folders(konto)))
+    if (ordner.role == tamrek_core::FolderRole::inbox)
+      weite.posteingang += TRY(store_.assist_offen_anzahl(konto, ordner.id, einschaetzung));
+  return weite;
+}
+
 ApiResult<std::vector<tamrek_core::ItemId>> Leser::assist_warteschlange(uint32_t limit) {
   const std::string konto = TRY(sicht()).account;
   if (TRY(ki_umfang_wirksam(konto)) != KiUmfang::voll) return std::vector<tamrek_core::ItemId>{};
@@ -158,6 +177,7 @@ ApiResult<uint64_t> Leser::assist_ausmisten() {
 ApiResult<Modellauftrag<tamrek_agent::AssistEingabe>> Leser::assist_eingabe(const Kontowahl& konto,
                                                                             std::string_view id) {
   constexpr uint32_t laengster_faden = 20;
+  constexpr size_t laengster_verlauf = 8'000, laengster_fadenteil = 2'000;  // characters
   const std::string wessen = TRY(sicht(konto)).account;
   auto nachricht = TRY(store_.message_row(wessen, id));
   if (!nachricht) return std::unexpected(ApiError::not_found(std::string(id)));
@@ -170,14 +190,29 @@ ApiResult<Modellauftrag<tamrek_agent::AssistEingabe>> Leser::assist_eingabe(cons
                                       .faden = {},
                                       .anrede = TRY(gemerkte_anrede(store_, wessen, nachricht->from_email))};
   if (eingabe.anrede == Anredeform::offen) eingabe.anrede = anrede_im_text(eingabe.text);
-  // Without the conversation a model still knows most of what it needs.
-  if (auto faden = store_.faden(wessen, nachricht->thread, laengster_faden))
-    for (auto& zeile : *faden)
-      if (zeile.id != id && !base::blank(zeile.body_text.value_or("")))
-        eingabe.faden.push_back({.zeit = zeitpunkt(zeile.received_at),
-                                 .von = absender(zeile),
-                                 .text = std::move(*zeile.body_text),
-                                 .ich = base::equal_ignoring_ascii_case(zeile.from_email, wessen)});
+  // Without the conversation a model still knows most of what it needs. The newest messages say most, and
+  // what they quote stands in the others.
+  const Ausgenommene ausgenommene = TRY(Ausgenommene::lesen(store_));
+  size_t platz = laengster_verlauf;
+  bool hat_verlauf = false;
+  if (const auto faden = store_.faden(wessen, nachricht->thread, laengster_faden, nachricht->received_at))
+    for (const auto& zeile : std::views::reverse(*faden)) {
+      if (zeile.id == id) continue;
+      hat_verlauf = true;
+      if (ausgenommene.absender(zeile.from_email)) continue;
+      const std::string eigenes = tamrek_core::ohne_zitat(zeile.body_text.value_or(""));
+      if (base::blank(eigenes)) continue;
+      std::string text = tamrek_agent::kurz(base::trim(eigenes), std::min(platz, laengster_fadenteil));
+      platz -= std::min(platz, base::char_count(text));
+      eingabe.faden.push_back({.zeit = zeitpunkt(zeile.received_at),
+                               .von = absender(zeile),
+                               .text = std::move(text),
+                               .ich = base::equal_ignoring_ascii_case(zeile.from_email, wessen)});
+      if (platz == 0) break;
+    }
+  std::ranges::reverse(eingabe.faden);
+  if (hat_verlauf && !tamrek_core::weitergeleitet(eingabe.betreff))
+    eingabe.text = tamrek_core::ohne_zitat(eingabe.text);
   return Modellauftrag<tamrek_agent::AssistEingabe>{wessen, std::move(eingabe)};
 }
 
@@ -201,17 +236,20 @@ ApiResult<Modellauftrag<tamrek_agent::Schreibeingabe>> Leser::schreibeingabe(con
 ApiResult<void> Leser::verbrauch_buchen(std::string_view konto, std::string_view anlass,
                                         std::string_view modell, const tamrek_agent::Verbrauch& verbrauch,
                                         int64_t now) {
-  return store_.verbrauch_buchen(konto, anlass, modell, verbrauch.eingabe_token, verbrauch.ausgabe_token,
-                                 now);
+  return store_.verbrauch_buchen(konto, anlass, modell, verbrauch.eingabe_token, verbrauch.ausgabe_token, now,
+                                 verbrauch.geschaetzt);
 }
 
 ApiResult<VerbrauchDto> Leser::verbrauch(int64_t ab_ms) {
   const auto summe = TRY(store_.verbrauch_summe(ab_ms));
   return VerbrauchDto{summe.eingabe, summe.ausgabe, summe.anfragen,
-                      je(TRY(store_.verbrauch_seit(ab_ms)), [](tamrek_store::VerbrauchZeile zeile) {
-                        return VerbrauchZeileDto{std::move(zeile.konto), std::move(zeile.anlass),
-                                                 zeile.eingabe, zeile.ausgabe, zeile.anfragen};
-                      })};
+                      je(TRY(store_.verbrauch_seit(ab_ms)),
+                         [](tamrek_store::VerbrauchZeile zeile) {
+                           return VerbrauchZeileDto{std::move(zeile.konto), std::move(zeile.anlass),
+                                                    zeile.eingabe,          zeile.ausgabe,
+                                                    zeile.anfragen,         zeile.geschaetzt};
+                         }),
+                      summe.geschaetzt};
 }
 
 }  // namespace tamrek_app

@@ -104,6 +104,7 @@ BEFEHLE(assistenz) {
   return {
       befehl("assist", assist, "id", "konto", "erzwingen"),
       befehl("assist_task", assist_task, "id", "task", "konto"),
+      befehl("assist_marken", konto_zuletzt(&Leser::assist_marken), "folder", "konto"),
       befehl("assist_vorhanden", konto_zuletzt(&Leser::assist_vorhanden), "folder", "konto"),
       befehl("diktat_lage", [] { return Diktatlage(); }),
       befehl("ki_automatisch", &Leser::ki_automatisch),
@@ -114,6 +115,7 @@ BEFEHLE(assistenz) {
       befehl("ki_laenge_setzen", ki_laenge_setzen, "laenge"),
       befehl("ki_umfaenge", ki_umfaenge),
       befehl("ki_umfang_setzen", ki_umfang_setzen, "konto", "umfang"),
+      befehl("modell_reichweite", &Leser::modell_reichweite),
       befehl("schreibhilfe", schreibhilfe),
       befehl("schreibwunsch", schreibwunsch, "anweisung", "vorlage", "konto"),
       befehl("verbrauch", &Leser::verbrauch, "abMs"),

@@ -7,9 +7,11 @@
 #include "app/api.h"
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
+#include "app/einbetter.h"
 #include "app/konto.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "base/zeit.h"
 #include "search/queue.h"
 #include "shell/befehle/hilfen.h"
 #include "shell/rahmen/befehl.h"
@@ -100,11 +102,16 @@ std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(AppStat
   kern.loslassen();
   if (!einbetter) return gescheitert(einbetter.error());
   if (!*einbetter) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
-  const auto frage = (*einbetter)->embed({anfrage}, std::move(stop));
-  if (!frage) return gescheitert(frage.error());
-  if (frage->empty()) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
+  std::vector<std::string> texte = tamrek_app::unsinnsworte();
+  texte.push_back(anfrage);
+  auto vektoren = (*einbetter)->embed(texte, std::move(stop));
+  if (!vektoren) return gescheitert(vektoren.error());
+  const std::vector<float> frage = std::move(vektoren->back());
+  vektoren->pop_back();
 
-  auto treffer = TRY(kern_nehmen())->bedeutung_suchen(frage->front(), konto, ordner, filter, 8);
+  auto wieder = TRY(kern_nehmen());
+  wieder->einbettverbrauch_buchen(**einbetter, now_ms());
+  auto treffer = wieder->bedeutung_suchen(frage, *vektoren, konto, ordner, filter, 8);
   if (!treffer) return gescheitert(treffer.error());
   return std::move(*treffer);
 }

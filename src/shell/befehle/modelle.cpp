@@ -1,6 +1,4 @@
 // Setting up the language model and the one for the search by meaning.
-#include <iostream>
-
 #include "agent/assist.h"
 #include "agent/schema.h"
 #include "app/api.h"
@@ -18,18 +16,6 @@ using tamrek_agent::LlmProvider;
 using tamrek_agent::Verbrauch;
 using tamrek_app::Modellzugang;
 
-// One small question, which shows whether address, model and key go together.
-Antwort<Verbrauch> modell_probe(const LlmProvider& modell, const Leitung& leitung) {
-  const auto antwort = modell.complete_json(
-      {"Antworte ausschliesslich mit dem geforderten JSON.", "Sage hallo.",
-       tamrek_agent::schema::objekt({{"gruss", tamrek_agent::schema::text()}}), /*max_tokens=*/4000},
-      leitung.stop());
-  if (antwort) return antwort->verbrauch;
-  if (const uint32_t token = antwort.error().verbrauch().summe())
-    std::cerr << "Modellprobe gescheitert, kostete aber " << token << " Token\n";
-  return std::unexpected(antwort.error().text());
-}
-
 void buchen(AppState& state, std::string_view anlass, const Modellzugang& zugang,
             const Verbrauch& verbrauch) {
   auto leser = state.leser->lock();
@@ -39,69 +25,23 @@ void buchen(AppState& state, std::string_view anlass, const Modellzugang& zugang
   if (konto && *konto) verbrauch_buchen(state, **konto, anlass, zugang.einstellung.modell, verbrauch);
 }
 
+// One small question, which shows whether address, model and key go together. It is paid like any other.
+Antwort<Verbrauch> modell_probe(AppState& state, const Modellzugang& zugang, const LlmProvider& modell,
+                                const Leitung& leitung) {
+  const auto antwort = modell.complete_json(
+      {"Antworte ausschliesslich mit dem geforderten JSON.", "Sage hallo.",
+       tamrek_agent::schema::objekt({{"gruss", tamrek_agent::schema::text()}}), /*max_tokens=*/4000},
+      leitung.stop());
+  const Verbrauch verbrauch = antwort ? antwort->verbrauch : antwort.error().verbrauch();
+  buchen(state, "modellprobe", zugang, verbrauch);
+  if (!antwort) return std::unexpected(antwort.error().text());
+  return verbrauch;
+}
+
 Antwort<void> merken(AppState& state, const tamrek_app::ModellEinstellung& einstellung) {
   auto leser = TRY(sperren(*state.leser, "leser"));
   return tamrek_app::modell_merken(leser->store(), einstellung);
 }
-
-// ---- the text model
-
-Antwort<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, std::string modell,
-                            std::optional<std::string> schluessel) {
-  Modellzugang zugang{{std::string(base::trim(url)), std::string(base::trim(modell)), /*denken=*/false}, {}};
-  if (zugang.einstellung.url.empty()) {
-    TRY(merken(state, {}));
-    modell_einsetzen(state, nullptr);
-    return {};
-  }
-  if (!zugang.einstellung.url.starts_with("http://") && !zugang.einstellung.url.starts_with("https://"))
-    return std::unexpected("Der Endpunkt muss mit http:// oder https:// beginnen.");
-  if (zugang.einstellung.modell.empty())
-    return std::unexpected("Es fehlt der Name des Modells — etwa „qwen3-32b“.");
-  const std::optional<std::string> bisher = modellschluessel(state);
-  const std::string_view neuer = base::trim(schluessel ? std::string_view(*schluessel) : "");
-  zugang.schluessel = neuer.empty() ? bisher : std::string(neuer);
-
-  auto probe = modell_probe(*zugang.anbieter(), leitung);
-  if (!probe && (probe.error().contains("(400)") || probe.error().contains("(422)"))) {
-    // Some endpoints don't know the switch that asks for an answer without thinking.
-    const std::string ohne = probe.error();
-    zugang.einstellung.denken = true;
-    probe = modell_probe(*zugang.anbieter(), leitung);
-    if (!probe)
-      return std::unexpected("Der Endpunkt nimmt weder eine Anfrage ohne Denkmodus (" + ohne +
-                             ") noch eine mit (" + probe.error() + ").");
-  }
-  buchen(state, "modellprobe", zugang, TRY(std::move(probe)));
-
-  // Key and setting go together: a new key must never reach the old endpoint.
-  if (zugang.schluessel) TRY(modellschluessel_merken(state, *zugang.schluessel));
-  if (auto gemerkt = merken(state, zugang.einstellung); !gemerkt) {
-    if (zugang.schluessel != bisher) (void)modellschluessel_merken(state, bisher.value_or(""));
-    return gemerkt;
-  }
-  modell_einsetzen(state, zugang.anbieter());
-  return {};
-}
-
-Antwort<std::string> modell_pruefen(AppState& state, Leitung& leitung) {
-  const Modellzugang zugang = TRY(modellzugang(state));
-  if (!zugang.einstellung.eingerichtet()) return std::unexpected("Es ist noch kein Modell eingerichtet.");
-  const auto modell = zugang.anbieter();
-  const Verbrauch verbrauch = TRY(modell_probe(*modell, leitung));
-  return modell->name() + " antwortet (" + std::to_string(verbrauch.summe()) + " Token).";
-}
-
-constexpr const char* kein_endpunkt = "Es ist kein Endpunkt eingerichtet.";
-
-struct VarianteDto {
-  std::string name;
-  bool denken = false;
-  uint64_t dauerMs = 0;
-  uint32_t eingabeToken = 0, ausgabeToken = 0;
-  std::optional<std::string> probe, fehler;
-  FIELDS(name, denken, dauerMs, eingabeToken, ausgabeToken, probe, fehler)
-};
 
 // Made up, so that trying a model tells it nothing.
 const tamrek_agent::AssistEingabe& probenachricht() {
@@ -118,6 +58,85 @@ const tamrek_agent::AssistEingabe& probenachricht() {
       .faden = {}};
   return nachricht;
 }
+
+// ---- the text model
+
+Antwort<void> modell_abschalten(AppState& state) {
+  TRY(merken(state, {}));
+  modell_einsetzen(state, nullptr);
+  return einbetter_abschalten(state);
+}
+
+// Key and setting go together: a new key must never reach the old endpoint.
+Antwort<void> uebernehmen(AppState& state, const Modellzugang& zugang) {
+  const std::optional<std::string> bisher = modellschluessel(state);
+  if (zugang.schluessel) TRY(modellschluessel_merken(state, *zugang.schluessel));
+  if (auto gemerkt = merken(state, zugang.einstellung); !gemerkt) {
+    if (zugang.schluessel && zugang.schluessel != bisher)
+      (void)modellschluessel_merken(state, bisher.value_or(""));
+    return gemerkt;
+  }
+  modell_einsetzen(state, zugang.anbieter());
+  modellruhe_beenden(state);
+  return {};
+}
+
+Antwort<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, std::string modell,
+                            std::optional<std::string> schluessel) {
+  const Modellzugang bisher = TRY(modellzugang(state));
+  Modellzugang zugang{{std::string(base::trim(url)), std::string(base::trim(modell)), /*denken=*/false}, {}};
+  if (zugang.einstellung.url.empty()) return modell_abschalten(state);
+  if (!zugang.einstellung.url.starts_with("http://") && !zugang.einstellung.url.starts_with("https://"))
+    return std::unexpected("Der Endpunkt muss mit http:// oder https:// beginnen.");
+  if (zugang.einstellung.modell.empty())
+    return std::unexpected("Es fehlt der Name des Modells — etwa „qwen3-32b“.");
+  const std::string_view neuer = base::trim(schluessel ? std::string_view(*schluessel) : "");
+  zugang.schluessel = neuer.empty() ? bisher.schluessel : std::string(neuer);
+
+  auto anbieter = zugang.anbieter();
+  auto probe = modell_probe(state, zugang, *anbieter, leitung);
+  if (!probe && (probe.error().contains("(400)") || probe.error().contains("(422)"))) {
+    // Some endpoints don't know the switch that asks for an answer without thinking.
+    const std::string ohne = probe.error();
+    zugang.einstellung.denken = true;
+    anbieter = zugang.anbieter();
+    probe = modell_probe(state, zugang, *anbieter, leitung);
+    if (!probe)
+      return std::unexpected("Der Endpunkt nimmt weder eine Anfrage ohne Denkmodus (" + ohne +
+                             ") noch eine mit (" + probe.error() + ").");
+  }
+  if (!probe) return std::unexpected(probe.error());
+  // Whoever says hello may still not be able to assess a message.
+  const auto einschaetzung = tamrek_agent::assess(*anbieter, probenachricht(), {.stop = leitung.stop()});
+  buchen(state, "modellprobe", zugang,
+         einschaetzung ? einschaetzung->second : einschaetzung.error().verbrauch());
+  if (!einschaetzung) return std::unexpected(einschaetzung.error().text());
+
+  zugang.einstellung.eigenheiten = anbieter->eigenheiten();
+  zugang.einstellung.fenster = anbieter->fenster_erfragen(leitung.stop());
+  TRY(uebernehmen(state, zugang));
+  return zugang.gleicher_dienst(bisher) ? einbetter_einsetzen(state, zugang) : einbetter_abschalten(state);
+}
+
+Antwort<std::string> modell_pruefen(AppState& state, Leitung& leitung) {
+  const Modellzugang zugang = TRY(modellzugang(state));
+  if (!zugang.einstellung.eingerichtet()) return std::unexpected("Es ist noch kein Modell eingerichtet.");
+  const auto modell = zugang.anbieter();
+  const Verbrauch verbrauch = TRY(modell_probe(state, zugang, *modell, leitung));
+  modellruhe_beenden(state);
+  return modell->name() + " antwortet (" + std::to_string(verbrauch.summe()) + " Token).";
+}
+
+constexpr const char* kein_endpunkt = "Es ist kein Endpunkt eingerichtet.";
+
+struct VarianteDto {
+  std::string name;
+  bool denken = false;
+  uint64_t dauerMs = 0;
+  uint32_t eingabeToken = 0, ausgabeToken = 0;
+  std::optional<std::string> probe, fehler;
+  FIELDS(name, denken, dauerMs, eingabeToken, ausgabeToken, probe, fehler)
+};
 
 Antwort<std::vector<VarianteDto>> modell_vergleichen(AppState& state, Leitung& leitung) {
   Modellzugang zugang = TRY(modellzugang(state));
@@ -152,9 +171,7 @@ Antwort<void> modell_denkmodus_setzen(AppState& state, bool denken) {
   Modellzugang zugang = TRY(modellzugang(state));
   if (!zugang.einstellung.eingerichtet()) return std::unexpected(kein_endpunkt);
   zugang.einstellung.denken = denken;
-  TRY(merken(state, zugang.einstellung));
-  modell_einsetzen(state, zugang.anbieter());
-  return {};
+  return uebernehmen(state, zugang);
 }
 
 // ---- the search by meaning
@@ -168,9 +185,7 @@ struct EinbettDto {
 Antwort<EinbettDto> einbett_modell_setzen(AppState& state, Leitung& leitung, std::string modell) {
   modell = base::trim(modell);
   if (modell.empty()) {
-    auto kern = TRY(sperren(*state.kern, "kern"));
-    TRY(kern->einbetter_setzen(nullptr, 0));
-    TRY(kern->store_schreiben("llm_einbett_modell", ""));
+    TRY(einbetter_abschalten(state));
     return EinbettDto();
   }
   const Modellzugang zugang = TRY(modellzugang(state));
@@ -196,7 +211,8 @@ struct ModellDto {
   std::string einbettModell;
   uint64_t einbettBreite = 0;
   uint64_t einbettRueckstand = 0;  // texts without their vector
-  FIELDS(url, modell, hatSchluessel, bereit, denken, einbettModell, einbettBreite, einbettRueckstand)
+  uint32_t fenster = 0;            // tokens that the model can hold; 0: it doesn't tell
+  FIELDS(url, modell, hatSchluessel, bereit, denken, einbettModell, einbettBreite, einbettRueckstand, fenster)
 };
 
 Antwort<ModellDto> modell_lesen(AppState& state) {
@@ -205,7 +221,8 @@ Antwort<ModellDto> modell_lesen(AppState& state) {
                 .modell = zugang.einstellung.modell,
                 .hatSchluessel = zugang.schluessel.has_value(),
                 .bereit = *state.modell_bereit->lock_trotzdem(),
-                .denken = zugang.einstellung.denken};
+                .denken = zugang.einstellung.denken,
+                .fenster = zugang.einstellung.fenster};
   auto leser = TRY(sperren(*state.leser, "leser"));
   tamrek_store::Store& store = leser->store();
   dto.einbettRueckstand = store.embed_backlog().value_or(0);

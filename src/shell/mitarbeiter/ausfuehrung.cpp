@@ -10,7 +10,9 @@
 #include "mitarbeiter/aufbewahrung.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/mail.h"
+#include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/werkzeuge/benennen.h"
+#include "shell/werkzeuge/werkzeuge.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -228,8 +230,9 @@ Ergebnis<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Js
 Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   const Ausgang ausgang = rufen(gang, aufruf);
   if (ausgang.gestoppt) return {};
-  const Json ergebnis =
-      ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error()}});
+  Json ergebnis = ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error()}});
+  if (!gang.im_chat() && werkzeuge::finden(aufruf.werkzeug))
+    ergebnis = TRY(erlaubtes(gang.state, aufruf.argumente, ergebnis));
   return gang.speicher.db().transaction([&]() -> Ergebnis<void> {
     if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
     TRY(quellen_zeigen(gang.speicher, aufruf, ergebnis));

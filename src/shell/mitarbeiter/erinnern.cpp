@@ -2,12 +2,15 @@
 
 #include <set>
 
+#include "app/leser.h"
+#include "app/modell.h"
 #include "base/unicode.h"
 #include "mitarbeiter/lernen.h"
 #include "mitarbeiter/quellen.h"
 #include "mitarbeiter/verdichtung.h"
 #include "shell/mitarbeiter/gedaechtnissuche.h"
 #include "shell/modell.h"
+#include "shell/rahmen/sperren.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -33,6 +36,18 @@ Ergebnis<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
 }
 
 }  // namespace
+
+Ergebnis<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speicher) {
+  constexpr uint32_t mindestens = 16'384;
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  const auto modell = tamrek_app::geltendes_modell(leser->store());
+  leser.loslassen();
+  const uint32_t fenster = modell ? modell->einstellung.fenster : 0;
+  if (fenster > 0 && fenster < mindestens)
+    return std::unexpected("Das Modell fasst nur " + std::to_string(fenster) +
+                           " Token. Der Assistent braucht " + std::to_string(mindestens) + ".");
+  return TRY(speicher.einstellungen()).kontext.hoechstens(fenster);
+}
 
 Ergebnis<void> erinnern(Gang& gang, const LlmProvider& modell) {
   Speicher& speicher = gang.speicher;
@@ -61,7 +76,7 @@ Ergebnis<void> platz_schaffen(Gang& gang, const LlmProvider& modell, std::string
                               const Json& auftrag) {
   Speicher& speicher = gang.speicher;
   if (!gang.im_chat() || gang.inhalt["kompressionVersucht"] == Json(true) ||
-      !TRY(automatisch_noetig(speicher, TRY(speicher.einstellungen()).kontext, system, auftrag)))
+      !TRY(automatisch_noetig(speicher, TRY(kontextgrenzen(gang.state, speicher)), system, auftrag)))
     return {};
   gang.inhalt.set("kompressionVersucht", true);
   if (const auto verdichtet = verdichten_buchen(gang, modell, false); !verdichtet)
@@ -73,7 +88,7 @@ Ergebnis<void> platz_schaffen(Gang& gang, const LlmProvider& modell, std::string
 Ergebnis<bool> verdichten_buchen(Gang& gang, const LlmProvider& modell, bool ausdruecklich) {
   Speicher& speicher = gang.speicher;
   TRY(speicher.setzen(verbrauchsplatz(speicher), ""));
-  const auto verdichtet = verdichten(speicher, modell, TRY(speicher.einstellungen()).kontext,
+  const auto verdichtet = verdichten(speicher, modell, TRY(kontextgrenzen(gang.state, speicher)),
                                      {.arbeit = gang.id, .ausdruecklich = ausdruecklich}, gang.stop);
   if (const auto verbrauch =
           base::from_json<Verbrauch>(TRY(speicher.meta(verbrauchsplatz(speicher))).value_or("")))

@@ -6,6 +6,9 @@
 // What the memory has to do before the model answers in the chat.
 namespace tamrek::mitarbeiter {
 
+// What a request may hold: as the user has set it, and no more than the model can.
+Ergebnis<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speicher);
+
 // Once for each message of the user: learns from it and looks for what is known about it. The hits go into
 // the job. That neither works is no reason to leave the user without an answer.
 Ergebnis<void> erinnern(Gang& gang, const tamrek_agent::LlmProvider& modell);

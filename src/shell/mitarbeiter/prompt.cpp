@@ -121,7 +121,37 @@ constexpr std::string_view vorlage =
     "```hintergrund```. Die Oberfläche füllt beide mit deinem echten Stand – zähle die Einträge nicht "
     "selbst auf.\n"
 
-    "Verfügbare Werkzeuge: {}";
+    "Werkzeuge, eines je Zeile mit seinen Argumenten; ein ? steht bei denen, die fehlen dürfen. konto ist "
+    "die "
+    "Postfachadresse, bei Ereignissen immer deren Konto.\n{}{}";
+
+// An argument's schema in a few letters: models know what is meant, and read it with every step.
+std::string kurzform(const Json& schema) {
+  const std::string art = schema["type"].text_or();
+  const std::string hinweis =
+      schema["description"].text() ? " (" + schema["description"].text_or() + ")" : "";
+  if (const Json& wahl = schema["enum"]; wahl.is_list()) {
+    std::string worte;
+    for (size_t i = 0; i < wahl.size(); ++i) worte += (i ? "|" : "") + wahl.at(i).write();
+    return worte + hinweis;
+  }
+  if (art == "object" && schema["properties"].is_object()) {
+    std::string felder;
+    const Json& noetige = schema["required"];
+    for (const auto& [name, feld] : schema["properties"].members()) {
+      bool noetig = false;
+      for (size_t i = 0; noetige.is_list() && i < noetige.size(); ++i) noetig |= noetige.at(i) == Json(name);
+      const std::string form = name == "konto" ? "" : kurzform(feld);
+      felder += (felder.empty() ? "" : ", ") + name + (noetig ? "" : "?") + (form.empty() ? "" : ": " + form);
+    }
+    return "{" + felder + "}" + hinweis;
+  }
+  if (art == "array") return "[" + kurzform(schema["items"]) + "]" + hinweis;
+  if (art == "string") return "Text" + hinweis;
+  if (art == "integer" || art == "number") return "Zahl" + hinweis;
+  if (art == "boolean") return "true|false" + hinweis;
+  return schema.write();
+}
 
 }  // namespace
 
@@ -148,7 +178,20 @@ std::optional<Entscheidung> arbeitsantwort(std::string_view text) {
 }
 
 std::string system(const Einstellungen& einstellungen, const Json& werkzeuge) {
-  return tamrek_agent::eingesetzt(vorlage, {einstellungen.persoenlichkeit, werkzeuge.write()});
+  std::string eigene;
+  Json angebundene = Json::list();  // their makers describe them, so they stay as they are
+  for (size_t i = 0; i < werkzeuge.size(); ++i) {
+    const Json& jedes = werkzeuge.at(i);
+    if (tamrek_app::anbindungen::ist_werkzeugname(jedes["name"].text_or()))
+      angebundene.push_back(jedes);
+    else
+      eigene += jedes["name"].text_or() + " " + kurzform(jedes["schema"]) + " " +
+                jedes["beschreibung"].text_or() + "\n";
+  }
+  return tamrek_agent::eingesetzt(
+      vorlage,
+      {einstellungen.persoenlichkeit, eigene,
+       angebundene.size() ? "Werkzeuge der Unternehmenssysteme: " + angebundene.write() : std::string()});
 }
 
 }  // namespace tamrek::mitarbeiter

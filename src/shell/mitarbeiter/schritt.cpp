@@ -11,6 +11,7 @@
 #include "shell/mitarbeiter/ausfuehrung.h"
 #include "shell/mitarbeiter/erinnern.h"
 #include "shell/mitarbeiter/katalog.h"
+#include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/modell.h"
 
 namespace tamrek::mitarbeiter {
@@ -35,6 +36,10 @@ public:
           "im Chat eingrenzen.");
     const std::shared_ptr<LlmProvider> modell = *gang_.state.modell->lock_trotzdem();
     if (!modell) return std::unexpected("Bitte zuerst eine KI in den Einstellungen verbinden.");
+    if (gang_.art == "ereignis") {
+      gang_.inhalt.set("ereignisse", TRY(erlaubte_ereignisse(gang_.state, gang_.inhalt["ereignisse"])));
+      if (gang_.inhalt["ereignisse"].size() == 0) return speicher_.status(gang_.id, "erledigt");
+    }
     if (!TRY(speicher_.budget(now_ms(), einstellungen_.tageslimit)) && !gang_.im_chat()) return parken();
     TRY(speicher_.setzen("status", gang_.im_chat() ? "Vemra denkt über deine Nachricht nach …"
                                                    : "Vemra prüft neue Einträge …"));
@@ -87,7 +92,7 @@ private:
                                  {"nutzerauftrag", gang_.im_chat() ? inhalt["text"] : Json()},
                                  {"verhalten", base::as_json(einstellungen_)},
                                  {"zeitzone", "Europe/Berlin"}});
-    const KontextEinstellungen& grenzen = einstellungen_.kontext;
+    const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang_.state, speicher_));
     JsonRequest anfrage{.system = system(einstellungen_, TRY(werkzeuge())),
                         .schema = antwortschema(),
                         .max_tokens = grenzen.antwortToken};

@@ -137,6 +137,7 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"termin_holen", A},
     {"termin_speichern", A},
     // Assistant
+    {"assist_marken", S},
     {"assist_vorhanden", S},
     {"auftrag_stand", S},
     {"auftrag_verwerfen", S},
@@ -180,6 +181,7 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"einbett_modell_setzen", A},
     {"modell_denkmodus_setzen", A},
     {"modell_lesen", A},
+    {"modell_reichweite", S},
     {"modell_pruefen", A},
     {"modell_setzen", A},
     {"modell_vergleichen", A},

@@ -4,13 +4,17 @@ import { Dialog } from "./Dialog";
 import { Textfeld } from "./Feld";
 import { Knopf, useArbeit } from "./Knopf";
 
-/** Asks for the name of something new and shows why the program refuses it. */
+/** Asks for a name, mostly of something new, and shows why the program refuses it. */
 export function Namensfrage({
   titel,
+  feld = "Name",
+  ja = "Anlegen",
   lege,
   onSchliessen,
 }: {
   titel: string;
+  feld?: string;
+  ja?: string;
   lege: (name: string) => Promise<unknown>;
   onSchliessen: () => void;
 }) {
@@ -34,12 +38,12 @@ export function Namensfrage({
         <>
           <Knopf onClick={onSchliessen}>Abbrechen</Knopf>
           <Knopf art="haupt" type="submit" disabled={!name.trim() || arbeitet}>
-            Anlegen
+            {ja}
           </Knopf>
         </>
       }
     >
-      <Textfeld name="Name" wert={name} onWert={setName} fehler={fehler} data-fokus />
+      <Textfeld name={feld} wert={name} onWert={setName} fehler={fehler} data-fokus />
     </Dialog>
   );
 }

@@ -1,7 +1,6 @@
 import { useEffect, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { argumenttext } from "../../grund/argumente";
 import { Knopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import type { McpFrage } from "../../typenDienste";
@@ -76,7 +75,7 @@ function Agentenfrage({
         />
         <details>
           <summary>Aufruf im Wortlaut</summary>
-          <pre>{`${f.werkzeug}\n${argumenttext(f.argumente)}`}</pre>
+          <pre>{`${f.werkzeug}\n${JSON.stringify(f.argumente, null, 2)}`}</pre>
         </details>
       </div>
       {fehler && <Leiste art="fehler">{fehler}</Leiste>}

@@ -20,7 +20,7 @@ const ZAHLEN: readonly [keyof Zahlen, string, min: number, max: number, hinweis:
     "Kontextfenster (Token)",
     16_384,
     1_048_576,
-    "Steht in der Beschreibung deines Sprachmodells.",
+    "Höchstens, was dein Sprachmodell fasst. In einem langen Gespräch liest es das meiste davon bei jeder Nachricht.",
   ],
   ["antwortToken", "Davon für die Antwort (Token)", 1024, 16_384, "Höchstens ein Drittel."],
   ["erinnerungToken", "Davon für Erinnerungen (Token)", 1000, 32_000, "Höchstens ein Drittel."],
@@ -159,6 +159,11 @@ function Formular({ g }: { g: Gedaechtnis }) {
           ))}
         </div>
       </Falte>
+      <p className="qd-gedaechtnis-neben">
+        Eine Nachricht in einem langen Gespräch kostet damit bis zu{" "}
+        {zahl((Number(zahlen.fensterToken) * Number(zahlen.verdichtenAbProzent)) / 100)} Token, in einem neuen
+        etwa 6.000.
+      </p>
       <div>
         <Knopf type="submit" art="haupt" disabled={arbeitet}>
           Speichern

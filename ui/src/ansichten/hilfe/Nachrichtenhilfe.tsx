@@ -1,11 +1,13 @@
-import { useEffect, useLayoutEffect } from "react";
+import { useEffect, useLayoutEffect, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Knopf } from "../../teile/Knopf";
+import { Namensfrage } from "../../teile/Namensfrage";
 import { zeigeMenue } from "../../teile/Menue";
 import type { NachrichtVoll } from "../../typen";
 import type { Einschaetzung, Hilfsauftrag, Hilfsergebnis } from "../../typenDienste";
 import { hatModell, pruefeModell } from "../../zustand/modell";
+import { merkeEinschaetzung } from "../mail/liste";
 import { Antworthilfe } from "./Antworthilfe";
 import { Ergebnis } from "./Ergebnis";
 import { deuteModellfehler } from "./modellfehler";
@@ -47,12 +49,13 @@ const entwuerfe = (tone: "freundlich" | "sachlich"): Hilfe => ({
   task: { art: "drafts", tone },
 });
 
-const WEITERE: readonly (Hilfe | "trenner")[] = [
+const WEITERE: readonly (Hilfe | "trenner" | "sprache")[] = [
   entwuerfe("freundlich"),
   entwuerfe("sachlich"),
   "trenner",
   { text: "Einordnen", symbol: "compass", was: "Die Nachricht wird eingeordnet", task: { art: "context" } },
   ...["Deutsch", "Englisch", "Französisch"].map(uebersetzung),
+  "sprache",
   "trenner",
   {
     text: "Kontakt aus Signatur",
@@ -70,6 +73,7 @@ export function Nachrichtenhilfe({ n, konto }: { n: NachrichtVoll; konto: string
 }
 
 function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
+  const [sprachfrage, setSprachfrage] = useState(false);
   const einschaetzung = useFrage<Einschaetzung>();
   const hilfe = useFrage<Hilfsergebnis>();
   const schaetze = (erzwingen: boolean) =>
@@ -81,6 +85,9 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
   useLayoutEffect(() => schaetze(false), []);
 
   const e = einschaetzung.wert;
+  useEffect(() => {
+    if (e && !e.uebergangen) merkeEinschaetzung({ id: n.id, konto }, e);
+  }, [e, n.id, konto]);
   // What is known comes at once and takes the room it needs.
   const gleichDa = e !== null && (e.ausAblage || e.uebergangen !== null);
   const aus = e?.uebergangen === ABGESCHALTET;
@@ -124,15 +131,27 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
             onClick={(ev) =>
               zeigeMenue(
                 ev,
-                WEITERE.map((h) =>
-                  h === "trenner" ? h : { text: h.text, symbol: h.symbol, tu: () => bitte(h) },
-                ),
+                WEITERE.map((h) => {
+                  if (h === "trenner") return h;
+                  if (h === "sprache")
+                    return { text: "Übersetzen …", symbol: "translate", tu: () => setSprachfrage(true) };
+                  return { text: h.text, symbol: h.symbol, tu: () => bitte(h) };
+                }),
               )
             }
           >
             Mehr
           </Knopf>
         </div>
+      )}
+      {sprachfrage && (
+        <Namensfrage
+          titel="In welche Sprache?"
+          feld="Sprache"
+          ja="Übersetzen"
+          lege={async (sprache) => bitte(uebersetzung(sprache))}
+          onSchliessen={() => setSprachfrage(false)}
+        />
       )}
       <Fragestand frage={hilfe} />
       {hilfe.wert &&

@@ -2,13 +2,14 @@ import { useEffect, useMemo } from "react";
 import { oeffneNachricht } from "../../grund/fenster";
 import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
-import { mehrzahl, zahl } from "../../grund/text";
+import { klassen, mehrzahl, zahl } from "../../grund/text";
 import { useHeute, zeitgruppe } from "../../grund/zeit";
 import { Liste } from "../../teile/Liste";
 import { Listenkopf } from "../../teile/Listenkopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Gerippe, Ladebalken, Leer } from "../../teile/Zustand";
 import type { Antwortart, Nachricht, Rolle } from "../../typen";
+import type { Einschaetzungsmarke } from "../../typenDienste";
 import { postfaecher } from "../../zustand/postfach";
 import { Kategoriemarken } from "./Kategorien";
 import { ladeKategorien } from "./kategorienliste";
@@ -93,7 +94,7 @@ export function Nachrichtenliste() {
                 n={e}
                 anWen={ordner?.role === "sent" || entwuerfe}
                 vermerkt={l.vermerkt.has(e.id)}
-                eingeschaetzt={l.eingeschaetzt.has(e.id)}
+                marke={l.marken.get(e.id)}
               />
             )
           }
@@ -138,10 +139,17 @@ interface ZeilenEigenschaften {
   /** Own messages are known by whom they went to. */
   anWen: boolean;
   vermerkt: boolean;
-  eingeschaetzt: boolean;
+  marke: Einschaetzungsmarke | undefined;
 }
 
-function Zeile({ n, anWen, vermerkt, eingeschaetzt }: ZeilenEigenschaften) {
+/** What the assistant would have the user do. Once they have answered, it is done. */
+function Anliegen({ marke }: { marke: Einschaetzungsmarke }) {
+  const eilt = marke.priority === "Hoch";
+  const text = [eilt && "Eilt", marke.needsReply && "Antwort erwartet"].filter(Boolean).join(" · ");
+  return text && <span className={klassen("qd-anliegen", eilt && "qd-anliegen-eilt")}>{text}</span>;
+}
+
+function Zeile({ n, anWen, vermerkt, marke }: ZeilenEigenschaften) {
   const antwort = n.antwort ? ANTWORT[n.antwort] : null;
   return (
     <Postzeile
@@ -154,13 +162,13 @@ function Zeile({ n, anWen, vermerkt, eingeschaetzt }: ZeilenEigenschaften) {
         <>
           {antwort && <Marke ikone={antwort[0]} titel={antwort[1]} />}
           {vermerkt && <Marke ikone="pencil-simple" titel="Antwort vorbereitet" />}
-          {eingeschaetzt && <Marke ikone="sparkle" titel="Vom Assistenten eingeschätzt" />}
           {n.hasAttachments && <Marke ikone="paperclip" titel="Mit Anhang" />}
           {n.isFlagged && <Marke ikone="flag" titel="Merker" gefuellt />}
         </>
       }
       vorschau={
         <>
+          {marke && (!n.antwort || n.antwort === "weitergeleitet") && !anWen && <Anliegen marke={marke} />}
           <Kategoriemarken namen={n.kategorien} />
           <span>{n.preview}</span>
         </>

@@ -29,9 +29,13 @@ export function Trefferliste() {
   const hoehe = useZeilenhoehe();
   const eintraege = useMemo(() => mitGruppen(ergebnis?.treffer ?? []), [ergebnis]);
   const hinweis = ergebnis && nebenbei(ergebnis);
+  const verwandte = treffer.filter((t) => t.quelle === "bedeutung").length;
   return (
     <>
-      <Listenkopf titel="Suche" anzahl={ergebnis && anzahl(treffer.length, ergebnis.gesamt)}>
+      <Listenkopf
+        titel="Suche"
+        anzahl={ergebnis && anzahl(treffer.length - verwandte, ergebnis.gesamt - verwandte)}
+      >
         <Knopf klein art="leise" onClick={schliesseSuche}>
           Beenden
         </Knopf>
@@ -40,6 +44,9 @@ export function Trefferliste() {
       <Fehlerleiste text={fehler} onErneut={sucheJetzt} />
       {hinweis && <Leiste>{hinweis}</Leiste>}
       {ergebnis && !treffer.length && !laedt && <Nichts text={text.trim()} bereich={bereich} />}
+      {verwandte > 0 && verwandte === treffer.length && (
+        <p className="qd-kein-treffer">Kein Treffer für „{text.trim()}“.</p>
+      )}
       {treffer.length > 0 && (
         <Liste
           name="Treffer"

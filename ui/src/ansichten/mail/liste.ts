@@ -5,6 +5,7 @@ import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
 import type { Nachricht } from "../../typen";
+import type { Einschaetzung, Einschaetzungsmarke } from "../../typenDienste";
 import { findeOrdner, ladeOrdner, postfaecher } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "../lesen/detail";
@@ -15,9 +16,9 @@ export interface Liste {
   ordner: string;
   /** Undefined until the first answer. */
   zeilen?: readonly Nachricht[];
-  /** Messages with a prepared reply, and those that the assistant has looked at. */
+  /** Messages with a prepared reply, and what the assistant thinks of those that it has looked at. */
   vermerkt: ReadonlySet<string>;
-  eingeschaetzt: ReadonlySet<string>;
+  marken: ReadonlyMap<string, Einschaetzungsmarke>;
   fehler: string | null;
   laedt: boolean;
 }
@@ -104,10 +105,13 @@ export async function ladeListe(): Promise<void> {
   }
   const mengen = await Promise.allSettled([
     befehle.entwuerfe_vorhanden({ folder: ordner, konto }),
-    befehle.assist_vorhanden({ folder: ordner, konto }),
+    befehle.assist_marken({ folder: ordner, konto }),
   ]);
-  const [vermerkt, eingeschaetzt] = mengen.map((m) => (m.status === "fulfilled" ? new Set(m.value) : KEINE));
-  setze({ vermerkt, eingeschaetzt });
+  const [vermerkt, marken] = mengen;
+  setze({
+    vermerkt: vermerkt.status === "fulfilled" ? new Set(vermerkt.value) : KEINE,
+    marken: new Map(marken.status === "fulfilled" ? marken.value.map((m) => [m.id, m]) : []),
+  });
 }
 
 /** The open message shows the same marks as its row, also when another window changed them. */
@@ -130,7 +134,7 @@ function oeffneOrdner(konto: string, ordner: string): void {
   const da = liste.lies();
   if (da?.konto === konto && da.ordner === ordner) return;
   offen.setze(null);
-  liste.setze({ konto, ordner, vermerkt: KEINE, eingeschaetzt: KEINE, fehler: null, laedt: true });
+  liste.setze({ konto, ordner, vermerkt: KEINE, marken: new Map(), fehler: null, laedt: true });
   void ladeListe();
 }
 
@@ -162,6 +166,14 @@ export function aendereZeile(bezug: Bezug, neu: Partial<Nachricht>): void {
   liste.setze((l) => {
     if (!l?.zeilen || l.konto !== bezug.konto) return l;
     return { ...l, zeilen: l.zeilen.map((z) => (z.id === bezug.id ? { ...z, ...neu } : z)) };
+  });
+}
+
+/** What was found out about a message while it was open. */
+export function merkeEinschaetzung({ id, konto }: Bezug, { priority, needsReply }: Einschaetzung): void {
+  liste.setze((l) => {
+    if (l?.konto !== konto) return l;
+    return { ...l, marken: new Map(l.marken).set(id, { id, priority, needsReply }) };
   });
 }
 

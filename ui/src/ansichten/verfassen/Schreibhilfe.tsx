@@ -9,7 +9,8 @@ import { melde } from "../../teile/Meldungen";
 import type { Schreibhilfe as Hilfe } from "../../typenDienste";
 import { hatModell, pruefeModell } from "../../zustand/modell";
 import { Fragestand, useFrage, type Frage } from "../hilfe/useFrage";
-import { eigentext, verfolge, zeilenHtml, type Stelle } from "./eigentext";
+import { eigentext, ersetze, mitRand, verfolge, type Stelle } from "./eigentext";
+import { unterschied } from "./unterschied";
 import "./Schreibhilfe.css";
 
 interface Vorschlag {
@@ -67,7 +68,7 @@ export function Schreibhilfe({
       const e = await ki.schreibhilfe({ hilfe: await hilfe(), text: alt, ...umstaende() });
       return e.kind === "betreff"
         ? { titel, alt, stelle, text: e.betreff, betreff: true }
-        : { titel, alt, stelle, text: e.text, betreff: false };
+        : { titel, alt, stelle, text: mitRand(alt, e.text), betreff: false };
     });
   };
   return (
@@ -118,11 +119,7 @@ export function Schreibvorschlag({
         if (antwort !== "ja") return;
         jetzt = v.stelle();
       }
-      editor.current
-        .chain()
-        .focus()
-        .insertContentAt({ from: jetzt.von, to: jetzt.bis }, zeilenHtml(gezeigt))
-        .run();
+      ersetze(editor.current, jetzt, v.text);
     }
     frage.raeume();
   };
@@ -142,13 +139,20 @@ export function Schreibvorschlag({
           <h2>{v.titel}</h2>
           {unveraendert ? (
             <p>Hier gibt es nichts zu ändern.</p>
-          ) : (
+          ) : v.betreff ? (
             <textarea
               className="qd-eingabe"
               aria-label="Vorschlag"
               value={gezeigt}
               onChange={(e) => setGezeigt(e.target.value)}
             />
+          ) : (
+            <p className="qd-unterschied" aria-label="Vorschlag" tabIndex={0}>
+              {unterschied(v.alt, v.text).map((s, i) => {
+                if (s.art === "gleich") return s.text;
+                return s.art === "neu" ? <ins key={i}>{s.text}</ins> : <del key={i}>{s.text}</del>;
+              })}
+            </p>
           )}
           <div className="qd-knopfreihe">
             {!unveraendert && (

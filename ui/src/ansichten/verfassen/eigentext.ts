@@ -1,6 +1,7 @@
 import type { Editor } from "@tiptap/react";
 import { absatzHtml } from "../../grund/text";
 import { uebernimmInseln } from "../../teile/schreiben/insel";
+import { unterschied } from "./unterschied";
 
 export interface Stelle {
   von: number;
@@ -31,16 +32,87 @@ export function eigentext(editor: Editor): Stelle {
   return { von, bis, text: textVon(doc, von, bis) };
 }
 
-function textVon(doc: Editor["state"]["doc"], von: number, bis: number): string {
-  const zeilen: string[] = [];
+/** The text of a passage, and where each of its characters stands. */
+function lies(doc: Editor["state"]["doc"], von: number, bis: number): { text: string; orte: number[] } {
+  let text = "";
+  const orte: number[] = [];
+  const dazu = (zeichen: string, ort: (i: number) => number) => {
+    for (let i = 0; i < zeichen.length; i++) orte.push(ort(i));
+    text += zeichen;
+  };
+  let ende = von;
+  let erste = true;
   doc.nodesBetween(von, bis, (n, stelle, eltern) => {
     if (!n.isTextblock) return true;
-    const ab = Math.max(0, von - stelle - 1);
-    const text = n.textBetween(ab, Math.min(n.content.size, bis - stelle - 1), undefined, "\n");
-    zeilen.push((eltern?.type.name === "listItem" ? "- " : "") + text);
+    const beginn = Math.max(von, stelle + 1);
+    if (!erste) dazu("\n", () => ende);
+    erste = false;
+    if (eltern?.type.name === "listItem") dazu(PUNKT, () => beginn);
+    n.forEach((teil, versatz) => {
+      const ort = stelle + 1 + versatz;
+      if (ort + teil.nodeSize <= von || ort >= bis) return;
+      const ab = Math.max(0, von - ort);
+      dazu(teil.isText ? teil.text!.slice(ab, bis - ort) : "\n", (i) => ort + ab + i);
+    });
+    ende = Math.min(bis, stelle + 1 + n.content.size);
     return false;
   });
-  return zeilen.join("\n");
+  orte.push(ende);
+  return { text, orte };
+}
+
+const textVon = (doc: Editor["state"]["doc"], von: number, bis: number): string => lies(doc, von, bis).text;
+
+/** A list's items begin with it. */
+const PUNKT = "- ";
+
+/** The space around a text is the user's, whatever a model returns. */
+export function mitRand(alt: string, neu: string): string {
+  const kern = alt.trim();
+  const beginn = alt.indexOf(kern);
+  return alt.slice(0, beginn) + neu.trim() + alt.slice(beginn + kern.length);
+}
+
+/** Puts a new version of a passage in its place. Only the words that differ change, so that links, formatting
+ *  and whatever else hangs on the others stay. */
+export function ersetze(editor: Editor, { von, bis }: Stelle, neu: string): void {
+  const { text: alt, orte } = lies(editor.state.doc, von, bis);
+  const stuecke = unterschied(alt, neu);
+  // Where items of a list come or go, there is no other way than to write it anew.
+  const punkte = (text: string) =>
+    text
+      .split("\n")
+      .map((z) => z.startsWith(PUNKT))
+      .join();
+  if (punkte(alt) !== punkte(neu)) {
+    editor.chain().focus().insertContentAt({ from: von, to: bis }, zeilenHtml(neu)).run();
+    return;
+  }
+  const { tr } = editor.state;
+  let ort = 0;
+  let weg = 0;
+  for (const [i, s] of stuecke.entries()) {
+    if (s.art === "weg") weg = s.text.length;
+    if (s.art === "neu" || (s.art === "weg" && stuecke[i + 1]?.art !== "neu")) {
+      const ab = tr.mapping.map(orte[ort]!);
+      const zeilen = (s.art === "neu" ? s.text : "").split("\n");
+      const bisDahin = tr.mapping.map(orte[ort + weg]!);
+      if (zeilen[0]) tr.insertText(zeilen[0], ab, bisDahin);
+      else if (bisDahin > ab) tr.delete(ab, bisDahin);
+      let hier = ab + zeilen[0]!.length;
+      for (const zeile of zeilen.slice(1)) {
+        tr.split(hier);
+        hier += 2;
+        if (zeile) tr.insertText(zeile, hier);
+        hier += zeile.length;
+      }
+      ort += weg;
+      weg = 0;
+    }
+    if (s.art === "gleich") ort += s.text.length;
+  }
+  editor.view.dispatch(tr);
+  editor.commands.focus();
 }
 
 /** Finds a passage again, whatever is written or marked meanwhile. */

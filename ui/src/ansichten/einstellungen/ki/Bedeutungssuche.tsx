@@ -1,7 +1,10 @@
 import { useState } from "react";
-import { mehrzahl } from "../../../grund/text";
+import { befehle } from "../../../befehle";
+import { useLaden } from "../../../grund/laden";
+import { mehrzahl, zahl } from "../../../grund/text";
 import { Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
+import { Leiste } from "../../../teile/Zustand";
 import type { Modellangaben } from "../../../typenDienste";
 import { Fragestand, useFrage } from "../../hilfe/useFrage";
 import { Abschnitt } from "../Abschnitt";
@@ -9,17 +12,19 @@ import { Abschnitt } from "../Abschnitt";
 /** The model that finds mail by what it means. */
 export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaendert: () => void }) {
   const [modell, setModell] = useState(m.einbettModell);
-  const frage = useFrage<void>();
+  const frage = useFrage<string>();
+  const { wert: weite } = useLaden("reichweite", befehle.modell_reichweite);
   const setze = (neues: string) =>
     frage.stelle(neues ? "Das Modell wird gefragt" : "Wird abgeschaltet", async (ki) => {
-      await ki.einbett_modell_setzen({ modell: neues });
+      const { verworfen } = await ki.einbett_modell_setzen({ modell: neues });
       setModell(neues);
       onGeaendert();
+      return verworfen > 0 ? `${zahl(verworfen)} Einträge werden neu berechnet.` : "";
     });
   return (
     <Abschnitt
       titel="Suche nach Bedeutung"
-      text="Mit einem Einbettungsmodell am selben Dienst findet die Suche auch Nachrichten, die dasselbe mit anderen Worten sagen. Dafür geht der Text jeder Nachricht einmal an diesen Dienst."
+      text="Mit einem Einbettungsmodell am selben Dienst findet die Suche auch Nachrichten, die dasselbe mit anderen Worten sagen. Dafür geht der Anfang jeder Nachricht einmal an diesen Dienst."
     >
       <form
         className="qd-modellfelder"
@@ -33,7 +38,11 @@ export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaend
           wert={modell}
           onWert={setModell}
           placeholder="bge-m3"
-          hinweis={m.einbettBreite > 0 && `Vektoren mit ${m.einbettBreite} Werten.`}
+          hinweis={
+            m.einbettBreite > 0
+              ? `Vektoren mit ${m.einbettBreite} Werten.`
+              : weite && `Das sind jetzt ${mehrzahl(weite.alle, "Nachricht", "Nachrichten")}, dazu jede neue.`
+          }
         />
         <div className="qd-knopfreihe">
           <Knopf
@@ -50,6 +59,7 @@ export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaend
         </div>
       </form>
       <Fragestand frage={frage} />
+      {frage.wert && <Leiste symbol="check-circle">{frage.wert}</Leiste>}
       {m.einbettModell && m.einbettRueckstand > 0 && <Rueckstand offen={m.einbettRueckstand} />}
     </Abschnitt>
   );

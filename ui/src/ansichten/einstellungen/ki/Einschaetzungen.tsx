@@ -34,7 +34,7 @@ export function Einschaetzungen() {
           onAn={von.aendere}
           hinweis="Sonst erst, wenn du bei einer Nachricht darum bittest."
         >
-          Neue Nachrichten von selbst zusammenfassen
+          Nachrichten im Posteingang von selbst zusammenfassen
         </Schalter>
         {umfaenge?.map((u) => (
           <Auswahl
@@ -69,7 +69,7 @@ function Sperrliste() {
   return (
     <Abschnitt
       titel="Nie zusammenfassen"
-      text="Nachrichten dieser Absender gehen nicht von selbst an das Modell: je Zeile eine Adresse oder eine Domäne."
+      text="Nachrichten dieser Absender gehen nicht von selbst an das Modell, auch nicht im Verlauf anderer und für die Suche nach Bedeutung: je Zeile eine Adresse oder eine Domäne."
     >
       <Textblock
         name="Absender"

@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { fehlertext } from "../../../aufruf";
 import { befehle } from "../../../befehle";
+import { useLaden } from "../../../grund/laden";
 import { zahl } from "../../../grund/text";
-import { Textfeld } from "../../../teile/Feld";
+import { Schalter, Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
 import { melde } from "../../../teile/Meldungen";
 import { Leiste } from "../../../teile/Zustand";
@@ -14,6 +15,31 @@ const ERKLAERUNG =
   "Ein Sprachmodell fasst Nachrichten zusammen, schreibt Antwortentwürfe und hilft beim Formulieren. QXV Vemra " +
   "spricht mit jedem Dienst, der die Schnittstelle von OpenAI versteht, auch mit einem auf diesem Rechner. " +
   "Was du ihm vorlegst, geht an diesen Dienst.";
+
+const ASSISTENT_BRAUCHT = 16_384;
+
+/** What will go to a service by itself, said before it is saved. */
+function Reichweite() {
+  const { wert, neu } = useLaden("reichweite", befehle.modell_reichweite);
+  if (!wert) return null;
+  const { vonSelbst, posteingang } = wert;
+  const viele = posteingang === 1 ? "Eine Nachricht" : `${zahl(posteingang)} Nachrichten`;
+  return (
+    <Schalter
+      an={vonSelbst}
+      onAn={(an) =>
+        befehle.ki_automatisch_setzen({ an }).then(neu, (e: unknown) => melde(fehlertext(e), "fehler"))
+      }
+      hinweis={
+        vonSelbst
+          ? `${viele} aus deinem Posteingang und jede neue gehen dann ohne dein Zutun an diesen Dienst. Rundschreiben und ausgenommene Absender nicht.`
+          : "An diesen Dienst geht dann nur, worum du ihn bittest."
+      }
+    >
+      Nachrichten im Posteingang von selbst zusammenfassen
+    </Schalter>
+  );
+}
 
 /** Endpoint, model and key. Nothing is saved that has not answered. */
 export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert: () => void }) {
@@ -67,6 +93,7 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
           placeholder={m.hatSchluessel ? "hinterlegt" : "falls der Dienst einen verlangt"}
           hinweis={m.hatSchluessel && "Leer lassen behält den hinterlegten, auch bei einer anderen Adresse."}
         />
+        {url.trim() && !gleich && <Reichweite />}
         <div className="qd-knopfreihe">
           <Knopf type="submit" art="haupt" disabled={!url.trim() || gleich || frage.wartet !== null}>
             Prüfen und speichern
@@ -94,6 +121,12 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
       </form>
       <Fragestand frage={frage} />
       {frage.wert && <Leiste symbol="check-circle">{frage.wert}</Leiste>}
+      {m.bereit && gleich && m.fenster > 0 && m.fenster < ASSISTENT_BRAUCHT && (
+        <Leiste art="warnung">
+          Dieses Modell fasst {zahl(m.fenster)} Token. Zusammenfassungen und Schreibhilfe gehen damit, der
+          Assistent braucht {zahl(ASSISTENT_BRAUCHT)}.
+        </Leiste>
+      )}
       <Fragestand frage={vergleich} />
       {vergleich.wert && (
         <table className="qd-tabelle">

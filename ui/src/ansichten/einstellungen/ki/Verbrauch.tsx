@@ -27,7 +27,9 @@ const ANLASS: Record<string, string> = {
   modellprobe: "Modell prüfen",
   vergleich: "Modellvergleich",
   "desktop-agent": "Assistent",
-  "desktop-gedaechtnis": "Gedächtnis des Assistenten",
+  "desktop-gedaechtnis": "Gespräche zusammenfassen",
+  "desktop-gedaechtnis-analyse": "Gedächtnis des Assistenten",
+  "desktop-gedaechtnis-suche": "Suche im Gedächtnis",
 };
 
 const wochentag = new Intl.DateTimeFormat("de-DE", { weekday: "long", day: "numeric", month: "long" });
@@ -72,6 +74,7 @@ export function Verbrauch({ auchLeer }: { auchLeer: boolean }) {
             {zahl(wert.gesamt.eingabeToken + wert.gesamt.ausgabeToken)} Token in{" "}
             {mehrzahl(wert.gesamt.aufrufe, "Anfrage", "Anfragen")}: {zahl(wert.gesamt.eingabeToken)} gelesen,{" "}
             {zahl(wert.gesamt.ausgabeToken)} geschrieben.
+            {wert.gesamt.geschaetzt && " Wo der Dienst nichts meldet, ist es geschätzt (≈)."}
           </p>
           {tage > 1 && (
             <div className="qd-verbrauchstage" role="img" aria-label="Token je Tag">
@@ -101,7 +104,10 @@ export function Verbrauch({ auchLeer }: { auchLeer: boolean }) {
                   <td>{ANLASS[z.anlass] ?? z.anlass}</td>
                   <td>{z.konto}</td>
                   <td>{zahl(z.aufrufe)}</td>
-                  <td>{zahl(z.eingabeToken + z.ausgabeToken)}</td>
+                  <td>
+                    {z.geschaetzt && "≈ "}
+                    {zahl(z.eingabeToken + z.ausgabeToken)}
+                  </td>
                 </tr>
               ))}
             </tbody>

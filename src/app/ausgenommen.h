@@ -1,0 +1,33 @@
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/dto/assistent.h"
+#include "app/fehler.h"
+#include "store/store.h"
+
+namespace tamrek_app {
+
+ApiResult<std::optional<KiUmfang>> ki_umfang(tamrek_store::Store& store, std::string_view konto);  // its own
+ApiResult<std::vector<std::string>> ki_gesperrt(tamrek_store::Store& store);
+
+// Whose mail never goes to a language model by itself: mailboxes that are switched off for it, and the
+// senders that the user has named. What the user asks for is another matter.
+class Ausgenommene {
+public:
+  static ApiResult<Ausgenommene> lesen(tamrek_store::Store& store);
+
+  bool postfach(std::string_view konto) const { return postfaecher_.contains(std::string(konto)); }
+  bool absender(std::string_view adresse) const;
+  bool operator==(const Ausgenommene&) const = default;
+
+private:
+  std::set<std::string> postfaecher_;
+  std::vector<std::string> absender_;
+};
+
+}  // namespace tamrek_app

@@ -1,0 +1,31 @@
+// @vitest-environment jsdom
+import { Editor } from "@tiptap/react";
+import StarterKit from "@tiptap/starter-kit";
+import { expect, test } from "vitest";
+import { eigentext, ersetze, mitRand } from "./eigentext";
+
+const LINK = '<a target="_blank" rel="noopener noreferrer nofollow" href="https://a.example">';
+
+test.each([
+  [
+    `<p>Das ist <strong>Standart</strong>, siehe ${LINK}hier</a>.</p><p>Um 14:00 Uhr</p><p></p>`,
+    (t: string) => t.replace("Standart", "Standard").replace("14:00", "14"),
+    `<p>Das ist <strong>Standard</strong>, siehe ${LINK}hier</a>.</p><p>Um 14 Uhr</p><p></p>`,
+  ],
+  [
+    `<p>Eins. ${LINK}Zwei</a></p><p>Drei</p><p>Vier</p>`,
+    () => "Eins.\nZwei Drei\nVier, fünf",
+    `<p>Eins.</p><p>${LINK}Zwei</a> Drei</p><p>Vier, fünf</p>`,
+  ],
+  [
+    "<ul><li><p>Bohrer</p></li><li><p>Säge</p></li></ul><p>Gruß</p>",
+    () => "Wir brauchen Bohrer und Säge.\nGruß",
+    "<p>Wir brauchen Bohrer und Säge.</p><p>Gruß</p>",
+  ],
+  ["<p>a<br>b</p>", () => "a\nc", "<p>a<br>c</p>"],
+])("only the words that differ are replaced: %s", (vorher, wie, nachher) => {
+  const editor = new Editor({ extensions: [StarterKit], content: vorher });
+  const stelle = eigentext(editor);
+  ersetze(editor, stelle, mitRand(stelle.text, wie(stelle.text)));
+  expect(editor.getHTML()).toBe(nachher);
+});
