@@ -61,9 +61,12 @@ void Zugang::starten() {
   if (!ergebnis) lauf_.lock_trotzdem()->fehler = ergebnis.error();
 }
 
-Antwort<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
+void Zugang::beenden() {
   const std::lock_guard allein(steuerung_);
-  TRY(pruefen(neu));
+  schliessen();
+}
+
+void Zugang::schliessen() {
   std::optional<tamrek_mcp::Server> bisheriger;
   {
     auto lauf = lauf_.lock_trotzdem();
@@ -74,7 +77,12 @@ Antwort<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
   }
   state_.rueckfragen->zurueckziehen(Ruferart::agent);
   vorbereitete_.lock_trotzdem()->clear();
-  bisheriger.reset();
+}
+
+Antwort<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
+  const std::lock_guard allein(steuerung_);
+  TRY(pruefen(neu));
+  schliessen();
 
   std::string token;
   if (neu.aktiv) token = TRY(schluessel(neuer_schluessel));

@@ -37,6 +37,7 @@ public:
   ~Zugang();
 
   void starten();  // as the settings say; what goes wrong is shown with them
+  void beenden();  // for the end of the program: all sessions and open questions, the settings stay
   // Ends all sessions and open questions, and begins anew with these settings.
   Antwort<void> einstellen(const Konfig& neu, bool neuer_schluessel);
 
@@ -70,6 +71,7 @@ private:
     base::Json inhalt;
   };
 
+  void schliessen();  // while `steuerung_` is held
   Antwort<std::string> schluessel(bool neu);
 
   AppState& state_;
