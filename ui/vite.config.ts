@@ -1,4 +1,6 @@
+import { readdirSync, readFileSync } from "node:fs";
 import react from "@vitejs/plugin-react";
+import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
 import { probe } from "./probe/probe";
 
@@ -14,10 +16,27 @@ const nurWoff2 = {
     }),
 };
 
+/** What only some PDF files need: foreign characters, fonts that they leave out, rare kinds of pictures. */
+const PDF = "node_modules/pdfjs-dist";
+const BEIGABEN = { zeichen: "cmaps", schriften: "standard_fonts", bilder: "wasm", farben: "iccs" };
+const pdfBeigaben: Plugin = {
+  name: "pdf-beigaben",
+  apply: "build",
+  generateBundle() {
+    for (const [ordner, quelle] of Object.entries(BEIGABEN))
+      for (const name of readdirSync(`${PDF}/${quelle}`))
+        this.emitFile({
+          type: "asset",
+          fileName: `pdf/${ordner}/${name}`,
+          source: readFileSync(`${PDF}/${quelle}/${name}`),
+        });
+  },
+};
+
 export default defineConfig(({ mode }) => ({
   // Relative, because the window serves the files from its own scheme.
   base: "./",
-  plugins: [react(), ...(mode === "probe" ? [probe()] : [])],
+  plugins: [react(), pdfBeigaben, ...(mode === "probe" ? [probe()] : [])],
   css: { postcss: { plugins: [nurWoff2] } },
   server: { hmr: false },
   build: {

@@ -377,4 +377,22 @@ void Server::stop(milliseconds patience) {
   state_->stop(patience);
 }
 
+Server::Response file_response(OpenFile file, std::string_view type, std::string_view range) {
+  const auto part = parse_range(range, file.size);
+  const uint64_t first = part ? part->first : 0, length = part ? part->length() : file.size;
+  Server::Response response{.status = part ? 206 : 200,
+                            .reason = "OK",
+                            .headers = {{"Content-Type", std::string(type)},
+                                        {"Content-Length", std::to_string(length)},
+                                        {"Accept-Ranges", "bytes"},
+                                        {"Cache-Control", "no-store"}}};
+  if (part)
+    response.headers.emplace_back("Content-Range", "bytes " + std::to_string(part->first) + "-" +
+                                                       std::to_string(part->last) + "/" +
+                                                       std::to_string(file.size));
+  response.stream = file_stream(std::move(file), first, length);
+  response.length = length;
+  return response;
+}
+
 }  // namespace base::http

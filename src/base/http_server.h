@@ -76,4 +76,7 @@ private:
   std::unique_ptr<State> state_;
 };
 
+// A file, or the part of it that the value of a Range header names: 200 or 206, never 416.
+Server::Response file_response(OpenFile file, std::string_view type, std::string_view range);
+
 }  // namespace base::http

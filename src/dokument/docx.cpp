@@ -6,6 +6,7 @@
 #include "base/unicode.h"
 #include "dokument/paket.h"
 #include "dokument/xml.h"
+#include "dokument/zeichen.h"
 
 namespace tamrek_dokument::docx {
 namespace {
@@ -32,8 +33,23 @@ void stil_setzen(Absatzstil& stil, const std::string& kennung) {
     stil = {Art::ueberschrift, 1};
   else if (enthaelt("quote") || enthaelt("zitat"))
     stil = {Art::zitat};
-  else if (enthaelt("listparagraph") || enthaelt("listenabsatz"))
+  else if (enthaelt("listparagraph") || enthaelt("listenabsatz") || enthaelt("listbullet") ||
+           enthaelt("listnumber") || enthaelt("aufzhlungszeichen") || enthaelt("listennummer"))
     stil = {Art::liste};
+}
+
+// What a tracked change removed or replaced. It stands in the file as if it were still there.
+bool ist_ueberholt(std::string_view name) {
+  return name == "del" || name == "moveFrom" || name.ends_with("PrChange") || name == "numberingChange" ||
+         name == "delText" || name == "delInstrText";
+}
+
+// Programs write the same content in several forms, each for readers that know certain extensions. Here those
+// are known whose content is text.
+bool ist_verstanden(std::string_view erweiterungen) {
+  return std::ranges::none_of(base::split(erweiterungen, ' '), [](std::string_view jede) {
+    return !jede.empty() && !jede.starts_with("wp") && !jede.starts_with("w1");
+  });
 }
 
 // One pass over the elements of the main part.
@@ -47,42 +63,76 @@ public:
   void nehmen(const xml::Stueck& stueck) {
     switch (stueck.art) {
       case xml::Stueck::Art::start:
-        beginnen(stueck);
+        if (uebergangen_ > 0 || ist_zu_uebergehen(stueck))
+          ++uebergangen_;
+        else
+          beginnen(stueck);
         break;
       case xml::Stueck::Art::ende:
-        beenden(stueck.name);
+        if (uebergangen_ > 0)
+          --uebergangen_;
+        else
+          beenden(stueck.name);
         break;
       case xml::Stueck::Art::text:
-        if (im_text_ && !im_feldcode_ && !geloescht_) text_anfuegen(stueck.text);
+        if (im_text_ && !im_feldcode_ && uebergangen_ == 0) text_anfuegen(stueck.text);
         break;
     }
   }
 
   Dokument abschliessen() && {
+    while (!umgebend_.empty()) textfeld_beenden();
     absatz_ablegen(/*erzwingen=*/false);
     if (tabelle_ && !tabelle_->zeilen.empty()) bloecke_.push_back({std::move(*tabelle_)});
     return {std::move(bloecke_), std::move(korb).ernten()};
   }
 
 private:
+  // Whether nothing within this element counts.
+  bool ist_zu_uebergehen(const xml::Stueck& element) {
+    if (element.name == "del" || element.name == "moveFrom") {
+      if (in_absatzeigenschaften_) absatzende_geloescht_ = true;
+      if (in_zeileneigenschaften_ && tabellentiefe_ == 1) zeile_geloescht_ = true;
+    }
+    if (element.name == "Choice" || element.name == "Fallback") {
+      if (alternativen_.empty()) return false;
+      auto gewaehlt = alternativen_.back();
+      const bool nehmen =
+          !gewaehlt && (element.name == "Fallback" || ist_verstanden(element.attr("Requires").value_or("")));
+      if (nehmen) gewaehlt = true;
+      return !nehmen;
+    }
+    return ist_ueberholt(element.name);
+  }
+
   void beginnen(const xml::Stueck& element) {
     const std::string_view name = element.name;
     const auto an = [&] { return docx::an(element.attr("val")); };
     if (name == "rPr") {
-      in_laufeigenschaften_ = true;
+      in_laufeigenschaften_ = !in_absatzeigenschaften_;  // there it is the look of the paragraph's mark
     } else if (name == "pPr") {
       in_absatzeigenschaften_ = true;
+    } else if (name == "trPr") {
+      in_zeileneigenschaften_ = true;
     } else if (name == "t") {
       im_text_ = true;
-    } else if (name == "del" || name == "delText") {
-      geloescht_ = true;
+    } else if (name == "sym") {
+      text_anfuegen(symbol(element.attr("font").value_or(""), element.attr("char").value_or("")));
     } else if (name == "instrText") {
       korb.zaehlen(Warnart::feldfunktion);
       im_feldcode_ = true;
+    } else if (name == "AlternateContent") {
+      alternativen_.push_back(false);
     } else if (name == "drawing" || name == "pict") {
-      korb.zaehlen(Warnart::ohne_bilder);
+      zeichnungen_.push_back(Zeichnung::bild);
+    } else if (name == "txbxContent") {
+      textfeld_beginnen();
     } else if (name == "object" || name == "OLEObject") {
       korb.zaehlen(Warnart::eingebettetes_objekt);
+    } else if (name == "checkBox") {
+      haken_.emplace();
+    } else if (haken_ && (name == "default" || name == "checked")) {
+      haken_ = an();
     } else if (name == "tbl") {
       if (tabellentiefe_++ > 0) return;
       absatz_ablegen(/*erzwingen=*/false);
@@ -122,7 +172,8 @@ private:
 
   void beenden(std::string_view name) {
     if (name == "p") {
-      absatz_ablegen(/*erzwingen=*/true);
+      // Without its end a paragraph goes on in the next one.
+      if (!std::exchange(absatzende_geloescht_, false)) absatz_ablegen(/*erzwingen=*/umgebend_.empty());
     } else if (name == "r") {
       aussehen_ = {};
     } else if (name == "t") {
@@ -131,22 +182,50 @@ private:
       in_laufeigenschaften_ = false;
     } else if (name == "pPr") {
       in_absatzeigenschaften_ = false;
-    } else if (name == "del" || name == "delText") {
-      geloescht_ = false;
+    } else if (name == "trPr") {
+      in_zeileneigenschaften_ = false;
     } else if (name == "instrText") {
       im_feldcode_ = false;
     } else if (name == "tab") {
       if (!in_absatzeigenschaften_) text_anfuegen("\t");  // there it says where tabs lead
     } else if (name == "br" || name == "cr") {
       text_anfuegen("\n");
+    } else if (name == "noBreakHyphen") {
+      text_anfuegen("\u2011");
+    } else if (name == "checkBox") {
+      text_anfuegen(haken_ == true ? "☒" : "☐");
+      haken_.reset();
+    } else if (name == "AlternateContent") {
+      alternativen_.pop_back();
+    } else if (name == "drawing" || name == "pict") {
+      if (zeichnungen_.back() == Zeichnung::bild) korb.zaehlen(Warnart::ohne_bilder);
+      zeichnungen_.pop_back();
+    } else if (name == "txbxContent") {
+      textfeld_beenden();
     } else if (name == "tc" && tabellentiefe_ == 1) {
       if (noch_eines()) zeile_.push_back(std::exchange(zelle_, {}));
     } else if (name == "tr" && tabellentiefe_ == 1) {
-      if (tabelle_ && noch_eines()) tabelle_->zeilen.push_back(std::exchange(zeile_, {}));
+      if (!std::exchange(zeile_geloescht_, false) && tabelle_ && noch_eines())
+        tabelle_->zeilen.push_back(std::exchange(zeile_, {}));
     } else if (name == "tbl") {
       if (tabellentiefe_ > 0) --tabellentiefe_;
       if (tabellentiefe_ == 0) tabelle_ablegen();
     }
+  }
+
+  // A text box stands within a run of the paragraph that it is tied to, and its own paragraphs before that
+  // one.
+  void textfeld_beginnen() {
+    for (Zeichnung& jede : zeichnungen_) jede = Zeichnung::text;
+    umgebend_.push_back({std::exchange(laeufe_, {}), std::exchange(stil_, {}), std::exchange(aussehen_, {})});
+  }
+  void textfeld_beenden() {
+    absatz_ablegen(/*erzwingen=*/false);
+    auto& [laeufe, stil, aussehen] = umgebend_.back();
+    laeufe_ = std::move(laeufe);
+    stil_ = stil;
+    aussehen_ = std::move(aussehen);
+    umgebend_.pop_back();
   }
 
   void stoppen() {
@@ -164,7 +243,7 @@ private:
   }
 
   void text_anfuegen(std::string_view text) {
-    if (gestoppt_) return;
+    if (gestoppt_ || text.empty()) return;
     if (text.size() > grenzen_.text_bytes - textbytes_) return stoppen();
     textbytes_ += text.size();
     const auto gleich = [&](const Lauf& lauf) {
@@ -203,6 +282,13 @@ private:
     tabelle_.reset();
   }
 
+  enum class Zeichnung { bild, text };
+  struct Umgebend {
+    std::vector<Lauf> laeufe;
+    Absatzstil stil;
+    Lauf aussehen;
+  };
+
   const Grenzen& grenzen_;
   std::vector<Block> bloecke_;
   std::vector<Lauf> laeufe_;  // of the paragraph that is being read
@@ -212,10 +298,15 @@ private:
   uint64_t tabellentiefe_ = 0;  // cells take the paragraphs of the tables within them
   std::vector<Zelle> zeile_;
   Zelle zelle_;
+  std::vector<Umgebend> umgebend_;      // the paragraphs around the text box that is being read
+  std::vector<Zeichnung> zeichnungen_;  // open ones
+  std::vector<bool> alternativen_;      // open ones, and whether one of their forms was taken
+  std::optional<bool> haken_;           // of a form's check box that is being read
+  uint64_t uebergangen_ = 0;            // open elements that don't count
   uint64_t textbytes_ = 0, bausteine_ = 0;
   bool gestoppt_ = false;
-  bool in_laufeigenschaften_ = false, in_absatzeigenschaften_ = false, im_text_ = false, geloescht_ = false,
-       im_feldcode_ = false;
+  bool in_laufeigenschaften_ = false, in_absatzeigenschaften_ = false, in_zeileneigenschaften_ = false,
+       zeile_geloescht_ = false, im_text_ = false, im_feldcode_ = false, absatzende_geloescht_ = false;
 };
 
 }  // namespace

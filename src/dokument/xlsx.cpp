@@ -36,13 +36,18 @@ std::optional<double> als_zahl(std::string_view text) {
 struct Arbeitsmappe {
   const Grenzen& grenzen;
   Textvorrat texte;
-  Datumsformate datumsformate;
+  std::vector<Zahlenformat> formate;  // by the number of a cell's style
   bool ab_1904 = false;
   Warnkorb korb = {};
-  uint64_t zellen = 0, felder = 0, bytes = 0;
+  uint64_t zellen = 0, bytes = 0;
 
-  bool hat_platz(uint64_t mehr_felder, size_t mehr_bytes = 0) const {
-    return felder + mehr_felder <= grenzen.felder && bytes + mehr_bytes <= grenzen.mappe_bytes;
+  // A field takes more room in the view than its text, a gap between two cells as much as an empty one.
+  bool nimmt(uint64_t felder, size_t text = 0) {
+    constexpr uint64_t je_feld = 40;
+    const uint64_t mehr = felder * je_feld + text;
+    if (mehr > grenzen.mappe_bytes - bytes) return false;
+    bytes += mehr;
+    return true;
   }
 };
 
@@ -78,13 +83,15 @@ private:
     const std::string_view name = element.name;
     if (name == "row") {
       zeile_.clear();
+      naechste_spalte_ = 0;
       zeilennummer_ = base::parse_u32(element.attr("r").value_or("")).value_or(zeilennummer_ + 1);
     } else if (name == "c") {
       const auto stelle = element.attr("r");
-      spalte_ = stelle ? spalte_aus(*stelle) : zeile_.size();
+      spalte_ = stelle ? spalte_aus(*stelle) : naechste_spalte_;
+      naechste_spalte_ = std::max(naechste_spalte_, spalte_ + 1);
       art_ = element.attr("t").value_or("n");
       const auto format = base::parse_u32(element.attr("s").value_or(""));
-      ist_datum_ = format && *format < mappe_.datumsformate.size() && mappe_.datumsformate[*format];
+      format_ = format && *format < mappe_.formate.size() ? mappe_.formate[*format] : Zahlenformat();
       wert_.clear();
       hat_formel_ = false;
     } else if (name == "f") {
@@ -118,18 +125,18 @@ private:
     }
     const auto zahl = art_ == "n" || art_.empty() ? als_zahl(wert_) : std::nullopt;
     if (!zahl) return als(wert_);
-    if (!ist_datum_) return als(wert_, /*zahl=*/true);
-    return als(ist_tag(*zahl, mappe_.ab_1904) ? datumstext(*zahl, mappe_.ab_1904) : wert_);
+    if (format_.art == Zahlenformat::Art::zahl) return als(wert_, /*zahl=*/true);
+    return als(zeittext(*zahl, format_, mappe_.ab_1904).value_or(wert_));
   }
 
   bool zelle_ablegen() {
     if (mappe_.zellen >= mappe_.grenzen.zellen) return false;
     Feld neues = feld();
+    // Sheets are full of cells that only have a colour or a frame.
+    if (neues.text.empty() && !neues.formel && spalte_ >= zeile_.size()) return true;
     const size_t neue_felder = spalte_ < zeile_.size() ? 0 : spalte_ + 1 - zeile_.size();
-    if (!mappe_.hat_platz(neue_felder, neues.text.size())) return false;
+    if (!mappe_.nimmt(neue_felder, neues.text.size())) return false;
     ++mappe_.zellen;
-    mappe_.felder += neue_felder;
-    mappe_.bytes += neues.text.size();
     if (neue_felder > 0) zeile_.resize(spalte_ + 1);
     zeile_[spalte_] = std::move(neues);
     return true;
@@ -139,9 +146,7 @@ private:
   bool zeile_ablegen() {
     if (zeilennummer_ > zeilen_hoechstens) return false;
     const size_t danach = std::max<size_t>(zeilen_.size() + 1, zeilennummer_);
-    const uint64_t neue = danach - zeilen_.size();
-    if (!mappe_.hat_platz(neue)) return false;
-    mappe_.felder += neue;
+    if (!mappe_.nimmt(danach - zeilen_.size())) return false;
     zeilen_.resize(danach);
     zeilen_.back() = std::exchange(zeile_, {});
     return true;
@@ -151,9 +156,10 @@ private:
   std::vector<std::vector<Feld>> zeilen_;
   std::vector<Feld> zeile_;
   uint64_t zeilennummer_ = 0;
-  size_t spalte_ = 0;
+  size_t spalte_ = 0, naechste_spalte_ = 0;
   std::string art_, wert_;  // of the cell that is being read
-  bool ist_datum_ = false, hat_formel_ = false, im_wert_ = false, in_formel_ = false;
+  Zahlenformat format_;
+  bool hat_formel_ = false, im_wert_ = false, in_formel_ = false;
 };
 
 }  // namespace
@@ -162,7 +168,7 @@ Ergebnis<Mappe> lesen(std::string daten, const Grenzen& grenzen) {
   Paket paket = TRY(Paket::oeffnen(std::move(daten), grenzen));
   Arbeitsmappe mappe{.grenzen = grenzen,
                      .texte = TRY(Textvorrat::lesen(paket, grenzen)),
-                     .datumsformate = datumsformate(paket, grenzen)};
+                     .formate = zahlenformate(paket, grenzen)};
   paket.makros_vermerken(mappe.korb);
   const Verzeichnis inhalt = TRY(verzeichnis(paket, grenzen));
   if (inhalt.blaetter.empty()) return scheitern(Fehler::Art::teil_fehlt, "xl/worksheets/sheet1.xml");

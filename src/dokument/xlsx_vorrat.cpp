@@ -50,35 +50,67 @@ std::string_view Textvorrat::operator[](size_t nummer) const {
 
 // ---- formats
 
-bool ist_datumsformat(std::string_view muster) {
-  bool woertlich = false;
-  for (size_t i = 0; i < muster.size(); ++i) {
-    const char c = muster[i];
-    if (c == '"') {
+Zahlenformat zahlenformat(std::string_view muster) {
+  Zahlenformat format;
+  bool woertlich = false, tag = false, dauer = false;
+  const auto zeitteil = [&](char c) {
+    format.stunden |= c == 'h';
+    format.minuten |= c == 'm';
+    format.sekunden |= c == 's';
+  };
+  // Only the first section counts; the others are for negative numbers, zero and text.
+  for (size_t i = 0; i < muster.size() && (woertlich || muster[i] != ';'); ++i) {
+    const char c = static_cast<char>(muster[i] | 0x20);  // letters in lower case
+    if (muster[i] == '"') {
       woertlich = !woertlich;
-    } else if (c == '\\') {
-      ++i;
     } else if (woertlich) {
       continue;
-    } else if (c == '[') {  // a colour, a condition or a currency; or hours beyond 24, as in "[h]:mm"
+    } else if (muster[i] == '\\' || muster[i] == '_' || muster[i] == '*') {
+      ++i;  // a single character as it stands, as wide as it is, or repeated to fill the cell
+    } else if (muster[i] == '[') {  // a colour, a condition or a currency; or hours beyond 24, as in "[h]:mm"
       const std::string klammer = base::lower_ascii(muster.substr(i + 1, muster.substr(i + 1).find(']')));
       if (!klammer.empty() && klammer.find_first_not_of(klammer.front()) == klammer.npos &&
-          std::string_view("hms").find(klammer.front()) != std::string_view::npos)
-        return true;
+          std::string_view("hms").find(klammer.front()) != std::string_view::npos) {
+        dauer = true;
+        zeitteil(klammer.front());
+      }
       i += klammer.size() + 1;
-    } else if (std::string_view("DHMSYdhmsy").find(c) != std::string_view::npos) {
-      return true;
+    } else if (c == 'd' || c == 'y') {
+      tag = true;
+    } else {
+      zeitteil(c);
     }
   }
-  return false;
+  using Art = Zahlenformat::Art;
+  if (dauer)
+    format.art = Art::dauer;
+  else if (tag || (format.minuten && !format.stunden && !format.sekunden))  // then "m" is the month
+    format.art = Art::tag;
+  else if (format.stunden || format.minuten || format.sekunden)
+    format.art = Art::uhrzeit;
+  return format;
 }
 
-Datumsformate datumsformate(Paket& paket, const Grenzen& grenzen) {
+namespace {
+
+// The formats that every workbook has, by their numbers.
+std::string_view eingebaut(uint32_t nummer) {
+  if ((nummer >= 14 && nummer <= 17) || nummer == 22) return "d";
+  if (nummer == 18 || nummer == 20) return "h:mm";
+  if (nummer == 19 || nummer == 21) return "h:mm:ss";
+  if (nummer == 45 || nummer == 47) return "mm:ss";
+  if (nummer == 46) return "[h]:mm:ss";
+  return "";
+}
+
+}  // namespace
+
+std::vector<Zahlenformat> zahlenformate(Paket& paket, const Grenzen& grenzen) {
   auto teil = paket.hat("xl/styles.xml") ? paket.teil("xl/styles.xml") : scheitern(Fehler::Art::teil_fehlt);
   if (!teil) return {};
   xml::Leser leser(std::move(*teil), grenzen.tiefe);
-  std::unordered_set<uint32_t> eigene;
-  Datumsformate formate;
+  std::unordered_map<uint32_t, Zahlenformat> eigene;
+  std::vector<Zahlenformat> formate;
   bool in_zellformaten = false;
   while (true) {
     const auto stueck = leser.weiter();
@@ -90,10 +122,11 @@ Datumsformate datumsformate(Paket& paket, const Grenzen& grenzen) {
     const auto nummer = [&] { return base::parse_u32(element.attr("numFmtId").value_or("")); };
     if (element.name == "numFmt") {
       const auto muster = element.attr("formatCode");
-      if (const auto id = nummer(); id && muster && ist_datumsformat(*muster)) eigene.insert(*id);
+      if (const auto id = nummer(); id && muster) eigene[*id] = zahlenformat(*muster);
     } else if (element.name == "xf" && in_zellformaten) {
       const uint32_t id = nummer().value_or(0);
-      formate.push_back((id >= 14 && id <= 22) || (id >= 45 && id <= 47) || eigene.contains(id));
+      const auto gefunden = eigene.find(id);
+      formate.push_back(gefunden == eigene.end() ? zahlenformat(eingebaut(id)) : gefunden->second);
     }
   }
 }
@@ -166,18 +199,16 @@ namespace {
 // From 1 January 1900 as day 1. The count knows a 29 February 1900 that never was.
 constexpr double letzter_tag = 2'958'465, erfundener_tag = 60, tage_bis_1904 = 1462;
 
-std::string zwei_ziffern(unsigned zahl) {
+std::string zwei_ziffern(uint64_t zahl) {
   return (zahl < 10 ? "0" : "") + std::to_string(zahl);
 }
-
-}  // namespace
 
 bool ist_tag(double tage, bool ab_1904) {
   return tage >= 1 && tage + (ab_1904 ? tage_bis_1904 : 0) <= letzter_tag &&
          (ab_1904 || std::trunc(tage) != erfundener_tag);
 }
 
-std::string datumstext(double tage, bool ab_1904) {
+std::string tagestext(double tage, bool ab_1904) {
   const double ganze = std::trunc(tage), rest = tage - ganze;
   const int nummer = static_cast<int>(ganze + (ab_1904 ? tage_bis_1904 : 0));
   const std::chrono::year_month_day tag(
@@ -190,6 +221,23 @@ std::string datumstext(double tage, bool ab_1904) {
     text += " " + zwei_ziffern(sekunden / 3600) + ":" + zwei_ziffern(sekunden % 3600 / 60);
   }
   return text;
+}
+
+}  // namespace
+
+std::optional<std::string> zeittext(double tage, Zahlenformat format, bool ab_1904) {
+  using Art = Zahlenformat::Art;
+  if (format.art == Art::tag)
+    return ist_tag(tage, ab_1904) ? std::optional(tagestext(tage, ab_1904)) : std::nullopt;
+  if (format.art == Art::zahl || tage < 0 || tage > letzter_tag) return std::nullopt;
+  auto sekunden = static_cast<uint64_t>(std::round(tage * 86'400));
+  if (format.art == Art::uhrzeit) sekunden %= 86'400;
+  if (format.stunden)
+    return zwei_ziffern(sekunden / 3600) + ":" + zwei_ziffern(sekunden % 3600 / 60) +
+           (format.sekunden ? ":" + zwei_ziffern(sekunden % 60) : "");
+  if (format.art == Art::uhrzeit) sekunden %= 3600;
+  if (!format.minuten) return std::to_string(sekunden);
+  return zwei_ziffern(sekunden / 60) + (format.sekunden ? ":" + zwei_ziffern(sekunden % 60) : "");
 }
 
 }  // namespace tamrek_dokument::xlsx

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,10 +23,16 @@ private:
   std::vector<uint32_t> enden_;
 };
 
-// Whether a cell's format shows its number as a date, by the number of the format.
-using Datumsformate = std::vector<bool>;
-Datumsformate datumsformate(Paket& paket, const Grenzen& grenzen);  // none when the part can't be read
-bool ist_datumsformat(std::string_view muster);
+// What a cell's format makes of its number.
+struct Zahlenformat {
+  // `tag` also with a time, `uhrzeit` without a day, `dauer` with hours (or minutes, seconds) beyond a day
+  enum class Art : uint8_t { zahl, tag, uhrzeit, dauer } art = Art::zahl;
+  bool stunden = false, minuten = false, sekunden = false;
+};
+Zahlenformat zahlenformat(std::string_view muster);
+
+// By the number of a cell's style. None when the part can't be read.
+std::vector<Zahlenformat> zahlenformate(Paket& paket, const Grenzen& grenzen);
 
 struct Blattplatz {
   std::string name, teil;
@@ -36,9 +43,7 @@ struct Verzeichnis {
 };
 Ergebnis<Verzeichnis> verzeichnis(Paket& paket, const Grenzen& grenzen);
 
-// The day as "15.03.2023", followed by the time when there is one.
-std::string datumstext(double tage, bool ab_1904);
-// Whether the number stands for a day. What is below 1 is a mere time of day.
-bool ist_tag(double tage, bool ab_1904);
+// "15.03.2023", "15.03.2023 18:00", "08:30" or "42:30". None when the number stands for no day or time.
+std::optional<std::string> zeittext(double tage, Zahlenformat format, bool ab_1904);
 
 }  // namespace tamrek_dokument::xlsx

@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "base/stream.h"
+
 // What the program needs of the desktop around it: windows that show pages, schemes that serve them, and a
 // main thread to post to. One implementation draws real windows, the other works without a display.
 namespace fenster {
@@ -35,7 +37,11 @@ struct Antwort {
   int status = 200;
   Kopfzeilen kopf;
   std::string koerper;
+  base::Stream strom = nullptr;  // when set, the content comes from here instead, while it is made
 };
+
+// A file or the part of it that a Range header asks for (200 or 206). It is read while the page takes it.
+Antwort dateistrom(base::OpenFile datei, std::string_view medientyp, std::string_view bereich);
 
 // Takes the one answer of a request, from any thread and at any time. When the last copy goes without having
 // been used, the request is answered with status 500; a second answer is ignored.

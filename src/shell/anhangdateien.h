@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "app/eingaben.h"
+#include "base/record.h"
 #include "shell/zustand.h"
 
 // Attachments as files. Their names and contents come from strangers: a name never decides where something is
@@ -35,6 +36,14 @@ std::expected<std::string, std::string> datei_ablegen(const std::string& ordner,
 bool liegt_in(const std::filesystem::path& pfad, const std::filesystem::path& ordner);  // both canonical
 // Marks a file as coming from the internet; failing that is only reported on standard error.
 void herkunftsmarke_setzen(const std::filesystem::path& datei);
+
+// What the page says of an attachment.
+struct Anhangwahl {
+  std::string id;  // of the message
+  tamrek_app::Kontowahl konto;
+  std::string anhang, name;
+  FIELDS(id, konto, anhang, name)
+};
 
 // The content from the provider.
 std::expected<std::string, std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,

@@ -29,8 +29,9 @@
 #include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 #include "shell/kern.h"
-#include "shell/mitarbeiter/arbeiter.h"
 #include "shell/mcp/zugang.h"
+#include "shell/medien.h"
+#include "shell/mitarbeiter/arbeiter.h"
 #include "shell/modell.h"
 #include "shell/oberflaeche.h"
 #include "shell/plugins.h"
@@ -127,6 +128,7 @@ void zustand_anlegen(AppState& state) {
   state.hinweise = std::make_shared<Hinweise>();
   state.konten = std::make_shared<Kontenstand>();
   state.mcp = std::make_shared<mcp::Zugang>(state);
+  state.medien = std::make_shared<Medienausgabe>();
   state.mitarbeiter = std::make_shared<mitarbeiter::Klingel>();
   state.postausgang = std::make_shared<Postausgang>();
   state.rueckfragen = std::make_shared<werkzeuge::Rueckfragen>();

@@ -40,6 +40,7 @@ class Rueckfragen;  // shell/werkzeuge/rueckfragen.h
 }
 class Anbieter;        // shell/anbieter.h
 class Hinweise;        // shell/hinweise.h
+class Medienausgabe;   // shell/medien.h
 struct Abgleichstand;  // shell/befehle/abgleich.h
 struct Kontenstand;    // shell/befehle/konto.h
 struct Plugins;        // shell/plugins.h
@@ -66,6 +67,7 @@ struct AppState {
   std::shared_ptr<Hinweise> hinweise;
   std::shared_ptr<Kontenstand> konten;
   std::shared_ptr<mcp::Zugang> mcp;
+  std::shared_ptr<Medienausgabe> medien;
   std::shared_ptr<mitarbeiter::Klingel> mitarbeiter;
   std::shared_ptr<Plugins> plugins;
   std::shared_ptr<Postausgang> postausgang;

@@ -67,7 +67,7 @@ TEST(Docx, knows_paragraphs_by_their_styles) {
   const std::pair<const char*, const char*> stile[] = {
       {"Heading2", "h2 x"},     {"Heading7", "x"}, {"berschrift1", "h1 x"}, {"Überschrift 3", "h3 x"},
       {"Titel", "h1 x"},        {"Title2", "x"},   {"IntenseQuote", "> x"}, {"Zitat", "> x"},
-      {"ListParagraph", "- x"}, {"Standard", "x"}, {"Heading", "x"}};
+      {"ListParagraph", "- x"}, {"Standard", "x"}, {"ListBullet2", "- x"},  {"Heading", "x"}};
   for (const auto& [kennung, erwartet] : stile)
     EXPECT_EQ(lesen(absatz("<w:pStyle w:val=\"" + std::string(kennung) + "\"/>")), erwartet) << kennung;
   const auto nummer = [](int ebene) {
@@ -98,6 +98,51 @@ TEST(Docx, reads_what_a_reader_of_the_document_sees) {
           "</w:p><w:p/><w:p><w:r><w:instrText>DATE</w:instrText></w:r><w:r><w:t>24.12.</w:t></w:r>"
           "<w:r><w:drawing/></w:r></w:p>"),
       "neu||24.12. !feldfunktion1 !ohne-bilder1");
+}
+
+TEST(Docx, leaves_out_what_a_tracked_change_replaced) {
+  const std::string alt = "<w:rPrChange><w:rPr><w:b/></w:rPr></w:rPrChange>";
+  EXPECT_EQ(lesen("<w:p><w:pPr><w:pPrChange><w:pPr><w:pStyle w:val='Heading1'/></w:pPr></w:pPrChange></w:pPr>"
+                  "<w:r><w:rPr><w:i/>" +
+                  alt + "</w:rPr><w:t>a</w:t></w:r></w:p>"),
+            "/a/");
+  const auto umhuellt = [](const std::string& art) {
+    return "<w:" + art + "><w:r><w:tab/><w:t>b</w:t></w:r></w:" + art + ">";
+  };
+  EXPECT_EQ(lesen("<w:p>" + umhuellt("moveFrom") + umhuellt("moveTo") + "</w:p>"), "\tb");
+  EXPECT_EQ(lesen(absatz("<w:rPr><w:del/></w:rPr>", "a") + absatz("", "b") + absatz("", "c")), "ab|c");
+  EXPECT_EQ(lesen("<w:tbl><w:tr><w:trPr><w:del/></w:trPr><w:tc/></w:tr><w:tr><w:tc>" + absatz("") +
+                  "</w:tc></w:tr></w:tbl>"),
+            "[x]");
+}
+
+TEST(Docx, reads_one_form_of_what_stands_in_several) {
+  const std::string feld = "<w:txbxContent>" + absatz("", "im Feld") + "<w:p/></w:txbxContent>";
+  const auto alternative = [&](const std::string& verlangt, const std::string& eine,
+                               const std::string& andere) {
+    return "<w:p><w:r><w:rPr><w:b/></w:rPr><w:t>vor</w:t><mc:AlternateContent><mc:Choice Requires='" +
+           verlangt + "'><w:drawing>" + eine + "</w:drawing></mc:Choice><mc:Fallback><w:pict>" + andere +
+           "</w:pict></mc:Fallback></mc:AlternateContent><w:t>nach</w:t></w:r></w:p>";
+  };
+  EXPECT_EQ(lesen(alternative("wps", feld, feld)), "im Feld|*vornach*");
+  EXPECT_EQ(lesen(alternative("wps", "", feld)), "*vornach* !ohne-bilder1");
+  EXPECT_EQ(lesen(alternative("cx1", "", feld)), "im Feld|*vornach*");
+}
+
+TEST(Docx, knows_characters_that_are_elements) {
+  const auto sym = [](const char* schrift, const char* nummer) {
+    return std::string("<w:sym w:font='") + schrift + "' w:char='" + nummer + "'/>";
+  };
+  EXPECT_EQ(lesen("<w:p><w:r><w:t>§§ 12</w:t><w:noBreakHyphen/><w:t>14 </w:t>" + sym("Wingdings", "F0FE") +
+                  sym("Wingdings", "A8") + sym("Symbol", "F061") + sym("Arial", "2713") +
+                  sym("Wingdings", "F001") + sym("Arial", "D800") +
+                  "<w:fldChar><w:ffData><w:checkBox><w:default w:val='0'/><w:checked/>"
+                  "</w:checkBox></w:ffData></w:fldChar></w:r></w:p>"),
+            "§§ 12‑14 ☑☐α✓☒");
+}
+
+TEST(Docx, gives_text_its_own_look_and_not_that_of_the_paragraphs_mark) {
+  EXPECT_EQ(lesen(absatz("<w:rPr><w:b/></w:rPr>")), "x");
 }
 
 TEST(Docx, flattens_nested_tables) {

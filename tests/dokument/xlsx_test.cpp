@@ -69,21 +69,35 @@ TEST(Xlsx, puts_cells_and_rows_where_they_belong) {
   EXPECT_EQ(breit->blaetter[0].zeilen[0].size(), 28u);
 }
 
-TEST(Xlsx, tells_dates_from_numbers_by_the_format) {
-  for (const char* datum : {"dd.mm.yyyy", "[h]:mm", "[SS]", "[$-407]d. mmmm", "0;yy"})
-    EXPECT_TRUE(xlsx::ist_datumsformat(datum)) << datum;
-  for (const char* zahl :
-       {"General", "[Red]0.00", "#,##0 \"Stunden\"", "0\\d", "[$USD] 0", "[>100]0", "[", "[]0"})
-    EXPECT_FALSE(xlsx::ist_datumsformat(zahl)) << zahl;
-}
-
-TEST(Xlsx, counts_days_like_the_workbook) {
-  EXPECT_EQ(xlsx::datumstext(1, false), "01.01.1900");
-  EXPECT_EQ(xlsx::datumstext(59, false), "28.02.1900");
-  EXPECT_EQ(xlsx::datumstext(61, false), "01.03.1900");
-  EXPECT_EQ(xlsx::datumstext(45000.999999, false), "15.03.2023 23:59");
-  EXPECT_EQ(xlsx::datumstext(2958465, false), "31.12.9999");
-  EXPECT_EQ(xlsx::datumstext(43538, true), "15.03.2023");
+TEST(Xlsx, shows_days_and_times_in_the_form_of_their_format) {
+  const struct {
+    const char* format;
+    double tage;
+    const char* text;  // null: the number as it is stored
+  } faelle[] = {{"dd.mm.yyyy", 1, "01.01.1900"},
+                {"dd.mm.yyyy", 59, "28.02.1900"},
+                {"dd.mm.yyyy", 60, nullptr},
+                {"dd.mm.yyyy", 61, "01.03.1900"},
+                {"dd.mm.yyyy", 2958465, "31.12.9999"},
+                {"dd.mm.yyyy", 0.5, nullptr},
+                {"[$-407]d. mmmm", 45000.999999, "15.03.2023 23:59"},
+                {"mmm", 45000, "15.03.2023"},
+                {"h:mm", 0.354166666666667, "08:30"},
+                {"hh:mm:ss", 45000.75, "18:00:00"},
+                {"[h]:mm", 1.77083333333333, "42:30"},
+                {"[hh]:mm:ss", 0.5, "12:00:00"},
+                {"mm:ss", 0.00520833333333333, "07:30"},
+                {"[mm]:ss", 1, "1440:00"},
+                {"[SS]", 0.001, "86"},
+                {"[h]:mm", -1, nullptr},
+                {"[h]:mm", 1e300, nullptr}};
+  for (const auto& [format, tage, text] : faelle)
+    EXPECT_EQ(xlsx::zeittext(tage, xlsx::zahlenformat(format), false).value_or("-"), text ? text : "-")
+        << format;
+  EXPECT_EQ(xlsx::zeittext(43538, xlsx::zahlenformat("d"), true), "15.03.2023");
+  for (const char* zahl : {"General", "[Red]0.00", "#,##0 \"Stunden\"", "0\\d", "[$USD] 0", "[>100]0", "[",
+                           "[]0", "#,##0.00\\ _D_M_-", "0*d", "0;yy", "_"})
+    EXPECT_EQ(xlsx::zahlenformat(zahl).art, xlsx::Zahlenformat::Art::zahl) << zahl;
 }
 
 TEST(Xlsx, finds_the_sheets_of_a_workbook_with_charts) {
@@ -113,14 +127,16 @@ TEST(Xlsx, stops_at_its_limits_and_says_so) {
   const Teile zwei = blatt(zeile + zeile) + Teile{{"xl/worksheets/sheet2.xml", zeile}};
   EXPECT_THAT(lesen(zwei, {.zellen = 5}),
               ElementsAre("Blatt 1: ab;;#1|ab;;#1", "Blatt 2:", "abgeschnitten 1"));
-  EXPECT_THAT(lesen(zwei, {.felder = 7}), ElementsAre("Blatt 1: ab;;#1", "Blatt 2:", "abgeschnitten 2"));
-  EXPECT_THAT(lesen(zwei, {.mappe_bytes = 4}), ElementsAre("Blatt 1: ab;;#1", "Blatt 2:", "abgeschnitten 2"));
+  EXPECT_THAT(lesen(zwei, {.mappe_bytes = 7 * 40 + 6}),
+              ElementsAre("Blatt 1: ab;;#1", "Blatt 2:", "abgeschnitten 2"));
+  EXPECT_THAT(lesen(zwei, {.mappe_bytes = 6 * 40}),
+              ElementsAre("Blatt 1: ab;;#1", "Blatt 2:", "abgeschnitten 2"));
 
   // A few bytes for each sheet of 20,000 rows.
   const std::string unten = "<row r='20000'><c><v>1</v></c></row>";
   EXPECT_EQ(xlsx::lesen(server::zip(blatt(unten + "<row><c/></row>")), {})->blaetter[0].zeilen.size(),
             20'000u);
-  EXPECT_THAT(lesen(blatt(unten), {.felder = 19'999}), ElementsAre("Blatt 1:", "abgeschnitten 1"));
+  EXPECT_THAT(lesen(blatt(unten), {.mappe_bytes = 19'999 * 40}), ElementsAre("Blatt 1:", "abgeschnitten 1"));
 }
 
 TEST(Xlsx, does_without_a_broken_list_of_formats) {

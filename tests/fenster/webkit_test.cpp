@@ -4,6 +4,8 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <latch>
+#include <thread>
 
 #include "base/datei.h"
 #include "base/leistung.h"
@@ -25,7 +27,7 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
   tamrek::Verteiler verteiler(&state, *plattform, pool);
   tamrek::aufrufe_anbinden(*plattform, verteiler);
 
-  const std::string richtlinie = fenster::inhaltsrichtlinie({{"fremd"}, {"aufruf", "bericht"}});
+  const std::string richtlinie = fenster::inhaltsrichtlinie({{"fremd"}, {"aufruf", "bericht", "strom"}});
   const auto seite = [&richtlinie](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     auto inhalt = base::datei_lesen(SEITEN + anfrage.pfad);
     if (!inhalt) return antworten({404, {}, ""});
@@ -38,6 +40,33 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
   plattform->schema("fremd", seite);
   const auto gezogen = daten / "Änderung 1.txt";
   ASSERT_TRUE(base::datei_ersetzen(gezogen, "gezogen"));
+
+  std::latch weiter(1), bemerkt(1);
+  const base::Stream stuecke = [&](base::Sink& senke) {
+    senke.write("eins");
+    weiter.wait();
+    senke.write("zwei");
+    while (senke.write("x")) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    bemerkt.count_down();
+    return false;
+  };
+  plattform->schema("strom", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    const fenster::Kopfzeilen kopf = {{"Access-Control-Allow-Origin", "*"}, {"Content-Type", "text/plain"}};
+    if (anfrage.pfad == "/weiter") weiter.count_down();
+    if (anfrage.pfad == "/stuecke") return antworten({200, kopf, "", stuecke});
+    if (anfrage.pfad == "/abbruch")
+      return antworten({200, kopf, "", [](base::Sink& senke) { return senke.write("halb") && false; }});
+    if (anfrage.pfad == "/datei") {
+      auto teil =
+          fenster::dateistrom(*base::OpenFile::open(gezogen), "text/plain", anfrage.kopfzeile("Range"));
+      teil.kopf.push_back(kopf.front());
+      return antworten(std::move(teil));
+    }
+    pool.post([&bemerkt, antworten, kopf, warten = anfrage.pfad == "/bemerkt"] {
+      if (warten) bemerkt.wait();
+      antworten({200, kopf, "bemerkt"});
+    });
+  });
   Bericht bericht;
   plattform->schema("bericht", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     antworten({200, {{"Access-Control-Allow-Origin", "*"}}, ""});
@@ -67,6 +96,7 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
       {"gross",
        std::to_string(12'000'000 + std::u32string_view(U"400 \"Unbekannte Fensterart „“.\"").size())},
       {"viele", "10000"},
+      {"strom", "eins zwei bemerkt 206 zog Fehler"},
       {"eigenesSkript", "false"},
       {"fremderRahmen", "fremd://localhost TypeError opaque SecurityError"},
       {"verboteneNetzadresse", "gesperrt"},

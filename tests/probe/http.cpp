@@ -40,7 +40,21 @@ public:
     for (auto& [_, wert] : antwort.kopf)
       if (const size_t stelle = wert.find(ohne_port); stelle != std::string::npos)
         wert.replace(stelle, ohne_port.size(), "http://*.localhost:* ");
-    return {antwort.status, std::move(antwort.kopf), std::move(antwort.koerper), nullptr};
+    server::Response response{antwort.status, std::move(antwort.kopf), std::move(antwort.koerper), nullptr};
+    if (antwort.strom) {
+      // The content comes in chunks here, which have no length in front.
+      std::erase_if(response.headers, [](const auto& zeile) { return zeile.first == "Content-Length"; });
+      response.stream = [strom = std::move(antwort.strom)](server::Stream& stream) {
+        struct Weiter : base::Sink {
+          explicit Weiter(server::Stream& s) : stream(s) {}
+          bool write(std::string_view stueck) override { return stream.write(stueck); }
+          bool open() override { return stream.open(); }
+          server::Stream& stream;
+        } weiter(stream);
+        strom(weiter);
+      };
+    }
+    return response;
   }
 
 private:

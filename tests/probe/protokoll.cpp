@@ -27,6 +27,16 @@ struct Schemaantwort {
   FIELDS(id, status, headers, body)
 };
 
+// A line holds the whole content, so a stream is read to its end first.
+std::string inhalt(const fenster::Antwort& antwort) {
+  struct Sammeln : base::Sink {
+    bool write(std::string_view stueck) override { return alles += stueck, true; }
+    bool open() override { return true; }
+    std::string alles;
+  } sammeln;
+  return antwort.strom ? (antwort.strom(sammeln), std::move(sammeln.alles)) : antwort.koerper;
+}
+
 }  // namespace
 
 void Protokoll::schreiben(const std::string& zeile) {
@@ -83,7 +93,7 @@ void Protokoll::zeile_lesen(const std::string& text) {
           schreiben(base::to_json(Schemaantwort{id,
                                                 antwort.status,
                                                 {antwort.kopf.begin(), antwort.kopf.end()},
-                                                base::base64_encode(antwort.koerper)}));
+                                                base::base64_encode(inhalt(antwort))}));
         else if (antwort.status == 200 || antwort.status == 400)
           antworten(id, antwort.status == 200 ? "ok" : "err", antwort.koerper);
         else

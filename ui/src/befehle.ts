@@ -155,6 +155,7 @@ interface Befehle {
   /** Begins a file when there is no mark yet, and answers the mark. `daten` is Base64. */
   anlage_anfuegen(args: { marke: string; daten: string }): string;
   anlage_freigeben(args: { marke: string }): null;
+  anlage_ansehen(args: { anlage: T.Anlage }): D.Dokumentansicht;
   senden(args: T.Sendung): null;
   entwurf_speichern(args: T.Sendung): null;
   beantwortet(args: { id: string; konto?: string | null; art: T.Antwortart }): null;

@@ -1,5 +1,6 @@
 import { lazy, StrictMode, Suspense, type ComponentType } from "react";
 import { createRoot } from "react-dom/client";
+import { Betrachterplatz } from "./ansichten/betrachter/Betrachterplatz";
 import { Dateifragen } from "./ansichten/dateien/waehlen";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
@@ -34,6 +35,7 @@ createRoot(wurzel).render(
         <Ansicht />
       </Suspense>
       <Dateifragen />
+      <Betrachterplatz />
     </Buehne>
   </StrictMode>,
 );

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "fenster/plattform.h"
+#include "fenster/webkit/stroeme.h"
 
 // What one web view may do.
 namespace fenster {
@@ -13,8 +14,8 @@ namespace fenster {
 // arrive in the page as the event "qd-link", everything else that would lead away is cancelled.
 WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung, const std::string& label);
 
-// Without one the processor paints everything. Doing so the way a graphics card would costs 150 MB more and half
-// of the work at the start.
+// Without one the processor paints everything. Doing so the way a graphics card would costs 150 MB more and
+// half of the work at the start.
 bool hat_grafikkarte();
 
 const std::string& label_von(WebKitWebView* ansicht);
@@ -22,6 +23,7 @@ const std::string& label_von(WebKitWebView* ansicht);
 // Hands a page's request to the handler and the handler's answer back to the page. `posten` runs a task on
 // the main thread, on which alone the request may be touched.
 using Posten = std::function<bool(std::function<void()>)>;
-void schema_bedienen(WebKitURISchemeRequest* anfrage, const Schema& bedienen, const Posten& posten);
+void schema_bedienen(WebKitURISchemeRequest* anfrage, const Schema& bedienen, const Posten& posten,
+                     Stroeme& stroeme);
 
 }  // namespace fenster

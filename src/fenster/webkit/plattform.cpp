@@ -31,9 +31,10 @@ public:
         kontext(), name.c_str(),
         [](WebKitURISchemeRequest* anfrage, gpointer daten) {
           auto* schema = static_cast<Eingetragen*>(daten);
-          schema_bedienen(anfrage, schema->bedienen, [plattform = schema->plattform](auto aufgabe) {
-            return plattform->posten(std::move(aufgabe));
-          });
+          schema_bedienen(
+              anfrage, schema->bedienen,
+              [plattform = schema->plattform](auto aufgabe) { return plattform->posten(std::move(aufgabe)); },
+              schema->plattform->stroeme_);
         },
         eintrag, [](gpointer daten) { delete static_cast<Eingetragen*>(daten); });
     WebKitSecurityManager* sicherheit = webkit_web_context_get_security_manager(kontext());
@@ -250,6 +251,7 @@ private:
   WebKitWebContext* kontext_ = nullptr;
   WebKitNetworkSession* sitzung_ = nullptr;
   std::map<std::string, GtkWindow*> fenster_;
+  Stroeme stroeme_;
 };
 
 }  // namespace

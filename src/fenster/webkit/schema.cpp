@@ -6,13 +6,23 @@
 namespace fenster {
 namespace {
 
-void beantworten(WebKitURISchemeRequest* anfrage, Antwort antwort) {
-  auto* inhalt = new std::string(std::move(antwort.koerper));
+GInputStream* im_speicher(std::string text) {
+  auto* inhalt = new std::string(std::move(text));
   GBytes* bytes = g_bytes_new_with_free_func(
-      inhalt->data(), inhalt->size(), [](gpointer text) { delete static_cast<std::string*>(text); }, inhalt);
+      inhalt->data(), inhalt->size(), [](gpointer t) { delete static_cast<std::string*>(t); }, inhalt);
   GInputStream* strom = g_memory_input_stream_new_from_bytes(bytes);
-  WebKitURISchemeResponse* fertig =
-      webkit_uri_scheme_response_new(strom, static_cast<gint64>(g_bytes_get_size(bytes)));
+  g_bytes_unref(bytes);
+  return strom;
+}
+
+void beantworten(WebKitURISchemeRequest* anfrage, Antwort antwort, Stroeme& stroeme) {
+  GInputStream* strom = antwort.strom ? stroeme.senden(std::move(antwort.strom)) : nullptr;
+  gint64 laenge = -1;
+  if (!strom) {
+    laenge = static_cast<gint64>(antwort.koerper.size());
+    strom = im_speicher(std::move(antwort.koerper));
+  }
+  WebKitURISchemeResponse* fertig = webkit_uri_scheme_response_new(strom, laenge);
   webkit_uri_scheme_response_set_status(fertig, static_cast<guint>(antwort.status), nullptr);
   SoupMessageHeaders* kopf = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
   for (const auto& [name, wert] : antwort.kopf) {
@@ -24,7 +34,6 @@ void beantworten(WebKitURISchemeRequest* anfrage, Antwort antwort) {
   webkit_uri_scheme_request_finish_with_response(anfrage, fertig);
   g_object_unref(fertig);
   g_object_unref(strom);
-  g_bytes_unref(bytes);
 }
 
 struct Lesevorgang {
@@ -48,7 +57,8 @@ void gelesen(GObject* strom, GAsyncResult* ergebnis, gpointer daten) {
 
 }  // namespace
 
-void schema_bedienen(WebKitURISchemeRequest* anfrage, const Schema& bedienen, const Posten& posten) {
+void schema_bedienen(WebKitURISchemeRequest* anfrage, const Schema& bedienen, const Posten& posten,
+                     Stroeme& stroeme) {
   if (ablage_bedienen(anfrage)) return;
   Anfrage unsere;
   unsere.methode = webkit_uri_scheme_request_get_http_method(anfrage);
@@ -72,9 +82,9 @@ void schema_bedienen(WebKitURISchemeRequest* anfrage, const Schema& bedienen, co
         &unsere.kopf);
 
   g_object_ref(anfrage);
-  const Antworter antworter([anfrage, posten](Antwort antwort) {
-    posten([anfrage, antwort = std::move(antwort)]() mutable {
-      beantworten(anfrage, std::move(antwort));
+  const Antworter antworter([anfrage, posten, &stroeme](Antwort antwort) {
+    posten([anfrage, antwort = std::move(antwort), &stroeme]() mutable {
+      beantworten(anfrage, std::move(antwort), stroeme);
       g_object_unref(anfrage);
     });
   });

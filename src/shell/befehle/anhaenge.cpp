@@ -11,13 +11,6 @@ namespace {
 
 using tamrek_app::Kontowahl;
 
-struct Anhangwahl {
-  std::string id;  // of the message
-  Kontowahl konto;
-  std::string anhang, name;
-  FIELDS(id, konto, anhang, name)
-};
-
 struct Anhangziel {
   std::string id;
   Kontowahl konto;

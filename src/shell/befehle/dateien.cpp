@@ -9,7 +9,6 @@ BEFEHLE(dateien) {
       befehl("anhang_von_platte", dateien::anhang_lesen, "pfad")
           .abriss("Das Lesen der Datei ist abgerissen."),
       befehl("dateiorte", dateien::orte),
-      befehl("dokument_zeigbar", dateien::zeigbar, "name"),
       befehl("ordner_lesen", dateien::ordner, "pfad").abriss("Das Lesen des Ordners ist abgerissen."),
   };
 }

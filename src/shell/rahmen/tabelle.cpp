@@ -228,6 +228,7 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"anbindung_speichern", A},
     {"anbindungen_stand", A},
     {"anlage_anfuegen", A},
+    {"anlage_ansehen", A},
     {"anlage_freigeben", A},
     {"anlage_von_platte", A},
     {"anhang_ablegen", A},

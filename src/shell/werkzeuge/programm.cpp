@@ -35,8 +35,7 @@ Antwort<Json> dateien_ordner(AppState&, const Argumente& argumente) {
 }
 
 Antwort<Json> dateien_lesen(AppState&, const Argumente& argumente) {
-  // Fewer cells than the window shows: here each takes ten times as much memory.
-  constexpr tamrek_dokument::Grenzen grenzen{.felder = 1'000'000};
+  constexpr tamrek_dokument::Grenzen grenzen;
   const std::string pfad = TRY(pfad_aus(argumente));
   std::string inhalt = TRY(dateien::datei_lesen(pfad, grenzen.datei_bytes));
   return as_json(TRY(tamrek_dokument::ansehen(dateien::dateiname(pfad), std::move(inhalt), grenzen)));

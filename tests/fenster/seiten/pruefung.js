@@ -23,6 +23,21 @@ const versuche = {
     const antworten = await Promise.all(Array.from({ length: 10000 }, () => rufen("fassung")));
     return antworten.filter((a) => a === antworten[0]).length;
   },
+  // The second piece is made only after the page has the first, and a page that leaves is noticed.
+  strom: async () => {
+    const halt = new AbortController();
+    const antwort = await fetch("strom://localhost/stuecke", { signal: halt.signal });
+    const leser = antwort.body.getReader();
+    const stueck = async () => new TextDecoder().decode((await leser.read()).value);
+    const erstes = await stueck();
+    await fetch("strom://localhost/weiter");
+    const zweites = (await stueck()).slice(0, 4);
+    halt.abort();
+    const bemerkt = await (await fetch("strom://localhost/bemerkt")).text();
+    const teil = await fetch("strom://localhost/datei", { headers: { Range: "bytes=2-4" } });
+    const abbruch = await fetch("strom://localhost/abbruch").then((a) => a.text()).catch(() => "Fehler");
+    return [erstes, zweites, bemerkt, teil.status, await teil.text(), abbruch].join(" ");
+  },
   eigenesSkript: () => window.eingebettetesSkript === true,
   // A frame of another origin, as plugins have: it must not reach the commands, nor the page above it.
   fremderRahmen: () =>

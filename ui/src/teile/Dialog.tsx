@@ -1,8 +1,7 @@
-import { useEffect, useId, useRef, type ReactNode } from "react";
-import { createPortal } from "react-dom";
+import type { ReactNode } from "react";
 import { speicher, useSpeicher } from "../grund/speicher";
-import { Fokuskreis } from "./Fokuskreis";
 import { Knopf } from "./Knopf";
+import { Ueberlage } from "./Ueberlage";
 import "./Dialog.css";
 
 /** The control with `data-fokus` has the focus first. */
@@ -19,50 +18,20 @@ interface DialogEigenschaften {
 }
 
 export function Dialog({ titel, onSchliessen, breite = 440, fuss, onSenden, children }: DialogEigenschaften) {
-  const dialog = useRef<HTMLDialogElement>(null);
-  const kennung = useId();
-
-  useEffect(() => {
-    const vorher = document.activeElement;
-    dialog.current?.showModal();
-    dialog.current?.querySelector<HTMLElement>("[data-fokus]")?.focus();
-    return () => {
-      if (vorher instanceof HTMLElement) vorher.focus({ preventScroll: true });
-    };
-  }, []);
-
-  // In the body, so that no style of the place it is opened from reaches it.
-  return createPortal(
-    <dialog
-      ref={dialog}
-      className="qd-dialog"
-      aria-labelledby={kennung}
-      style={{ width: breite }}
-      onCancel={(e) => {
-        e.preventDefault();
-        onSchliessen();
-      }}
-      // Keys inside a dialogue are not for the lists behind it.
-      onKeyDown={(e) => e.stopPropagation()}
-      onPointerDown={(e) => {
-        if (e.target === dialog.current) onSchliessen();
-      }}
-    >
-      <Fokuskreis>
-        <form
-          method="dialog"
-          onSubmit={(e) => {
-            e.preventDefault();
-            onSenden?.();
-          }}
-        >
-          <h2 id={kennung}>{titel}</h2>
-          <div className="qd-dialog-inhalt">{children}</div>
-          {fuss && <div className="qd-dialog-fuss">{fuss}</div>}
-        </form>
-      </Fokuskreis>
-    </dialog>,
-    document.body,
+  return (
+    <Ueberlage name={titel} klasse="qd-dialog" breite={breite} onSchliessen={onSchliessen}>
+      <form
+        method="dialog"
+        onSubmit={(e) => {
+          e.preventDefault();
+          onSenden?.();
+        }}
+      >
+        <h2>{titel}</h2>
+        <div className="qd-dialog-inhalt">{children}</div>
+        {fuss && <div className="qd-dialog-fuss">{fuss}</div>}
+      </form>
+    </Ueberlage>
   );
 }
 

@@ -9,6 +9,7 @@ import { zeigeMenue } from "../../teile/Menue";
 import { melde } from "../../teile/Meldungen";
 import { Gerippe } from "../../teile/Zustand";
 import type { Dateieintrag } from "../../typenDienste";
+import { zeigeDatei } from "../betrachter/betrachter";
 import { Ordnerinhalt } from "./Ordnerinhalt";
 import { holeOrte, ordner } from "./ordner";
 import { Orte } from "./Orte";
@@ -27,8 +28,8 @@ const AKTIONEN: Aktionen<Dateieintrag> = [
     text: "Öffnen",
     symbol: "folder-open",
     taste: "Eingabe",
-    geht: (e) => e.ordner,
-    tu: (e) => ordner.setze(e.pfad),
+    geht: (e) => e.ordner || e.zeigbar,
+    tu: (e) => (e.ordner ? ordner.setze(e.pfad) : zeigeDatei(e.pfad)),
   },
   {
     name: "anhaengen",
@@ -69,6 +70,7 @@ export function Dateien() {
       }}
       gewaehlt={gewaehlt}
       onWahl={(e) => setGewaehlt([e.pfad])}
+      onDatei={(e) => e.zeigbar && zeigeDatei(e.pfad)}
       onMenue={(ereignis, e) => zeigeMenue(ereignis, menueAus(AKTIONEN, e))}
     />
   );

@@ -2,14 +2,8 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
+import type { Anhangangaben } from "../betrachter/betrachter";
 import { waehleZiel } from "./waehlen";
-
-interface Anhangangaben {
-  id: string;
-  konto: string;
-  anhang: string;
-  name: string;
-}
 
 /** "Speichern unter …" for an attachment of a received message. */
 export async function speichereAnhang(angaben: Anhangangaben): Promise<void> {

@@ -8,6 +8,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf, useArbeit } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import type { Anhang, NachrichtVoll } from "../../typen";
+import { istZeigbar, zeigeAnhang } from "../betrachter/betrachter";
 import { speichereAnhang } from "../dateien/speichern";
 import "./Anhaenge.css";
 
@@ -98,7 +99,7 @@ function Marke({
           holt.catch(() => (bereit.current = null));
         }}
         onDragStart={ziehe}
-        onClick={ziel.oeffne}
+        onClick={() => (istZeigbar(a.name) ? zeigeAnhang(angaben) : ziel.oeffne())}
       >
         <Ikone name={arbeitet ? "circle-notch" : dateiikone(a.name)} />
         <span>{a.name}</span>

@@ -4,6 +4,7 @@ import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import type { Anlage as Datei, UebernahmeAnhang } from "../../typen";
+import { istZeigbar, zeigeAnhang, zeigeAnlage } from "../betrachter/betrachter";
 import type { Uebernahmestand } from "./uebernahme";
 import "../lesen/Anhaenge.css";
 import "./Anlagen.css";
@@ -22,6 +23,7 @@ export function Anlagen({
   anlagen,
   kommend,
   fehlend,
+  herkunft,
   onEntfernen,
   onVerzicht,
 }: {
@@ -31,6 +33,8 @@ export function Anlagen({
   kommend: readonly string[];
   /** Names of files that never arrived. The letter waits until they are attached anew and these taken out. */
   fehlend: readonly string[];
+  /** The message whose attachments are fetched, as far as it is known. */
+  herkunft: { id: string; konto: string } | null;
   onEntfernen: (anlage: Datei) => void;
   onVerzicht: (name: string) => void;
 }) {
@@ -58,6 +62,7 @@ export function Anlagen({
           bytes={a.groesse}
           zustand={ZUSTAND[a.zustand]}
           art={a.zustand}
+          onZeigen={herkunft ? () => zeigeAnhang({ ...herkunft, anhang: a.anhang, name: a.name }) : undefined}
           onEntfernen={
             a.zustand === "verworfen"
               ? undefined
@@ -71,6 +76,7 @@ export function Anlagen({
           name={a.name}
           bytes={a.groesse}
           zustand={null}
+          onZeigen={() => zeigeAnlage(a)}
           onEntfernen={() => onEntfernen(a)}
         />
       ))}
@@ -106,12 +112,14 @@ function Anlage({
   bytes,
   zustand,
   art,
+  onZeigen,
   onEntfernen,
 }: {
   name: string;
   bytes: number;
   zustand: string | null;
   art?: UebernahmeAnhang["zustand"];
+  onZeigen?: () => void;
   onEntfernen?: () => unknown;
 }) {
   const holt = art === "holt" || art === "offen";
@@ -121,7 +129,13 @@ function Anlage({
       title={name}
     >
       <Ikone name={holt ? "circle-notch" : art === "fehler" ? "warning-circle" : dateiikone(name)} />
-      <span>{name}</span>
+      {onZeigen && istZeigbar(name) ? (
+        <button type="button" onClick={onZeigen}>
+          {name}
+        </button>
+      ) : (
+        <span>{name}</span>
+      )}
       <small>{zustand ?? groesse(bytes)}</small>
       {onEntfernen && <Symbolknopf symbol="x" titel="Aus der Liste nehmen" onClick={onEntfernen} />}
     </span>

@@ -197,6 +197,7 @@ export function Brief({ token, entwurf, dateien, konten, signaturen }: BriefEige
       <Anlagen
         uebernahme={uebernahme}
         anlagen={felder.anlagen}
+        herkunft={entwurf.mailId ? { id: entwurf.mailId, konto: entwurf.konto ?? "" } : null}
         kommend={annahme.kommend}
         fehlend={felder.fehlend}
         onVerzicht={(name) => setze((alt) => ({ fehlend: alt.fehlend.filter((n) => n !== name) }))}

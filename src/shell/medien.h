@@ -1,0 +1,37 @@
+#pragma once
+
+#include <deque>
+#include <expected>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/http_server.h"
+#include "base/sperre.h"
+
+namespace tamrek {
+
+// Plays films of any size from the disk: windows take them from an address on this computer only, in the
+// pieces that they need. Nobody can guess the addresses.
+class Medienausgabe {
+public:
+  // The address of the file, valid until it is revoked or eight others were published after it. The error is
+  // a German sentence.
+  std::expected<std::string, std::string> freigeben(const std::filesystem::path& pfad, std::string_view art);
+  void sperren(std::string_view url);
+
+private:
+  struct Eintrag {
+    std::string marke;
+    std::filesystem::path pfad;
+    std::string art;  // media type
+  };
+  std::optional<base::http::Server::Response> beantworten(const base::http::Server::Request& anfrage);
+
+  base::Sperre<std::deque<Eintrag>> eintraege_;
+  // The last member: its threads use the others.
+  base::Sperre<std::optional<std::expected<base::http::Server, std::string>>> server_;
+};
+
+}  // namespace tamrek

@@ -1,0 +1,154 @@
+// The order matters: the viewer takes the library from the place where that puts itself.
+import * as pdfjs from "pdfjs-dist";
+import { EventBus, PDFLinkService, PDFViewer } from "pdfjs-dist/web/pdf_viewer.mjs";
+import arbeiter from "pdfjs-dist/build/pdf.worker.min.mjs?url";
+import { useEffect, useRef, useState } from "react";
+import { alsBytes } from "./betrachter";
+import { GROESSTER, KLEINSTER, Werkzeuge, Zoom } from "./Werkzeuge";
+import "./Pdf.css";
+
+pdfjs.GlobalWorkerOptions.workerSrc = arbeiter;
+
+/** Where vite puts what only some documents need. */
+const beigabe = (ordner: string) => new URL(`pdf/${ordner}/`, document.baseURI).href;
+
+const PASSEND = "page-width";
+
+/** The pages of a PDF. They are drawn when they come into view, as sharp as the zoom asks for. */
+export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string) => void }) {
+  const rahmen = useRef<HTMLDivElement>(null);
+  const betrachter = useRef<PDFViewer>(null);
+  const [seite, setSeite] = useState(1);
+  const [seiten, setSeiten] = useState(0);
+  const [zoom, setZoom] = useState(1);
+  const [eingepasst, setEingepasst] = useState(true);
+  const klage = useRef(onKlage);
+  klage.current = onKlage;
+
+  useEffect(() => {
+    const eventBus = new EventBus();
+    const linkService = new PDFLinkService({ eventBus, externalLinkTarget: 2, externalLinkRel: "noopener" });
+    const viewer = new PDFViewer({
+      container: rahmen.current!,
+      eventBus,
+      linkService,
+      annotationMode: pdfjs.AnnotationMode.ENABLE,
+      removePageBorders: true,
+    });
+    betrachter.current = viewer;
+    linkService.setViewer(viewer);
+    eventBus.on("pagesinit", () => {
+      viewer.currentScaleValue = rahmen.current!.clientWidth > 1100 ? "auto" : PASSEND;
+      rahmen.current!.focus();
+    });
+    eventBus.on("pagechanging", ({ pageNumber }: { pageNumber: number }) => setSeite(pageNumber));
+    eventBus.on("scalechanging", ({ scale, presetValue }: { scale: number; presetValue?: string }) => {
+      setZoom(scale);
+      setEingepasst(Boolean(presetValue));
+    });
+    const aufgabe = pdfjs.getDocument({
+      data: alsBytes(daten),
+      cMapUrl: beigabe("zeichen"),
+      standardFontDataUrl: beigabe("schriften"),
+      wasmUrl: beigabe("bilder"),
+      iccUrl: beigabe("farben"),
+      useWorkerFetch: false,
+      enableXfa: false,
+    });
+    aufgabe.promise.then(
+      (dokument) => {
+        viewer.setDocument(dokument);
+        linkService.setDocument(dokument);
+        setSeiten(dokument.numPages);
+      },
+      (grund: unknown) => {
+        if (aufgabe.destroyed) return;
+        const kennwort = grund instanceof Error && grund.name === "PasswordException";
+        klage.current(kennwort ? "Das PDF ist mit einem Kennwort geschützt." : "Das PDF ist beschädigt.");
+      },
+    );
+    const groesse = new ResizeObserver(() => {
+      const wert = viewer.currentScaleValue;
+      if (viewer.pdfDocument && isNaN(Number(wert))) viewer.currentScaleValue = wert;
+    });
+    groesse.observe(rahmen.current!);
+    const rad = (e: WheelEvent) => {
+      if (!e.ctrlKey) return;
+      e.preventDefault();
+      const kasten = rahmen.current!.getBoundingClientRect();
+      viewer.updateScale({
+        scaleFactor: Math.exp(-e.deltaY / 400),
+        drawingDelay: 200,
+        origin: [e.clientX - kasten.left, e.clientY - kasten.top],
+      });
+    };
+    const fenster = rahmen.current!;
+    fenster.addEventListener("wheel", rad, { passive: false });
+    return () => {
+      fenster.removeEventListener("wheel", rad);
+      groesse.disconnect();
+      viewer.setDocument(null as never);
+      void aufgabe.destroy();
+    };
+  }, [daten]);
+
+  const setze = (neu: number) =>
+    (betrachter.current!.currentScale = Math.min(GROESSTER, Math.max(KLEINSTER, neu)));
+  return (
+    <>
+      <Werkzeuge>
+        {seiten > 0 && (
+          <>
+            <Seitenzahl
+              seite={seite}
+              seiten={seiten}
+              onSeite={(nummer) => (betrachter.current!.currentPageNumber = nummer)}
+            />
+            <Zoom
+              zoom={zoom}
+              onZoom={setze}
+              eingepasst={eingepasst}
+              onEinpassen={() => (betrachter.current!.currentScaleValue = PASSEND)}
+            />
+          </>
+        )}
+      </Werkzeuge>
+      <div className="qd-pdf">
+        <div ref={rahmen} tabIndex={0} data-fokus>
+          <div className="pdfViewer" />
+        </div>
+      </div>
+    </>
+  );
+}
+
+function Seitenzahl({
+  seite,
+  seiten,
+  onSeite,
+}: {
+  seite: number;
+  seiten: number;
+  onSeite: (nummer: number) => void;
+}) {
+  const [text, setText] = useState<string | null>(null);
+  const gehe = () => {
+    const nummer = Number(text);
+    if (Number.isInteger(nummer) && nummer >= 1 && nummer <= seiten) onSeite(nummer);
+    setText(null);
+  };
+  return (
+    <label className="qd-seitenzahl">
+      <input
+        aria-label="Seite"
+        inputMode="numeric"
+        value={text ?? seite}
+        onFocus={(e) => e.currentTarget.select()}
+        onChange={(e) => setText(e.currentTarget.value)}
+        onBlur={() => text !== null && gehe()}
+        onKeyDown={(e) => e.key === "Enter" && gehe()}
+      />
+      / {seiten}
+    </label>
+  );
+}

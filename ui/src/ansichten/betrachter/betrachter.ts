@@ -1,0 +1,109 @@
+// What the viewer shows, and where it comes from.
+
+import { Ablehnung } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { speicher } from "../../grund/speicher";
+import type { Anlage } from "../../typen";
+import type { Dokumentansicht } from "../../typenDienste";
+
+export interface Quelle {
+  name: string;
+  hole: () => Promise<Dokumentansicht>;
+  /** For what the viewer can't show. */
+  sonst?: { text: string; tu: () => Promise<unknown> };
+}
+
+/** Of the files that the program can show; it has the same list. */
+const ZEIGBAR = /\.(docx|docm|xlsx|xlsm|txt|png|jpe?g|gif|bmp|webp|pdf|mp4|m4v|webm|ogv|mov)$/i;
+export const istZeigbar = (name: string) => ZEIGBAR.test(name);
+
+export const offen = speicher<Quelle | null>(null);
+export const schliesse = () => offen.setze(null);
+
+export interface Anhangangaben {
+  id: string;
+  konto: string;
+  anhang: string;
+  name: string;
+}
+
+/** An attachment of a received message. */
+export function zeigeAnhang(angaben: Anhangangaben): void {
+  offen.setze({
+    name: angaben.name,
+    hole: () => befehle.anhang_ansehen(angaben),
+    sonst: { text: "Im Standardprogramm öffnen", tu: () => befehle.anhang_oeffnen(angaben) },
+  });
+}
+
+/** A file that is attached to the message being written. */
+export function zeigeAnlage(anlage: Anlage): void {
+  offen.setze({ name: anlage.name, hole: () => befehle.anlage_ansehen({ anlage }) });
+}
+
+/** A file on this computer. */
+export function zeigeDatei(pfad: string): void {
+  const name = pfad.slice(pfad.lastIndexOf("/") + 1);
+  const ordner = pfad.slice(0, pfad.lastIndexOf("/")) || "/";
+  const quelle: Quelle = {
+    name,
+    hole: async () => {
+      const ansicht = await befehle.dokument_lesen({ pfad });
+      // Nobody will play this film, so nobody else will revoke its address.
+      if (ansicht.art === "video" && offen.lies() !== quelle)
+        await befehle.medien_sperren({ url: ansicht.video.url });
+      return ansicht;
+    },
+    sonst: { text: "Ordner zeigen", tu: () => befehle.ordner_zeigen({ pfad: ordner }) },
+  };
+  offen.setze(quelle);
+}
+
+const HOECHSTENS = 12 * 1024 * 1024;
+
+/** A file that was dropped on the window. */
+export function zeigeAbgelegte(datei: File): void {
+  offen.setze({
+    name: datei.name,
+    hole: async () => {
+      if (datei.size > HOECHSTENS)
+        throw new Ablehnung(`„${datei.name}“ ist zu gross für die Vorschau — höchstens 12 MB.`);
+      const inhalt = await datei.arrayBuffer().catch(() => {
+        throw new Ablehnung(`„${datei.name}“ liess sich nicht lesen.`);
+      });
+      return befehle.datei_ansehen({ name: datei.name, inhalt: [...new Uint8Array(inhalt)] });
+    },
+  });
+}
+
+/** Files that nobody else on the page takes are shown. */
+export function nimmAbgelegte(): () => void {
+  const mitDateien = (e: DragEvent) => !e.defaultPrevented && e.dataTransfer?.types.includes("Files");
+  const darueber = (e: DragEvent) => {
+    if (mitDateien(e)) e.preventDefault();
+  };
+  const ablegen = (e: DragEvent) => {
+    if (!mitDateien(e)) return;
+    e.preventDefault();
+    const dateien = [...e.dataTransfer!.files];
+    const datei = dateien.find((d) => istZeigbar(d.name)) ?? dateien[0];
+    if (datei) zeigeAbgelegte(datei);
+  };
+  document.addEventListener("dragover", darueber);
+  document.addEventListener("drop", ablegen);
+  return () => {
+    document.removeEventListener("dragover", darueber);
+    document.removeEventListener("drop", ablegen);
+  };
+}
+
+/** The bytes of what the program sends as Base64. */
+export function alsBytes(daten: string): Uint8Array<ArrayBuffer> {
+  const schnell = (Uint8Array as unknown as { fromBase64?: (s: string) => Uint8Array<ArrayBuffer> })
+    .fromBase64;
+  if (schnell) return schnell.call(Uint8Array, daten);
+  const text = atob(daten);
+  const bytes = new Uint8Array(text.length);
+  for (let i = 0; i < text.length; i++) bytes[i] = text.charCodeAt(i);
+  return bytes;
+}

@@ -1,0 +1,51 @@
+import { useEffect, useRef, type ReactNode } from "react";
+import { createPortal } from "react-dom";
+import { Fokuskreis } from "./Fokuskreis";
+
+/** Something over the window that has to be closed before one goes on. `data-fokus` has the focus first. */
+export function Ueberlage({
+  name,
+  klasse,
+  breite,
+  onSchliessen,
+  children,
+}: {
+  name: string;
+  klasse: string;
+  breite?: number;
+  /** Esc and a click beside it. */
+  onSchliessen: () => void;
+  children: ReactNode;
+}) {
+  const dialog = useRef<HTMLDialogElement>(null);
+  useEffect(() => {
+    const vorher = document.activeElement;
+    dialog.current?.showModal();
+    dialog.current?.querySelector<HTMLElement>("[data-fokus]")?.focus();
+    return () => {
+      if (vorher instanceof HTMLElement) vorher.focus({ preventScroll: true });
+    };
+  }, []);
+
+  // In the body, so that no style of the place it is opened from reaches it.
+  return createPortal(
+    <dialog
+      ref={dialog}
+      className={klasse}
+      aria-label={name}
+      style={{ width: breite }}
+      onCancel={(e) => {
+        e.preventDefault();
+        onSchliessen();
+      }}
+      // Keys in here are not for the lists behind it.
+      onKeyDown={(e) => e.stopPropagation()}
+      onPointerDown={(e) => {
+        if (e.target === dialog.current) onSchliessen();
+      }}
+    >
+      <Fokuskreis>{children}</Fokuskreis>
+    </dialog>,
+    document.body,
+  );
+}
