@@ -70,6 +70,10 @@ Ergebnis<Bild> lesen(std::string bytes) {
     return scheitern(Art::ungueltig,
                      "sie fängt nicht an wie ein PNG, JPEG, GIF, BMP oder WebP — der Name sagt Bild, der "
                      "Inhalt nicht");
+  constexpr uint64_t bildpunkte = 120'000'000;
+  if (const auto [breite, hoehe] = mass_aus_bytes(bytes); hoehe > 0 && breite > bildpunkte / hoehe)
+    return scheitern(Art::zu_gross,
+                     "das Bild — " + std::to_string(breite) + " × " + std::to_string(hoehe) + " Bildpunkte");
   return Bild{std::string(*art), base::base64_encode(bytes), bytes.size()};
 }
 

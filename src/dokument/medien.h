@@ -19,6 +19,11 @@ Ergebnis<Pdf> lesen(std::string bytes);
 namespace bild {
 bool nach_endung(std::string_view name);
 std::optional<std::string_view> art_aus_bytes(std::string_view bytes);  // media type
+struct Mass {
+  uint64_t breite = 0, hoehe = 0;
+};
+Mass mass_aus_bytes(std::string_view bytes);  // 0 where the file doesn't say it
+// Refuses pictures of a few kilobytes that become gigabytes when they are painted.
 Ergebnis<Bild> lesen(std::string bytes);
 }  // namespace bild
 

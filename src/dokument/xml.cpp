@@ -138,7 +138,8 @@ Leser::Moeglich Leser::beenden() {
   leerraum();
   if (!rest_.starts_with('>')) return unlesbar("malformed end tag");
   if (offen_.empty() || offen_.back() != name)
-    return unlesbar("end tag `" + std::string(name.substr(0, 100)) + "` does not match the open element");
+    return unlesbar("end tag `" + base::valid_utf8(std::string(name.substr(0, 100))) +
+                    "` does not match the open element");
   rest_.remove_prefix(1);
   offen_.pop_back();
   return Stueck{Stueck::Art::ende, ohne_praefix(name)};
@@ -181,7 +182,7 @@ Ergebnis<void> Leser::keines_doppelt() {
   std::ranges::sort(volle_namen_);
   const auto doppelt = std::ranges::adjacent_find(volle_namen_);
   if (doppelt == volle_namen_.end()) return {};
-  return unlesbar("duplicate attribute `" + std::string(doppelt->substr(0, 100)) + "`");
+  return unlesbar("duplicate attribute `" + base::valid_utf8(std::string(doppelt->substr(0, 100))) + "`");
 }
 
 }  // namespace tamrek_dokument::xml

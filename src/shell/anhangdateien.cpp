@@ -108,7 +108,30 @@ void herkunftsmarke_setzen(const fs::path& datei) {
 std::expected<std::string, std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
                                                      const std::string& nachricht,
                                                      const std::string& anhang) {
-  return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, anhang)).bytes;
+  const auto holen = [&]() -> Anhangholungen::Ergebnis {
+    return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, anhang)).bytes;
+  };
+  if (!state.anhangholungen) return holen();
+  return state.anhangholungen->gemeinsam(konto.value_or("") + '\n' + nachricht + '\n' + anhang, holen);
+}
+
+Anhangholungen::Ergebnis Anhangholungen::gemeinsam(const std::string& schluessel,
+                                                   const std::function<Ergebnis()>& holen) {
+  std::packaged_task<Ergebnis()> aufgabe(holen);
+  std::shared_future<Ergebnis> ergebnis;
+  bool selbst = false;
+  {
+    const auto laufende = laufende_.lock_trotzdem();
+    const auto [platz, neu] = laufende->try_emplace(schluessel);
+    selbst = neu;
+    if (neu) platz->second = aufgabe.get_future().share();
+    ergebnis = platz->second;
+  }
+  if (selbst) {
+    aufgabe();
+    laufende_.lock_trotzdem()->erase(schluessel);
+  }
+  return ergebnis.get();
 }
 
 fs::path anhangablage() {

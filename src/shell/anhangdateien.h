@@ -4,6 +4,9 @@
 #include <cstddef>
 #include <expected>
 #include <filesystem>
+#include <functional>
+#include <future>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -11,6 +14,7 @@
 
 #include "app/eingaben.h"
 #include "base/record.h"
+#include "base/sperre.h"
 #include "shell/zustand.h"
 
 // Attachments as files. Their names and contents come from strangers: a name never decides where something is
@@ -48,6 +52,17 @@ struct Anhangwahl {
 // The content from the provider.
 std::expected<std::string, std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
                                                      const std::string& nachricht, const std::string& anhang);
+
+// Pressing the button on an attachment already fetches it, in case it is dragged. The click that follows
+// takes the same content instead of fetching it once more.
+class Anhangholungen {
+public:
+  using Ergebnis = std::expected<std::string, std::string>;
+  Ergebnis gemeinsam(const std::string& schluessel, const std::function<Ergebnis()>& holen);
+
+private:
+  base::Sperre<std::map<std::string, std::shared_future<Ergebnis>>> laufende_;
+};
 
 // The folder for attachments that other programs open. Each lies in a compartment of its own below it.
 std::filesystem::path anhangablage();

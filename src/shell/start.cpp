@@ -125,6 +125,7 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
 
 void zustand_anlegen(AppState& state) {
   state.abgleich = std::make_shared<Abgleichstand>();
+  state.anhangholungen = std::make_shared<Anhangholungen>();
   state.hinweise = std::make_shared<Hinweise>();
   state.konten = std::make_shared<Kontenstand>();
   state.mcp = std::make_shared<mcp::Zugang>(state);

@@ -39,6 +39,7 @@ namespace werkzeuge {
 class Rueckfragen;  // shell/werkzeuge/rueckfragen.h
 }
 class Anbieter;        // shell/anbieter.h
+class Anhangholungen;  // shell/anhangdateien.h
 class Hinweise;        // shell/hinweise.h
 class Medienausgabe;   // shell/medien.h
 struct Abgleichstand;  // shell/befehle/abgleich.h
@@ -64,6 +65,7 @@ struct AppState {
 
   // ---- subjects
   std::shared_ptr<Abgleichstand> abgleich;
+  std::shared_ptr<Anhangholungen> anhangholungen;
   std::shared_ptr<Hinweise> hinweise;
   std::shared_ptr<Kontenstand> konten;
   std::shared_ptr<mcp::Zugang> mcp;

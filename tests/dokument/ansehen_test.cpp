@@ -68,11 +68,24 @@ TEST(Medien, are_known_by_their_first_bytes) {
   EXPECT_EQ(video::art_aus_bytes("OggS"), "video/ogg");
 }
 
+// Painted, some hundred bytes can take gigabytes.
+TEST(Medien, have_a_size_that_a_window_can_paint) {
+  const auto gross = [](std::string_view anfang) { return std::string(anfang) + std::string(12, ' '); };
+  const std::string bilder[] = {gross("\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\x30\0\0\0\x40\x01"s),
+                                gross("\xFF\xD8\xFF\xE0\0\x02\xFF\xFF\xC2\0\x11\x08\x40\x01\x30\0"s),
+                                gross("GIF89a\0\x30\x01\x40"s),
+                                gross("BM" + std::string(16, '\0') + "\0\x30\0\0\xFF\xBF\xFF\xFF"s),
+                                gross("RIFF1234WEBPVP8X12341234\xFF\x2F\0\0\x40\0"s)};
+  for (const std::string& bild : bilder)
+    EXPECT_THAT(bild::lesen(bild).error().text(), HasSubstr("12288 × 16385 Bildpunkte")) << bild;
+  EXPECT_TRUE(bild::lesen(server::png(3, 2, 0)));
+}
+
 TEST(Medien, have_sizes_up_to_which_they_are_shown) {
-  std::string bild(25'165'824, ' ');
+  std::string bild(25'165'824, '\0');
   bild.replace(0, 2, "BM");
   EXPECT_TRUE(bild::lesen(bild));
-  EXPECT_THAT(bild::lesen(bild + ' ').error().text(),
+  EXPECT_THAT(bild::lesen(bild + 'x').error().text(),
               HasSubstr("(das Bild — 24 MB, gezeigt werden bis 24 MB)"));
 }
 

@@ -1,0 +1,128 @@
+// Documents in the window: from a message, from disk, attached to a letter and dropped.
+import assert from "node:assert/strict";
+import { cpSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, afterEach, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+const D = join(process.env.HOME, "Documents");
+const FERTIGE = new URL("../dokument/dateien/", import.meta.url).pathname;
+let p, seite, betrachter;
+
+before(async () => {
+  mkdirSync(D, { recursive: true });
+  for (const name of ["vertrag.docx", "zahlen.xlsx", "plan.pdf", "film.webm"]) cpSync(FERTIGE + name, join(D, name));
+  writeFileSync(join(D, "kaputt.pdf"), "kein PDF");
+  writeFileSync(join(D, "lang.txt"), Array.from({ length: 50_000 }, (_, i) => `Zeile ${i}\n`).join(""));
+  p = await starteProgramm();
+  await p.verbinde();
+  seite = await p.oeffnePosteingang();
+  betrachter = seite.getByRole("dialog");
+  await seite.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await seite.keyboard.press("Control+6");
+  await seite.getByRole("navigation", { name: "Orte" }).getByRole("button", { name: "Dokumente" }).click();
+});
+after(() => p?.beende());
+afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
+
+const oeffne = (name) => seite.getByRole("option", { name }).dblclick();
+const schliesse = async () => {
+  await seite.keyboard.press("Escape");
+  await betrachter.waitFor({ state: "detached" });
+};
+const kopiert = async () => {
+  await seite.keyboard.press("Control+c");
+  return seite.evaluate(() => navigator.clipboard.readText());
+};
+
+test("a text document is shown and can be copied whole", async () => {
+  await oeffne(/vertrag.docx/);
+  await betrachter.getByRole("heading", { name: "§ 1 Gegenstand" }).waitFor();
+  await seite.keyboard.press("Control+a");
+  assert.match(await kopiert(), /Wartungsvertrag[^]*Haltebremse[^]*95,00 € je Stunde/);
+  await schliesse();
+
+  await oeffne(/lang.txt/);
+  await betrachter.getByText("Zeile 0", { exact: false }).waitFor();
+  await seite.keyboard.press("Control+a");
+  const zeilen = (await kopiert()).trimEnd().split("\n");
+  assert.deepEqual([zeilen.length, zeilen.at(-1)], [50_000, "Zeile 49999"]);
+  await schliesse();
+});
+
+test("cells of a sheet are chosen and copied as a table", async () => {
+  await oeffne(/zahlen.xlsx/);
+  await betrachter.getByRole("gridcell", { name: "Kai 3 & 4" }).click();
+  await seite.keyboard.press("Shift+ArrowRight");
+  await seite.keyboard.press("Shift+ArrowRight");
+  assert.equal(await kopiert(), "Kai 3 & 4\t17.11.2026\t1850,5");
+  await betrachter.getByRole("tab", { name: "Übersicht" }).click();
+  await betrachter.getByRole("grid", { name: "Übersicht" }).waitFor();
+  await schliesse();
+});
+
+test("a PDF has sharp pages with text to mark", async () => {
+  await oeffne(/plan.pdf/);
+  await betrachter.getByText("Traglast").waitFor();
+  const breite = () => betrachter.locator("canvas").first().evaluate((c) => c.width);
+  const vorher = await breite();
+  await betrachter.getByRole("button", { name: "Größer" }).click();
+  await betrachter.getByRole("button", { name: "Größer" }).click();
+  for (let i = 0; i < 100 && (await breite()) <= vorher; i++) await seite.waitForTimeout(50);
+  assert.ok((await breite()) > vorher);
+  await schliesse();
+});
+
+test("a film is played from an address that is gone afterwards", async () => {
+  await oeffne(/film.webm/);
+  const film = betrachter.locator("video");
+  const url = await film.getAttribute("src");
+  assert.match(url, /^http:\/\/127\.0\.0\.1:\d+\/[0-9a-f]{32}$/);
+  await film.evaluate(
+    (v) =>
+      new Promise((fertig) => {
+        v.onseeked = fertig;
+        v.currentTime = 3;
+      }),
+  );
+  const teil = await seite.request.get(url, { headers: { Range: "bytes=4-7" } });
+  assert.equal(teil.status(), 206);
+  assert.match(teil.headers()["content-range"], /^bytes 4-7\/\d+$/);
+  await schliesse();
+  assert.equal((await seite.request.get(url)).status(), 404);
+});
+
+test("what can't be shown says why", async () => {
+  await oeffne(/kaputt.pdf/);
+  await betrachter.getByText("der Name sagt PDF, der Inhalt nicht").waitFor();
+  await betrachter.getByRole("button", { name: "Ordner zeigen" }).click();
+  assert.ok((await p.ereignisse()).some((e) => e.ziel === D));
+  await schliesse();
+});
+
+test("a dropped file is shown", async () => {
+  await seite.evaluate(() => {
+    const daten = new DataTransfer();
+    daten.items.add(new File(["Abgelegter Text"], "Notiz.txt"));
+    document.querySelector("main, #root > *").dispatchEvent(
+      new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer: daten }),
+    );
+  });
+  await betrachter.getByText("Abgelegter Text").waitFor();
+  await schliesse();
+});
+
+test("an attachment opens from its message and from the letter that carries it on", async () => {
+  await seite.keyboard.press("Control+1");
+  await seite.locator(".qd-zeile:has(.ph-paperclip)").first().click();
+  const anhang = seite.getByRole("region", { name: "Anhänge" }).locator(".qd-anhang").first();
+  const name = (await anhang.getAttribute("title")).split("\n")[0];
+  await anhang.click();
+  await betrachter.getByRole("heading", { name }).waitFor();
+  await betrachter.locator(".qd-papier p, .page canvas, .qd-blattzeile, .qd-da img, .qd-klartext").first().waitFor();
+  await schliesse();
+  const brief = await p.neuesFenster(() => seite.getByRole("button", { name: "Weiterleiten" }).first().click());
+  await brief.getByRole("region", { name: "Anhänge" }).getByRole("button", { name }).click();
+  await brief.getByRole("dialog").getByRole("heading", { name }).waitFor();
+  await brief.close();
+});
