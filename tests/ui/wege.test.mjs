@@ -177,7 +177,7 @@ test("files of 40 MB go out while the window stays alive", async () => {
   await brief.locator(".qd-brief").evaluate((ziel, bytes) => {
     const dataTransfer = new DataTransfer();
     dataTransfer.items.add(new File([new Uint8Array(bytes)], "Abgelegt.bin"));
-    ziel.dispatchEvent(new DragEvent("drop", { bubbles: true, dataTransfer }));
+    ziel.dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer }));
   }, 20 * mb);
   const anhaenge = brief.getByRole("region", { name: "Anhänge" });
   await anhaenge.getByText("20 MB").nth(1).waitFor();
@@ -307,7 +307,7 @@ test("a text whose window was closed is offered again", async () => {
   await brief.locator(".qd-brief").evaluate((ziel) => {
     const dataTransfer = new DataTransfer();
     dataTransfer.items.add(new File(["Plan"], "Unterwegs.txt"));
-    ziel.dispatchEvent(new DragEvent("drop", { bubbles: true, dataTransfer }));
+    ziel.dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer }));
   });
   await brief.getByText("wird angehängt").waitFor();
   await brief.close({ runBeforeUnload: true });
