@@ -92,6 +92,7 @@ ApiResult<std::optional<MessageDetailDto>> Sicht::message(std::string_view id) c
   dto.html = std::move(zeile->body_html);
   dto.anListe = je(std::move(empfaenger.to), adresse_dto);
   dto.ccListe = je(std::move(empfaenger.cc), adresse_dto);
+  dto.bccListe = je(std::move(empfaenger.bcc), adresse_dto);
   dto.anhaenge = je(std::move(zeile->anhaenge), [](tamrek_core::Attachment anhang) {
     return AnhangDto{std::move(anhang.id), std::move(anhang.filename), anhang.size,
                      std::move(anhang.mime_type)};

@@ -77,12 +77,17 @@ AuthResult<std::string> mandant_aus_adresse(std::string_view address) {
   return mandant;
 }
 
+AuthResult<std::string> mandant_fuer_freigabe(std::string_view address) {
+  if (base::blank(address)) return "organizations";
+  return mandant_aus_adresse(address);
+}
+
 std::optional<std::string> Registrierung::freigabe_bei(const AuthError& error,
                                                        const std::optional<std::string>& address) const {
   const bool fehlt = error.kind() == AuthErrorKind::Abgelehnt &&
                      (error.cause().contains("AADSTS65001") || error.cause().contains("AADSTS90094"));
-  if (!fehlt || !address) return std::nullopt;
-  auto tenant = mandant_aus_adresse(*address);
+  if (!fehlt) return std::nullopt;
+  auto tenant = mandant_fuer_freigabe(address.value_or(""));
   if (!tenant) return std::nullopt;
   // An administrator opens it on another computer, where nobody listens: no state, and no port.
   return freigabe_adresse(*this, *tenant, freigabe_ziel.value_or(rueckruf_basis), std::nullopt);

@@ -18,8 +18,7 @@ struct Registrierung {
   std::optional<std::string> freigabe_ziel;  // where an administrator lands after consenting by link
   std::string plattform;                     // base address of the identity platform, no final slash
 
-  // The link by which an administrator can lift this error, when consent is what is missing and the address
-  // tells the tenant.
+  // The link by which an administrator can lift this error, when consent is what is missing.
   std::optional<std::string> freigabe_bei(const AuthError& error,
                                           const std::optional<std::string>& address) const;
 };
@@ -31,5 +30,7 @@ Registrierung registrierung_aus_umgebung(std::string plattform = "https://login.
 bool ist_anwendungs_id(std::string_view text);                          // 8-4-4-4-12 hexadecimal digits
 std::string kurz(std::string_view text, size_t n);                      // at most n characters, then "…"
 AuthResult<std::string> mandant_aus_adresse(std::string_view address);  // its domain
+// The same; without an address the one that the administrator signs in to.
+AuthResult<std::string> mandant_fuer_freigabe(std::string_view address);
 
 }  // namespace tamrek_auth

@@ -21,6 +21,9 @@ std::expected<std::string, std::string> Tokenquelle::token() {
   auto neu = dienst_->anmelder.erneuern(**alt, dienst_->uhr());
   if (!neu) {
     const AuthError& fehler = neu.error();
+    // The platform's own words are English and name its error codes.
+    if (fehler.kind() == AuthErrorKind::Abgelehnt)
+      return std::unexpected("Die Anmeldung von " + konto_ + " gilt nicht mehr. Bitte neu anmelden.");
     const bool zeit = fehler.kind() == AuthErrorKind::Netz && fehler.cause() == zeitlimit_text;
     return std::unexpected(zeit ? fehler.cause() : fehler.text());
   }

@@ -44,7 +44,7 @@ AuthResult<Anmeldung> Anmeldevorgang::einloesen(const Anmelder& anmelder, const 
 
 AuthResult<Freigabevorgang> Freigabevorgang::starten(const Registrierung& registrierung,
                                                      const std::string& address) {
-  const std::string tenant = TRY(mandant_aus_adresse(address));
+  const std::string tenant = TRY(mandant_fuer_freigabe(address));
   Freigabevorgang vorgang(TRY(Rueckrufserver::neu()));
   vorgang.state_ = Pkce::neu().verifier;
   vorgang.adresse_ = freigabe_adresse(registrierung, tenant, rueckruf_adresse(registrierung, vorgang.server_),

@@ -99,7 +99,7 @@ struct Message {
   FolderId folder;
   std::string thread;  // conversation key
   Address from;
-  std::vector<Address> to, cc;
+  std::vector<Address> to, cc, bcc;  // bcc only of drafts and own mail
   std::string subject;
   std::optional<std::string> body_text, body_html;
   int64_t received_at = 0;  // 0 in a placeholder row

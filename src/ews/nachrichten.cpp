@@ -63,6 +63,7 @@ constexpr Lesefeld<Message> felder[] = {
     {"message:Sender", [](auto& e, auto& m) { absender(e.kind("Sender"), m); }},
     {"message:ToRecipients", [](auto& e, auto& m) { m.to = adressen(e.kind("ToRecipients").kinder()); }},
     {"message:CcRecipients", [](auto& e, auto& m) { m.cc = adressen(e.kind("CcRecipients").kinder()); }},
+    {"message:BccRecipients", [](auto& e, auto& m) { m.bcc = adressen(e.kind("BccRecipients").kinder()); }},
     {"message:IsRead", [](auto& e, auto& m) { m.is_read = e.kind("IsRead").text() == "true"; }},
     {letztes_verb,
      [](auto& e, auto& m) {

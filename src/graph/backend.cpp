@@ -7,8 +7,8 @@ GraphBackend::GraphBackend(std::shared_ptr<Transport> transport, std::string kon
     : zugang_(std::move(transport), postfach),
       konto_(std::move(konto)),
       eigenes_(!postfach),
-      zeitzone_(einstellungen.zeitzone),
-      zweifel_(einstellungen.unsichtbar) {}
+      einstellungen_(std::move(einstellungen)),
+      zweifel_(einstellungen_.unsichtbar) {}
 
 Capabilities GraphBackend::capabilities() const {
   return {.mail = true,
@@ -16,7 +16,7 @@ Capabilities GraphBackend::capabilities() const {
           .contacts = true,
           .tasks = true,
           .notes = eigenes_,
-          .push = PushKind::Poll,
+          .push = PushKind::LongPoll,
           .writable = true,
           .rules = eigenes_,
           .ordner_anlegen = true,
@@ -28,10 +28,6 @@ Capabilities GraphBackend::capabilities() const {
 bool GraphBackend::erreichbar() {
   const auto antwort = zugang_.hole(zugang_.wurzel() + "/mailFolders/inbox?$select=id");
   return antwort || !antwort.error().unbeantwortet();
-}
-
-Result<std::vector<Notification>> GraphBackend::watch(const CollectionId&, std::stop_token) {
-  return {};
 }
 
 }  // namespace tamrek_graph

@@ -23,6 +23,8 @@ struct Einstellungen {
   std::string zeitzone;
   // How long a sent mail may stay invisible to searches.
   std::chrono::milliseconds unsichtbar{10'000};
+  // How watch() listens: the time between two questions, and of one period.
+  std::chrono::milliseconds abfrage{5'000}, abfragedauer{600'000};
 };
 
 // A mailbox of Microsoft 365, over Microsoft Graph.
@@ -36,6 +38,7 @@ public:
   Capabilities capabilities() const override;
   bool erreichbar() override;
   std::optional<int64_t> serverzeit() const override { return zugang_.serverzeit(); }
+  // horchen.cpp
   Result<std::vector<Notification>> watch(const CollectionId& collection, std::stop_token stop) override;
 
   // nachrichten.cpp
@@ -102,6 +105,9 @@ private:
   Result<ItemId> mit_marke_anlegen(const Neuanlage& anlage, const std::string& pfad, base::Json json,
                                    std::string_view name);
 
+  Result<std::string> ordnerstand(const CollectionId& ordner,
+                                  const std::stop_token& stop) const;  // horchen.cpp
+
   // nachrichten.cpp
   Result<ChangeBatch> seite(const CollectionId& collection, const SyncRequest& request) const;
   Result<std::map<FolderId, FolderRole>> rollen(const std::stop_token& stop) const;
@@ -144,7 +150,10 @@ private:
   Zugang zugang_;
   std::string konto_;
   bool eigenes_;  // the signed-in user's own mailbox
-  std::string zeitzone_;
+  Einstellungen einstellungen_;
+
+  std::mutex staende_mutex_;
+  std::map<CollectionId, std::string> staende_;  // of the folders that are watched
 
   // Drafts and mails go up one at a time, so that each token is looked at and settled as one step.
   std::mutex hochladen_, anlegen_;

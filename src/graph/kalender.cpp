@@ -66,7 +66,7 @@ Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const
   if (!alt) return std::unexpected(Error::not_found("Termin speichern: Der Termin ist nicht mehr da."));
   CalendarEvent neu = zusammengefuehrt(vorher, event, *alt);
   const auto json = termin_nach_json(
-      neu, &*alt, Zeitzone(zeitzone_));  // the guests of an existing appointment never change
+      neu, &*alt, Zeitzone(einstellungen_.zeitzone));  // the guests of an existing appointment never change
   if (!json) return std::unexpected(Error::unsupported(json.error()));
   if (!json->members().empty())
     TRY(zugang_.schreiben("PATCH", zugang_.wurzel() + "/events/" + segment(event.id), *json));
@@ -76,7 +76,7 @@ Result<CalendarEvent> GraphBackend::event_save(const CalendarEvent& event, const
 // The service makes one appointment for each mark, so whoever got no answer may save again: neither that nor
 // the invitations go out a second time.
 Result<ItemId> GraphBackend::event_create(const CalendarEvent& event, const Neuanlage& anlage) {
-  auto json = termin_nach_json(event, nullptr, Zeitzone(zeitzone_));
+  auto json = termin_nach_json(event, nullptr, Zeitzone(einstellungen_.zeitzone));
   if (!json) return std::unexpected(Error::unsupported(std::move(json).error()));
   if (!event.teilnehmer.empty()) json->set("attendees", teilnehmer_nach_json(event.teilnehmer));
   std::string marke = anlage.marke;

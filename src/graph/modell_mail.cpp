@@ -47,7 +47,12 @@ std::optional<Anlass> anlass_aus(const Json& json) {
   if (const auto ende = zeit_aus_graph(event["end"])) termin.ende = *ende;
   if (const std::string* ort = event["location"]["displayName"].text()) termin.ort = *ort;
   const std::string art = json["meetingMessageType"].text_or();
-  if (art == "meetingRequest") termin.einladung = Einladungsart::anfrage;
+  const std::string anfrage = json["meetingRequestType"].text_or();
+  if (art == "meetingRequest")
+    termin.einladung =
+        anfrage == "fullUpdate" || anfrage == "informationalUpdate" || anfrage == "silentUpdate"
+            ? Einladungsart::aktualisierung
+            : Einladungsart::anfrage;
   if (art == "meetingCancelled") termin.einladung = Einladungsart::absage;
 
   const std::string zusage = event["responseStatus"]["response"].text_or();
@@ -96,6 +101,7 @@ std::optional<Message> message_aus_json(const Json& json, const AccountId& accou
   mail.from = adresse_aus_json(json["from"]).value_or(Address{});
   mail.to = adressen(json["toRecipients"]);
   mail.cc = adressen(json["ccRecipients"]);
+  mail.bcc = adressen(json["bccRecipients"]);
   mail.subject = json["subject"].text_or();
   mail.received_at = zeit::zeit_aus_iso(json["receivedDateTime"].text_or()).value_or(0);
   mail.is_read = json["isRead"].boolean().value_or(false);
@@ -105,13 +111,12 @@ std::optional<Message> message_aus_json(const Json& json, const AccountId& accou
     for (size_t i = 0; i < kategorien.size(); ++i)
       if (const std::string* kategorie = kategorien.at(i).text()) mail.kategorien.push_back(*kategorie);
 
-  const std::string* inhalt = json["body"]["content"].text();
-  const std::string* vorschau = json["bodyPreview"].text();
-  if (base::equal_ignoring_ascii_case(json["body"]["contentType"].text_or(), "html")) {
-    if (inhalt) mail.body_html = *inhalt;
-    inhalt = nullptr;
+  if (auto inhalt = inhalt_aus_json(json["body"])) {
+    if (!inhalt->html.empty()) mail.body_html = std::move(inhalt->html);
+    mail.body_text = std::move(inhalt->text);
+  } else if (const std::string* vorschau = json["bodyPreview"].text()) {
+    mail.body_text = *vorschau;
   }
-  if (const std::string* text = inhalt ? inhalt : vorschau) mail.body_text = *text;
 
   mail.antwort = antwort_aus(json["singleValueExtendedProperties"]);
   mail.anlass = anlass_aus(json);

@@ -14,8 +14,9 @@ namespace {
 
 constexpr const char* alle_felder =
     "id,conversationId,subject,receivedDateTime,isRead,hasAttachments,parentFolderId,flag,from,toRecipients,"
-    "ccRecipients,body,bodyPreview,categories";
+    "ccRecipients,bccRecipients,body,bodyPreview,categories";
 constexpr const char* anhangfelder = "id,name,contentType,size,isInline";
+constexpr const char* antwortvermerk = "singleValueExtendedProperties($filter=id%20eq%20'Integer%200x1081')";
 constexpr size_t mit_bildern = 5;  // as many ids at most: an opened message, or mail that has just come
 
 // The service reports only changes of what the first request of a chain names.
@@ -135,7 +136,7 @@ Result<ChangeBatch> GraphBackend::seite(const CollectionId& collection, const Sy
 Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
   const auto pfad = [&](const ItemId& id) {
     return zugang_.wurzel() + "/messages/" + segment(id) + "?$select=" + alle_felder +
-           "&$expand=attachments($select=" + anhangfelder + ")";
+           "&$expand=attachments($select=" + anhangfelder + ")," + antwortvermerk;
   };
   std::vector<std::string> pfade;
   for (const ItemId& id : ids) pfade.push_back(pfad(id));
@@ -190,7 +191,8 @@ Result<void> GraphBackend::termine_ergaenzen(std::vector<Json>& nachrichten) con
   for (size_t i = 0; i < antworten.size(); ++i) {
     if (antworten[i].status == 404) continue;
     const Json ganz = TRY(pruefen(std::move(antworten[i]), "Einladung nachladen"));
-    for (const char* feld : {"event", "meetingMessageType"}) einladungen[i]->set(feld, ganz[feld]);
+    for (const char* feld : {"event", "meetingMessageType", "meetingRequestType"})
+      einladungen[i]->set(feld, ganz[feld]);
   }
   return {};
 }

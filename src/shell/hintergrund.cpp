@@ -54,6 +54,9 @@ void hintergrund_ersetzen(base::Sperre<std::optional<std::stop_source>>& platz,
 void volltext_aufbau_starten(AppState& state) {
   state.pool->post([&state] {
     pause(state, 3s);
+    // On a connection of its own: nobody waits for it.
+    if (auto eigener = tamrek_app::Leser::oeffnen(state.datenverzeichnis))
+      while (eigener->store().kurztexte_ergaenzen(100, now_ms()).value_or(false)) pause(state, 120ms);
     for (int fehlversuche = 0;;) {
       auto leser = state.leser->lock();
       if (!leser) return;

@@ -25,7 +25,8 @@ bool pause(const AppState& state, std::chrono::milliseconds dauer, const std::st
 void hintergrund_ersetzen(base::Sperre<std::optional<std::stop_source>>& platz,
                           std::optional<std::stop_source> neu);
 
-// Fills the full-text table with mail from before it existed, in small steps between the user's own.
+// Completes stored texts that are previews only, then fills the full-text table with mail from before it
+// existed: in small steps between the user's own.
 void volltext_aufbau_starten(AppState& state);
 
 // Gives memory back that the start, a sync or a search left behind, which the heap would keep for later.

@@ -124,25 +124,37 @@ private:
   size_t abweisungen_ = 0;  // in a row
 };
 
-std::stop_source waechter_fuer(AppState& state, const EwsZugang& zugang, const std::string& postfach) {
+std::stop_source waechter_fuer(AppState& state, const std::string& postfach,
+                               std::unique_ptr<tamrek_core::Backend> backend) {
   std::stop_source stop;
-  state.pool->post([&state, postfach, backend = state.anbieter->ews(zugang, postfach),
-                    marke = stop.get_token()]() mutable {
+  state.pool->post([&state, postfach, backend = std::move(backend), marke = stop.get_token()]() mutable {
     Waechter(state, postfach, std::move(backend), std::move(marke)).laufen();
   });
   return stop;
 }
 
-void geteilt_push_starten(AppState& state, const EwsZugang& haupt) {
-  const auto geteilte = tamrek_app::geteilte_verbindungen(state.datenverzeichnis, haupt.konto);
+// The mailboxes shared with the main account, which is on an Exchange server when there is a `kennwort`.
+void geteilt_push_starten(AppState& state, const std::string& haupt,
+                          const std::optional<std::string>& kennwort) {
+  const auto geteilte = tamrek_app::geteilte_verbindungen(state.datenverzeichnis, haupt);
   auto laufende = state.waechter->geteilte.lock_trotzdem();
   for (std::stop_source& jeder : *laufende) jeder.request_stop();
   laufende->clear();
   if (!geteilte) return;
   for (const Verbindung& jedes : *geteilte)
-    if (jedes.art == Verbindung::Art::ews)
+    if (kennwort && jedes.art == Verbindung::Art::ews)
       laufende->push_back(
-          waechter_fuer(state, {haupt.konto, jedes.server, jedes.benutzer, haupt.kennwort}, jedes.konto));
+          waechter_fuer(state, jedes.konto,
+                        state.anbieter->ews({haupt, jedes.server, jedes.benutzer, *kennwort}, jedes.konto)));
+    else if (!kennwort && jedes.art == Verbindung::Art::graph)
+      laufende->push_back(waechter_fuer(state, jedes.konto, state.anbieter->graph(haupt, jedes.konto)));
+}
+
+// The remembered main account when it is at Microsoft 365.
+std::optional<std::string> graph_hauptkonto(const AppState& state) {
+  const auto haupt = tamrek_app::gemerkte_verbindung(state.datenverzeichnis);
+  if (!haupt || !*haupt || (*haupt)->art != Verbindung::Art::graph) return std::nullopt;
+  return (*haupt)->konto;
 }
 
 }  // namespace
@@ -156,16 +168,23 @@ std::optional<EwsZugang> haupt_ews_zugang(const AppState& state) {
 }
 
 void waechter_starten(AppState& state) {
+  if (const auto konto = graph_hauptkonto(state)) {
+    hintergrund_ersetzen(state.waechter->haupt, waechter_fuer(state, *konto, state.anbieter->graph(*konto)));
+    geteilt_push_starten(state, *konto, std::nullopt);
+  }
   const auto haupt = haupt_ews_zugang(state);
   if (!haupt) return;
-  hintergrund_ersetzen(state.waechter->haupt, waechter_fuer(state, *haupt, haupt->konto));
-  geteilt_push_starten(state, *haupt);
+  hintergrund_ersetzen(state.waechter->haupt,
+                       waechter_fuer(state, haupt->konto, state.anbieter->ews(*haupt, haupt->konto)));
+  geteilt_push_starten(state, haupt->konto, haupt->kennwort);
   freigaben_entdecken_starten(state, *haupt);
 }
 
 void geteilt_push_starten(AppState& state, const std::string& konto) {
   if (const auto haupt = haupt_ews_zugang(state); haupt && haupt->konto == konto)
-    geteilt_push_starten(state, *haupt);
+    geteilt_push_starten(state, konto, haupt->kennwort);
+  else if (graph_hauptkonto(state) == konto)
+    geteilt_push_starten(state, konto, std::nullopt);
 }
 
 void waechter_anhalten(AppState& state) {

@@ -7,7 +7,7 @@
 #include "shell/anbieter.h"
 #include "shell/zustand.h"
 
-// Watchers listen to mailboxes on Exchange servers, fetch what is new at once and announce new mail. There is
+// Watchers listen to mailboxes, fetch what is new at once and announce new mail. There is
 // one for the main account and one for each mailbox shared with it. Starting a kind first ends those of this
 // kind that run. None is ever waited for, since they may wait for the kernel's lock themselves. Whoever calls
 // these functions holds that lock, so that the accounts can't change meanwhile.

@@ -16,12 +16,6 @@ namespace {
 constexpr std::string_view antwort_texte[] = {"", "geantwortet", "allen", "weitergeleitet"};
 constexpr std::string_view einladung_texte[] = {"anfrage", "aktualisierung", "absage", "antwort"};
 
-// The beginning of the text as lists show it: twice as much as the longest preview.
-std::optional<std::string> vorschau(const std::optional<std::string>& text) {
-  if (!text) return std::nullopt;
-  return std::string(base::first_chars(base::collapse_space(base::first_chars(*text, 4000)), 320));
-}
-
 std::string empfaengerzeile(const std::vector<tamrek_core::Address>& to) {
   std::string zeile;
   for (const auto& [email, name] : to) {
@@ -63,6 +57,12 @@ std::string aufgehoben(std::string_view id) {
 
 }  // namespace
 
+// Twice as much as the longest preview.
+std::optional<std::string> vorschau(const std::optional<std::string>& text) {
+  if (!text) return std::nullopt;
+  return std::string(base::first_chars(base::collapse_space(base::first_chars(*text, 4000)), 320));
+}
+
 void read_row(Row& row, std::optional<tamrek_core::Anlass>& anlass) {
   std::optional<std::string> art, ort, einladung;
   std::optional<int64_t> start, ende;
@@ -100,6 +100,7 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
   const std::string extensions = TRY(json_spalte("Erweiterungen", message.extensions));
   const std::string an = TRY(json_spalte("Empfängerliste", message.to));
   const std::string cc = TRY(json_spalte("Kopie-Liste", message.cc));
+  const std::string bcc = TRY(json_spalte("Blindkopie-Liste", message.bcc));
   const std::string kategorien = TRY(json_spalte("Kategorien", message.kategorien));
   const std::string anhaenge = TRY(json_spalte("Anhänge", message.attachments));
   const AnlassSpalten anlass(message.anlass);
@@ -121,9 +122,9 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
         R"(INSERT INTO messages (account, id, folder, thread, received_at, is_read, is_flagged, has_attachments,
              antwort, from_email, from_name, subject, kategorien, anlass_art, anlass_start, anlass_ende, anlass_ort,
              einladung_art, einladung_zusage, vorschau, empfaenger, anhaenge, an_liste, cc_liste, extensions,
-             body_text, body_html)
+             body_text, body_html, bcc_liste)
            VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?16, ?17, ?18, ?19, ?20, ?21,
-             ?22, ?23, ?24, ?25, ?26, ?27)
+             ?22, ?23, ?24, ?25, ?26, ?27, ?28)
            ON CONFLICT(account, id) DO UPDATE SET
              folder = excluded.folder, thread = excluded.thread, received_at = excluded.received_at,
              is_read = excluded.is_read, is_flagged = excluded.is_flagged,
@@ -136,14 +137,14 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
              einladung_zusage = excluded.einladung_zusage, vorschau = excluded.vorschau,
              empfaenger = excluded.empfaenger, anhaenge = excluded.anhaenge, an_liste = excluded.an_liste,
              cc_liste = excluded.cc_liste, extensions = excluded.extensions, body_text = excluded.body_text,
-             body_html = excluded.body_html)",
+             body_html = excluded.body_html, bcc_liste = excluded.bcc_liste)",
         message.account, message.id, message.folder,
         // Messages without a conversation must not form one together.
         message.thread.empty() ? message.id : message.thread, message.received_at, message.is_read,
         message.is_flagged, message.has_attachments, antwort, message.from.email, message.from.name,
         message.subject, kategorien, anlass.art, anlass.start, anlass.ende, anlass.ort, anlass.einladung,
         anlass.zusage, vorschau(message.body_text), empfaengerzeile(message.to), anhaenge, an, cc, extensions,
-        message.body_text, message.body_html));
+        message.body_text, message.body_html, bcc));
     TRY(korrespondenten_merken(*db_, message, !bekannt));
     TRY(kategorien_merken(*db_, message.kategorien, uhr_()));
     return !gleich.value_or(false);
@@ -153,9 +154,12 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
 Result<Empfaenger> Store::empfaenger_von(std::string_view account, std::string_view id) {
   Empfaenger empfaenger;
   TRY(db_->each(
-      "SELECT an_liste, cc_liste FROM messages WHERE account = ?1 AND id = ?2",
-      [&](Row& row) { row.read(json_oder_leer(empfaenger.to), json_oder_leer(empfaenger.cc)); }, account,
-      id));
+      "SELECT an_liste, cc_liste, bcc_liste FROM messages WHERE account = ?1 AND id = ?2",
+      [&](Row& row) {
+        row.read(json_oder_leer(empfaenger.to), json_oder_leer(empfaenger.cc),
+                 json_oder_leer(empfaenger.bcc));
+      },
+      account, id));
   return empfaenger;
 }
 

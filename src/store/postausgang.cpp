@@ -4,8 +4,8 @@
 #include "store/datenbank.h"
 #include "store/store.h"
 
-// The outbox. A job is open while done_at is NULL. Finished rows stay, so that a job that is queued or
-// carried out a second time is recognised as done.
+// The outbox. A job is open while done_at is NULL. The latest finished rows stay, so that a
+// job that is queued or carried out a second time is recognised as done.
 namespace tamrek_store {
 
 namespace {
@@ -51,9 +51,11 @@ Result<std::optional<std::string>> Store::outbox_inhalt(std::string_view client_
 Result<void> Store::mark_done_mit_kennung(std::string_view client_token, int64_t time,
                                           const std::optional<ItemId>& new_id) {
   // Nothing reads the payload of a finished job; it holds every attachment sent.
-  return db_->run(
+  TRY(db_->run(
       "UPDATE outbox SET done_at = ?2, last_error = NULL, new_id = ?3, payload = '' WHERE client_token = ?1",
-      client_token, time, new_id);
+      client_token, time, new_id));
+  return db_->run(
+      "DELETE FROM outbox WHERE rowid <= (SELECT MAX(rowid) FROM outbox) - 1000 AND done_at IS NOT NULL");
 }
 
 Result<void> Store::outbox_ueberholte_abschliessen(std::string_view client_token, std::string_view art,

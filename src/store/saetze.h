@@ -69,7 +69,7 @@ struct MessageRow {
 };
 
 struct Empfaenger {
-  std::vector<tamrek_core::Address> to, cc;
+  std::vector<tamrek_core::Address> to, cc, bcc;
 };
 
 struct Nachrichtenkopf {

@@ -16,6 +16,8 @@ constexpr const char* schritte[] = {
 #include "schema-4.inc"
     ,
 #include "schema-5.inc"
+    ,
+#include "schema-6.inc"
 };
 
 constexpr int64_t bekannt = std::size(schritte);

@@ -21,6 +21,9 @@ Result<std::string> json_spalte(std::string_view feld, const T& wert) {
   return std::unexpected(StoreError::datensatz(std::string(feld) + " unspeicherbar: invalid UTF-8"));
 }
 
+// The beginning of a text as lists show it.
+std::optional<std::string> vorschau(const std::optional<std::string>& text);
+
 // Remember what messages bring along. `neu`: the message was not stored before, so its addresses count.
 Result<void> korrespondenten_merken(Datenbank& db, const tamrek_core::Message& message, bool neu);
 Result<void> kategorien_merken(Datenbank& db, const std::vector<std::string>& namen, int64_t jetzt);

@@ -133,6 +133,9 @@ public:
   Result<void> textindex_erledigt(int64_t bis);
   Result<void> textindex_alles();  // notes every message
 
+  // Gives stored HTML mail its whole text where it has a preview only. False: nothing is left.
+  Result<bool> kurztexte_ergaenzen(uint32_t batch, int64_t time);
+
   // ---- full-text search; the empty account or folder means all
   // At most `grenze` messages, the best or the newest; in any case the newest come first.
   Result<Suchfunde> volltext_suchen(std::string_view query, std::string_view account, std::string_view folder,

@@ -121,6 +121,92 @@ TEST_P(Anbieter, saving_changes_only_what_the_user_changed) {
   EXPECT_EQ(danach.as<server::Contact>()->phones.size(), 2u);
 }
 
+TEST_P(Anbieter, all_of_a_mail_is_known) {
+  server::Item lang =
+      server::letter({"bernd@kunde.example", "Bernd"}, {{anna, ""}}, "Bericht", "", 1893456000000);
+  std::string html = "<p>Anfang</p>";
+  for (int i = 0; i < 100; ++i) html += "<p>Zeile " + std::to_string(i) + "</p>";
+  box.set_content(lang, [&](server::Content& inhalt) { inhalt.html = html + "<p>Schlussakkord</p>"; });
+  const std::string id = box.deliver(std::move(lang));
+  verbinden();
+  EXPECT_EQ(rufen("suche", {{"query", "Schlussakkord"}, {"bereich", "konto"}})["treffer"].size(), 1u);
+
+  // On another computer she has answered everybody.
+  box.change(id, [](server::Item& mail) { mail.properties["0x1081"] = "103"; });
+  rufen("sync_now");
+  EXPECT_EQ(nachricht("Bericht")["antwort"], Json("allen"));
+}
+
+TEST_P(Anbieter, a_draft_comes_back_with_its_blind_copies) {
+  verbinden();
+  rufen("entwurf_speichern", {{"an", Json::list({"bernd@kunde.example"})},
+                              {"cc", Json::list({"carla@kunde.example"})},
+                              {"bcc", Json::list({"still@kunde.example", "leise@kunde.example"})},
+                              {"betreff", "Später"},
+                              {"html", "<p>…</p>"}});
+  ASSERT_TRUE(bald([&] {
+    rufen("postausgang_anstossen");
+    return !nachricht("Später").is_null();
+  }));
+  const Json entwurf = rufen("message", {{"id", nachricht("Später")["id"]}});
+  EXPECT_EQ(entwurf["anListe"].size(), 1u);
+  ASSERT_EQ(entwurf["bccListe"].size(), 2u) << entwurf.write();
+  EXPECT_EQ(entwurf["bccListe"].at(0)["email"], Json("still@kunde.example"));
+}
+
+TEST_P(Anbieter, a_changed_invitation_is_called_one) {
+  site.add_mailbox("bernd@firma.example", "Bernd");
+  verbinden();
+  server::Mailbox& bernd = *site.mailbox("bernd@firma.example");
+  server::Item planung;
+  planung.subject = "Planung";
+  planung.data = server::Event{.start = 1893456000000,
+                               .end = 1893459600000,
+                               .uid = "u",
+                               .organizer = {"bernd@firma.example", "Bernd"},
+                               .attendees = {{{anna, "Anna"}}}};
+  for (const auto art : {server::Meeting::request, server::Meeting::update}) {
+    const auto sperre = site.lock();
+    site.invite(bernd, planung, art);
+  }
+  rufen("sync_now");
+  std::vector<std::string> arten;
+  const Json mails = rufen("messages");
+  for (size_t i = 0; i < mails.size(); ++i) arten.push_back(mails.at(i)["anlass"]["einladung"].text_or());
+  EXPECT_THAT(arten, UnorderedElementsAre("anfrage", "aktualisierung"));
+}
+
+TEST_P(Anbieter, new_mail_comes_by_itself) {
+  verbinden();
+  box.deliver("bernd@kunde.example", "Eilig", "Jetzt.");
+  EXPECT_TRUE(bald([&] { return !nachricht("Eilig").is_null(); }));
+}
+
+TEST_P(Anbieter, an_expired_sign_in_is_one_german_sentence_and_can_be_renewed) {
+  verbinden();
+  box.deliver("bernd@kunde.example", "Danach", "Text");
+  if (exchange_ist_es())
+    site.set_password(anna, "neues");
+  else
+    identitaet->revoke(anna);
+  std::vector<std::string> klagen = {klage("sync_now")};
+  const Json zubehoer = rufen("sync_zubehoer")["klagen"];
+  for (size_t i = 0; i < zubehoer.size(); ++i) klagen.push_back(zubehoer.at(i).text_or());
+  EXPECT_GT(klagen.size(), 2u);
+  EXPECT_THAT(klagen, testing::Each(testing::AllOf(testing::HasSubstr("Anmeldung erforderlich"),
+                                                   testing::Not(testing::HasSubstr("AADSTS")))));
+
+  auto anmeldung = programm->beginnen(
+      "neu_anmelden", Json::object({{"adresse", anna}, {"kennwort", exchange_ist_es() ? "neues" : ""}}));
+  if (!exchange_ist_es()) im_browser();
+  const auto ergebnis = anmeldung.get();
+  ASSERT_TRUE(ergebnis) << ergebnis.error().write();
+  rufen("sync_now");
+  EXPECT_FALSE(nachricht("Danach").is_null());
+  EXPECT_EQ(rufen("sync_zubehoer")["klagen"].size(), 0u);
+  EXPECT_EQ(rufen("konten").size(), 1u);
+}
+
 INSTANTIATE_TEST_SUITE_P(Alle, Anbieter,
                          testing::Values(Kind{"Exchange", "CreateItem"}, Kind{"Microsoft365", "POST /me"}),
                          [](const auto& info) { return std::string(info.param.name); });

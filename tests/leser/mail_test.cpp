@@ -91,7 +91,7 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
   EXPECT_EQ(base::to_json(ok(leser.message({}, "1"))),
             kopf + R"(,"body":["Hallo","zwei Worte\nweiter"],"html":"<p>Hallo</p>",)"
                    R"("anListe":[{"name":null,"email":"ich@firma.de"}],)"
-                   R"("ccListe":[{"name":"Cc","email":"cc@firma.de"}],)"
+                   R"("ccListe":[{"name":"Cc","email":"cc@firma.de"}],"bccListe":[],)"
                    R"("anhaenge":[{"id":"x","name":"plan.pdf","groesse":12,"art":"application/pdf"}]})");
   EXPECT_EQ(ok(leser.message({}, "2")), std::nullopt);
   EXPECT_EQ(ok(leser.message("", "1")), std::nullopt);  // an empty account is one of its own

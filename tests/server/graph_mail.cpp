@@ -64,6 +64,18 @@ json entry_of(const Call& call, const Mail& mail) {
   return nullptr;
 }
 
+// The parts of $expand; the commas within brackets separate something else.
+std::vector<std::string> expansions(const std::string& text) {
+  std::vector<std::string> parts;
+  int depth = 0;
+  for (const char c : text) {
+    depth += c == '(' ? 1 : c == ')' ? -1 : 0;
+    if (parts.empty() || (c == ',' && depth == 0)) parts.emplace_back();
+    if (c != ',' || depth > 0) parts.back() += c;
+  }
+  return parts;
+}
+
 json message_json(const Call& call, const Item& item) {
   const auto content = call.box->content(item);
   const Mail& mail = *item.as<Mail>();
@@ -103,23 +115,31 @@ json message_json(const Call& call, const Item& item) {
     message["meetingMessageType"] = mail.meeting == Meeting::cancellation ? "meetingCancelled"
                                     : mail.meeting == Meeting::response   ? "meetingAccepted"
                                                                           : "meetingRequest";
+    if (mail.meeting == Meeting::request || mail.meeting == Meeting::update)
+      message["meetingRequestType"] = mail.meeting == Meeting::update ? "fullUpdate" : "newMeetingRequest";
   }
-  const std::string expand = call.parameter("$expand");
   json chosen = selected(call, message, "message");
-  if (expand == "microsoft.graph.eventMessage/event") {
-    if (mail.meeting != Meeting::none) chosen["event"] = entry_of(call, mail);
-  } else if (expand == "attachments" ||
-             (expand.starts_with("attachments($select=") && expand.ends_with(')'))) {
-    Call inner = call;
-    inner.query.clear();
-    if (const size_t at = expand.find('='); at != std::string::npos)
-      inner.query.emplace_back("$select", expand.substr(at + 1, expand.size() - at - 2));
-    chosen["attachments"] = json::array();
-    for (size_t i = 0; i < content->files.size(); ++i)
-      chosen["attachments"].push_back(
-          selected(inner, attachment_json(call, item, i, inner.query.empty()), "attachment"));
-  } else if (!expand.empty()) {
-    bad_request("The simulated server cannot expand '" + expand + "'.");
+  for (const std::string& expand : expansions(call.parameter("$expand"))) {
+    constexpr std::string_view property = "singleValueExtendedProperties($filter=id eq '";
+    if (expand == "microsoft.graph.eventMessage/event") {
+      if (mail.meeting != Meeting::none) chosen["event"] = entry_of(call, mail);
+    } else if (expand.starts_with(property) && expand.ends_with("')")) {
+      const std::string id = expand.substr(property.size(), expand.size() - property.size() - 2);
+      if (const auto found = item.properties.find(property_key(id)); found != item.properties.end())
+        chosen["singleValueExtendedProperties"] = {{{"id", id}, {"value", found->second}}};
+    } else if (expand == "attachments" ||
+               (expand.starts_with("attachments($select=") && expand.ends_with(')'))) {
+      Call inner = call;
+      inner.query.clear();
+      if (const size_t at = expand.find('='); at != std::string::npos)
+        inner.query.emplace_back("$select", expand.substr(at + 1, expand.size() - at - 2));
+      chosen["attachments"] = json::array();
+      for (size_t i = 0; i < content->files.size(); ++i)
+        chosen["attachments"].push_back(
+            selected(inner, attachment_json(call, item, i, inner.query.empty()), "attachment"));
+    } else {
+      bad_request("The simulated server cannot expand '" + expand + "'.");
+    }
   }
   return chosen;
 }
@@ -132,8 +152,9 @@ Item& message_at(const Call& call, std::string_view id) {
 
 json message_list(const Call& call, const std::vector<Id>& ids) {
   call.allow({"$top", "$skip", "$select", "$orderby", "$filter"});
-  if (const std::string order = call.parameter("$orderby");
-      !order.empty() && lower(order) != "receiveddatetime desc")
+  const std::string order = lower(call.parameter("$orderby"));
+  const bool by_change = order == "lastmodifieddatetime desc";
+  if (!order.empty() && !by_change && order != "receiveddatetime desc")
     bad_request("The simulated server cannot sort by '" + order + "'.");
   std::vector<const Item*> found;
   for (const Id id : ids)
@@ -145,7 +166,9 @@ json message_list(const Call& call, const std::vector<Id>& ids) {
     const std::string wanted = filter.substr(known.size(), filter.size() - known.size() - 1);
     std::erase_if(found, [&](const Item* one) { return one->as<Mail>()->message_id != wanted; });
   }
-  std::ranges::stable_sort(found, std::greater(), [](const Item* one) { return one->as<Mail>()->received; });
+  std::ranges::stable_sort(found, std::greater(), [&](const Item* one) {
+    return by_change ? one->modified_at : one->as<Mail>()->received;
+  });
   return page(call, found.size(), [&](size_t i) { return message_json(call, *found[i]); });
 }
 

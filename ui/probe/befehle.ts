@@ -95,7 +95,7 @@ function schiebe(a: Argumente, ziel: string): string {
 }
 
 function zeile(n: NonNullable<ReturnType<typeof nachrichten.get>>) {
-  const { body: _b, html: _h, anListe: _a, ccListe: _c, anhaenge: _n, konto: _k, ...rest } = n;
+  const { body: _b, html: _h, anListe: _a, ccListe: _c, bccListe: _bc, anhaenge: _n, konto: _k, ...rest } = n;
   return rest;
 }
 

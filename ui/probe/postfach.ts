@@ -153,6 +153,7 @@ export function neueNachricht(konto: string, folder: string, receivedAt: number,
     html: v.html ?? null,
     anListe: v.an ? adressen(v.an) : [{ name: "Anna Berger", email: ICH }],
     ccListe: v.cc ? adressen(v.cc) : [],
+    bccListe: [],
     anhaenge: v.anhaenge ?? [],
   });
   return id;

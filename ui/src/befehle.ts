@@ -29,6 +29,8 @@ interface Befehle {
   konten(): T.Kontoangabe[];
   konto_aktuell(): string | null;
   konto_verbinden(args: { adresse?: string | null; aufbewahrungTage: number }): string;
+  /** For an account whose sign-in is no longer valid; the password only of an Exchange account. */
+  neu_anmelden(args: { adresse: string; kennwort?: string | null }): null;
   exchange_verbinden(args: {
     server: string;
     adresse: string;

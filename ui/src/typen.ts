@@ -64,6 +64,7 @@ export interface NachrichtVoll extends Nachricht {
   html: string | null;
   anListe: Adresse[];
   ccListe: Adresse[];
+  bccListe: Adresse[];
   anhaenge: Anhang[];
 }
 

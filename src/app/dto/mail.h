@@ -56,10 +56,11 @@ struct Jsonliste {
 struct MessageDetailDto : MessageDto {
   std::vector<std::string> body;  // the plain text in paragraphs
   std::optional<std::string> html;
-  std::vector<AdresseDto> anListe, ccListe;
+  std::vector<AdresseDto> anListe, ccListe, bccListe;
   std::vector<AnhangDto> anhaenge;
   FIELDS(id, folder, thread, fromLabel, fromEmail, initials, an, subject, preview, receivedAt, isRead,
-         isFlagged, hasAttachments, antwort, anlass, kategorien, body, html, anListe, ccListe, anhaenge)
+         isFlagged, hasAttachments, antwort, anlass, kategorien, body, html, anListe, ccListe, bccListe,
+         anhaenge)
 };
 
 struct FolderDto {

@@ -18,6 +18,7 @@ namespace {
 
 using tamrek_app::Api;
 using tamrek_app::Verbindung;
+using tamrek_auth::Anmeldung;
 using tamrek_auth::Registrierung;
 template <class T>
 using Ergebnis = std::expected<T, VerbindenFehler>;
@@ -61,26 +62,31 @@ void restliche_anbinden(AppState& state, Api& kern) {
 
 // ---- Microsoft 365
 
-Ergebnis<std::string> konto_verbinden(AppState& state, std::optional<std::string> adresse,
-                                      uint32_t aufbewahrung) {
+Ergebnis<Anmeldung> im_browser_anmelden(AppState& state, const Leitung& leitung,
+                                        const std::optional<std::string>& adresse) {
   tamrek_auth::Anmeldedienst& dienst = *state.anmeldedienst;
   const Registrierung& registrierung = dienst.anmelder.registrierung();
   TRY(anwendungs_id_pruefen(registrierung));
-  if (adresse) adresse = base::trim(*adresse);
-  if (adresse && adresse->empty()) adresse.reset();
-
   auto vorgang = TRY(schlicht(tamrek_auth::Anmeldevorgang::starten(registrierung, adresse)));
   TRY(schlicht(dienst.browser(vorgang.adresse())));
   const auto mit_freigabe = [&](const tamrek_auth::AuthError& fehler) {
     return std::unexpected(VerbindenFehler::aus(fehler, registrierung, adresse));
   };
-  const auto code = vorgang.warten(wartezeit_s);
+  const auto code = vorgang.warten(wartezeit_s, leitung.stop());
   if (!code) return mit_freigabe(code.error());
-  const auto anmeldung = vorgang.einloesen(dienst.anmelder, *code, dienst.uhr());
+  auto anmeldung = vorgang.einloesen(dienst.anmelder, *code, dienst.uhr());
   if (!anmeldung) return mit_freigabe(anmeldung.error());
-  TRY(schlicht(dienst.speicher.schreiben(*anmeldung)));
+  return std::move(*anmeldung);
+}
 
-  const std::string& konto = anmeldung->konto;
+Ergebnis<std::string> konto_verbinden(AppState& state, Leitung& leitung, std::optional<std::string> adresse,
+                                      uint32_t aufbewahrung) {
+  if (adresse) adresse = base::trim(*adresse);
+  if (adresse && adresse->empty()) adresse.reset();
+  const Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, adresse));
+  TRY(schlicht(state.anmeldedienst->speicher.schreiben(anmeldung)));
+
+  const std::string& konto = anmeldung.konto;
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   waechter_anhalten(state);
   TRY(schlicht(kern_mit(state, *kern, konto, state.anbieter->graph(konto))));
@@ -88,10 +94,11 @@ Ergebnis<std::string> konto_verbinden(AppState& state, std::optional<std::string
   TRY(schlicht(kern->graph_verbindung_merken()));
   TRY(schlicht(kern->set_aufbewahrung(aufbewahrung)));
   restliche_anbinden(state, *kern);
+  waechter_starten(state);
   return konto;
 }
 
-Ergebnis<void> freigabe_starten(AppState& state, std::string adresse) {
+Ergebnis<void> freigabe_starten(AppState& state, Leitung& leitung, std::string adresse) {
   const Registrierung& registrierung = state.anmeldedienst->anmelder.registrierung();
   TRY(anwendungs_id_pruefen(registrierung));
   adresse = base::trim(adresse);
@@ -101,7 +108,8 @@ Ergebnis<void> freigabe_starten(AppState& state, std::string adresse) {
   auto vorgang = tamrek_auth::Freigabevorgang::starten(registrierung, adresse);
   if (!vorgang) return mit_freigabe(vorgang.error());
   TRY(schlicht(state.anmeldedienst->browser(vorgang->adresse())));
-  if (auto erteilt = vorgang->warten(wartezeit_s); !erteilt) return mit_freigabe(erteilt.error());
+  if (auto erteilt = vorgang->warten(wartezeit_s, leitung.stop()); !erteilt)
+    return mit_freigabe(erteilt.error());
   return {};
 }
 
@@ -161,6 +169,41 @@ std::expected<std::optional<Verbindung>, tamrek_app::ApiError> besitzer(const Ap
   return std::nullopt;
 }
 
+// ---- an account whose sign-in has expired
+
+// What the server takes instead of the old secret.
+Ergebnis<Anmeldung> neues_geheimnis(AppState& state, const Leitung& leitung, const Verbindung& konto,
+                                    const std::string& kennwort) {
+  if (konto.art == Verbindung::Art::graph) {
+    Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, konto.konto));
+    // Somebody else's mail must not get into this mailbox.
+    if (!base::equal_ignoring_ascii_case(anmeldung.konto, konto.konto))
+      return std::unexpected(VerbindenFehler::schlicht("Im Browser hat sich " + anmeldung.konto +
+                                                       " angemeldet, gebraucht wird " + konto.konto + "."));
+    anmeldung.konto = konto.konto;
+    return anmeldung;
+  }
+  if (kennwort.empty())
+    return std::unexpected(VerbindenFehler::schlicht(std::string("Es fehlt das Kennwort.")));
+  const auto probe =
+      state.anbieter->ews({konto.konto, konto.server, konto.benutzer, kennwort}, konto.konto)->folders();
+  if (!probe) return std::unexpected(VerbindenFehler::schlicht(probe.error()));
+  return Anmeldung{.konto = konto.konto, .erneuerung = kennwort};
+}
+
+// The account stays what it is, with all that is stored of it.
+Ergebnis<void> neu_anmelden(AppState& state, Leitung& leitung, std::string adresse,
+                            std::optional<std::string> kennwort) {
+  const auto konto = TRY(schlicht(besitzer(state, adresse)));
+  if (!konto || konto->konto != adresse)
+    return std::unexpected(VerbindenFehler::schlicht(adresse + " ist hier kein Konto."));
+  TRY(schlicht(state.anmeldedienst->speicher.schreiben(
+      TRY(neues_geheimnis(state, leitung, *konto, kennwort.value_or(""))))));
+  auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
+  kern_erneuern(state, *kern);
+  return {};
+}
+
 Antwort<void> ews_postfach(AppState& state, const Verbindung& haupt, const std::string& adresse) {
   const auto kennwort = TRY(state.anbieter->kennwort(haupt.konto));
   if (!kennwort)
@@ -216,6 +259,7 @@ BEFEHLE(verbinden) {
       befehl("geteiltes_postfach", geteiltes_postfach, "adresse", "hauptkonto"),
       befehl("konto_verbinden", konto_verbinden, "adresse", "aufbewahrungTage")
           .abriss("Der Anmeldevorgang brach ab: "),
+      befehl("neu_anmelden", neu_anmelden, "adresse", "kennwort").abriss("Der Anmeldevorgang brach ab: "),
   };
 }
 

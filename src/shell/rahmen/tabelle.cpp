@@ -94,6 +94,7 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"konto_trennen", A},  // these two may wait long for the kernel or the keychain
     {"trennen_verlust", A},
     {"konto_verbinden", A},
+    {"neu_anmelden", A},
     {"sync_now", A},
     {"sync_zubehoer", A},
     {"windows_identitaet", A},

@@ -23,6 +23,18 @@ it("says once that a mailbox is out of reach, and what else is wrong beside it",
   expect(offene()).toEqual([]);
 });
 
+it("asks once for a new sign-in, whatever it keeps from working", () => {
+  const klage = "Anmeldung erforderlich: Die Anmeldung von a@b.example gilt nicht mehr. Bitte neu anmelden.";
+  meldeAbgleich("post", "a@b.example", [`Synchronisierung: ${klage}`]);
+  meldeAbgleich("zubehoer", "a@b.example", [`Termine: ${klage}`, `Notizen: ${klage}`]);
+  expect(offene()).toEqual(["Die Anmeldung von a@b.example gilt nicht mehr."]);
+  // Whether it is valid again shows only a connection.
+  meldeAbgleich("post", "a@b.example", [NETZ]);
+  expect(offene()).toHaveLength(2);
+  meldeAbgleich("post", "a@b.example", []);
+  expect(offene()).toEqual([]);
+});
+
 it("closes one line of the program without the others", () => {
   hinweiseDesProgramms("eins\nzwei");
   schliesseHinweis("programm:eins");

@@ -1,4 +1,5 @@
 import { speicher } from "../grund/speicher";
+import { postfaecher } from "./postfach";
 
 export interface Hinweistat {
   text: string;
@@ -52,7 +53,7 @@ export function hinweiseDesProgramms(text: string | null): void {
 /** What passes by itself, the worst first. */
 const VORUEBERGEHEND: readonly [klage: RegExp, was: (konto: string) => string][] = [
   [
-    /keine Verbindung zustande|Verbindung ist abgebrochen|Servername ist unbekannt|Sekunden nicht geantwortet|Zeitüberschreitung|Statt des (Servers|Dienstes) antwortet/,
+    /Anmeldedienst nicht erreichbar|keine Verbindung zustande|Verbindung ist abgebrochen|Servername ist unbekannt|Sekunden nicht geantwortet|Zeitüberschreitung|Statt des (Servers|Dienstes) antwortet/,
     (konto) => `Keine Verbindung zu ${konto}.`,
   ],
   [/Der Server meldet einen Fehler \(5\d\d\)|HTTP 5\d\d/, (konto) => `Der Server von ${konto} ist gestört.`],
@@ -79,6 +80,38 @@ export function ohneVerbindung(): string[] {
   return hinweise.lies().flatMap((h) => (h.quelle.startsWith("netz:") ? [h.quelle.slice(5)] : []));
 }
 
+/** The accounts that have to sign in again. Only the user can do that, and nothing else helps. */
+export const abgemeldet = speicher<ReadonlySet<string>>(new Set());
+
+/** What the notice of such an account offers. */
+let neuAnmelden: (konto: string) => unknown = () => undefined;
+export function setzeNeuAnmelden(tu: typeof neuAnmelden): void {
+  neuAnmelden = tu;
+}
+
+const istAbgemeldet = (klage: string) => /Anmeldung erforderlich/.test(klage);
+
+function meldeAnmeldung(konto: string, noetig: boolean): void {
+  // A shared mailbox is opened by its owner's account, which says so itself.
+  if (
+    postfaecher
+      .lies()
+      .konten?.find((k) => k.adresse === konto)
+      ?.protokoll.endsWith("-geteilt")
+  )
+    return;
+  const quelle = `anmeldung:${konto}`;
+  if (noetig !== abgemeldet.lies().has(konto))
+    abgemeldet.setze((alle) => new Set(noetig ? [...alle, konto] : [...alle].filter((k) => k !== konto)));
+  if (!noetig) return hebeHinweisAuf(quelle);
+  setze({
+    quelle,
+    text: `Die Anmeldung von ${konto} gilt nicht mehr.`,
+    taten: [{ text: "Neu anmelden", tu: () => neuAnmelden(konto) }],
+    symbol: "key",
+  });
+}
+
 /** What went wrong in fetching a part of a mailbox. Without complaints it went well. */
 export function meldeAbgleich(
   bereich: string,
@@ -86,8 +119,11 @@ export function meldeAbgleich(
   klagen: readonly string[],
   ...taten: Hinweistat[]
 ): void {
-  const andere = klagen.filter((k) => !vergeht(k));
+  const andere = klagen.filter((k) => !vergeht(k) && !istAbgemeldet(k));
   meldeVerbindung(konto, klagen.filter(vergeht));
+  const noetig = klagen.some((k) => !vergeht(k) && istAbgemeldet(k));
+  // Without a connection nobody knows.
+  if (noetig || !klagen.some(vergeht)) meldeAnmeldung(konto, noetig);
   hinweisAus(`${bereich}:${konto}`, andere.map((k) => `${konto}: ${k}`).join("\n") || null, ...taten);
 }
 

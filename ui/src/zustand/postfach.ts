@@ -42,6 +42,13 @@ export async function ladeOrdner(konto: string): Promise<void> {
   }
 }
 
+/** Whether the account's provider does this at all: what it refuses isn't offered. */
+export function kann(konto: string, was: "notizordner" | "regeln"): boolean {
+  const art = postfaecher.lies().konten?.find((k) => k.adresse === konto)?.protokoll ?? "";
+  // Microsoft 365 keeps all notes in one folder, and opens only the rules of who asks.
+  return was === "notizordner" ? !art.startsWith("graph") : art !== "graph-geteilt";
+}
+
 export async function ladeAlleOrdner(): Promise<void> {
   await Promise.all((postfaecher.lies().konten ?? []).map((k) => ladeOrdner(k.adresse)));
 }

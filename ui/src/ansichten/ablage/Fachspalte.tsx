@@ -11,7 +11,7 @@ import { umgestellt } from "../mail/ordnerbaum";
 import { haelfte, umstellmenue, type Ablageziel } from "../mail/umstellen";
 import { gezogen, ziehe } from "../mail/ziehen";
 import { faecherMitRest, type Eintrag, type Fach } from "./fach";
-import { entferneFach, legeFachAn, type Fachart } from "./faecher";
+import { entferneFach, legeFachAn, nimmtNeue, type Fachart } from "./faecher";
 import "../../teile/Seitenliste.css";
 import "../mail/Ordnerspalte.css";
 
@@ -42,7 +42,7 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
             {konto && (
               <h2 className="qd-spaltentitel qd-postfach" title={konto}>
                 <span>{name}</span>
-                {art.legeAn && (
+                {nimmtNeue(art, konto) && (
                   <Symbolknopf
                     symbol="plus"
                     titel={`Neuer Ordner in ${name}`}
@@ -137,7 +137,9 @@ function Fachzeile<E extends Eintrag>({
   };
 
   const menue: Menueeintrag[] = [
-    ...(art.legeAn && fach.konto ? [{ text: "Neuer Ordner …", symbol: "folder-plus", tu: onNeu }] : []),
+    ...(fach.konto && nimmtNeue(art, fach.konto)
+      ? [{ text: "Neuer Ordner …", symbol: "folder-plus", tu: onNeu }]
+      : []),
     ...(sortierbar ? umstellmenue(echte, fach.id, ordne) : []),
     ...(art.entferne && fach.id && !fach.standard
       ? [

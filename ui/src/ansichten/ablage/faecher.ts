@@ -19,7 +19,13 @@ export interface Fachart<E extends Eintrag> {
   ablegen: (e: E, fach: Fach) => unknown;
   ordne?: (konto: string, kennungen: string[]) => Promise<unknown>;
   legeAn?: (konto: string, name: string) => Promise<Fach>;
+  /** Where only some accounts take new folders. */
+  nimmtNeue?: (konto: string) => boolean;
   entferne?: (fach: Fach) => Promise<unknown>;
+}
+
+export function nimmtNeue<E extends Eintrag>(art: Fachart<E>, konto: string): boolean {
+  return art.legeAn !== undefined && (art.nimmtNeue?.(konto) ?? true);
 }
 
 export async function legeFachAn<E extends Eintrag>(art: Fachart<E>, konto: string, name: string) {

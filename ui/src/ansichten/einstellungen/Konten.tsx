@@ -7,7 +7,9 @@ import { Auswahl } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Kontoangabe } from "../../typen";
+import { abgemeldet } from "../../zustand/hinweise";
 import { ladeKonten, postfaecher } from "../../zustand/postfach";
+import { meldeNeuAn } from "../start/NeuAnmelden";
 import { AUFBEWAHRUNG } from "../start/verbunden";
 import { Verbinden } from "../start/Verbinden";
 import { Abschnitt } from "./Abschnitt";
@@ -84,17 +86,24 @@ export function Konten() {
 }
 
 function Zeile({ k, entferne }: { k: Kontoangabe; entferne: () => Promise<void> }) {
+  const istAbgemeldet = useSpeicher(abgemeldet, (alle) => alle.has(k.adresse));
   return (
     <div className="qd-konto">
       <div>
         <strong>{k.name || k.adresse}</strong>
         {k.verbunden && <span className="qd-etikett">Hauptkonto</span>}
+        {istAbgemeldet && <span className="qd-etikett">Anmeldung abgelaufen</span>}
         <small>
           {k.name && k.name !== k.adresse && `${k.adresse} · `}
           {ART[k.protokoll] ?? k.protokoll} · {mehrzahl(k.ordner, "Ordner", "Ordner")} ·{" "}
           {mehrzahl(k.nachrichten, "Nachricht", "Nachrichten")}
         </small>
       </div>
+      {istAbgemeldet && (
+        <Knopf klein art="haupt" onClick={() => meldeNeuAn(k.adresse)}>
+          Neu anmelden
+        </Knopf>
+      )}
       <Knopf klein onClick={entferne}>
         Entfernen …
       </Knopf>

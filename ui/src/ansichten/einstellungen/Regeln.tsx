@@ -7,14 +7,16 @@ import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Regel } from "../../typen";
-import { postfaecher } from "../../zustand/postfach";
+import { kann, postfaecher } from "../../zustand/postfach";
 import { Abschnitt } from "./Abschnitt";
 
 export function Regeln() {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   if (konten?.length === 0)
     return <Leer symbol="funnel">Regeln gibt es mit einem verbundenen Postfach.</Leer>;
-  return konten?.map((k) => <Postfachregeln key={k.adresse} konto={k.adresse} />);
+  return konten
+    ?.filter((k) => kann(k.adresse, "regeln"))
+    .map((k) => <Postfachregeln key={k.adresse} konto={k.adresse} />);
 }
 
 function Postfachregeln({ konto }: { konto: string }) {

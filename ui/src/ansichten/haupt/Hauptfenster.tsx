@@ -23,6 +23,7 @@ import {
 import { Ansichtsleiste } from "./Ansichtsleiste";
 import { Seitenspalte } from "./Seitenspalte";
 import { hueteEntwuerfe } from "./entwuerfe";
+import { NeuAnmelden } from "../start/NeuAnmelden";
 import { Hinweisleiste } from "./Hinweisleiste";
 import { Kopf } from "./Kopf";
 import { weg, zeige } from "./weg";
@@ -74,6 +75,7 @@ export function Hauptfenster() {
       <div className="qd-haupt-flaeche">
         <Kopf ansicht={ansicht} />
         <Hinweisleiste />
+        <NeuAnmelden />
         <div className="qd-haupt-mitte">
           <div className="qd-haupt-ansicht">
             {Spalte && (

@@ -1,3 +1,4 @@
+import { kann } from "../../zustand/postfach";
 import type { Aktionen } from "../../grund/aktionen";
 import { imHauptfenster, oeffneNachricht, verfasse } from "../../grund/fenster";
 import { speicher } from "../../grund/speicher";
@@ -83,6 +84,7 @@ export const NACHRICHTAKTIONEN: Aktionen<Zeilenpost> = [
     name: "regel",
     text: "Regel aus Absender …",
     symbol: "funnel",
+    geht: (p) => kann(p.konto, "regeln"),
     tu: (post) => nachgefragt.setze({ was: "regel", post }),
   },
   {

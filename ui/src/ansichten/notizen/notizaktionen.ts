@@ -4,6 +4,7 @@ import { imHauptfenster, oeffneFenster } from "../../grund/fenster";
 import { merkeSeite } from "../../grund/seitenspeicher";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
+import { kann } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
 import type { Fachart } from "../ablage/faecher";
 import { uebernimm } from "./blatt";
@@ -50,6 +51,7 @@ export const notizordner: Fachart<Notiz> = {
   },
   ordne: ordneNotizordner,
   legeAn: (konto, name) => befehle.notizordner_anlegen({ name, konto }),
+  nimmtNeue: (konto) => kann(konto, "notizordner"),
   entferne: (fach) => befehle.notizordner_entfernen({ id: fach.id, konto: fach.konto }),
 };
 

@@ -1,6 +1,6 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Ablehnung, fehlertext } from "../../aufruf";
-import { befehle } from "../../befehle";
+import { leitung, type Leitung } from "../../leitung";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
@@ -13,11 +13,14 @@ export function VerbindenMicrosoft({ onVerbunden }: { onVerbunden?: (adresse: st
   const [fehler, setFehler] = useState<{ text: string; freigabe: string | null } | null>(null);
   const [wartet, arbeite] = useArbeit();
 
-  const versuche = async (tu: () => Promise<unknown>) => {
+  const laufende = useRef<Leitung>(undefined);
+  const versuche = async (mitFreigabe: boolean) => {
     setFehler(null);
+    const l = leitung(() => undefined);
+    laufende.current = l;
     try {
-      await tu();
-      const verbunden = await befehle.konto_verbinden({
+      if (mitFreigabe) await l.befehle.freigabe_starten({ adresse: adresse.trim() });
+      const verbunden = await l.befehle.konto_verbinden({
         adresse: adresse.trim() || null,
         aufbewahrungTage: tage,
       });
@@ -25,11 +28,16 @@ export function VerbindenMicrosoft({ onVerbunden }: { onVerbunden?: (adresse: st
       onVerbunden?.(verbunden);
       await nachVerbinden();
     } catch (e) {
+      if (laufende.current !== l) return;
       setFehler({ text: fehlertext(e), freigabe: e instanceof Ablehnung ? e.freigabe : null });
     }
   };
-  const verbinde = () => versuche(() => Promise.resolve());
-  const gibFrei = () => versuche(() => befehle.freigabe_starten({ adresse: adresse.trim() }));
+  const verbinde = () => versuche(false);
+  const gibFrei = () => versuche(true);
+  const brichAb = () => {
+    laufende.current?.lege();
+    laufende.current = undefined;
+  };
 
   return (
     <form
@@ -54,7 +62,18 @@ export function VerbindenMicrosoft({ onVerbunden }: { onVerbunden?: (adresse: st
         onWert={setTage}
         disabled={wartet}
       />
-      {wartet && <Leiste symbol="browser">Bitte im Browser anmelden …</Leiste>}
+      {wartet && (
+        <Leiste
+          symbol="browser"
+          tat={
+            <Knopf klein onClick={brichAb}>
+              Abbrechen
+            </Knopf>
+          }
+        >
+          Bitte im Browser anmelden …
+        </Leiste>
+      )}
       {fehler && <Leiste art="fehler">{fehler.text}</Leiste>}
       {fehler?.freigabe && (
         <div className="qd-freigabe">

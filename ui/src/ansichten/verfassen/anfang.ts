@@ -69,6 +69,7 @@ export async function vervollstaendige(e: Entwurf, signaturen: readonly Signatur
       ...fertig,
       an: n.anListe.map(alsEintrag).join(", "),
       cc: n.ccListe.map(alsEintrag).join(", "),
+      bcc: n.bccListe.map(alsEintrag).join(", "),
       betreff: n.subject,
       html: inhalt(n),
     };

@@ -1,0 +1,57 @@
+#include <condition_variable>
+
+#include "base/unicode.h"
+#include "graph/backend.h"
+
+// New mail. The service calls nobody who has no address on the internet, so it is asked: one small request,
+// far below what it allows for a mailbox, and what has changed is then fetched as usual.
+namespace tamrek_graph {
+
+using base::Json;
+
+namespace {
+
+void schlafen(std::chrono::milliseconds dauer, const std::stop_token& stop) {
+  std::mutex mutex;
+  std::condition_variable_any nie;
+  std::unique_lock lock(mutex);
+  nie.wait_for(lock, stop, dauer, [] { return false; });
+}
+
+}  // namespace
+
+// What changes with every new, changed or missing message.
+Result<std::string> GraphBackend::ordnerstand(const CollectionId& ordner, const std::stop_token& stop) const {
+  const std::string pfad = zugang_.wurzel() + "/mailFolders/" + segment(ordner);
+  auto antworten = TRY(zugang_.stapel({pfad + "?$select=id,totalItemCount,unreadItemCount",
+                                       pfad + "/messages?$select=id,lastModifiedDateTime&$top=1&$orderby="
+                                              "lastModifiedDateTime%20desc"},
+                                      stop));
+  std::string stand;
+  for (Antwort& antwort : antworten) {
+    const Json json = TRY(pruefen(std::move(antwort), "Neue Mail"));
+    for (const char* feld : {"totalItemCount", "unreadItemCount", "value"}) stand += json[feld].write() + " ";
+  }
+  return stand;
+}
+
+Result<std::vector<Notification>> GraphBackend::watch(const CollectionId& collection, std::stop_token stop) {
+  const auto schluss = std::chrono::steady_clock::now() + einstellungen_.abfragedauer;
+  while (!stop.stop_requested()) {
+    std::string stand = TRY(ordnerstand(collection, stop));
+    {
+      const std::lock_guard lock(staende_mutex_);
+      std::string& gesehen = staende_[collection];
+      // The first look counts as news: something may have come before it.
+      if (gesehen != stand) {
+        gesehen = std::move(stand);
+        return std::vector{Notification{collection}};
+      }
+    }
+    if (std::chrono::steady_clock::now() >= schluss) break;
+    schlafen(einstellungen_.abfrage, stop);
+  }
+  return {};
+}
+
+}  // namespace tamrek_graph

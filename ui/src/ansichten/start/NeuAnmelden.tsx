@@ -1,0 +1,97 @@
+import { useEffect, useRef, useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { leitung, type Leitung } from "../../leitung";
+import { speicher, useSpeicher } from "../../grund/speicher";
+import { Dialog } from "../../teile/Dialog";
+import { Textfeld } from "../../teile/Feld";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import { Leiste } from "../../teile/Zustand";
+import { setzeNeuAnmelden } from "../../zustand/hinweise";
+import { postfaecher } from "../../zustand/postfach";
+import { nachVerbinden } from "./verbunden";
+
+const offen = speicher<string | null>(null);
+
+/** Asks for a valid sign-in of this account. */
+export function meldeNeuAn(konto: string): void {
+  offen.setze(konto);
+}
+setzeNeuAnmelden(meldeNeuAn);
+
+/** The dialogue of `meldeNeuAn`, wherever it was called from. */
+export function NeuAnmelden() {
+  const konto = useSpeicher(offen);
+  const art = useSpeicher(postfaecher, (p) => p.konten?.find((k) => k.adresse === konto)?.protokoll);
+  return konto && art && <Anmeldung key={konto} konto={konto} imBrowser={art === "graph"} />;
+}
+
+function Anmeldung({ konto, imBrowser }: { konto: string; imBrowser: boolean }) {
+  const [kennwort, setKennwort] = useState("");
+  const [fehler, setFehler] = useState<string | null>(null);
+  const [wartet, setWartet] = useState(false);
+  const laufende = useRef<Leitung>(undefined);
+  const schliesse = () => {
+    laufende.current?.lege();
+    laufende.current = undefined;
+    offen.setze(null);
+  };
+
+  const meldeAn = async () => {
+    const l = leitung(() => undefined);
+    laufende.current = l;
+    setFehler(null);
+    setWartet(true);
+    try {
+      await l.befehle.neu_anmelden({ adresse: konto, kennwort: imBrowser ? null : kennwort });
+      if (laufende.current !== l) return;
+      offen.setze(null);
+      melde(`${konto} ist wieder angemeldet.`);
+      await nachVerbinden();
+    } catch (e) {
+      if (laufende.current === l) setFehler(fehlertext(e));
+    }
+    setWartet(false);
+    setKennwort("");
+  };
+  // Whoever chose it has nothing more to say when the browser asks.
+  const begonnen = useRef(false);
+  useEffect(() => {
+    if (!imBrowser || begonnen.current) return;
+    begonnen.current = true;
+    void meldeAn();
+  });
+
+  return (
+    <Dialog
+      titel="Neu anmelden"
+      onSchliessen={schliesse}
+      onSenden={() => !wartet && (imBrowser || kennwort) && void meldeAn()}
+      fuss={
+        <>
+          <Knopf onClick={schliesse}>Abbrechen</Knopf>
+          {!(imBrowser && wartet) && (
+            <Knopf art="haupt" type="submit" disabled={wartet || !(imBrowser || kennwort)}>
+              {fehler ? "Noch einmal versuchen" : "Anmelden"}
+            </Knopf>
+          )}
+        </>
+      }
+    >
+      {imBrowser ? (
+        <p>{wartet ? `Bitte ${konto} im Browser anmelden …` : konto}</p>
+      ) : (
+        <Textfeld
+          name={`Kennwort von ${konto}`}
+          type="password"
+          autoComplete="off"
+          wert={kennwort}
+          onWert={setKennwort}
+          disabled={wartet}
+          data-fokus
+        />
+      )}
+      {fehler && <Leiste art="fehler">{fehler}</Leiste>}
+    </Dialog>
+  );
+}
