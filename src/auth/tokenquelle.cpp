@@ -2,6 +2,7 @@
 
 #include "auth/adressen.h"
 #include "base/leistung.h"
+#include "base/unicode.h"
 
 namespace tamrek_auth {
 
@@ -21,8 +22,8 @@ std::expected<std::string, std::string> Tokenquelle::token() {
   auto neu = dienst_->anmelder.erneuern(**alt, dienst_->uhr());
   if (!neu) {
     const AuthError& fehler = neu.error();
-    // The platform's own words are English and name its error codes.
-    if (fehler.kind() == AuthErrorKind::Abgelehnt)
+    // The platform's own words are English and name its error codes. A mere status tells of trouble there.
+    if (fehler.kind() == AuthErrorKind::Abgelehnt && !base::parse_u32(fehler.code()))
       return std::unexpected("Die Anmeldung von " + konto_ + " gilt nicht mehr. Bitte neu anmelden.");
     const bool zeit = fehler.kind() == AuthErrorKind::Netz && fehler.cause() == zeitlimit_text;
     return std::unexpected(zeit ? fehler.cause() : fehler.text());

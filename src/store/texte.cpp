@@ -1,6 +1,7 @@
 #include "core/texte.h"
 
 #include "store/datenbank.h"
+#include "store/packen.h"
 #include "store/spalten.h"
 #include "store/store.h"
 
@@ -9,7 +10,6 @@
 namespace tamrek_store {
 
 Result<bool> Store::kurztexte_ergaenzen(uint32_t batch, int64_t time) {
-  constexpr size_t max_einbetten = 2000;  // characters
   const auto marke = base::parse_u32(TRY(meta("kurztexte")).value_or("")).value_or(0);
   if (marke == 0) return false;
   struct Mail {
@@ -35,7 +35,7 @@ Result<bool> Store::kurztexte_ergaenzen(uint32_t batch, int64_t time) {
       marke, batch));
   // Made before anything is locked, for large mails take their time.
   std::erase_if(mails, [](Mail& mail) {
-    std::string ganz = tamrek_core::text_aus_html(mail.html);
+    std::string ganz = tamrek_core::text_aus_html(entpackt(mail.html));
     std::swap(mail.text, ganz);
     return mail.text.size() <= ganz.size();
   });
@@ -48,8 +48,7 @@ Result<bool> Store::kurztexte_ergaenzen(uint32_t batch, int64_t time) {
                            "length(COALESCE(body_text, '')) <= 255",
                            mail.nr, mail.text, vorschau(mail.text), mail.id)) > 0;
       if (geaendert && mail.suchbar)
-        TRY(enqueue_embedding(tamrek_core::doc_key(mail.account, mail.id), mail.account,
-                              tamrek_core::text_zum_einbetten(mail.subject, mail.text, max_einbetten), time));
+        TRY(enqueue_embedding(tamrek_core::doc_key(mail.account, mail.id), mail.account, "", time));
     }
     return set_meta("kurztexte", std::to_string(weiter ? unten - 1 : 0));
   }));

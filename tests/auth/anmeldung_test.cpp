@@ -264,7 +264,7 @@ TEST_F(Anmelden, FailuresNameTheCauseAndNoSecret) {
   } faelle[] = {
       {503, "<html>Wartung</html>", "Anmeldung abgelehnt (503): <html>Wartung</html>"},
       {400, R"({"error":"invalid_grant","error_description":"abgelaufen\r\nTrace"})",
-       "Anmeldung abgelehnt (invalid_grant): abgelaufen"},
+       "Die Anmeldung von fehler@firma.de gilt nicht mehr. Bitte neu anmelden."},
       {200, R"({"access_token":"geheim-)", "Antwort des Anmeldedienstes unlesbar: "},
       {200, R"({"refresh_token":"geheim"})",
        "Antwort des Anmeldedienstes unlesbar: Es fehlt das Zugriffszeichen."},

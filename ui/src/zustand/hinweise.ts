@@ -53,7 +53,7 @@ export function hinweiseDesProgramms(text: string | null): void {
 /** What passes by itself, the worst first. */
 const VORUEBERGEHEND: readonly [klage: RegExp, was: (konto: string) => string][] = [
   [
-    /Anmeldedienst nicht erreichbar|keine Verbindung zustande|Verbindung ist abgebrochen|Servername ist unbekannt|Sekunden nicht geantwortet|Zeitüberschreitung|Statt des (Servers|Dienstes) antwortet/,
+    /Anmeldedienst nicht erreichbar|Anmeldung abgelehnt \(\d+\)|keine Verbindung zustande|Verbindung ist abgebrochen|Servername ist unbekannt|Sekunden nicht geantwortet|Zeitüberschreitung|Statt des (Servers|Dienstes) antwortet/,
     (konto) => `Keine Verbindung zu ${konto}.`,
   ],
   [/Der Server meldet einen Fehler \(5\d\d\)|HTTP 5\d\d/, (konto) => `Der Server von ${konto} ist gestört.`],
