@@ -1,7 +1,6 @@
 #include "core/texte.h"
 
 #include "store/datenbank.h"
-#include "store/packen.h"
 #include "store/spalten.h"
 #include "store/store.h"
 
@@ -10,49 +9,51 @@
 namespace tamrek_store {
 
 Result<bool> Store::kurztexte_ergaenzen(uint32_t batch, int64_t time) {
+  constexpr size_t max_einbetten = 2000;  // characters
   const auto marke = base::parse_u32(TRY(meta("kurztexte")).value_or("")).value_or(0);
   if (marke == 0) return false;
   struct Mail {
     int64_t nr = 0;
-    std::string account, id, subject, text, html;
-    bool suchbar = false;
+    std::string account, id;
+    bool kurz = false, suchbar = false;
+    std::string subject = {}, text = {};
   };
   std::vector<Mail> mails;
-  int64_t unten = 0;
-  size_t gesehen = 0;
   TRY(db_->each(
-      "SELECT nr, m.account, m.id, subject, COALESCE(body_text, ''), COALESCE(body_html, ''), "
+      "SELECT nr, m.account, m.id, body_html IS NOT NULL AND length(COALESCE(body_text, '')) <= 255, "
       "COALESCE(f.role, '') NOT IN ('trash', 'junk') FROM messages m "
       "LEFT JOIN folders f ON f.account = m.account AND f.id = m.folder "
       "WHERE nr <= ?1 ORDER BY nr DESC LIMIT ?2",
       [&](Row& row) {
-        Mail mail;
-        row.read(mail.nr, mail.account, mail.id, mail.subject, mail.text, mail.html, mail.suchbar);
-        unten = mail.nr;
-        ++gesehen;
-        if (!mail.html.empty() && base::char_count(mail.text) <= 255) mails.push_back(std::move(mail));
+        Mail& mail = mails.emplace_back();
+        row.read(mail.nr, mail.account, mail.id, mail.kurz, mail.suchbar);
       },
       marke, batch));
+  const int64_t rest = mails.size() == batch ? mails.back().nr - 1 : 0;
   // Made before anything is locked, for large mails take their time.
-  std::erase_if(mails, [](Mail& mail) {
-    std::string ganz = tamrek_core::text_aus_html(entpackt(mail.html));
-    std::swap(mail.text, ganz);
-    return mail.text.size() <= ganz.size();
-  });
-  const bool weiter = gesehen == batch;
+  for (Mail& mail : mails) {
+    if (!mail.kurz) continue;
+    const auto zeile = TRY(message_row(mail.account, mail.id));
+    if (!zeile || !zeile->body_html) continue;
+    mail.subject = zeile->subject;
+    mail.text = tamrek_core::text_aus_html(*zeile->body_html);
+    if (mail.text.size() <= zeile->body_text.value_or("").size()) mail.text.clear();
+  }
   TRY(gebuendelt([&]() -> Result<void> {
     for (const Mail& mail : mails) {
+      if (mail.text.empty()) continue;
       // Not when a sync has brought it anew meanwhile.
       const bool geaendert =
           TRY(db_->changed("UPDATE messages SET body_text = ?2, vorschau = ?3 WHERE nr = ?1 AND id = ?4 AND "
                            "length(COALESCE(body_text, '')) <= 255",
                            mail.nr, mail.text, vorschau(mail.text), mail.id)) > 0;
       if (geaendert && mail.suchbar)
-        TRY(enqueue_embedding(tamrek_core::doc_key(mail.account, mail.id), mail.account, "", time));
+        TRY(enqueue_embedding(tamrek_core::doc_key(mail.account, mail.id), mail.account,
+                              tamrek_core::text_zum_einbetten(mail.subject, mail.text, max_einbetten), time));
     }
-    return set_meta("kurztexte", std::to_string(weiter ? unten - 1 : 0));
+    return set_meta("kurztexte", std::to_string(rest));
   }));
-  return weiter;
+  return rest > 0;
 }
 
 }  // namespace tamrek_store

@@ -158,5 +158,19 @@ TEST(Loeschen, LargeMailboxesGoInSteps) {
   EXPECT_EQ(befund(ordner.datei()), "ok");
 }
 
+// Earlier only the preview of an HTML mail was kept as its text.
+TEST_F(Nachrichten, APreviewIsReplacedByTheWholeText) {
+  Message mail = nachricht("m1");
+  mail.body_text = "Anfang";
+  mail.body_html = "<p>Anfang</p>";
+  for (int i = 0; i < 100; ++i) *mail.body_html += "<p>Zeile " + std::to_string(i) + "</p>";
+  ok(store.upsert_message(mail));
+  ok(store.set_meta("kurztexte", "1000"));
+  while (ok(store.kurztexte_ergaenzen(1, 5)));
+  EXPECT_TRUE(ok(store.message_row("konto", "m1"))->body_text->contains("Zeile 99"));
+  EXPECT_EQ(ok(store.volltext_suchen("\"zeile\"", "", "", {}, 9, false)).gesamt, 1u);
+  EXPECT_TRUE(ok(store.embed_queued("konto/m1")));
+}
+
 }  // namespace
 }  // namespace tamrek_store
