@@ -81,11 +81,14 @@ class Melder {
 public:
   static constexpr std::chrono::seconds takt{15};
 
-  // `klagen` hears after each pass what went wrong, or none.
+  // `klagen` hears after each pass what went wrong, or none; `neue`, that other reminders are due than
+  // before.
   using Klagen = std::function<void(std::optional<std::string>)>;
+  using Neue = std::function<void()>;
 
-  Melder(std::filesystem::path datenverzeichnis, Melden melden, Klagen klagen,
-         base::Clock uhr = base::system_clock(), std::chrono::milliseconds abstand = takt);
+  Melder(
+      std::filesystem::path datenverzeichnis, Melden melden, Klagen klagen, Neue neue = [] {},
+      base::Clock uhr = base::system_clock(), std::chrono::milliseconds abstand = takt);
 
 private:
   std::mutex mutex_;

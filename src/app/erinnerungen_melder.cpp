@@ -62,14 +62,18 @@ Ergebnis<std::string> konto_fuer(Store& store, const Kontowahl& konto) {
   return *gemeint;
 }
 
-Melder::Melder(std::filesystem::path datenverzeichnis, Melden melden, Klagen klagen, base::Clock uhr,
-               std::chrono::milliseconds abstand)
+Melder::Melder(std::filesystem::path datenverzeichnis, Melden melden, Klagen klagen, Neue neue,
+               base::Clock uhr, std::chrono::milliseconds abstand)
     : faden_([this, ort = std::move(datenverzeichnis), melden = std::move(melden), klagen = std::move(klagen),
-              uhr = std::move(uhr), abstand](std::stop_token ende) {
+              neue = std::move(neue), uhr = std::move(uhr), abstand](std::stop_token ende) {
         std::optional<Store> store;
+        std::vector<std::string> bisher;
         const auto durchgang = [&]() -> Ergebnis<void> {
           if (!store) store = TRY(store_oeffnen(ort));
-          TRY(abfragen(*store, uhr, melden));
+          std::vector<std::string> faellige;
+          for (Erinnerung& jede : TRY(abfragen(*store, uhr, melden)))
+            faellige.push_back(std::move(jede.schluessel));
+          if (std::exchange(bisher, faellige) != faellige) neue();
           return {};
         };
         while (!ende.stop_requested()) {

@@ -1,15 +1,30 @@
 #include "shell/hinweise.h"
 
+#include <algorithm>
+
 namespace tamrek {
 
+void Hinweise::aendern(const std::function<void(Liste&)>& tun) {
+  {
+    auto offene = offene_.lock_trotzdem();
+    const Liste bisher = *offene;
+    tun(*offene);
+    if (*offene == bisher) return;
+  }
+  geaendert_();
+}
+
 void Hinweise::setzen(Hinweisquelle quelle, std::optional<std::string> text) {
-  auto offene = offene_.lock_trotzdem();
-  std::erase_if(*offene, [&](const auto& jeder) { return jeder.first == quelle; });
-  if (text) offene->emplace_back(quelle, std::move(*text));
+  aendern([&](Liste& offene) {
+    const auto da = std::ranges::find(offene, quelle, &Liste::value_type::first);
+    if (text && da != offene.end() && da->second == *text) return;
+    if (da != offene.end()) offene.erase(da);
+    if (text) offene.emplace_back(quelle, std::move(*text));
+  });
 }
 
 void Hinweise::leeren() {
-  offene_.lock_trotzdem()->clear();
+  aendern([](Liste& offene) { offene.clear(); });
 }
 
 std::optional<std::string> Hinweise::text() const {

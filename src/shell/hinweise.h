@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -27,12 +28,19 @@ enum class Hinweisquelle {
 // The notices that the user interface shows. Any thread may call any operation at any time.
 class Hinweise {
 public:
+  // `geaendert` is called after each change of the text.
+  explicit Hinweise(std::function<void()> geaendert = [] {}) : geaendert_(std::move(geaendert)) {}
+
   void setzen(Hinweisquelle quelle, std::optional<std::string> text);  // none: it is over
   void leeren();
   std::optional<std::string> text() const;  // all of them, the oldest first; none when there is none
 
 private:
-  mutable base::Sperre<std::vector<std::pair<Hinweisquelle, std::string>>> offene_;
+  using Liste = std::vector<std::pair<Hinweisquelle, std::string>>;
+  void aendern(const std::function<void(Liste&)>& tun);
+
+  std::function<void()> geaendert_;
+  mutable base::Sperre<Liste> offene_;
 };
 
 }  // namespace tamrek

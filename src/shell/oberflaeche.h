@@ -9,11 +9,11 @@ namespace tamrek {
 
 // Serves the user interface under tamrek://localhost. `plugin_schemata` are those of the verified plugins,
 // whose pages it may frame.
-void seiten_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, base::Pool& pool,
-                     const std::vector<std::string>& plugin_schemata);
+void seiten_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, Neuigkeiten& neuigkeiten,
+                     base::Pool& pool, const std::vector<std::string>& plugin_schemata);
 
 // Takes the calls of the user interface at aufruf://localhost/NAME.
-void aufrufe_anbinden(fenster::Plattform& plattform, Verteiler& verteiler);
+void aufrufe_anbinden(fenster::Plattform& plattform, Verteiler& verteiler, Neuigkeiten& neuigkeiten);
 
 std::expected<void, std::string> hauptfenster_oeffnen(fenster::Plattform& plattform);
 

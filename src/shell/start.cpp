@@ -126,7 +126,7 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
 void zustand_anlegen(AppState& state) {
   state.abgleich = std::make_shared<Abgleichstand>();
   state.anhangholungen = std::make_shared<Anhangholungen>();
-  state.hinweise = std::make_shared<Hinweise>();
+  state.hinweise = std::make_shared<Hinweise>([&state] { state.neuigkeiten->melden(Neuigkeit::hinweise); });
   state.konten = std::make_shared<Kontenstand>();
   state.mcp = std::make_shared<mcp::Zugang>(state);
   state.medien = std::make_shared<Medienausgabe>();
@@ -149,7 +149,8 @@ void erinnerungen_starten(AppState& state) {
       },
       [&state](std::optional<std::string> klage) {
         state.hinweise->setzen(Hinweisquelle::erinnerungen, std::move(klage));
-      });
+      },
+      [&state] { state.neuigkeiten->melden(Neuigkeit::erinnerungen); });
 }
 
 }  // namespace
@@ -183,8 +184,8 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
 
   auto& verteiler = *new Verteiler(&state, plattform, *state.pool);
   pluginseiten_anbinden(state);
-  seiten_anbinden(plattform, verteiler, *state.pool, state.plugins->seiten().schemata());
-  aufrufe_anbinden(plattform, verteiler);
+  seiten_anbinden(plattform, verteiler, *state.neuigkeiten, *state.pool, state.plugins->seiten().schemata());
+  aufrufe_anbinden(plattform, verteiler, *state.neuigkeiten);
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {
     volltext_aufbau_starten(state);

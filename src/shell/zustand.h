@@ -10,6 +10,7 @@
 #include "base/pool.h"
 #include "base/sperre.h"
 #include "fenster/plattform.h"
+#include "shell/neuigkeiten.h"
 
 namespace tamrek_agent {
 class LlmProvider;
@@ -83,8 +84,10 @@ struct AppState {
   std::atomic<uint64_t> modellarbeiten = 0;  // calls of the model that the user waits for
 
   // ---- for everybody
+  std::shared_ptr<Neuigkeiten> neuigkeiten = std::make_shared<Neuigkeiten>();
   // Counts the changes after which the pages read their lists again.
-  std::shared_ptr<std::atomic<uint64_t>> sync_stand = std::make_shared<std::atomic<uint64_t>>(0);
+  std::shared_ptr<Neuigkeitszaehler> sync_stand =
+      std::make_shared<Neuigkeitszaehler>(*neuigkeiten, Neuigkeit::bestand);
   std::filesystem::path datenverzeichnis;
   std::shared_ptr<tamrek_auth::Anmeldedienst> anmeldedienst;
   std::shared_ptr<const Anbieter> anbieter;

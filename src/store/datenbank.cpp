@@ -88,6 +88,20 @@ std::function<void()> Datenbank::abbrecher() const {
   };
 }
 
+void Datenbank::on_change(std::function<void()> geaendert) {
+  geaendert_ = std::move(geaendert);
+  // SQLite calls just before the change is stored, when nobody can read it yet.
+  const auto bald = [](void* marke) { return *static_cast<bool*>(marke) = true, 0; };
+  sqlite3_commit_hook(db_, bald, &zu_melden_);
+}
+
+void Datenbank::melden() {
+  if (zu_melden_ && !in_transaction()) {
+    zu_melden_ = false;
+    geaendert_();
+  }
+}
+
 Datenbank::~Datenbank() {
   {
     const std::lock_guard lock(verbindung_->mutex);
@@ -105,6 +119,7 @@ bool Datenbank::on_disk() const {
 Result<void> Datenbank::script(const std::string& sql) {
   if (sqlite3_exec(db_, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
     return std::unexpected(fehler());
+  melden();
   return {};
 }
 
@@ -126,6 +141,7 @@ Result<bool> Datenbank::step(Lauf& lauf) {
     case SQLITE_ROW:
       return true;
     case SQLITE_DONE:
+      melden();
       return false;
     default:
       return std::unexpected(fehler());

@@ -184,6 +184,9 @@ public:
     return ergebnis;
   }
 
+  // Called after each change that is stored and can be read by others. Not inside a transaction.
+  void on_change(std::function<void()> geaendert);
+
   // For other threads, at any time: ends the statement that runs just now; its operation fails.
   std::function<void()> abbrecher() const;
 
@@ -242,6 +245,9 @@ private:
   sqlite3* db_;
   std::shared_ptr<Verbindung> verbindung_;  // what abbrecher() hands out
   std::unordered_map<const char*, sqlite3_stmt*> bereit_;
+  void melden();
+  std::function<void()> geaendert_;
+  bool zu_melden_ = false;
 };
 
 }  // namespace tamrek_store

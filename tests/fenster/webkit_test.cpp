@@ -25,7 +25,8 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
   base::Pool pool;
   tamrek::AppState state;
   tamrek::Verteiler verteiler(&state, *plattform, pool);
-  tamrek::aufrufe_anbinden(*plattform, verteiler);
+  tamrek::Neuigkeiten neuigkeiten;
+  tamrek::aufrufe_anbinden(*plattform, verteiler, neuigkeiten);
 
   const std::string richtlinie = fenster::inhaltsrichtlinie({{"fremd"}, {"aufruf", "bericht", "strom"}});
   const auto seite = [&richtlinie](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {

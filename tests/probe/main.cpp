@@ -9,6 +9,7 @@
 
 #include "probe/http.h"
 #include "probe/protokoll.h"
+#include "shell/rahmen/befehl.h"
 #include "shell/start.h"
 
 namespace {
@@ -29,12 +30,27 @@ The end of the input ends it like closing the window.
   --faster N       makes the pauses of background tasks shorter by this factor
   --serve PORT     serves the user interface over HTTP on loopback; 0 chooses a port. The first line of the
                    output is {"serve":"http://…"}
+  --types          prints the commands with their arguments and answers as TypeScript and ends
 The data directory is $XDG_DATA_HOME/TAMREK.
 )";
+
+void gestalten_zeigen() {
+  base::TypeScript typen;
+  std::string alle;
+  for (const auto& befehl : tamrek::alle_befehle()) {
+    const auto [argumente, antwort] = befehl.gestalt(typen);
+    alle += "  " + std::string(befehl.name) + "(args: { " + argumente + "}): " + antwort + ";\n";
+  }
+  std::cout << typen.declarations() << "export interface Programm {\n" << alle << "}\n";
+}
 
 }  // namespace
 
 int main(int argc, char** argv) {
+  if (argc == 2 && std::string_view(argv[1]) == "--types") {
+    gestalten_zeigen();
+    return 0;
+  }
   tamrek::Optionen optionen;
   std::string browserliste;
   std::optional<unsigned short> port;

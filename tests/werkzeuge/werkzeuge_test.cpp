@@ -141,10 +141,10 @@ TEST_F(Werkzeuge, find_read_and_file_mail) {
   EXPECT_EQ(rufen("mail.markieren", {{"kennung", kennung}, {"gelesen", true}, {"markiert", false}}).write(),
             R"({"gesetzt":["gelesen","nicht markiert"]})");
   EXPECT_THAT(klage("mail.markieren", {{"kennung", kennung}, {"gelesen", "true"}}), HasSubstr("Weder"));
-  const uint64_t vorher = *state.sync_stand;
+  const uint64_t vorher = state.sync_stand->load();
   const std::string archiv = rufen("mail.ordner_anlegen", {{"name", "Archiv"}})["ordner"]["id"].text_or();
   const Json auftrag = rufen("mail.verschieben", {{"kennung", kennung}, {"ordner", archiv}});
-  EXPECT_GT(*state.sync_stand, vorher);
+  EXPECT_GT(state.sync_stand->load(), vorher);
   EXPECT_TRUE(bald([&] {
     return rufen("mail.aktionsstand", {{"marke", auftrag["marke"]}})["fertig"] == Json(true);
   }));

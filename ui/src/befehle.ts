@@ -6,7 +6,7 @@ import type * as T from "./typen";
 import type * as A from "./typenAssistent";
 import type * as D from "./typenDienste";
 
-interface Befehle {
+export interface Befehle {
   // Frame, clocks, windows
   sync_now(): T.Abgleichsbericht;
   sync_fortschritt(): T.Fortschritt;

@@ -30,9 +30,11 @@ Antwort<SyncResultDto> sync_now(AppState& state) {
   const leistung::Messung messung("abgleich", 50);
   const auto melden = [&](const FortschrittDto& stand) {
     *state.abgleich->fortschritt.lock_trotzdem() = stand;
+    state.neuigkeiten->melden(Neuigkeit::abgleich);
   };
   const auto ergebnis = Api::abgleichen(kern_schrittweise(state), melden, now_ms());
   state.abgleich->fortschritt.lock_trotzdem()->laeuft = false;
+  state.neuigkeiten->melden(Neuigkeit::abgleich);
   messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
                               " weg"
                         : "gescheitert");

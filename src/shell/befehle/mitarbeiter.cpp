@@ -118,6 +118,7 @@ Ergebnis<void> einstellen(AppState& state, const Rufer& rufer, mitarbeiter::Eins
 Ergebnis<Speicher> mitarbeiter_oeffnen(AppState& state, const Rufer& rufer, int64_t gespraech) {
   TRY(im_hauptfenster(rufer));
   Speicher speicher = TRY(Speicher::oeffnen(state.datenverzeichnis));
+  speicher.db().on_change([&state] { state.neuigkeiten->melden(Neuigkeit::mitarbeiter); });
   TRY(speicher.gespraech_waehlen(gespraech));
   return speicher;
 }

@@ -147,6 +147,7 @@ void laufen(AppState& state) {
     ::close(datei);
     return;
   }
+  speicher->db().on_change([&state] { state.neuigkeiten->melden(Neuigkeit::mitarbeiter); });
   Arbeiter(state, std::move(*speicher)).arbeiten();
 }
 

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/record.h"
+#include "base/typescript.h"
 #include "shell/rahmen/leitung.h"
 #include "shell/rahmen/rufer.h"
 #include "shell/rahmen/sperren.h"
@@ -110,10 +111,17 @@ struct Befehlslauf {
   void falsches_argument(std::string_view key, const base::ReadError& ursache);
 };
 
+// A command as the pages see it, in TypeScript.
+struct Befehlsgestalt {
+  std::string argumente;  // the members of the object that holds them
+  std::string antwort;
+};
+
 struct Befehl {
   std::string_view name;
   std::function<Befehlsantwort(Befehlslauf&)> rumpf;
   std::string (*fehlerform)(std::string text);  // the command's kind of refusal made of a sentence
+  std::function<Befehlsgestalt(base::TypeScript&)> gestalt;
   std::string_view abriss_text = "Das ist unerwartet abgebrochen: ";
 
   // What is answered when the body throws. The cause is put behind a text that ends with a blank.
@@ -287,22 +295,51 @@ Befehlsantwort antwort_aus(F&& rufen) {
   }
 }
 
+template <class R>
+std::string antwortgestalt(base::TypeScript& typen) {
+  if constexpr (std::is_void_v<R>)
+    return "null";
+  else if constexpr (ist_expected<R>)
+    return antwortgestalt<typename R::value_type>(typen);
+  else
+    return typen.type<R>();
+}
+
+template <class P>
+std::string argumentgestalt(base::TypeScript& typen, std::string_view key) {
+  using T = typename Parameter<P>::T;
+  if constexpr (base::Record<T>)
+    if (key == alle_argumente) return typen.members<T>(true);
+  return std::string(key) + (base::detail::is_optional<T> ? "?: " : ": ") + typen.type<T>(true) + "; ";
+}
+
+template <class R, class... P>
+Befehlsgestalt gestalt(base::TypeScript& typen, const std::vector<std::string_view>& schluessel) {
+  std::string argumente;
+  [[maybe_unused]] auto key = schluessel.begin();
+  [[maybe_unused]] const auto eines = [&]<class Q>(std::type_identity<Q>) {
+    if constexpr (Parameter<Q>::ist_argument) argumente += argumentgestalt<Q>(typen, *key++);
+  };
+  (eines(std::type_identity<P>{}), ...);
+  return {argumente, antwortgestalt<R>(typen)};
+}
+
 template <class R, class F, class... P>
 Befehl zeile(std::string_view name, F rumpf, std::vector<std::string_view> schluessel) {
-  return {
-      name,
-      [rumpf = std::move(rumpf), schluessel = std::move(schluessel)](Befehlslauf& lauf) -> Befehlsantwort {
-        lauf.schluessel = schluessel;
-        std::tuple<Parameter<P>...> parameter;
-        return std::apply(
-            [&](auto&... p) -> Befehlsantwort {
-              if (!(p.lesen(lauf) && ...)) return Befehlsantwort::ablehnung(lauf.fehler);
-              if (!(p.sperren(lauf) && ...)) return {false, fehler_aus_text<R>(std::move(lauf.fehler))};
-              return antwort_aus<R>([&]() -> R { return std::invoke(rumpf, p.geben()...); });
-            },
-            parameter);
-      },
-      fehler_aus_text<R>};
+  return {name,
+          [rumpf = std::move(rumpf), schluessel](Befehlslauf& lauf) -> Befehlsantwort {
+            lauf.schluessel = schluessel;
+            std::tuple<Parameter<P>...> parameter;
+            return std::apply(
+                [&](auto&... p) -> Befehlsantwort {
+                  if (!(p.lesen(lauf) && ...)) return Befehlsantwort::ablehnung(lauf.fehler);
+                  if (!(p.sperren(lauf) && ...)) return {false, fehler_aus_text<R>(std::move(lauf.fehler))};
+                  return antwort_aus<R>([&]() -> R { return std::invoke(rumpf, p.geben()...); });
+                },
+                parameter);
+          },
+          fehler_aus_text<R>,
+          [schluessel](base::TypeScript& typen) { return gestalt<R, P...>(typen, schluessel); }};
 }
 
 template <class... P>

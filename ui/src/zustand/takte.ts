@@ -1,8 +1,9 @@
-// The clocks. Progress reaches the page only by asking.
+// The clocks, and what the page does when there is news.
 
 import { fehlertext } from "../aufruf";
 import { befehle } from "../befehle";
 import { speicher } from "../grund/speicher";
+import { beiNeuem, einzeln } from "../neues";
 import type { Fortschritt, Status } from "../typen";
 import { hinweisAus, hinweiseDesProgramms, meldeAbgleich } from "./hinweise";
 import { ladeAlleOrdner, ladeKonten, postfaecher } from "./postfach";
@@ -55,14 +56,7 @@ export function meldeAnderenFenstern(): void {
 
 /** For every window: notices when the program's store has changed. */
 export function starteStandtakt(): () => void {
-  let alt: number | undefined;
-  const frage = async () => {
-    const neu = await befehle.sync_stand();
-    if (alt !== undefined && neu !== alt) meldeAenderung();
-    alt = neu;
-  };
-  void frage().catch(() => undefined);
-  return takt(3000, frage);
+  return beiNeuem("bestand", meldeAenderung);
 }
 
 interface Abgleich {
@@ -106,12 +100,15 @@ export async function gleicheAb(): Promise<void> {
   const erster = postfaecher.lies().konten?.some((k) => k.nachrichten === 0);
   // A long sync: its mail shows as it arrives. The program's counter does not move for it.
   let bestand = Infinity;
-  const endeFortschritt = takt(400, async () => {
-    const fortschritt = await befehle.sync_fortschritt();
-    if (fortschritt.geholt > bestand) meldeAenderung();
-    bestand = fortschritt.geholt;
-    abgleich.setze((a) => (a.laeuft ? { ...a, fortschritt: fortschritt.laeuft ? fortschritt : null } : a));
-  });
+  const endeFortschritt = beiNeuem(
+    "abgleich",
+    einzeln(async () => {
+      const fortschritt = await befehle.sync_fortschritt();
+      if (fortschritt.geholt > bestand) meldeAenderung();
+      bestand = fortschritt.geholt;
+      abgleich.setze((a) => (a.laeuft ? { ...a, fortschritt: fortschritt.laeuft ? fortschritt : null } : a));
+    }),
+  );
   try {
     const bericht = await befehle.sync_now();
     abgleich.setze((a) => ({ ...a, haengt: bericht.haengtImPostausgang }));
@@ -138,6 +135,7 @@ export async function gleicheAb(): Promise<void> {
 
 /** The clocks of the main window. */
 export function starteHaupttakte(): () => void {
+  const ladeHinweise = einzeln(async () => hinweiseDesProgramms(await befehle.hinweis()));
   const ende = [
     starteStandtakt(),
     beiAenderung(() => {
@@ -146,10 +144,9 @@ export function starteHaupttakte(): () => void {
     }),
     takt(300_000, gleicheAb),
     takt(10_000, () => verbindeWieder(gleicheAb)),
-    takt(3000, async () => {
-      hinweiseDesProgramms(await befehle.hinweis());
-    }),
+    beiNeuem("hinweise", ladeHinweise),
   ];
+  ladeHinweise();
   void ladeStatus().catch(() => undefined);
   void ladeKonten().then(async () => {
     await ladeAlleOrdner();

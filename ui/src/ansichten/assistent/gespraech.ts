@@ -4,6 +4,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
+import { beiNeuem } from "../../neues";
 import { melde } from "../../teile/Meldungen";
 import type { Assistentenstand, Chatnachricht, Gespraech } from "../../typenAssistent";
 
@@ -182,20 +183,28 @@ export function waehle(gespraech: number): void {
   void lade();
 }
 
-/** Asks as often as something can be new, and not at all while nobody can see it. */
+const RUHE = 200;
+const NACH_FEHLER = 2000;
+
+/** Asks when something is new, a few times a second at most, and not at all while nobody can see it. */
 export function starteTakt(): () => void {
-  const pause = () => (chat.lies().stand?.wartend ? 200 : offen.lies() ? 2000 : 6000);
+  let uhr: ReturnType<typeof setTimeout> | undefined;
   const frage = () => {
-    if (!document.hidden) void lade();
+    if (document.hidden || uhr !== undefined) return;
+    const spaeter = async () => {
+      uhr = undefined;
+      if (!laufend) await lade();
+      if (laufend || chat.lies().fehler) uhr ??= setTimeout(() => void spaeter(), laufend ? RUHE : NACH_FEHLER);
+    };
+    uhr = setTimeout(() => void spaeter(), Math.max(0, zuletzt + RUHE - Date.now()));
   };
-  const uhr = setInterval(() => {
-    if (!laufend && Date.now() - zuletzt >= pause()) frage();
-  }, 100);
+  const endeNeues = beiNeuem("mitarbeiter", frage);
   frage();
   document.addEventListener("visibilitychange", frage);
   const endeOffen = offen.horche(frage);
   return () => {
-    clearInterval(uhr);
+    endeNeues();
+    clearTimeout(uhr);
     document.removeEventListener("visibilitychange", frage);
     endeOffen();
   };

@@ -3,8 +3,8 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
+import { beiNeuem } from "../../neues";
 import type { Erinnerung } from "../../typen";
-import { takt } from "../../zustand/takte";
 
 interface Faellige {
   liste: readonly Erinnerung[];
@@ -15,7 +15,7 @@ interface Faellige {
 
 export const erinnerungen = speicher<Faellige>({ liste: [], offen: false, fehler: null });
 
-const ABSTAND = 15_000;
+const NACH_FEHLER = 15_000;
 let lauf = 0;
 
 async function frage(): Promise<void> {
@@ -25,7 +25,9 @@ async function frage(): Promise<void> {
     if (meiner !== lauf) return;
     erinnerungen.setze((alt) => ({ liste, offen: alt.offen && liste.length > 0, fehler: null }));
   } catch (e) {
-    if (meiner === lauf) erinnerungen.setze((alt) => ({ ...alt, fehler: fehlertext(e) }));
+    if (meiner !== lauf) return;
+    erinnerungen.setze((alt) => ({ ...alt, fehler: fehlertext(e) }));
+    setTimeout(() => meiner === lauf && void frage(), NACH_FEHLER);
   }
 }
 
@@ -33,10 +35,10 @@ export function zeigeErinnerungen(offen: boolean): void {
   erinnerungen.setze((alt) => ({ ...alt, offen }));
 }
 
-/** Asks now, every few seconds, and when somebody comes back to the window. */
+/** Asks now, when others become due, and when somebody comes back to the window. */
 export function starteErinnerungen(): () => void {
+  const ende = beiNeuem("erinnerungen", () => void frage());
   void frage();
-  const ende = takt(ABSTAND, frage);
   const sichtbar = () => {
     if (document.visibilityState === "visible") void frage();
   };
