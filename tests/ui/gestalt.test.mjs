@@ -30,17 +30,29 @@ export const antworten: { [K in Gebaut]: Gleich<ReturnType<Programm[K]>, ReturnT
 test("the pages and the program agree on every command", () => {
   const ordner = mkdtempSync(join(process.env.BIN, "gestalt-"));
   try {
-    writeFileSync(join(ordner, "programm.ts"), execFileSync(join(process.env.BIN, "tamrek-probe"), ["--types"]));
+    writeFileSync(
+      join(ordner, "programm.ts"),
+      execFileSync(join(process.env.BIN, "tamrek-probe"), ["--types"]),
+    );
     writeFileSync(join(ordner, "pruefung.ts"), PRUEFUNG);
     writeFileSync(
       join(ordner, "tsconfig.json"),
       JSON.stringify({
         extends: `${UI}/tsconfig.json`,
-        compilerOptions: { noUnusedLocals: false, noErrorTruncation: true, typeRoots: [`${UI}/node_modules/@types`], types: [] },
+        compilerOptions: {
+          noUnusedLocals: false,
+          noErrorTruncation: true,
+          typeRoots: [`${UI}/node_modules/@types`],
+          types: [],
+        },
         include: ["*.ts", `${UI}/node_modules/vite/client.d.ts`],
       }),
     );
-    const { stdout, status } = spawnSync(`${UI}/node_modules/.bin/tsc`, ["-p", ordner], { encoding: "utf8" });
+    const { stdout, status } = spawnSync(
+      `${UI}/node_modules/.bin/tsc`,
+      ["-p", ordner],
+      { encoding: "utf8" },
+    );
     assert.equal(status, 0, stdout);
   } finally {
     rmSync(ordner, { recursive: true });

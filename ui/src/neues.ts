@@ -3,13 +3,7 @@
 import { sende } from "./aufruf";
 
 export type Neuigkeit =
-  | "bestand"
-  | "hinweise"
-  | "abgleich"
-  | "erinnerungen"
-  | "mitarbeiter"
-  | "fragen"
-  | "erweiterungen";
+  "bestand" | "hinweise" | "abgleich" | "erinnerungen" | "mitarbeiter" | "fragen" | "erweiterungen";
 
 type Hoerer = () => void;
 const hoerer = new Map<Neuigkeit, Set<Hoerer>>();
@@ -26,7 +20,8 @@ async function lausche(): Promise<void> {
     try {
       const neu = (await (await sende("neues", gesehen ?? {})).json()) as Record<string, number> | null;
       if (!neu) return; // Another page stands in this window now.
-      for (const [was, alle] of hoerer) if (gesehen && neu[was] !== gesehen[was]) for (const h of [...alle]) h();
+      for (const [was, alle] of hoerer)
+        if (gesehen && neu[was] !== gesehen[was]) for (const h of [...alle]) h();
       gesehen = neu;
       await pause(PAUSE);
     } catch {

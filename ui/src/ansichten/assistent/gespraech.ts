@@ -194,7 +194,8 @@ export function starteTakt(): () => void {
     const spaeter = async () => {
       uhr = undefined;
       if (!laufend) await lade();
-      if (laufend || chat.lies().fehler) uhr ??= setTimeout(() => void spaeter(), laufend ? RUHE : NACH_FEHLER);
+      if (laufend || chat.lies().fehler)
+        uhr ??= setTimeout(() => void spaeter(), laufend ? RUHE : NACH_FEHLER);
     };
     uhr = setTimeout(() => void spaeter(), Math.max(0, zuletzt + RUHE - Date.now()));
   };
