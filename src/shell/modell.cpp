@@ -48,6 +48,7 @@ void modell_einsetzen(AppState& state, Modell modell) {
   const bool bereit = modell != nullptr;
   *state.modell->lock_trotzdem() = std::move(modell);
   *state.modell_bereit->lock_trotzdem() = bereit;
+  state.neuigkeiten->melden(Neuigkeit::mitarbeiter);  // the chat names its model
 }
 
 std::expected<void, std::string> einbetter_einsetzen(AppState& state, const Modellzugang& zugang) {

@@ -162,7 +162,7 @@ TEST(Erinnerungsfaden, MeldetFehlerUndIhrEnde) {
   {
     Melder melder(
         daten, nullptr, [&](std::optional<std::string> text) { *klage.lock_trotzdem() = std::move(text); },
-        base::system_clock(), std::chrono::milliseconds(1));
+        [] {}, base::system_clock(), std::chrono::milliseconds(1));
     EXPECT_THAT(
         bald([](const std::string& text) { return !text.empty(); }),
         testing::Optional(testing::StartsWith("Kalendererinnerungen: Kalendererinnerungen nicht lesbar: ")));

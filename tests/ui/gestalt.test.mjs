@@ -12,7 +12,7 @@ const PRUEFUNG = `
 import type { Befehle } from "${UI}/src/befehle";
 import type { Programm } from "./programm";
 
-type Weit<T> = unknown extends T ? unknown
+type Weit<T> = unknown extends T ? any
   : T extends string ? string
   : T extends number ? number
   : T extends boolean ? boolean
@@ -20,21 +20,23 @@ type Weit<T> = unknown extends T ? unknown
   : T extends undefined ? undefined
   : { [K in keyof T]: Weit<T[K]> };
 type Argumente<F> = F extends (args: infer A) => unknown ? (unknown extends A ? {} : A) : {};
-type Gleich<Gesendet, Gelesen> = unknown extends Gesendet ? true : [Weit<Gesendet>] extends [Weit<Gelesen>] ? true : { gesendet: Gesendet; gelesen: Gelesen };
+type Gleich<Gesendet, Gelesen> = [Weit<Gesendet>] extends [Weit<Gelesen>] ? true : { gesendet: Gesendet; gelesen: Gelesen };
 
-type Gebaut = keyof Befehle & keyof Programm;
-export const argumente: { [K in Gebaut]: Gleich<Argumente<Befehle[K]>, Argumente<Programm[K]>> } = {} as Record<Gebaut, true>;
-export const antworten: { [K in Gebaut]: Gleich<ReturnType<Programm[K]>, ReturnType<Befehle[K]>> } = {} as Record<Gebaut, true>;
+type Argumentpaar<K> = K extends keyof Befehle & keyof Programm ? Gleich<Argumente<Befehle[K]>, Argumente<Programm[K]>> : true;
+type Antwortpaar<K> = K extends keyof Befehle & keyof Programm ? Gleich<ReturnType<Programm[K]>, ReturnType<Befehle[K]>> : true;
 `;
 
 test("the pages and the program agree on every command", () => {
   const ordner = mkdtempSync(join(process.env.BIN, "gestalt-"));
   try {
-    writeFileSync(
-      join(ordner, "programm.ts"),
-      execFileSync(join(process.env.BIN, "tamrek-probe"), ["--types"]),
+    const programm = execFileSync(join(process.env.BIN, "tamrek-probe"), ["--types"], { encoding: "utf8" });
+    const paare = [...programm.matchAll(/^  (\w+)\(/gm)].map(
+      ([, name]) =>
+        `export const ${name}: [Argumentpaar<"${name}">, Antwortpaar<"${name}">] = [true, true];\n`,
     );
-    writeFileSync(join(ordner, "pruefung.ts"), PRUEFUNG);
+    assert.ok(paare.length > 100);
+    writeFileSync(join(ordner, "programm.ts"), programm);
+    writeFileSync(join(ordner, "pruefung.ts"), PRUEFUNG + paare.join(""));
     writeFileSync(
       join(ordner, "tsconfig.json"),
       JSON.stringify({
@@ -48,11 +50,7 @@ test("the pages and the program agree on every command", () => {
         include: ["*.ts", `${UI}/node_modules/vite/client.d.ts`],
       }),
     );
-    const { stdout, status } = spawnSync(
-      `${UI}/node_modules/.bin/tsc`,
-      ["-p", ordner],
-      { encoding: "utf8" },
-    );
+    const { stdout, status } = spawnSync(`${UI}/node_modules/.bin/tsc`, ["-p", ordner], { encoding: "utf8" });
     assert.equal(status, 0, stdout);
   } finally {
     rmSync(ordner, { recursive: true });

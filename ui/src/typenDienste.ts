@@ -147,7 +147,7 @@ export interface Signaturabgleich {
 
 export interface Signaturuebernahme {
   angelegt: boolean;
-  kontakt: string;
+  kontakt: Kontakt;
   ergaenzt: string[];
   uebergangen: string[];
 }
