@@ -67,7 +67,7 @@ TEST_F(Pluginfenster, a_plugin_reaches_nothing_but_its_own_files) {
   state.plattform = plattform.get();
   state.plugins = std::make_shared<tamrek::Plugins>(ordner, *state.pool, base::http::Options{});
   tamrek::Verteiler verteiler(&state, *plattform, *state.pool);
-  tamrek::aufrufe_anbinden(*plattform, verteiler);
+  tamrek::aufrufe_anbinden(*plattform, verteiler, *state.neuigkeiten);
   tamrek::pluginseiten_anbinden(state);
   const string richtlinie =
       fenster::inhaltsrichtlinie({state.plugins->seiten().schemata(), {"aufruf", "bericht"}});

@@ -20,7 +20,7 @@ Antwort<void> im_hauptfenster(const Rufer& rufer) {
 
 // ---- settings
 
-using Zeile = std::vector<std::string_view>;  // a name and what the user reads
+using Zeile = std::pair<string, string>;  // a name and what the user reads
 
 struct Werkzeugstand {
   std::string_view name, beschreibung;
@@ -48,11 +48,11 @@ Antwort<Stand> stand(AppState& state, const Rufer& rufer) {
   for (const auto& [recht, name] : enum_texts(Recht{})) {
     if (!ist_postfachrecht(recht)) continue;
     agent.rechte.push_back(recht);
-    stand.rechte.push_back({name, beschreibung(recht)});
+    stand.rechte.emplace_back(name, beschreibung(recht));
   }
   for (const auto* jedes : werkzeuge::erreichbar(agent)) {
     stand.werkzeuge.push_back({jedes->name, jedes->beschreibung, jedes->recht, !jedes->liest()});
-    if (!jedes->ohne_frage.empty()) stand.auto_optionen.push_back({jedes->name, jedes->ohne_frage});
+    if (!jedes->ohne_frage.empty()) stand.auto_optionen.emplace_back(jedes->name, jedes->ohne_frage);
   }
   for (const auto& jedes : mcp::eigene_werkzeuge())
     stand.werkzeuge.push_back({jedes.name, jedes.beschreibung, jedes.recht, false});
