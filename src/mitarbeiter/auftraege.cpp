@@ -12,7 +12,8 @@ namespace {
 struct Arbeitszeile {
   int64_t id = 0;
   std::string art, inhalt;
-  FIELDS(id, art, inhalt)
+  int64_t gespraech = 0;
+  FIELDS(id, art, inhalt, gespraech)
 };
 struct Ausgang {
   int64_t aktion = 0;
@@ -30,13 +31,28 @@ Ergebnis<void> Speicher::auftrag(std::string_view art, const Json& inhalt, int64
 
 Ergebnis<std::optional<Arbeit>> Speicher::naechster() {
   // Approved actions go first, then what the user waits for.
-  const auto zeile = TRY(
-      db_->first<Arbeitszeile>("SELECT id,art,json_set(inhalt,'$.gespraech',gespraech) FROM arbeit WHERE "
-                               "status='wartet' AND coalesce(json_extract(inhalt,'$.bereitMs'),0)<=? ORDER "
-                               "BY CASE art WHEN 'freigabe' THEN 0 WHEN 'chat' THEN 1 ELSE 2 END,id LIMIT 1",
-                               now_ms()));
-  if (!zeile) return std::nullopt;
-  return Arbeit{zeile->id, zeile->art, TRY(Json::parse(zeile->inhalt))};
+  for (;;) {
+    const auto zeile = TRY(db_->first<Arbeitszeile>(
+        "SELECT id,art,inhalt,gespraech FROM arbeit WHERE status='wartet' AND CASE WHEN json_valid(inhalt) "
+        "THEN coalesce(json_extract(inhalt,'$.bereitMs'),0) ELSE 0 END<=? ORDER BY CASE art WHEN 'freigabe' "
+        "THEN 0 WHEN 'chat' THEN 1 ELSE 2 END,id LIMIT 1",
+        now_ms()));
+    if (!zeile) return std::nullopt;
+    auto inhalt = Json::parse(zeile->inhalt);
+    if (inhalt && inhalt->is_object()) {
+      inhalt->set("gespraech", zeile->gespraech);
+      return Arbeit{zeile->id, zeile->art, std::move(*inhalt)};
+    }
+    // One that can't be read fails alone, or no other would ever have its turn.
+    TRY(db_->transaction([&]() -> Ergebnis<void> {
+      TRY(status(zeile->id, "fehler"));
+      TRY(db_->run("INSERT INTO nachrichten(rolle,text,zeit,gespraech) VALUES('assistent',?,?,?)",
+                   "Auftrag " + std::to_string(zeile->id) +
+                       " ist nicht lesbar und wurde beendet. Bitte stelle ihn bei Bedarf neu.",
+                   now_ms(), zeile->gespraech));
+      return {};
+    }));
+  }
 }
 
 Ergebnis<void> Speicher::fortsetzen(int64_t arbeit, const Json& inhalt) {
@@ -124,9 +140,10 @@ Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
              "WHERE b.status='freigabe' AND a.status IN ('erledigt','abgelehnt') AND a.id=(SELECT max(id) "
              "FROM "
              "aktionen WHERE arbeit=b.id)")))
-      TRY(rueckmeldung(jeder.aktion, Json::object({{"status", jeder.status},
-                                                   {"ergebnis", Json::parse(jeder.ergebnis).value_or(Json())},
-                                                   {"hinweis", "Bereits bearbeitet. Nicht wiederholen."}})));
+      TRY(rueckmeldung(jeder.aktion,
+                       Json::object({{"status", jeder.status},
+                                     {"ergebnis", flaches_json(jeder.ergebnis).value_or(Json())},
+                                     {"hinweis", "Bereits bearbeitet. Nicht wiederholen."}})));
 
     TRY(
         db_->run("UPDATE arbeit SET status='wartet' WHERE status='unterbrochen' AND art!='freigabe' AND NOT "

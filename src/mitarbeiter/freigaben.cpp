@@ -23,9 +23,9 @@ struct Aktionszeile {
   Aktion lesen() && {
     return {id,
             std::move(werkzeug),
-            Json::parse(argumente).value_or(Json()),
+            flaches_json(argumente).value_or(Json()),
             std::move(status),
-            Json::parse(ergebnis).value_or(Json()),
+            flaches_json(ergebnis).value_or(Json()),
             zeit};
   }
 };
@@ -138,7 +138,7 @@ Ergebnis<Aktion> Speicher::freigabe(int64_t aktion) {
                                    "id=? AND status='bestaetigt' AND gespraech=?",
                                    aktion, gespraech));
   if (!zeile) return std::unexpected("Diese Freigabe ist nicht mehr offen.");
-  TRY(Json::parse(zeile->argumente));
+  if (!flaches_json(zeile->argumente)) return std::unexpected("Diese Freigabe ist nicht lesbar.");
   return std::move(*zeile).lesen();
 }
 
@@ -204,10 +204,15 @@ Ergebnis<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
                                  "arbeit b ON b.id=a.arbeit WHERE a.id=? AND b.status='freigabe'",
                                  aktion));
     if (!zeile) return false;
-    Json inhalt = TRY(Json::parse(zeile->inhalt));
+    auto gelesen = Json::parse(zeile->inhalt);
+    auto argumente = flaches_json(zeile->argumente);
+    if (!gelesen || !argumente) {  // this job can't go on; all others can
+      TRY(status(zeile->arbeit, "fehler"));
+      return false;
+    }
+    Json inhalt = std::move(*gelesen);
     Json dialog = inhalt["dialog"].is_list() ? inhalt["dialog"] : Json::list();
-    dialog.push_back(
-        Json::object({{"werkzeug", zeile->werkzeug}, {"argumente", TRY(Json::parse(zeile->argumente))}}));
+    dialog.push_back(Json::object({{"werkzeug", zeile->werkzeug}, {"argumente", std::move(*argumente)}}));
     dialog.push_back(Json::object({{"ergebnis", ergebnis}}));
     inhalt.set("dialog", std::move(dialog));
     inhalt.set("bereitMs", 0);

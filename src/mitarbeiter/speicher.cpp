@@ -11,6 +11,7 @@
 
 namespace tamrek::mitarbeiter {
 
+using base::Json;
 using tamrek_store::Datenbank;
 
 namespace {
@@ -34,12 +35,9 @@ Ergebnis<void> spalten_ergaenzen(Datenbank& db) {
   struct Spalte {
     const char *tabelle, *name, *vorgabe;
   };
-  static constexpr Spalte spalten[] = {{"nachrichten", "gespraech", "1"},
-                                       {"arbeit", "gespraech", "1"},
-                                       {"aktionen", "gespraech", "1"},
-                                       {"wissen", "gespraech", "0"},
-                                       {"nachrichten", "arbeit", "0"},
-                                       {"aktionen", "gefragt", "0"}};
+  static constexpr Spalte spalten[] = {{"nachrichten", "gespraech", "1"}, {"arbeit", "gespraech", "1"},
+                                       {"aktionen", "gespraech", "1"},    {"wissen", "gespraech", "0"},
+                                       {"nachrichten", "arbeit", "0"},    {"aktionen", "gefragt", "0"}};
   for (const auto& [tabelle, name, vorgabe] : spalten)
     TRY(spalte_ergaenzen(db, "SELECT EXISTS(SELECT 1 FROM pragma_table_info(?1) WHERE name = ?2)",
                          std::string("ALTER TABLE ") + tabelle + " ADD COLUMN " + name +
@@ -98,6 +96,21 @@ Ergebnis<Speicher> Speicher::oeffnen(const std::filesystem::path& datenverzeichn
     eingerichtete.aufnehmen(datei);
   }
   return Speicher(std::move(db));
+}
+
+std::optional<Json> flaches_json(std::string_view text) {
+  constexpr int hoechste_tiefe = 64;  // the reader takes twice as much
+  const auto flach = [](const auto& selbst, const Json& wert, int rest) -> bool {
+    if (rest < 0) return false;
+    for (const auto& [name, jeder] : wert.members())
+      if (!selbst(selbst, jeder, rest - 1)) return false;
+    for (size_t i = 0; wert.is_list() && i < wert.size(); ++i)
+      if (!selbst(selbst, wert.at(i), rest - 1)) return false;
+    return true;
+  };
+  auto gelesen = Json::parse(text);
+  if (!gelesen || !flach(flach, *gelesen, hoechste_tiefe)) return std::nullopt;
+  return std::move(*gelesen);
 }
 
 Ergebnis<std::optional<std::string>> Speicher::meta(std::string_view schluessel) {

@@ -140,6 +140,10 @@ private:
   std::unique_ptr<tamrek_store::Datenbank> db_;
 };
 
+// JSON from outside that may become part of other JSON here. None when it can't be read, or is nested so
+// deeply that what it becomes part of couldn't be.
+std::optional<base::Json> flaches_json(std::string_view text);
+
 // The model's answer without suggestions that would approve something: a click on one is the user's message.
 std::string ohne_zustimmungen(std::string antwort);
 

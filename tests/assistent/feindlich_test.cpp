@@ -135,6 +135,37 @@ TEST_F(Assistent, asks_only_about_what_there_is) {
   EXPECT_EQ(ergebnis()["ausgefuehrt"], Json(false));
 }
 
+// An answer can be nested more deeply than the program reads again; a file may have one from before.
+TEST_F(Assistent, outlives_any_nesting) {
+  const auto tief = [](int tiefe) {
+    return R"({"titel":"x","text":)" + std::string(tiefe, '[') + std::string(tiefe, ']') + "}";
+  };
+  for (const int tiefe : {60, 100, 121, 125, 127, 5'000}) {
+    modell->antwortet(
+        Json::object({{"antwort", ""}, {"werkzeug", "notizen.speichern"}, {"argumente", tief(tiefe)}})
+            .write());
+    modell->sagt("Das ging nicht.");
+    sagen("Notier das");
+    state.zeitraffer = 100'000;
+    while (status(OK(speicher.db().one<int64_t>("SELECT max(id) FROM arbeit"))) == "wartet") arbeiten();
+  }
+  for (const int tiefe : {100, 125, 127, 300}) {
+    OK(speicher.db().run("INSERT INTO arbeit(art,inhalt,zeit) VALUES('chat',?,0)", tief(tiefe)));
+    OK(
+        speicher.db().run("INSERT INTO aktionen(arbeit,werkzeug,argumente,status,ergebnis,zeit) "
+                          "VALUES(last_insert_rowid(),'notizen.speichern',?1,'abgelehnt',?1,0)",
+                          tief(tiefe)));
+    OK(speicher.db().run("UPDATE arbeit SET status='freigabe' WHERE id=(SELECT max(id) FROM arbeit)"));
+  }
+  for (const std::string& kaputt : {tief(300), std::string("{"), std::string("7")})
+    OK(speicher.db().run("INSERT INTO arbeit(art,inhalt,zeit) VALUES('chat',?,0)", kaputt));
+  OK(speicher.wiederanlauf(now_ms()));
+  modell->ruft("mitarbeiter.stand");
+  modell->sagt("Ich bin da.");
+  EXPECT_EQ(auftrag("Noch da?"), "");
+  EXPECT_EQ(letzte(), "Ich bin da.");
+}
+
 // A click on a suggestion is a message of the user, so none may say yes in his name.
 TEST_F(Assistent, suggests_no_approvals) {
   modell->sagt(

@@ -89,8 +89,7 @@ private:
     TRY(speicher_.gespraech_waehlen(arbeit->inhalt["gespraech"].int64().value_or(1)));
 
     const int64_t id = arbeit->id;
-    const auto getan = schritt(state_, speicher_, std::move(*arbeit),
-                               state_.mitarbeiter->schritt_beginnt(speicher_.gespraech, nebenher));
+    const auto getan = gehen(std::move(*arbeit), nebenher);
     if (getan) return true;
     const std::string& grund = getan.error().text();
     TRY(speicher_.status(id, "fehler"));
@@ -100,13 +99,23 @@ private:
     return true;
   }
 
+  // A defect ends the job that met it, not the program.
+  Ergebnis<void> gehen(Arbeit arbeit, bool nebenher) {
+    try {
+      return schritt(state_, speicher_, std::move(arbeit),
+                     state_.mitarbeiter->schritt_beginnt(speicher_.gespraech, nebenher));
+    } catch (const std::exception& defekt) {
+      return std::unexpected(std::string("Unerwarteter Fehler: ") + defekt.what());
+    }
+  }
+
   Ergebnis<void> neues_aufnehmen(const Einstellungen& einstellungen, int64_t jetzt) {
     TRY(speicher_.ereignisse(state_.datenverzeichnis, jetzt));
     letzte_aufnahme_ = jetzt;
-    TRY(
-        speicher_.db().run("UPDATE arbeit SET status='wartet' WHERE status='budget' AND "
-                           "coalesce(json_extract(inhalt,'$.budgetTag'),0)<?",
-                           jetzt / tag_ms));
+    TRY(speicher_.db().run(
+        "UPDATE arbeit SET status='wartet' WHERE status='budget' AND "
+        "CASE WHEN json_valid(inhalt) THEN coalesce(json_extract(inhalt,'$.budgetTag'),0) ELSE 0 END<?",
+        jetzt / tag_ms));
 
     const auto gemerkt = TRY(speicher_.meta("proaktiv"));
     int64_t letzter = jetzt;

@@ -176,8 +176,12 @@ struct Ausgang {
 
 Ausgang rufen(Gang& gang, const Aufruf& aufruf) {
   const auto& [name, argumente] = aufruf;
-  if (anbindungen::ist_werkzeugname(name))
-    return {anbindungen::ausfuehren(gang.state.datenverzeichnis, name, argumente)};
+  if (anbindungen::ist_werkzeugname(name)) {
+    auto ergebnis = anbindungen::ausfuehren(gang.state.datenverzeichnis, name, argumente);
+    if (ergebnis)
+      if (std::string text = ergebnis->write(); !flaches_json(text)) ergebnis = Json(std::move(text));
+    return {std::move(ergebnis)};
+  }
   if (const auto* werkzeug = eigenes(name)) return {werkzeug->rumpf(gang, argumente)};
   bool gestoppt = false;  // while the tool waited for the mailbox or for files
   const auto noch_erlaubt = [&]() -> Antwort<void> {

@@ -169,7 +169,7 @@ std::optional<Entscheidung> arbeitsantwort(std::string_view text) {
   if (!roh) return std::nullopt;
   Entscheidung entscheidung{std::move(roh->antwort), std::move(roh->werkzeug), Json::object()};
   if (entscheidung.werkzeug.empty()) return entscheidung;
-  auto argumente = Json::parse(roh->argumente);
+  auto argumente = flaches_json(roh->argumente);
   if (!argumente || !argumente->is_object() ||
       !(erlaubt(entscheidung.werkzeug) || tamrek_app::anbindungen::ist_werkzeugname(entscheidung.werkzeug)))
     return std::nullopt;
