@@ -3,21 +3,34 @@
 #include <brotli/decode.h>
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 namespace fenster {
+
+std::optional<std::string> brotli_entpacken(std::string_view gepackt, size_t groesse) {
+  const std::unique_ptr<BrotliDecoderState, decltype(&BrotliDecoderDestroyInstance)> stand(
+      BrotliDecoderCreateInstance(nullptr, nullptr, nullptr), BrotliDecoderDestroyInstance);
+  std::string inhalt;
+  inhalt.reserve(groesse);
+  size_t rest = gepackt.size(), kein_platz = 0;
+  const auto* bytes = reinterpret_cast<const uint8_t*>(gepackt.data());
+  BrotliDecoderResult ergebnis = BROTLI_DECODER_RESULT_NEEDS_MORE_OUTPUT;
+  while (ergebnis == BROTLI_DECODER_RESULT_NEEDS_MORE_OUTPUT) {
+    ergebnis = BrotliDecoderDecompressStream(stand.get(), &rest, &bytes, &kein_platz, nullptr, nullptr);
+    size_t neue = 0;
+    const uint8_t* stueck = BrotliDecoderTakeOutput(stand.get(), &neue);
+    inhalt.append(reinterpret_cast<const char*>(stueck), neue);
+  }
+  if (ergebnis != BROTLI_DECODER_RESULT_SUCCESS) return std::nullopt;
+  return inhalt;
+}
 
 std::optional<std::string> datei(std::string_view schluessel) {
   const auto& alle = dateien();
   const auto gefunden = std::ranges::lower_bound(alle, schluessel, {}, &Datei::schluessel);
   if (gefunden == alle.end() || gefunden->schluessel != schluessel) return std::nullopt;
-  std::string inhalt(gefunden->groesse, '\0');
-  size_t groesse = inhalt.size();
-  if (BrotliDecoderDecompress(gefunden->gepackt.size(),
-                              reinterpret_cast<const uint8_t*>(gefunden->gepackt.data()), &groesse,
-                              reinterpret_cast<uint8_t*>(inhalt.data())) != BROTLI_DECODER_RESULT_SUCCESS)
-    return std::nullopt;
-  return inhalt;
+  return brotli_entpacken(gefunden->gepackt, gefunden->groesse);
 }
 
 std::string_view medientyp(std::string_view schluessel) {

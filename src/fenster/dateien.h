@@ -20,6 +20,9 @@ struct Datei {
 
 const std::vector<Datei>& dateien();  // sorted by key
 
+// None when it is damaged. `groesse` is what it is expected to become.
+std::optional<std::string> brotli_entpacken(std::string_view gepackt, size_t groesse = 0);
+
 // The unpacked file; none when no key is equal byte by byte, or the file doesn't unpack.
 std::optional<std::string> datei(std::string_view schluessel);
 

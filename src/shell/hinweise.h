@@ -21,6 +21,7 @@ enum class Hinweisquelle {
   erinnerungen,
   volltext,
   anhaenge,
+  bearbeitungen,
   modell,
   einbetten,
 };

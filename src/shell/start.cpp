@@ -9,6 +9,7 @@
 #include <iostream>
 
 #include "app/api.h"
+#include "app/bearbeitungen.h"
 #include "app/datenschutz.h"
 #include "app/erinnerungen.h"
 #include "app/leser.h"
@@ -23,6 +24,7 @@
 #include "shell/befehle/abgleich.h"
 #include "shell/befehle/konto.h"
 #include "shell/befehle/lesen.h"
+#include "shell/editor.h"
 #include "shell/einbetten.h"
 #include "shell/einschaetzung.h"
 #include "shell/fassung.h"
@@ -170,6 +172,7 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   state.plugins = std::make_shared<Plugins>(state.datenverzeichnis, *state.pool,
                                             base::http::Options{.ca_files = optionen.ca});
   datenverzeichnis_vorbereiten(state);
+  editor_anbinden(state);
   anmeldung_einrichten(state, optionen);
   leser_oeffnen(state);
   // Restoring the accounts opens the search index and may make the keychain ask the user something, so it

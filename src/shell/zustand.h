@@ -17,6 +17,7 @@ class LlmProvider;
 }
 namespace tamrek_app {
 class Api;
+class Bearbeitungen;
 class Leser;
 class Postfaecher;
 class Uebernahmen;
@@ -44,6 +45,7 @@ class Anhangholungen;  // shell/anhangdateien.h
 class Hinweise;        // shell/hinweise.h
 class Medienausgabe;   // shell/medien.h
 struct Abgleichstand;  // shell/befehle/abgleich.h
+struct Editor;         // shell/editor.h
 struct Kontenstand;    // shell/befehle/konto.h
 struct Plugins;        // shell/plugins.h
 struct Postausgang;    // shell/postausgang.h
@@ -67,6 +69,8 @@ struct AppState {
   // ---- subjects
   std::shared_ptr<Abgleichstand> abgleich;
   std::shared_ptr<Anhangholungen> anhangholungen;
+  std::shared_ptr<tamrek_app::Bearbeitungen> bearbeitungen;
+  std::shared_ptr<const Editor> editor;
   std::shared_ptr<Hinweise> hinweise;
   std::shared_ptr<Kontenstand> konten;
   std::shared_ptr<mcp::Zugang> mcp;

@@ -26,11 +26,11 @@ public:
     if (schema == "tamrek" && request.path.starts_with(std::string(aufruf) + "/")) {
       schema = "aufruf";
       anfrage.pfad.erase(0, aufruf.size());
-      // Here the program's own pages have the address of this server as their origin.
-      for (auto& [name, wert] : anfrage.kopf)
-        if ((name == "Origin" || name == "origin") && wert == "http://" + host)
-          wert = fenster::eigener_ursprung;
     }
+    // Here the pages have addresses of this server as their origins.
+    for (auto& [name, wert] : anfrage.kopf)
+      if ((name == "Origin" || name == "origin") && wert == "http://" + host)
+        wert = (schema == "aufruf" ? "tamrek" : schema) + "://localhost";
     std::promise<fenster::Antwort> fertig;
     bildschirm_.anfragen(schema, std::move(anfrage), fenster::Antworter([&fertig](fenster::Antwort antwort) {
                            fertig.set_value(std::move(antwort));

@@ -341,6 +341,7 @@ export interface Befehle {
   bearbeitung_datei(args: { pfad: string }): D.Bearbeitung;
   bearbeitung_neu(args: { endung: string; name?: string | null }): D.Bearbeitung;
   bearbeitung_stand(args: { schluessel: string }): D.Bearbeitung;
+  bearbeitungen_offen(): D.Bearbeitung[];
   bearbeitung_ablegen(args: {
     schluessel: string;
     ordner: string;

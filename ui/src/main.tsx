@@ -10,6 +10,9 @@ import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
 
 const FENSTER: Record<string, ComponentType> = {
+  bearbeiten: lazy(() =>
+    import("./ansichten/bearbeiten/Bearbeiten").then((m) => ({ default: m.Bearbeiten })),
+  ),
   mail: Nachrichtenfenster,
   verfassen: lazy(() => import("./ansichten/verfassen/Verfassen").then((m) => ({ default: m.Verfassen }))),
   notizen: lazy(() => import("./ansichten/notizen/Notizfenster").then((m) => ({ default: m.Notizfenster }))),

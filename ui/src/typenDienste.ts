@@ -85,6 +85,8 @@ export interface Bearbeitung {
   groesse: number;
   nachricht: string | null;
   konto: string | null;
+  /** Outlives the program. */
+  gesichert: boolean;
 }
 
 export interface Schriftenstand {

@@ -1,6 +1,7 @@
 // Sending, drafts and the outbox.
 #include <future>
 
+#include "app/bearbeitungen.h"
 #include "app/dto/mail.h"
 #include "app/dto/sendung.h"
 #include "app/uebernahme.h"
@@ -66,6 +67,7 @@ Antwort<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
   TRY((leser.*operation)(konto, std::move(sendung), now_ms()));
   state.uebernahmen->freigeben(marke);
+  state.bearbeitungen->versandt(marke);
   for (const Anlage& anlage : mitgegeben)
     anlagen::freigeben(anlagen::ordner(state.datenverzeichnis), anlage.marke);
   postausgang_im_hintergrund(state, senden, senden);

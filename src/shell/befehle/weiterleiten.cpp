@@ -1,5 +1,6 @@
 // Forwarding: the attachments of the forwarded message are fetched while the user writes.
 
+#include "app/bearbeitungen.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
 #include "app/postfaecher.h"
@@ -102,11 +103,13 @@ ApiResult<UebernahmeStandDto> weiterleitung_erneut(AppState& state, std::string 
 ApiResult<UebernahmeStandDto> weiterleitung_verwerfen(AppState& state, std::string marke,
                                                       std::string anhang) {
   TRY(state.uebernahmen->verwerfen(marke, anhang));
+  state.bearbeitungen->zurueckgeben(marke);
   return state.uebernahmen->stand(marke);
 }
 
 void weiterleitung_freigeben(AppState& state, std::string marke) {
   state.uebernahmen->freigeben(marke);
+  state.bearbeitungen->zurueckgeben(marke);
 }
 
 }  // namespace

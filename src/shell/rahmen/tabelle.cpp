@@ -205,6 +205,7 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"bearbeitung_abschliessen", S},
     {"bearbeitung_neu", S},
     {"bearbeitung_stand", S},
+    {"bearbeitungen_offen", S},
     {"dokument_zeigbar", S},
     {"fassung", S},
     {"fenster_schliessen", S},

@@ -10,6 +10,8 @@ import { melde } from "../../teile/Meldungen";
 import { Gerippe } from "../../teile/Zustand";
 import type { Dateieintrag } from "../../typenDienste";
 import { zeigeDatei } from "../betrachter/betrachter";
+import { bearbeitbar, bearbeite } from "../bearbeiten/bearbeiten";
+import { NeuesDokument, Unabgelegte } from "../bearbeiten/Unabgelegte";
 import { Ordnerinhalt } from "./Ordnerinhalt";
 import { holeOrte, ordner } from "./ordner";
 import { Orte } from "./Orte";
@@ -30,6 +32,13 @@ const AKTIONEN: Aktionen<Dateieintrag> = [
     taste: "Eingabe",
     geht: (e) => e.ordner || e.zeigbar,
     tu: (e) => (e.ordner ? ordner.setze(e.pfad) : zeigeDatei(e.pfad)),
+  },
+  {
+    name: "bearbeiten",
+    text: "Bearbeiten",
+    symbol: "pencil-simple",
+    geht: (e) => !e.ordner && bearbeitbar(e.name),
+    tu: (e) => bearbeite(() => befehle.bearbeitung_datei({ pfad: e.pfad })),
   },
   {
     name: "anhaengen",
@@ -62,16 +71,20 @@ export function Dateien() {
   });
   if (pfad === null) return anfang.laedt ? <Gerippe zeilen={8} /> : null;
   return (
-    <Ordnerinhalt
-      pfad={pfad}
-      onPfad={(neuer, von) => {
-        ordner.setze(neuer);
-        setGewaehlt(von ? [von] : []);
-      }}
-      gewaehlt={gewaehlt}
-      onWahl={(e) => setGewaehlt([e.pfad])}
-      onDatei={(e) => e.zeigbar && zeigeDatei(e.pfad)}
-      onMenue={(ereignis, e) => zeigeMenue(ereignis, menueAus(AKTIONEN, e))}
-    />
+    <>
+      <Unabgelegte />
+      <Ordnerinhalt
+        pfad={pfad}
+        kopf={<NeuesDokument />}
+        onPfad={(neuer, von) => {
+          ordner.setze(neuer);
+          setGewaehlt(von ? [von] : []);
+        }}
+        gewaehlt={gewaehlt}
+        onWahl={(e) => setGewaehlt([e.pfad])}
+        onDatei={(e) => e.zeigbar && zeigeDatei(e.pfad)}
+        onMenue={(ereignis, e) => zeigeMenue(ereignis, menueAus(AKTIONEN, e))}
+      />
+    </>
   );
 }

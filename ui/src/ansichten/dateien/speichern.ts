@@ -5,12 +5,24 @@ import { melde } from "../../teile/Meldungen";
 import type { Anhangangaben } from "../betrachter/betrachter";
 import { waehleZiel } from "./waehlen";
 
+interface Ziel {
+  ordner: string;
+  name: string;
+  ueberschreiben: boolean;
+}
+
 /** "Speichern unter …" for an attachment of a received message. */
-export async function speichereAnhang(angaben: Anhangangaben): Promise<void> {
-  const ziel = await waehleZiel(angaben.name);
+export function speichereAnhang(angaben: Anhangangaben): Promise<void> {
+  return speichereUnter(angaben.name, ({ name, ...ziel }) =>
+    befehle.anhang_ablegen({ ...angaben, ...ziel, wunschname: name }),
+  );
+}
+
+/** Asks where, and before a file is replaced. `schreibe` answers the path. */
+export async function speichereUnter(name: string, schreibe: (ziel: Ziel) => Promise<string>): Promise<void> {
+  const ziel = await waehleZiel(name);
   if (!ziel) return;
-  const lege = (ueberschreiben: boolean) =>
-    befehle.anhang_ablegen({ ...angaben, ordner: ziel.ordner, wunschname: ziel.name, ueberschreiben });
+  const lege = (ueberschreiben: boolean) => schreibe({ ...ziel, ueberschreiben });
   try {
     const pfad = await lege(false).catch(async (e: unknown) => {
       if (!fehlertext(e).startsWith("SCHON_DA:")) throw e;

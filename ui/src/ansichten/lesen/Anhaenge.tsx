@@ -1,4 +1,4 @@
-import { useRef, useState, type DragEvent, type MouseEvent } from "react";
+import { useEffect, useRef, useState, type DragEvent, type MouseEvent } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { menueAus, type Aktionen } from "../../grund/aktionen";
@@ -9,10 +9,13 @@ import { Symbolknopf, useArbeit } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import type { Anhang, NachrichtVoll } from "../../typen";
 import { istZeigbar, zeigeAnhang } from "../betrachter/betrachter";
+import { bearbeitbar, bearbeite, ladeEditor } from "../bearbeiten/bearbeiten";
 import { speichereAnhang } from "../dateien/speichern";
 import "./Anhaenge.css";
 
 interface Ziel {
+  name: string;
+  bearbeite: () => void;
   oeffne: () => void;
   speichere: () => void;
 }
@@ -20,10 +23,18 @@ interface Ziel {
 const AKTIONEN: Aktionen<Ziel> = [
   { name: "oeffnen", text: "Öffnen", symbol: "arrow-square-out", tu: (z) => z.oeffne() },
   { name: "speichern", text: "Speichern unter …", symbol: "floppy-disk", tu: (z) => z.speichere() },
+  {
+    name: "bearbeiten",
+    text: "Bearbeiten",
+    symbol: "pencil-simple",
+    geht: (z) => bearbeitbar(z.name),
+    tu: (z) => z.bearbeite(),
+  },
 ];
 
 export function Anhaenge({ n, konto }: { n: NachrichtVoll; konto: string }) {
   const [klagen, setKlagen] = useState<Record<string, string>>({});
+  useEffect(ladeEditor, []);
   if (!n.anhaenge.length) return null;
   return (
     <section className="qd-anhaenge" aria-label="Anhänge">
@@ -79,6 +90,8 @@ function Marke({
     }
   };
   const ziel: Ziel = {
+    name: a.name,
+    bearbeite: () => arbeite(() => bearbeite(() => befehle.bearbeitung_beginnen(angaben))),
     oeffne: () => arbeite(oeffne),
     speichere: () => arbeite(() => speichereAnhang(angaben)),
   };

@@ -1,0 +1,106 @@
+#include "app/bearbeitungen.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "base/datei.h"
+
+using tamrek_app::Bearbeitungen;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+namespace fs = std::filesystem;
+
+namespace {
+
+struct ImEditor : testing::Test {
+  ImEditor() {
+    std::string name = (fs::temp_directory_path() / "tamrek-XXXXXX").string();
+    daten = ::mkdtemp(name.data());
+    neuer_start();
+  }
+  ~ImEditor() override { fs::remove_all(daten); }
+
+  std::string beginnen(int64_t jetzt, const std::string& inhalt = "alt") {
+    return tabelle->beginnen({.name = "Plan.docx", .art = "", .inhalt = inhalt}, {}, {}, jetzt).value();
+  }
+  void neuer_start() { tabelle.emplace(ordner()); }
+  fs::path ordner() const { return daten / "bearbeitungen"; }
+
+  fs::path daten;
+  std::optional<Bearbeitungen> tabelle;
+};
+
+std::string marke_geben(std::string* inhalt, Bearbeitungen::Dokument dokument) {
+  *inhalt = dokument.inhalt;
+  return "wl-1";
+}
+
+TEST_F(ImEditor, a_saved_document_stays_until_it_is_somewhere_else) {
+  const std::string schluessel = beginnen(1);
+  beginnen(2);
+  ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "neu\nund mehr"));
+  EXPECT_FALSE(tabelle->ergebnis_ablegen(schluessel, ""));
+  neuer_start();
+  ASSERT_THAT(tabelle->offene(), SizeIs(1));
+  EXPECT_EQ(tabelle->quelle(schluessel)->inhalt, "neu\nund mehr");
+  EXPECT_EQ(tabelle->stand(schluessel)->groesse, 12);
+
+  // A message has it, but is given up, then lost, then sent.
+  std::string angehaengt;
+  const auto anhaengen = [&](Bearbeitungen::Dokument dokument) -> tamrek_app::ApiResult<std::string> {
+    return marke_geben(&angehaengt, std::move(dokument));
+  };
+  const auto voll = [](const auto&) -> tamrek_app::ApiResult<std::string> {
+    return std::unexpected(tamrek_app::ApiError::ablage("voll"));
+  };
+  EXPECT_FALSE(tabelle->abschliessen(schluessel, voll));
+  EXPECT_EQ(tabelle->abschliessen(schluessel, anhaengen), "wl-1");
+  EXPECT_EQ(angehaengt, "neu\nund mehr");
+  EXPECT_THAT(tabelle->stand(schluessel).error().text(), HasSubstr("schon angehängt"));
+  tabelle->verwerfen(schluessel);  // its window is closed
+  tabelle->zurueckgeben("wl-1");
+  EXPECT_THAT(tabelle->offene(), SizeIs(1));
+  ASSERT_TRUE(tabelle->abschliessen(schluessel, anhaengen));
+  neuer_start();
+  ASSERT_TRUE(tabelle->abschliessen(schluessel, anhaengen));
+  tabelle->versandt("wl-1");
+  neuer_start();
+  EXPECT_THAT(tabelle->offene(), IsEmpty());
+}
+
+TEST_F(ImEditor, what_was_saved_again_meanwhile_does_not_count_as_put_away) {
+  const std::string schluessel = beginnen(1);
+  ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "eins"));
+  auto erste = tabelle->ergebnis(schluessel).value();
+  ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "zwei"));
+  tabelle->abgelegt(schluessel, std::move(erste));
+  EXPECT_EQ(tabelle->offene().size(), 1);
+  tabelle->abgelegt(schluessel, tabelle->ergebnis(schluessel).value());
+  EXPECT_THAT(tabelle->offene(), IsEmpty());
+  EXPECT_EQ(tabelle->quelle(schluessel)->inhalt, "zwei");
+  EXPECT_TRUE(fs::is_empty(ordner()));
+}
+
+TEST_F(ImEditor, only_unchanged_documents_give_way) {
+  constexpr int64_t halber_tag = 12 * 3600 * 1000;
+  const std::string geaendert = beginnen(0), alt = beginnen(0), erste = beginnen(1);
+  ASSERT_TRUE(tabelle->ergebnis_ablegen(geaendert, "neu"));
+  for (int i = 0; i < 63; ++i) beginnen(halber_tag);
+  EXPECT_THAT(tabelle->stand(alt).error().text(), HasSubstr("länger als 12 Stunden"));
+  EXPECT_TRUE(tabelle->stand(erste));
+  beginnen(2);
+  EXPECT_THAT(tabelle->stand(erste).error().text(), HasSubstr("mehr als 400 MB"));
+  EXPECT_TRUE(tabelle->stand(geaendert));
+}
+
+TEST_F(ImEditor, without_room_on_the_disk_a_document_lives_on_in_memory) {
+  ASSERT_TRUE(base::datei_ersetzen(ordner(), "no folder can be made here"));
+  const std::string schluessel = beginnen(0);
+  ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "neu"));
+  EXPECT_FALSE(tabelle->stand(schluessel)->gesichert);
+  EXPECT_EQ(tabelle->ergebnis(schluessel)->inhalt, "neu");
+}
+
+}  // namespace

@@ -1,0 +1,135 @@
+// A document's way through the editor, with a small editor as its package.
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, afterEach, before, test } from "node:test";
+import { brotliCompressSync } from "node:zlib";
+import { starteProgramm } from "./programm.mjs";
+
+const wurzel = new URL("../..", import.meta.url).pathname;
+const dokumente = join(process.env.HOME, "Documents");
+let p, seite;
+
+before(async () => {
+  mkdirSync(dokumente, { recursive: true });
+  p = await starteProgramm({ nachrichten: 200 });
+  await p.verbinde();
+  const paket = join(p.angebot, "textblatt");
+  cpSync(join(wurzel, "tests/editor/textblatt"), paket, { recursive: true });
+  // Packages may bring files in compressed form only.
+  writeFileSync(join(paket, "archiv.js.br"), brotliCompressSync(readFileSync(join(paket, "archiv.js"))));
+  rmSync(join(paket, "archiv.js"));
+  execFileSync(join(wurzel, "scripts/plugin-packen"), [paket, `${paket}.zip`]);
+  await p.rufe("plugin_einspielen", { quelle: `${paket}.zip` });
+  let stand;
+  do stand = await p.rufe("plugin_hol_stand");
+  while (stand.laeuft);
+  assert.equal(stand.klage, "");
+  await p.starteNachAbsturz();
+  seite = await p.oeffnePosteingang();
+});
+after(() => p?.beende());
+afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
+
+const blatt = (fenster) => fenster.frameLocator("iframe[title=Textblatt]");
+const schreibe = async (fenster, text) => {
+  await blatt(fenster).getByLabel("Text").fill(text);
+  await blatt(fenster).getByRole("button", { name: "Speichern" }).click();
+  await blatt(fenster).getByText("Gespeichert").waitFor();
+  await fenster.getByRole("status").getByText("gespeichert", { exact: true }).waitFor();
+};
+const haengeAn = (fenster) =>
+  p.neuesFenster(() => fenster.getByRole("button", { name: "An Nachricht anhängen" }).click());
+const sende = async (brief, betreff) => {
+  await brief.getByLabel("An", { exact: true }).fill("cora@kunde.example");
+  await brief.getByLabel("Betreff").fill(betreff);
+  await brief.getByRole("button", { name: "Senden", exact: true }).click();
+};
+
+test("an attachment is changed and goes into a new message", async () => {
+  const alle = await p.rufe("messages", {});
+  let nachricht, anhang;
+  for (const zeile of alle.filter((n) => n.hasAttachments)) {
+    nachricht = await p.rufe("message", { id: zeile.id });
+    anhang = nachricht.anhaenge.find((a) => a.name.endsWith(".docx"));
+    if (anhang) break;
+  }
+  const mail = await p.kontext.newPage();
+  await mail.goto(
+    `${new URL(seite.url()).origin}/index.html?fenster=mail&id=${encodeURIComponent(nachricht.id)}`,
+  );
+  await mail.getByRole("button", { name: `Mehr zu ${anhang.name}` }).click();
+  const fenster = await p.neuesFenster(() => mail.getByRole("menuitem", { name: "Bearbeiten" }).click());
+  await mail.close();
+  await fenster.getByText("noch nicht gespeichert").waitFor();
+  await schreibe(fenster, "Geändert\n& ergänzt");
+  const brief = await haengeAn(fenster);
+  await brief.getByText(anhang.name).waitFor();
+  await fenster.close();
+  await sende(brief, "Plan, neue Fassung");
+  const gesendet = async () => JSON.stringify(await p.steuere("sent"));
+  for (let i = 0; i < 100 && !(await gesendet()).includes("neue Fassung"); i++)
+    await seite.waitForTimeout(100);
+  assert.match(await gesendet(), /wordprocessingml/);
+  assert.deepEqual(await p.rufe("bearbeitungen_offen"), []);
+  await brief.close();
+});
+
+test("a new document outlives its window and the program, and is put away with a question", async () => {
+  await seite.keyboard.press("Control+6");
+  await seite.getByRole("button", { name: "Neu …" }).click();
+  let fenster = await p.neuesFenster(() => seite.getByRole("menuitem", { name: "Neues Dokument" }).click());
+  await schreibe(fenster, "Erste Fassung");
+  await fenster.close();
+  await seite.close();
+  await p.starteNachAbsturz();
+  seite = await p.oeffnePosteingang();
+  await seite.getByText("„Neu.docx“ ist bearbeitet").waitFor();
+  await seite.keyboard.press("Control+6");
+  fenster = await p.neuesFenster(() => seite.getByRole("button", { name: "Weiter bearbeiten" }).click());
+  await blatt(fenster).locator("textarea:enabled").waitFor();
+  assert.equal(await blatt(fenster).getByLabel("Text").inputValue(), "Erste Fassung");
+  writeFileSync(join(dokumente, "Neu.docx"), "alt");
+  await fenster.getByRole("button", { name: "Ablegen …" }).click();
+  await fenster.getByRole("dialog").getByRole("button", { name: "Dokumente" }).click();
+  await fenster.getByRole("dialog").getByRole("button", { name: "Speichern", exact: true }).click();
+  assert.equal(readFileSync(join(dokumente, "Neu.docx"), "utf8"), "alt");
+  await fenster.getByRole("button", { name: "Ersetzen" }).click();
+  await fenster.getByText("„Neu.docx“ ist gespeichert").waitFor();
+  await fenster.close();
+  assert.deepEqual(await p.rufe("bearbeitungen_offen"), []);
+});
+
+test("a file of this computer is changed, and discarded with a question", async () => {
+  const pfad = join(dokumente, "Neu.docx");
+  const vorher = readFileSync(pfad);
+  await seite.getByRole("navigation", { name: "Orte" }).getByRole("button", { name: "Dokumente" }).click();
+  await seite.getByRole("option", { name: /Neu.docx/ }).click({ button: "right" });
+  const fenster = await p.neuesFenster(() => seite.getByRole("menuitem", { name: "Bearbeiten" }).click());
+  await schreibe(fenster, "Zweite Fassung");
+  await fenster.getByRole("button", { name: "Verwerfen …" }).click();
+  await fenster.getByRole("dialog").getByRole("button", { name: "Verwerfen", exact: true }).click();
+  await fenster.getByText("schon angehängt oder verworfen").waitFor();
+  assert.deepEqual(readFileSync(pfad), vorher);
+  await fenster.close();
+});
+
+test("only the editor reads and stores documents", async () => {
+  const { schluessel } = await p.rufe("bearbeitung_neu", { endung: " .DOCX" });
+  const programm = new URL(seite.url());
+  const editor = `editor.localhost:${programm.port}`;
+  const frage = (pfad, ursprung, data) =>
+    p.kontext.request.fetch(new URL(`/${pfad}/${schluessel}`, programm).href, {
+      method: data ? "POST" : "GET",
+      data,
+      headers: { Host: editor, Origin: ursprung },
+    });
+  for (const fremd of ["null", "tamrek://localhost", "plugkunden://localhost"]) {
+    assert.equal((await frage("dokument", fremd)).status(), 403);
+    assert.equal((await frage("ergebnis", fremd, "x")).status(), 403);
+  }
+  assert.equal((await frage("dokument", `http://${editor}`)).status(), 200);
+  assert.equal((await frage("ergebnis", `http://${editor}`)).status(), 405);
+  assert.equal((await p.rufe("bearbeitung_stand", { schluessel })).gespeichert, false);
+});
