@@ -9,6 +9,7 @@
 #include "fenster/dateien.h"
 #include "shell/hinweise.h"
 #include "shell/plugins.h"
+#include "shell/schriften.h"
 
 namespace tamrek {
 namespace {
@@ -129,7 +130,8 @@ Antwort<tamrek_plugin::Geladen> laden(const tamrek_plugin::Lager& lager) {
 Editor::Editor(const tamrek_plugin::Lager& lager)
     : paket(laden(lager)), pluginordner(tamrek_plugin::gezeigt(lager.wurzel())) {}
 
-fenster::Antwort Editor::antwort(tamrek_app::Bearbeitungen& bearbeitungen, Anfrage anfrage) const {
+fenster::Antwort Editor::antwort(tamrek_app::Bearbeitungen& bearbeitungen, Schriften& schriften,
+                                 Anfrage anfrage) const {
   // Pages of plugins and mails can reach this scheme, too. A page names its origin whenever it asks another
   // one, and can't choose it.
   const string_view ursprung = anfrage.kopfzeile("Origin");
@@ -142,6 +144,12 @@ fenster::Antwort Editor::antwort(tamrek_app::Bearbeitungen& bearbeitungen, Anfra
     return weg == "/ergebnis/" ? ergebnis(bearbeitungen, schluessel, std::move(anfrage))
                                : dokument(bearbeitungen, schluessel);
   }
+  if (pfad == "/sdkjs/common/AllFonts.js")
+    if (auto katalog = schriften.katalog()) return bytes_antwort("text/javascript", std::move(*katalog));
+  if (constexpr string_view weg = "/fonts/"; pfad.starts_with(weg))
+    if (auto schrift = schriften.datei(pfad.substr(weg.size()), paket ? &*paket : nullptr))
+      return *schrift ? bytes_antwort("application/octet-stream", std::move(**schrift))
+                      : text_antwort(404, schrift->error());
   if (!paket)
     return text_antwort(404, "Das Editor-Plugin ist nicht geladen: " + paket.error() +
                                  "\n\nPlugins liegen unter " + pluginordner + ".");
@@ -156,9 +164,12 @@ void editor_anbinden(AppState& state) {
         "„" + offene.front().name + "“" + (offene.size() > 1 ? " und anderes" : "") +
             " ist bearbeitet, aber noch nirgends abgelegt. Unter „Dateien“ geht es weiter.");
   state.editor = std::make_shared<const Editor>(state.plugins->lager);
+  state.schriften = std::make_shared<Schriften>(state.datenverzeichnis);
+  if (state.editor->paket)
+    state.pool->post([&state] { state.schriften->wiederfinden(*state.editor->paket); });
   state.plattform->schema(string(Editor::schema), [&state](Anfrage anfrage, const auto& antworten) {
     state.pool->post([&state, anfrage = std::move(anfrage), antworten]() mutable {
-      antworten(state.editor->antwort(*state.bearbeitungen, std::move(anfrage)));
+      antworten(state.editor->antwort(*state.bearbeitungen, *state.schriften, std::move(anfrage)));
     });
   });
 }

@@ -22,7 +22,8 @@ struct Editor {
 
   explicit Editor(const tamrek_plugin::Lager& lager);
   // Blocks as long as the disk takes.
-  fenster::Antwort antwort(tamrek_app::Bearbeitungen& bearbeitungen, fenster::Anfrage anfrage) const;
+  fenster::Antwort antwort(tamrek_app::Bearbeitungen& bearbeitungen, Schriften& schriften,
+                           fenster::Anfrage anfrage) const;
 };
 
 // Finds the editor and the documents that it left, and serves its pages. Must be called before the first

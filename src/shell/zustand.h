@@ -49,6 +49,7 @@ struct Editor;         // shell/editor.h
 struct Kontenstand;    // shell/befehle/konto.h
 struct Plugins;        // shell/plugins.h
 struct Postausgang;    // shell/postausgang.h
+class Schriften;       // shell/schriften.h
 struct Suchlauf;       // shell/befehle/lesen.h
 struct Waechterstand;  // shell/waechter.h
 
@@ -79,6 +80,7 @@ struct AppState {
   std::shared_ptr<Plugins> plugins;
   std::shared_ptr<Postausgang> postausgang;
   std::shared_ptr<werkzeuge::Rueckfragen> rueckfragen;
+  std::shared_ptr<Schriften> schriften;
   std::shared_ptr<tamrek_app::sperrwerk::Sperrwerk> sperrwerk;
   std::shared_ptr<Suchlauf> suchlauf;
   std::shared_ptr<tamrek_app::Uebernahmen> uebernahmen;

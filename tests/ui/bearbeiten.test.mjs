@@ -105,6 +105,7 @@ test("a file of this computer is changed, and discarded with a question", async 
   const pfad = join(dokumente, "Neu.docx");
   const vorher = readFileSync(pfad);
   await seite.getByRole("navigation", { name: "Orte" }).getByRole("button", { name: "Dokumente" }).click();
+  await seite.getByRole("button", { name: "Neu lesen" }).click();
   await seite.getByRole("option", { name: /Neu.docx/ }).click({ button: "right" });
   const fenster = await p.neuesFenster(() => seite.getByRole("menuitem", { name: "Bearbeiten" }).click());
   await schreibe(fenster, "Zweite Fassung");
@@ -132,4 +133,21 @@ test("only the editor reads and stores documents", async () => {
   assert.equal((await frage("dokument", `http://${editor}`)).status(), 200);
   assert.equal((await frage("ergebnis", `http://${editor}`)).status(), 405);
   assert.equal((await p.rufe("bearbeitung_stand", { schluessel })).gespeichert, false);
+});
+
+test("the editor gets the fonts of this computer", async () => {
+  const holeSchrift = (pfad) =>
+    p.kontext.request.fetch(new URL(pfad, seite.url()).href, {
+      headers: { Host: `editor.localhost:${new URL(seite.url()).port}` },
+    });
+  await seite.getByRole("button", { name: "Einstellungen", exact: true }).click();
+  await seite.getByRole("button", { name: "Erweiterungen", exact: true }).click();
+  await seite.getByRole("button", { name: "Schriften einlesen" }).click();
+  await seite.getByText("dazugenommen").waitFor();
+  const liste = await (await holeSchrift("/sdkjs/common/AllFonts.js")).text();
+  const [, id] = /"(k\w+\/000)"/.exec(liste);
+  assert.equal((await holeSchrift(`/fonts/${id}`)).status(), 200);
+  await p.starteNachAbsturz();
+  while (!(await p.rufe("schriften_stand")).da); // is found in the background
+  assert.equal((await p.rufe("schriften_verwerfen")).da, false);
 });

@@ -1,4 +1,4 @@
-// Documents in the office editor: opened, put into a folder or a new message, discarded.
+// Documents in the office editor: opened, put into a folder or a new message, discarded; and its fonts.
 #include "app/bearbeitungen.h"
 #include "app/uebernahme.h"
 #include "base/datei.h"
@@ -8,6 +8,7 @@
 #include "shell/dateien.h"
 #include "shell/editor.h"
 #include "shell/rahmen/befehl.h"
+#include "shell/schriften.h"
 
 namespace tamrek {
 namespace {
@@ -160,6 +161,13 @@ tamrek_app::ApiResult<string> bearbeitung_abschliessen(AppState& state, string s
   });
 }
 
+Antwort<SchriftenStandDto> schriften_bauen(AppState& state, Leitung& leitung) {
+  return state.schriften->bauen(TRY(state.editor->paket), [&](size_t gelesen, size_t von) {
+    if (gelesen % 10 == 0)
+      leitung.zeigen(std::to_string(gelesen) + " von " + std::to_string(von) + " Schriftdateien gelesen");
+  });
+}
+
 }  // namespace
 
 BEFEHLE(bearbeiten) {
@@ -179,6 +187,9 @@ BEFEHLE(bearbeiten) {
           "schluessel"),
       befehl("bearbeitungen_offen", [](AppState& state) { return state.bearbeitungen->offene(); }),
       befehl("plugin_editor", plugin_editor),
+      befehl("schriften_bauen", schriften_bauen).abriss("Das Einlesen der Schriften ist abgerissen."),
+      befehl("schriften_stand", [](AppState& state) { return state.schriften->stand(); }),
+      befehl("schriften_verwerfen", [](AppState& state) { return state.schriften->verwerfen(); }),
   };
 }
 

@@ -5,6 +5,7 @@
 #include "base/unicode.h"
 #include "plugin/nachschub.h"
 #include "shell/dateien.h"
+#include "shell/editor.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
@@ -31,9 +32,10 @@ struct PluginListeDto {
          nachschub, ursprung, rechte)
 };
 
-PluginListeDto eintrag(const Geladen& plugin, const tamrek_plugin::Seiten& seiten) {
+PluginListeDto eintrag(const Geladen& plugin, const AppState& state) {
   const Manifest& manifest = plugin.manifest;
-  const bool aktiv = seiten.aktiv(manifest);
+  const bool aktiv = state.plugins->seiten().aktiv(manifest);
+  const auto& editor = state.editor->paket;
   PluginListeDto dto{.kennung = manifest.kennung,
                      .name = manifest.name,
                      .fassung = manifest.fassung,
@@ -41,7 +43,7 @@ PluginListeDto eintrag(const Geladen& plugin, const tamrek_plugin::Seiten& seite
                      .quelltext = manifest.quelltext,
                      .endungen = manifest.endungen,
                      .ordner = tamrek_plugin::gezeigt(plugin.ordner),
-                     .laeuft = aktiv,
+                     .laeuft = aktiv || (editor && editor->manifest == manifest),
                      .nachschub = manifest.nachschub};
   if (aktiv) dto.ui = manifest.ui;
   if (aktiv || !manifest.ui) dto.ursprung = tamrek_plugin::ursprung(manifest.schema);
@@ -56,7 +58,7 @@ PluginListeDto eintrag(const Geladen& plugin, const tamrek_plugin::Seiten& seite
 std::vector<PluginListeDto> liste(AppState& state) {
   std::vector<PluginListeDto> dtos;
   for (const auto& plugin : state.plugins->lager.liste())
-    dtos.push_back(plugin ? eintrag(*plugin, state.plugins->seiten())
+    dtos.push_back(plugin ? eintrag(*plugin, state)
                           : PluginListeDto{.name = "Unbrauchbares Paket", .klage = plugin.error().text()});
   return dtos;
 }

@@ -12,6 +12,7 @@ import type { Plugin, Pluginbezug } from "../../typenDienste";
 import { waehleDateien } from "../dateien/waehlen";
 import { ladeGaeste } from "../plugins/gaeste";
 import { Abschnitt } from "./Abschnitt";
+import { Editorschriften } from "./Editorschriften";
 
 const TAKT = 700;
 
@@ -70,6 +71,7 @@ export function Erweiterungen() {
         ))}
       </Abschnitt>
       <Einspielen bezug={bezug} onEinspielen={spieleEin} />
+      <Editorschriften />
     </>
   );
 }
