@@ -19,12 +19,13 @@ const TAKT = 2000;
 export function Bearbeiten() {
   const schluessel = new URLSearchParams(location.search).get("schluessel") ?? "";
   const angaben = useSpeicher(editor);
-  const { wert, fehler, neu } = useLaden(schluessel, () => befehle.bearbeitung_stand({ schluessel }));
+  const { wert, fehler, laedt, neu } = useLaden(schluessel, () => befehle.bearbeitung_stand({ schluessel }));
   useEffect(ladeEditor, []);
   useEffect(() => {
-    const uhr = setInterval(neu, TAKT);
-    return () => clearInterval(uhr);
-  }, [neu]);
+    if (laedt) return;
+    const uhr = setTimeout(neu, TAKT);
+    return () => clearTimeout(uhr);
+  }, [laedt, neu]);
   const name = wert?.name;
   useEffect(() => {
     if (name) document.title = name;

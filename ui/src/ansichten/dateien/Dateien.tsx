@@ -71,7 +71,7 @@ export function Dateien() {
   });
   if (pfad === null) return anfang.laedt ? <Gerippe zeilen={8} /> : null;
   return (
-    <>
+    <div className="qd-dateiansicht">
       <Unabgelegte />
       <Ordnerinhalt
         pfad={pfad}
@@ -85,6 +85,6 @@ export function Dateien() {
         onDatei={(e) => e.zeigbar && zeigeDatei(e.pfad)}
         onMenue={(ereignis, e) => zeigeMenue(ereignis, menueAus(AKTIONEN, e))}
       />
-    </>
+    </div>
   );
 }
