@@ -107,9 +107,16 @@ fenster::Antwort paketdatei(const fs::path& ordner, const string& pfad) {
   const auto unlesbar = [&](const string& ursache) {
     return text_antwort(500, tamrek_plugin::gezeigt(vorhanden) + " liess sich nicht lesen: " + ursache);
   };
-  auto inhalt = base::datei_lesen(vorhanden);
+  if (!gepackt) {
+    auto offen = base::OpenFile::open(datei);
+    if (!offen) return unlesbar(offen.error());
+    auto antwort = bytes_antwort(typ, "");
+    const uint64_t groesse = offen->size;
+    antwort.strom = base::file_stream(std::move(*offen), 0, groesse);
+    return antwort;
+  }
+  const auto inhalt = base::datei_lesen(vorhanden);
   if (!inhalt) return unlesbar(inhalt.error());
-  if (!gepackt) return bytes_antwort(typ, std::move(*inhalt));
   auto entpackt = fenster::brotli_entpacken(*inhalt);
   if (!entpackt) return unlesbar("Die Datei ist beschädigt.");
   return bytes_antwort(typ, std::move(*entpackt));
