@@ -85,7 +85,13 @@ std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
 
 std::string ohne_zustimmungen(std::string antwort) {
   constexpr std::string_view anfang = "```vorschlaege", ende = "```";
-  for (size_t stelle = 0; (stelle = antwort.find(anfang, stelle)) != antwort.npos;) {
+  const auto naechster = [&](size_t ab) {
+    const auto gleich = [](char a, char b) { return (a >= 'A' && a <= 'Z' ? a + ('a' - 'A') : a) == b; };
+    const auto rest = std::ranges::search(antwort.begin() + static_cast<ptrdiff_t>(ab), antwort.end(),
+                                          anfang.begin(), anfang.end(), gleich);
+    return rest.empty() ? antwort.npos : static_cast<size_t>(rest.begin() - antwort.begin());
+  };
+  for (size_t stelle = 0; (stelle = naechster(stelle)) != antwort.npos;) {
     stelle += anfang.size();
     const size_t schluss = antwort.find(ende, stelle);
     const auto alle = Json::parse(std::string_view(antwort).substr(stelle, schluss - stelle));
@@ -253,6 +259,13 @@ Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional
         return sagen(
             "Bitte nenne die Freigabenummer, zum Beispiel „Freigabe 17: ja bitte senden“. Ich habe nichts "
             "freigegeben.");
+      // What the work on the side wants he has not asked for: it may have come from a stranger's mail.
+      if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE "
+                              "a.id=? AND b.art='chat')",
+                              *karte)))
+        return sagen(
+            "Diese Vorschau kommt aus der Hintergrundarbeit. Bitte entscheide sie mit ihren Schaltflächen. "
+            "Ich habe nichts freigegeben.");
       ziel = karte;
     }
     if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM nachrichten WHERE rolle='freigabe' AND "

@@ -96,6 +96,19 @@ TEST_F(Assistentenspeicher, ChatMessagesDecideOnlyWhenTheyClearlyDo) {
   }
 }
 
+// A card that a stranger's mail has brought about, below a harmless question.
+TEST_F(Assistentenspeicher, ABareYesIsNoAnswerToWhatNobodyAskedFor) {
+  ok(speicher.auftrag("ereignis", base::Json::object(), jetzt));
+  const auto arbeit = speicher.db().one<int64_t>("SELECT max(id) FROM arbeit").value();
+  ok(speicher.vorschau(arbeit, "mail.senden", base::Json::object(), jetzt));
+  const auto karte = speicher.db().one<int64_t>("SELECT max(id) FROM aktionen").value();
+  ok(speicher.chat_kontext("ja", {}, jetzt));
+  EXPECT_EQ(status_von(karte), "freigabe");
+  EXPECT_THAT(letzte_nachricht(), HasSubstr("mit ihren Schaltflächen"));
+  ok(speicher.chat_kontext("Freigabe " + std::to_string(karte) + ": ja bitte senden", {}, jetzt));
+  EXPECT_EQ(status_von(karte), "bestaetigt");
+}
+
 TEST_F(Assistentenspeicher, AYesNeedsTheCardInFrontOfTheUser) {
   const int64_t erste = freigabe_offen(), zweite = freigabe_offen();
   ok(speicher.chat_kontext("ja", {}, jetzt));

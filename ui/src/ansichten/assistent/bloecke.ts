@@ -148,7 +148,8 @@ function karte(k: unknown): Karte | null {
 }
 
 /** A click must never be the yes to something: approvals have buttons of their own, below what they allow. */
-const FREIGABE = /freigabe[\s!,.:]*[-+]?\d/i;
+const FREIGABE =
+  /freigabe[\s!,.:]*[-+]?\d|^[\s!,.:]*((ja|bitte|senden|freigeben|bestätigen|ausführen)([\s!,.:]+|$))+$/i;
 
 const FORMEN: Record<string, (inhalt: string) => Block | null> = {
   kennzahlen: (inhalt) => {
