@@ -29,14 +29,31 @@ Ergebnis<void> Speicher::auftrag(std::string_view art, const Json& inhalt, int64
   return {};
 }
 
+Ergebnis<void> Speicher::modell_fehlt_bis(int64_t zeit) {
+  return setzen("modellFehltBis", std::to_string(zeit));
+}
+Ergebnis<bool> Speicher::modell_fehlt() {
+  // A clock that was set back must not make the pause longer.
+  return TRY(
+      db_->one<bool>("SELECT EXISTS(SELECT 1 FROM meta WHERE id='modellFehltBis' AND CAST(wert AS "
+                     "INTEGER) BETWEEN ?1+1 AND ?1+600000)",
+                     now_ms()));
+}
+Ergebnis<void> Speicher::modell_ist_da() {
+  TRY(db_->run("DELETE FROM meta WHERE id='modellFehltBis'"));
+  return {};
+}
+
 Ergebnis<std::optional<Arbeit>> Speicher::naechster() {
   // Approved actions go first, then what the user waits for.
+  const bool modell_da = !TRY(modell_fehlt());
   for (;;) {
     const auto zeile = TRY(db_->first<Arbeitszeile>(
         "SELECT id,art,inhalt,gespraech FROM arbeit WHERE status='wartet' AND CASE WHEN json_valid(inhalt) "
-        "THEN coalesce(json_extract(inhalt,'$.bereitMs'),0) ELSE 0 END<=? ORDER BY CASE art WHEN 'freigabe' "
+        "THEN coalesce(json_extract(inhalt,'$.bereitMs'),0) ELSE 0 END<=? AND (? OR art IN "
+        "('freigabe','chat')) ORDER BY CASE art WHEN 'freigabe' "
         "THEN 0 WHEN 'chat' THEN 1 ELSE 2 END,id LIMIT 1",
-        now_ms()));
+        now_ms(), modell_da));
     if (!zeile) return std::nullopt;
     auto inhalt = Json::parse(zeile->inhalt);
     if (inhalt && inhalt->is_object()) {

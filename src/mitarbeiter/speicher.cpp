@@ -135,6 +135,11 @@ Ergebnis<bool> Speicher::budget(int64_t now, uint32_t grenze) {
          1;
 }
 
+Ergebnis<void> Speicher::budget_zurueck(int64_t now) {
+  TRY(db_->run("UPDATE verbrauch SET aufrufe=aufrufe-1 WHERE tag=? AND aufrufe>0", now / 86'400'000));
+  return {};
+}
+
 Ergebnis<bool> Speicher::gesehen(std::string_view art, std::string_view konto, std::string_view id) {
   return TRY(db_->changed("INSERT OR IGNORE INTO gesehen VALUES (?,?,?)", art, konto, id)) == 1;
 }

@@ -75,6 +75,7 @@ public:
   Ergebnis<Einstellungen> einstellungen();
   // Counts one call of the model, unless today's limit is reached.
   Ergebnis<bool> budget(int64_t now, uint32_t grenze);
+  Ergebnis<void> budget_zurueck(int64_t now);  // that call came to nothing
   // Registers an item; true when it was new.
   Ergebnis<bool> gesehen(std::string_view art, std::string_view konto, std::string_view id);
 
@@ -91,6 +92,10 @@ public:
   // ---- jobs (auftraege.cpp, ereignisse.cpp)
   Ergebnis<void> auftrag(std::string_view art, const base::Json& inhalt, int64_t now);
   Ergebnis<std::optional<Arbeit>> naechster();
+  // Without a model the work on the side waits as a whole, instead of failing job by job.
+  Ergebnis<void> modell_fehlt_bis(int64_t zeit);
+  Ergebnis<bool> modell_fehlt();
+  Ergebnis<void> modell_ist_da();
   Ergebnis<void> fortsetzen(int64_t arbeit, const base::Json& inhalt);
   Ergebnis<void> status(int64_t arbeit, std::string_view status);  // a stopped job stays stopped
   Ergebnis<void> abbrechen(int64_t now);                           // all open jobs of the conversation

@@ -51,11 +51,11 @@ Ergebnis<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speiche
 
 Ergebnis<void> erinnern(Gang& gang, const LlmProvider& modell) {
   Speicher& speicher = gang.speicher;
-  if (!gang.im_chat() || gang.inhalt["analyseVersucht"] == Json(true) ||
-      gang.inhalt["gedaechtnisRevision"].int64())
+  if (!gang.im_chat() || gang.inhalt["gedaechtnisRevision"].int64() == TRY(speicher.gedaechtnis_revision()))
     return {};
+  const bool analysiert = gang.inhalt["analyseVersucht"] == Json(true);
   gang.inhalt.set("analyseVersucht", true);
-  if (const auto nachricht = gang.inhalt["nachricht"].int64(); nachricht && *nachricht >= 0) {
+  if (const auto nachricht = gang.inhalt["nachricht"].int64(); !analysiert && nachricht && *nachricht >= 0) {
     const auto buchen = [&](const Verbrauch& verbrauch) {
       verbrauch_buchen(gang.state, "", "desktop-gedaechtnis-analyse", modell.name(), verbrauch);
     };
@@ -67,6 +67,7 @@ Ergebnis<void> erinnern(Gang& gang, const LlmProvider& modell) {
   if (TRY(speicher.abgebrochen(gang.id))) return {};
   const std::string frage(base::first_chars(gang.inhalt["text"].text_or(), 2'000));
   const auto gefunden = gedaechtnis_suchen(gang.state, speicher, frage);
+  gang.inhalt.set("erinnerungsTreffer", nullptr);  // those of an older state may be forgotten by now
   if (!gefunden) return {};
   gang.inhalt.set("erinnerungsTreffer", (*gefunden)["erinnerungen"]);
   return quellen_nachpruefen(gang, (*gefunden)["erinnerungen"]);

@@ -35,12 +35,15 @@ public:
           "Arbeitsgrenze erreicht. Die bisherigen Aktionen stehen im Protokoll; bitte den nächsten Schritt "
           "im Chat eingrenzen.");
     const std::shared_ptr<LlmProvider> modell = *gang_.state.modell->lock_trotzdem();
+    if (!modell && !gang_.im_chat()) return auf_modell_warten();
     if (!modell) return std::unexpected("Bitte zuerst eine KI in den Einstellungen verbinden.");
     if (gang_.art == "ereignis") {
       gang_.inhalt.set("ereignisse", TRY(erlaubte_ereignisse(gang_.state, gang_.inhalt["ereignisse"])));
       if (gang_.inhalt["ereignisse"].size() == 0) return speicher_.status(gang_.id, "erledigt");
     }
-    if (!TRY(speicher_.budget(now_ms(), einstellungen_.tageslimit)) && !gang_.im_chat()) return parken();
+    const int64_t beginn = now_ms();
+    const bool gezaehlt = TRY(speicher_.budget(beginn, einstellungen_.tageslimit));
+    if (!gezaehlt && !gang_.im_chat()) return parken();
     TRY(speicher_.setzen("status", gang_.im_chat() ? "Vemra denkt über deine Nachricht nach …"
                                                    : "Vemra prüft neue Einträge …"));
     TRY(erinnern(gang_, *modell));
@@ -52,13 +55,17 @@ public:
     TRY(vorschau_leeren());
     verbrauch_buchen(gang_.state, "", "desktop-agent", modell->name(),
                      antwort ? antwort->verbrauch : antwort.error().verbrauch());
+    const bool fehlt = !antwort && modell_fehlt(antwort.error());
+    if (fehlt && gezaehlt) TRY(speicher_.budget_zurueck(beginn));
+    if (antwort) TRY(speicher_.modell_ist_da());
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
     if (!antwort && gang_.stop.stop_requested()) return platz_machen();
-    if (TRY(speicher_.gedaechtnis_revision()) != gang_.inhalt["gedaechtnisRevision"].int64())
-      return std::unexpected(
-          "Das Gedächtnis wurde während der Antwort geändert. Bitte den Auftrag neu stellen; die alte "
-          "Antwort wurde verworfen.");
+    if (fehlt && !gang_.im_chat()) return auf_modell_warten();
     if (!antwort) return gescheitert(antwort.error());
+    // What was forgotten meanwhile must not come back in an answer.
+    if (TRY(speicher_.gedaechtnis_revision()) != gang_.inhalt["gedaechtnisRevision"].int64())
+      return mit_neuem_gedaechtnis();
+    gang_.inhalt.set("gedaechtnisversuche", 0);
     gang_.inhalt.set("netzversuche", 0);
     auto entscheidung = arbeitsantwort(antwort->text);
     if (!entscheidung) return noch_einmal();
@@ -101,7 +108,7 @@ private:
       anfrage.max_tokens = std::min({2 * grenzen.antwortToken, grenzen.fensterToken / 3, 16'384u});
     }
     TRY(platz_schaffen(gang_, modell, anfrage.system, auftrag));
-    TRY(revision_pruefen());
+    gang_.inhalt.set("gedaechtnisRevision", TRY(speicher_.gedaechtnis_revision()));
     const auto nachricht = inhalt["nachricht"].int64();
     return zusammenstellen(speicher_, grenzen, std::move(anfrage), std::move(auftrag),
                            nachricht && *nachricht >= 0 ? nachricht : std::nullopt);
@@ -121,16 +128,6 @@ private:
     const Json angebundene = TRY(tamrek_app::anbindungen::katalog(ort));
     for (size_t i = 0; i < angebundene.size(); ++i) alle.push_back(angebundene.at(i));
     return alle;
-  }
-
-  // What the model gets to see of the memory holds for all of the job.
-  Ergebnis<void> revision_pruefen() {
-    const int64_t revision = TRY(speicher_.gedaechtnis_revision());
-    if (gang_.inhalt["gedaechtnisRevision"].int64().value_or(revision) != revision)
-      return std::unexpected(
-          "Das Gedächtnis wurde seit Beginn dieses Auftrags geändert. Bitte den Auftrag neu stellen.");
-    gang_.inhalt.set("gedaechtnisRevision", revision);
-    return {};
   }
 
   // ---- the question
@@ -160,6 +157,37 @@ private:
   Ergebnis<void> platz_machen() {
     gang_.inhalt.set("gedaechtnisRevision", nullptr);
     return speicher_.fortsetzen(gang_.id, gang_.inhalt);
+  }
+
+  Ergebnis<void> mit_neuem_gedaechtnis() {
+    const uint64_t versuche = gang_.inhalt["gedaechtnisversuche"].uint64().value_or(0);
+    if (versuche > 2)
+      return std::unexpected(
+          "Das Gedächtnis wurde während der Antwort immer wieder geändert. Bitte den Auftrag neu stellen; "
+          "die alte Antwort wurde verworfen.");
+    gang_.inhalt.set("gedaechtnisversuche", versuche + 1);
+    return speicher_.fortsetzen(gang_.id, gang_.inhalt);
+  }
+
+  // Whether it is the service that fails, and not this request. An answer of 400 or 413 would be the same
+  // tomorrow.
+  static bool modell_fehlt(const LlmError& fehler) {
+    const int status = fehler.status();
+    return fehler.art() == LlmError::Art::Unerreichbar || fehler.art() == LlmError::Art::KeinEndpunkt ||
+           (fehler.art() == LlmError::Art::Abgelehnt &&
+            (status == 401 || status == 402 || status == 403 || status == 404 || status == 408 ||
+             status == 429 || status >= 500));
+  }
+
+  // Everything on the side waits. This job waits longer, so that the next attempt is another one's: it may
+  // be what the service can't cope with.
+  Ergebnis<void> auf_modell_warten() {
+    constexpr int64_t pause_ms = 120'000;
+    const uint64_t versuche = std::min<uint64_t>(gang_.inhalt["netzversuche"].uint64().value_or(0) + 1, 3);
+    gang_.inhalt.set("netzversuche", versuche);
+    TRY(speicher_.modell_fehlt_bis(now_ms() + pause_ms / gang_.state.zeitraffer));
+    return spaeter(pause_ms << versuche,
+                   "KI nicht erreichbar. Die Hintergrundarbeit wartet, bis sie wieder da ist.");
   }
 
   Ergebnis<void> spaeter(int64_t ms, const std::string& status) {
