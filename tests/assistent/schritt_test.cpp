@@ -1,4 +1,5 @@
 // How a job of the assistant goes on, step by step.
+#include "app/dto/ablage.h"
 #include "assistent/umgebung.h"
 #include "server/dateien.h"
 
@@ -135,6 +136,28 @@ TEST_F(Assistent, refuses_a_yes_when_what_it_was_for_has_changed) {
   EXPECT_TRUE(site.sent().empty());
 }
 
+TEST_F(Assistent, deletes_only_what_the_card_named) {
+  const std::string notiz = OK(postfach().notiz_speichern({.titel = "Altes Zeug", .text = "x"}, now_ms()));
+  modell->ruft("notizen.entfernen", {{"kennung", notiz}});
+  auftrag("Räum die Notizen auf");
+  OK(postfach().notiz_speichern({.id = notiz, .titel = "Vorstandssitzung", .text = "x"}, now_ms()));
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(box.count("notes"), 1u);
+  EXPECT_EQ(aktionen(), "notizen.entfernen nicht_ausgefuehrt, notizen.entfernen freigabe");
+  EXPECT_EQ(Json::parse(letzte("freigabe")).value()["argumente"]["_vemraEintrag"], Json("Vorstandssitzung"));
+  modell->sagt("Gelöscht.");
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(box.count("notes"), 0u);
+
+  const std::string weg = OK(postfach().notiz_speichern({.titel = "Weg", .text = "x"}, now_ms()));
+  modell->ruft("notizen.entfernen", {{"kennung", weg}});
+  auftrag("Und die");
+  OK(postfach().notiz_entfernen(weg));
+  modell->sagt("Die gibt es nicht mehr.");
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(letzte(), "Die gibt es nicht mehr.");
+}
+
 TEST_F(Assistent, reads_saves_and_sends_attachments) {
   const std::string kennung = mail("bernd@kunde.example", "Maße", "anbei", {{"Maße.csv", "Breite;2 m\n"}});
   const std::string datei = anhang(kennung), ordner = daten.pfad / "Ablage";
@@ -248,6 +271,56 @@ TEST_F(Assistent, asks_again_when_an_answer_is_no_use) {
   EXPECT_EQ(status(2), "fehler");
   modell->scheitert(LlmError::abgelehnt(400, "nein"));
   EXPECT_NE(auftrag("Und jetzt?"), "");
+}
+
+// Every message to the assistant may change its memory, also while another job waits for the user's yes.
+TEST_F(Assistent, goes_on_with_the_memory_as_it_is_now) {
+  modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
+  auftrag("Schreib a");
+  OK(speicher.revision_erhoehen(now_ms()));
+  modell->sagt("Veraltet.");
+  modell->sagt("Eingereiht.");
+  modell->waehrenddessen = [&] {
+    OK(speicher.revision_erhoehen(now_ms()));
+    modell->waehrenddessen = {};
+  };
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(aktionen(), "mail.senden erledigt");
+  EXPECT_EQ(letzte(), "Eingereiht.");
+}
+
+TEST_F(Assistent, waits_for_the_model_with_all_that_it_does_on_its_own) {
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  for (int i = 0; i < 20; ++i) OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+  const auto zahl = [&](tamrek_store::Sql sql) { return OK(speicher.db().one<int64_t>(sql)); };
+  state.zeitraffer = 1;
+  modell->scheitert(LlmError::abgelehnt(503, "weg"));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(modell->gefragt.size(), 1u);
+  EXPECT_EQ(zahl("SELECT count(*) FROM arbeit WHERE status='wartet'"), 20);
+  EXPECT_EQ(zahl("SELECT sum(aufrufe) FROM verbrauch"), 0);
+  EXPECT_EQ(zahl("SELECT count(*) FROM nachrichten"), 0);
+
+  // The user is answered all the same, and then it is known to be back.
+  for (int i = 0; i < 20; ++i) modell->sagt(i ? "" : "Hallo.");
+  EXPECT_EQ(auftrag("Hallo"), "");
+  EXPECT_EQ(letzte(), "Hallo.");
+  EXPECT_EQ(zahl("SELECT count(*) FROM arbeit WHERE status='erledigt'"), 20);
+  EXPECT_EQ(status(1), "wartet");  // a little longer
+}
+
+// On its own it looks at what is new, and what it moves gets a new id.
+TEST_F(Assistent, takes_its_own_moves_for_no_news) {
+  const std::string notiz = OK(postfach().notiz_speichern({.titel = "Kran", .text = "prüfen"}, now_ms()));
+  const std::string ordner = OK(postfach().notizordner_anlegen("Ablage")).id;
+  OK(speicher.ereignisse(daten.pfad, now_ms()));
+  modell->ruft("notizen.verschieben", {{"kennung", notiz}, {"ordner", ordner}});
+  modell->sagt("Abgelegt.");
+  EXPECT_EQ(auftrag("Leg die Notiz ab"), "");
+  EXPECT_NE(ergebnis()["kennung"], Json(notiz));
+  OK(api.sync_now(now_ms()));
+  OK(speicher.ereignisse(daten.pfad, now_ms()));
+  EXPECT_FALSE(OK(speicher.naechster()));
 }
 
 TEST_F(Assistent, works_on_its_own_only_as_far_as_it_was_told_to) {

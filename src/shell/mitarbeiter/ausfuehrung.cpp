@@ -4,6 +4,7 @@
 
 #include "app/anbindungen/anbindungen.h"
 #include "app/anbindungen/aufruf.h"
+#include "app/dto/ablage.h"
 #include "app/leser.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -132,8 +133,37 @@ Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
       gang.speicher.gespraech, gang.id));
 }
 
+// "Bernd Müller" and "müller, bernd" are one person.
+std::vector<std::string> namensworte(std::string_view name) {
+  const std::string gerafft = base::collapse_space(base::replace_all(base::lower(name), ",", " "));
+  std::vector<std::string> worte;
+  for (const std::string_view wort : base::split(gerafft, ' '))
+    if (!wort.empty()) worte.emplace_back(wort);
+  std::ranges::sort(worte);
+  return worte;
+}
+
+// Mail goes to whatever address stands behind a known name, in any mailbox.
+Ergebnis<bool> aendert_bekannten_kontakt(const Gang& gang, const Aufruf& aufruf) {
+  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
+  if (!werkzeug || !werkzeug->legt_an || werkzeug->ziel != Ziel::kontakt) return false;
+  if (!base::blank(aufruf.argumente["kennung"].text_or())) return true;
+  const auto gesucht = namensworte(aufruf.argumente["name"].text_or());
+  auto leser = tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis);
+  if (!leser) return std::unexpected(leser.error().text());
+  auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
+  for (const std::string& konto : TRY(einblick.konten())) {
+    const auto kontakte = leser->kontakte(konto, std::nullopt);
+    if (!kontakte) return std::unexpected(kontakte.error().text());
+    for (const auto& jeder : *kontakte)
+      if (namensworte(jeder.name) == gesucht) return true;
+  }
+  return false;
+}
+
 Ergebnis<bool> braucht_freigabe(const Gang& gang, const Aufruf& aufruf) {
   if (anbindungen::ist_werkzeugname(aufruf.werkzeug)) return !ist_lesend(gang.state, aufruf.werkzeug);
+  if (TRY(aendert_bekannten_kontakt(gang, aufruf))) return true;
   return !lesen(aufruf.werkzeug) && fragt(aufruf.werkzeug, aufruf.argumente, TRY(fremdes_gelesen(gang)));
 }
 
@@ -244,6 +274,33 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   });
 }
 
+// The card named what the call is about. When that is gone or has become something else, the user's yes was
+// not for it.
+Ergebnis<bool> neu_zu_zeigen(Gang& gang, const Aktion& aktion) {
+  const std::string gezeigt = aktion.argumente["_vemraEintrag"].text_or();
+  if (gezeigt.empty()) return false;
+  Aufruf jetzt{aktion.werkzeug, aktion.argumente};
+  const auto benannt = benennen(gang, jetzt);
+  if (benannt && jetzt.argumente == aktion.argumente) return false;
+  Speicher& speicher = gang.speicher;
+  return speicher.db().transaction([&]() -> Ergebnis<bool> {
+    TRY(speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", Json()));
+    if (benannt) {
+      TRY(melden(speicher, "„" + gezeigt +
+                               "“ wurde seit der Vorschau geändert. Ich habe nichts ausgeführt; bitte prüfe "
+                               "die neue Vorschau."));
+      const auto arbeit =
+          TRY(speicher.db().one<int64_t>("SELECT arbeit FROM aktionen WHERE id=?", aktion.id));
+      TRY(speicher.vorschau(arbeit, aktion.werkzeug, jetzt.argumente, now_ms()));
+    } else {
+      TRY(speicher.rueckmeldung(aktion.id,
+                                Json::object({{"fehler", benannt.error()}, {"ausgefuehrt", false}})));
+    }
+    TRY(speicher.status(gang.id, "erledigt"));
+    return true;
+  });
+}
+
 // What is done is done, whatever becomes of its record: nobody may take it for a failure and do it again.
 Ergebnis<void> vermerkt(const Aufruf& aufruf, const Ergebnis<void>& vermerk) {
   if (vermerk) return {};
@@ -325,6 +382,7 @@ Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
   const Aufruf aufruf{aktion.werkzeug, aktion.argumente};
   if (!erlaubt(aufruf.werkzeug) && !anbindungen::ist_werkzeugname(aufruf.werkzeug))
     return std::unexpected("Werkzeug nicht verfügbar.");
+  if (TRY(neu_zu_zeigen(gang, aktion))) return {};
   if (!TRY(speicher.freigabe_beginnen(aktion.id))) return {};  // stopped just now
 
   const Ausgang ausgang = rufen(gang, aufruf);
