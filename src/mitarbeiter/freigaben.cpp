@@ -227,8 +227,8 @@ Ergebnis<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
   });
 }
 
-Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional<Json>& kontext,
-                                      int64_t now) {
+Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional<Json>& kontext, int64_t now,
+                                      int64_t gesehen) {
   return db_->transaction([&]() -> Ergebnis<void> {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
@@ -252,7 +252,8 @@ Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional
       const auto offene = TRY(db_->all<int64_t>(
           "SELECT id FROM aktionen WHERE status='freigabe' AND gespraech=? ORDER BY id", gespraech));
       std::optional<int64_t> karte;
-      if (!letzte.empty() && letzte[0].rolle == "freigabe")
+      // What appeared while he wrote can't be what he answers.
+      if (!letzte.empty() && letzte[0].rolle == "freigabe" && letzte[0].id <= gesehen)
         karte = Json::parse(letzte[0].text).value_or(Json())["id"].int64();
       if (offene.empty() || !karte) return beantworten();
       if (offene != std::vector{*karte})

@@ -126,7 +126,9 @@ public:
   // Feeds an outcome into the job that waits for it; false when none does any more.
   Ergebnis<bool> rueckmeldung(int64_t aktion, const base::Json& ergebnis);
   // Takes a message of the user: a decision on an approval, or something to answer.
-  Ergebnis<void> chat_kontext(std::string_view text, const std::optional<base::Json>& kontext, int64_t now);
+  // `gesehen`: the last message that stood in front of him. A bare "ja" can only mean what he has seen.
+  Ergebnis<void> chat_kontext(std::string_view text, const std::optional<base::Json>& kontext, int64_t now,
+                              int64_t gesehen = 0);
 
   // ---- memory (gedaechtnis.cpp)
   // Counts the changes of all memory. Who changes it on the ground of what was shown or read before compares

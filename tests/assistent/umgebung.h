@@ -60,8 +60,9 @@ struct Assistent : MitPostfach {
     state.zeitraffer = 1'000;
   }
 
+  static constexpr int64_t alles_gesehen = std::numeric_limits<int64_t>::max();
   void sagen(const std::string& text, const std::optional<Json>& kontext = {}) {
-    OK(speicher.chat_kontext(text, kontext, now_ms()));
+    OK(speicher.chat_kontext(text, kontext, now_ms(), alles_gesehen));
   }
   // As the worker does it, without its pauses. Answers the error that ended the last job.
   std::string arbeiten() {

@@ -6,6 +6,8 @@ using testing::HasSubstr;
 
 namespace {
 
+constexpr int64_t alles_gesehen = std::numeric_limits<int64_t>::max();
+
 struct GanzerAssistent : Gesamt {
   GanzerAssistent() {
     box.deliver("bernd@kunde.example", "Rechnung 4711", "Bitte bis Freitag begleichen.");
@@ -17,7 +19,7 @@ struct GanzerAssistent : Gesamt {
   void starten() { Gesamt::starten(50); }
   // Everything that the chat shows, once nobody works any more.
   std::string fragen(const std::string& text, const Json& kontext = {}) {
-    rufen("agent_senden", {{"text", text}, {"kontext", kontext}});
+    rufen("agent_senden", {{"text", text}, {"kontext", kontext}, {"gesehen", alles_gesehen}});
     EXPECT_TRUE(bald([&] { return rufen("agent_stand")["wartend"] == Json(0); }));
     const Json nachrichten = rufen("agent_stand")["nachrichten"];
     std::string gezeigt;
@@ -123,7 +125,7 @@ TEST_F(GanzerAssistent, sends_nothing_twice_however_it_ends) {
   size_t gesendet = 0;
   for (const int ms : {0, 10, 25, 60}) {
     ASSERT_THAT(fragen("Schreib an eva@hafen.example: Ich komme später"), HasSubstr("freigabe: "));
-    rufen("agent_senden", {{"text", "ja"}});
+    rufen("agent_senden", {{"text", "ja"}, {"gesehen", alles_gesehen}});
     std::this_thread::sleep_for(std::chrono::milliseconds(ms));
     programm->abbrechen();
     starten();

@@ -11,6 +11,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 struct Assistentenspeicher : MitSpeicher {
+  static constexpr int64_t alles_gesehen = std::numeric_limits<int64_t>::max();
+
   std::string letzte_nachricht() { return ok(speicher.verlauf(1)).at(0).text; }
   std::string status_von(int64_t aktion) {
     for (const Aktion& jede : ok(speicher.aktionen()))
@@ -90,7 +92,7 @@ TEST_F(Assistentenspeicher, ChatMessagesDecideOnlyWhenTheyClearlyDo) {
     const int64_t id = freigabe_offen();
     std::string text = fall.text;
     if (const auto stelle = text.find('#'); stelle != text.npos) text.replace(stelle, 1, std::to_string(id));
-    ok(speicher.chat_kontext(text, {}, jetzt));
+    ok(speicher.chat_kontext(text, {}, jetzt, alles_gesehen));
     EXPECT_EQ(status_von(id), fall.status) << text;
     ok(speicher.abbrechen(jetzt));
   }
@@ -102,19 +104,25 @@ TEST_F(Assistentenspeicher, ABareYesIsNoAnswerToWhatNobodyAskedFor) {
   const auto arbeit = speicher.db().one<int64_t>("SELECT max(id) FROM arbeit").value();
   ok(speicher.vorschau(arbeit, "mail.senden", base::Json::object(), jetzt));
   const auto karte = speicher.db().one<int64_t>("SELECT max(id) FROM aktionen").value();
-  ok(speicher.chat_kontext("ja", {}, jetzt));
+  ok(speicher.chat_kontext("ja", {}, jetzt, alles_gesehen));
   EXPECT_EQ(status_von(karte), "freigabe");
   EXPECT_THAT(letzte_nachricht(), HasSubstr("mit ihren Schaltflächen"));
   ok(speicher.chat_kontext("Freigabe " + std::to_string(karte) + ": ja bitte senden", {}, jetzt));
   EXPECT_EQ(status_von(karte), "bestaetigt");
 }
 
+TEST_F(Assistentenspeicher, AYesWrittenBeforeTheCardAppearedIsNotForIt) {
+  const int64_t karte = freigabe_offen();
+  ok(speicher.chat_kontext("ja", {}, jetzt, ok(speicher.verlauf(1))[0].id - 1));
+  EXPECT_EQ(status_von(karte), "freigabe");
+}
+
 TEST_F(Assistentenspeicher, AYesNeedsTheCardInFrontOfTheUser) {
   const int64_t erste = freigabe_offen(), zweite = freigabe_offen();
-  ok(speicher.chat_kontext("ja", {}, jetzt));
+  ok(speicher.chat_kontext("ja", {}, jetzt, alles_gesehen));
   EXPECT_THAT(letzte_nachricht(), HasSubstr("nenne die Freigabenummer"));
   ok(speicher.chat_kontext("Freigabe " + std::to_string(zweite) + ": nein", {}, jetzt));
-  ok(speicher.chat_kontext("ja", {}, jetzt));  // the card is no longer the last message
+  ok(speicher.chat_kontext("ja", {}, jetzt, alles_gesehen));  // the card is no longer the last message
   EXPECT_EQ(status_von(erste), "freigabe");
 
   ok(speicher.gespraech_waehlen(ok(speicher.gespraech_neu("Anderes", jetzt))));

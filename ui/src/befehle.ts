@@ -270,6 +270,8 @@ export interface Befehle {
     text: string;
     gespraech?: number | null;
     kontext?: Record<string, string> | null;
+    /** The last message that the user had before his eyes: a bare "ja" can only mean that one. */
+    gesehen?: number | null;
   }): null;
   agent_abbrechen(args: { gespraech?: number | null }): null;
   agent_gespraech_neu(args: { titel: string }): number;

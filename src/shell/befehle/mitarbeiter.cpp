@@ -42,7 +42,8 @@ struct Eingabe {
   string text;
   Gespraech gespraech;
   std::optional<Json> kontext;
-  FIELDS(text, gespraech, kontext)
+  std::optional<int64_t> gesehen;  // the last message that the page shows
+  FIELDS(text, gespraech, kontext, gesehen)
 };
 Ergebnis<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
   TRY(im_hauptfenster(rufer));
@@ -50,7 +51,7 @@ Ergebnis<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
   if (base::blank(eingabe.text) || eingabe.text.size() > 20'000)
     return std::unexpected("Bitte eine Nachricht mit höchstens 20.000 Zeichen eingeben.");
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, eingabe.gespraech.value_or(1)));
-  TRY(speicher.chat_kontext(eingabe.text, eingabe.kontext, now_ms()));
+  TRY(speicher.chat_kontext(eingabe.text, eingabe.kontext, now_ms(), eingabe.gesehen.value_or(0)));
   state.mitarbeiter->laeuten();
   return {};
 }

@@ -241,14 +241,15 @@ export function kontextAus({ id, konto, betreff }: Mailbezug): Record<string, st
 
 /** Sends exactly this text. False when the program did not take it. */
 export function sende(text: string, mail: Mailbezug | null = null): Promise<boolean> {
-  const { gespraech, stand } = chat.lies();
+  const { gespraech, stand, nachrichten } = chat.lies();
+  const gesehen = nachrichten.at(-1)?.id ?? null;
   const titel = stand?.gespraeche.find((g) => g.id === gespraech);
   const erste = stand?.nachrichten.length === 0;
   chat.setze((c) => ({ ...c, unterwegs: text }));
   // The button that sent it may go with this.
   eingabeRuf.setze((n) => n + 1);
   return melden(async () => {
-    await befehle.agent_senden({ text, gespraech, kontext: mail && kontextAus(mail) });
+    await befehle.agent_senden({ text, gespraech, kontext: mail && kontextAus(mail), gesehen });
     // A conversation is called after its first question until the user names it.
     if (erste && titel?.titel === NEUER_TITEL)
       await befehle
