@@ -95,7 +95,8 @@ private:
     TRY(speicher_.status(id, "fehler"));
     TRY(speicher_.nachricht("assistent", "Auftrag " + std::to_string(id) + ": " + grund, now_ms()));
     TRY(speicher_.setzen("status", grund));
-    nicht_vor_ = now_ms() + pause_nach_fehler_ms / state_.zeitraffer;
+    // The user's next question may have been waiting behind this one, and nobody rings for it again.
+    if (nebenher) nicht_vor_ = now_ms() + pause_nach_fehler_ms / state_.zeitraffer;
     return true;
   }
 
