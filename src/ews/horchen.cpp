@@ -105,7 +105,8 @@ private:
 
   Result<Meldungen> mitlesen() {
     const auto beginn = Uhr::now();
-    bool ereignis = false, bytes = false;
+    const bool nachsehen = std::exchange(abo_.nachsehen, false);
+    bool ereignis = false, bytes = false, wieder_dran = false;
     std::optional<Fehlschlag> fehler;
     Umschlaege umschlaege;
     std::stop_source ende;
@@ -130,7 +131,8 @@ private:
         fehler = std::move(meldung.fehler);
         return false;
       }
-      return ergebnis->baum.wurzel().nachkomme("ConnectionStatus").text() != "Closed";
+      wieder_dran = nachsehen && !ereignis;
+      return !wieder_dran && ergebnis->baum.wurzel().nachkomme("ConnectionStatus").text() != "Closed";
     };
     const auto status = dienst_.uebergang().strom(
         dienst_.umschlag(xml::stueck("<m:GetStreamingEvents><m:SubscriptionIds><t:SubscriptionId>{}</"
@@ -147,7 +149,8 @@ private:
         ende.get_token());
 
     if (stop_.stop_requested()) return Meldungen{};
-    if (ereignis) return meldung();
+    abo_.nachsehen = ereignis;
+    if (ereignis || wieder_dran) return meldung();
     if (fehler) {
       if (abo_verloren(fehler->code)) {
         // Gone as soon as it is made: the answers come from another server than the subscription.

@@ -9,9 +9,7 @@ namespace tamrek_search::queue {
 namespace {
 
 using tamrek_store::Store;
-constexpr size_t max_text = 2000;  // characters
 constexpr uint32_t seite = 2000;
-constexpr size_t portion = 200;
 constexpr const char* geputzt = "embed_autoantwort_geputzt";
 
 }  // namespace
@@ -87,21 +85,12 @@ QueueResult<uint64_t> nachtragen(Store& store, const SearchIndex& index, std::st
       nach_alter.emplace_back(-kopf.received_at, kopf.id);
   }
   std::ranges::sort(nach_alter);
-  std::vector<std::string> fehlend;
-  for (auto& [alter, id] : nach_alter) fehlend.push_back(std::move(id));
-  // Whole texts are read for these only, and a few at a time: ten thousand mails may be a lot of text.
-  uint64_t anzahl = 0;
-  for (size_t ab = 0; ab < fehlend.size(); ab += portion) {
-    const auto ende = fehlend.begin() + static_cast<ptrdiff_t>(std::min(ab + portion, fehlend.size()));
-    for (const auto& zeile :
-         TRY(store.indexzeilen(account, {fehlend.begin() + static_cast<ptrdiff_t>(ab), ende}))) {
-      TRY(store.enqueue_embedding(tamrek_core::doc_key(account, zeile.id), account,
-                                  tamrek_core::text_zum_einbetten(zeile.subject, zeile.body_text, max_text),
-                                  now));
-      ++anzahl;
-    }
-  }
-  return anzahl;
+  TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
+    for (const auto& [alter, id] : nach_alter)
+      TRY(store.enqueue_embedding(tamrek_core::doc_key(account, id), account, "", now));
+    return {};
+  }));
+  return nach_alter.size();
 }
 
 QueueResult<uint64_t> autoantworten_austragen(Store& store) {

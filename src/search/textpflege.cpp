@@ -75,15 +75,22 @@ void Textpflege::anstossen() {
   neues_.notify_all();
 }
 
+std::shared_ptr<void> Textpflege::ruhe() {
+  ++*ruhende_;
+  return {nullptr, [ruhende = ruhende_](void*) { --*ruhende; }};
+}
+
 void Textpflege::laufen(const std::stop_token& stop) {
   std::unique_lock lock(mutex_);
-  while (neues_.wait(lock, stop, [&] { return gewuenscht_; })) {
+  while (neues_.wait(lock, stop, [&] { return gewuenscht_ && !*ruhende_; })) {
     gewuenscht_ = false;
     lock.unlock();
     // A failure leaves everything noted, and the next call tries again.
     if (auto store = store_())
-      (void)textindex_nachziehen(*store, *volltext_, nebenher, [&] { return stop.stop_requested(); });
+      (void)textindex_nachziehen(*store, *volltext_, nebenher,
+                                 [&] { return stop.stop_requested() || *ruhende_; });
     lock.lock();
+    if (*ruhende_) gewuenscht_ = true;
   }
 }
 

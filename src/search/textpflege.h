@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <memory>
@@ -27,6 +28,8 @@ public:
   Textpflege(const Textpflege&) = delete;
 
   void anstossen();
+  // Nothing is done for as long as the result lives: a first sync is through sooner without this beside it.
+  std::shared_ptr<void> ruhe();
 
 private:
   void laufen(const std::stop_token& stop);
@@ -36,6 +39,7 @@ private:
   std::mutex mutex_;
   std::condition_variable_any neues_;
   bool gewuenscht_ = false;
+  std::shared_ptr<std::atomic<int>> ruhende_ = std::make_shared<std::atomic<int>>(0);
   std::jthread faden_;
 };
 

@@ -178,6 +178,10 @@ void Datenbank::bind_integer(sqlite3_stmt* stmt, int nummer, int64_t wert) {
   sqlite3_bind_int64(stmt, nummer, wert);
 }
 
+void Datenbank::bind_bytes(sqlite3_stmt* stmt, int nummer, std::string_view wert) {
+  sqlite3_bind_blob64(stmt, nummer, wert.data(), wert.size(), SQLITE_STATIC);
+}
+
 void Datenbank::bind_text(sqlite3_stmt* stmt, int nummer, std::string_view wert) {
   // A null pointer would bind NULL.
   sqlite3_bind_text64(stmt, nummer, wert.data() ? wert.data() : "", wert.size(), SQLITE_STATIC, SQLITE_UTF8);

@@ -33,6 +33,11 @@ private:
   const char* text_;
 };
 
+// A parameter that is no text.
+struct Bytes {
+  std::string_view inhalt;
+};
+
 // Marks a field whose column holds JSON text.
 template <class T>
 struct JsonSpalte {
@@ -184,6 +189,8 @@ public:
     return ergebnis;
   }
 
+  bool in_transaction() const;
+
   // Called after each change that is stored and can be read by others. Not inside a transaction.
   void on_change(std::function<void()> geaendert);
 
@@ -217,7 +224,6 @@ private:
     return weiter;
   }
   uint64_t changes() const;
-  bool in_transaction() const;
   void rollback();  // nothing when no transaction is open
   StoreError fehler() const;
 
@@ -234,10 +240,13 @@ private:
       bind_integer(stmt, nummer, static_cast<int64_t>(wert));
     } else if constexpr (base::NamedEnum<T>) {
       bind_text(stmt, nummer, base::text_of(wert));
+    } else if constexpr (std::same_as<T, Bytes>) {
+      bind_bytes(stmt, nummer, wert.inhalt);
     } else {
       bind_text(stmt, nummer, wert);
     }
   }
+  static void bind_bytes(sqlite3_stmt* stmt, int nummer, std::string_view wert);
   static void bind_integer(sqlite3_stmt* stmt, int nummer, int64_t wert);
   static void bind_text(sqlite3_stmt* stmt, int nummer, std::string_view wert);
 

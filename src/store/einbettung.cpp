@@ -1,3 +1,4 @@
+#include "core/texte.h"
 #include "store/datenbank.h"
 #include "store/store.h"
 
@@ -13,11 +14,35 @@ Result<void> Store::enqueue_embedding(std::string_view key, std::string_view acc
       key, account, text, time);
 }
 
+namespace {
+
+// An entry without a text stands for its message's: a copy would take as much room as the message.
+#define MIT_NACHRICHT                                           \
+  "FROM embed_queue q LEFT JOIN messages m ON q.text = '' AND " \
+  "m.account = q.account AND m.id = substr(q.doc_key, length(q.account) + 2) "
+
+struct Wartend {
+  EinbettAuftrag auftrag;
+  std::optional<std::string> betreff, inhalt;  // of the message
+};
+void read_row(Row& row, Wartend& wartend) {
+  row.read(wartend.auftrag, wartend.betreff, wartend.inhalt);
+  if (wartend.betreff)
+    wartend.auftrag.text =
+        tamrek_core::text_zum_einbetten(*wartend.betreff, wartend.inhalt, Store::max_einbetten);
+}
+
+}  // namespace
+
 Result<std::vector<EinbettAuftrag>> Store::embed_pending(uint32_t n, uint32_t max_attempts) {
-  return db_->all<EinbettAuftrag>(
-      "SELECT doc_key, account, text, attempts FROM embed_queue WHERE attempts < ?2 "
-      "ORDER BY enqueued_at LIMIT ?1",
-      n, max_attempts);
+  std::vector<EinbettAuftrag> auftraege;
+  for (Wartend& wartend :
+       TRY(db_->all<Wartend>("SELECT doc_key, q.account, text, attempts, subject, body_text " MIT_NACHRICHT
+                             "WHERE attempts < ?2 AND (text <> '' OR m.id IS NOT NULL) "
+                             "ORDER BY enqueued_at LIMIT ?1",
+                             n, max_attempts)))
+    auftraege.push_back(std::move(wartend.auftrag));
+  return auftraege;
 }
 
 Result<void> Store::embed_done(std::string_view key) {
@@ -37,8 +62,10 @@ Result<uint32_t> Store::embed_failed(std::string_view key, std::string_view text
 }
 
 Result<bool> Store::embed_wartet(std::string_view key, std::string_view text) {
-  return db_->one<bool>("SELECT EXISTS (SELECT 1 FROM embed_queue WHERE doc_key = ?1 AND text = ?2)", key,
-                        text);
+  const auto wartend = TRY(db_->first<Wartend>(
+      "SELECT doc_key, q.account, text, attempts, subject, body_text " MIT_NACHRICHT "WHERE doc_key = ?1",
+      key));
+  return wartend && wartend->auftrag.text == text;
 }
 
 Result<bool> Store::embed_queued(std::string_view key) {
@@ -52,8 +79,8 @@ Result<uint64_t> Store::embed_backlog() {
 
 Result<std::vector<EinbettKopf>> Store::embed_koepfe(std::string_view after, uint32_t n) {
   return db_->all<EinbettKopf>(
-      "SELECT doc_key, substr(text, 1, instr(text || char(10), char(10)) - 1) FROM embed_queue "
-      "WHERE doc_key > ?1 ORDER BY doc_key LIMIT ?2",
+      "SELECT doc_key, COALESCE(subject, substr(text, 1, instr(text || char(10), char(10)) - "
+      "1)) " MIT_NACHRICHT "WHERE doc_key > ?1 ORDER BY doc_key LIMIT ?2",
       after, n);
 }
 

@@ -1,5 +1,6 @@
 #include "core/modell.h"
 #include "store/datenbank.h"
+#include "store/packen.h"
 #include "store/spalten.h"
 #include "store/store.h"
 
@@ -87,6 +88,7 @@ void read_row(Row& row, MessageRow& zeile) {
            zeile.has_attachments, antwort, zeile.from_email, zeile.from_name, zeile.subject, zeile.empfaenger,
            json_oder_leer(zeile.kategorien), zeile.anlass, json_oder_leer(zeile.anhaenge), zeile.body_text,
            zeile.body_html);
+  if (zeile.body_html) zeile.body_html = entpackt(*zeile.body_html);
   for (size_t i = 0; i < std::size(antwort_texte); ++i)
     if (antwort == antwort_texte[i]) zeile.antwort = static_cast<Antwort>(i);
 }
@@ -104,7 +106,9 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
   const std::string kategorien = TRY(json_spalte("Kategorien", message.kategorien));
   const std::string anhaenge = TRY(json_spalte("Anhänge", message.attachments));
   const AnlassSpalten anlass(message.anlass);
-  return db_->transaction([&]() -> Result<bool> {
+  const std::string html = message.body_html ? gepackt(*message.body_html) : "";
+  bool neuer_text = true;
+  TRY(gebuendelt([&]() -> Result<void> {
     const auto gleich = TRY(db_->first<bool>(
         "SELECT subject = ?3 AND body_text IS ?4 FROM messages WHERE account = ?1 AND id = ?2",
         message.account, message.id, message.subject, message.body_text));
@@ -144,11 +148,13 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
         message.is_flagged, message.has_attachments, antwort, message.from.email, message.from.name,
         message.subject, kategorien, anlass.art, anlass.start, anlass.ende, anlass.ort, anlass.einladung,
         anlass.zusage, vorschau(message.body_text), empfaengerzeile(message.to), anhaenge, an, cc, extensions,
-        message.body_text, message.body_html, bcc));
+        message.body_text, message.body_html ? std::optional(Bytes{html}) : std::nullopt, bcc));
     TRY(korrespondenten_merken(*db_, message, !bekannt));
     TRY(kategorien_merken(*db_, message.kategorien, uhr_()));
-    return !gleich.value_or(false);
-  });
+    neuer_text = !gleich.value_or(false);
+    return {};
+  }));
+  return neuer_text;
 }
 
 Result<Empfaenger> Store::empfaenger_von(std::string_view account, std::string_view id) {

@@ -93,7 +93,7 @@ CREATE TABLE messages (
   cc_liste         TEXT NOT NULL DEFAULT '[]',
   extensions       TEXT NOT NULL DEFAULT '{}',
   body_text        TEXT,
-  body_html        TEXT,
+  body_html        TEXT,                     -- packed, see packen.h
   UNIQUE (account, id)
 );
 

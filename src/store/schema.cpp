@@ -18,6 +18,8 @@ constexpr const char* schritte[] = {
 #include "schema-5.inc"
     ,
 #include "schema-6.inc"
+    ,
+#include "schema-7.inc"
 };
 
 constexpr int64_t bekannt = std::size(schritte);

@@ -25,14 +25,19 @@ Result<Store> Store::einrichten(std::unique_ptr<Datenbank> db, base::Clock uhr) 
   TRY(db->run("PRAGMA temp_store = MEMORY"));
   // Emptying the log every 16 MB instead of every 4 stores mail about a fifth faster.
   TRY(db->run("PRAGMA wal_autocheckpoint = 4000"));
-  // A first sync beside long reads lets the log grow to hundreds of megabytes, which it gives back afterwards.
+  // A first sync beside long reads lets the log grow to hundreds of megabytes, which it gives back
+  // afterwards.
   TRY(db->run("PRAGMA journal_size_limit = 67108864"));
   TRY(schema_einrichten(*db));
   return Store(std::move(db), std::move(uhr));
 }
 
 Result<void> Store::gebuendelt(const std::function<Result<void>()>& arbeit) {
-  return db_->transaction(arbeit);
+  if (db_->in_transaction()) return arbeit();
+  return db_->transaction([&]() -> Result<void> {
+    TRY(arbeit());
+    return volltext_ergaenzen();
+  });
 }
 
 Result<void> Store::fuer_grosse_mengen() {

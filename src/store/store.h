@@ -164,7 +164,8 @@ public:
   Result<bool> anrede_vergessen(std::string_view account, std::string_view address);
 
   // ---- outbox
-  static constexpr uint32_t haengt_ab = 5;  // attempts after which a job or text is given up
+  static constexpr size_t max_einbetten = 2000;  // characters of a message that make up its vector
+  static constexpr uint32_t haengt_ab = 5;       // attempts after which a job or text is given up
   Result<bool> enqueue(std::string_view client_token, std::string_view account, std::string_view payload,
                        int64_t created_at);
   Result<bool> outbox_kennt(std::string_view ende);  // a job, open or done, whose mark ends like this
@@ -197,7 +198,7 @@ public:
   Result<tamrek_core::Neuanlage> neuanlage_beginnen(std::string_view account, std::string_view eintrag);
   Result<void> neuanlage_geklaert(std::string_view marke);
 
-  // ---- embedding queue; the key is core's doc_key
+  // ---- embedding queue; the key is core's doc_key, and no text means that of its message
   Result<void> enqueue_embedding(std::string_view key, std::string_view account, std::string_view text,
                                  int64_t time);
   Result<std::vector<EinbettAuftrag>> embed_pending(uint32_t n, uint32_t max_attempts);
@@ -300,6 +301,7 @@ public:
 private:
   explicit Store(std::unique_ptr<Datenbank> db, base::Clock uhr);
   static Result<Store> einrichten(std::unique_ptr<Datenbank> db, base::Clock uhr);
+  Result<void> volltext_ergaenzen();  // at the end of a transaction
 
   std::unique_ptr<Datenbank> db_;
   base::Clock uhr_;

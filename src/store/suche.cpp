@@ -265,6 +265,15 @@ Result<Suchfunde> Store::volltext_suchen(std::string_view query, std::string_vie
   return ergebnis;
 }
 
+Result<void> Store::volltext_ergaenzen() {
+  if (!TRY(db_->one<bool>("SELECT EXISTS (SELECT 1 FROM volltext_neu)"))) return {};
+  TRY(
+      db_->run("INSERT INTO mail_fts (rowid, subject, from_name, from_email, empfaenger, body_text) "
+               "SELECT m.nr, subject, from_name, from_email, empfaenger, body_text "
+               "FROM volltext_neu n CROSS JOIN messages m ON m.nr = n.nr ORDER BY n.nr"));
+  return db_->run("DELETE FROM volltext_neu");
+}
+
 // Meta "volltext_aufbau" is the mark of a back-fill: messages numbered up to it are not in the full-text
 // table yet. The triggers follow the same rule, since removing a row that is not there would damage the
 // table.

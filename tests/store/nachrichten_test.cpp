@@ -19,7 +19,8 @@ TEST_F(Nachrichten, ComeBackAsTheyWereStored) {
   message.cc = {{"cc@firma.de", std::nullopt}};
   message.attachments = {{"a1", "Plan.pdf", "application/pdf", 5'000'000'000}};
   message.extensions = {{"graph.x", "y"}};
-  message.body_html = "<p>Text</p>";
+  message.body_html = "";
+  for (int i = 0; i < 100; ++i) *message.body_html += "<p>Text " + std::to_string(i) + "</p>";  // gets packed
   const std::optional<Anlass> anlaesse[] = {
       std::nullopt,
       AnlassAufgabe{},
@@ -32,10 +33,10 @@ TEST_F(Nachrichten, ComeBackAsTheyWereStored) {
     ok(store.upsert_message(message));
     const MessageRow row = ok(store.message_row("konto", "m1")).value();
     EXPECT_EQ(row.anlass, anlass);
-    EXPECT_EQ(row,
-              (MessageRow{"m1", "eingang", "faden", 1000, false, true, true, Antwort::allen_geantwortet,
-                          "Eva@Firma.de", "Eva Muster", "Betreff m1", "ich@firma.de, Max <max@firma.de>",
-                          message.kategorien, anlass, message.attachments, "Text von m1", "<p>Text</p>"}));
+    EXPECT_EQ(
+        row, (MessageRow{"m1", "eingang", "faden", 1000, false, true, true, Antwort::allen_geantwortet,
+                         "Eva@Firma.de", "Eva Muster", "Betreff m1", "ich@firma.de, Max <max@firma.de>",
+                         message.kategorien, anlass, message.attachments, "Text von m1", message.body_html}));
   }
   const Empfaenger empfaenger = ok(store.empfaenger_von("konto", "m1"));
   EXPECT_EQ(empfaenger.to, message.to);

@@ -314,7 +314,9 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
     const std::lock_guard allein(engines.front()->absprache->abgleich);
     std::optional<ApiError> hauptfehler;  // the other mailboxes may lie on another server
     bool nachtragen = false;
+    std::shared_ptr<void> textpflege_ruht;
     TRY(kern([&](Api& api) -> ApiResult<void> {
+      if (api.textpflege_) textpflege_ruht = api.textpflege_->ruhe();
       nachtragen = api.einbettungen_nachtragen_;
       return {};
     }));
@@ -330,6 +332,7 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
     }
     if (hauptfehler) return std::unexpected(*hauptfehler);
     summe.haengtImPostausgang = TRY(engines.front()->store.outbox_stand(Store::haengt_ab)).offen;
+    textpflege_ruht.reset();
     return kern([&](Api& api) -> ApiResult<void> {
       if (nachtragen) api.einbettungen_nachtragen_ = false;
       if (const auto gesichert = api.vektoren_sichern(); !gesichert)
