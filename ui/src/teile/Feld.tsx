@@ -1,5 +1,6 @@
 import {
   useId,
+  useState,
   type InputHTMLAttributes,
   type ReactNode,
   type Ref,
@@ -86,6 +87,40 @@ export function Textblock({
         />
       )}
     </Feld>
+  );
+}
+
+/** A whole number within limits. While it is typed the field may be empty: the last sound number counts. */
+export function Zahlfeld({
+  wert,
+  onWert,
+  von,
+  bis,
+  className,
+  ...rest
+}: {
+  wert: number;
+  onWert: (wert: number) => void;
+  von: number;
+  bis: number;
+} & Omit<InputHTMLAttributes<HTMLInputElement>, "value" | "onChange" | "min" | "max" | "type">) {
+  const [text, setText] = useState<string | null>(null);
+  return (
+    <input
+      {...rest}
+      type="number"
+      className={klassen("qd-eingabe qd-zahlfeld", className)}
+      min={von}
+      max={bis}
+      value={text ?? wert}
+      onFocus={(e) => e.currentTarget.select()}
+      onChange={(e) => {
+        setText(e.target.value);
+        const neu = Math.round(e.target.valueAsNumber);
+        if (neu >= von) onWert(Math.min(neu, bis));
+      }}
+      onBlur={() => setText(null)}
+    />
   );
 }
 

@@ -1,6 +1,12 @@
-import { useEffect, useRef, type ReactNode } from "react";
+import { useEffect, useRef, type PointerEvent, type ReactNode } from "react";
 import { createPortal } from "react-dom";
 import { Fokuskreis } from "./Fokuskreis";
+
+/** Whether the pointer is beside a modal dialogue. A click on its scroll bar or padding names it, too. */
+export function daneben({ target, currentTarget, clientX: x, clientY: y }: PointerEvent): boolean {
+  const r = currentTarget.getBoundingClientRect();
+  return target === currentTarget && (x < r.left || x > r.right || y < r.top || y > r.bottom);
+}
 
 /** Something over the window that has to be closed before one goes on. `data-fokus` has the focus first. */
 export function Ueberlage({
@@ -41,7 +47,7 @@ export function Ueberlage({
       // Keys in here are not for the lists behind it.
       onKeyDown={(e) => e.stopPropagation()}
       onPointerDown={(e) => {
-        if (e.target === dialog.current) onSchliessen();
+        if (daneben(e)) onSchliessen();
       }}
     >
       <Fokuskreis>{children}</Fokuskreis>

@@ -17,6 +17,7 @@ import {
   AUFGABENAKTIONEN,
   aufgaben,
   aufgabenordner,
+  beginneAufgabe,
   gruppiert,
   hakeAb,
   lege,
@@ -139,6 +140,8 @@ function NeueAufgabe({ fach }: { fach: Fach | null }) {
     const konto = fach?.konto ?? postfaecher.lies().aktuell ?? "";
     setTitel("");
     setFrist(null);
+    // The date field goes with the title. Without the focus here, the next words would be keys of the list.
+    beginneAufgabe();
     if (await lege({ titel: text, faelligMs: frist, konto, ordner: fach?.id ?? "" })) return;
     // Typed words come back when the program refuses them, unless there are new ones.
     setTitel((t) => t || text);

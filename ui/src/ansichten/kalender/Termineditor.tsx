@@ -1,9 +1,9 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
-import { Dialog } from "../../teile/Dialog";
+import { Dialog, frage } from "../../teile/Dialog";
 import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
@@ -22,9 +22,12 @@ import "./Termineditor.css";
 /** Days and times as the form shows them; an end in the form is the last day itself. */
 function zerlegt(z: Zeiten) {
   const [erster, letzter] = tageVon(z);
-  if (z.ganztaegig) return { ganz: true, von: erster, bis: letzter, ab: 540, ende: 600 };
+  // Then the last day was chosen and stays; else it follows from the time.
+  const mehrtaegig = letzter > erster && z.endeMs - z.beginnMs >= TAG_MS;
+  if (z.ganztaegig) return { ganz: true, mehrtaegig, von: erster, bis: letzter, ab: 540, ende: 600 };
   return {
     ganz: false,
+    mehrtaegig,
     von: erster,
     bis: tagVon(z.endeMs),
     ab: minuteVon(z.beginnMs),
@@ -58,6 +61,20 @@ function Formular({ alt, ganz, eingabe }: NonNullable<ReturnType<typeof editor.l
   useEffect(() => () => geplant.setze(null), []);
 
   const schliesse = () => editor.setze(null);
+  const jetzt = JSON.stringify([e, gefuegt(zeit), alleEmpfaenger(gaeste), regel]);
+  const anfang = useRef(jetzt);
+  /** Esc and a click beside the form are quickly done, and a text is quickly lost. */
+  const verlasse = async () => {
+    if (jetzt === anfang.current) return schliesse();
+    const antwort = await frage({
+      titel: alt ? "Änderungen verwerfen?" : "Termin verwerfen?",
+      text: `„${e.titel.trim() || "Neuer Termin"}“ ist noch nicht gespeichert.`,
+      ja: "Verwerfen",
+      nein: "Weiter bearbeiten",
+      gefahr: true,
+    });
+    if (antwort === "ja") schliesse();
+  };
   const setze = (neu: Partial<Eingabe>) => setE((da) => ({ ...da, ...neu }));
   /** The end goes along with the beginning. */
   const beginne = (von: number, ab: number) => {
@@ -70,11 +87,11 @@ function Formular({ alt, ganz, eingabe }: NonNullable<ReturnType<typeof editor.l
       return { ...z, von, ab, bis: Math.floor(ende / TAGESMINUTEN), ende: ende % TAGESMINUTEN };
     });
   };
-  /** A time before the beginning means the next day. */
-  const ende = (minute: number) =>
+  /** A time before the beginning means the next day, unless the last day was chosen. */
+  const ende = (minute: number, tage: number) =>
     setZeit((z) => {
-      const amSelben = z.bis <= z.von + 1;
-      return { ...z, ende: minute, bis: amSelben ? z.von + (minute < z.ab ? 1 : 0) : z.bis };
+      const bis = z.mehrtaegig ? Math.max(z.von, z.bis + tage) : z.von + (minute < z.ab ? 1 : 0);
+      return { ...z, ende: minute, bis, mehrtaegig: z.mehrtaegig && bis > z.von };
     });
 
   /** As it was, when nobody has touched it or the form cannot show it. */
@@ -119,11 +136,11 @@ function Formular({ alt, ganz, eingabe }: NonNullable<ReturnType<typeof editor.l
     <Dialog
       titel={alt ? (ganz ? "Serie bearbeiten" : "Termin bearbeiten") : "Neuer Termin"}
       breite={560}
-      onSchliessen={schliesse}
+      onSchliessen={verlasse}
       onSenden={speichere}
       fuss={
         <>
-          <Knopf onClick={schliesse}>Abbrechen</Knopf>
+          <Knopf onClick={verlasse}>Abbrechen</Knopf>
           <Knopf art="haupt" type="submit">
             {eingeladen.length ? "Speichern und einladen" : "Speichern"}
           </Knopf>
@@ -153,10 +170,18 @@ function Formular({ alt, ganz, eingabe }: NonNullable<ReturnType<typeof editor.l
           <span>Beginn</span>
           <Datumsfeld name="Beginn, Tag" tag={zeit.von} onTag={(von) => beginne(von, zeit.ab)} />
           {!zeit.ganz && (
-            <Zeitfeld name="Beginn, Uhrzeit" minute={zeit.ab} onMinute={(ab) => beginne(zeit.von, ab)} />
+            <Zeitfeld
+              name="Beginn, Uhrzeit"
+              minute={zeit.ab}
+              onMinute={(ab, tage) => beginne(zeit.von + tage, ab)}
+            />
           )}
           <span>Ende</span>
-          <Datumsfeld name="Ende, Tag" tag={zeit.bis} onTag={(bis) => setZeit((z) => ({ ...z, bis }))} />
+          <Datumsfeld
+            name="Ende, Tag"
+            tag={zeit.bis}
+            onTag={(bis) => setZeit((z) => ({ ...z, bis, mehrtaegig: bis > z.von }))}
+          />
           {!zeit.ganz && (
             <Zeitfeld
               name="Ende, Uhrzeit"

@@ -3,6 +3,7 @@ import { befehle } from "../../befehle";
 import { oeffneLink } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
 import { mehrzahl } from "../../grund/text";
+import { daneben } from "../../teile/Ueberlage";
 import { Fokuskreis } from "../../teile/Fokuskreis";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
@@ -99,7 +100,7 @@ export function Terminkarte({
         e.preventDefault();
         onSchliessen();
       }}
-      onPointerDown={(e) => e.target === karte.current && onSchliessen()}
+      onPointerDown={(e) => daneben(e) && onSchliessen()}
       onKeyDown={(e) => e.stopPropagation()}
     >
       <Fokuskreis>

@@ -1,4 +1,5 @@
 import { klassen } from "../../grund/text";
+import { Zahlfeld } from "../../teile/Feld";
 import { plusMonate, wochentag, type Tag } from "./tage";
 import { beschreibe, WOCHENTAGE, type Takt, type Wiederholung } from "./wiederholung";
 import { Datumsfeld } from "./Zeitfeld";
@@ -57,16 +58,7 @@ export function Wiederholungsfeld({
         <>
           <label>
             alle
-            <input
-              className="qd-eingabe qd-zahlfeld"
-              type="number"
-              min={1}
-              max={99}
-              value={wert.jede}
-              onChange={(e) =>
-                onWert({ ...wert, jede: Math.max(1, Math.min(99, e.target.valueAsNumber || 1)) })
-              }
-            />
+            <Zahlfeld von={1} bis={99} wert={wert.jede} onWert={(jede) => onWert({ ...wert, jede })} />
             {TAKTE.find(([t]) => t === wert.takt)![2]}
           </label>
           {wert.takt === "WEEKLY" && (
@@ -105,22 +97,12 @@ export function Wiederholungsfeld({
             </select>
             {ende.art === "anzahl" && (
               <label>
-                <input
-                  className="qd-eingabe qd-zahlfeld"
-                  type="number"
-                  min={1}
-                  max={999}
+                <Zahlfeld
+                  von={1}
+                  bis={999}
                   aria-label="Anzahl der Termine"
-                  value={ende.anzahl}
-                  onChange={(e) =>
-                    onWert({
-                      ...wert,
-                      ende: {
-                        art: "anzahl",
-                        anzahl: Math.max(1, Math.min(999, e.target.valueAsNumber || 1)),
-                      },
-                    })
-                  }
+                  wert={ende.anzahl}
+                  onWert={(anzahl) => onWert({ ...wert, ende: { art: "anzahl", anzahl } })}
                 />
                 Termine
               </label>

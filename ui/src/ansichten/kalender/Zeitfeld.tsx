@@ -34,7 +34,11 @@ export function Zeitpunktfeld({ name, ms, onMs }: { name: string; ms: number; on
             wert={tag * TAG_MS}
             onWert={(neu) => neu !== null && onMs(zeitpunkt(neu / TAG_MS, minute))}
           />
-          <Zeitfeld name={`${name}, Uhrzeit`} minute={minute} onMinute={(m) => onMs(zeitpunkt(tag, m))} />
+          <Zeitfeld
+            name={`${name}, Uhrzeit`}
+            minute={minute}
+            onMinute={(m, tage) => onMs(zeitpunkt(tag + tage, m))}
+          />
         </div>
       )}
     </Feld>
@@ -50,7 +54,8 @@ export function Zeitfeld({
 }: {
   name: string;
   minute: number;
-  onMinute: (minute: number) => void;
+  /** `tage`: the arrow keys went past midnight, to the day after or before. */
+  onMinute: (minute: number, tage: number) => void;
   /** The list begins here and says how long it lasts. */
   ab?: number | undefined;
 }) {
@@ -78,7 +83,7 @@ export function Zeitfeld({
 
   const nimm = (m: number) => {
     setText(null);
-    onMinute(((m % TAGESMINUTEN) + TAGESMINUTEN) % TAGESMINUTEN);
+    onMinute(((m % TAGESMINUTEN) + TAGESMINUTEN) % TAGESMINUTEN, Math.floor(m / TAGESMINUTEN));
   };
   const taste = (e: KeyboardEvent) => {
     if (e.key === "ArrowDown" || e.key === "ArrowUp") {
@@ -106,7 +111,7 @@ export function Zeitfeld({
           setText(e.target.value);
           setOffen(false);
           const m = liesUhrzeit(e.target.value);
-          if (m !== null) onMinute(m);
+          if (m !== null) onMinute(m, 0);
         }}
         onBlur={() => {
           setText(null);
