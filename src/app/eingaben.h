@@ -42,9 +42,11 @@ struct TerminEingabe {
 struct Kontaktblick {
   std::string name;
   std::vector<std::string> adressen, telefone;
+  std::vector<std::string> telefonarten;  // as Contact::nummernarten; none: nobody says
   std::optional<std::string> firma;
   std::optional<tamrek_core::Anschrift> anschrift;
-  FIELDS(name, firma, adressen, telefone, anschrift)
+  FIELDS(name, firma, adressen, telefone, telefonarten, anschrift)
+  DEFAULTED(telefonarten)
 };
 struct Aufgabenblick {
   std::string titel;
@@ -57,11 +59,13 @@ struct KontaktEingabe {
   std::optional<std::string> id;
   std::string name;
   std::vector<std::string> adressen, telefone;
+  std::vector<std::string> telefonarten;  // as in Kontaktblick
   std::optional<std::string> firma;
   std::optional<tamrek_core::Anschrift> anschrift;
   std::optional<std::string> ordner;   // only for a new contact
   std::optional<Kontaktblick> vorher;  // none: as it is stored here
-  FIELDS(id, name, firma, adressen, telefone, anschrift, ordner, vorher)
+  FIELDS(id, name, firma, adressen, telefone, telefonarten, anschrift, ordner, vorher)
+  DEFAULTED(telefonarten)
 };
 
 struct AufgabeEingabe {

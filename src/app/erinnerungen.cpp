@@ -90,6 +90,7 @@ std::vector<Erinnerung> Speicher::faellig(const std::vector<CalendarEvent>& term
   std::vector<Erinnerung> faellige;
   if (minuten < 0) return faellige;
   for (const CalendarEvent& termin : termine) {
+    if (findet_nicht_statt(termin)) continue;
     const int64_t beginn = termin.ganztaegig ? ortsdatum(termin.beginn_ms) : termin.beginn_ms;
     const int64_t ende = termin.ganztaegig ? ortsdatum(termin.ende_ms) : termin.ende_ms;
     if (beginn < jetzt - tag || jetzt >= std::max(ende, beginn + minute) || jetzt < beginn - minuten * minute)

@@ -111,6 +111,7 @@ public:
   ApiResult<void> rueckmeldung_ziel_setzen(std::string_view ziel);
   ApiResult<uint32_t> aufbewahrung();
   ApiResult<void> set_aufbewahrung(uint32_t tage);
+  ApiResult<uint64_t> aufbewahrung_loescht(int64_t grenze);
 
   // ---- salutations and addresses
   ApiResult<std::optional<tamrek_store::AnredeEintrag>> anrede(const Kontowahl& konto,

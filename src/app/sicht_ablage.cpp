@@ -34,6 +34,10 @@ TerminDto termin_dto(tamrek_core::CalendarEvent termin) {
     dto.serienMaster = gefunden->second;
     break;
   }
+  if (const auto zusage = termin.extensions.find(tamrek_core::termin_zusage);
+      zusage != termin.extensions.end())
+    dto.zusage = zusage->second;
+  dto.entfaellt = termin.extensions.contains(tamrek_core::termin_entfaellt);
   dto.serie = termin.wiederholung || dto.serienMaster;
   dto.wiederholung = std::move(termin.wiederholung);
   return dto;
@@ -60,6 +64,7 @@ KontaktDto kontakt_dto(tamrek_core::Contact kontakt, const Kontaktwissen& wissen
   dto.ordner = std::move(kontakt.collection);
   dto.name = std::move(kontakt.display_name);
   dto.adressen = std::move(kontakt.emails);
+  dto.telefonarten = kontakt.nummernarten();
   dto.telefone = std::move(kontakt.phones);
   dto.firma = std::move(kontakt.organization);
   dto.anschrift = std::move(kontakt.address);

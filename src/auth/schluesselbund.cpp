@@ -86,8 +86,11 @@ constexpr const char* gesperrt_text = "Der Schlüsselbund ist gesperrt.";
 }  // namespace
 
 std::expected<Eintrag, std::string> eintrag(std::string service, std::string account) {
-  g_object_unref(TRY(
-      rufen([](GError** fehler) { return secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, fehler); })));
+  const auto dienst =
+      rufen([](GError** fehler) { return secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, fehler); });
+  if (!dienst)
+    return std::unexpected("Auf diesem Rechner läuft kein Schlüsselbund (" + dienst.error() + ").");
+  g_object_unref(*dienst);
   return Eintrag(std::move(service), std::move(account));
 }
 

@@ -141,6 +141,11 @@ struct CalendarEvent {
          wiederholung, extensions, nachricht)
   bool operator==(const CalendarEvent&) const = default;
 };
+// Keys of an appointment's extensions that every provider fills.
+inline constexpr auto termin_zusage = "zusage";        // the user's answer to somebody else's meeting
+inline constexpr auto termin_entfaellt = "entfaellt";  // its organiser has called it off
+// Called off, or declined by the user.
+bool findet_nicht_statt(const CalendarEvent& termin);
 
 struct Contact {
   ItemId id;
@@ -153,6 +158,10 @@ struct Contact {
   Extensions extensions;
   FIELDS(id, account, collection, display_name, emails, phones, organization, address, extensions)
   bool operator==(const Contact&) const = default;
+
+  // Of each number, in their order: "geschaeftlich", "mobil", "privat", or "" when nothing says so.
+  std::vector<std::string> nummernarten() const;
+  void set_nummernarten(const std::vector<std::string>& arten);
 };
 
 struct Task {

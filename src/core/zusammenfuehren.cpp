@@ -1,6 +1,7 @@
 #include "core/zusammenfuehren.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/unicode.h"
 #include "core/texte.h"
@@ -26,6 +27,23 @@ void uebernehmen(const std::vector<std::string>& vorher, const std::vector<std::
   std::erase_if(jetzt, [&](const std::string& wert) { return in(vorher, wert) && !in(neu, wert); });
   for (const std::string& wert : neu)
     if (!in(vorher, wert) && !in(jetzt, wert)) jetzt.push_back(wert);
+}
+
+std::string nummernart(const Contact& kontakt, const std::string& nummer) {
+  const auto stelle = std::ranges::find(kontakt.phones, nummer) - kontakt.phones.begin();
+  const std::vector<std::string> arten = kontakt.nummernarten();
+  return std::cmp_less(stelle, arten.size()) ? arten[static_cast<size_t>(stelle)] : "";
+}
+
+// Who names no kinds leaves it to the provider, which goes by the order of the numbers.
+void arten_uebernehmen(const Contact& vorher, const Contact& neu, const Contact& dort, Contact& jetzt) {
+  std::vector<std::string> arten;
+  const bool genannt = !std::ranges::all_of(neu.nummernarten(), &std::string::empty);
+  for (const std::string& nummer : jetzt.phones) {
+    const std::string art = nummernart(neu, nummer), hier = nummernart(dort, nummer);
+    arten.push_back(!genannt ? "" : art != nummernart(vorher, nummer) || hier.empty() ? art : hier);
+  }
+  jetzt.set_nummernarten(arten);
 }
 
 // The words alone: every server sets its own spaces and elements around them.
@@ -54,7 +72,9 @@ CalendarEvent zusammengefuehrt(const CalendarEvent& vorher, const CalendarEvent&
 Contact zusammengefuehrt(const Contact& vorher, const Contact& neu, Contact jetzt) {
   uebernehmen(vorher.display_name, neu.display_name, jetzt.display_name);
   uebernehmen(vorher.emails, neu.emails, jetzt.emails);
+  const Contact dort = jetzt;
   uebernehmen(vorher.phones, neu.phones, jetzt.phones);
+  arten_uebernehmen(vorher, neu, dort, jetzt);
   uebernehmen(vorher.organization, neu.organization, jetzt.organization);
   uebernehmen(vorher.address, neu.address, jetzt.address);
   return jetzt;

@@ -41,6 +41,17 @@ constexpr Lesefeld<CalendarEvent> felder[] = {
      [](auto& e, auto& t) { teilnehmer(e.kind("RequiredAttendees"), t.teilnehmer); }},
     {"calendar:OptionalAttendees",
      [](auto& e, auto& t) { teilnehmer(e.kind("OptionalAttendees"), t.teilnehmer); }},
+    {"calendar:IsCancelled",
+     [](auto& e, auto& t) {
+       if (e.kind("IsCancelled").text() == "true") t.extensions[termin_entfaellt] = "ja";
+     }},
+    {"calendar:MyResponseType",
+     [](auto& e, auto& t) {
+       // Appointments without guests are of the unknown kind.
+       const std::string_view antwort = e.kind("MyResponseType").text();
+       if (!antwort.empty() && antwort != "Organizer" && antwort != "Unknown")
+         t.extensions[termin_zusage] = base::text_of(zusage(antwort));
+     }},
     {"calendar:CalendarItemType",
      [](auto& e, auto& t) {
        if (const xml::Element& art = e.kind("CalendarItemType")) t.extensions["ews.terminart"] = art.text();
@@ -200,11 +211,10 @@ struct Zustand {
 
 Result<Zustand> zustand(const Dienst& dienst, const Zeitzone& zone, std::string_view kontext,
                         const ItemId& id) {
-  const Stapel gelesen =
-      TRY(dienst.posten(kontext, {&id, 1},
-                        item_form(felder, "Text",
-                                  {"calendar:Start", "calendar:End", "calendar:IsMeeting",
-                                   "calendar:MyResponseType", "calendar:Recurrence", "item:Body"})));
+  const Stapel gelesen = TRY(dienst.posten(kontext, {&id, 1},
+                                           item_form(felder, "Text",
+                                                     {"calendar:Start", "calendar:End", "calendar:IsMeeting",
+                                                      "calendar:Recurrence", "item:Body"})));
   const Posten& posten = gelesen.posten.front();
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   if (posten.stand == Posten::Stand::weg) return Zustand{};

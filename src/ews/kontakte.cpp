@@ -28,6 +28,10 @@ const Platzart telefon_plaetze{"contacts:PhoneNumber",
                                false};
 constexpr const char* anschrift_plaetze[] = {"Business", "Home", "Other"};  // by Anschriftsart
 
+// Of the places for numbers, as Contact::nummernarten.
+constexpr std::string_view platz_arten[] = {"geschaeftlich", "mobil", "privat", "geschaeftlich",
+                                            "privat",        "",      ""};
+
 // The parts of a postal address in the order that Exchange demands.
 struct Anschriftsteil {
   const char *element, *feld;
@@ -78,9 +82,14 @@ constexpr Lesefeld<Contact> felder[] = {
      }},
     {"contacts:PhoneNumbers",
      [](auto& e, auto& k) {
-       for (std::string& wert : belegung(e, telefon_plaetze))
-         if (!wert.empty() && k.phones.size() < 3 && !enthaelt(k.phones, wert))
-           k.phones.push_back(std::move(wert));
+       const std::vector<std::string> werte = belegung(e, telefon_plaetze);
+       std::vector<std::string> arten;
+       for (size_t i = 0; i < werte.size(); ++i)
+         if (!werte[i].empty() && k.phones.size() < 3 && !enthaelt(k.phones, werte[i])) {
+           k.phones.push_back(werte[i]);
+           arten.emplace_back(platz_arten[i]);
+         }
+       k.set_nummernarten(arten);
      }},
     {"contacts:CompanyName",
      [](auto& e, auto& k) {
@@ -124,11 +133,30 @@ std::vector<std::string> bereinigt(const std::vector<std::string>& werte) {
   return ergebnis;
 }
 
+// Of the numbers as `bereinigt` leaves them; none when no number has a kind.
+std::vector<std::string> arten(const Contact& kontakt) {
+  const std::vector<std::string> alle = kontakt.nummernarten();
+  if (std::ranges::all_of(alle, &std::string::empty)) return {};
+  std::vector<std::string> ergebnis;
+  for (const std::string& nummer : bereinigt(kontakt.phones))
+    ergebnis.push_back(alle[static_cast<size_t>(
+        std::ranges::find(kontakt.phones, nummer, [](const std::string& n) { return getrimmt(n); }) -
+        kontakt.phones.begin())]);
+  return ergebnis;
+}
+
 xml::Stueck eintrag_schreiben(const char* platz, const std::string& wert) {
   return xml::stueck(R"(<t:Entry Key="{}">{}</t:Entry>)", platz, wert);
 }
 xml::Stueck in_liste(std::string_view liste, const xml::Stueck& eintraege) {
   return eintraege.leer() ? eintraege : xml::stueck("<t:{}>{}</t:{}>", liste, eintraege, liste);
+}
+
+// The place for a new value: one of its kind, else the first free one.
+std::vector<std::string>::iterator freier_platz(std::vector<std::string>& belegung, std::string_view art) {
+  for (size_t i = 0; !art.empty() && i < belegung.size(); ++i)
+    if (belegung[i].empty() && platz_arten[i] == art) return belegung.begin() + static_cast<ptrdiff_t>(i);
+  return std::ranges::find(belegung, "");
 }
 
 // Puts the values into the order of `neu`. Numbers keep their kind unless the user has moved them.
@@ -148,22 +176,31 @@ void ordnen(const Platzart& art, const std::vector<std::string>& alt, const std:
 }
 
 // What has to change so that the places hold `neu` instead of `alt`, the values that the record showed.
-// Everything else on the server stays as it is.
-Result<void> plaetze_aendern(const Platzart& art, const xml::Element& kontakt,
-                             const std::vector<std::string>& alt, const std::vector<std::string>& neu,
-                             std::vector<Feldwert>& werte) {
+// Answers what they hold then. Everything else on the server stays as it is.
+Result<std::vector<std::string>> plaetze_aendern(const Platzart& art, const xml::Element& kontakt,
+                                                 const std::vector<std::string>& alt,
+                                                 const std::vector<std::string>& neu,
+                                                 const std::vector<std::string>& arten,
+                                                 std::vector<Feldwert>& werte) {
   const std::vector<std::string> vorher = belegung(kontakt, art);
   std::vector<std::string> nachher = vorher;
-  for (std::string& wert : nachher)
-    if (enthaelt(alt, wert) && !enthaelt(neu, wert)) wert.clear();
+  const auto art_von = [&](const std::string& wert) -> std::string {
+    const auto stelle = std::ranges::find(neu, wert) - neu.begin();
+    return std::cmp_less(stelle, arten.size()) ? arten[static_cast<size_t>(stelle)] : "";
+  };
+  // Gone, or said to be of another kind now.
+  for (size_t i = 0; i < nachher.size(); ++i)
+    if (enthaelt(alt, nachher[i]) && (!enthaelt(neu, nachher[i]) || (!art_von(nachher[i]).empty() &&
+                                                                     art_von(nachher[i]) != platz_arten[i])))
+      nachher[i].clear();
   for (const std::string& wert : neu) {
-    if (enthaelt(alt, wert)) continue;
-    const auto frei = std::ranges::find(nachher, "");
+    if (enthaelt(nachher, wert)) continue;
+    const auto frei = freier_platz(nachher, art_von(wert));
     if (frei == nachher.end())
       return std::unexpected(Error::other("Im Kontakt ist kein Platz fuer " + wert + " frei."));
     *frei = wert;
   }
-  ordnen(art, alt, neu, nachher);
+  if (arten.empty()) ordnen(art, alt, neu, nachher);
   for (size_t i = 0; i < nachher.size(); ++i) {
     if (nachher[i] == vorher[i]) continue;
     const char* platz = art.plaetze[i];
@@ -171,7 +208,7 @@ Result<void> plaetze_aendern(const Platzart& art, const xml::Element& kontakt,
         {{art.feld, platz},
          nachher[i].empty() ? xml::Stueck() : in_liste(art.liste, eintrag_schreiben(platz, nachher[i]))});
   }
-  return {};
+  return nachher;
 }
 
 void anschrift_aendern(const xml::Element& kontakt, const std::optional<Anschrift>& alt,
@@ -203,7 +240,7 @@ xml::Stueck neuer_kontakt(const Contact& kontakt, std::string_view marke) {
   const auto plaetze = [](const Platzart& art, const std::vector<std::string>& werte) {
     xml::Stueck eintraege;
     for (size_t i = 0; i < std::min(werte.size(), art.plaetze.size()); ++i)
-      eintraege += eintrag_schreiben(art.plaetze[i], werte[i]);
+      if (!werte[i].empty()) eintraege += eintrag_schreiben(art.plaetze[i], werte[i]);
     return in_liste(art.liste, eintraege);
   };
   inhalt += plaetze(email_plaetze, bereinigt(kontakt.emails));
@@ -216,7 +253,13 @@ xml::Stueck neuer_kontakt(const Contact& kontakt, std::string_view marke) {
                        xml::stueck(R"(<t:Entry Key="{}">{}</t:Entry>)",
                                    anschrift_plaetze[static_cast<size_t>(adresse->art)], teile));
   }
-  return inhalt += plaetze(telefon_plaetze, bereinigt(kontakt.phones));
+  // Into the place of their kind, in the order of the places.
+  std::vector<std::string> nummern(telefon_plaetze.plaetze.size());
+  const std::vector<std::string> neue = bereinigt(kontakt.phones), von = arten(kontakt);
+  for (size_t i = 0; i < neue.size(); ++i)
+    if (const auto frei = freier_platz(nummern, i < von.size() ? von[i] : ""); frei != nummern.end())
+      *frei = neue[i];
+  return inhalt += plaetze(telefon_plaetze, nummern);
 }
 
 }  // namespace
@@ -270,8 +313,15 @@ Result<Contact> EwsBackend::contact_save(const Contact& contact, const Contact& 
   if (const std::string firma = getrimmt(neu.organization.value_or(""));
       firma != getrimmt(alt.organization.value_or("")))
     text("contacts:CompanyName", "CompanyName", firma);
-  TRY(plaetze_aendern(email_plaetze, *posten.element, alt.emails, bereinigt(neu.emails), werte));
-  TRY(plaetze_aendern(telefon_plaetze, *posten.element, alt.phones, bereinigt(neu.phones), werte));
+  TRY(plaetze_aendern(email_plaetze, *posten.element, alt.emails, bereinigt(neu.emails), {}, werte));
+  const std::vector<std::string> nummern = TRY(plaetze_aendern(telefon_plaetze, *posten.element, alt.phones,
+                                                               bereinigt(neu.phones), arten(neu), werte));
+  std::vector<std::string> jetzt;
+  for (const std::string& nummer : neu.phones) {
+    const auto platz = std::ranges::find(nummern, getrimmt(nummer));
+    jetzt.emplace_back(platz == nummern.end() ? "" : platz_arten[platz - nummern.begin()]);
+  }
+  neu.set_nummernarten(jetzt);
   anschrift_aendern(*posten.element, alt.address, neu.address ? neu.address->gefuellt() : std::nullopt,
                     werte);
   neu.id = TRY(dienst_->aendern(speichern_kontext, contact.id, "Contact", werte)).value_or(contact.id);

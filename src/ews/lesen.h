@@ -29,4 +29,14 @@ inline void teilnehmer(const xml::Element& liste, std::vector<tamrek_core::Addre
   for (tamrek_core::Address& eine : adressen(postfaecher)) alle.push_back(std::move(eine));
 }
 
+// What MyResponseType says.
+inline tamrek_core::Zusage zusage(std::string_view antwort) {
+  using enum tamrek_core::Zusage;
+  if (antwort == "Accept") return zugesagt;
+  if (antwort == "Tentative") return vorbehalt;
+  if (antwort == "Decline") return abgesagt;
+  if (antwort == "Organizer") return organisator;
+  return offen;
+}
+
 }  // namespace tamrek_ews

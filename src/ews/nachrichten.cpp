@@ -93,14 +93,6 @@ std::optional<Anlass> anlass(const xml::Element& e) {
   return termin;
 }
 
-Zusage zusage(std::string_view antwort) {
-  if (antwort == "Accept") return Zusage::zugesagt;
-  if (antwort == "Tentative") return Zusage::vorbehalt;
-  if (antwort == "Decline") return Zusage::abgesagt;
-  if (antwort == "Organizer") return Zusage::organisator;
-  return Zusage::offen;
-}
-
 // Details that a mail can do without: what the server refuses for good is left out.
 Result<Stapel> zusatz(const Dienst& dienst, const std::vector<ItemId>& ids, const xml::Stueck& form) {
   auto gelesen = dienst.posten(holen_kontext, ids, form);

@@ -10,7 +10,8 @@ namespace tamrek_graph {
 namespace {
 
 constexpr const char* terminfelder =
-    "id,subject,start,end,isAllDay,location,organizer,attendees,type,seriesMasterId";
+    "id,subject,start,end,isAllDay,location,organizer,attendees,type,seriesMasterId,"
+    "isOrganizer,isCancelled,responseStatus";
 
 }  // namespace
 

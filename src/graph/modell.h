@@ -26,6 +26,7 @@ bool ist_ereignis_nachricht(const Json& json);  // an invitation, its answer or 
 // Without its role: names say nothing about it.
 std::optional<Folder> folder_aus_json(const Json& json, const AccountId& account);
 std::optional<Address> adresse_aus_json(const Json& json);
+Zusage zusage_aus_json(const Json& event);
 
 // modell_zeit.cpp
 // Wall clock as if it were UTC, and the offset in minutes when the text carries one.

@@ -41,15 +41,21 @@ std::vector<std::string> nummernliste(const Json& liste) {
 }
 
 void rufnummern_lesen(const Json& json, Contact& kontakt) {
-  const auto aufnehmen = [&](const std::vector<std::string>& nummern, const char* herkunft) {
+  std::vector<std::string> arten;
+  const auto aufnehmen = [&](const std::vector<std::string>& nummern, const char* herkunft, const char* art) {
     if (nummern.empty()) return;
     kontakt.extensions[herkunft] = base::join(nummern, ";");
-    for (const std::string& nummer : nummern)
-      if (!enthaelt(kontakt.phones, nummer)) kontakt.phones.push_back(nummer);
+    for (const std::string& nummer : nummern) {
+      if (enthaelt(kontakt.phones, nummer)) continue;
+      kontakt.phones.push_back(nummer);
+      arten.emplace_back(art);
+    }
   };
-  aufnehmen(nummernliste(json["businessPhones"]), rufnummern_geschaeftlich);
-  if (const std::string* mobil = nicht_leer(json["mobilePhone"])) aufnehmen({*mobil}, rufnummer_mobil);
-  aufnehmen(nummernliste(json["homePhones"]), rufnummern_privat);
+  aufnehmen(nummernliste(json["businessPhones"]), rufnummern_geschaeftlich, "geschaeftlich");
+  if (const std::string* mobil = nicht_leer(json["mobilePhone"]))
+    aufnehmen({*mobil}, rufnummer_mobil, "mobil");
+  aufnehmen(nummernliste(json["homePhones"]), rufnummern_privat, "privat");
+  kontakt.set_nummernarten(arten);
 }
 
 void anschrift_lesen(const Json& json, Contact& kontakt) {
@@ -79,16 +85,32 @@ void rufnummern_verteilen(const Contact& kontakt, Json& json) {
   const auto privat = gemerkt(rufnummern_privat), geschaeftlich = gemerkt(rufnummern_geschaeftlich),
              mobil = gemerkt(rufnummer_mobil);
   std::vector<std::string> im_buero, unterwegs, zuhause, neue;
-  for (const std::string& nummer : kontakt.phones) {
+  struct Fach {
+    std::string_view art;
+    const std::vector<std::string_view>& liste;
+    std::vector<std::string>& nummern;
+  };
+  const Fach orte[] = {
+      {"geschaeftlich", geschaeftlich, im_buero}, {"mobil", mobil, unterwegs}, {"privat", privat, zuhause}};
+  const std::vector<std::string> arten = kontakt.nummernarten();
+  for (size_t i = 0; i < kontakt.phones.size(); ++i) {
+    const std::string& nummer = kontakt.phones[i];
+    const auto* gewaehlt = std::ranges::find(orte, arten[i], &Fach::art);
+    // Who says that it is of another kind now means only that one.
+    if (gewaehlt != std::end(orte) && !enthaelt(gewaehlt->liste, nummer)) {
+      gewaehlt->nummern.push_back(nummer);
+      continue;
+    }
     bool bekannt = false;
-    for (const auto& [liste, fach] :
-         {std::pair{&geschaeftlich, &im_buero}, {&mobil, &unterwegs}, {&privat, &zuhause}}) {
-      if (!enthaelt(*liste, nummer)) continue;
-      fach->push_back(nummer);
+    for (const Fach& ort : orte) {
+      if (!enthaelt(ort.liste, nummer)) continue;
+      ort.nummern.push_back(nummer);
       bekannt = true;
     }
     if (!bekannt) neue.push_back(nummer);
   }
+  // There is room for one mobile number.
+  for (; unterwegs.size() > 1; unterwegs.pop_back()) neue.push_back(unterwegs.back());
   for (std::string& nummer : neue)
     (im_buero.empty()       ? im_buero
      : unterwegs.empty()    ? unterwegs

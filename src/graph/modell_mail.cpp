@@ -55,19 +55,19 @@ std::optional<Anlass> anlass_aus(const Json& json) {
             : Einladungsart::anfrage;
   if (art == "meetingCancelled") termin.einladung = Einladungsart::absage;
 
-  const std::string zusage = event["responseStatus"]["response"].text_or();
-  if (zusage == "accepted")
-    termin.zusage = Zusage::zugesagt;
-  else if (zusage == "tentativelyAccepted")
-    termin.zusage = Zusage::vorbehalt;
-  else if (zusage == "declined")
-    termin.zusage = Zusage::abgesagt;
-  else if (event["isOrganizer"].boolean().value_or(false))
-    termin.zusage = Zusage::organisator;
+  termin.zusage = zusage_aus_json(event);
   return termin;
 }
 
 }  // namespace
+
+Zusage zusage_aus_json(const Json& event) {
+  const std::string zusage = event["responseStatus"]["response"].text_or();
+  if (zusage == "accepted") return Zusage::zugesagt;
+  if (zusage == "tentativelyAccepted") return Zusage::vorbehalt;
+  if (zusage == "declined") return Zusage::abgesagt;
+  return event["isOrganizer"].boolean().value_or(false) ? Zusage::organisator : Zusage::offen;
+}
 
 std::optional<Address> adresse_aus_json(const Json& json) {
   const Json& angaben = json["emailAddress"];

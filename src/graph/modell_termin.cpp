@@ -43,6 +43,9 @@ std::expected<CalendarEvent, std::string> termin_aus_json(const Json& json, cons
   termin.titel = json["subject"].text_or();
   termin.ganztaegig = json["isAllDay"].boolean().value_or(false);
   if (const std::string* art = json["type"].text()) termin.extensions["graph.terminart"] = *art;
+  if (json["isOrganizer"].boolean() == false)
+    termin.extensions[termin_zusage] = base::text_of(zusage_aus_json(json));
+  if (json["isCancelled"].boolean() == true) termin.extensions[termin_entfaellt] = "ja";
   if (const std::string* serie = json["seriesMasterId"].text())
     termin.extensions["graph.serientermin"] = *serie;
 

@@ -88,6 +88,11 @@ Result<uint64_t> Store::message_count(std::string_view account) {
   return db_->one<uint64_t>("SELECT COALESCE(SUM(gesamt), 0) FROM ordner_stand WHERE account = ?1", account);
 }
 
+Result<uint64_t> Store::messages_older_than(std::string_view account, int64_t cutoff) {
+  return db_->one<uint64_t>("SELECT COUNT(*) FROM messages WHERE account = ?1 AND received_at < ?2", account,
+                            cutoff);
+}
+
 Result<std::vector<ItemId>> Store::unvollstaendige_nachrichten(std::string_view account,
                                                                std::string_view folder, uint32_t n) {
   return db_->all<ItemId>(

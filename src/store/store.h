@@ -121,6 +121,7 @@ public:
                                         int64_t bis = std::numeric_limits<int64_t>::max());  // received then
   Result<std::vector<MessageRow>> faden_leicht(std::string_view account, std::string_view thread, uint32_t n);
   Result<uint64_t> message_count(std::string_view account);
+  Result<uint64_t> messages_older_than(std::string_view account, int64_t cutoff);  // how many
   Result<std::vector<ItemId>> unvollstaendige_nachrichten(std::string_view account, std::string_view folder,
                                                           uint32_t n);
   Result<std::vector<ItemId>> delete_messages_older_than(std::string_view account, int64_t cutoff);

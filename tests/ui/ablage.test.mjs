@@ -37,7 +37,7 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
       await seite.keyboard.press("Control+n");
       await seite.keyboard.type("Zacharias Quast");
       await seite.getByLabel("E-Mail 1").fill("quast@fremd.example");
-      await seite.getByLabel("Telefon 1").fill("+49 30 123");
+      await seite.getByLabel("Mobil").fill("+49 30 123");
       await seite.keyboard.press("Enter");
       await seite.getByRole("article", { name: "Zacharias Quast" }).waitFor();
 

@@ -39,7 +39,7 @@ test("an MCP server is connected, tried and removed", async () => {
   await seite.getByLabel("Argumente").fill('{"frage": "Rabatt"}');
   await knopf("Rufen").click();
   await seite.locator(".qd-ergebnis", { hasText: "Rabattstaffel" }).waitFor();
-  await knopf("Schliessen").last().click();
+  await knopf("Schließen").last().click();
 
   await knopf("Zurück").click();
   await knopf("Entfernen …").click();

@@ -57,7 +57,7 @@ test("a contradiction comes first, with what was really said, and a decision set
     await seite.locator("dialog mark").innerText(),
     "Die Kündigungsfrist beträgt sechs Monate",
   );
-  await knopf("Schliessen").click();
+  await knopf("Schließen").click();
 
   // The memory moves on beside the page: the decision is not taken, and the page says so.
   const { intelligenz } = await p.rufe("agent_gedaechtnis_stand", {
@@ -101,10 +101,10 @@ test("a fact is pinned until a day, excluded and taken back", async () => {
     await seite.getByLabel("Gilt bis einschliesslich").inputValue(),
     "31. Mai 2020",
   );
-  await knopf("Ausschliessen").click();
+  await knopf("Ausschließen").click();
   await seite
     .getByRole("dialog")
-    .getByRole("button", { name: "Ausschliessen" })
+    .getByRole("button", { name: "Ausschließen" })
     .click();
   await seite.getByText("Ausgeschlossen", { exact: true }).waitFor();
   await knopf("Als gültig übernehmen").click();
@@ -155,7 +155,7 @@ test("a summary of old messages can be kept out of the memory", async () => {
   await neuLaden();
   await teil("Zusammenfassungen");
   await seite.getByText("Es begann mit: Merk dir zu Nordhafen").waitFor();
-  await knopf("Ausschliessen").click();
+  await knopf("Ausschließen").click();
   await knopf("Wieder verwenden").waitFor();
 });
 

@@ -147,7 +147,7 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   await eintrag("Anruf").getByText("Anruf Emden").click();
   await seite.locator("[data-termin]", { hasText: "Anruf Emden" }).waitFor();
   await glocke.click();
-  await eintrag("Anruf").getByRole("button", { name: "Schliessen" }).click();
+  await eintrag("Anruf").getByRole("button", { name: "Schließen" }).click();
   await eintrag("Anruf").waitFor({ state: "detached" });
   assert.ok(!(await p.rufe("erinnerungen")).some((e) => /Kranbahn|Anruf/.test(e.titel)));
   assert.deepEqual(p.klagen, []);

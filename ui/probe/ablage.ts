@@ -73,6 +73,7 @@ const kontakte = ablage<Kontakt>(
       name,
       adressen: [`person${i}@firma.example`],
       telefone: i % 3 ? [`+49 711 ${10_000 + i}`] : [],
+      telefonarten: i % 3 ? ["mobil" as const] : [],
       firma: i % 4 ? "Beispiel Bau GmbH" : null,
       anschrift: null,
       anrede: i % 5 ? "" : i % 2 ? "du" : "sie",
@@ -122,8 +123,8 @@ export const ABLAGE: Record<string, (a: Argumente) => unknown> = {
   kontaktordner: (a) => kontakte.faecher(a).map(({ anzahl: _, ...f }) => f),
   kontaktordner_rang: () => null,
   kontakt_speichern: (a) => {
-    const { name, firma, adressen, telefone, anschrift } = a as unknown as Kontakt;
-    const neu = { name, firma, adressen, telefone, anschrift, konto: konto(a) };
+    const { name, firma, adressen, telefone, telefonarten = [], anschrift } = a as unknown as Kontakt;
+    const neu = { name, firma, adressen, telefone, telefonarten, anschrift, konto: konto(a) };
     return kontakte.merke(a, { ...neu, anrede: "", anredeGesetzt: false, binIch: false });
   },
   kontakt_entfernen: (a) => void kontakte.entferne(a),

@@ -31,6 +31,8 @@ function dazu(tag: number, von: number, bis: number, titel: string, mehr: Partia
     serie: false,
     serienMaster: null,
     wiederholung: null,
+    zusage: null,
+    entfaellt: false,
     ...mehr,
   });
 }

@@ -46,6 +46,8 @@ export interface Befehle {
   konto_entfernen(args: { adresse: string }): null;
   konto_trennen(): null;
   aufbewahrung(): number;
+  /** How many messages here are older. */
+  aufbewahrung_loescht(args: { vorMs: number }): number;
   set_aufbewahrung(args: { tage: number }): null;
   eigene_adressen(): string[];
   bin_ich_setzen(args: { adressen: string[]; wert: boolean }): null;
@@ -220,6 +222,7 @@ export interface Befehle {
     firma?: string | null;
     adressen: string[];
     telefone: string[];
+    telefonarten?: T.Nummernart[];
     anschrift?: T.Anschrift | null;
     ordner?: string | null;
     vorher?: Pick<T.Kontakt, "name" | "firma" | "adressen" | "telefone" | "anschrift"> | null;

@@ -35,7 +35,13 @@ createRoot(wurzel).render(
   <StrictMode>
     <Buehne>
       <Suspense>
-        <Ansicht />
+        {Ansicht === Hauptfenster ? (
+          <Ansicht />
+        ) : (
+          <main className="qd-fenster">
+            <Ansicht />
+          </main>
+        )}
       </Suspense>
       <Dateifragen />
       <Betrachterplatz />

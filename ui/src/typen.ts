@@ -143,6 +143,10 @@ export interface Termin {
   serie: boolean;
   serienMaster: string | null;
   wiederholung: string | null;
+  /** The user's answer to somebody else's meeting; null for what is their own. */
+  zusage: Anlass["zusage"];
+  /** Its organiser has called it off. */
+  entfaellt: boolean;
 }
 
 export interface Anschrift {
@@ -166,7 +170,12 @@ export interface Kontakt {
   anrede: "" | "du" | "sie";
   anredeGesetzt: boolean;
   binIch: boolean;
+  /** Of each number in `telefone`. */
+  telefonarten: Nummernart[];
 }
+
+/** Empty where nothing says what kind of number it is. */
+export type Nummernart = "geschaeftlich" | "mobil" | "privat" | "";
 
 export interface Aufgabe {
   id: string;

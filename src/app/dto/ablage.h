@@ -15,8 +15,10 @@ struct TerminDto {
   std::vector<std::string> teilnehmer;     // likewise
   bool serie = false;
   std::optional<std::string> serienMaster, wiederholung;
+  std::optional<std::string> zusage;  // the user's answer to somebody else's meeting, as in AnlassDto
+  bool entfaellt = false;             // its organiser has called it off
   FIELDS(id, konto, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, organisator, teilnehmer, serie,
-         serienMaster, wiederholung)
+         serienMaster, wiederholung, zusage, entfaellt)
 };
 
 struct KontaktDto {
@@ -24,10 +26,12 @@ struct KontaktDto {
   std::vector<std::string> adressen, telefone;
   std::optional<std::string> firma;
   std::optional<tamrek_core::Anschrift> anschrift;
-  std::string anrede;          // "du", "sie", "" when unknown
-  bool anredeGesetzt = false;  // by the user, not from the mail exchanged
-  bool binIch = false;         // the user's own entry
-  FIELDS(id, konto, ordner, name, adressen, telefone, firma, anschrift, anrede, anredeGesetzt, binIch)
+  std::string anrede;                     // "du", "sie", "" when unknown
+  bool anredeGesetzt = false;             // by the user, not from the mail exchanged
+  bool binIch = false;                    // the user's own entry
+  std::vector<std::string> telefonarten;  // as Contact::nummernarten
+  FIELDS(id, konto, ordner, name, adressen, telefone, firma, anschrift, anrede, anredeGesetzt, binIch,
+         telefonarten)
 };
 
 struct KontaktordnerDto {

@@ -2,6 +2,7 @@
 #include <set>
 
 #include "app/dto/konto.h"
+#include "app/konto.h"
 #include "app/leser.h"
 #include "app/leser/texte.h"
 #include "app/sicht_dto.h"
@@ -147,6 +148,9 @@ ApiResult<uint32_t> Leser::aufbewahrung() {
 }
 ApiResult<void> Leser::set_aufbewahrung(uint32_t tage) {
   return TRY(sicht()).set_aufbewahrung(tage);
+}
+ApiResult<uint64_t> Leser::aufbewahrung_loescht(int64_t grenze) {
+  return tamrek_app::aufbewahrung_loescht(store_, TRY(sicht()).account, grenze);
 }
 
 }  // namespace tamrek_app

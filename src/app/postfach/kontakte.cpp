@@ -23,12 +23,23 @@ std::vector<std::string> saeubern(const std::vector<std::string>& texte) {
   return sauber;
 }
 
+// Which kind of number each of those that were cleaned is.
+std::vector<std::string> nummernarten(const Kontaktblick& blick, const std::vector<std::string>& sauber) {
+  std::vector<std::string> arten(sauber.size());
+  for (size_t i = 0; i < std::min(blick.telefone.size(), blick.telefonarten.size()); ++i)
+    if (const auto art = blick.telefonarten[i]; art == "geschaeftlich" || art == "mobil" || art == "privat")
+      for (size_t j = 0; j < sauber.size(); ++j)
+        if (sauber[j] == base::trim(blick.telefone[i])) arten[j] = art;
+  return arten;
+}
+
 // What the user sees of a contact, in its record.
 void sehen(const Kontaktblick& blick, Contact& kontakt) {
   const std::string firma(base::trim(blick.firma.value_or("")));
   kontakt.display_name = base::trim(blick.name);
   kontakt.emails = saeubern(blick.adressen);
   kontakt.phones = saeubern(blick.telefone);
+  kontakt.set_nummernarten(nummernarten(blick, kontakt.phones));
   kontakt.organization = firma.empty() ? std::nullopt : std::optional(firma);
   kontakt.address = blick.anschrift ? blick.anschrift->gefuellt() : std::nullopt;
 }
@@ -70,7 +81,9 @@ ApiResult<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe
   if (!bisher) kontakt.collection = TRY(ordner_aufloesen(eingabe.ordner));
   Contact vorher = kontakt;
   if (const auto& blick = eingabe.vorher) sehen(*blick, vorher);
-  sehen(Kontaktblick{name, std::move(adressen), std::move(telefone), firma, eingabe.anschrift}, kontakt);
+  sehen(Kontaktblick{name, std::move(adressen), std::move(telefone), eingabe.telefonarten, firma,
+                     eingabe.anschrift},
+        kontakt);
   Backend& anbieter = *TRY(backend());
   if (id.empty())
     kontakt.id = TRY(anlegen(store(), anbieter, kontakt, &Backend::contact_create));

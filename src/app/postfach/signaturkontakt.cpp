@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <tuple>
 
 #include "app/dto/signatur.h"
 #include "app/kontaktgrenzen.h"
@@ -85,6 +86,7 @@ Verschmolzen verschmelzen(const std::optional<Contact>& bestehend, const Signatu
                .name = std::string(base::trim(bestehend->display_name)),
                .adressen = bestehend->emails,
                .telefone = bestehend->phones,
+               .telefonarten = bestehend->nummernarten(),
                .firma = wert(bestehend->organization),
                .anschrift = bestehend->address};
   const size_t adressen = kontakt.adressen.size(), nummern = kontakt.telefone.size();
@@ -107,15 +109,18 @@ Verschmolzen verschmelzen(const std::optional<Contact>& bestehend, const Signatu
   for (size_t i = adressen; i < kontakt.adressen.size(); ++i) ergaenzt("Mailadresse " + kontakt.adressen[i]);
 
   std::vector<std::string> arten;  // of the added numbers
-  const std::pair<const char*, const Text&> gelesene[] = {
-      {"Telefon", signatur.telefon}, {"Mobil", signatur.mobil}, {"Fax", signatur.fax}};
-  for (const auto& [art, nummer] : gelesene)
+  const std::tuple<const char*, const char*, const Text&> gelesene[] = {
+      {"Telefon", "geschaeftlich", signatur.telefon},
+      {"Mobil", "mobil", signatur.mobil},
+      {"Fax", "", signatur.fax}};
+  for (const auto& [art, nummernart, nummer] : gelesene)
     if (vorhandene.neue_nummer(wert(nummer))) {
       kontakt.telefone.push_back(wert(nummer));
+      kontakt.telefonarten.emplace_back(nummernart);
       arten.emplace_back(art);
     }
   for (; kontakt.telefone.size() > std::max(nummern, kontakt_nummern);
-       kontakt.telefone.pop_back(), arten.pop_back())
+       kontakt.telefone.pop_back(), kontakt.telefonarten.pop_back(), arten.pop_back())
     neu.uebergangen.push_back(arten.back() + " " + kontakt.telefone.back() +
                               " — ein Kontakt fuehrt hoechstens " + std::to_string(kontakt_nummern) +
                               " Rufnummern.");

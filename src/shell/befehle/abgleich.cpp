@@ -80,6 +80,7 @@ BEFEHLE(abgleich) {
   return {
       befehl("aufbewahrung", &Leser::aufbewahrung),
       befehl("erreichbar", erreichbar, "konto"),
+      befehl("aufbewahrung_loescht", &Leser::aufbewahrung_loescht, "vorMs"),
       befehl("hinweis", [](AppState& state) { return state.hinweise->text(); }),
       befehl("meldungen_an", &Leser::meldungen_an),
       befehl("meldungen_fuer_setzen", &Leser::meldungen_fuer_setzen, "adresse", "an"),

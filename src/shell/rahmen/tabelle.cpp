@@ -76,6 +76,7 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"verschieben", A},
     // Accounts, sign-in and synchronising
     {"aufbewahrung", S},
+    {"aufbewahrung_loescht", S},
     {"hinweis", S},
     {"konten", S},
     {"konto_aktuell", S},

@@ -16,7 +16,7 @@ const AKTIONEN: Aktionen<{ weg?: boolean }> = [
     hindernis: (t) => (t.weg ? "Nein." : null),
     tu: tu("weg"),
   },
-  { name: "zu", text: "Schliessen", symbol: "", taste: "Esc", tu: tu("zu") },
+  { name: "zu", text: "Schließen", symbol: "", taste: "Esc", tu: tu("zu") },
   "trenner",
 ];
 
@@ -48,6 +48,6 @@ it("neither does nor hides what is not possible right now", () => {
     ["Rückgängig", false],
     ["Allen", false],
     ["Löschen", true],
-    ["Schliessen", false],
+    ["Schließen", false],
   ]);
 });

@@ -46,7 +46,7 @@ export async function verfasse(angaben: Partial<Entwurf>): Promise<void> {
   const token = crypto.randomUUID();
   const schluessel = `fensterdraft.${token}`;
   if (!merkeSeite(schluessel, entwurf)) {
-    melde("Die Nachricht ist zu gross, um sie in ein eigenes Fenster zu übergeben.", "fehler");
+    melde("Die Nachricht ist zu groß, um sie in ein eigenes Fenster zu übergeben.", "fehler");
     return;
   }
   try {

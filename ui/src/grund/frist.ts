@@ -63,7 +63,13 @@ function jahrAus(text: string | undefined): number | undefined {
 }
 
 /** Reads "morgen", "fr", "24.12.", "3. märz", "in 2 wochen"; null when it is no date. */
-export function fristAus(eingabe: string, jetzt = Date.now(), richtung: Richtung = 1): number | null {
+export function fristAus(
+  eingabe: string,
+  jetzt = Date.now(),
+  richtung: Richtung = 1,
+  /** The day from which weekdays and dates without a year count, when it isn't today. */
+  seit?: number,
+): number | null {
   const text = eingabe
     .trim()
     .toLowerCase()
@@ -73,30 +79,34 @@ export function fristAus(eingabe: string, jetzt = Date.now(), richtung: Richtung
   const ab = heute(jetzt);
   const nah = { heute: 0, morgen: 1, übermorgen: 2, uebermorgen: 2, gestern: -1, vorgestern: -2 }[text];
   if (nah !== undefined) return ab + nah * TAG_MS;
+  const bezug = seit ?? ab;
   const hier = new Date(ab).getUTCDay();
   if (text === "nächste woche") return ab + ((8 - hier) % 7 || 7) * TAG_MS;
 
   const tag = wochentag(text.replace(/^(am|nächsten|kommenden|letzten) /, "").replace(/\.$/, ""));
-  // Who means today says so.
-  if (tag >= 0) return ab + (((tag - hier) * richtung + 7) % 7 || 7) * richtung * TAG_MS;
+  if (tag >= 0) {
+    const tage = ((tag - new Date(bezug).getUTCDay()) * richtung + 7) % 7;
+    // Who means today says so.
+    return bezug + (tage || (seit === undefined ? 7 : 0)) * richtung * TAG_MS;
+  }
 
   let m = /^(?:(?:in|vor) )?\+?(\d{1,3}) ?(t|tag|tage|tagen|w|woche|wochen)$/.exec(text);
   const zurueck = text.startsWith("vor ") ? -1 : text.startsWith("in ") ? 1 : richtung;
   if (m) return ab + zurueck * Number(m[1]) * (m[2]!.startsWith("w") ? 7 : 1) * TAG_MS;
 
   m = /^(\d{1,2})\.(?: ?(\d{1,2})(?:\.(?: ?(\d{4}|\d{2}))?)?)?$/.exec(text);
-  if (m?.[2]) return amTag(Number(m[1]), Number(m[2]) - 1, jahrAus(m[3]), ab, richtung);
+  if (m?.[2]) return amTag(Number(m[1]), Number(m[2]) - 1, jahrAus(m[3]), bezug, richtung);
   if (m) {
-    const monat = new Date(ab).getUTCMonth();
+    const monat = new Date(bezug).getUTCMonth();
     for (let i = 0; i < 3; i++) {
-      const ms = Date.UTC(new Date(ab).getUTCFullYear(), monat + i * richtung, Number(m[1]));
-      if ((ms - ab) * richtung >= 0 && new Date(ms).getUTCDate() === Number(m[1])) return ms;
+      const ms = Date.UTC(new Date(bezug).getUTCFullYear(), monat + i * richtung, Number(m[1]));
+      if ((ms - bezug) * richtung >= 0 && new Date(ms).getUTCDate() === Number(m[1])) return ms;
     }
     return null;
   }
   m = /^(\d{1,2})\.? (\p{L}+)\.?(?: (\d{4}))?$/u.exec(text);
   const monat = m ? beginntWie(MONATE, m[2]!, 3) : -1;
-  if (m && monat >= 0) return amTag(Number(m[1]), monat, jahrAus(m[3]), ab, richtung);
+  if (m && monat >= 0) return amTag(Number(m[1]), monat, jahrAus(m[3]), bezug, richtung);
   m = /^(\d{4})-(\d\d)-(\d\d)$/.exec(text);
   return m ? amTag(Number(m[3]), Number(m[2]) - 1, Number(m[1]), ab, richtung) : null;
 }

@@ -33,7 +33,7 @@ export class Auffang extends Component<Eigenschaften, { gescheitert: boolean }> 
           </Knopf>
         }
       >
-        Diese Ansicht liess sich nicht zeigen. Geschriebenes ist gesichert.
+        Diese Ansicht ließ sich nicht zeigen. Geschriebenes ist gesichert.
       </Leer>
     );
   }

@@ -15,6 +15,7 @@ export function Fristfeld({
   name = "Frist",
   muss = false,
   vergangen = false,
+  ab: seit,
 }: {
   wert: number | null;
   onWert: (ms: number | null) => void;
@@ -23,6 +24,8 @@ export function Fristfeld({
   muss?: boolean;
   /** It is a day gone by that is looked for. */
   vergangen?: boolean;
+  /** Weekdays and dates without a year count from this day instead of today. */
+  ab?: number | undefined;
   /** For a label of its own; without it the field names itself. */
   id?: string;
 }) {
@@ -34,7 +37,7 @@ export function Fristfeld({
   const [text, setText] = useState<string | null>(null);
   const [offen, setOffen] = useState(false);
   const ab = heute();
-  const gelesen = text?.trim() ? fristAus(text, undefined, vergangen ? -1 : 1) : null;
+  const gelesen = text?.trim() ? fristAus(text, undefined, vergangen ? -1 : 1, seit) : null;
   const unklar = Boolean(text?.trim()) && gelesen === null;
 
   const waehle = (ms: number | null) => {
@@ -85,7 +88,7 @@ export function Fristfeld({
         aria-label={id ? undefined : name}
         aria-invalid={unklar}
         aria-describedby={kennung}
-        placeholder={vergangen ? "gestern" : `${name}: morgen, fr, 24.12.`}
+        placeholder={vergangen ? "beliebig" : `${name}: morgen, fr, 24.12.`}
         value={text ?? (wert === null ? "" : fristtext(wert, ab))}
         title={wert === null ? undefined : utcTag(wert)}
         onFocus={(e) => e.currentTarget.select()}

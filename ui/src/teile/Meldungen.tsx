@@ -28,7 +28,10 @@ export function melde(
 ): () => void {
   const nummer = ++zaehler;
   meldungen.setze((alle) => [
-    ...alle.filter((m) => m.tat || m.text !== text).slice(-2),
+    // What failed and can be mended stays, however many follow.
+    ...alle
+      .filter((m) => m.tat || m.text !== text)
+      .filter((m, i, da) => (m.tat && m.art === "fehler") || i >= da.length - 2),
     { nummer, text, art, tat },
   ]);
   if (dauerMs) setTimeout(() => schliesse(nummer), dauerMs);
@@ -53,7 +56,7 @@ export function Meldungen() {
               {m.tat.text}
             </Knopf>
           )}
-          <Symbolknopf symbol="x" titel="Schliessen" onClick={() => schliesse(m.nummer)} />
+          <Symbolknopf symbol="x" titel="Schließen" onClick={() => schliesse(m.nummer)} />
         </div>
       ))}
     </div>

@@ -26,6 +26,21 @@ export function Leiste({
   );
 }
 
+/** A failure in plain words; what the program knows of it is there for who wants to read it. */
+export function Erklaerung({ satz, einzelheiten }: { satz: string; einzelheiten: string | null }) {
+  return (
+    <Leiste art="fehler">
+      {satz}
+      {einzelheiten && (
+        <details className="qd-einzelheiten">
+          <summary>Einzelheiten</summary>
+          {einzelheiten}
+        </details>
+      )}
+    </Leiste>
+  );
+}
+
 /** What went wrong, with the way to try it again. Shows nothing without a text. */
 export function Fehlerleiste({ text, onErneut }: { text: string | null; onErneut: () => unknown }) {
   return (

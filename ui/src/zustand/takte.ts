@@ -5,6 +5,7 @@ import { befehle } from "../befehle";
 import { speicher } from "../grund/speicher";
 import { beiNeuem, einzeln } from "../neues";
 import type { Fortschritt, Status } from "../typen";
+import { merkeGeholt } from "./geholt";
 import { hinweisAus, hinweiseDesProgramms, meldeAbgleich } from "./hinweise";
 import { ladeAlleOrdner, ladeKonten, postfaecher } from "./postfach";
 import { verbindeWieder } from "./wiederverbinden";
@@ -86,6 +87,7 @@ export async function gleicheZubehoerAb(): Promise<void> {
     try {
       const { klagen } = await befehle.sync_zubehoer({ konto: adresse });
       meldeAbgleich("zubehoer", adresse, klagen);
+      merkeGeholt(adresse, klagen);
     } catch (e) {
       if (!istNichtAngebunden(e)) meldeAbgleich("zubehoer", adresse, [fehlertext(e)]);
     }

@@ -23,8 +23,8 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
   const [neuIn, setNeuIn] = useState<string | null>(null);
   if (!stand.je) return stand.fehler ? null : <Gerippe />;
   return (
-    <div className="qd-ordnerspalte" role="tree" aria-label={art.name} onKeyDown={wandere}>
-      <section>
+    <div className="qd-ordnerspalte" onKeyDown={wandere}>
+      <section role="tree" aria-label={art.name}>
         <Baumzeile
           name={art.alle}
           titel={art.alle}
@@ -51,9 +51,17 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
                 )}
               </h2>
             )}
-            {faecher.map((f) => (
-              <Fachzeile key={f.id} art={art} fach={f} geschwister={faecher} onNeu={() => setNeuIn(konto)} />
-            ))}
+            <div role="tree" aria-label={`${art.name}: ${name || "auf diesem Rechner"}`}>
+              {faecher.map((f) => (
+                <Fachzeile
+                  key={f.id}
+                  art={art}
+                  fach={f}
+                  geschwister={faecher}
+                  onNeu={() => setNeuIn(konto)}
+                />
+              ))}
+            </div>
           </section>
         );
       })}

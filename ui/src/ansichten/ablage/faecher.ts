@@ -30,7 +30,7 @@ export function nimmtNeue<E extends Eintrag>(art: Fachart<E>, konto: string): bo
 
 export async function legeFachAn<E extends Eintrag>(art: Fachart<E>, konto: string, name: string) {
   const fach = await art.legeAn!(konto, name);
-  if (fach.name !== name) melde(`„${name}“ gab es schon — der Ordner heisst „${fach.name}“.`);
+  if (fach.name !== name) melde(`„${name}“ gab es schon — der Ordner heißt „${fach.name}“.`);
   await art.bestand.lade();
   art.bestand.fach.setze(fach);
 }

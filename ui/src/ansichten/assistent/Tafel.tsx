@@ -108,7 +108,7 @@ export function Tafel() {
               onClick={(e) => zeigeMenue(e, menueAus(GESPRAECHSAKTIONEN, hier))}
             />
           )}
-          <Symbolknopf symbol="x" titel="Assistent schliessen" onClick={() => zeigeAssistent(false)} />
+          <Symbolknopf symbol="x" titel="Assistent schließen" onClick={() => zeigeAssistent(false)} />
         </header>
         {liste ? <Gespraechsliste onSchliessen={() => setListe(false)} /> : <Verlauf key={gespraech} />}
         <Eingabe />

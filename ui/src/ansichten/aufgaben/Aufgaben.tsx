@@ -79,9 +79,9 @@ export function Aufgaben() {
               onZiehen={(e, z) => istUeberschrift(z) || TATEN.onZiehen(e, z)}
               zeile={(z) =>
                 istUeberschrift(z) ? (
-                  <h2 className={`qd-listengruppe qd-gruppe-${z.gruppe}`}>
+                  <div className={`qd-listengruppe qd-gruppe-${z.gruppe}`}>
                     {z.name} <small>{zahl(z.anzahl)}</small>
-                  </h2>
+                  </div>
                 ) : (
                   <Zeile a={z} ordner={fach ? undefined : ordnername(z, stand.je?.[z.konto]?.faecher)} />
                 )
@@ -112,7 +112,8 @@ function ordnername(a: Aufgabe, faecher: readonly Fach[] = []): string | undefin
 function Zeile({ a, ordner }: { a: Aufgabe; ordner?: string }) {
   return (
     <div className={klassen("qd-aufgabe qd-zeile-trennt", a.erledigt && "qd-erledigt")}>
-      <Haken a={a} tabIndex={-1} onHaken={() => hakeAb(a)} />
+      <Haken a={a} inListe onHaken={() => hakeAb(a)} />
+      {a.erledigt && <span className="qd-gesprochen">Erledigt: </span>}
       <span className="qd-aufgabe-titel">{a.titel}</span>
       {a.quelle && <Ikone name="envelope-simple" />}
       {a.nurHier && (

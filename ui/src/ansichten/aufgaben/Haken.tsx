@@ -5,17 +5,18 @@ import "./Haken.css";
 export function Haken({
   a,
   onHaken,
-  ...rest
+  inListe,
 }: {
   a: { titel: string; erledigt: boolean };
   onHaken: () => unknown;
-  /** -1 where the keys of a list do the same. */
-  tabIndex?: number;
+  /** There the keys of the list do the same, and its rows say what is done. */
+  inListe?: boolean;
 }) {
   return (
     <button
       type="button"
-      {...rest}
+      tabIndex={inListe ? -1 : undefined}
+      aria-hidden={inListe}
       className="qd-haken"
       aria-label={`„${a.titel}“ erledigt`}
       aria-pressed={a.erledigt}

@@ -76,6 +76,7 @@ export function Dateiwahl({
         ) : (
           <Ordnerinhalt
             pfad={pfad}
+            fokus={!speichert}
             onPfad={gehe}
             gewaehlt={gewaehlt.map((e) => e.pfad)}
             onWahl={wahl}

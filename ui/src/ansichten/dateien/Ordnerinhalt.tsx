@@ -34,6 +34,8 @@ interface OrdnerinhaltEigenschaften {
   /** Files are shown, but can't be chosen. */
   nurOrdner?: boolean;
   kopf?: ReactNode;
+  /** Nothing else here needs the keys: the list has them in every folder. */
+  fokus?: boolean;
 }
 
 /** A network drive that doesn't answer keeps the question open for minutes. */
@@ -60,9 +62,9 @@ export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
   // Known from the path as well, so that one can leave a folder that doesn't answer.
   const oben = wert ? wert.aufwaerts : (weg.at(-2)?.pfad ?? null);
   // The list is a new one for each folder. Who goes with the keyboard stays in it.
-  const mitTasten = useRef(false);
+  const mitTasten = useRef(Boolean(p.fokus));
   const gehe = (ziel: string) => {
-    mitTasten.current = document.activeElement?.getAttribute("role") === "listbox";
+    mitTasten.current = p.fokus || document.activeElement?.getAttribute("role") === "listbox";
     const stelle = weg.findIndex((o) => o.pfad === ziel);
     p.onPfad(ziel, (stelle >= 0 && weg[stelle + 1]?.pfad) || null);
   };

@@ -4,6 +4,7 @@ import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { absatzHtml, textAusHtml } from "../../grund/text";
+import { useUnfertig } from "../../grund/unfertig";
 import { mitternacht, TAG_MS } from "../../grund/zeit";
 import { Auswahl, Textblock } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
@@ -55,14 +56,17 @@ function zurueck(alt: string, text: string): string {
 
 function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; onGespeichert: () => void }) {
   const morgen = mitternacht(Date.now() + TAG_MS);
-  const [stand, setStand] = useState(alt.stand);
   // Providers keep some window also while none is planned.
   const geplant = alt.stand === "geplant";
-  const [von, setVon] = useState(() => (geplant && alt.vonMs) || morgen);
-  const [bis, setBis] = useState(() => (geplant && alt.bisMs) || morgen + 7 * TAG_MS);
-  const [innen, setInnen] = useState(() => textAusHtml(alt.innen));
-  const [aussen, setAussen] = useState(() => textAusHtml(alt.aussen));
-  const [kreis, setKreis] = useState(alt.aussenkreis);
+  const { wert, offen, aendere, verwirf } = useUnfertig(`abwesenheit ${konto}`, {
+    stand: alt.stand,
+    von: (geplant && alt.vonMs) || morgen,
+    bis: (geplant && alt.bisMs) || morgen + 7 * TAG_MS,
+    innen: textAusHtml(alt.innen),
+    aussen: textAusHtml(alt.aussen),
+    kreis: alt.aussenkreis,
+  });
+  const { stand, von, bis, innen, aussen, kreis } = wert;
   const [fehler, setFehler] = useState<string | null>(null);
 
   const speichere = async () => {
@@ -80,6 +84,7 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
         },
       });
       melde("Die Abwesenheit ist gespeichert.");
+      verwirf();
       onGespeichert();
     } catch (e) {
       setFehler(fehlertext(e));
@@ -88,20 +93,40 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
   return (
     <>
       <div className="qd-eingabereihe">
-        <Auswahl name="Automatische Antwort" wert={stand} wahl={STAND} onWert={setStand} />
+        <Auswahl
+          name="Automatische Antwort"
+          wert={stand}
+          wahl={STAND}
+          onWert={(stand) => aendere({ stand })}
+        />
         {stand === "geplant" && (
           <>
-            <Zeitpunktfeld name="Von" ms={von} onMs={setVon} />
-            <Zeitpunktfeld name="Bis" ms={bis} onMs={setBis} />
+            <Zeitpunktfeld name="Von" ms={von} onMs={(von) => aendere({ von })} />
+            <Zeitpunktfeld name="Bis" ms={bis} onMs={(bis) => aendere({ bis })} />
           </>
         )}
       </div>
       {stand !== "aus" && (
         <>
-          <Textblock name="Antwort innerhalb der Firma" rows={5} wert={innen} onWert={setInnen} />
-          <Auswahl name="Antwort nach draussen bekommen" wert={kreis} wahl={KREIS} onWert={setKreis} />
+          <Textblock
+            name="Antwort innerhalb der Firma"
+            rows={5}
+            wert={innen}
+            onWert={(innen) => aendere({ innen })}
+          />
+          <Auswahl
+            name="Antwort nach draußen bekommen"
+            wert={kreis}
+            wahl={KREIS}
+            onWert={(kreis) => aendere({ kreis })}
+          />
           {kreis !== "niemand" && (
-            <Textblock name="Antwort nach draussen" rows={5} wert={aussen} onWert={setAussen} />
+            <Textblock
+              name="Antwort nach draußen"
+              rows={5}
+              wert={aussen}
+              onWert={(aussen) => aendere({ aussen })}
+            />
           )}
         </>
       )}
@@ -110,6 +135,11 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
         <Knopf art="haupt" onClick={speichere}>
           Speichern
         </Knopf>
+        {offen && (
+          <Knopf art="leise" onClick={verwirf}>
+            Änderungen verwerfen
+          </Knopf>
+        )}
       </div>
     </>
   );

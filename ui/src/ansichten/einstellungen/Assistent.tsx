@@ -81,7 +81,7 @@ export function Assistent() {
       </Abschnitt>
       <Abschnitt
         titel="Kontext und Gedächtnis"
-        text="Was sich Vemra aus euren Gesprächen gemerkt hat, woher es das weiss und wie es wieder vergisst."
+        text="Was sich Vemra aus euren Gesprächen gemerkt hat, woher es das weiß und wie es wieder vergisst."
       >
         <div>
           <Knopf onClick={() => zeige("einstellungen", "gedaechtnis")}>Gedächtnis ansehen</Knopf>

@@ -3,8 +3,11 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl } from "../../grund/text";
+import { TAG_MS } from "../../grund/zeit";
+import { frage } from "../../teile/Dialog";
 import { Auswahl } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Kontoangabe } from "../../typen";
 import { abgemeldet } from "../../zustand/hinweise";
@@ -76,13 +79,34 @@ export function Konten() {
           wert={tage.wert ?? 365}
           wahl={auswahl}
           disabled={tage.wert === undefined}
-          onWert={tage.aendere}
+          onWert={(neu) => kuerze(tage.wert!, neu).then((ja) => ja && tage.aendere(neu))}
           hinweis="Kürzer löscht ältere Nachrichten auf diesem Rechner; länger holt sie nicht zurück."
         />
       </Abschnitt>
       <EigeneAdressen konten={konten ?? []} />
     </>
   );
+}
+
+/** Asks before a shorter period deletes something. An arrow key on the list is quickly pressed. */
+async function kuerze(alt: number, neu: number): Promise<boolean> {
+  if (!neu || (alt && neu > alt)) return true;
+  let anzahl: number;
+  try {
+    anzahl = await befehle.aufbewahrung_loescht({ vorMs: Date.now() - neu * TAG_MS });
+  } catch (e) {
+    melde(fehlertext(e), "fehler");
+    return false;
+  }
+  if (!anzahl) return true;
+  const nachrichten = mehrzahl(anzahl, "Nachricht", "Nachrichten");
+  const antwort = await frage({
+    titel: `${nachrichten} auf diesem Rechner löschen?`,
+    text: `So viele sind älter als ${neu} Tage. Beim nächsten Abgleich verschwinden sie hier und aus der Suche. Im Postfach beim Anbieter bleiben sie; zurückholen lassen sie sich hierher nicht.`,
+    ja: "Hier löschen",
+    gefahr: true,
+  });
+  return antwort === "ja";
 }
 
 function Zeile({ k, entferne }: { k: Kontoangabe; entferne: () => Promise<void> }) {

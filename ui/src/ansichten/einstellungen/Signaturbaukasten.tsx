@@ -2,13 +2,15 @@ import { useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
+import { useUnfertig } from "../../grund/unfertig";
 import { Schalter, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { Mailrahmen } from "../../teile/Mailrahmen";
 import { melde } from "../../teile/Meldungen";
 import { alsBild, istBild, lade } from "../../teile/schreiben/bilder";
 import { Gerippe, Leiste } from "../../teile/Zustand";
-import type { Signaturangaben } from "../../typen";
+import type { Nummernart, Signaturangaben } from "../../typen";
+import { postfaecher } from "../../zustand/postfach";
 import { Abschnitt } from "./Abschnitt";
 import { baueSignatur } from "./signaturbau";
 
@@ -23,7 +25,7 @@ const PERSON: readonly (readonly [Textschluessel, string])[] = [
   ["email", "E-Mail"],
   ["telefon", "Telefon"],
   ["mobil", "Mobil"],
-  ["strasse", "Strasse"],
+  ["strasse", "Straße"],
   ["plz", "PLZ"],
   ["ort", "Ort"],
   ["webseite", "Webseite"],
@@ -41,6 +43,24 @@ const PFLICHT: readonly (readonly [Textschluessel, string])[] = [
 const LOGO_HOECHSTENS = 300_000;
 const LOGOHOEHE = 60;
 
+/** Who has said nothing yet finds what the program knows already. */
+async function vorbelegt(a: Signaturangaben): Promise<Signaturangaben> {
+  if (PERSON.some(([feld]) => a[feld])) return a;
+  const { konten, aktuell } = postfaecher.lies();
+  if (!aktuell) return a;
+  const konto = konten?.find((k) => k.adresse === aktuell);
+  const ich = await befehle.kontakt_zu_adresse({ adresse: aktuell, konto: aktuell }).catch(() => null);
+  const nummer = (art: Nummernart) => ich?.telefone[ich.telefonarten.indexOf(art)] ?? "";
+  return {
+    ...a,
+    name: ich?.name || (konto?.name !== aktuell && konto?.name) || "",
+    firma: ich?.firma ?? "",
+    email: aktuell,
+    telefon: nummer("geschaeftlich"),
+    mobil: nummer("mobil"),
+  };
+}
+
 /** Scales a logo until it is small enough to go with every mail. */
 async function alsLogo(datei: File): Promise<string> {
   let logo = "";
@@ -56,7 +76,7 @@ export function Signaturbaukasten({
 }: {
   onUebernehmen: (html: string, name: string) => void;
 }) {
-  const { wert, fehler } = useLaden("angaben", befehle.signatur_angaben);
+  const { wert, fehler } = useLaden("angaben", async () => vorbelegt(await befehle.signatur_angaben()));
   return (
     <Abschnitt titel="Signatur aus Angaben bauen">
       {fehler && <Leiste art="fehler">{fehler}</Leiste>}
@@ -73,10 +93,9 @@ function Formular({
   alt: Signaturangaben;
   onUebernehmen: (html: string, name: string) => void;
 }) {
-  const [a, setA] = useState(alt);
+  const { wert: a, aendere } = useUnfertig("signaturangaben", alt);
   const [fehler, setFehler] = useState<string | null>(null);
   const logowahl = useRef<HTMLInputElement>(null);
-  const aendere = (neu: Partial<Signaturangaben>) => setA((vorher) => ({ ...vorher, ...neu }));
   const felder = (liste: typeof PERSON) =>
     liste.map(([schluessel, name]) => (
       <Textfeld

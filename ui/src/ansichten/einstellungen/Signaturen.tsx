@@ -3,7 +3,8 @@ import { lazy, Suspense, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
-import { useSpeicher } from "../../grund/speicher";
+import { speicher, useSpeicher } from "../../grund/speicher";
+import { useUnfertig, vergiss } from "../../grund/unfertig";
 import { frage } from "../../teile/Dialog";
 import { Auswahl, Schalter, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
@@ -32,6 +33,11 @@ interface Offen {
   signatur: Signatur;
 }
 
+const FORMULAR = "signatur";
+
+/** Outlives the page, as what is written in it does. */
+const offene = speicher<Offen | null>(null);
+
 function wofuer(s: Signatur): string {
   const zweck = [s.standard && "neue Nachrichten", s.standardAntwort && "Antworten"].filter(Boolean);
   return `${s.konto ?? "Alle Postfächer"}${zweck.length ? ` · für ${zweck.join(" und ")}` : ""}`;
@@ -39,7 +45,11 @@ function wofuer(s: Signatur): string {
 
 export function Signaturen() {
   const { wert, fehler, neu } = useLaden("signaturen", befehle.signaturen);
-  const [offen, setOffen] = useState<Offen | null>(null);
+  const offen = useSpeicher(offene);
+  const setOffen = (neu: Offen | null) => {
+    vergiss(FORMULAR);
+    offene.setze(neu);
+  };
 
   /** The list as it is now counts: it may have changed in another window, or not be here yet. */
   const setze = async (alt: Signatur | null, neue: Signatur | null) => {
@@ -125,10 +135,10 @@ function Formular({
   onSchliessen: () => void;
 }) {
   const konten = useSpeicher(postfaecher, (p) => p.konten) ?? [];
-  const [s, setS] = useState(alt);
+  const { wert: s, aendere } = useUnfertig(FORMULAR, alt);
+  const [anfang] = useState(s.html);
   const [fehler, setFehler] = useState<string | null>(null);
   const editor = useRef<Editor | null>(null);
-  const aendere = (neu: Partial<Signatur>) => setS((vorher) => ({ ...vorher, ...neu }));
   const postfachwahl: readonly (readonly [string, string])[] = [
     ["", "Alle Postfächer"],
     ...konten.map((k) => [k.adresse, k.adresse] as const),
@@ -160,7 +170,15 @@ function Formular({
       </div>
       <div className="qd-signaturtext">
         <Suspense fallback={<Gerippe zeilen={4} />}>
-          <Schreibfeld name="Signatur" anfang={alt.html} onEditor={(e) => (editor.current = e)} />
+          <Schreibfeld
+            name="Signatur"
+            anfang={anfang}
+            onEditor={(e) => (editor.current = e)}
+            onAenderung={async () => {
+              const { zwischenstand } = await import("../../teile/schreiben/ausgabe");
+              if (editor.current) aendere({ html: zwischenstand(editor.current) });
+            }}
+          />
         </Suspense>
       </div>
       <Schalter an={s.standard} onAn={(standard) => aendere({ standard })}>

@@ -68,7 +68,7 @@ export function Erinnerungen() {
                 In 5 Minuten erinnern
               </Knopf>
               <Knopf klein onClick={() => lege(e, null)}>
-                Schliessen
+                Schließen
               </Knopf>
             </div>
           </li>

@@ -46,7 +46,7 @@ export function Abschnitte({ g }: { g: Gedaechtnis }) {
   return (
     <Abschnitt
       titel="Zusammengefasste Abschnitte"
-      text="Wird ein Gespräch lang, liest Vemra von den ältesten Abschnitten nur noch eine Zusammenfassung. Deine Nachrichten selbst bleiben, wie sie sind. Was du hier ausschliesst, lässt Vemra beim Antworten weg."
+      text="Wird ein Gespräch lang, liest Vemra von den ältesten Abschnitten nur noch eine Zusammenfassung. Deine Nachrichten selbst bleiben, wie sie sind. Was du hier ausschließt, lässt Vemra beim Antworten weg."
     >
       {!abschnitte.length && <p className="qd-gedaechtnis-neben">Bisher wurde nichts zusammengefasst.</p>}
       {abschnitte.map((a) => (
@@ -61,7 +61,7 @@ export function Abschnitte({ g }: { g: Gedaechtnis }) {
                 tue(g, () => befehle.agent_abschnitt_sperren({ id: a.id, gesperrt: !a.gesperrt }))
               }
             >
-              {a.gesperrt ? "Wieder verwenden" : "Ausschliessen"}
+              {a.gesperrt ? "Wieder verwenden" : "Ausschließen"}
             </Knopf>
           </header>
           <Inhalt gespraech={g.gespraech} a={a} />

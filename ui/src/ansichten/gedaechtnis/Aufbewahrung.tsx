@@ -202,7 +202,7 @@ export function Aufbewahrung({ g, onZeige }: { g: Gedaechtnis; onZeige: (fach: F
     <>
       <Abschnitt
         titel="Aufbewahrung"
-        text={`Was sich Vemra zum Thema „${a.thema.titel}“ gemerkt hat, bleibt, bis du es löschst. Alles zusammen heisst hier Themenarchiv.`}
+        text={`Was sich Vemra zum Thema „${a.thema.titel}“ gemerkt hat, bleibt, bis du es löschst. Alles zusammen heißt hier Themenarchiv.`}
       >
         <Regel key={JSON.stringify(a.regel)} g={g} />
       </Abschnitt>

@@ -109,9 +109,9 @@ function Taten({ g, e }: Eigenschaften) {
   const [pflegt, setPflegt] = useState(false);
   const schliesseAus = async () => {
     const antwort = await frage({
-      titel: "Erinnerung ausschliessen?",
+      titel: "Erinnerung ausschließen?",
       text: "Vemra verwendet sie dann nicht mehr. Sie bleibt hier stehen, und du kannst sie wieder als gültig übernehmen.",
-      ja: "Ausschliessen",
+      ja: "Ausschließen",
     });
     if (antwort !== "ja") return;
     await tue(g, () =>
@@ -133,7 +133,7 @@ function Taten({ g, e }: Eigenschaften) {
       <div className="qd-knopfreihe">
         {!e.gesperrt && (
           <Knopf klein onClick={schliesseAus}>
-            Ausschliessen
+            Ausschließen
           </Knopf>
         )}
         {e.pflege.referenz && !e.gesperrt && (

@@ -56,7 +56,7 @@ function Nachricht({
             </Knopf>
           )}
           <Knopf data-fokus onClick={onSchliessen}>
-            Schliessen
+            Schließen
           </Knopf>
         </>
       }

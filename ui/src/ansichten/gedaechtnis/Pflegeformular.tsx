@@ -49,7 +49,7 @@ export function Pflegeformular({ g, e }: { g: Gedaechtnis; e: Gedaechtniseintrag
         Anheften
       </Schalter>
       <Feld
-        name="Gilt bis einschliesslich"
+        name="Gilt bis einschließlich"
         hinweis="Danach verlässt sich Vemra nicht mehr darauf. Leer: ohne Ende."
       >
         {(id) => <Fristfeld id={id} name="Ende" wert={bis} onWert={setBis} />}

@@ -31,7 +31,11 @@ function Eintrag({ ansicht: a, an }: { ansicht: Hauptansicht; an: boolean }) {
       className={klassen("qd-ansicht", an && "qd-an", a.unten && "qd-unten")}
       aria-current={an ? "page" : undefined}
       title={a.taste ? `${a.titel} (${a.taste})` : a.titel}
-      onClick={() => zeige(a.id)}
+      onClick={(e) => {
+        // Whoever comes with the mouse goes on with the keys of the view.
+        if (e.detail) e.currentTarget.blur();
+        zeige(a.id);
+      }}
     >
       <Ikone name={a.ikone} gefuellt={an} />
       <span>{a.titel}</span>

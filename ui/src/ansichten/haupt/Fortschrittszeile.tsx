@@ -19,7 +19,7 @@ export function Fortschrittszeile() {
   ].filter(Boolean);
   return (
     <div className="qd-fortschritt" title={`${f.ordner}\n${angaben.join(" · ")}`}>
-      <span>{f.ordner || "Postfach wird gelesen …"}</span>
+      <span>{f.ordner ? `Abgleich: „${f.ordner}“` : "Postfach wird gelesen …"}</span>
       {f.restMs !== null && f.restMs > 0 && <span>noch {dauer(f.restMs)}</span>}
       <div className="qd-fortschritt-balken" style={{ transform: `scaleX(${anteil})` }} />
     </div>

@@ -1,21 +1,31 @@
 import { useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
+import { mehrzahl } from "../../grund/text";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import { hinweise, schliesseHinweis, type Hinweis } from "../../zustand/hinweise";
 
 export function Hinweisleiste() {
-  const alle = useSpeicher(hinweise);
-  const offene = alle.filter((h) => !h.zu);
-  if (!offene.length) return null;
+  const offene = useSpeicher(hinweise).filter((h) => !h.zu);
+  const [alle, setAlle] = useState(false);
+  // Many at once leave the mail its place.
+  const viele = offene.length > HOECHSTENS;
+  const rest = offene.length - HOECHSTENS + 1;
   return (
-    <div className="qd-hinweise">
-      {offene.map((h) => (
+    <div className="qd-hinweise" role="status">
+      {(viele && !alle ? offene.slice(0, HOECHSTENS - 1) : offene).map((h) => (
         <Zeile key={h.quelle} h={h} />
       ))}
+      {viele && (
+        <button type="button" className="qd-weitere-hinweise" onClick={() => setAlle(!alle)}>
+          {alle ? "Weniger zeigen" : mehrzahl(rest, "weiterer Hinweis", "weitere Hinweise")}
+        </button>
+      )}
     </div>
   );
 }
+
+const HOECHSTENS = 3;
 
 function Zeile({ h }: { h: Hinweis }) {
   const [auf, setAuf] = useState(false);
@@ -35,7 +45,7 @@ function Zeile({ h }: { h: Hinweis }) {
               {t.text}
             </Knopf>
           ))}
-          <Symbolknopf symbol="x" titel="Hinweis schliessen" onClick={() => schliesseHinweis(h.quelle)} />
+          <Symbolknopf symbol="x" titel="Hinweis schließen" onClick={() => schliesseHinweis(h.quelle)} />
         </>
       }
     >

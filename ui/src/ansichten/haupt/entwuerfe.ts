@@ -1,11 +1,26 @@
 import { fehlertext } from "../../aufruf";
 import { oeffneFenster } from "../../grund/fenster";
+import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import { hebeHinweisAuf, hinweisAus, hinweise } from "../../zustand/hinweise";
 import { gibFrei } from "../verfassen/dateien";
-import { findeVerwaiste, vergissStand } from "../verfassen/zwischenstand";
+import { ladePostausgang, postausgang } from "../postausgang/auftraege";
+import { findeVerwaiste, IM_POSTAUSGANG, vergissStand } from "../verfassen/zwischenstand";
 
 const QUELLE = "entwurf:";
+
+/** Says where the message is, for as long as that is so. */
+async function begleite(): Promise<void> {
+  await ladePostausgang();
+  const wartet = () => Boolean(postausgang.lies().auftraege?.length);
+  if (!wartet()) return void melde("Die Nachricht ist unterwegs.");
+  const nimmWeg = melde(IM_POSTAUSGANG);
+  const ende = postausgang.horche(() => {
+    if (wartet()) return;
+    ende();
+    nimmWeg();
+  });
+}
 
 /** Offers the texts whose window was closed before they were sent. */
 export function hueteEntwuerfe(): () => void {
@@ -33,7 +48,14 @@ export function hueteEntwuerfe(): () => void {
           },
           {
             text: "Verwerfen",
-            tu: () => {
+            tu: async () => {
+              const antwort = await frage({
+                titel: "Entwurf verwerfen?",
+                text: `„${titel}“ ist noch nicht gesendet und danach nicht mehr da.`,
+                ja: "Entwurf verwerfen",
+                gefahr: true,
+              });
+              if (antwort !== "ja") return;
               vergissStand(token);
               gibFrei(entwurf.anlagen);
               hebeHinweisAuf(QUELLE + token);
@@ -42,6 +64,6 @@ export function hueteEntwuerfe(): () => void {
         );
       }
     },
-    (text) => melde(text),
+    (text) => void (text === IM_POSTAUSGANG ? begleite() : melde(text)),
   );
 }

@@ -15,7 +15,7 @@ export function Kasten({
     <div className="qd-hilfe-kasten">
       <header>
         <h3>{titel}</h3>
-        <Symbolknopf symbol="x" titel="Schliessen" onClick={onSchliessen} />
+        <Symbolknopf symbol="x" titel="Schließen" onClick={onSchliessen} />
       </header>
       {children}
     </div>

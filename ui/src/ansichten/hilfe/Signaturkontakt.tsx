@@ -15,7 +15,7 @@ const NAMEN: Record<string, string> = {
   mobil: "Mobil",
   fax: "Fax",
   email: "E-Mail",
-  strasse: "Strasse",
+  strasse: "Straße",
   plz: "PLZ",
   ort: "Ort",
   land: "Land",

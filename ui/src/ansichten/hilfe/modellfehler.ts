@@ -15,7 +15,7 @@ const DEUTUNGEN: readonly (readonly [RegExp, string])[] = [
   ],
   [
     /Fenster des Modells/,
-    "Die Nachricht ist zu lang für dieses Modell. Ein Modell mit grösserem Kontextfenster kann sie lesen.",
+    "Die Nachricht ist zu lang für dieses Modell. Ein Modell mit größerem Kontextfenster kann sie lesen.",
   ],
   [
     /Fehler \(40[13]\)/,

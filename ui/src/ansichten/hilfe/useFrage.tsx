@@ -3,7 +3,7 @@ import { fehlertext } from "../../aufruf";
 import type { Gerufen } from "../../befehle";
 import { leitung, type Leitung } from "../../leitung";
 import { Knopf } from "../../teile/Knopf";
-import { Leiste } from "../../teile/Zustand";
+import { Erklaerung } from "../../teile/Zustand";
 import { deuteModellfehler } from "./modellfehler";
 import "./Hilfe.css";
 
@@ -61,7 +61,7 @@ export function useFrage<T>(): Frage<T> {
 
 /** Shows that a question is open, for how long, what has come of the answer, and how it failed. */
 export function Fragestand({ frage, liste }: { frage: Frage<unknown>; liste?: boolean }) {
-  if (!frage.wartet) return frage.fehler && <Fehler text={frage.fehler} />;
+  if (!frage.wartet) return frage.fehler && <Erklaerung {...deuteModellfehler(frage.fehler)} />;
   return (
     <>
       <Wartezeile was={frage.wartet} onAbbrechen={frage.raeume} />
@@ -76,21 +76,6 @@ export function Fragestand({ frage, liste }: { frage: Frage<unknown>; liste?: bo
           <p className="qd-bisher">{frage.bisher}</p>
         ))}
     </>
-  );
-}
-
-function Fehler({ text }: { text: string }) {
-  const { satz, einzelheiten } = deuteModellfehler(text);
-  return (
-    <Leiste art="fehler">
-      {satz}
-      {einzelheiten && (
-        <details className="qd-einzelheiten">
-          <summary>Einzelheiten</summary>
-          {einzelheiten}
-        </details>
-      )}
-    </Leiste>
   );
 }
 

@@ -4,6 +4,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leiste } from "../../teile/Zustand";
 import type { Termin } from "../../typen";
+import { geholteKalender } from "../../zustand/geholt";
 import { postfaecher } from "../../zustand/postfach";
 import { beiAenderung } from "../../zustand/takte";
 import { OhnePostfach } from "../start/OhnePostfach";
@@ -14,7 +15,7 @@ import { ladeFarben, useFarben } from "./farben";
 import { geplant } from "./formular";
 import { useJetzt } from "./jetzt";
 import { Monatsraster } from "./Monatsraster";
-import { heute, verschoben, type Tag } from "./tage";
+import { tagtext, tagVon, tageVon, verschoben, type Tag } from "./tage";
 import { naechster } from "./tastatur";
 import { verschiebe, wohin, type Zeiten } from "./taten";
 import { kalender, ladeNeu, ladeTage, schluesselVon, termineZwischen } from "./termine";
@@ -26,6 +27,8 @@ import "./Kalender.css";
 
 export interface Rastereigenschaften {
   tage: readonly Tag[];
+  /** Those of them that were never fetched: they are not free. */
+  unbekannt: readonly Tag[];
   termine: readonly Termin[];
   jetzt: number;
   block: (t: Termin) => Omit<Blockeigenschaften, "onZiehe">;
@@ -38,6 +41,24 @@ export interface Rastereigenschaften {
 /** The store holds this much. */
 const TAGE_ZURUECK = 31;
 const TAGE_VORAUS = 366;
+
+/** Days beyond what is fetched. Where an old appointment is known, its time was fetched once. */
+function nieGeholt(tage: readonly Tag[], termine: readonly Termin[], ab: Tag): Tag[] {
+  const bekannt = new Set(termine.flatMap((t) => tageVon(t)));
+  const fern = (von: Tag, bis: Tag) => {
+    const teil = tage.filter((t) => t >= von && t <= bis);
+    return teil.some((t) => bekannt.has(t)) ? [] : teil;
+  };
+  return [...fern(-Infinity, ab - TAGE_ZURUECK - 1), ...fern(ab + TAGE_VORAUS + 1, Infinity)];
+}
+
+function ohneAbgleich(unbekannt: readonly Tag[], tage: readonly Tag[]): string {
+  if (unbekannt.length === tage.length) return "Für diese Zeit ist nichts abgeglichen.";
+  const tag = (t: Tag) => tagtext(t, { day: "numeric", month: "long" });
+  return unbekannt[0] === tage[0]
+    ? `Bis ${tag(unbekannt.at(-1)!)} ist nichts abgeglichen.`
+    : `Ab ${tag(unbekannt[0]!)} ist nichts abgeglichen.`;
+}
 
 /** After turning the page with an arrow key: the focus goes on at the near edge, at the same height. */
 function betrete(wurzel: HTMLElement | null, vonLinks: boolean, hoehe: number): void {
@@ -56,6 +77,7 @@ export function Kalender() {
   const aus = useSpeicher(ausgeblendet);
   const imFormular = useSpeicher(geplant);
   const gefragt = useSpeicher(wohin);
+  const geholt = useSpeicher(geholteKalender);
   const farbe = useFarben();
   const jetzt = useJetzt();
   const wurzel = useRef<HTMLDivElement>(null);
@@ -76,7 +98,10 @@ export function Kalender() {
     // The arrow keys need no click before them.
     const pfeil = (e: globalThis.KeyboardEvent) => {
       if (e.target !== document.body || !e.key.startsWith("Arrow")) return;
-      wurzel.current?.querySelector<HTMLElement>("[data-termin][tabindex='0']")?.focus();
+      const termin = wurzel.current?.querySelector<HTMLElement>("[data-termin][tabindex='0']");
+      if (termin) termin.focus();
+      else if (e.key === "ArrowLeft" || e.key === "ArrowRight")
+        void blaettere(e.key === "ArrowRight" ? 1 : -1);
     };
     addEventListener("keydown", pfeil);
     return () => removeEventListener("keydown", pfeil);
@@ -84,6 +109,7 @@ export function Kalender() {
 
   const termine = useMemo(() => termineZwischen(k, von, bis, aus), [k, von, bis, aus]);
   const tage = useMemo(() => Array.from({ length: bis - von + 1 }, (_, i) => von + i), [von, bis]);
+  const unbekannt = useMemo(() => nieGeholt(tage, termine, tagVon(jetzt)), [tage, termine, tagVon(jetzt)]);
   // One appointment can be reached with Tab, the others from there with the arrow keys.
   const erreichbar = termine.some((t) => schluesselVon(t) === fokus)
     ? fokus
@@ -126,6 +152,7 @@ export function Kalender() {
 
   const raster: Rastereigenschaften = {
     tage,
+    unbekannt,
     termine,
     jetzt,
     entwurf: zug ?? gefragt ?? (imFormular && { termin: null, ...imFormular }),
@@ -145,7 +172,9 @@ export function Kalender() {
       ),
     onVerschoben: (t, zeiten) => void verschiebe(t, zeiten),
   };
-  const leer = termine.length === 0 && (bis < heute() - TAGE_ZURUECK || von > heute() + TAGE_VORAUS);
+  const ungeholt = (konten ?? [])
+    .map((a) => a.adresse)
+    .filter((a) => !geholt.includes(a) && !aus.includes(a) && !termine.some((t) => t.konto === a));
 
   if (konten?.length === 0) return <OhnePostfach was="Termine" symbol="calendar-blank" />;
   return (
@@ -161,7 +190,13 @@ export function Kalender() {
     >
       <Ladebalken an={!k.bloecke.size && !k.fehler && Boolean(konten?.length)} />
       <Fehlerleiste text={k.fehler} onErneut={() => ladeNeu(von, bis)} />
-      {leer && <Leiste>Für diese Zeit ist nichts abgeglichen.</Leiste>}
+      {ungeholt.length > 0 ? (
+        <Leiste>
+          Der Kalender von {ungeholt.map(kalendername).join(" und ")} ist noch nicht abgeglichen.
+        </Leiste>
+      ) : (
+        unbekannt.length > 0 && <Leiste>{ohneAbgleich(unbekannt, tage)}</Leiste>
+      )}
       {b.art === "monat" ? (
         <Monatsraster {...raster} monat={b.tag} />
       ) : (

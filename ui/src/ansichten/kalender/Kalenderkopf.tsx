@@ -3,7 +3,7 @@ import { klassen } from "../../grund/text";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { ARTEN, blaettere, blick, gehe, ueberschrift } from "./blick";
 import { useJetzt } from "./jetzt";
-import { heute, kalenderwoche, tagVon } from "./tage";
+import { heute, tagVon } from "./tage";
 import "./Kalenderkopf.css";
 
 /** Which days are shown, and how. */
@@ -19,10 +19,7 @@ export function Kalenderkopf() {
         <Symbolknopf symbol="caret-left" titel="Zurück (Bild auf)" onClick={() => void blaettere(-1)} />
         <Symbolknopf symbol="caret-right" titel="Weiter (Bild ab)" onClick={() => void blaettere(1)} />
       </span>
-      <h1 aria-live="polite">
-        {ueberschrift(b)}
-        {b.art !== "monat" && <small>KW {kalenderwoche(b.tag)}</small>}
-      </h1>
+      <h1 aria-live="polite">{ueberschrift(b)}</h1>
       <div className="qd-kalender-arten" role="group" aria-label="Ansicht">
         {ARTEN.map(([art, text]) => (
           <button

@@ -11,13 +11,12 @@ import { useZiehen, type Stelle } from "./ziehen";
 import { WOCHENTAGE } from "./wiederholung";
 import "./Monatsraster.css";
 
-/** At most this many entries a day, and less in a low window. */
-const HOECHSTENS = 4;
 const KOPFZEILE = 26;
 const ZEILE = 21;
 
 export function Monatsraster({
   tage,
+  unbekannt,
   monat,
   termine,
   jetzt,
@@ -49,8 +48,8 @@ export function Monatsraster({
   }, []);
   const platz = Math.max(1, Math.floor((hoehe / wochen - KOPFZEILE) / ZEILE));
   /** Lines of a day, when all of its entries fit and when one line must say how many are missing. */
-  const ganz = Math.min(HOECHSTENS, platz);
-  const mitRest = Math.min(HOECHSTENS, platz - 1);
+  const ganz = platz;
+  const mitRest = platz - 1;
 
   const proWoche = useMemo(() => {
     // Whole days first, then by time.
@@ -88,6 +87,7 @@ export function Monatsraster({
                   className={klassen(
                     "qd-monatsraster-tag",
                     tag === heute && "qd-heute",
+                    unbekannt.includes(tag) && "qd-unbekannt",
                     i > 4 && "qd-wochenende",
                     tagtext(tag, { month: "numeric" }) !== tagtext(monat, { month: "numeric" }) && "qd-fremd",
                     ziele && tag >= ziele[0] && tag <= ziele[1] && "qd-ziel",

@@ -23,6 +23,24 @@ export function titelVon(t: { titel: string }): string {
   return t.titel.trim() || "(ohne Titel)";
 }
 
+const ZUSAGE = {
+  offen: "Noch nicht beantwortet",
+  zugesagt: "Zugesagt",
+  vorbehalt: "Unter Vorbehalt zugesagt",
+  abgesagt: "Von dir abgesagt",
+  organisator: "",
+} as const;
+
+/** What has become of somebody else's meeting; "" for what is the user's own. */
+export function lage(t: Termin): string {
+  return t.entfaellt ? "Entfällt" : t.zusage ? ZUSAGE[t.zusage] : "";
+}
+
+/** Called off, or declined: the time is free. */
+export function findetStatt(t: Termin): boolean {
+  return !t.entfaellt && t.zusage !== "abgesagt";
+}
+
 export interface Blockeigenschaften {
   termin: Termin;
   farbe: string;
@@ -65,6 +83,7 @@ export function Terminblock({
 }) {
   const name = [
     titelVon(t),
+    lage(t),
     zeitraum(t),
     t.ort,
     t.serie && "Serientermin",
@@ -79,11 +98,13 @@ export function Terminblock({
         `qd-termin-${art}`,
         kurz && "qd-kurz",
         vorbei && "qd-vorbei",
+        !findetStatt(t) && "qd-faellt-aus",
+        findetStatt(t) && (t.zusage === "offen" || t.zusage === "vorbehalt") && "qd-ungewiss",
         zieht && "qd-zieht",
       )}
       style={{ ...stil, "--farbe": farbe } as CSSProperties}
       aria-label={name.join(", ")}
-      title={`${titelVon(t)}\n${zeitraum(t)}${t.ort ? `\n${t.ort}` : ""}`}
+      title={[titelVon(t), zeitraum(t), t.ort, lage(t)].filter(Boolean).join("\n")}
       tabIndex={fokussierbar ? 0 : -1}
       data-termin={schluesselVon(t)}
       onPointerDown={(e) => {

@@ -13,7 +13,7 @@ import { adresseVon, istAdresse } from "../verfassen/empfaenger";
 import { alleEmpfaenger, Empfaengerfeld } from "../verfassen/Empfaengerfeld";
 import { editor, geplant } from "./formular";
 import { minuteVon, tageVon, tagVon, TAGESMINUTEN, wochentag, zeitpunkt } from "./tage";
-import { aendereTermin, legeAn, type Eingabe, type Zeiten } from "./taten";
+import { aendereTermin, istFremd, legeAn, nurHier, type Eingabe, type Zeiten } from "./taten";
 import { alsRegel, ausRegel } from "./wiederholung";
 import { Wiederholungsfeld } from "./Wiederholungsfeld";
 import { Datumsfeld, Zeitfeld } from "./Zeitfeld";
@@ -45,7 +45,7 @@ export default function Termineditor() {
   return stand && <Formular key={`${stand.alt?.id} ${stand.eingabe.beginnMs}`} {...stand} />;
 }
 
-function Formular({ alt, ganz, eingabe }: NonNullable<ReturnType<typeof editor.lies>>) {
+function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<typeof editor.lies>>) {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   const [e, setE] = useState(eingabe);
   const [zeit, setZeit] = useState(() => zerlegt(eingabe));
@@ -57,7 +57,7 @@ function Formular({ alt, ganz, eingabe }: NonNullable<ReturnType<typeof editor.l
     if (!alt) befehle.adressen().then(setAdressen, () => undefined);
   }, [alt]);
 
-  useEffect(() => geplant.setze(gefuegt(zeit)), [zeit]);
+  useEffect(() => geplant.setze({ ...gefuegt(zeit), titel: e.titel.trim() }), [zeit, e.titel]);
   useEffect(() => () => geplant.setze(null), []);
 
   const schliesse = () => editor.setze(null);
@@ -65,7 +65,7 @@ function Formular({ alt, ganz, eingabe }: NonNullable<ReturnType<typeof editor.l
   const anfang = useRef(jetzt);
   /** Esc and a click beside the form are quickly done, and a text is quickly lost. */
   const verlasse = async () => {
-    if (jetzt === anfang.current) return schliesse();
+    if (jetzt === anfang.current && !ungesichert) return schliesse();
     const antwort = await frage({
       titel: alt ? "Änderungen verwerfen?" : "Termin verwerfen?",
       text: `„${e.titel.trim() || "Neuer Termin"}“ ist noch nicht gespeichert.`,
@@ -123,10 +123,11 @@ function Formular({ alt, ganz, eingabe }: NonNullable<ReturnType<typeof editor.l
     };
     schliesse();
     (alt ? aendereTermin(alt, fertig, ganz) : legeAn(fertig)).catch((grund: unknown) =>
-      melde(fehlertext(grund), "fehler", {
+      melde(`„${fertig.titel}“ ist nicht gespeichert. ${fehlertext(grund)}`, "fehler", {
         tat: {
           text: "Bearbeiten",
-          tu: () => editor.setze({ alt, ganz, eingabe: { ...fertig, teilnehmer: eingeladen } }),
+          tu: () =>
+            editor.setze({ alt, ganz, eingabe: { ...fertig, teilnehmer: eingeladen }, ungesichert: true }),
         },
       }),
     );
@@ -180,6 +181,7 @@ function Formular({ alt, ganz, eingabe }: NonNullable<ReturnType<typeof editor.l
           <Datumsfeld
             name="Ende, Tag"
             tag={zeit.bis}
+            ab={zeit.von}
             onTag={(bis) => setZeit((z) => ({ ...z, bis, mehrtaegig: bis > z.von }))}
           />
           {!zeit.ganz && (
@@ -204,8 +206,9 @@ function Formular({ alt, ganz, eingabe }: NonNullable<ReturnType<typeof editor.l
           <div className="qd-feld">
             <span>{alt.teilnehmer.join(", ")}</span>
             <p>
-              Teilnehmer lassen sich nachträglich nicht ändern. Hast du sie eingeladen, bekommen sie die
-              Änderung per E-Mail.
+              {istFremd(alt)
+                ? nurHier(alt)
+                : "Teilnehmer lassen sich nachträglich nicht ändern. Hast du sie eingeladen, bekommen sie die Änderung per E-Mail."}
             </p>
           </div>
         )}

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { befehle } from "../../befehle";
 import { oeffneLink } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
-import { mehrzahl } from "../../grund/text";
+import { klassen, mehrzahl } from "../../grund/text";
 import { daneben } from "../../teile/Ueberlage";
 import { Fokuskreis } from "../../teile/Fokuskreis";
 import { Ikone } from "../../teile/Ikone";
@@ -12,7 +12,7 @@ import { bearbeite } from "./editor";
 import { tageVon } from "./tage";
 import { loesche } from "./taten";
 import { kennungVon } from "./termine";
-import { titelVon, zeitraum } from "./Terminblock";
+import { findetStatt, lage, titelVon, zeitraum } from "./Terminblock";
 import { ausRegel, beschreibe } from "./wiederholung";
 import "./Terminkarte.css";
 
@@ -107,8 +107,14 @@ export function Terminkarte({
         <div className="qd-terminkarte-inhalt">
           <header>
             <h2>{titelVon(t)}</h2>
-            <Symbolknopf symbol="x" titel="Schliessen" onClick={onSchliessen} />
+            <Symbolknopf symbol="x" titel="Schließen" onClick={onSchliessen} />
           </header>
+          {lage(t) && (
+            <p className={klassen("qd-terminkarte-lage", !findetStatt(t) && "qd-fehlertext")}>
+              <Ikone name={findetStatt(t) ? "user-check" : "calendar-x"} />
+              {lage(t)}
+            </p>
+          )}
           <dl>
             <dt>
               <Ikone name="clock" />
@@ -170,7 +176,7 @@ export function Terminkarte({
               void loesche(t);
             }}
           >
-            Löschen
+            {t.entfaellt ? "Aus dem Kalender nehmen" : "Löschen"}
           </Knopf>
           <Knopf
             klein

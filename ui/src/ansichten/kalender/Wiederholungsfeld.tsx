@@ -111,6 +111,7 @@ export function Wiederholungsfeld({
               <Datumsfeld
                 name="Letzter Tag"
                 tag={ende.tag}
+                ab={beginn}
                 onTag={(tag) => onWert({ ...wert, ende: { art: "bis", tag: Math.max(tag, beginn) } })}
               />
             )}

@@ -4,10 +4,20 @@ import { uhrzeit } from "../../grund/zeit";
 import { bahnen, nebeneinander } from "./anordnung";
 import { gehe } from "./blick";
 import type { Rastereigenschaften } from "./Kalender";
-import { istBalken, istVorbei, minutentext, minuteVon, TAGESMINUTEN, tageVon, tagtext, tagVon } from "./tage";
+import {
+  istBalken,
+  istVorbei,
+  kalenderwoche,
+  minutentext,
+  minuteVon,
+  TAGESMINUTEN,
+  tageVon,
+  tagtext,
+  tagVon,
+} from "./tage";
 import { schluesselVon } from "./termine";
 import { Terminblock } from "./Terminblock";
-import { anteil, useZiehen, type Stelle } from "./ziehen";
+import { anteil, useZiehen, type Stelle, type Vorschau } from "./ziehen";
 import "./Wochenraster.css";
 
 const STUNDEN = Array.from({ length: 24 }, (_, i) => i);
@@ -19,9 +29,12 @@ const BAHNEN = 4;
 const oben = (minute: number) => `${(minute / TAGESMINUTEN) * 100}%`;
 const hoehe = (von: number, bis: number) => `${((bis - von) / TAGESMINUTEN) * 100}%`;
 
+const schwebetitel = (v: Vorschau) => v.titel || v.termin?.titel || "Neuer Termin";
+
 /** Days side by side, with their hours. */
 export function Wochenraster({
   tage,
+  unbekannt,
   termine,
   jetzt,
   block,
@@ -106,6 +119,8 @@ export function Wochenraster({
     [termine, tage],
   );
 
+  /** The present time takes the place of an hour that it would cover. */
+  const frei = (h: number) => !tage.includes(heute) || Math.abs(h * 60 - minuteVon(jetzt)) > 14;
   const verborgen = (i: number) => balken.filter((b) => b.bahn >= gezeigt && b.von <= i && b.bis >= i).length;
 
   return (
@@ -116,6 +131,7 @@ export function Wochenraster({
       aria-label="Termine der gezeigten Tage"
     >
       <div className="qd-woche-kopf">
+        <small>KW {kalenderwoche(erster)}</small>
         {tage.map((tag) => (
           <button
             key={tag}
@@ -193,7 +209,7 @@ export function Wochenraster({
               className="qd-termin qd-termin-balken qd-schwebt"
               style={{ gridColumn: `${b.von + 1} / ${b.bis + 2}`, gridRow: 1 }}
             >
-              <strong>{schwebend.termin?.titel || "Neuer Termin"}</strong>
+              <strong>{schwebetitel(schwebend)}</strong>
             </div>
           ))}
       </div>
@@ -205,11 +221,13 @@ export function Wochenraster({
         onFocusCapture={benutze}
       >
         <div className="qd-woche-uhr" aria-hidden="true">
-          {STUNDEN.slice(1).map((h) => (
-            <span key={h} style={{ top: oben(h * 60) }}>
-              {h}:00
-            </span>
-          ))}
+          {STUNDEN.slice(1)
+            .filter(frei)
+            .map((h) => (
+              <span key={h} style={{ top: oben(h * 60) }}>
+                {h}:00
+              </span>
+            ))}
           {tage.includes(heute) && (
             <span className="qd-woche-jetzt" style={{ top: oben(minuteVon(jetzt)) }}>
               {uhrzeit(jetzt)}
@@ -220,7 +238,14 @@ export function Wochenraster({
           {tage.map((tag, i) => {
             const schwebt = schwebend && !schwebend.ganztaegig && anteil(schwebend, tag);
             return (
-              <div key={tag} className={klassen("qd-woche-spalte", tag === heute && "qd-heute")}>
+              <div
+                key={tag}
+                className={klassen(
+                  "qd-woche-spalte",
+                  tag === heute && "qd-heute",
+                  unbekannt.includes(tag) && "qd-unbekannt",
+                )}
+              >
                 {spalten[i]!.map((p) => (
                   <Terminblock
                     key={schluesselVon(p.wert)}
@@ -251,7 +276,7 @@ export function Wochenraster({
                       height: hoehe(schwebt.von, Math.max(schwebt.bis, schwebt.von + 15)),
                     }}
                   >
-                    <strong>{schwebend.termin?.titel || "Neuer Termin"}</strong>
+                    <strong>{schwebetitel(schwebend)}</strong>
                     <span>
                       {minutentext(minuteVon(schwebend.beginnMs))}–{minutentext(minuteVon(schwebend.endeMs))}
                     </span>

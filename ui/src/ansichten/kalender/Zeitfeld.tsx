@@ -14,9 +14,26 @@ export function liesUhrzeit(text: string): number | null {
   return stunde < 24 && minute < 60 ? stunde * 60 + minute : null;
 }
 
-export function Datumsfeld({ name, tag, onTag }: { name: string; tag: Tag; onTag: (tag: Tag) => void }) {
+export function Datumsfeld({
+  name,
+  tag,
+  onTag,
+  ab,
+}: {
+  name: string;
+  tag: Tag;
+  onTag: (tag: Tag) => void;
+  /** It can't lie before this day: "fr" is the Friday from there on. */
+  ab?: Tag;
+}) {
   return (
-    <Fristfeld muss name={name} wert={tag * TAG_MS} onWert={(ms) => ms !== null && onTag(ms / TAG_MS)} />
+    <Fristfeld
+      ab={ab === undefined ? undefined : ab * TAG_MS}
+      muss
+      name={name}
+      wert={tag * TAG_MS}
+      onWert={(ms) => ms !== null && onTag(ms / TAG_MS)}
+    />
   );
 }
 

@@ -10,9 +10,11 @@ interface Editorstand {
   /** `alt` stands for a whole series. */
   ganz: boolean;
   eingabe: Eingabe;
+  /** It comes back from a failure: nothing of it is kept anywhere else. */
+  ungesichert?: boolean;
 }
 
 export const editor = speicher<Editorstand | null>(null);
 
 /** The times in the open form: the calendar behind it shows them. */
-export const geplant = speicher<Zeiten | null>(null);
+export const geplant = speicher<(Zeiten & { titel: string }) | null>(null);

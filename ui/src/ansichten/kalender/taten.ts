@@ -17,8 +17,22 @@ const TAGE_VORAUS = 366;
 
 type Umfang = "termin" | "serie";
 
+/** Somebody else has invited to it. */
+export function istFremd(t: Termin): boolean {
+  return t.zusage !== null;
+}
+
+export function nurHier(t: Termin): string {
+  return `Eingeladen hat ${t.organisator ?? "jemand anders"}. Was du änderst, gilt nur in deinem Kalender.`;
+}
+
 /** Whether the user has invited the others is known to the provider alone, which tells them only then. */
 function folgen(t: Termin, was: "die Änderung" | "eine Absage"): string {
+  if (t.entfaellt) return "";
+  if (istFremd(t))
+    return was === "die Änderung"
+      ? nurHier(t)
+      : `Eingeladen hat ${t.organisator ?? "jemand anders"} und bekommt davon keine Absage.`;
   return t.teilnehmer.length ? `Hast du dazu eingeladen, bekommen die anderen ${was} per E-Mail.` : "";
 }
 
@@ -100,12 +114,12 @@ function fuerTermin(t: Termin, neu: Partial<Termin> | null): (anderer: Termin) =
     a.konto === t.konto && (a.id === t.id || a.id === kennungVon(t.id)) ? neu && { ...a, ...neu } : a;
 }
 
-async function versuche(tu: Promise<unknown>): Promise<boolean> {
+async function versuche(t: Termin, tu: Promise<unknown>): Promise<boolean> {
   try {
     await tu;
     return true;
   } catch (e) {
-    melde(fehlertext(e), "fehler");
+    melde(`„${t.titel}“: ${fehlertext(e)}`, "fehler");
     return false;
   }
 }
@@ -153,9 +167,20 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
     nurTermin: ganztaegig !== t.ganztaegig,
   });
   wohin.setze(null);
-  if (umfang === "serie") await versuche(verschiebeSerie(t, neu));
-  if (umfang !== "termin") return;
-  await versuche(
+  if (!umfang) return;
+  const nimmWeg = melde(`„${t.titel}“ ist verschoben.`, "gut", {
+    tat: { text: "Rückgängig", tu: () => void setzeUm({ ...t, ...neu }, t, umfang) },
+    dauerMs: 10_000,
+  });
+  if (!(await setzeUm(t, neu, umfang))) nimmWeg();
+}
+
+/** Without a question. */
+function setzeUm(t: Termin, { beginnMs, endeMs, ganztaegig }: Zeiten, umfang: Umfang): Promise<boolean> {
+  const neu = { beginnMs, endeMs, ganztaegig };
+  if (umfang === "serie") return versuche(t, verschiebeSerie(t, neu));
+  return versuche(
+    t,
     aendere({ ...t, serie: false }, { wirkt: fuerTermin(t, neu) }, (id) =>
       befehle.termin_speichern({ id, titel: t.titel, ...neu, ort: t.ort, vorher: blick(t), konto: t.konto }),
     ),
@@ -166,13 +191,14 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
 export async function loesche(t: Termin): Promise<boolean> {
   const umfang = await frageUmfang(t, "löschen", {
     text: folgen(t, "eine Absage"),
-    immer: true,
+    immer: !t.entfaellt,
     gefahr: true,
   });
   if (!umfang) return false;
   const ganz = umfang === "serie";
   const id = ganz ? (t.serienMaster ?? t.id) : t.id;
   void versuche(
+    t,
     aendere(
       { konto: t.konto, id, serie: ganz },
       { wirkt: ganz ? (a) => (gehoertZu(a, t) ? null : a) : fuerTermin(t, null) },
@@ -216,6 +242,8 @@ export async function legeAn(e: Eingabe): Promise<void> {
     serie: regel !== null,
     serienMaster: null,
     wiederholung: regel,
+    zusage: null,
+    entfaellt: false,
   };
   await aendere(
     { konto: e.konto, id, serie: regel !== null },

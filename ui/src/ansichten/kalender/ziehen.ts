@@ -25,6 +25,8 @@ export interface Stelle {
 export interface Vorschau extends Zeiten {
   /** Null while a new one is drawn. */
   termin: Termin | null;
+  /** As the form has it. */
+  titel?: string;
 }
 
 type Griff = "anfang" | "ende" | "ganz";
@@ -39,6 +41,14 @@ export function ganzeTage(von: Tag, bis: Tag): Zeiten {
     beginnMs: Math.min(von, bis) * TAG_MS,
     endeMs: (Math.max(von, bis) + 1) * TAG_MS,
   };
+}
+
+/** How long an appointment was before it went among the whole days, or out of them. */
+const frueher = new Map<string, number>();
+
+/** The length that it had among the hours or the whole days, wherever it is now. */
+function laenge(t: Termin, sonst: number): number {
+  return frueher.get(schluesselVon(t)) ?? sonst;
 }
 
 export function gezogen(t: Termin, griff: Griff, von: Stelle, nach: Stelle): Zeiten {
@@ -59,9 +69,10 @@ export function gezogen(t: Termin, griff: Griff, von: Stelle, nach: Stelle): Zei
   }
   if (t.ganztaegig && typeof nach.minute === "number") {
     const beginnMs = zeitpunkt(nach.tag, Math.min(raste(nach.minute), TAGESMINUTEN - 60));
-    return { ganztaegig: false, beginnMs, endeMs: beginnMs + 3_600_000 };
+    return { ganztaegig: false, beginnMs, endeMs: beginnMs + laenge(t, 3_600_000) };
   }
-  if (!t.ganztaegig && nach.minute === "ganz" && von.minute !== "ganz") return ganzeTage(nach.tag, nach.tag);
+  if (!t.ganztaegig && nach.minute === "ganz" && von.minute !== "ganz")
+    return ganzeTage(nach.tag, nach.tag + laenge(t, TAG_MS) / TAG_MS - 1);
   if (typeof nach.minute !== "number" || typeof von.minute !== "number") return verschoben(t, tage, 0);
   const beginn = minuteVon(t.beginnMs);
   const minuten = nach.minute - von.minute;
@@ -155,6 +166,8 @@ export function useZiehen({
       hoereAuf();
       if (!fertig) return;
       const { termin: gezogener, ...zeiten } = fertig;
+      if (gezogener && gezogener.ganztaegig !== zeiten.ganztaegig)
+        frueher.set(schluesselVon(gezogener), gezogener.endeMs - gezogener.beginnMs);
       if (gezogener) onVerschoben(gezogener, zeiten);
       else onNeu(zeiten);
     };

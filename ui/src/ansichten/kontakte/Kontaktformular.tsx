@@ -6,7 +6,15 @@ import { Knopf, useArbeit } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
-import { formular, HOECHSTENS, speichere, verlasse, type Formular, type Kontaktangaben } from "./formular";
+import {
+  formular,
+  HOECHSTENS,
+  NUMMERNARTEN,
+  speichere,
+  verlasse,
+  type Formular,
+  type Kontaktangaben,
+} from "./formular";
 import { kontakte, zeigeKontakt } from "./kontakte";
 
 const ORTE = [
@@ -16,7 +24,7 @@ const ORTE = [
 ] as const;
 
 const ANSCHRIFT = [
-  ["strasse", "Strasse und Hausnummer"],
+  ["strasse", "Straße und Hausnummer"],
   ["plz", "Postleitzahl"],
   ["ort", "Ort"],
   ["region", "Region"],
@@ -74,13 +82,22 @@ export function Kontaktformular({ formular: f }: { formular: Formular }) {
           werte={angaben.adressen}
           onWerte={(adressen) => aendere({ adressen })}
         />
-        <Mehrere
-          name="Telefon"
-          type="tel"
-          werte={angaben.telefone}
-          onWerte={(telefone) => aendere({ telefone })}
-          hinweis="In dieser Reihenfolge: geschäftlich, mobil, privat."
-        />
+        <fieldset className="qd-nummernfelder">
+          <legend>Telefon</legend>
+          {angaben.telefone.map(({ art, nummer }, i) => (
+            <label key={i}>
+              <span>{NUMMERNARTEN.find(([a]) => a === art)![1]}</span>
+              <input
+                type="tel"
+                className="qd-eingabe"
+                value={nummer}
+                onChange={(e) =>
+                  aendere({ telefone: angaben.telefone.with(i, { art, nummer: e.target.value }) })
+                }
+              />
+            </label>
+          ))}
+        </fieldset>
         <div className="qd-anschriftfelder">
           <Auswahl
             name="Anschrift"
@@ -109,13 +126,11 @@ function Mehrere({
   type,
   werte,
   onWerte,
-  hinweis,
 }: {
   name: string;
   type: string;
   werte: readonly string[];
   onWerte: (werte: string[]) => void;
-  hinweis?: string;
 }) {
   const felder = werte.at(-1) === "" || werte.length >= HOECHSTENS ? werte : [...werte, ""];
   return (
@@ -131,7 +146,6 @@ function Mehrere({
           onChange={(e) => onWerte(felder.with(i, e.target.value))}
         />
       ))}
-      {hinweis && <p>{hinweis}</p>}
     </fieldset>
   );
 }

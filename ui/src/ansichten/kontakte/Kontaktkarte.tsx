@@ -13,6 +13,7 @@ import { Scheibe } from "../../teile/Scheibe";
 import type { Anschrift, Kontakt } from "../../typen";
 import { ablagemenue } from "../ablage/faecher";
 import { Zurueck } from "../ablage/Rahmen";
+import { NUMMERNARTEN } from "./formular";
 import { adressbuecher, KONTAKTAKTIONEN, kontakte, schreibeAn, setzeAnrede, setzeBinIch } from "./kontakte";
 
 const ARTEN = { privat: "Privat", geschaeftlich: "Geschäftlich", sonstige: "Anschrift" };
@@ -22,8 +23,12 @@ async function kopiere(text: string, gut: string): Promise<void> {
     await navigator.clipboard.writeText(text);
     melde(gut);
   } catch {
-    melde("Das liess sich nicht kopieren.", "fehler");
+    melde("Das ließ sich nicht kopieren.", "fehler");
   }
+}
+
+function nummernname(k: Kontakt, i: number): string {
+  return NUMMERNARTEN.find(([art]) => art === (k.telefonarten[i] ?? ""))![1];
 }
 
 /** As it stands on an envelope. */
@@ -76,7 +81,7 @@ export function Kontaktkarte({ kontakt: k }: { kontakt: Kontakt }) {
           {k.telefone.map((t, i) => (
             <Angabe
               key={t}
-              name={i ? "" : "Telefon"}
+              name={nummernname(k, i)}
               titel={waehlt ? `${t} anrufen` : `${t} kopieren`}
               onKlick={() =>
                 waehlt ? oeffneLink(`tel:${t.replace(/\s/g, "")}`) : kopiere(t, "Nummer kopiert.")

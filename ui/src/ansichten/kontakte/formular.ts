@@ -5,7 +5,7 @@ import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
-import type { Anschrift, Kontakt } from "../../typen";
+import type { Anschrift, Kontakt, Nummernart } from "../../typen";
 
 export const HOECHSTENS = 3;
 
@@ -13,8 +13,29 @@ export interface Kontaktangaben {
   name: string;
   firma: string;
   adressen: string[];
-  telefone: string[];
+  telefone: Nummer[];
   anschrift: Anschrift;
+}
+
+interface Nummer {
+  art: Nummernart;
+  nummer: string;
+}
+
+export const NUMMERNARTEN: readonly (readonly [Nummernart, string])[] = [
+  ["geschaeftlich", "Geschäftlich"],
+  ["mobil", "Mobil"],
+  ["privat", "Privat"],
+  ["", "Telefon"],
+];
+
+/** What the contact has, and an empty field for each kind that is missing. */
+function nummernfelder(kontakt?: Kontakt): Nummer[] {
+  const da = kontakt?.telefone.map((nummer, i) => ({ nummer, art: kontakt.telefonarten[i] ?? "" })) ?? [];
+  return NUMMERNARTEN.flatMap(([art]) => {
+    const davon = da.filter((n) => n.art === art);
+    return davon.length || !art ? davon : [{ art, nummer: "" }];
+  });
 }
 
 export interface Formular {
@@ -43,14 +64,14 @@ export function bearbeite(kontakt: Kontakt): void {
     name: kontakt.name,
     firma: kontakt.firma ?? "",
     adressen: kontakt.adressen,
-    telefone: kontakt.telefone,
+    telefone: nummernfelder(kontakt),
     anschrift: kontakt.anschrift ?? KEINE_ANSCHRIFT,
   };
   formular.setze({ kontakt, konto: kontakt.konto, ordner: kontakt.ordner, anfang: angaben, angaben });
 }
 
 export function neuerKontakt(konto: string, ordner: string, vorgabe: Partial<Kontaktangaben> = {}): void {
-  const leer = { name: "", firma: "", adressen: [], telefone: [], anschrift: KEINE_ANSCHRIFT };
+  const leer = { name: "", firma: "", adressen: [], telefone: nummernfelder(), anschrift: KEINE_ANSCHRIFT };
   formular.setze({ kontakt: null, konto, ordner, anfang: leer, angaben: { ...leer, ...vorgabe } });
 }
 
@@ -59,11 +80,13 @@ const gefuellt = (liste: readonly string[]) => liste.map((t) => t.trim()).filter
 /** As the program will keep it: what only holds blanks is nothing. */
 export function bereinigt({ name, firma, adressen, telefone, anschrift }: Kontaktangaben) {
   const { art, ...rest } = anschrift;
+  const nummern = telefone.filter(({ nummer }) => nummer.trim());
   return {
     name: name.trim(),
     firma: firma.trim() || null,
     adressen: gefuellt(adressen),
-    telefone: gefuellt(telefone),
+    telefone: nummern.map(({ nummer }) => nummer.trim()),
+    telefonarten: nummern.map((n) => n.art),
     anschrift: Object.values(rest).some((t) => t.trim()) ? { art, ...rest } : null,
   };
 }

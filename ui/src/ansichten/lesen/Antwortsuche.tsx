@@ -23,7 +23,7 @@ function Ergebnis({ id, konto, onSchliessen }: { id: string; konto: string; onSc
     <section className="qd-block qd-antwortsuche">
       <header>
         <strong>Antworten auf diese Nachricht</strong>
-        <Symbolknopf symbol="x" titel="Schliessen" onClick={onSchliessen} />
+        <Symbolknopf symbol="x" titel="Schließen" onClick={onSchliessen} />
       </header>
       {wert?.treffer.map((t) => (
         <button key={t.id} type="button" onClick={() => oeffneNachricht(t.id, konto, t.subject)}>

@@ -1,12 +1,14 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { useLaden } from "../../grund/laden";
 import { mitternacht, TAG_MS, uhrzeit, utcTag, vollesDatum } from "../../grund/zeit";
 import { Schalter } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
-import type { Anlass } from "../../typen";
+import type { Anlass, Termin } from "../../typen";
+import { beiAenderung, meldeAnderenFenstern } from "../../zustand/takte";
 import { aendereZeile } from "../mail/liste";
 import { detail } from "./detail";
 import "./Einladung.css";
@@ -41,6 +43,41 @@ function zeitraum(start: number, ende: number | null): string {
   }
   if (bis <= start) return vollesDatum(start);
   return `${vollesDatum(start)}–${mitternacht(start) === mitternacht(bis) ? uhrzeit(bis) : vollesDatum(bis)}`;
+}
+
+/** What the cancelling mail is about, while it still stands in the calendar. */
+async function abgesagter({ start, ende }: Anlass, konto: string): Promise<Termin | null> {
+  if (start === null) return null;
+  const da = await befehle.termine({ vonMs: start, bisMs: Math.max(ende ?? 0, start + 60_000), konto });
+  // Whole days lie on UTC midnights there, and on those here in some mail.
+  const gleich = (a: number, b: number, ganz: boolean) => (ganz ? Math.abs(a - b) < 43_200_000 : a === b);
+  return da.find((t) => t.entfaellt && gleich(t.beginnMs, start, t.ganztaegig)) ?? null;
+}
+
+function Austragen({ anlass, konto }: { anlass: Anlass; konto: string }) {
+  const { wert, neu } = useLaden(`${konto} ${anlass.start} ${anlass.ende}`, () => abgesagter(anlass, konto));
+  useEffect(() => beiAenderung(neu), [neu]);
+  if (!wert) return null;
+  return (
+    <div className="qd-einladung-antwort">
+      <Knopf
+        klein
+        symbol="calendar-x"
+        onClick={async () => {
+          try {
+            await befehle.termin_entfernen({ id: wert.id, konto });
+            melde(`„${wert.titel}“ steht nicht mehr im Kalender.`);
+            meldeAnderenFenstern();
+          } catch (e) {
+            melde(fehlertext(e), "fehler");
+          }
+          neu();
+        }}
+      >
+        Aus dem Kalender nehmen
+      </Knopf>
+    </div>
+  );
 }
 
 export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string; konto: string }) {
@@ -108,6 +145,7 @@ export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string
           </Schalter>
         </div>
       )}
+      {a.einladung === "absage" && <Austragen anlass={a} konto={konto} />}
       {fehler && <p className="qd-fehlertext">{fehler}</p>}
     </section>
   );

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
@@ -22,7 +23,7 @@ import { Vermerk } from "./Vermerk";
 import "./Lesebereich.css";
 
 /** The open message. */
-export function Lesebereich() {
+export function Lesebereich({ vorn }: { vorn?: ReactNode }) {
   const { id, konto, wert, fehler, veraltet } = useSpeicher(detail);
   if (fehler && !wert) {
     return (
@@ -36,7 +37,7 @@ export function Lesebereich() {
   }
   if (wert === undefined) return <Gerippe key={id} />;
   if (wert === null) return <Leer symbol="envelope-simple-open">Die Nachricht liegt hier nicht mehr.</Leer>;
-  return <Nachricht key={id} n={wert} konto={konto} fehler={fehler} veraltet={veraltet} />;
+  return <Nachricht key={id} n={wert} konto={konto} fehler={fehler} veraltet={veraltet} vorn={vorn} />;
 }
 
 const ANTWORTEN = ["antworten", "allen", "weiterleiten"];
@@ -50,9 +51,11 @@ interface Eigenschaften {
   konto: string;
   fehler: string | null;
   veraltet?: boolean;
+  /** Before the buttons. */
+  vorn?: ReactNode;
 }
 
-function Nachricht({ n, konto, fehler, veraltet }: Eigenschaften) {
+function Nachricht({ n, konto, fehler, veraltet, vorn }: Eigenschaften) {
   const entwurf = useSpeicher(
     postfaecher,
     (p) => p.ordner[konto]?.find((o) => o.id === n.folder)?.role === "drafts",
@@ -67,6 +70,7 @@ function Nachricht({ n, konto, fehler, veraltet }: Eigenschaften) {
       inert={veraltet}
     >
       <div className="qd-lesen-taten" role="toolbar" aria-label="Nachricht">
+        {vorn}
         {entwurf ? (
           <Knopf art="haupt" symbol="pencil-simple-line" onClick={() => antworte(post, "entwurf")}>
             Weiterschreiben
@@ -103,8 +107,8 @@ function Nachricht({ n, konto, fehler, veraltet }: Eigenschaften) {
         <Nachrichtkopf n={n} konto={konto} />
         {n.anlass?.art === "termin" && <Einladung anlass={n.anlass} id={n.id} konto={konto} />}
         <Antwortsuche id={n.id} konto={konto} />
-        {!entwurf && <Nachrichtenhilfe n={n} konto={konto} />}
         <Vermerk n={n} konto={konto} />
+        {!entwurf && <Nachrichtenhilfe n={n} konto={konto} />}
         <Anhaenge n={n} konto={konto} />
         <div className="qd-lesen-inhalt">
           <Auffang text="Der Text dieser Nachricht lässt sich nicht zeigen.">

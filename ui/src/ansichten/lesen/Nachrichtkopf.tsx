@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
 import type { Adresse, NachrichtVoll } from "../../typen";
+import { useNamen } from "../../zustand/namen";
 import { Kategoriemarken } from "../mail/Kategorien";
 import { Adresskarte } from "./Adresskarte";
 import "./Nachrichtkopf.css";
@@ -45,6 +46,7 @@ function Empfaenger({
   onWahl: (a: Adresse) => void;
 }) {
   const [alle, setAlle] = useState(false);
+  const namen = useNamen();
   if (!liste.length) return null;
   const gezeigt = alle ? liste : liste.slice(0, SICHTBAR);
   const rest = liste.length - gezeigt.length;
@@ -54,7 +56,7 @@ function Empfaenger({
       <div>
         {gezeigt.map((a, i) => (
           <button key={i} type="button" title={a.email} onClick={() => onWahl(a)}>
-            {a.name || a.email}
+            {a.name || namen(a.email) || a.email}
           </button>
         ))}
         {(rest > 0 || alle) && liste.length > SICHTBAR && (

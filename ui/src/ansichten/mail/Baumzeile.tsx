@@ -12,6 +12,8 @@ interface Eigenschaften {
   titel: string;
   symbol: string;
   anzahl?: number;
+  /** What is counted, for who only hears the number. */
+  wovon?: string;
   an: boolean;
   ebene?: number;
   einzug: number;
@@ -66,13 +68,20 @@ export function Baumzeile(p: Eigenschaften) {
         {p.name}
         {p.beiwort && <small>{p.beiwort}</small>}
       </span>
-      {Boolean(p.anzahl) && <span className="qd-ordner-zahl">{zahl(p.anzahl!)}</span>}
+      {Boolean(p.anzahl) && (
+        <span className="qd-ordner-zahl">
+          {zahl(p.anzahl!)}
+          {p.wovon && <span className="qd-gesprochen"> {p.wovon}</span>}
+        </span>
+      )}
       {menue && (
         <button
           type="button"
           className="qd-ordner-menue"
           tabIndex={-1}
-          aria-label={`Menü zu ${p.name}`}
+          // The menu key does the same, and a tree holds nothing but its items.
+          aria-hidden="true"
+          title="Menü"
           onClick={(e) => zeigeMenue(e, menue)}
         >
           <Ikone name="dots-three" />

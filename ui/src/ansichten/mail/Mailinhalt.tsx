@@ -2,6 +2,7 @@ import { useEffect, useRef, type KeyboardEvent } from "react";
 import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
+import { Symbolknopf } from "../../teile/Knopf";
 import { Ladebalken, Leer } from "../../teile/Zustand";
 import { Teiler, useBreite } from "../../teile/Teiler";
 import { beiAenderung } from "../../zustand/takte";
@@ -83,7 +84,11 @@ export function Mailinhalt() {
       </div>
       <Teiler breite={breite} onBreite={setBreite} name="Breite der Liste" />
       <div className="qd-mail-lesen" onKeyDown={zurueckZurListe}>
-        {bezug ? <Lesebereich /> : <Leer symbol="envelope-simple-open">Keine Nachricht gewählt.</Leer>}
+        {bezug ? (
+          <Lesebereich vorn={<ZurListe />} />
+        ) : (
+          <Leer symbol="envelope-simple-open">Keine Nachricht gewählt.</Leer>
+        )}
       </div>
       <Nachrichtdialoge />
     </>
@@ -97,5 +102,20 @@ function blaettere(richtung: 1 | -1): void {
 }
 
 function zurueckZurListe(e: KeyboardEvent): void {
-  if (e.key === "Escape") document.querySelector<HTMLElement>(".qd-mail-liste .qd-liste")?.focus();
+  if (e.key !== "Escape") return;
+  const liste = document.querySelector<HTMLElement>(".qd-mail-liste .qd-liste");
+  if (!liste?.offsetParent) offen.setze(null);
+  // Where it was hidden, it comes back first.
+  setTimeout(() => liste?.focus());
+}
+
+function ZurListe() {
+  return (
+    <Symbolknopf
+      symbol="arrow-left"
+      titel="Zur Liste"
+      className="qd-mail-zurueck"
+      onClick={() => offen.setze(null)}
+    />
+  );
 }

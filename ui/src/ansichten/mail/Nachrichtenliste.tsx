@@ -10,6 +10,7 @@ import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Gerippe, Ladebalken, Leer } from "../../teile/Zustand";
 import type { Antwortart, Nachricht, Rolle } from "../../typen";
 import type { Einschaetzungsmarke } from "../../typenDienste";
+import { useNamen } from "../../zustand/namen";
 import { postfaecher } from "../../zustand/postfach";
 import { Kategoriemarken } from "./Kategorien";
 import { ladeKategorien } from "./kategorienliste";
@@ -150,10 +151,11 @@ function Anliegen({ marke }: { marke: Einschaetzungsmarke }) {
 }
 
 function Zeile({ n, anWen, vermerkt, marke }: ZeilenEigenschaften) {
+  const namen = useNamen();
   const antwort = n.antwort ? ANTWORT[n.antwort] : null;
   return (
     <Postzeile
-      {...(anWen ? empfaengerZeile(n.an) : absenderZeile(n))}
+      {...(anWen ? empfaengerZeile(n.an, namen) : absenderZeile(n))}
       zeit={n.receivedAt}
       gelesen={n.isRead}
       betreff={n.subject}

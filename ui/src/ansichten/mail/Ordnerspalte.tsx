@@ -45,27 +45,29 @@ export function Ordnerspalte() {
   const reiheJetzt = beliebt.map((o) => o.id);
   return (
     <>
-      <div className="qd-ordnerspalte" role="tree" aria-label="Ordner" onKeyDown={wandere}>
+      <div className="qd-ordnerspalte" onKeyDown={wandere}>
         {fehler && <Leiste art="fehler">{fehler}</Leiste>}
         {beliebt.length > 0 && (
           <section>
             <h2 className="qd-spaltentitel qd-postfach" data-kuerzel="★">
               Favoriten
             </h2>
-            {beliebt.map((o) => (
-              <Ordnerzeile
-                key={`${o.konto}/${o.id}`}
-                ordner={o}
-                tiefe={0}
-                favorit
-                beiwort={konten.length > 1 ? o.konto : undefined}
-                onNeu={setNeu}
-                sortiere={(was, ziel, dahinter) =>
-                  void ordneFavoriten(umgestellt(reiheJetzt, was, ziel, dahinter))
-                }
-                geschwister={reiheJetzt}
-              />
-            ))}
+            <div role="tree" aria-label="Favoriten">
+              {beliebt.map((o) => (
+                <Ordnerzeile
+                  key={`${o.konto}/${o.id}`}
+                  ordner={o}
+                  tiefe={0}
+                  favorit
+                  beiwort={konten.length > 1 ? o.konto : undefined}
+                  onNeu={setNeu}
+                  sortiere={(was, ziel, dahinter) =>
+                    void ordneFavoriten(umgestellt(reiheJetzt, was, ziel, dahinter))
+                  }
+                  geschwister={reiheJetzt}
+                />
+              ))}
+            </div>
           </section>
         )}
         {konten.map((k) => (
@@ -128,22 +130,24 @@ function Postfach({
       </h2>
       {!zu &&
         (ordner ? (
-          baumzeilen(ordner.filter(sichtbar), (id) => auf.has(id)).map((z) => (
-            <Ordnerzeile
-              key={z.ordner.id}
-              ordner={z.ordner}
-              tiefe={z.tiefe}
-              auf={z.hatKinder ? auf.has(z.ordner.id) : undefined}
-              onNeu={onNeu}
-              geschwister={z.geschwister.map((o) => o.id)}
-              sortiere={
-                sortierbar
-                  ? (was, ziel, dahinter) =>
-                      void ordneOrdner(konto.adresse, umgestellt(kennungen, was, ziel, dahinter))
-                  : undefined
-              }
-            />
-          ))
+          <div role="tree" aria-label={`Ordner von ${konto.name || konto.adresse}`}>
+            {baumzeilen(ordner.filter(sichtbar), (id) => auf.has(id)).map((z) => (
+              <Ordnerzeile
+                key={z.ordner.id}
+                ordner={z.ordner}
+                tiefe={z.tiefe}
+                auf={z.hatKinder ? auf.has(z.ordner.id) : undefined}
+                onNeu={onNeu}
+                geschwister={z.geschwister.map((o) => o.id)}
+                sortiere={
+                  sortierbar
+                    ? (was, ziel, dahinter) =>
+                        void ordneOrdner(konto.adresse, umgestellt(kennungen, was, ziel, dahinter))
+                    : undefined
+                }
+              />
+            ))}
+          </div>
         ) : (
           <Gerippe zeilen={5} />
         ))}

@@ -118,6 +118,7 @@ export function Ordnerzeile({
       titel={`${beiwort ? `${o.name}\n${beiwort}` : o.name}${hier}`}
       symbol={IKONEN[o.role]}
       anzahl={o.unread}
+      wovon="ungelesen"
       an={an}
       ebene={tiefe + 1}
       einzug={8 + tiefe * 14}

@@ -6,7 +6,7 @@ import { kurzzeit, vollesDatum } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import { Scheibe } from "../../teile/Scheibe";
 import type { Anlass } from "../../typen";
-import { adresseVon, nameVon, namenVon, zerlege } from "../verfassen/empfaenger";
+import { adresseVon, nameVon, zerlege } from "../verfassen/empfaenger";
 import "./Postzeile.css";
 
 /** The lists show more messages with less of each. */
@@ -30,12 +30,12 @@ export function absenderZeile(n: { fromLabel: string; fromEmail: string; initial
 }
 
 /** The same for own messages, which are known by whom they went to. */
-export function empfaengerZeile(an: string) {
-  const erster = zerlege(an)[0] ?? "";
+export function empfaengerZeile(an: string, bekannt: (email: string) => string | undefined) {
+  const namen = zerlege(an).map((e) => bekannt(e) ?? nameVon(e));
   return {
-    wer: namenVon(an) || "(ohne Empfänger)",
-    adresse: adresseVon(erster),
-    kuerzel: initialen(nameVon(erster)),
+    wer: namen.join(", ") || "(ohne Empfänger)",
+    adresse: adresseVon(zerlege(an)[0] ?? ""),
+    kuerzel: initialen(namen[0] ?? ""),
   };
 }
 
@@ -61,6 +61,7 @@ export function Postzeile(p: Eigenschaften) {
       {!eng && <Scheibe kuerzel={p.kuerzel} name={p.adresse} />}
       <div className="qd-post-text">
         <div className="qd-post-kopf">
+          {!p.gelesen && <span className="qd-gesprochen">Ungelesen: </span>}
           <span className="qd-post-wer">{p.wer}</span>
           {p.marken}
           <time title={vollesDatum(p.zeit)}>{kurzzeit(p.zeit)}</time>

@@ -34,7 +34,7 @@ export function Rueckgaengigleiste() {
       <Knopf klein art="leise" title="Der letzte Schritt allein: Strg+Z" onClick={nimmFrischeZurueck}>
         Rückgängig
       </Knopf>
-      <Symbolknopf symbol="x" titel="Schliessen" onClick={vergissFrische} />
+      <Symbolknopf symbol="x" titel="Schließen" onClick={vergissFrische} />
     </div>
   );
 }

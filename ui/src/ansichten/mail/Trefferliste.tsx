@@ -12,6 +12,7 @@ import { melde } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leer, Leiste, NichtsGefunden } from "../../teile/Zustand";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
+import { useNamen } from "../../zustand/namen";
 import { postfaecher } from "../../zustand/postfach";
 import { deuteModellfehler } from "../hilfe/modellfehler";
 import { detail } from "../lesen/detail";
@@ -142,10 +143,11 @@ function nebenbei(e: Suchergebnis): string | null {
 }
 
 function Zeile({ t }: { t: Treffer }) {
+  const namen = useNamen();
   const eigene = useSpeicher(postfaecher, (p) =>
     /^(sent|drafts)$/.test(p.ordner[t.konto]?.find((o) => o.id === t.ordner)?.role ?? ""),
   );
-  const wer = eigene ? empfaengerZeile(t.an) : absenderZeile(t);
+  const wer = eigene ? empfaengerZeile(t.an, namen) : absenderZeile(t);
   // Between mail of others, a name alone would be taken for the sender.
   if (eigene) wer.wer = `An ${wer.wer}`;
   return (

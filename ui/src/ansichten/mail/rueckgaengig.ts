@@ -113,7 +113,7 @@ async function macheRueckgaengig(marke: string, post: Bezug & { ordner: string }
         await zieheNach(ordner, konto);
       }
     }
-    if (!zurueck) melde("Die Nachricht liess sich nicht zurückholen.", "fehler");
+    if (!zurueck) melde("Die Nachricht ließ sich nicht zurückholen.", "fehler");
   } catch (e) {
     melde(fehlertext(e), "fehler");
   }

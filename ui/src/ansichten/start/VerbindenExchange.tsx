@@ -4,8 +4,9 @@ import { befehle } from "../../befehle";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
-import { Leiste } from "../../teile/Zustand";
+import { Erklaerung } from "../../teile/Zustand";
 import { AUFBEWAHRUNG, nachVerbinden } from "./verbunden";
+import { deuteVerbindungsfehler } from "./verbindungsfehler";
 
 const LEER = { server: "", adresse: "", benutzer: "" };
 
@@ -108,7 +109,7 @@ export function VerbindenExchange({ onVerbunden }: { onVerbunden?: (adresse: str
         onWert={setTage}
         disabled={wartet}
       />
-      {fehler && <Leiste art="fehler">{fehler}</Leiste>}
+      {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler)} />}
       <Knopf art="haupt" type="submit" disabled={wartet}>
         {wartet ? "Wird verbunden …" : fehler ? "Noch einmal versuchen" : "Verbinden"}
       </Knopf>

@@ -67,7 +67,7 @@ function Fort({ text }: { text: string }) {
   return (
     <Leer
       symbol="check-circle"
-      tat={<Knopf onClick={() => befehle.fenster_schliessen()}>Fenster schliessen</Knopf>}
+      tat={<Knopf onClick={() => befehle.fenster_schliessen()}>Fenster schließen</Knopf>}
     >
       {text}
     </Leer>

@@ -126,12 +126,7 @@ export function Schreibvorschlag({
   return (
     <aside className="qd-schreibvorschlag" aria-label="Schreibhilfe">
       {frage.fehler && (
-        <Symbolknopf
-          symbol="x"
-          titel="Schliessen"
-          onClick={frage.raeume}
-          className="qd-schreibvorschlag-zu"
-        />
+        <Symbolknopf symbol="x" titel="Schließen" onClick={frage.raeume} className="qd-schreibvorschlag-zu" />
       )}
       <Fragestand frage={frage} />
       {v && (
@@ -160,7 +155,7 @@ export function Schreibvorschlag({
                 Übernehmen
               </Knopf>
             )}
-            <Knopf onClick={frage.raeume}>{unveraendert ? "Schliessen" : "Verwerfen"}</Knopf>
+            <Knopf onClick={frage.raeume}>{unveraendert ? "Schließen" : "Verwerfen"}</Knopf>
           </div>
         </>
       )}

@@ -41,7 +41,7 @@ export function Verfassen() {
       symbol="warning-circle"
       tat={
         fehler === WEG ? (
-          <Knopf onClick={() => befehle.fenster_schliessen()}>Fenster schliessen</Knopf>
+          <Knopf onClick={() => befehle.fenster_schliessen()}>Fenster schließen</Knopf>
         ) : (
           <Knopf onClick={neu}>Noch einmal versuchen</Knopf>
         )

@@ -14,13 +14,13 @@ const STUECK = 1 << 20;
 async function gibWeiter(datei: File): Promise<Anlage> {
   if (datei.size > HOECHSTENS) {
     const mb = Math.ceil(datei.size / 1024 / 1024);
-    throw new Ablehnung(`„${datei.name}“ ist ${mb} MB gross — mehr als 25 MB nimmt kaum ein Server an.`);
+    throw new Ablehnung(`„${datei.name}“ ist ${mb} MB groß — mehr als 25 MB nimmt kaum ein Server an.`);
   }
   let marke = "";
   for (let ab = 0; ab === 0 || ab < datei.size; ab += STUECK) {
     // A folder looks like a file until it is read.
     const adresse = await alsDatenadresse(datei.slice(ab, ab + STUECK)).catch(() => {
-      throw new Ablehnung(`„${datei.name}“ liess sich nicht lesen.`);
+      throw new Ablehnung(`„${datei.name}“ ließ sich nicht lesen.`);
     });
     marke = await befehle.anlage_anfuegen({ marke, daten: adresse.slice(adresse.indexOf(",") + 1) });
   }

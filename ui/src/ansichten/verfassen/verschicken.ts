@@ -6,7 +6,7 @@ import { mailtext } from "../../teile/schreiben/ausgabe";
 import type { Antwortart, Entwurf, Sendung } from "../../typen";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import type { Modus } from "./signatur";
-import { sageImHauptfenster, vergissStand } from "./zwischenstand";
+import { IM_POSTAUSGANG, sageImHauptfenster, vergissStand } from "./zwischenstand";
 
 export type Versandweg = "senden" | "entwurf";
 
@@ -69,7 +69,7 @@ export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string |
   }
   const klage = await vermerke(f, weg);
   meldeAnderenFenstern();
-  sageImHauptfenster(weg === "senden" ? "Liegt im Postausgang." : "Der Entwurf ist gespeichert.");
+  sageImHauptfenster(weg === "senden" ? IM_POSTAUSGANG : "Der Entwurf ist gespeichert.");
   if (klage) sageImHauptfenster(klage);
   return null;
 }

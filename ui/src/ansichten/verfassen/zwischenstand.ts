@@ -5,6 +5,8 @@ import type { Entwurf } from "../../typen";
 
 const VOR = "fensterdraft.";
 
+export const IM_POSTAUSGANG = "Liegt im Postausgang.";
+
 export function liesStand(token: string): Entwurf | null {
   return liesSeite<Entwurf | null>(VOR + token, null);
 }

@@ -10,8 +10,8 @@ import { fuegeBilderEin } from "./Schreibfeld";
 const GROESSEN = [
   ["9pt", "Klein"],
   ["", "Normal"],
-  ["14pt", "Gross"],
-  ["18pt", "Sehr gross"],
+  ["14pt", "Groß"],
+  ["18pt", "Sehr groß"],
 ] as const;
 
 const FARBEN = [
@@ -81,8 +81,8 @@ export function Werkzeuge({ editor, children }: { editor: Editor; children?: Rea
     >
       <select
         className="qd-eingabe"
-        aria-label="Schriftgrösse"
-        title="Schriftgrösse"
+        aria-label="Schriftgröße"
+        title="Schriftgröße"
         value={GROESSEN.some(([g]) => g === an.groesse) ? an.groesse : ""}
         onChange={(e) => {
           const groesse = e.target.value;

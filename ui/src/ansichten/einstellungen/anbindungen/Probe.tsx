@@ -44,7 +44,7 @@ export function Probe({
       onSenden={() => !arbeitet && arbeite(rufe)}
       fuss={
         <>
-          <Knopf onClick={onSchliessen}>Schliessen</Knopf>
+          <Knopf onClick={onSchliessen}>Schließen</Knopf>
           <Knopf type="submit" art="haupt" disabled={arbeitet}>
             {arbeitet ? "Wird gerufen …" : "Rufen"}
           </Knopf>

@@ -40,7 +40,7 @@ export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaend
           placeholder="bge-m3"
           hinweis={
             m.einbettBreite > 0
-              ? `Vektoren mit ${m.einbettBreite} Werten.`
+              ? "Die Suche nach Bedeutung ist eingerichtet."
               : weite && `Das sind jetzt ${mehrzahl(weite.alle, "Nachricht", "Nachrichten")}, dazu jede neue.`
           }
         />
