@@ -35,19 +35,26 @@ namespace {
 constexpr auto nummernarten_schluessel = "nummernarten";
 }
 
+// By number, so that taking one out leaves the kinds of the others.
 std::vector<std::string> Contact::nummernarten() const {
-  std::vector<std::string> arten;
-  if (const auto gemerkt = extensions.find(nummernarten_schluessel); gemerkt != extensions.end())
-    for (std::string_view art : base::split(gemerkt->second, ';')) arten.emplace_back(art);
-  arten.resize(phones.size());
+  std::vector<std::string> arten(phones.size());
+  const auto gemerkt = extensions.find(nummernarten_schluessel);
+  if (gemerkt == extensions.end()) return arten;
+  for (const std::string_view eintrag : base::split(gemerkt->second, '\n'))
+    if (const size_t trenner = eintrag.find(' '); trenner != std::string_view::npos)
+      for (size_t i = 0; i < phones.size(); ++i)
+        if (phones[i] == eintrag.substr(trenner + 1)) arten[i] = eintrag.substr(0, trenner);
   return arten;
 }
 
 void Contact::set_nummernarten(const std::vector<std::string>& arten) {
-  if (std::ranges::all_of(arten, &std::string::empty))
+  std::vector<std::string> eintraege;
+  for (size_t i = 0; i < std::min(arten.size(), phones.size()); ++i)
+    if (!arten[i].empty()) eintraege.push_back(arten[i] + " " + phones[i]);
+  if (eintraege.empty())
     extensions.erase(nummernarten_schluessel);
   else
-    extensions[nummernarten_schluessel] = base::join(arten, ";");
+    extensions[nummernarten_schluessel] = base::join(eintraege, "\n");
 }
 
 }  // namespace tamrek_core

@@ -35,13 +35,30 @@ std::string nummernart(const Contact& kontakt, const std::string& nummer) {
   return std::cmp_less(stelle, arten.size()) ? arten[static_cast<size_t>(stelle)] : "";
 }
 
-// Who names no kinds leaves it to the provider, which goes by the order of the numbers.
+// Who names no kinds, or only puts the numbers into another order, means their places: the provider goes by
+// the order then.
+bool nennt_arten(const Contact& vorher, const Contact& neu) {
+  std::vector<std::string> davor, danach;
+  bool andere = false;
+  for (const std::string& nummer : neu.phones) {
+    const std::string art = nummernart(neu, nummer);
+    andere = andere || (!art.empty() && art != nummernart(vorher, nummer));
+    if (std::ranges::find(vorher.phones, nummer) != vorher.phones.end()) danach.push_back(nummer);
+  }
+  for (const std::string& nummer : vorher.phones)
+    if (std::ranges::find(danach, nummer) != danach.end()) davor.push_back(nummer);
+  const std::vector<std::string> arten = neu.nummernarten();
+  return !std::ranges::all_of(arten, &std::string::empty) && (andere || davor == danach);
+}
+
 void arten_uebernehmen(const Contact& vorher, const Contact& neu, const Contact& dort, Contact& jetzt) {
   std::vector<std::string> arten;
-  const bool genannt = !std::ranges::all_of(neu.nummernarten(), &std::string::empty);
+  const bool genannt = nennt_arten(vorher, neu);
   for (const std::string& nummer : jetzt.phones) {
     const std::string art = nummernart(neu, nummer), hier = nummernart(dort, nummer);
-    arten.push_back(!genannt ? "" : art != nummernart(vorher, nummer) || hier.empty() ? art : hier);
+    arten.push_back(!genannt                                                              ? ""
+                    : hier.empty() || (!art.empty() && art != nummernart(vorher, nummer)) ? art
+                                                                                          : hier);
   }
   jetzt.set_nummernarten(arten);
 }

@@ -66,6 +66,23 @@ TEST_F(Kontakte, WasDerDatensatzNichtZeigtBleibtStehen) {
             "Im Kontakt ist kein Platz fuer dritte@x.example frei.");
 }
 
+// A mobile number alone is a mobile number, and one that changes its kind moves.
+TEST_F(Kontakte, NummernStehenWoSieHingehoeren) {
+  Contact kontakt{.display_name = "Eva", .phones = {"0171 1", "030 2"}};
+  kontakt.set_nummernarten({"mobil", "privat"});
+  OK(postfach->contact_create(kontakt, {}));
+  using Nummern = std::map<std::string, std::string>;
+  EXPECT_EQ(auf_dem_server().phones, (Nummern{{"MobilePhone", "0171 1"}, {"HomePhone", "030 2"}}));
+
+  const Contact gesehen = OK(postfach->contacts()).at(0);
+  Contact neu = gesehen;
+  EXPECT_EQ(neu.nummernarten(), (std::vector<std::string>{"mobil", "privat"}));
+  neu.set_nummernarten({"mobil", "geschaeftlich"});
+  neu = OK(postfach->contact_save(neu, gesehen));
+  EXPECT_EQ(neu.nummernarten(), (std::vector<std::string>{"mobil", "geschaeftlich"}));
+  EXPECT_EQ(auf_dem_server().phones, (Nummern{{"MobilePhone", "0171 1"}, {"BusinessPhone", "030 2"}}));
+}
+
 // The caller deletes the contacts that are missing, so a gap must not pass for a list.
 TEST_F(Kontakte, EinUnlesbarerKontaktMachtDieListeUngueltig) {
   for (int i = 0; i < 3; ++i) anlegen({.fields = {{"DisplayName", std::to_string(i)}}});

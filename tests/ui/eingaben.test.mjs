@@ -1,0 +1,101 @@
+// What somebody types and changes stays, and goes where it was meant.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+let p, seite;
+const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });
+const ansicht = (name) => seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+
+before(async () => {
+  p = await starteProgramm({ nachrichten: 20, kontakte: 10 });
+  await p.verbinde();
+  seite = await p.oeffnePosteingang();
+});
+after(async () => {
+  assert.deepEqual(p.klagen, []);
+  await p.beende();
+});
+
+test("several tasks are typed one after the other, due dates included", async () => {
+  await ansicht("Aufgaben");
+  await seite.getByLabel("Neue Aufgabe", { exact: true }).click();
+  for (const titel of ["Angebot schreiben", "Saal buchen"]) {
+    await seite.keyboard.type(titel);
+    await seite.keyboard.press("Tab");
+    await seite.keyboard.type("morgen");
+    await seite.keyboard.press("Enter");
+    await seite.getByRole("option", { name: titel }).waitFor();
+  }
+  await seite.keyboard.type("x");
+  assert.equal(await seite.getByLabel("Neue Aufgabe", { exact: true }).inputValue(), "x");
+  const offene = (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel);
+  assert.ok(offene.includes("Angebot schreiben") && offene.includes("Saal buchen"));
+});
+
+test("the form for an appointment keeps its days and its rhythm, and is not lost by a slip", async () => {
+  await ansicht("Kalender");
+  await seite.keyboard.press("Control+n");
+  const formular = seite.getByRole("dialog", { name: "Neuer Termin" });
+  await formular.getByLabel("Titel").fill("Messebau");
+  const lies = (name) => formular.getByLabel(name, { exact: true }).inputValue();
+  const schreib = async (name, text) => {
+    await formular.getByLabel(name, { exact: true }).fill(text);
+    await seite.keyboard.press("Tab");
+  };
+  await schreib("Beginn, Tag", "3.2.2031");
+  await schreib("Beginn, Uhrzeit", "9");
+  // A weekday for the end counts from the beginning: 3 February 2031 is a Monday.
+  await schreib("Ende, Tag", "di");
+  const letzter = await lies("Ende, Tag");
+  assert.match(letzter, /4\. Feb/);
+  await formular.getByLabel("Ende, Uhrzeit").focus();
+  for (let i = 0; i < 4; i++) await seite.keyboard.press("ArrowDown");
+  await schreib("Ende, Uhrzeit", "17");
+  assert.equal(await lies("Ende, Tag"), letzter);
+
+  await formular.getByLabel("Wiederholung", { exact: true }).selectOption("Wöchentlich");
+  const jede = formular.getByRole("spinbutton");
+  await jede.click();
+  await seite.keyboard.press("Control+a");
+  await seite.keyboard.type("2");
+  await formular.getByText("Jede 2. Woche").waitFor();
+
+  await seite.keyboard.press("Escape");
+  await knopf("Weiter bearbeiten").click();
+  await seite.mouse.click(5, 5);
+  await knopf("Weiter bearbeiten").click();
+  assert.equal(await lies("Titel"), "Messebau");
+  await knopf("Abbrechen", formular).click();
+  await knopf("Verwerfen").click();
+  await formular.waitFor({ state: "detached" });
+});
+
+test("half-written settings are still there after a look at another page", async () => {
+  await ansicht("Einstellungen");
+  const blatt = (name) => seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name }).click();
+  await blatt("Abwesenheit");
+  await seite.getByLabel("Automatische Antwort").first().selectOption("An");
+  await seite.getByLabel("Antwort innerhalb der Firma").fill("Bin im Urlaub");
+  await blatt("Signaturen");
+  await knopf("Neue Signatur").click();
+  await seite.getByRole("textbox", { name: "Signatur", exact: true }).click();
+  await seite.keyboard.type("Viele Grüße aus Husum");
+  await blatt("Abwesenheit");
+  assert.equal(await seite.getByLabel("Antwort innerhalb der Firma").inputValue(), "Bin im Urlaub");
+  await blatt("Signaturen");
+  await seite.getByText("Viele Grüße aus Husum").waitFor();
+});
+
+test("a shorter retention asks with the number before it deletes anything here", async () => {
+  await seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name: "Konten" }).click();
+  const behalten = seite.getByLabel("Behalten");
+  await behalten.selectOption("30 Tage");
+  const frage = seite.getByRole("dialog", { name: /^\d+ Nachrichten? auf diesem Rechner löschen\?$/ });
+  await knopf("Abbrechen", frage).click();
+  assert.equal(await p.rufe("aufbewahrung"), 0);
+  await behalten.selectOption("30 Tage");
+  await knopf("Hier löschen").click();
+  await frage.waitFor({ state: "detached" });
+  assert.equal(await p.rufe("aufbewahrung"), 30);
+});
