@@ -89,9 +89,13 @@ test("half-written settings are still there after a look at another page", async
 
 test("a shorter retention asks with the number before it deletes anything here", async () => {
   await seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name: "Konten" }).click();
+  assert.equal(await p.rufe("aufbewahrung_loescht", { vorMs: 0 }), 0);
+  assert.ok((await p.rufe("aufbewahrung_loescht", { vorMs: Date.now() + 1000 })) >= 20);
+  // The mail here is younger than a month.
+  await seite.route("**/aufbewahrung_loescht*", (r) => r.fulfill({ json: 3000 }));
   const behalten = seite.getByLabel("Behalten");
   await behalten.selectOption("30 Tage");
-  const frage = seite.getByRole("dialog", { name: /^\d+ Nachrichten? auf diesem Rechner löschen\?$/ });
+  const frage = seite.getByRole("dialog", { name: "3.000 Nachrichten auf diesem Rechner löschen?" });
   await knopf("Abbrechen", frage).click();
   assert.equal(await p.rufe("aufbewahrung"), 0);
   await behalten.selectOption("30 Tage");

@@ -37,7 +37,7 @@ test("without a model there is one place that offers it", async () => {
     .getByRole("button", { name: "Prüfen und speichern" })
     .last()
     .click();
-  await seite.getByText("Vektoren mit 256 Werten.").waitFor();
+  await seite.getByText("Die Suche nach Bedeutung ist eingerichtet.").waitFor();
 });
 
 test("a message is summed up, and its text stays text", async () => {

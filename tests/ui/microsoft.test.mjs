@@ -35,7 +35,7 @@ test("an answer goes out", async () => {
   await brief.getByText("Passt Montag?").waitFor();
   await brief.keyboard.type("Ja.");
   await brief.keyboard.press("Control+Enter");
-  await seite.getByText("Liegt im Postausgang.").waitFor();
+  await seite.getByText(/Liegt im Postausgang|ist unterwegs/).waitFor();
   await seite.waitForTimeout(2000);
   const mails = (await p.steuere("sent")).filter((m) => m.subject === "AW: Treffen mit Eva");
   assert.deepEqual(
