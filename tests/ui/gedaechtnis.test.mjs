@@ -94,11 +94,11 @@ test("a fact is pinned until a day, excluded and taken back", async () => {
   await zeile(/<b>Rot<\/b>/).click();
   await knopf("Anheften und Gültigkeit").click();
   await seite.getByLabel("Anheften", { exact: false }).check();
-  await seite.getByLabel("Gilt bis einschliesslich").fill("2020-05-31");
+  await seite.getByLabel("Gilt bis einschließlich").fill("2020-05-31");
   await knopf("Speichern").click();
   await seite.getByText("Abgelaufen", { exact: true }).waitFor();
   assert.equal(
-    await seite.getByLabel("Gilt bis einschliesslich").inputValue(),
+    await seite.getByLabel("Gilt bis einschließlich").inputValue(),
     "31. Mai 2020",
   );
   await knopf("Ausschließen").click();
