@@ -1,10 +1,9 @@
 #pragma once
 
-#include <condition_variable>
 #include <filesystem>
 #include <functional>
 #include <map>
-#include <thread>
+#include <stop_token>
 
 #include "app/eingaben.h"
 #include "base/record.h"
@@ -76,24 +75,14 @@ Ergebnis<std::vector<Erinnerung>> abfragen(tamrek_store::Store& store, const bas
 // The account that a reminder command is about: the given one or else the main one, if it is connected.
 Ergebnis<std::string> konto_fuer(tamrek_store::Store& store, const Kontowahl& konto);
 
-// Shows reminders when they become due, on a thread of its own, until it is destroyed.
-class Melder {
-public:
-  static constexpr std::chrono::seconds takt{15};
+// Hears after each pass what went wrong, or none.
+using Klagen = std::function<void(std::optional<std::string>)>;
 
-  // `klagen` hears after each pass what went wrong, or none; `neue`, that other reminders are due than
-  // before.
-  using Klagen = std::function<void(std::optional<std::string>)>;
-  using Neue = std::function<void()>;
-
-  Melder(
-      std::filesystem::path datenverzeichnis, Melden melden, Klagen klagen, Neue neue = [] {},
-      base::Clock uhr = base::system_clock(), std::chrono::milliseconds abstand = takt);
-
-private:
-  std::mutex mutex_;
-  std::condition_variable_any ende_;
-  std::jthread faden_;
-};
+// Shows reminders when they become due, until it is told to stop or the program ends. `neue` hears that other
+// reminders are due than before.
+void bewachen(const std::filesystem::path& datenverzeichnis, const Melden& melden, const Klagen& klagen,
+              const std::function<void()>& neue, const std::stop_token& stop = {},
+              const base::Clock& uhr = base::system_clock(),
+              std::chrono::milliseconds abstand = std::chrono::seconds(15));
 
 }  // namespace tamrek_app::erinnerungen

@@ -4,6 +4,7 @@
 #include "app/ablage.h"
 #include "app/erinnerungen.h"
 #include "app/konto.h"
+#include "base/shutdown.h"
 #include "base/try.h"
 
 // Looks for due reminders in all accounts, and has them shown.
@@ -62,26 +63,23 @@ Ergebnis<std::string> konto_fuer(Store& store, const Kontowahl& konto) {
   return *gemeint;
 }
 
-Melder::Melder(std::filesystem::path datenverzeichnis, Melden melden, Klagen klagen, Neue neue,
-               base::Clock uhr, std::chrono::milliseconds abstand)
-    : faden_([this, ort = std::move(datenverzeichnis), melden = std::move(melden), klagen = std::move(klagen),
-              neue = std::move(neue), uhr = std::move(uhr), abstand](std::stop_token ende) {
-        std::optional<Store> store;
-        std::vector<std::string> bisher;
-        const auto durchgang = [&]() -> Ergebnis<void> {
-          if (!store) store = TRY(store_oeffnen(ort));
-          std::vector<std::string> faellige;
-          for (Erinnerung& jede : TRY(abfragen(*store, uhr, melden)))
-            faellige.push_back(std::move(jede.schluessel));
-          if (std::exchange(bisher, faellige) != faellige) neue();
-          return {};
-        };
-        while (!ende.stop_requested()) {
-          const auto gelungen = durchgang();
-          klagen(gelungen ? std::nullopt : std::optional("Kalendererinnerungen: " + gelungen.error()));
-          std::unique_lock lock(mutex_);
-          ende_.wait_for(lock, ende, abstand, [] { return false; });
-        }
-      }) {}
+void bewachen(const std::filesystem::path& datenverzeichnis, const Melden& melden, const Klagen& klagen,
+              const std::function<void()>& neue, const std::stop_token& stop, const base::Clock& uhr,
+              std::chrono::milliseconds abstand) {
+  std::optional<Store> store;
+  std::vector<std::string> bisher;
+  const auto durchgang = [&]() -> Ergebnis<void> {
+    if (!store) store = TRY(store_oeffnen(datenverzeichnis));
+    std::vector<std::string> faellige;
+    for (Erinnerung& jede : TRY(abfragen(*store, uhr, melden)))
+      faellige.push_back(std::move(jede.schluessel));
+    if (std::exchange(bisher, faellige) != faellige) neue();
+    return {};
+  };
+  do {
+    const auto gelungen = durchgang();
+    klagen(gelungen ? std::nullopt : std::optional("Kalendererinnerungen: " + gelungen.error()));
+  } while (base::rest(abstand, stop));
+}
 
 }  // namespace tamrek_app::erinnerungen

@@ -4,12 +4,14 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cmath>
 #include <functional>
 #include <map>
 #include <memory>
 #include <optional>
 #include <set>
+#include <unordered_map>
 
 #include "app/jsonzeiger.h"
 #include "base/bytes.h"
@@ -53,10 +55,6 @@ std::string kennzeichen(const Json& wert) {
   return text;
 }
 
-bool gleich(const Json& a, const Json& b) {
-  return kennzeichen(a) == kennzeichen(b);
-}
-
 bool hat_typ(const Json& wert, std::string_view typ) {
   switch (wert.art()) {
     case Art::null:
@@ -87,8 +85,7 @@ Muster muster_aus(const std::string& text) {
 }
 
 // None when there was no answer in time.
-std::optional<bool> passt(const std::string& muster_text, const std::string& text) {
-  const Muster muster = muster_aus(muster_text);
+std::optional<bool> passt(const Muster& muster, const std::string& text) {
   if (!muster) return std::nullopt;
   UErrorCode status = U_ZERO_ERROR;
   const icu::UnicodeString eingabe = icu::UnicodeString::fromUTF8(text);
@@ -242,6 +239,31 @@ const Json* ziel(const Json& wurzel, std::string_view verweis) {
 
 // ---- the check
 
+// Of this thread alone, so that a busy computer changes no answer.
+std::chrono::nanoseconds rechenzeit() {
+  timespec zeit{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &zeit);
+  return std::chrono::seconds(zeit.tv_sec) + std::chrono::nanoseconds(zeit.tv_nsec);
+}
+
+// The members of an object, for whoever asks for many of them.
+class Glieder {
+public:
+  explicit Glieder(const Json& objekt) : objekt_(objekt) {
+    if (objekt.members().size() > 16)
+      for (const auto& [name, wert] : objekt.members()) nach_name_[name] = &wert;
+  }
+  const Json* find(std::string_view name) const {
+    if (nach_name_.empty()) return objekt_.find(name);
+    const auto gefunden = nach_name_.find(name);
+    return gefunden == nach_name_.end() ? nullptr : gefunden->second;
+  }
+
+private:
+  const Json& objekt_;
+  std::unordered_map<std::string_view, const Json*> nach_name_;
+};
+
 class Pruefung {
 public:
   explicit Pruefung(const Json& wurzel) : wurzel_(wurzel) {}
@@ -257,10 +279,12 @@ public:
   }
 
 private:
-  // References can lead in a circle, and alternatives multiply.
+  // References can lead in a circle, alternatives multiply, and a single step may go through a large value.
   bool schritt() {
     constexpr int tiefe_hoechstens = 300, schritte_hoechstens = 1'000'000;
-    if (tiefe_ > tiefe_hoechstens || ++schritte_ > schritte_hoechstens) erschoepft_ = true;
+    if (tiefe_ > tiefe_hoechstens || ++schritte_ > schritte_hoechstens ||
+        (schritte_ % 32 == 0 && rechenzeit() > ende_))
+      erschoepft_ = true;
     return !erschoepft_;
   }
   static Ergebnis wenn(bool bedingung, const std::string& ort) {
@@ -268,7 +292,10 @@ private:
     return {};
   }
   bool passt_muster(const std::string& muster, const std::string& text) {
-    const auto ergebnis = passt(muster, text);
+    if (!schritt()) return false;
+    const auto [fertig, neu] = muster_.try_emplace(muster);
+    if (neu) fertig->second = muster_aus(muster);
+    const auto ergebnis = passt(fertig->second, text);
     erschoepft_ = erschoepft_ || !ergebnis;
     return ergebnis.value_or(false);
   }
@@ -284,17 +311,18 @@ private:
     return wenn(!erschoepft_, "");  // "not" would take an unfinished check for a "no"
   }
 
-  static bool allgemein(const Json& schema, const Json& wert) {
+  bool allgemein(const Json& schema, const Json& wert) {
     if (const Json& typ = schema["type"]; typ.text()) {
       if (!hat_typ(wert, *typ.text())) return false;
     } else if (typ.is_list()) {
       if (alle_elemente(typ, [&](const Json& jeder) { return !hat_typ(wert, jeder.text_or()); }))
         return false;
     }
-    if (const Json* werte = schema.find("enum"))
-      if (alle_elemente(*werte, [&](const Json& jeder) { return !gleich(jeder, wert); })) return false;
-    const Json* fest = schema.find("const");
-    return !fest || gleich(*fest, wert);
+    const Json *werte = schema.find("enum"), *fest = schema.find("const");
+    if (!werte && !fest) return true;
+    const std::string dieser = kennzeichen(wert);
+    const auto anders = [&](const Json& jeder) { return schritt() && kennzeichen(jeder) != dieser; };
+    return !(werte && alle_elemente(*werte, anders)) && !(fest && anders(*fest));
   }
 
   static bool zahl(const Json& schema, const Json& wert) {
@@ -327,7 +355,7 @@ private:
     if (schema["uniqueItems"].boolean() == true) {
       std::set<std::string> verschiedene;
       for (size_t i = 0; i < wert.size(); ++i)
-        TRY(wenn(verschiedene.insert(kennzeichen(wert.at(i))).second, ort));
+        TRY(wenn(schritt() && verschiedene.insert(kennzeichen(wert.at(i))).second, ort));
     }
 
     const Json* items = schema.find("items");
@@ -349,13 +377,15 @@ private:
 
   Ergebnis objekt(const Json& schema, const Json& wert, const std::string& ort) {
     TRY(wenn(anzahl(schema, "minProperties", "maxProperties", wert.members().size()), ort));
+    const Glieder glieder(wert), eigenschaften(schema["properties"]);
     const auto alle_da = [&](const Json& namen) {
-      return !namen.is_list() || alle_elemente(namen, [&](const Json& n) { return wert.find(n.text_or()); });
+      return !namen.is_list() ||
+             alle_elemente(namen, [&](const Json& n) { return schritt() && glieder.find(n.text_or()); });
     };
     TRY(wenn(alle_da(schema["required"]), ort));
     for (const std::string_view wort : {"dependentRequired", "dependentSchemas", "dependencies"})
       for (const auto& [name, folge] : schema[wort].members()) {
-        if (!wert.find(name)) continue;
+        if (!glieder.find(name)) continue;
         if (folge.is_list())
           TRY(wenn(alle_da(folge), ort));
         else
@@ -363,10 +393,11 @@ private:
       }
 
     for (const auto& [name, glied] : wert.members()) {
+      if (!schritt()) return std::unexpected(std::string());
       const std::string dort = ort + "/" + zeigerteil(name);
       if (const Json* namen = schema.find("propertyNames")) TRY(gilt(*namen, Json(name), dort));
       bool bekannt = false;
-      if (const Json* eigenes = schema["properties"].find(name)) {
+      if (const Json* eigenes = eigenschaften.find(name)) {
         bekannt = true;
         TRY(gilt(*eigenes, glied, dort));
       }
@@ -405,6 +436,8 @@ private:
   }
 
   const Json& wurzel_;
+  std::map<std::string, Muster> muster_;
+  const std::chrono::nanoseconds ende_ = rechenzeit() + std::chrono::seconds(1);
   int tiefe_ = 0, schritte_ = 0;
   bool erschoepft_ = false;
 };

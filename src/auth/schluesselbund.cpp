@@ -2,6 +2,7 @@
 
 #include <libsecret/secret.h>
 
+#include "base/shutdown.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -34,6 +35,15 @@ std::unexpected<std::string> gescheitert(GError* fehler) {
   return std::unexpected(std::move(text));
 }
 
+// The user may leave the question for the keychain's password unanswered and close the program.
+GCancellable* programmende() {
+  static GCancellable* const abbruch = g_cancellable_new();
+  static auto* const rufer =
+      new std::stop_callback(base::shutdown_token(), [] { g_cancellable_cancel(abbruch); });
+  (void)rufer;
+  return abbruch;
+}
+
 // The library keeps its connection for good. When the keychain was restarted meanwhile, as updates do, the
 // connection has to be made anew.
 template <class F>
@@ -59,7 +69,7 @@ struct Fund {
 std::expected<Fund, std::string> suchen(const std::string& service, const std::string& account, int flags) {
   GList* liste = TRY(rufen([&](GError** fehler) {
     return secret_password_searchv_sync(&schema, attribute(service, account).get(),
-                                        static_cast<SecretSearchFlags>(flags), nullptr, fehler);
+                                        static_cast<SecretSearchFlags>(flags), programmende(), fehler);
   }));
   GError* fehler = nullptr;
   Fund fund;
@@ -67,8 +77,8 @@ std::expected<Fund, std::string> suchen(const std::string& service, const std::s
     fund.vorhanden = true;
     fund.gesperrt = SECRET_IS_ITEM(liste->data) && secret_item_get_locked(SECRET_ITEM(liste->data));
     if (!fund.gesperrt && (flags & SECRET_SEARCH_LOAD_SECRETS)) {
-      if (SecretValue* wert =
-              secret_retrievable_retrieve_secret_sync(SECRET_RETRIEVABLE(liste->data), nullptr, &fehler)) {
+      if (SecretValue* wert = secret_retrievable_retrieve_secret_sync(SECRET_RETRIEVABLE(liste->data),
+                                                                      programmende(), &fehler)) {
         gsize laenge = 0;
         const gchar* bytes = secret_value_get(wert, &laenge);
         fund.text = std::string(bytes, laenge);
@@ -87,7 +97,8 @@ constexpr const char* gesperrt_text = "Der Schlüsselbund ist gesperrt.";
 
 std::expected<Eintrag, std::string> eintrag(std::string service, std::string account) {
   const auto dienst =
-      rufen([](GError** fehler) { return secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, fehler); });
+      rufen(
+      [](GError** fehler) { return secret_service_get_sync(SECRET_SERVICE_NONE, programmende(), fehler); });
   if (!dienst)
     return std::unexpected("Auf diesem Rechner läuft kein Schlüsselbund (" + dienst.error() + ").");
   g_object_unref(*dienst);
@@ -99,7 +110,7 @@ std::expected<void, std::string> Eintrag::setzen(const std::string& text) const 
   const std::string name = service_ + ": " + account_;
   const bool gesetzt = TRY(rufen([&](GError** fehler) {
     return secret_password_storev_sync(&schema, attribute(service_, account_).get(),
-                                       SECRET_COLLECTION_DEFAULT, name.c_str(), text.c_str(), nullptr,
+                                       SECRET_COLLECTION_DEFAULT, name.c_str(), text.c_str(), programmende(),
                                        fehler);
   }));
   if (!gesetzt) return std::unexpected(gesperrt_text);
@@ -115,7 +126,7 @@ std::expected<std::optional<std::string>, std::string> Eintrag::lesen() const {
 
 std::expected<bool, std::string> Eintrag::loeschen() const {
   const bool geloescht = TRY(rufen([&](GError** fehler) {
-    return secret_password_clearv_sync(&schema, attribute(service_, account_).get(), nullptr, fehler);
+    return secret_password_clearv_sync(&schema, attribute(service_, account_).get(), programmende(), fehler);
   }));
   if (geloescht) return true;
   auto fund = suchen(service_, account_, SECRET_SEARCH_NONE);

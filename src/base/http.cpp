@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include "base/bytes.h"
+#include "base/shutdown.h"
 #include "base/unicode.h"
 
 namespace base::http {
@@ -429,9 +430,10 @@ Client::Client(Options options) : state_(std::make_unique<State>()) {
 }
 Client::~Client() = default;
 
-std::expected<Response, Error> Client::send(const Request& first, std::stop_token stop) const {
+std::expected<Response, Error> Client::send(const Request& first, const std::stop_token& stop) const {
   const auto fail = [](Error::Kind kind, const char* text) { return std::unexpected(Error{kind, text}); };
   const Instant begin = std::chrono::steady_clock::now();
+  const StopSign sign(stop);
   if (!is_sendable(first)) return fail(Error::Kind::url, "the method or a header holds forbidden characters");
 
   const UrlHandle address(curl_url(), curl_url_cleanup);
@@ -446,7 +448,8 @@ std::expected<Response, Error> Client::send(const Request& first, std::stop_toke
     if (!here || (here->scheme != "http" && here->scheme != "https"))
       return fail(Error::Kind::url, "only http and https addresses can be fetched");
 
-    auto response = state_->exchange(address.get(), request, *here, first.max_redirects > 0, begin, stop);
+    auto response =
+        state_->exchange(address.get(), request, *here, first.max_redirects > 0, begin, sign.token());
     if (!response) return response;
     response->url = text_of(address.get());
     const auto location = response->header("Location");

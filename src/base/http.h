@@ -12,7 +12,8 @@
 #include <utility>
 #include <vector>
 
-// The program's HTTP client. Calls block; another thread can end them through the stop token at any time.
+// The program's HTTP client. Calls block; another thread can end them through the stop token at any time,
+// and so does the end of the program.
 namespace base::http {
 
 using Headers = std::vector<std::pair<std::string, std::string>>;
@@ -81,7 +82,7 @@ public:
   Client(const Client&) = delete;
   Client& operator=(const Client&) = delete;
 
-  std::expected<Response, Error> send(const Request& request, std::stop_token stop = {}) const;
+  std::expected<Response, Error> send(const Request& request, const std::stop_token& stop = {}) const;
 
 private:
   struct State;

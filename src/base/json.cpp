@@ -6,6 +6,7 @@
 #include <cstring>
 #include <limits>
 #include <nlohmann/json.hpp>
+#include <unordered_map>
 
 #include "base/unicode.h"
 
@@ -96,6 +97,20 @@ Json::Json(uint64_t value) {
 Json Json::object(std::initializer_list<Member> members) {
   Json json;
   json.value_ = Object(members);
+  return json;
+}
+
+Json Json::object(std::vector<Member> members) {
+  std::unordered_map<std::string_view, size_t> last;
+  for (size_t i = 0; i < members.size(); ++i) last[members[i].first] = i;
+  Json json;
+  auto& object = json.value_.emplace<Object>();
+  std::vector<bool> kept(members.size());
+  for (const auto& [key, i] : last) kept[i] = true;
+  last.clear();
+  object.reserve(members.size());
+  for (size_t i = 0; i < members.size(); ++i)
+    if (kept[i]) object.push_back(std::move(members[i]));
   return json;
 }
 

@@ -43,6 +43,7 @@ public:
   }
 
   static Json object(std::initializer_list<Member> members = {});
+  static Json object(std::vector<Member> members);  // of repeated keys, the last value counts
   static Json list(std::initializer_list<Json> elements = {});
 
   // Reads one complete JSON text. The error is one English sentence with the position.

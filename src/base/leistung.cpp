@@ -8,9 +8,9 @@
 #include <memory>
 #include <mutex>
 #include <system_error>
-#include <thread>
 
 #include "base/datei.h"
+#include "base/shutdown.h"
 #include "base/sperre.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -54,7 +54,7 @@ int64_t antwort_abwarten(std::atomic<bool>& geantwortet) {
   const auto beginn = std::chrono::steady_clock::now();
   int64_t dauer = 0;
   while (!geantwortet.exchange(false) && dauer <= kAufgebenNachMs) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    if (!base::rest(std::chrono::milliseconds(20))) return 0;
     dauer = (std::chrono::steady_clock::now() - beginn) / std::chrono::milliseconds(1);
   }
   return dauer;
@@ -123,17 +123,11 @@ int64_t laengste_blockade_ms() {
   return protokoll().laengste_blockade;
 }
 
-void waechter_starten(std::function<bool(std::function<void()>)> post) {
-  std::thread([post = std::move(post)] {
-    // Shared with the posted tasks, which may run long after the watch has given one up.
-    const auto geantwortet = std::make_shared<std::atomic<bool>>(false);
-    for (;;) {
-      std::this_thread::sleep_for(std::chrono::seconds(1));
-      if (!post([geantwortet] { *geantwortet = true; })) return;
-      if (const int64_t dauer = antwort_abwarten(*geantwortet); dauer >= kBlockadeAbMs)
-        blockade_melden(dauer);
-    }
-  }).detach();
+void fenster_bewachen(const std::function<bool(std::function<void()>)>& post) {
+  // Shared with the posted tasks, which may run long after the watch has given one up.
+  const auto geantwortet = std::make_shared<std::atomic<bool>>(false);
+  while (base::rest(std::chrono::seconds(1)) && post([geantwortet] { *geantwortet = true; }))
+    if (const int64_t dauer = antwort_abwarten(*geantwortet); dauer >= kBlockadeAbMs) blockade_melden(dauer);
 }
 
 }  // namespace tamrek::leistung

@@ -26,9 +26,9 @@ std::optional<std::string> auszug();  // the whole log, none when it is no reada
 uint64_t zeilen();                    // records of this run, whether they reached the file or not
 int64_t laengste_blockade_ms();
 
-// Watches the window's thread from a thread of its own. `post` runs a task there soon, or answers false when
-// the event loop has ended, which ends the watch.
-void waechter_starten(std::function<bool(std::function<void()>)> post);
+// Watches the window's thread until the program ends. `post` runs a task there soon, or answers false when
+// the event loop has ended.
+void fenster_bewachen(const std::function<bool(std::function<void()>)>& post);
 
 // Measures a stretch of work and records it when it took at least `ab_ms`.
 class Messung {

@@ -13,25 +13,38 @@
 #include <utility>
 
 #include "base/leistung.h"
+#include "base/shutdown.h"
 
 namespace base {
 namespace {
 
-constexpr std::chrono::seconds kIdle{10};
+constexpr std::chrono::seconds kIdle{10}, kAfterDefect{30};
 
-void run_guarded(std::move_only_function<void()>& task) {
-  try {
-    task();
-  } catch (const std::exception& defect) {
-    tamrek::leistung::fehler(std::string("A task of the pool ended with an exception: ") + defect.what());
-  } catch (...) {
-    tamrek::leistung::fehler("A task of the pool ended with an unknown exception");
-  }
+void run_guarded(std::string_view name, std::move_only_function<void()>& task) {
+  (void)guarded(name, [&task] { task(); });
 }
 
 }  // namespace
 
+bool guarded(std::string_view name, const std::function<void()>& work) {
+  std::string cause = "unknown exception";
+  try {
+    work();
+    return true;
+  } catch (const std::exception& defect) {
+    cause = defect.what();
+  } catch (...) {
+  }
+  tamrek::leistung::fehler("A background task (" + std::string(name) + ") broke off: " + cause);
+  return false;
+}
+
 struct Pool::State {
+  struct Task {
+    std::string_view name;
+    std::move_only_function<void()> work;
+  };
+
   explicit State(size_t max) : max_threads(max) {}
 
   void work(std::list<std::thread>::iterator self) {
@@ -44,10 +57,13 @@ struct Pool::State {
       if (!woken) break;
       auto task = std::move(tasks.front());
       tasks.pop_front();
+      const auto mine = running.insert(running.end(), task.name);
       lock.unlock();
-      run_guarded(task);
-      task = nullptr;  // what it holds may take time to go, too
+      run_guarded(task.name, task.work);
+      task.work = nullptr;  // what it holds may take time to go, too
       lock.lock();
+      running.erase(mine);
+      if (ending) done.notify_all();
     }
     // Nobody can join himself: leave that to the next one who goes, or to the end of the pool.
     std::list<std::thread> before = std::move(finished);
@@ -59,8 +75,9 @@ struct Pool::State {
 
   const size_t max_threads;
   mutable std::mutex mutex;
-  std::condition_variable wake;
-  std::deque<std::move_only_function<void()>> tasks;
+  std::condition_variable wake, done;
+  std::deque<Task> tasks;
+  std::list<std::string_view> running;
   std::list<std::thread> threads, finished;
   size_t idle = 0;
   bool ending = false;
@@ -68,25 +85,32 @@ struct Pool::State {
 
 Pool::Pool(size_t max_threads) : state_(std::make_unique<State>(std::max<size_t>(max_threads, 1))) {}
 
+std::vector<std::string> Pool::finish(std::chrono::milliseconds patience) {
+  std::deque<State::Task> dropped;
+  std::unique_lock lock(state_->mutex);
+  state_->ending = true;
+  dropped.swap(state_->tasks);
+  state_->wake.notify_all();
+  state_->done.wait_for(lock, patience, [&] { return state_->running.empty(); });
+  return {state_->running.begin(), state_->running.end()};
+}
+
 Pool::~Pool() {
-  std::deque<std::move_only_function<void()>> dropped;
+  (void)finish({});
   std::list<std::thread> threads;
   {
     const std::lock_guard lock(state_->mutex);
-    state_->ending = true;
-    dropped.swap(state_->tasks);
     threads.splice(threads.end(), state_->threads);
     threads.splice(threads.end(), state_->finished);
   }
-  state_->wake.notify_all();
   for (std::thread& thread : threads) thread.join();
 }
 
-void Pool::post(std::move_only_function<void()> task) {
+void Pool::post(std::string_view name, std::move_only_function<void()> task) {
   State& state = *state_;
   const std::lock_guard lock(state.mutex);
   if (state.ending) return;
-  state.tasks.push_back(std::move(task));
+  state.tasks.push_back({name, std::move(task)});
   // Woken threads count as idle until they take their task, so every waiting task has one of its own.
   if (state.tasks.size() > state.idle && state.threads.size() < state.max_threads) {
     const auto self = state.threads.emplace(state.threads.end());
@@ -103,6 +127,13 @@ void Pool::post(std::move_only_function<void()> task) {
   state.wake.notify_one();
 }
 
+void Pool::keep(std::string_view name, std::function<void()> task) {
+  post(name, [name, task = std::move(task)] {
+    while (!guarded(name, task) && rest(kAfterDefect)) {
+    }
+  });
+}
+
 size_t Pool::threads() const {
   const std::lock_guard lock(state_->mutex);
   return state_->threads.size();
@@ -117,7 +148,7 @@ struct Strand::State {
     auto task = std::move(state->tasks.front());
     state->tasks.pop_front();
     lock.unlock();
-    run_guarded(task);
+    run_guarded("in order", task);
     task = nullptr;
     lock.lock();
     state->running = !state->tasks.empty();

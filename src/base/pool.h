@@ -1,12 +1,20 @@
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <functional>
 #include <future>
 #include <memory>
+#include <string>
+#include <string_view>
 #include <type_traits>
+#include <vector>
 
 namespace base {
+
+// Does the work. An exception that leaves it is a defect: it is logged and goes no further. Answers whether
+// there was none. `name` says in the log what it was.
+bool guarded(std::string_view name, const std::function<void()>& work);
 
 // Threads for blocking work. Tasks never wait for one another: when all threads are busy the pool grows, and
 // idle threads end after a while. Tasks are started in the order they were posted.
@@ -17,8 +25,12 @@ public:
   Pool(const Pool&) = delete;
   Pool& operator=(const Pool&) = delete;
 
-  // An exception that leaves the task is a defect; it is reported on standard error and the pool goes on.
-  void post(std::move_only_function<void()> task);
+  // The task is guarded. Its name outlives it, and tells whom the end of the program waits for.
+  void post(std::string_view name, std::move_only_function<void()> task);
+  void post(std::move_only_function<void()> task) { post("", std::move(task)); }
+
+  // A task that lasts as long as the program. After an exception it starts anew.
+  void keep(std::string_view name, std::function<void()> task);
 
   // As post(), with the result or the exception in a future. The future's destructor does not wait.
   template <class F>
@@ -30,6 +42,10 @@ public:
   }
 
   size_t threads() const;
+
+  // Takes no more tasks, drops those not started yet and waits for the others. Answers the names of those
+  // that still run after this time.
+  std::vector<std::string> finish(std::chrono::milliseconds patience);
 
 private:
   struct State;

@@ -5,8 +5,8 @@
 #include <map>
 #include <mutex>
 #include <string>
-#include <thread>
 
+#include "base/shutdown.h"
 #include "core/fehler.h"
 
 namespace tamrek_core {
@@ -35,7 +35,8 @@ public:
       const bool gewiss = ist_gewiss(client_token);
       auto fund = suche();
       if (!fund || *fund || gewiss) return fund;
-      std::this_thread::sleep_for(frist_ / 10);
+      // Without an answer, so that nobody takes it for certain that nothing was sent.
+      if (!base::rest(frist_ / 10)) return std::unexpected(Error::network("Das Programm wird beendet."));
     }
   }
 

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <thread>
 
+#include "base/shutdown.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "ews/dienst.h"
@@ -31,13 +32,6 @@ bool strom_verweigert(const Error& error) {
 }
 Error abgerissen() {
   return Error::network("Die Benachrichtigungen sind abgerissen.");
-}
-
-void schlafen(std::chrono::milliseconds dauer, const std::stop_token& stop) {
-  std::mutex mutex;
-  std::condition_variable_any nie;
-  std::unique_lock lock(mutex);
-  nie.wait_for(lock, stop, dauer, [] { return false; });
 }
 
 bool hat_ereignis(const xml::Element& wurzel) {
@@ -122,7 +116,7 @@ private:
       if (!ereignis && hat_ereignis(ergebnis->baum.wurzel())) {
         ereignis = true;
         wecker = std::jthread([&](const std::stop_token& fertig) {  // others mostly follow the first one
-          schlafen(zeiten_.sammeln, fertig);
+          base::rest(zeiten_.sammeln, fertig);
           ende.request_stop();
         });
       }
@@ -204,7 +198,7 @@ private:
         abo_.wasserstand = staende.back()->text();
       if (hat_ereignis(ergebnis->erste())) return meldung();
       if (Uhr::now() >= schluss) return Meldungen{};
-      schlafen(zeiten_.abfrage, stop_);
+      base::rest(zeiten_.abfrage, stop_);
       if (stop_.stop_requested()) return Meldungen{};
     }
   }

@@ -77,6 +77,8 @@ public:
   // The errors are texts of the window system.
   virtual std::expected<void, std::string> oeffnen(const Fenster& fenster) = 0;
   virtual std::expected<void, std::string> schliessen(const std::string& label) = 0;
+  // Shows an open window before the others. `marke` is what the desktop gave to whoever asks for it, or "".
+  virtual std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) = 0;
 
   // Starts to drag a file out of the window into another program; the pointer must be pressed in it.
   virtual std::expected<void, std::string> datei_ziehen(const std::string& label,
@@ -92,8 +94,10 @@ public:
   // Runs the task on the main thread soon. False when the event loop has ended.
   virtual bool posten(std::function<void()> aufgabe) = 0;
 
-  // Serves the windows until the last one is closed.
-  virtual std::expected<void, std::string> laufen() = 0;
+  // Serves the windows until the last one is closed and `fertig` agrees. It is asked again after each task.
+  virtual std::expected<void, std::string> laufen(const std::function<bool()>& fertig = [] {
+    return true;
+  }) = 0;
 };
 
 }  // namespace fenster

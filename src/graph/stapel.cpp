@@ -1,7 +1,6 @@
 #include <algorithm>
-#include <condition_variable>
-#include <mutex>
 
+#include "base/shutdown.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "graph/zugang.h"
@@ -18,15 +17,6 @@ constexpr int runden_ohne_fortschritt = 3;
 
 std::unexpected<Error> unerwartet(const char* text) {
   return std::unexpected(Error::protocol(text));
-}
-
-// False when stopped.
-bool warten(uint64_t sekunden, const std::stop_token& stop) {
-  std::mutex mutex;
-  std::condition_variable_any nie;
-  std::unique_lock lock(mutex);
-  nie.wait_for(lock, stop, std::chrono::seconds(sekunden), [] { return false; });
-  return !stop.stop_requested();
 }
 
 std::optional<uint64_t> wartezeit(const Json& koepfe) {
@@ -101,7 +91,8 @@ Result<std::vector<Antwort>> Zugang::stapel(const std::vector<std::string>& pfad
     vergeblich = verweigert == jetzt.size() ? vergeblich + 1 : 0;
     if (pause > laengste_pause || vergeblich == runden_ohne_fortschritt)
       return std::unexpected(Error::rate_limited(pause));
-    if (!warten(pause, stop)) return std::unexpected(Error::other("Der Vorgang wurde abgebrochen."));
+    if (!base::rest(std::chrono::seconds(pause), stop))
+      return std::unexpected(Error::other("Der Vorgang wurde abgebrochen."));
   }
   return fertig;
 }

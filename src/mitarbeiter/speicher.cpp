@@ -8,6 +8,7 @@
 #include <set>
 
 #include "base/try.h"
+#include "store/rettung.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -22,6 +23,9 @@ constexpr const char* schema_grund =
 constexpr const char* schema_gedaechtnis =
 #include "schema-gedaechtnis.inc"
     ;
+
+constexpr tamrek_store::Sql suche_neu = "INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('rebuild')";
+constexpr const char* dateiname = "mitarbeiter.db";
 
 template <class... P>
 Ergebnis<void> spalte_ergaenzen(Datenbank& db, tamrek_store::Sql fehlt, const std::string& aendern,
@@ -51,7 +55,7 @@ Ergebnis<void> einrichten(Datenbank& db) {
   TRY(spalten_ergaenzen(db));
   TRY(db.script(schema_gedaechtnis));
   if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM meta WHERE id='gedaechtnisIndex1')"))) return {};
-  TRY(db.run("INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('rebuild')"));
+  TRY(db.run(suche_neu));
   TRY(db.run("INSERT OR IGNORE INTO meta VALUES('gedaechtnisIndex1','1')"));
   return {};
 }
@@ -86,7 +90,7 @@ Eingerichtete eingerichtete;
 }  // namespace
 
 Ergebnis<Speicher> Speicher::oeffnen(const std::filesystem::path& datenverzeichnis) {
-  const auto datei = datenverzeichnis / "mitarbeiter.db";
+  const auto datei = datenverzeichnis / dateiname;
   const bool fertig = eingerichtete.enthaelt(datei);
   auto db = TRY(Datenbank::open(datei));
   TRY(db->run("PRAGMA secure_delete = ON"));
@@ -111,6 +115,25 @@ std::optional<Json> flaches_json(std::string_view text) {
   auto gelesen = Json::parse(text);
   if (!gelesen || !flach(flach, *gelesen, hoechste_tiefe)) return std::nullopt;
   return std::move(*gelesen);
+}
+
+Ergebnis<std::optional<std::filesystem::path>> Speicher::retten(const std::filesystem::path& datenverzeichnis,
+                                                                int64_t jetzt) {
+  using tamrek_store::StoreError;
+  const auto datei = datenverzeichnis / dateiname;
+  const auto anlegen = [](const std::filesystem::path& neu) -> tamrek_store::Result<void> {
+    const auto db = TRY(Datenbank::open(neu));
+    TRY(db->use_write_ahead_log());
+    const auto angelegt = db->transaction([&] { return einrichten(*db); });
+    if (!angelegt) return std::unexpected(StoreError::datenbank(angelegt.error().text()));
+    return {};
+  };
+  std::error_code fehlt;
+  const bool klein = std::filesystem::file_size(datei, fehlt) < 64 << 20;  // takes a moment at most
+  auto beiseite = TRY(tamrek_store::beschaedigte_beiseitelegen(
+      datei, jetzt, {.anlegen = anlegen, .behalten = {}, .immer_gruendlich = klein}));
+  if (beiseite) TRY(TRY(Datenbank::open(datei))->run(suche_neu));  // what was copied is not in it yet
+  return beiseite;
 }
 
 Ergebnis<std::optional<std::string>> Speicher::meta(std::string_view schluessel) {

@@ -64,6 +64,11 @@ public:
   // The first opening in this process also brings the schema up to date.
   static Ergebnis<Speicher> oeffnen(const std::filesystem::path& datenverzeichnis);
 
+  // Puts a damaged file aside and makes a new one with everything that can still be read. Answers where the
+  // old one lies. Before anybody opens it.
+  static Ergebnis<std::optional<std::filesystem::path>> retten(const std::filesystem::path& datenverzeichnis,
+                                                               int64_t jetzt);
+
   int64_t gespraech = 1;
   base::Clock laufzeit = laufzeit_ms;  // how long a question to the user counts
   // For the memory's operations, which stand beside this class.

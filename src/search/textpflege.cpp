@@ -5,6 +5,9 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <future>
+
+#include "base/pool.h"
 #include "core/texte.h"
 
 namespace tamrek_search {
@@ -52,13 +55,13 @@ namespace {
 // On a thread of its own, because a thread cannot become a normal one again. It must not hold anything that
 // others wait for, such as the right to write into the store.
 void nebenher(const std::function<void()>& arbeit) {
-  std::thread([&] {
+  std::async(std::launch::async, [&] {
     const sched_param ohne{};
     pthread_setschedparam(pthread_self(), SCHED_IDLE, &ohne);
     constexpr int diesen_faden = 1, nur_im_leerlauf = 3 << 13;
     syscall(SYS_ioprio_set, diesen_faden, 0, nur_im_leerlauf);
     arbeit();
-  }).join();
+  }).get();
 }
 
 }  // namespace
@@ -86,9 +89,11 @@ void Textpflege::laufen(const std::stop_token& stop) {
     gewuenscht_ = false;
     lock.unlock();
     // A failure leaves everything noted, and the next call tries again.
-    if (auto store = store_())
-      (void)textindex_nachziehen(*store, *volltext_, nebenher,
-                                 [&] { return stop.stop_requested() || *ruhende_; });
+    base::guarded("Textindex", [&] {
+      if (auto store = store_())
+        (void)textindex_nachziehen(*store, *volltext_, nebenher, 
+                                   [&] { return stop.stop_requested() || *ruhende_; });
+    });
     lock.lock();
     if (*ruhende_) gewuenscht_ = true;
   }

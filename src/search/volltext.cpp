@@ -125,10 +125,11 @@ SearchResult<Volltext> Volltext::open(const std::filesystem::path& dir, uint64_t
     inneres->heap = heap;
     try {
       inneres->oeffnen(Xapian::DB_CREATE_OR_OPEN);
-    } catch (const Xapian::DatabaseCorruptError&) {
+    } catch (const Xapian::DatabaseLockError&) {
+      throw;
+    } catch (const Xapian::DatabaseError&) {
+      // Damaged, or half made when the program was ended while it began.
       inneres->oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
-    } catch (const Xapian::DatabaseOpeningError& error) {
-      return std::unexpected(SearchError::dir(error.get_msg()));
     }
     if (inneres->db.get_metadata("form") == alte_formen) inneres->oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
     if (inneres->db.get_metadata("form") != form)

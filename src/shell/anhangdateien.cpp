@@ -214,7 +214,7 @@ system_clock::time_point verlaessliche_zeit(AppState& state) {
 }  // namespace
 
 void anhaenge_aufraeumen_starten(AppState& state) {
-  state.pool->post([&state] {
+  state.pool->post("Anhangfächer", [&state] {
     if (!pause(state, 60s)) return;  // by then a server has answered
     const auto jetzt = verlaessliche_zeit(state);
     // A text that was left unfinished is offered again, and its files with it.

@@ -186,20 +186,26 @@ Antwort<Ordnerinhalt> ordner(const std::string& pfad) {
   const fs::path ort(pfad);
   Ordnerinhalt inhalt{.pfad = pfad, .name = ort.has_filename() ? ort.filename().string() : pfad};
   if (ort.has_relative_path()) inhalt.aufwaerts = ort.parent_path().string();
-  std::vector<std::pair<std::string, Eintrag>> sortiert;  // by the name in lower case
+  // In their order: folders first, by the name in lower case. Only of those that are shown more is read.
+  struct Fund {
+    bool datei;
+    std::string klein;
+    fs::path pfad;
+    auto operator<=>(const Fund&) const = default;
+  };
+  std::vector<Fund> funde;
   for (; eintraege != fs::directory_iterator(); eintraege.increment(fehler)) {
-    if (sortiert.size() == hoechstens) {
-      inhalt.gekuerzt = true;
-      break;
-    }
-    if (eintraege->path().filename().string().starts_with('.')) continue;
-    if (auto eintrag = als_eintrag(eintraege->path()))
-      sortiert.emplace_back(base::lower(eintrag->name), std::move(*eintrag));
+    const fs::path name = eintraege->path().filename();
+    if (name.string().starts_with('.')) continue;
+    std::error_code egal;
+    const bool ordner = !eintraege->is_symlink(egal) && eintraege->is_directory(egal);
+    funde.push_back({!ordner, base::lower(als_text(name)), eintraege->path()});
   }
-  std::ranges::stable_sort(sortiert, {}, [](const auto& jeder) {
-    return std::pair<bool, std::string_view>(!jeder.second.ordner, jeder.first);
-  });
-  for (auto& [klein, eintrag] : sortiert) inhalt.eintraege.push_back(std::move(eintrag));
+  inhalt.gekuerzt = funde.size() > hoechstens;
+  const auto ende = funde.begin() + static_cast<ptrdiff_t>(std::min(funde.size(), hoechstens));
+  std::ranges::partial_sort(funde, ende);
+  for (auto fund = funde.begin(); fund != ende; ++fund)
+    if (auto eintrag = als_eintrag(fund->pfad)) inhalt.eintraege.push_back(std::move(*eintrag));
   return inhalt;
 }
 

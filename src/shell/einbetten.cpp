@@ -160,7 +160,7 @@ Runde runde(AppState& state, Stapel& stapel, Geduld& geduld) {
 }  // namespace
 
 void einbetten_starten(AppState& state) {
-  state.pool->post([&state] {
+  state.pool->keep("Einbettungen", [&state] {
     Stapel stapel;
     Geduld geduld(state);
     Freigegebenes freigegebenes;
@@ -168,7 +168,7 @@ void einbetten_starten(AppState& state) {
       freigegebenes.nachtragen(state);
       Runde ergebnis = Runde::weiter;
       while ((ergebnis = runde(state, stapel, geduld)) == Runde::weiter)
-        pause(state, 20ms);  // others want the kernel, too
+        if (!pause(state, 20ms)) return;  // others want the kernel, too
       if (ergebnis == Runde::spaeter) pause(state, geduld.pause());
     }
   });

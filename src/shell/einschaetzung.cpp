@@ -1,12 +1,11 @@
 #include "shell/einschaetzung.h"
 
-#include <condition_variable>
 #include <map>
-#include <mutex>
 
 #include "agent/assist.h"
 #include "app/leser.h"
 #include "base/leistung.h"
+#include "base/shutdown.h"
 #include "base/try.h"
 #include "base/zeit.h"
 #include "shell/hintergrund.h"
@@ -32,11 +31,7 @@ AssistDto uebergangen(std::string grund) {
 
 // Whoever goes through the list only passes by. Answers whether they have stayed.
 bool verweilt(const std::stop_token& weg) {
-  std::mutex mutex;
-  std::condition_variable_any uhr;
-  std::unique_lock lock(mutex);
-  uhr.wait_for(lock, weg, 1500ms, [] { return false; });
-  return !weg.stop_requested();
+  return base::rest(1500ms, weg);
 }
 
 Ergebnis einschaetzen(AppState& state, const std::string& id, const Konto& konto,
@@ -171,7 +166,7 @@ private:
 }  // namespace
 
 void warteschlange_starten(AppState& state) {
-  state.pool->post([&state] {
+  state.pool->keep("Einschätzungen", [&state] {
     Warteschlange warteschlange(state);
     while (pause(state, warteschlange.pause())) {
       if (!*state.modell_bereit->lock_trotzdem() || state.modellarbeiten > 0 || modellruhe(state)) continue;

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <condition_variable>
 #include <cstdio>
 #include <thread>
 
@@ -11,6 +10,7 @@
 #include "app/dto/abgleich.h"
 #include "app/verbindungen.h"
 #include "base/leistung.h"
+#include "base/shutdown.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -86,7 +86,7 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
     if (!fertig) return std::unexpected(FreigabeFehler{fertig.error().text()});
     geteilt_push_starten(state, freigabe.haupt);
   }
-  state.pool->post([&state] {
+  state.pool->post("Erstabgleich", [&state] {
     if (auto geholt = tamrek_app::Api::abgleichen(
             kern_schrittweise(state), [](const auto&) {}, now_ms());
         !geholt)
@@ -107,11 +107,7 @@ Postfaecher ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zu
   }
   std::stop_source frist;
   const std::jthread uhr([&frist](const std::stop_token& fertig) {
-    std::mutex mutex;
-    std::condition_variable_any niemals;
-    std::unique_lock sperre(mutex);
-    niemals.wait_for(sperre, fertig, 15s, [] { return false; });
-    if (!fertig.stop_requested()) frist.request_stop();
+    if (base::rest(15s, fertig)) frist.request_stop();
   });
   const std::stop_token stop = frist.get_token();
 
@@ -236,7 +232,8 @@ private:
 void freigaben_entdecken_starten(AppState& state, const EwsZugang& zugang) {
   std::stop_source stop;
   hintergrund_ersetzen(state.waechter->freigaben_suche, stop);
-  state.pool->post([&state, zugang, marke = stop.get_token()] { Entdeckung(state, zugang, marke).laufen(); });
+  state.pool->post("Freigabensuche",
+                   [&state, zugang, marke = stop.get_token()] { Entdeckung(state, zugang, marke).laufen(); });
 }
 
 }  // namespace tamrek

@@ -7,7 +7,7 @@
 #include "app/api.h"
 #include "shell/zustand.h"
 
-// What the background tasks share. They run on the pool, hold the state for as long as the process lives and
+// What the background tasks share. They run on the pool, end with the first pause() that answers false, and
 // report through the notices and the counter of changes only.
 namespace tamrek {
 
@@ -24,12 +24,5 @@ bool pause(const AppState& state, std::chrono::milliseconds dauer, const std::st
 // Ends the task that the place stands for, without waiting for it, and remembers another one there.
 void hintergrund_ersetzen(base::Sperre<std::optional<std::stop_source>>& platz,
                           std::optional<std::stop_source> neu);
-
-// Completes stored texts that are previews only, then fills the full-text table with mail from before it
-// existed: in small steps between the user's own.
-void volltext_aufbau_starten(AppState& state);
-
-// Gives memory back that the start, a sync or a search left behind, which the heap would keep for later.
-void aufraeumen_im_speicher_starten(AppState& state);
 
 }  // namespace tamrek

@@ -162,8 +162,7 @@ void leser_erneuern(AppState& state) {
 // Looks every now and then whether something is missing that comes by itself.
 void nachholen(AppState& state) {
   constexpr std::chrono::milliseconds anfangs = 1min, hoechstens = 30min;
-  for (auto ruhe = anfangs;;) {
-    pause(state, ruhe);
+  for (auto ruhe = anfangs; pause(state, ruhe);) {
     if (!state.konten->unvollstaendig) {
       ruhe = anfangs;
       continue;
@@ -192,12 +191,13 @@ void kern_erneuern(AppState& state, Api& kern) {
 void kern_oeffnen(AppState& state) {
   std::promise<void> gesperrt;
   auto bald = gesperrt.get_future();
-  state.pool->post([&state, gesperrt = std::move(gesperrt)]() mutable {
+  state.pool->post("Konten", [&state, gesperrt = std::move(gesperrt)]() mutable {
     if (state.konten->anderswo) {
       state.hinweise->setzen(Hinweisquelle::start, anderswo);
       state.kern->lock_trotzdem()->bekanntgeben();
       gesperrt.set_value();
-      while (!alleinrecht_nehmen(state.datenverzeichnis)) pause(state, 2s);
+      while (!alleinrecht_nehmen(state.datenverzeichnis))
+        if (!pause(state, 2s)) return;
       state.konten->anderswo = false;
       kern_erneuern(state, *state.kern->lock_trotzdem());
     } else {

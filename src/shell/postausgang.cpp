@@ -1,5 +1,7 @@
 #include "shell/postausgang.h"
 
+#include <algorithm>
+
 #include "app/postfaecher.h"
 #include "base/try.h"
 #include "base/zeit.h"
@@ -27,7 +29,7 @@ void spaeter_nochmal(AppState& state, const std::string& konto, const tamrek_cor
     return;  // only the user can help, and servers count tries
   if (!state.postausgang->laeufe.lock_trotzdem()->spaeter.insert(konto).second) return;
   state.pool->post([&state, konto, dauer = std::max<std::chrono::milliseconds>(grund.wartezeit(), 20s)] {
-    pause(state, dauer);
+    if (!pause(state, dauer)) return;
     state.postausgang->laeufe.lock_trotzdem()->spaeter.erase(konto);
     postausgang_im_hintergrund(state, true);
   });
@@ -45,7 +47,7 @@ void nachlesen(AppState& state, const std::string& konto, const std::set<std::st
           ++*state.sync_stand;
           return;
         }
-        pause(state, ruhe);
+        if (!pause(state, ruhe)) return;
       }
     });
 }
@@ -89,7 +91,7 @@ void verteilen(AppState& state) {
   const Lauf auftrag = std::exchange(laeufe->alle, {});
   for (const std::string& konto : konten) {
     Lauf& lauf = laeufe->je_konto[konto];
-    if (!lauf.laeuft) state.pool->post([&state, konto] { laufen(state, konto); });
+    if (!lauf.laeuft) state.pool->post("Postausgang", [&state, konto] { laufen(state, konto); });
     lauf.dazu(auftrag);
   }
 }
@@ -98,8 +100,14 @@ void verteilen(AppState& state) {
 
 void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen) {
   const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
-  if (!laeufe->alle.laeuft) state.pool->post([&state] { verteilen(state); });
+  if (!laeufe->alle.laeuft) state.pool->post("Postausgang", [&state] { verteilen(state); });
   laeufe->alle.dazu({true, true, zaehlen, klagen});
+}
+
+bool postausgang_laeuft(AppState& state) {
+  const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
+  return laeufe->alle.laeuft ||
+         std::ranges::any_of(laeufe->je_konto, [](const auto& jeder) { return jeder.second.laeuft; });
 }
 
 }  // namespace tamrek

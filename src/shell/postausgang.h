@@ -31,6 +31,9 @@ struct Postausgang {
 // when something was carried out; with `klagen` a failure of the outbox itself becomes a notice.
 void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen = false);
 
+// Whether jobs are on their way just now.
+bool postausgang_laeuft(AppState& state);
+
 // Hands the open jobs of one mailbox to its provider and answers how many it carried out.
 tamrek_app::ApiResult<uint64_t> postausgang_leeren(AppState& state, const std::string& konto);
 

@@ -18,7 +18,11 @@
 #include "app/uebernahme.h"
 #include "base/http.h"
 #include "base/leistung.h"
+#include "base/shutdown.h"
+#include "base/unicode.h"
 #include "base/zeit.h"
+#include "shell/abgleichtakt.h"
+#include "shell/abschied.h"
 #include "shell/alleinrecht.h"
 #include "shell/anhangdateien.h"
 #include "shell/befehle/abgleich.h"
@@ -37,10 +41,12 @@
 #include "shell/modell.h"
 #include "shell/oberflaeche.h"
 #include "shell/plugins.h"
+#include "shell/pflege.h"
 #include "shell/postausgang.h"
+#include "shell/schaeden.h"
 #include "shell/waechter.h"
 #include "shell/werkzeuge/rueckfragen.h"
-#include "store/rettung.h"
+#include "shell/zweitstart.h"
 
 namespace tamrek {
 
@@ -95,16 +101,21 @@ void datenverzeichnis_vorbereiten(AppState& state) {
   std::filesystem::create_directories(ort, egal);
   std::filesystem::permissions(ort, std::filesystem::perms::owner_all, egal);  // all mail lies in it
   leistung::oeffnen(ort);
-  state.konten->anderswo = !alleinrecht_nehmen(ort);
   if (state.konten->anderswo) return;
-  const auto beiseite = tamrek_store::beschaedigte_beiseitelegen(ort / "tamrek.db", now_ms());
-  if (!beiseite) return leistung::fehler(beiseite.error().text());
-  if (*beiseite)
-    state.hinweise->setzen(Hinweisquelle::datenbank,
-                           "Die Datenbank war beschädigt. Sie liegt jetzt unter " + (*beiseite)->string() +
-                               ", gelöscht wurde nichts. Konten, Einstellungen, Ungesendetes, Notizen und "
-                               "Aufgaben wurden übernommen, soweit sie lesbar waren; alles andere kommt neu "
-                               "vom Server.");
+  schaeden_beheben(state);
+}
+
+// Answers whether this program shall go on: otherwise the one that runs already shows its window. One that is
+// about to end, or hangs, may not.
+bool platz_nehmen(AppState& state) {
+  constexpr int versuche = 20;
+  for (int i = 0; i < versuche; ++i) {
+    if (alleinrecht_nehmen(state.datenverzeichnis)) return true;
+    if (laufendes_zeigen(state.datenverzeichnis)) return false;
+    base::rest(std::chrono::milliseconds(100));
+  }
+  state.konten->anderswo = true;
+  return true;
 }
 
 void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
@@ -144,15 +155,41 @@ void zustand_anlegen(AppState& state) {
 }
 
 void erinnerungen_starten(AppState& state) {
-  new tamrek_app::erinnerungen::Melder(
-      state.datenverzeichnis,
-      [&state](const std::string& titel, const std::string& text) {
-        return state.plattform->melden(titel, text);
-      },
-      [&state](std::optional<std::string> klage) {
-        state.hinweise->setzen(Hinweisquelle::erinnerungen, std::move(klage));
-      },
-      [&state] { state.neuigkeiten->melden(Neuigkeit::erinnerungen); });
+  state.pool->keep("Erinnerungen", [&state] {
+    tamrek_app::erinnerungen::bewachen(
+        state.datenverzeichnis,
+        [&state](const std::string& titel, const std::string& text) {
+          return state.plattform->melden(titel, text);
+        },
+        [&state](std::optional<std::string> klage) {
+          state.hinweise->setzen(Hinweisquelle::erinnerungen, std::move(klage));
+        },
+        [&state] { state.neuigkeiten->melden(Neuigkeit::erinnerungen); });
+  });
+}
+
+// The old window may still be about to go.
+bool hauptfenster_zeigen(fenster::Plattform& plattform, Abschied& abschied, const std::string& marke) {
+  for (int i = 0; i < 30; ++i) {
+    if (plattform.nach_vorn(std::string(fenster::hauptfenster), marke)) return true;
+    if (hauptfenster_oeffnen(plattform)) return plattform.posten([&abschied] { abschied.verschieben(); });
+    if (!base::rest(std::chrono::milliseconds(100))) break;
+  }
+  return false;
+}
+
+// Ends all threads. Whoever can't be ended in time is named, and then nothing may be destroyed any more.
+void faeden_beenden(AppState& state, int status) {
+  state.mcp->beenden();  // or an open question of an agent would keep a thread waiting
+  base::shut_down();
+  const auto uebrige = state.pool->finish(std::chrono::seconds(10));
+  if (uebrige.empty()) {
+    state.mcp.reset();  // its connections have threads of their own
+    return;
+  }
+  leistung::fehler("Das Programm endete, während noch lief: " + base::join(uebrige, ", "));
+  std::cout.flush();
+  std::_Exit(status);
 }
 
 }  // namespace
@@ -160,8 +197,7 @@ void erinnerungen_starten(AppState& state) {
 int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   // A server that hangs up must not end the program; OpenSSL writes without telling the system so.
   std::signal(SIGPIPE, SIG_IGN);
-  // Everything that background threads use stays until the process ends.
-  auto& state = *new AppState;
+  AppState state;
   state.plattform = &plattform;
   state.datenverzeichnis = datenverzeichnis();
   state.pool = std::make_shared<base::Pool>();
@@ -169,6 +205,9 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   state.zeitraffer = optionen.zeitraffer;
   if (!tamrek_app::datenschutz::vorbereiten(state.datenverzeichnis)) return 1;
   zustand_anlegen(state);
+  std::error_code egal;
+  std::filesystem::create_directories(state.datenverzeichnis, egal);
+  if (!platz_nehmen(state)) return 0;
   state.plugins = std::make_shared<Plugins>(state.datenverzeichnis, *state.pool,
                                             base::http::Options{.ca_files = optionen.ca});
   datenverzeichnis_vorbereiten(state);
@@ -185,12 +224,14 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
 
   leistung::schreiben("start", 0, std::string(anzeigename) + " " + std::string(fassung));
 
-  auto& verteiler = *new Verteiler(&state, plattform, *state.pool);
+  Verteiler verteiler(&state, plattform, *state.pool);
+  Abschied abschied(state, verteiler);
   pluginseiten_anbinden(state);
   seiten_anbinden(plattform, verteiler, *state.neuigkeiten, *state.pool, state.plugins->seiten().schemata());
   aufrufe_anbinden(plattform, verteiler, *state.neuigkeiten);
   auto gelaufen = hauptfenster_oeffnen(plattform);
   if (gelaufen) {
+    abgleichtakt_starten(state, optionen.abgleich_alle);
     volltext_aufbau_starten(state);
     aufraeumen_im_speicher_starten(state);
     warteschlange_starten(state);
@@ -199,14 +240,19 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
     anhaenge_aufraeumen_starten(state);
     erinnerungen_starten(state);
     mitarbeiter::starten(state);
-    state.pool->post([&state] { state.mcp->starten(); });
-    leistung::waechter_starten(
-        [&plattform](std::function<void()> aufgabe) { return plattform.posten(std::move(aufgabe)); });
-    gelaufen = plattform.laufen();
+    state.pool->post("Zugang", [&state] { state.mcp->starten(); });
+    state.pool->keep("Fensterwacht", [&plattform] {
+      leistung::fenster_bewachen(
+          [&plattform](std::function<void()> aufgabe) { return plattform.posten(std::move(aufgabe)); });
+    });
+    zweitstarts_annehmen(
+        state, [&](const std::string& marke) { return hauptfenster_zeigen(plattform, abschied, marke); });
+    gelaufen = plattform.laufen([&abschied] { return abschied.genommen(); });
   }
-  if (gelaufen) return 0;
-  std::cerr << "Das Fenster liess sich nicht starten: " << gelaufen.error() << "\n";
-  return 101;
+  const int status = gelaufen ? 0 : 101;
+  if (!gelaufen) std::cerr << "Das Fenster liess sich nicht starten: " << gelaufen.error() << "\n";
+  faeden_beenden(state, status);
+  return status;
 }
 
 }  // namespace tamrek

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -13,16 +14,18 @@ struct Optionen {
   std::string graph;              // base address of Microsoft Graph
   std::string identitaet;         // base address of the sign-in service
   std::vector<std::string> ca{};  // files with certificates to trust besides the system's
-  int zeitraffer = 1;             // the pauses of background tasks are shorter by this factor
+  std::chrono::milliseconds abgleich_alle = std::chrono::minutes(5);
+  int zeitraffer = 1;  // the pauses of background tasks are shorter by this factor
 };
 
 std::filesystem::path datenverzeichnis();
 
-// Makes the process give memory back that it no longer uses. Only takes effect before the first thread starts.
+// Makes the process give memory back that it no longer uses. Only takes effect before the first thread
+// starts.
 void speicher_zurueckgeben();
 
-// Runs the program until its last window is closed. Answers the exit status. Background threads may still run
-// then, so the process must end without destroying anything.
+// Runs the program until its last window is closed and nothing is left to do. Answers the exit status; no
+// thread of the program runs any more then.
 int starten(fenster::Plattform& plattform, const Optionen& optionen = {});
 
 }  // namespace tamrek

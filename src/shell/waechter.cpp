@@ -127,9 +127,10 @@ private:
 std::stop_source waechter_fuer(AppState& state, const std::string& postfach,
                                std::unique_ptr<tamrek_core::Backend> backend) {
   std::stop_source stop;
-  state.pool->post([&state, postfach, backend = std::move(backend), marke = stop.get_token()]() mutable {
-    Waechter(state, postfach, std::move(backend), std::move(marke)).laufen();
-  });
+  state.pool->post("Wächter",
+                   [&state, postfach, backend = std::move(backend), marke = stop.get_token()]() mutable {
+                     Waechter(state, postfach, std::move(backend), std::move(marke)).laufen();
+                   });
   return stop;
 }
 

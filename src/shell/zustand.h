@@ -57,7 +57,7 @@ template <class T>
 using Geteilt = std::shared_ptr<base::Sperre<T>>;
 
 // What all commands and background tasks share. Start-up fills it once, before the first command can arrive,
-// and it lives as long as the process, so that tasks may simply refer to it. A member is never replaced, only
+// and it outlives all threads, so that tasks may simply refer to it. A member is never replaced, only
 // the content behind it. A subject that has to remember something gets one member, of a type that is defined
 // beside its commands.
 struct AppState {

@@ -2,15 +2,32 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "store/fehler.h"
 
 namespace tamrek_store {
 
-// Puts a damaged tamrek.db aside and makes a new one, with what can still be read of accounts, settings,
-// unsent mail, notes and tasks; all else comes again from the providers. Answers where the old file lies,
-// none when nothing was wrong. Nobody else may have the file open.
+struct Rettung {
+  struct Tabelle {
+    std::string name, bedingung = "1";  // of the rows
+  };
+  std::function<Result<void>(const std::filesystem::path&)> anlegen;  // makes a new file with all tables
+  std::vector<Tabelle> behalten;                                      // in this order; empty: all tables
+  bool immer_gruendlich = false;  // reads the whole file at each start: for small ones
+};
+
+// Puts a damaged database aside and makes a new one, with what can still be read of the tables to keep.
+// Answers where the old file lies, none when nothing was wrong. Nobody else may have the file open.
+Result<std::optional<std::filesystem::path>> beschaedigte_beiseitelegen(const std::filesystem::path& datei,
+                                                                        int64_t jetzt,
+                                                                        const Rettung& rettung);
+
+// For tamrek.db: accounts, settings, unsent mail, notes and tasks are kept; all else comes again from the
+// providers.
 Result<std::optional<std::filesystem::path>> beschaedigte_beiseitelegen(const std::filesystem::path& datei,
                                                                         int64_t jetzt);
 

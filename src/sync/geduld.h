@@ -1,7 +1,6 @@
 #pragma once
 
-#include <thread>
-
+#include "base/shutdown.h"
 #include "core/backend.h"
 
 namespace tamrek_sync {
@@ -17,7 +16,7 @@ auto mit_geduld(F&& anfrage) -> decltype(anfrage()) {
     if (antwort || antwort.error().kind() != tamrek_core::ErrorKind::RateLimited || versuch == versuche ||
         antwort.error().wartezeit() > laengste_pause)
       return antwort;
-    std::this_thread::sleep_for(antwort.error().wartezeit());
+    if (!base::rest(antwort.error().wartezeit())) return antwort;
   }
 }
 

@@ -1,4 +1,6 @@
 // How a job of the assistant goes on, step by step.
+#include <thread>
+
 #include "app/dto/ablage.h"
 #include "assistent/umgebung.h"
 #include "server/dateien.h"

@@ -105,18 +105,16 @@ TEST_F(Leistung, RecordsLongWaitsForLocks) {
 TEST_F(Leistung, TheWatchRecordsAWindowThatStoodStill) {
   tamrek::leistung::oeffnen(ordner);
   std::atomic<int> proben = 0;
-  std::atomic<bool> ende = false;
   std::vector<std::thread> fenster;
-  tamrek::leistung::waechter_starten([&](std::function<void()> aufgabe) {
+  tamrek::leistung::fenster_bewachen([&](const std::function<void()>& aufgabe) {
     const auto pausen = {300ms, 0ms};
-    if (proben == 2) return !(ende = true);
+    if (proben == 2) return false;
     fenster.emplace_back([aufgabe, pause = pausen.begin()[proben++]] {
       std::this_thread::sleep_for(pause);
       aufgabe();
     });
     return true;
   });
-  while (!ende) std::this_thread::sleep_for(10ms);
   for (std::thread& each : fenster) each.join();
   EXPECT_THAT(tamrek::leistung::auszug().value(),
               testing::MatchesRegex("[^\t]*\thauptthread-blockiert\t[0-9]+\tdas Fenster stand\n"));

@@ -7,8 +7,19 @@
 
 #include <csignal>
 #include <stdexcept>
+#include <utility>
 
 extern char** environ;
+
+namespace {
+
+std::vector<base::Json> als_liste(const base::Json& json) {
+  std::vector<base::Json> liste;
+  for (size_t i = 0; i < json.size(); ++i) liste.push_back(json.at(i));
+  return liste;
+}
+
+}  // namespace
 
 Programm::Programm(const std::filesystem::path& daten, std::vector<std::string> optionen) {
   std::signal(SIGPIPE, SIG_IGN);
@@ -34,10 +45,16 @@ Programm::Programm(const std::filesystem::path& daten, std::vector<std::string> 
 }
 
 Programm::~Programm() {
-  close(hinein_);
+  schliessen();
+}
+
+std::vector<base::Json> Programm::schliessen() {
+  if (hinein_ < 0) return {};
+  close(std::exchange(hinein_, -1));
   leser_.join();
   close(heraus_);
   waitpid(prozess_, nullptr, 0);
+  return als_liste(zuletzt_);
 }
 
 void Programm::abbrechen() {
@@ -52,7 +69,10 @@ void Programm::lesen() {
     for (size_t ende; (ende = puffer.find('\n')) != puffer.npos; puffer.erase(0, ende + 1)) {
       const auto zeile = base::Json::parse(std::string_view(puffer).substr(0, ende));
       const auto id = zeile ? (*zeile)["id"].int64() : std::nullopt;
-      if (!id) continue;
+      if (!id) {
+        if (zeile) zuletzt_ = (*zeile)["events"];
+        continue;
+      }
       const std::lock_guard lock(mutex_);
       const base::Json* fehler = zeile->find("err");
       const base::Json* gut = zeile->find("ok");
@@ -102,10 +122,7 @@ base::Json Programm::rufen(const std::string& befehl, base::Json argumente) {
 }
 
 std::vector<base::Json> Programm::ereignisse() {
-  const auto alle = senden(base::Json::object({{"events", true}})).get().value();
-  std::vector<base::Json> liste;
-  for (size_t i = 0; i < alle.size(); ++i) liste.push_back(alle.at(i));
-  return liste;
+  return als_liste(senden(base::Json::object({{"events", true}})).get().value());
 }
 
 bool bald(const std::function<bool()>& bedingung) {

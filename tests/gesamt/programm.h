@@ -31,7 +31,8 @@ public:
   base::Json rufen(const std::string& befehl, base::Json argumente = base::Json::object());  // or throws
   std::vector<base::Json> ereignisse();  // what the user has seen since the last call
 
-  void abbrechen();  // ends it in the middle of everything
+  std::vector<base::Json> schliessen();  // ends it as its user does; answers what he saw then
+  void abbrechen();                      // ends it in the middle of everything
   pid_t prozess() const { return prozess_; }
 
 private:
@@ -42,6 +43,7 @@ private:
   int hinein_ = -1, heraus_ = -1;
   std::mutex mutex_;
   std::map<int64_t, std::promise<Antwort>> offen_;
+  base::Json zuletzt_;  // what was seen after the end of the input
   int64_t letzte_ = 0;
   std::thread leser_;
 };

@@ -160,9 +160,11 @@ TEST(Erinnerungsfaden, MeldetFehlerUndIhrEnde) {
     return *klage.lock_trotzdem();
   };
   {
-    Melder melder(
-        daten, nullptr, [&](std::optional<std::string> text) { *klage.lock_trotzdem() = std::move(text); },
-        [] {}, base::system_clock(), std::chrono::milliseconds(1));
+    const std::jthread faden([&](const std::stop_token& stop) {
+      bewachen(
+          daten, nullptr, [&](std::optional<std::string> text) { *klage.lock_trotzdem() = std::move(text); },
+          [] {}, stop, base::system_clock(), std::chrono::milliseconds(1));
+    });
     EXPECT_THAT(
         bald([](const std::string& text) { return !text.empty(); }),
         testing::Optional(testing::StartsWith("Kalendererinnerungen: Kalendererinnerungen nicht lesbar: ")));

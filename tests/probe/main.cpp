@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
+#include <future>
 #include <iostream>
-#include <thread>
 
 #include "probe/http.h"
 #include "probe/protokoll.h"
@@ -21,13 +21,14 @@ Runs the program without a window. Reads one JSON object a line, answers one a l
   {"id":2,"scheme":"editor","method":"GET","path":"/x?y=1","headers":{},"body":"<base64>"}
                                                        {"id":2,"status":200,"headers":{…},"body":"<base64>"}
   {"id":3,"events":true}                               {"id":3,"events":[…]}, what was seen since the last time
-The end of the input ends it like closing the window.
+The end of the input ends it like closing the window. The last line has the events that nobody asked for.
 
   --graph URL      base address of Microsoft Graph
   --identity URL   base address of the sign-in service
   --ca FILE        trusts this certificate too; may be repeated
   --browser LIST   appends addresses that would open in the browser to this file
   --faster N       makes the pauses of background tasks shorter by this factor
+  --sync-every MS  how often the mailboxes are brought up to date by themselves
   --serve PORT     serves the user interface over HTTP on loopback; 0 chooses a port. The first line of the
                    output is {"serve":"http://…"}
   --types          prints the commands with their arguments and answers as TypeScript and ends
@@ -67,6 +68,8 @@ int main(int argc, char** argv) {
       browserliste = wert;
     } else if (wert && name == "--faster") {
       optionen.zeitraffer = std::max(1, std::atoi(wert));
+    } else if (wert && name == "--sync-every") {
+      optionen.abgleich_alle = std::chrono::milliseconds(std::atoi(wert));
     } else if (wert && name == "--serve") {
       const std::string_view text = wert;
       unsigned short zahl = 0;
@@ -85,20 +88,24 @@ int main(int argc, char** argv) {
   std::unique_ptr<server::HttpServer> http;
   std::optional<probe::Protokoll> protokoll;
   std::optional<probe::OhneBildschirm> bildschirm;
+  std::future<void> leser;
   bildschirm.emplace(
       [&] {
         if (port) {
           http = probe::http_server(*bildschirm, *port);
           protokoll->schreiben("{\"serve\":" + base::to_json(http->url()) + "}");
         }
-        std::thread([&] {
+        leser = std::async(std::launch::async, [&] {
           protokoll->lesen(std::cin);
           bildschirm->beenden();
-        }).detach();
+        });
       },
       std::move(browserliste));
   protokoll.emplace(*bildschirm, std::cout);
   const int status = tamrek::starten(*bildschirm, optionen);
-  std::cout.flush();
-  _exit(status);
+  protokoll->schreiben("{\"events\":" + base::to_json(bildschirm->ereignisse()) + "}");
+  // Whoever drives it may still hold the input open; nothing ends that wait.
+  if (leser.valid() && leser.wait_for(std::chrono::seconds(1)) != std::future_status::ready) _exit(status);
+  http.reset();
+  return status;
 }

@@ -29,6 +29,12 @@ std::vector<Ereignis> OhneBildschirm::ereignisse() {
 void OhneBildschirm::beenden() {
   const std::lock_guard sperre(mutex_);
   fenster_.clear();
+  wecken();
+}
+
+// The loop looks again whether windows are left.
+void OhneBildschirm::wecken() {
+  aufgaben_.emplace_back([] {});
   neues_.notify_all();
 }
 
@@ -50,7 +56,14 @@ std::expected<void, std::string> OhneBildschirm::schliessen(const std::string& l
   const std::lock_guard sperre(mutex_);
   if (!fenster_.erase(label)) return std::unexpected("window not found");
   ereignisse_.push_back({.art = "fenster_zu", .fenster = label});
-  neues_.notify_all();
+  wecken();
+  return {};
+}
+
+std::expected<void, std::string> OhneBildschirm::nach_vorn(const std::string& label, const std::string&) {
+  const std::lock_guard sperre(mutex_);
+  if (!fenster_.contains(label)) return std::unexpected("window not found");
+  ereignisse_.push_back({.art = "fenster_vorn", .fenster = label});
   return {};
 }
 
@@ -83,12 +96,18 @@ bool OhneBildschirm::posten(std::function<void()> aufgabe) {
   return true;
 }
 
-std::expected<void, std::string> OhneBildschirm::laufen() {
+std::expected<void, std::string> OhneBildschirm::laufen(const std::function<bool()>& fertig) {
   bereit_();
   std::unique_lock sperre(mutex_);
   while (true) {
-    neues_.wait(sperre, [this] { return !aufgaben_.empty() || fenster_.empty(); });
-    if (fenster_.empty()) break;
+    if (aufgaben_.empty()) {
+      const bool alle_zu = fenster_.empty();
+      sperre.unlock();
+      const bool ende = alle_zu && fertig();
+      sperre.lock();
+      if (ende && fenster_.empty() && aufgaben_.empty()) break;
+      neues_.wait(sperre, [this] { return !aufgaben_.empty(); });
+    }
     const auto aufgabe = std::move(aufgaben_.front());
     aufgaben_.pop_front();
     sperre.unlock();

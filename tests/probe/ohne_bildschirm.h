@@ -15,7 +15,7 @@ namespace probe {
 
 // Something the user would have seen.
 struct Ereignis {
-  std::string art;  // "fenster_offen", "fenster_zu", "meldung", "im_system" or "gezogen"
+  std::string art;  // "fenster_offen", "fenster_zu", "fenster_vorn", "meldung", "im_system" or "gezogen"
   std::optional<std::string> fenster, seite, titel, text, ziel;
   FIELDS(art, fenster, seite, titel, text, ziel)
 };
@@ -36,14 +36,17 @@ public:
   void schema(std::string name, fenster::Schema bedienen) override;
   std::expected<void, std::string> oeffnen(const fenster::Fenster& fenster) override;
   std::expected<void, std::string> schliessen(const std::string& label) override;
+  std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) override;
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override;
   std::expected<void, std::string> im_system_oeffnen(const std::string& ziel) override;
   bool melden(const std::string& titel, const std::string& text) override;
   bool posten(std::function<void()> aufgabe) override;
-  std::expected<void, std::string> laufen() override;
+  std::expected<void, std::string> laufen(const std::function<bool()>& fertig) override;
 
 private:
+  void wecken();  // with mutex_ held
+
   const std::function<void()> bereit_;
   const std::string browserliste_;
   std::mutex mutex_;

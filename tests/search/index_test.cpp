@@ -69,6 +69,31 @@ TEST(Volltext, DamagedIndexStartsAfresh) {
   }
 }
 
+// The program may be ended while it makes its first index. Any of the files may be missing then, empty or cut
+// off.
+TEST(Volltext, HalfMadeIndexStartsAfresh) {
+  namespace fs = std::filesystem;
+  const Ordner fertig, ordner;
+  { ASSERT_TRUE(SearchIndex::open(fertig.pfad, {})); }
+  size_t versuche = 0;
+  for (const auto& datei : fs::directory_iterator(fertig.pfad))
+    for (const int rest : {-1, 0, 1, 30}) {
+      fs::remove_all(ordner.pfad);
+      fs::copy(fertig.pfad, ordner.pfad);
+      const fs::path diese = ordner.pfad / datei.path().filename();
+      if (rest < 0)
+        fs::remove(diese);
+      else if (fs::file_size(diese) >= static_cast<uintmax_t>(rest))
+        fs::resize_file(diese, static_cast<uintmax_t>(rest));
+      auto index = SearchIndex::open(ordner.pfad, {});
+      ASSERT_TRUE(index) << diese << " " << rest << ": " << index.error().text();
+      ASSERT_TRUE(index->upsert(mail("1"))) << diese << " " << rest;
+      ASSERT_TRUE(index->commit()) << diese << " " << rest;
+      ++versuche;
+    }
+  EXPECT_GE(versuche, 8u);
+}
+
 TEST(Sprache, CommonWordsDecide) {
   std::string viele;
   for (int i = 0; i < 400; ++i) viele += "der ";

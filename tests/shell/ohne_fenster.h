@@ -25,11 +25,12 @@ struct OhneFenster : fenster::Plattform {
     geschlossen.push_back(label);
     return {};
   }
+  std::expected<void, std::string> nach_vorn(const std::string&, const std::string&) override { return {}; }
   std::expected<void, std::string> datei_ziehen(const std::string&, const std::filesystem::path&) override {
     return {};
   }
   std::expected<void, std::string> im_system_oeffnen(const std::string&) override { return {}; }
   bool melden(const std::string&, const std::string&) override { return true; }
   bool posten(std::function<void()>) override { return false; }
-  std::expected<void, std::string> laufen() override { return {}; }
+  std::expected<void, std::string> laufen(const std::function<bool()>&) override { return {}; }
 };

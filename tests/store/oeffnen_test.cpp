@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <functional>
 
 #include "hilfen.h"
 #include "store/rettung.h"
@@ -118,6 +119,77 @@ TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
   EXPECT_EQ(ok(store.message_count("konto")), 0u);
   EXPECT_EQ(befund(ordner.datei()), "ok");
   EXPECT_EQ(ok(beschaedigte_beiseitelegen(ordner.datei(), 8)), std::nullopt);
+}
+
+// Whatever a bad disk or a crash does to the file: what exists only here is taken over as far as it is there.
+TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
+  constexpr int notizen = 2000;
+  Ordner ordner;
+  const auto datei = ordner.datei();
+  const auto zerstoeren = [&](uintmax_t von, size_t anzahl) {
+    std::fstream strom(datei, std::ios::binary | std::ios::in | std::ios::out);
+    strom.seekp(static_cast<std::streamoff>(von));
+    strom << std::string(anzahl, '\x07');
+  };
+  const auto wurzel = [&](const char* tabelle) {
+    return std::stoul(sql(datei, std::string("SELECT rootpage FROM sqlite_schema WHERE name = '") + tabelle + "'"));
+  };
+  struct Fall {
+    const char* name;
+    std::function<void()> schaden;
+    int wenigstens;  // notes that must be there afterwards
+  };
+  const Fall faelle[] = {
+      {"header", [&] { zerstoeren(0, 100); }, notizen},
+      {"first bytes", [&] { zerstoeren(0, 16); }, notizen},
+      {"encoding and version", [&] { zerstoeren(56, 8); }, notizen},
+      {"whole first page", [&] { zerstoeren(0, 4096); }, notizen},
+      {"one page of the notes", [&] { zerstoeren((std::filesystem::file_size(datei) / 4096 - 20) * 4096, 4096); },
+       notizen - 100},
+      {"cut in half", [&] { std::filesystem::resize_file(datei, std::filesystem::file_size(datei) / 2); }, 500},
+      {"accounts", [&] { zerstoeren((wurzel("accounts") - 1) * 4096, 4096); }, notizen},
+  };
+  for (const Fall& fall : faelle) {
+    std::filesystem::remove_all(ordner.pfad);
+    std::filesystem::create_directories(ordner.pfad);
+    {
+      Store store = ok(Store::open(datei));
+      ok(store.ensure_account("konto", "Konto", "konto", "graph"));
+      ok(store.enqueue("qd-1", "konto", "Brief", 1));
+      ok(store.gebuendelt([&]() -> Result<void> {
+        for (int i = 0; i < notizen; ++i)
+          TRY(store.notiz_merken({.id = "n" + std::to_string(i), .account = "konto", .body = std::string(300, 'x')}));
+        return {};
+      }));
+    }
+    fall.schaden();
+    std::ofstream(schadensmarke(datei)).flush();  // as after the first failure
+    ASSERT_TRUE(ok(beschaedigte_beiseitelegen(datei, 7))) << fall.name;
+    Store store = ok(Store::open(datei));
+    EXPECT_EQ(ok(store.outbox_inhalt("qd-1")), "Brief") << fall.name;
+    EXPECT_GE(std::stoi(sql(datei, "SELECT COUNT(*) FROM notizen")), fall.wenigstens) << fall.name;
+    EXPECT_EQ(befund(datei), "ok") << fall.name;
+  }
+}
+
+// A crash may leave the file itself empty and everything in its log.
+TEST(Oeffnen, AnEmptyFileIsNotANewOneWhenItsLogIsFull) {
+  Ordner ordner;
+  const Ordner stand;
+  {
+    Store store = ok(Store::open(ordner.datei()));
+    ok(store.ensure_account("konto", "Konto", "konto", "graph"));
+    ok(store.notiz_merken({.id = "n1", .account = "konto", .title = "Nur hier"}));
+    std::filesystem::copy(ordner.pfad, stand.pfad, std::filesystem::copy_options::recursive);
+  }
+  std::filesystem::resize_file(stand.datei(), 0);
+  ASSERT_TRUE(ok(beschaedigte_beiseitelegen(stand.datei(), 7)));
+  Store store = ok(Store::open(stand.datei()));
+  EXPECT_EQ(ok(store.notiz("konto", "n1"))->title, "Nur hier");
+
+  const Ordner neu;
+  std::ofstream(neu.datei()).flush();  // a first start that was ended at once
+  EXPECT_EQ(ok(beschaedigte_beiseitelegen(neu.datei(), 7)), std::nullopt);
 }
 
 TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {

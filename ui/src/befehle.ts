@@ -10,6 +10,7 @@ export interface Befehle {
   // Frame, clocks, windows
   sync_now(): T.Abgleichsbericht;
   sync_fortschritt(): T.Fortschritt;
+  sync_bericht(): T.Selbstabgleich;
   /** Whether the mailbox's server answers right now. */
   erreichbar(args: { konto?: string | null }): boolean;
   sync_zubehoer(args: { konto?: string | null }): T.Zubehoerbericht;

@@ -241,6 +241,14 @@ export interface Abgleichsbericht {
   teilFehler: string | null;
 }
 
+/** What came of the last sync that the program did by itself; number 0: none yet. */
+export interface Selbstabgleich {
+  nummer: number;
+  ergebnis: Abgleichsbericht | null;
+  fehler: string | null;
+  zubehoer: { konto: string; klagen: string[] }[];
+}
+
 export interface Fortschritt {
   laeuft: boolean;
   ordner: string;

@@ -204,6 +204,24 @@ Ergebnis<Konfiguration> Konfiguration::laden(const std::filesystem::path& datenv
   return std::move(*gelesen);
 }
 
+std::optional<std::filesystem::path> Konfiguration::retten(const std::filesystem::path& datenverzeichnis,
+                                                           int64_t jetzt) {
+  const auto text = base::datei_lesen(datei(datenverzeichnis));
+  if (!text || laden(datenverzeichnis)) return std::nullopt;
+  const auto json = Json::parse(*text);
+  if (json && (*json)["version"].int64().value_or(1) > 1) return std::nullopt;  // of a newer program
+  Konfiguration neu;
+  if (json)
+    for (size_t i = 0; (*json)["verbindungen"].is_list() && i < (*json)["verbindungen"].size(); ++i) {
+      auto jede = base::from_json<Verbindung>((*json)["verbindungen"].at(i).write());
+      if (jede && jede->pruefen() && !neu.verbindung(jede->kennung) && neu.verbindungen.size() < 32)
+        neu.verbindungen.push_back(std::move(*jede));
+    }
+  const auto beiseite = datenverzeichnis / ("anbindungen-beschaedigt-" + std::to_string(jetzt) + ".json");
+  if (!base::datei_ersetzen(beiseite, *text) || !neu.speichern(datenverzeichnis)) return std::nullopt;
+  return beiseite;
+}
+
 Ergebnis<void> Konfiguration::speichern(const std::filesystem::path& datenverzeichnis) const {
   TRY(pruefen());
   const std::string text = eingerueckt(base::to_json(*this));

@@ -91,6 +91,10 @@ struct Konfiguration {
   // could not be read.
   static Ergebnis<Konfiguration> laden(const std::filesystem::path& datenverzeichnis);
   Ergebnis<void> speichern(const std::filesystem::path& datenverzeichnis) const;
+  // Puts an unreadable file aside and writes a new one with the connections that can still be read. Answers
+  // where the old one lies, none when nothing was wrong.
+  static std::optional<std::filesystem::path> retten(const std::filesystem::path& datenverzeichnis,
+                                                     int64_t jetzt);
   Ergebnis<void> pruefen() const;
 
   Verbindung* verbindung(std::string_view kennung);  // null pointer when there is none

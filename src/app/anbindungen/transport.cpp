@@ -22,10 +22,11 @@ Json saeubern(const Json& wert, const Schluessel& schluessel) {
     return liste;
   }
   if (wert.is_object()) {
-    Json objekt = Json::object();
+    std::vector<Json::Member> glieder;
+    glieder.reserve(wert.size());
     for (const auto& [name, glied] : wert.members())
-      objekt.set(base::replace_all(name, *schluessel, "[entfernt]"), saeubern(glied, schluessel));
-    return objekt;
+      glieder.emplace_back(base::replace_all(name, *schluessel, "[entfernt]"), saeubern(glied, schluessel));
+    return Json::object(std::move(glieder));
   }
   return wert;
 }

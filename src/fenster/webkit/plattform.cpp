@@ -1,10 +1,12 @@
 #include "fenster/webkit/plattform.h"
 
+#include <glib-unix.h>
 #include <gtk/gtk.h>
 
-#include <atomic>
+#include <csignal>
 #include <future>
 #include <map>
+#include <mutex>
 #include <thread>
 
 #include "fenster/webkit/ansicht.h"
@@ -55,6 +57,19 @@ public:
     });
   }
 
+  std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) override {
+    return am_hauptfaden([this, label, marke]() -> std::expected<void, std::string> {
+      const auto gefunden = fenster_.find(label);
+      // An invisible one is about to go.
+      if (gefunden == fenster_.end() || !gtk_widget_get_visible(GTK_WIDGET(gefunden->second)))
+        return std::unexpected("window not found");
+      if (!marke.empty()) gtk_window_set_startup_id(gefunden->second, marke.c_str());
+      gtk_window_unminimize(gefunden->second);
+      gtk_window_present(gefunden->second);
+      return {};
+    });
+  }
+
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override {
     return am_hauptfaden([this, label, datei] { return hier_ziehen(label, datei); });
@@ -99,6 +114,7 @@ public:
   }
 
   bool posten(std::function<void()> aufgabe) override {
+    const std::lock_guard lock(mutex_);
     if (beendet_) return false;
     g_idle_add_full(
         G_PRIORITY_DEFAULT,
@@ -111,13 +127,22 @@ public:
     return true;
   }
 
-  std::expected<void, std::string> laufen() override {
+  std::expected<void, std::string> laufen(const std::function<bool()>& fertig) override {
     if (!bildschirm_) return std::unexpected(kein_bildschirm);
-    while (!fenster_.empty()) {
+    // At the end of a session, or of the terminal.
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, alle_schliessen, this);
+    while (!fenster_.empty() || !fertig()) {
+      const bool offen = !fenster_.empty();
       g_main_context_iteration(nullptr, TRUE);
-      if (fenster_.empty()) nachlaufen();
+      // What a page wrote into its storage at the very end is lost when the program ends right after it, and
+      // so is its last call.
+      if (offen && fenster_.empty()) warten(500);
     }
-    beendet_ = true;
+    {
+      const std::lock_guard lock(mutex_);
+      beendet_ = true;
+    }
+    warten(0);  // others may wait for what they have posted before
     return {};
   }
 
@@ -140,12 +165,17 @@ private:
     return ergebnis.get();
   }
 
-  // What a page wrote into its storage at the very end is lost when the program ends right after it, and so
-  // is its last call.
-  static void nachlaufen() {
+  static gboolean alle_schliessen(gpointer daten) {
+    const auto fenster = static_cast<WebkitPlattform*>(daten)->fenster_;
+    for (const auto& [label, rahmen] : fenster) gtk_window_close(rahmen);
+    return G_SOURCE_CONTINUE;
+  }
+
+  // Serves the main thread meanwhile.
+  static void warten(guint ms) {
     bool genug = false;
     g_timeout_add(
-        500, [](gpointer daten) -> gboolean { return *static_cast<bool*>(daten) = true, G_SOURCE_REMOVE; },
+        ms, [](gpointer daten) -> gboolean { return *static_cast<bool*>(daten) = true, G_SOURCE_REMOVE; },
         &genug);
     while (!genug) g_main_context_iteration(nullptr, TRUE);
   }
@@ -247,7 +277,8 @@ private:
   const std::filesystem::path speicher_;
   const std::thread::id hauptfaden_ = std::this_thread::get_id();
   bool bildschirm_ = false;
-  std::atomic<bool> beendet_ = false;
+  std::mutex mutex_;  // guards beendet_
+  bool beendet_ = false;
   WebKitWebContext* kontext_ = nullptr;
   WebKitNetworkSession* sitzung_ = nullptr;
   std::map<std::string, GtkWindow*> fenster_;

@@ -4,42 +4,18 @@
 #include "app/api.h"
 #include "app/leser.h"
 #include "app/postfaecher.h"
-#include "base/leistung.h"
 #include "base/try.h"
 #include "base/zeit.h"
-#include "shell/befehle/konto.h"
-#include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
 namespace {
 
-using tamrek_app::Api;
 using tamrek_app::FortschrittDto;
 using tamrek_app::Leser;
 using tamrek_app::StatusDto;
-using tamrek_app::SyncResultDto;
 using tamrek_app::ZubehoerDto;
-
-Antwort<SyncResultDto> sync_now(AppState& state) {
-  if (state.konten->anderswo)
-    return std::unexpected("QXV Vemra läuft bereits in einem anderen Fenster; abgeglichen wird dort.");
-  if (!TRY(sperren(*state.kern))->datenverzeichnis())
-    return std::unexpected("Ohne Ablage auf der Platte wird nichts abgeglichen.");
-  const leistung::Messung messung("abgleich", 50);
-  const auto melden = [&](const FortschrittDto& stand) {
-    *state.abgleich->fortschritt.lock_trotzdem() = stand;
-    state.neuigkeiten->melden(Neuigkeit::abgleich);
-  };
-  const auto ergebnis = Api::abgleichen(kern_schrittweise(state), melden, now_ms());
-  state.abgleich->fortschritt.lock_trotzdem()->laeuft = false;
-  state.neuigkeiten->melden(Neuigkeit::abgleich);
-  messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
-                              " weg"
-                        : "gescheitert");
-  return ergebnis;
-}
 
 Antwort<bool> erreichbar(AppState& state, tamrek_app::Kontowahl konto) {
   return TRY(TRY(state.postfaecher->oeffnen(konto)).backend())->erreichbar();
@@ -88,9 +64,10 @@ BEFEHLE(abgleich) {
       befehl("meldungen_setzen", &Leser::meldungen_setzen, "an"),
       befehl("set_aufbewahrung", &Leser::set_aufbewahrung, "tage"),
       befehl("status", status),
+      befehl("sync_bericht", [](AppState& state) { return *state.abgleich->bericht.lock_trotzdem(); }),
       befehl("sync_fortschritt",
              [](AppState& state) { return *state.abgleich->fortschritt.lock_trotzdem(); }),
-      befehl("sync_now", sync_now).abriss("Der Abgleich brach ab: "),
+      befehl("sync_now", abgleichen).abriss("Der Abgleich brach ab: "),
       befehl("sync_zubehoer", sync_zubehoer, "konto").abriss("Der Abruf brach ab: "),
       befehl("windows_identitaet", [] { return Identitaet{}; }),
   };

@@ -1,16 +1,21 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <optional>
 
 #include "app/dto/abgleich.h"
 #include "app/dto/konto.h"
 #include "base/sperre.h"
+#include "shell/abgleichtakt.h"
 
 namespace tamrek {
 
 struct Abgleichstand {
   base::Sperre<tamrek_app::FortschrittDto> fortschritt;
   base::Sperre<std::optional<tamrek_app::StatusDto>> letzter_status;
+  base::Sperre<Abgleichbericht> bericht;
+  std::atomic<std::chrono::steady_clock::time_point> zuletzt;  // when a sync ended
 };
 
 }  // namespace tamrek

@@ -5,11 +5,13 @@
 
 #include <charconv>
 #include <cstring>
-#include <iostream>
-#include <thread>
+#include <memory>
 
+#include "base/leistung.h"
+#include "base/shutdown.h"
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
+#include "shell/hintergrund.h"
 #include "shell/mitarbeiter/schritt.h"
 
 namespace tamrek::mitarbeiter {
@@ -28,7 +30,7 @@ void Klingel::anhalten(int64_t gespraech) {
 }
 bool Klingel::warten(std::chrono::milliseconds hoechstens) {
   std::unique_lock sperre(mutex_);
-  geklingelt_.wait_for(sperre, hoechstens, [&] { return geklingelt_worden_; });
+  geklingelt_.wait_for(sperre, base::shutdown_token(), hoechstens, [&] { return geklingelt_worden_; });
   return std::exchange(geklingelt_worden_, false);
 }
 std::stop_token Klingel::schritt_beginnt(int64_t gespraech, bool nebenher) {
@@ -47,8 +49,8 @@ class Arbeiter {
 public:
   Arbeiter(AppState& state, Speicher speicher) : state_(state), speicher_(std::move(speicher)) {}
 
-  [[noreturn]] void arbeiten() {
-    for (;;) {
+  void arbeiten() {
+    while (!base::shutdown_token().stop_requested()) {
       const int64_t jetzt = now_ms();
       const auto getan = takt(jetzt);
       if (!getan) {
@@ -91,6 +93,8 @@ private:
     const int64_t id = arbeit->id;
     const auto getan = gehen(std::move(*arbeit), nebenher);
     if (getan) return true;
+    // The next start tells the user that it was interrupted.
+    if (base::shutdown_token().stop_requested()) return false;
     const std::string& grund = getan.error().text();
     TRY(speicher_.status(id, "fehler"));
     TRY(speicher_.nachricht("assistent", "Auftrag " + std::to_string(id) + ": " + grund, now_ms()));
@@ -146,17 +150,13 @@ void laufen(AppState& state) {
   // The lock belongs to the open file, so it ends with the process, however that ends.
   const int datei =
       ::open((state.datenverzeichnis / "mitarbeiter.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-  if (datei < 0) {
-    std::cerr << "Mitarbeiter-Sperre: " << std::strerror(errno) << "\n";
-    return;
-  }
-  while (::flock(datei, LOCK_EX | LOCK_NB) != 0) std::this_thread::sleep_for(2'000ms / state.zeitraffer);
+  if (datei < 0) return leistung::fehler(std::string("Mitarbeiter-Sperre: ") + std::strerror(errno));
+  const std::unique_ptr<const int, void (*)(const int*)> schliessen(&datei,
+                                                                    [](const int* d) { ::close(*d); });
+  while (::flock(datei, LOCK_EX | LOCK_NB) != 0)
+    if (!pause(state, 2s)) return;
   auto speicher = Speicher::oeffnen(state.datenverzeichnis);
-  if (!speicher) {
-    std::cerr << "Mitarbeiter: " << speicher.error().text() << "\n";
-    ::close(datei);
-    return;
-  }
+  if (!speicher) return leistung::fehler("Mitarbeiter: " + speicher.error().text());
   speicher->db().on_change([&state] { state.neuigkeiten->melden(Neuigkeit::mitarbeiter); });
   Arbeiter(state, std::move(*speicher)).arbeiten();
 }
@@ -164,7 +164,7 @@ void laufen(AppState& state) {
 }  // namespace
 
 void starten(AppState& state) {
-  std::thread(laufen, std::ref(state)).detach();
+  state.pool->keep("Mitarbeiter", [&state] { laufen(state); });
 }
 
 }  // namespace tamrek::mitarbeiter

@@ -23,14 +23,14 @@ public:
 
 private:
   std::mutex mutex_;
-  std::condition_variable geklingelt_;
+  std::condition_variable_any geklingelt_;
   bool geklingelt_worden_ = false;
   int64_t gespraech_ = 0;
   bool nebenher_ = false;
   std::stop_source schritt_;
 };
 
-// Works off the assistant's jobs on a thread of its own as long as the process lives. Of several processes
+// Works off the assistant's jobs as long as the program runs. Of several processes
 // with the same data only one does.
 void starten(AppState& state);
 

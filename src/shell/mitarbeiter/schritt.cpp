@@ -117,7 +117,9 @@ private:
   // The company's tools must be the same for all of a job.
   Ergebnis<Json> werkzeuge() {
     const auto& ort = gang_.state.datenverzeichnis;
-    const std::string stand = base::to_json(TRY(tamrek_app::anbindungen::Konfiguration::laden(ort)));
+    using tamrek_app::anbindungen::Konfiguration;
+    const auto anbindungen = Konfiguration::laden(ort);  // none can be used while the file can't be read
+    const std::string stand = base::to_json(anbindungen.value_or(Konfiguration()));
     const std::string* bisher = gang_.inhalt["anbindungenStand"].text();
     if (bisher && *bisher != stand)
       return std::unexpected(
@@ -125,7 +127,7 @@ private:
           "aktuellen Verbindungen neu stellen.");
     gang_.inhalt.set("anbindungenStand", stand);
     Json alle = katalog();
-    const Json angebundene = TRY(tamrek_app::anbindungen::katalog(ort));
+    const Json angebundene = anbindungen ? TRY(tamrek_app::anbindungen::katalog(ort)) : Json();
     for (size_t i = 0; i < angebundene.size(); ++i) alle.push_back(angebundene.at(i));
     return alle;
   }

@@ -30,7 +30,9 @@ Ergebnis<Json> stand(Speicher& speicher, const std::filesystem::path& datenverze
   const auto wartend = TRY(db.one<int64_t>(
       "SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft') AND gespraech=?", speicher.gespraech));
   const auto aufrufe = db.first<int64_t>("SELECT aufrufe FROM verbrauch WHERE tag=?", now_ms() / 86'400'000);
-  const auto konfiguration = TRY(tamrek_app::anbindungen::Konfiguration::laden(datenverzeichnis));
+  // What is wrong with an unreadable one is said where the connections are set up.
+  using tamrek_app::anbindungen::Konfiguration;
+  const auto konfiguration = Konfiguration::laden(datenverzeichnis).value_or(Konfiguration());
   Json anbindungen = Json::list();
   for (const auto& jede : konfiguration.verbindungen)
     anbindungen.push_back(Json::object({{"kennung", jede.kennung},

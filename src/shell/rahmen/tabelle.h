@@ -6,7 +6,8 @@
 namespace tamrek {
 
 // Synchronous commands run one after the other in the order of the calls, asynchronous ones side by side.
-enum class Befehlsart { synchron, asynchron };
+// Those that change something at a provider are finished even when the user closes the program meanwhile.
+enum class Befehlsart { synchron, asynchron, zu_ende };
 
 struct Tabelleneintrag {
   std::string_view name;

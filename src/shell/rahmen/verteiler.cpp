@@ -34,7 +34,11 @@ void Verteiler::rufen(std::string_view name, std::string argumente, std::string 
     leitungen_.schliessen(marke);
     antworten(std::move(antwort));
   };
-  if (art == Befehlsart::asynchron) return pool_.post(std::move(lauf));
+  if (art == Befehlsart::zu_ende) {
+    const auto begonnen = std::make_shared<Unvollendet>(*this, befehl->name);
+    return pool_.post(befehl->name, [begonnen, lauf = std::move(lauf)] { lauf(); });
+  }
+  if (art == Befehlsart::asynchron) return pool_.post(befehl->name, std::move(lauf));
   der_reihe_nach_.post([name = befehl->name, lauf = std::move(lauf)] {
     const leistung::Messung messung("kommando", 50);
     lauf();
@@ -59,6 +63,19 @@ Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& ar
   std::string text(befehl.abriss_text);
   if (text.ends_with(' ')) text += ursache;
   return {false, befehl.fehlerform(std::move(text))};
+}
+
+Verteiler::Unvollendet::Unvollendet(Verteiler& verteiler, std::string_view name) : verteiler_(verteiler) {
+  auto alle = verteiler_.unvollendet_.lock_trotzdem();
+  platz_ = alle->insert(alle->end(), name);
+}
+Verteiler::Unvollendet::~Unvollendet() {
+  verteiler_.unvollendet_.lock_trotzdem()->erase(platz_);
+}
+
+std::vector<std::string_view> Verteiler::unvollendet() {
+  const auto alle = unvollendet_.lock_trotzdem();
+  return {alle->begin(), alle->end()};
 }
 
 std::vector<std::string_view> Verteiler::ohne_rumpf() const {

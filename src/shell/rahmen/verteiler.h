@@ -1,12 +1,14 @@
 #pragma once
 
 #include <functional>
+#include <list>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
 
 #include "base/pool.h"
+#include "base/sperre.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/tabelle.h"
 
@@ -29,12 +31,25 @@ public:
   // The window shows a new page. What the one before waited for is of no use to anybody.
   void neue_seite(const std::string& fenster) { leitungen_.alle_auflegen(fenster); }
 
+  // What runs and must not be broken off by the end of the program.
+  std::vector<std::string_view> unvollendet();
+
   std::vector<std::string_view> ohne_rumpf() const;  // commands that are listed but not built
 
 private:
   struct Eintrag {
     Befehlsart art;
     const Befehl* befehl = nullptr;
+  };
+  class Unvollendet {  // stands in the list as long as it lives
+  public:
+    Unvollendet(Verteiler& verteiler, std::string_view name);
+    ~Unvollendet();
+    Unvollendet(const Unvollendet&) = delete;
+
+  private:
+    Verteiler& verteiler_;
+    std::list<std::string_view>::iterator platz_;
   };
   Befehlsantwort ausfuehren(const Befehl& befehl, const std::string& argumente, const Rufer& rufer,
                             Leitung& leitung) const;
@@ -44,6 +59,7 @@ private:
   std::vector<Befehl> befehle_;
   std::unordered_map<std::string_view, Eintrag> nach_name_;
   Leitungen leitungen_;
+  base::Sperre<std::list<std::string_view>> unvollendet_;
   base::Pool& pool_;
   base::Strand der_reihe_nach_;
 };

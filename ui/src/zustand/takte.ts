@@ -4,7 +4,7 @@ import { fehlertext } from "../aufruf";
 import { befehle } from "../befehle";
 import { speicher } from "../grund/speicher";
 import { beiNeuem, einzeln } from "../neues";
-import type { Fortschritt, Status } from "../typen";
+import type { Abgleichsbericht, Fortschritt, Status } from "../typen";
 import { merkeGeholt } from "./geholt";
 import { hinweisAus, hinweiseDesProgramms, meldeAbgleich } from "./hinweise";
 import { ladeAlleOrdner, ladeKonten, postfaecher } from "./postfach";
@@ -81,13 +81,17 @@ export function istNichtAngebunden(e: unknown): boolean {
   return fehlertext(e).endsWith("ist hier nicht angebunden.");
 }
 
+function zeigeZubehoer(konto: string, klagen: string[]): void {
+  meldeAbgleich("zubehoer", konto, klagen);
+  merkeGeholt(konto, klagen);
+}
+
 /** Contacts, appointments, tasks and notes of all accounts, one after the other. */
 export async function gleicheZubehoerAb(): Promise<void> {
   for (const { adresse } of postfaecher.lies().konten ?? []) {
     try {
       const { klagen } = await befehle.sync_zubehoer({ konto: adresse });
-      meldeAbgleich("zubehoer", adresse, klagen);
-      merkeGeholt(adresse, klagen);
+      zeigeZubehoer(adresse, klagen);
     } catch (e) {
       if (!istNichtAngebunden(e)) meldeAbgleich("zubehoer", adresse, [fehlertext(e)]);
     }
@@ -95,10 +99,41 @@ export async function gleicheZubehoerAb(): Promise<void> {
   meldeAenderung();
 }
 
+function zeigeErgebnis(bericht: Abgleichsbericht): void {
+  const konto = postfaecher.lies().aktuell ?? "";
+  abgleich.setze((a) => ({ ...a, haengt: bericht.haengtImPostausgang }));
+  meldeAbgleich("post", konto, []);
+  // The first of the shared mailboxes that failed: "Freigegebenes Postfach a@b.example: …"
+  const teil = /^Freigegebenes Postfach (\S+): (.*)$/s.exec(bericht.teilFehler ?? "");
+  const andere = (postfaecher.lies().konten ?? []).map((k) => k.adresse);
+  hinweisAus("abgleich", teil && andere.includes(teil[1]!) ? null : bericht.teilFehler);
+  for (const adresse of andere)
+    if (adresse !== konto) meldeAbgleich("post", adresse, adresse === teil?.[1] ? [teil[2]!] : []);
+}
+
+function zeigeFehlschlag(text: string): void {
+  meldeAbgleich("post", postfaecher.lies().aktuell ?? "", [text], {
+    text: "Noch einmal versuchen",
+    tu: () => void gleicheAb(),
+  });
+}
+
+let gesehen = 0;
+
+/** The program brings the mailboxes up to date by itself; here is what came of it. */
+async function ladeBericht(): Promise<void> {
+  const { nummer, ergebnis, fehler, zubehoer } = await befehle.sync_bericht();
+  if (nummer === gesehen) return;
+  gesehen = nummer;
+  if (ergebnis) zeigeErgebnis(ergebnis);
+  else if (fehler) zeigeFehlschlag(fehler);
+  for (const { konto, klagen } of zubehoer)
+    if (!klagen.some(istNichtAngebunden)) zeigeZubehoer(konto, klagen);
+}
+
 export async function gleicheAb(): Promise<void> {
   if (abgleich.lies().laeuft || !postfaecher.lies().konten?.length) return;
   abgleich.setze((a) => ({ ...a, laeuft: true }));
-  const konto = postfaecher.lies().aktuell ?? "";
   const erster = postfaecher.lies().konten?.some((k) => k.nachrichten === 0);
   // A long sync: its mail shows as it arrives. The program's counter does not move for it.
   let bestand = Infinity;
@@ -112,20 +147,9 @@ export async function gleicheAb(): Promise<void> {
     }),
   );
   try {
-    const bericht = await befehle.sync_now();
-    abgleich.setze((a) => ({ ...a, haengt: bericht.haengtImPostausgang }));
-    meldeAbgleich("post", konto, []);
-    // The first of the shared mailboxes that failed: "Freigegebenes Postfach a@b.example: …"
-    const teil = /^Freigegebenes Postfach (\S+): (.*)$/s.exec(bericht.teilFehler ?? "");
-    const andere = (postfaecher.lies().konten ?? []).map((k) => k.adresse);
-    hinweisAus("abgleich", teil && andere.includes(teil[1]!) ? null : bericht.teilFehler);
-    for (const adresse of andere)
-      if (adresse !== konto) meldeAbgleich("post", adresse, adresse === teil?.[1] ? [teil[2]!] : []);
+    zeigeErgebnis(await befehle.sync_now());
   } catch (e) {
-    meldeAbgleich("post", konto, [fehlertext(e)], {
-      text: "Noch einmal versuchen",
-      tu: () => void gleicheAb(),
-    });
+    zeigeFehlschlag(fehlertext(e));
   } finally {
     endeFortschritt();
     abgleich.setze((a) => ({ ...a, laeuft: false, fortschritt: null }));
@@ -142,9 +166,9 @@ export function starteHaupttakte(): () => void {
     starteStandtakt(),
     beiAenderung(() => {
       void ladeStatus().catch(() => undefined);
+      void ladeBericht().catch(() => undefined);
       void ladeAlleOrdner();
     }),
-    takt(300_000, gleicheAb),
     takt(10_000, () => verbindeWieder(gleicheAb)),
     beiNeuem("hinweise", ladeHinweise),
   ];

@@ -1,0 +1,85 @@
+#include "shell/abgleichtakt.h"
+
+#include "app/api.h"
+#include "app/postfaecher.h"
+#include "base/leistung.h"
+#include "base/shutdown.h"
+#include "base/try.h"
+#include "base/zeit.h"
+#include "shell/befehle/abgleich.h"
+#include "shell/befehle/konto.h"
+#include "shell/hintergrund.h"
+#include "shell/rahmen/sperren.h"
+
+namespace tamrek {
+
+using tamrek_app::Api;
+using tamrek_app::SyncResultDto;
+using Uhr = std::chrono::steady_clock;
+
+std::expected<SyncResultDto, std::string> abgleichen(AppState& state) {
+  if (state.konten->anderswo)
+    return std::unexpected("QXV Vemra läuft bereits in einem anderen Fenster; abgeglichen wird dort.");
+  if (!TRY(sperren(*state.kern))->datenverzeichnis())
+    return std::unexpected("Ohne Ablage auf der Platte wird nichts abgeglichen.");
+  const leistung::Messung messung("abgleich", 50);
+  const auto melden = [&](const tamrek_app::FortschrittDto& stand) {
+    *state.abgleich->fortschritt.lock_trotzdem() = stand;
+    state.neuigkeiten->melden(Neuigkeit::abgleich);
+  };
+  const auto ergebnis = Api::abgleichen(kern_schrittweise(state), melden, now_ms());
+  state.abgleich->fortschritt.lock_trotzdem()->laeuft = false;
+  state.abgleich->zuletzt = Uhr::now();
+  state.neuigkeiten->melden(Neuigkeit::abgleich);
+  messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
+                              " weg"
+                        : "gescheitert");
+  if (!ergebnis) return std::unexpected(ergebnis.error().text());
+  return *ergebnis;
+}
+
+namespace {
+
+std::vector<Abgleichbericht::Zubehoer> zubehoer_abgleichen(AppState& state) {
+  std::vector<Abgleichbericht::Zubehoer> alle;
+  for (const std::string& konto : state.postfaecher->konten()) {
+    auto postfach = state.postfaecher->oeffnen(konto);
+    if (!postfach) continue;
+    auto geholt = postfach->sync_zubehoer(now_ms());
+    alle.push_back({konto, geholt ? std::move(geholt->klagen) : std::vector{geholt.error().text()}});
+  }
+  return alle;
+}
+
+}  // namespace
+
+void abgleichtakt_starten(AppState& state, std::chrono::milliseconds abstand) {
+  state.abgleich->zuletzt = Uhr::now();
+  state.pool->keep("Abgleich", [&state, abstand] {
+    for (uint64_t lauf = 1;;) {
+      // Whoever asks for a sync in between puts this one off.
+      const auto offen = state.abgleich->zuletzt.load() + abstand - Uhr::now();
+      if (offen.count() > 0) {
+        if (!base::rest(std::chrono::ceil<std::chrono::milliseconds>(offen))) return;
+        continue;
+      }
+      if (state.postfaecher->konten().empty() || state.konten->anderswo) {
+        state.abgleich->zuletzt = Uhr::now();
+        continue;
+      }
+      auto ergebnis = abgleichen(state);
+      if (base::shutdown_token().stop_requested()) return;
+      state.abgleich->zuletzt = Uhr::now();
+      Abgleichbericht bericht{.nummer = lauf};
+      if (ergebnis)
+        bericht.ergebnis = std::move(*ergebnis);
+      else
+        bericht.fehler = std::move(ergebnis).error();
+      if (lauf++ % 3 == 0) bericht.zubehoer = zubehoer_abgleichen(state);
+      *state.abgleich->bericht.lock_trotzdem() = std::move(bericht);
+      ++*state.sync_stand;
+    }
+  });
+}
+
+}  // namespace tamrek

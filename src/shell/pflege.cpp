@@ -1,0 +1,47 @@
+#include "shell/pflege.h"
+
+#ifdef __GLIBC__
+#include <malloc.h>
+#endif
+
+#include "app/leser.h"
+#include "base/zeit.h"
+#include "shell/hintergrund.h"
+#include "shell/hinweise.h"
+
+namespace tamrek {
+
+using namespace std::chrono_literals;
+
+void volltext_aufbau_starten(AppState& state) {
+  state.pool->keep("Volltextaufbau", [&state] {
+    if (!pause(state, 3s)) return;
+    // On a connection of its own: nobody waits for it.
+    if (auto eigener = tamrek_app::Leser::oeffnen(state.datenverzeichnis))
+      while (eigener->store().kurztexte_ergaenzen(100, now_ms()).value_or(false))
+        if (!pause(state, 120ms)) return;
+    auto ruhe = 120ms;
+    for (int fehlversuche = 0; pause(state, ruhe);) {
+      auto leser = state.leser->lock();
+      if (!leser) return;
+      const auto offen = (*leser)->volltext_aufbau_schritt(200);
+      leser->loslassen();
+      if (offen && *offen == 0) return;
+      fehlversuche = offen ? 0 : fehlversuche + 1;
+      ruhe = offen ? 120ms : 5000ms;
+      if (fehlversuche < 20) continue;
+      return state.hinweise->setzen(Hinweisquelle::volltext,
+                                    "Der Volltextindex liess sich nicht aufbauen: " + offen.error().text());
+    }
+  });
+}
+
+void aufraeumen_im_speicher_starten([[maybe_unused]] AppState& state) {
+#ifdef __GLIBC__
+  state.pool->keep("Speicherpflege", [&state] {
+    for (auto ruhe = 20s; pause(state, ruhe); ruhe = 300s) malloc_trim(0);
+  });
+#endif
+}
+
+}  // namespace tamrek

@@ -1,0 +1,115 @@
+// How the program ends, and what a second start finds.
+#include <sys/wait.h>
+
+#include <fstream>
+
+#include "gesamt/gesamt.h"
+
+using base::Json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using namespace std::chrono_literals;
+using Art = server::Fault::Kind;
+
+namespace {
+
+struct Ende : Gesamt {
+  void senden(const std::string& betreff) {
+    rufen("senden",
+          {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", betreff}, {"html", "<p>Hallo</p>"}});
+  }
+  std::string meldungen_am_ende() {
+    std::string texte;
+    for (const Json& jedes : programm->schliessen())
+      if (jedes["art"] == Json("meldung"))
+        texte += jedes["titel"].text_or() + ": " + jedes["text"].text_or() + "\n";
+    return texte;
+  }
+  std::filesystem::path datei(const char* name) const { return daten / "TAMREK" / name; }
+};
+
+TEST_F(Ende, what_was_accepted_is_sent_before_the_program_ends) {
+  starten(10);
+  ASSERT_TRUE(exchange());
+  ews.fault({.kind = Art::delay, .match = "CreateItem", .duration = 1500ms, .times = 3});
+  for (const char* betreff : {"Eins", "Zwei", "Drei"}) senden(betreff);
+  EXPECT_EQ(meldungen_am_ende(), "");
+  EXPECT_THAT(versandt(), ElementsAre("Eins", "Zwei", "Drei"));
+}
+
+TEST_F(Ende, mail_that_has_to_wait_is_named) {
+  starten();
+  ASSERT_TRUE(exchange());
+  ews.fault({.kind = Art::hang_up, .match = "", .times = -1});
+  senden("Angebot");
+  senden("Rechnung");
+  EXPECT_EQ(
+      meldungen_am_ende(),
+      "Noch nicht versendet: „Angebot“ und 1 weitere warten im Postausgang und gehen hinaus, sobald QXV "
+      "Vemra wieder läuft.\n");
+  ews.clear_faults();
+  starten();
+  EXPECT_TRUE(bald([&] { return site.sent().size() == 2; }));
+}
+
+TEST_F(Ende, an_appointment_on_its_way_is_finished) {
+  starten(10);
+  ASSERT_TRUE(exchange());
+  ews.fault({.kind = Art::delay, .match = "CreateItem", .duration = 1s});
+  const size_t vorher = ews.count("CreateItem");
+  auto termin = programm->beginnen(
+      "termin_speichern",
+      *Json::parse(
+          R"({"titel":"Treffen","beginnMs":1893456000000,"endeMs":1893459600000,"ganztaegig":false})"));
+  ASSERT_TRUE(bald([&] { return ews.count("CreateItem") > vorher; }));
+  programm->schliessen();
+  EXPECT_TRUE(termin.get()) << "it was broken off";
+}
+
+TEST_F(Ende, a_second_start_shows_the_running_program) {
+  starten();
+  ASSERT_TRUE(exchange());
+  programm->ereignisse();
+  Programm zweites(daten);
+  EXPECT_TRUE(bald([&] { return waitpid(zweites.prozess(), nullptr, WNOHANG) != 0; }));
+  const auto gesehen = programm->ereignisse();
+  ASSERT_EQ(gesehen.size(), 1u);
+  EXPECT_EQ(gesehen[0]["art"], Json("fenster_vorn"));
+  EXPECT_EQ(gesehen[0]["fenster"], Json("main"));
+}
+
+TEST_F(Ende, new_mail_comes_without_a_page_that_asks_for_it) {
+  programm = std::make_unique<Programm>(
+      daten, std::vector<std::string>{"--ca", server::ca_file(), "--sync-every", "100"});
+  ASSERT_TRUE(exchange());
+  box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
+  EXPECT_TRUE(bald([&] { return !nachricht("Angebot").is_null(); }));
+}
+
+// As a bad disk leaves them. The program starts, says so, and has everything that exists only here.
+TEST_F(Ende, damaged_files_cost_neither_accounts_nor_conversations) {
+  starten();
+  ASSERT_TRUE(exchange());
+  rufen("agent_gespraech_neu", {{"titel", "Messe"}});
+  programm->schliessen();
+  for (const char* name : {"tamrek.db", "mitarbeiter.db", "anbindungen.json"}) {
+    std::fstream(datei(name), std::ios::binary | std::ios::in | std::ios::out | std::ios::app).flush();
+    std::fstream strom(datei(name), std::ios::binary | std::ios::in | std::ios::out);
+    strom << std::string(100, '\x07');
+  }
+  std::filesystem::resize_file(datei("index") / "postlist.glass", 0);
+  starten();
+  EXPECT_EQ(rufen("konten").size(), 1u);
+  const std::string hinweis = rufen("hinweis").text_or();
+  for (const char* teil : {"Die Datenbank war beschädigt.", "Die Datenbank des Assistenten war beschädigt.",
+                           "Die Datei mit den Unternehmensanbindungen war beschädigt."})
+    EXPECT_THAT(hinweis, HasSubstr(teil));
+  EXPECT_THAT(rufen("agent_stand").write(), HasSubstr("Messe"));
+  EXPECT_EQ(rufen("status")["storage"], Json("Platte"));
+  box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
+  rufen("sync_now");
+  EXPECT_FALSE(nachricht("Angebot").is_null());
+}
+
+}  // namespace
