@@ -148,6 +148,7 @@ TEST_F(Konten, a_lost_password_keeps_the_mail_and_everything_can_still_be_remove
 TEST_F(Konten, a_second_start_leaves_the_mailboxes_alone_and_takes_over_later) {
   ASSERT_TRUE(exchange());
   programm->rufen("sync_now");
+  std::filesystem::remove(daten / "TAMREK/tamrek.ruf");  // the first one can't be reached, as when it hangs
   auto zweites = std::make_unique<Programm>(
       daten, std::vector<std::string>{"--ca", server::ca_file(), "--faster", "100"});
   EXPECT_THAT(zweites->rufen("hinweis").text_or(), HasSubstr("QXV Vemra läuft bereits."));
