@@ -91,7 +91,7 @@ void Textpflege::laufen(const std::stop_token& stop) {
     // A failure leaves everything noted, and the next call tries again.
     base::guarded("Textindex", [&] {
       if (auto store = store_())
-        (void)textindex_nachziehen(*store, *volltext_, nebenher, 
+        (void)textindex_nachziehen(*store, *volltext_, nebenher,
                                    [&] { return stop.stop_requested() || *ruhende_; });
     });
     lock.lock();
