@@ -93,7 +93,7 @@ TEST(Gleichzeitig, AKilledProcessLosesNothingCommitted) {
   Ordner ordner;
   ok(Store::open(ordner.datei()));
   std::set<std::string> bestaetigt;
-  for (int runde = 0; runde < 25; ++runde) {
+  for (int runde = 0; runde < 25 || (bestaetigt.size() <= 100 && runde < 500); ++runde) {
     int rohr[2];
     ASSERT_EQ(pipe(rohr), 0);
     const pid_t kind = fork();
