@@ -27,5 +27,7 @@ test.each([
   const editor = new Editor({ extensions: [StarterKit], content: vorher });
   const stelle = eigentext(editor);
   ersetze(editor, stelle, mitRand(stelle.text, wie(stelle.text)));
-  expect(editor.getHTML()).toBe(nachher);
+  const danach = editor.getHTML();
+  editor.destroy(); // or it reads the page after the test has taken it away
+  expect(danach).toBe(nachher);
 });
