@@ -15,15 +15,13 @@ namespace tamrek {
 // What the pages want to hear of as soon as it happens. A new subject is one word here and in
 // ui/src/neues.ts.
 enum class Neuigkeit {
-  bestand,        // lists that are shown may have changed
-  hinweise,       // the program's notices
-  abgleich,       // how far a sync is
-  erinnerungen,   // which reminders are due
-  mitarbeiter,    // anything that the assistant's database holds
-  fragen,         // of outside agents
-  erweiterungen,  // plugins that are installed or removed, or come down
+  bestand,       // lists that are shown may have changed
+  hinweise,      // the program's notices
+  abgleich,      // how far a sync is
+  erinnerungen,  // which reminders are due
+  mitarbeiter,   // anything that the assistant's database holds
 };
-ENUM_TEXTS(Neuigkeit, bestand, hinweise, abgleich, erinnerungen, mitarbeiter, fragen, erweiterungen)
+ENUM_TEXTS(Neuigkeit, bestand, hinweise, abgleich, erinnerungen, mitarbeiter)
 
 // Counts the changes of each subject, and lets a page wait for the next one: while nothing happens, nobody
 // does anything. Any thread may call any operation at any time.

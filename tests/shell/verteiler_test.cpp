@@ -223,7 +223,7 @@ TEST(Befehle, are_all_in_the_table_and_built) {
   OhneFenster plattform;
   base::Pool pool;
   const Verteiler verteiler(nullptr, plattform, pool);  // throws for unknown names and double rows
-  EXPECT_GE(befehlstabelle.size(), 233u);
+  EXPECT_EQ(befehlstabelle.size(), 242u);
   const auto offen = verteiler.ohne_rumpf();
   std::cout << offen.size() << " commands are not built yet:";
   for (std::string_view name : offen) std::cout << " " << name;

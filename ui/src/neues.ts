@@ -2,8 +2,7 @@
 
 import { sende } from "./aufruf";
 
-export type Neuigkeit =
-  "bestand" | "hinweise" | "abgleich" | "erinnerungen" | "mitarbeiter" | "fragen" | "erweiterungen";
+export type Neuigkeit = "bestand" | "hinweise" | "abgleich" | "erinnerungen" | "mitarbeiter";
 
 type Hoerer = () => void;
 const hoerer = new Map<Neuigkeit, Set<Hoerer>>();
