@@ -240,18 +240,20 @@ TEST_F(Modell, finds_mail_by_what_it_means) {
   einrichten();
   EXPECT_EQ(rufen("einbett_modell_setzen", {{"modell", "vektoren"}})["breite"], Json(256));
   ASSERT_TRUE(bald([&] { return rueckstand() == Json(0); }));
-  // While the vectors are being saved it is "besetzt".
+  // While the vectors are being saved, or a sync runs, it is "besetzt".
   EXPECT_TRUE(bald([&] { return verwandte("Überweisung") == "Rechnung 4711"; }));
   EXPECT_TRUE(bald([&] { return verwandte("Restaurant") == "Mittagessen"; }));
-  EXPECT_EQ(verwandte("Überweisung", "vonAdresse", "BERND@kunde.example"), "Rechnung 4711");
-  EXPECT_EQ(verwandte("Restaurant", "nurAnhang", true), "nichts");
-  EXPECT_EQ(verwandte("Restaurant", "bisMs", 1), "nichts");
+  EXPECT_TRUE(
+      bald([&] { return verwandte("Überweisung", "vonAdresse", "BERND@kunde.example") == "Rechnung 4711"; }));
+  EXPECT_TRUE(bald([&] { return verwandte("Restaurant", "nurAnhang", true) == "nichts"; }));
+  EXPECT_TRUE(bald([&] { return verwandte("Restaurant", "bisMs", 1) == "nichts"; }));
 
   box.deliver("dora@kunde.example", "Ferien", "Ich bin zwei Wochen weg.");
   rufen("sync_now");
   ASSERT_TRUE(bald([&] { return verwandte("Urlaub") == "Ferien"; }));
 
-  EXPECT_EQ(verwandte("Flurgelbatz"), "nichts") << "what means nothing is related to nothing";
+  EXPECT_TRUE(bald([&] { return verwandte("Flurgelbatz") == "nichts"; }))
+      << "what means nothing is related to nothing";
 
   // Another model starts over, the same one goes on.
   EXPECT_EQ(rufen("einbett_modell_setzen", {{"modell", "andere"}})["verworfen"], Json(3));
