@@ -75,8 +75,8 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
     const auto maus = [&pool](const char* was) {
       pool.post([befehl = std::string("xdotool ") + was] { EXPECT_EQ(std::system(befehl.c_str()), 0); });
     };
-    if (anfrage.pfad == "/klick") return maus("mousemove 500 400 click 1");
-    if (anfrage.pfad == "/druecken") return maus("mousemove 500 400 mousedown 1");
+    if (anfrage.pfad == "/klick") return maus("mouseup 1 mousemove 500 400 click 1");
+    if (anfrage.pfad == "/druecken") return maus("mouseup 1 mousemove 500 400 mousedown 1");
     if (anfrage.pfad == "/ziehen") {
       EXPECT_TRUE(plattform->datei_ziehen("main", gezogen));
       return maus(

@@ -12,6 +12,15 @@ async function rufen(name, args, ursprung = "aufruf://localhost") {
   return `${antwort.status} ${JSON.stringify(await antwort.json())}`;
 }
 
+// A window that is just closing above this one swallows what the pointer does, so the test's hand tries again.
+function immerWieder(geste) {
+  const los = () => fetch(`bericht://localhost/${geste}`, { method: "POST" });
+  clearInterval(hand);
+  hand = setInterval(los, 4000);
+  los();
+}
+let hand;
+
 const versuche = {
   fassung: () => rufen("fassung"),
   unbekannt: () => rufen("diktat"),
@@ -78,14 +87,14 @@ const versuche = {
       });
       addEventListener("pointerdown", () => fetch("bericht://localhost/ziehen", { method: "POST" }));
       document.getElementById("link").hidden = true;
-      fetch("bericht://localhost/druecken", { method: "POST" });
+      immerWieder("druecken");
     }),
   // The test clicks the link, which covers the whole page, when it is told so.
   klick: () =>
     new Promise((weiter) => {
       document.getElementById("link").hidden = false;
       document.addEventListener("qd-link", (e) => weiter(e.detail));
-      fetch("bericht://localhost/klick", { method: "POST" });
+      immerWieder("klick");
     }),
 };
 
