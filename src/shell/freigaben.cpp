@@ -99,7 +99,7 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
 
 // ---- before an Exchange account is connected
 
-Postfaecher ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zugang) {
+Angebotene ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zugang) {
   const auto gemerkte = tamrek_app::geteilte_verbindungen(state.datenverzeichnis, zugang.konto);
   if (!gemerkte) {
     leistung::fehler("Freigaben nicht lesbar: " + gemerkte.error().text());
@@ -111,12 +111,12 @@ Postfaecher ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zu
   });
   const std::stop_token stop = frist.get_token();
 
-  Postfaecher gefunden;
+  Angebotene gefunden;
   const auto angeboten = autodiscover(*state.anbieter, zugang, stop);
   for (const tamrek_ews::Entdeckt& jedes : angeboten.value_or(std::vector<tamrek_ews::Entdeckt>{})) {
     if (stop.stop_requested()) break;
     if (bekannt(jedes.adresse, zugang, *gemerkte) ||
-        std::ranges::count(gefunden, jedes.adresse, &Postfaecher::value_type::first))
+        std::ranges::count(gefunden, jedes.adresse, &Angebotene::value_type::first))
       continue;
     auto backend = state.anbieter->ews(zugang, jedes.adresse);
     if (auto probe = backend->folders(stop))
@@ -131,7 +131,7 @@ Postfaecher ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zu
   return gefunden;
 }
 
-void ews_freigaben_anbinden(tamrek_app::Api& kern, Postfaecher postfaecher, const EwsZugang& zugang) {
+void ews_freigaben_anbinden(tamrek_app::Api& kern, Angebotene postfaecher, const EwsZugang& zugang) {
   for (auto& [adresse, backend] : postfaecher) {
     auto fertig = kern.geteilt_anbinden(adresse, std::move(backend));
     if (fertig)

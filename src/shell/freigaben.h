@@ -36,11 +36,11 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
 
 std::string geraetekennung();
 
-using Postfaecher = std::vector<std::pair<std::string, std::unique_ptr<tamrek_core::Backend>>>;
+using Angebotene = std::vector<std::pair<std::string, std::unique_ptr<tamrek_core::Backend>>>;
 
 // The mailboxes that the server offers the user and that are not remembered yet. Takes 15 seconds at most.
-Postfaecher ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zugang);
-void ews_freigaben_anbinden(tamrek_app::Api& kern, Postfaecher postfaecher, const EwsZugang& zugang);
+Angebotene ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zugang);
+void ews_freigaben_anbinden(tamrek_app::Api& kern, Angebotene postfaecher, const EwsZugang& zugang);
 
 // Looks now and every hour what the server offers: adds what is new, removes what was withdrawn for good.
 void freigaben_entdecken_starten(AppState& state, const EwsZugang& zugang);

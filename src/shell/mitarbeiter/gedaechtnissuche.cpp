@@ -15,9 +15,9 @@ using base::Json;
 
 namespace {
 
-class Endpunkteinbetter : public Einbetter {
+class Gedaechtniseinbetter : public Einbetter {
 public:
-  Endpunkteinbetter(AppState& state, tamrek_agent::Endpunkt endpunkt)
+  Gedaechtniseinbetter(AppState& state, tamrek_agent::Endpunkt endpunkt)
       : state_(state),
         raum_(base::hex(
             base::sha256(ohne_strich(endpunkt.basis) + "\n" + endpunkt.modell + "\ngedaechtnis-v1"))),
@@ -62,7 +62,7 @@ std::expected<std::unique_ptr<Einbetter>, std::string> gedaechtnis_einbetter(App
   const auto zugang = TRY(modellzugang(state));
   if (!zugang.schluessel && !state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_modell))
     return std::unexpected("Modellschlüssel konnte nicht gelesen werden.");
-  return std::make_unique<Endpunkteinbetter>(state, zugang.endpunkt(modell));
+  return std::make_unique<Gedaechtniseinbetter>(state, zugang.endpunkt(modell));
 }
 
 Ergebnis<Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, std::string_view frage) {

@@ -5,7 +5,7 @@ import { befehle } from "../befehle";
 import { speicher } from "../grund/speicher";
 import type { Kontoangabe, Ordner } from "../typen";
 
-interface Postfaecher {
+interface Postfachstand {
   /** Undefined until the first answer. */
   konten?: Kontoangabe[];
   aktuell: string | null;
@@ -13,7 +13,7 @@ interface Postfaecher {
   fehler: string | null;
 }
 
-export const postfaecher = speicher<Postfaecher>({ aktuell: null, ordner: {}, fehler: null });
+export const postfaecher = speicher<Postfachstand>({ aktuell: null, ordner: {}, fehler: null });
 
 let kontenLauf = 0;
 
