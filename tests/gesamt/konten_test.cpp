@@ -105,6 +105,7 @@ TEST_F(Konten, mailboxes_of_others_come_and_go_with_their_permission) {
   EXPECT_TRUE(bald([&] { return konten() == beide; }));
   starten();
   programm->rufen("sync_now");
+  site.revoke(anna, team);  // else the search at the start may find it anew meanwhile
   // The sync that follows every start may still hold the core.
   EXPECT_TRUE(bald([&] {
     return programm->versuchen("konto_entfernen", Json::object({{"adresse", team}})).has_value();
