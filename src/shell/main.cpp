@@ -1,7 +1,9 @@
+#include "diktat/nebenher.h"
 #include "fenster/webkit/plattform.h"
 #include "shell/start.h"
 
-int main() {
+int main(int argc, char** argv) {
+  if (const auto status = tamrek_diktat::als_diktat_gestartet(argc, argv)) return *status;
   tamrek::speicher_zurueckgeben();
   const auto plattform = fenster::webkit_plattform(tamrek::datenverzeichnis() / "seiten");
   return tamrek::starten(*plattform);

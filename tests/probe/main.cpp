@@ -7,6 +7,7 @@
 #include <future>
 #include <iostream>
 
+#include "diktat/nebenher.h"
 #include "probe/http.h"
 #include "probe/protokoll.h"
 #include "shell/rahmen/befehl.h"
@@ -48,6 +49,7 @@ void gestalten_zeigen() {
 }  // namespace
 
 int main(int argc, char** argv) {
+  if (const auto status = tamrek_diktat::als_diktat_gestartet(argc, argv)) return *status;
   if (argc == 2 && std::string_view(argv[1]) == "--types") {
     gestalten_zeigen();
     return 0;

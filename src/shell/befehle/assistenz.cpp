@@ -91,13 +91,6 @@ Antwort<void> ki_umfang_setzen(AppState& state, std::string konto, std::optional
   return TRY(sperren(*state.leser, "leser"))->ki_umfang_setzen(konto, bekannt);
 }
 
-// The dictation model that is installed.
-struct Diktatlage {
-  bool hier = false;
-  std::string name;
-  FIELDS(hier, name)
-};
-
 }  // namespace
 
 BEFEHLE(assistenz) {
@@ -106,7 +99,6 @@ BEFEHLE(assistenz) {
       befehl("assist_task", assist_task, "id", "task", "konto"),
       befehl("assist_marken", konto_zuletzt(&Leser::assist_marken), "folder", "konto"),
       befehl("assist_vorhanden", konto_zuletzt(&Leser::assist_vorhanden), "folder", "konto"),
-      befehl("diktat_lage", [] { return Diktatlage(); }),
       befehl("ki_automatisch", &Leser::ki_automatisch),
       befehl("ki_automatisch_setzen", &Leser::ki_automatisch_setzen, "an"),
       befehl("ki_gesperrt", &Leser::ki_gesperrt),

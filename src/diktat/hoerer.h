@@ -1,0 +1,44 @@
+#pragma once
+
+#include <filesystem>
+#include <span>
+
+#include "diktat/fehler.h"
+#include "diktat/klang.h"
+#include "diktat/netz.h"
+#include "diktat/wortschatz.h"
+
+namespace tamrek_diktat {
+
+struct Modellpfade {
+  std::filesystem::path gewichte, tokenizer, konfiguration;
+};
+
+// A loaded model. It writes down what it hears, in German.
+class Hoerer {
+public:
+  static Ergebnis<Hoerer> laden(const Modellpfade& pfade);
+
+  Ergebnis<std::string> umschreiben(std::span<const float> aufnahme) const;  // "" when nobody speaks
+
+private:
+  struct Zeichen {
+    uint32_t anfang, ende, umschreiben, ohne_zeiten, deutsch;
+  };
+
+  Hoerer(Netz netz, Wortschatz wortschatz, Zeichen zeichen, Klang klang)
+      : netz_(std::move(netz)),
+        wortschatz_(std::move(wortschatz)),
+        zeichen_(zeichen),
+        klang_(std::move(klang)) {}
+  Ergebnis<std::string> fenster_umschreiben(Kerne& kerne, const float* bilder) const;
+
+  Netz netz_;
+  Wortschatz wortschatz_;
+  Zeichen zeichen_;
+  Klang klang_;
+  std::vector<int64_t> unterdrueckt_;  // pieces that are never written
+  size_t hoechstens_ = 0;              // pieces for a window
+};
+
+}  // namespace tamrek_diktat

@@ -1,0 +1,138 @@
+#include "diktat/nebenher.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/eventfd.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstring>
+
+extern char** environ;
+
+namespace tamrek_diktat {
+namespace {
+
+constexpr std::string_view auftrag = "--diktat";
+constexpr int gelungen = 0, misslungen = 3;  // statuses of the process; its output is the text or the reason
+
+std::unexpected<std::string> abriss(const std::string& grund) {
+  return std::unexpected("Das Diktat brach ab: " + grund);
+}
+
+class Datei {
+public:
+  explicit Datei(int nummer) : nummer_(nummer) {}
+  ~Datei() { schliessen(); }
+  Datei(const Datei&) = delete;
+  Datei& operator=(const Datei&) = delete;
+  operator int() const { return nummer_; }
+  void schliessen() {
+    if (nummer_ >= 0) close(nummer_);
+    nummer_ = -1;
+  }
+
+private:
+  int nummer_;
+};
+
+bool schreiben(int datei, const char* daten, size_t laenge) {
+  while (laenge > 0) {
+    const ssize_t n = write(datei, daten, laenge);
+    if (n < 0 && errno == EINTR) continue;
+    if (n <= 0) return false;
+    daten += n;
+    laenge -= static_cast<size_t>(n);
+  }
+  return true;
+}
+
+std::expected<pid_t, int> starten(const Modellpfade& pfade, int eingang, int ausgang) {
+  std::string worte[] = {"tamrek-diktat", std::string(auftrag), pfade.gewichte, pfade.tokenizer,
+                         pfade.konfiguration};
+  char* argv[] = {worte[0].data(), worte[1].data(), worte[2].data(),
+                  worte[3].data(), worte[4].data(), nullptr};
+  posix_spawn_file_actions_t dateien;
+  posix_spawn_file_actions_init(&dateien);
+  posix_spawn_file_actions_adddup2(&dateien, eingang, 0);
+  posix_spawn_file_actions_adddup2(&dateien, ausgang, 1);
+  posix_spawn_file_actions_addclosefrom_np(&dateien, 3);
+  pid_t pid = 0;
+  const int fehler = posix_spawn(&pid, "/proc/self/exe", &dateien, nullptr, argv, environ);
+  posix_spawn_file_actions_destroy(&dateien);
+  if (fehler) return std::unexpected(fehler);
+  return pid;
+}
+
+// What the process writes until it ends; none when it is no longer wanted.
+std::optional<std::string> mitlesen(int ausgang, const std::stop_token& stop) {
+  const Datei genug(eventfd(0, EFD_CLOEXEC));
+  const std::stop_callback wecken(stop, [&] { eventfd_write(genug, 1); });
+  std::string text;
+  char stueck[4096];
+  while (true) {
+    pollfd beide[] = {{ausgang, POLLIN, 0}, {genug, POLLIN, 0}};
+    poll(beide, 2, -1);
+    if (stop.stop_requested()) return std::nullopt;
+    if (!beide[0].revents) continue;
+    const ssize_t n = read(ausgang, stueck, sizeof stueck);
+    if (n == 0 || (n < 0 && errno != EINTR)) return text;
+    if (n > 0) text.append(stueck, static_cast<size_t>(n));
+  }
+}
+
+}  // namespace
+
+std::expected<std::string, std::string> nebenher_umschreiben(const Modellpfade& pfade,
+                                                             std::span<const float> aufnahme,
+                                                             const std::stop_token& stop) {
+  const Datei ton(memfd_create("aufnahme", MFD_CLOEXEC));
+  int enden[2];
+  if (ton < 0 || !schreiben(ton, reinterpret_cast<const char*>(aufnahme.data()), aufnahme.size_bytes()) ||
+      pipe2(enden, O_CLOEXEC) != 0)
+    return abriss(std::strerror(errno));
+  const Datei lesen(enden[0]);
+  Datei antworten(enden[1]);
+  const auto pid = starten(pfade, ton, antworten);
+  if (!pid) return abriss(std::strerror(pid.error()));
+  antworten.schliessen();
+
+  auto text = mitlesen(lesen, stop);
+  if (!text) kill(*pid, SIGKILL);
+  int status = 0;
+  while (waitpid(*pid, &status, 0) < 0 && errno == EINTR) {
+  }
+  if (!text) return abriss("es wurde beendet.");
+  if (WIFEXITED(status) && WEXITSTATUS(status) == gelungen) return std::move(*text);
+  if (WIFEXITED(status) && WEXITSTATUS(status) == misslungen) return std::unexpected(std::move(*text));
+  return abriss(WIFSIGNALED(status) ? strsignal(WTERMSIG(status)) : "Status " + std::to_string(status));
+}
+
+std::optional<int> als_diktat_gestartet(int argc, char** argv) {
+  if (argc != 5 || argv[1] != auftrag) return std::nullopt;
+  prctl(PR_SET_PDEATHSIG, SIGKILL);  // nobody waits for the text then
+  prctl(PR_SET_NAME, "tamrek-diktat");
+  // The windows come first, and where memory runs out this process is the one to go.
+  [[maybe_unused]] const int rang = nice(5);
+  if (const int datei = open("/proc/self/oom_score_adj", O_WRONLY | O_CLOEXEC); datei >= 0) {
+    schreiben(datei, "800", 3);
+    close(datei);
+  }
+
+  struct stat stand {};
+  fstat(0, &stand);
+  std::vector<float> aufnahme(static_cast<size_t>(stand.st_size) / sizeof(float));
+  if (pread(0, aufnahme.data(), aufnahme.size() * sizeof(float), 0) != stand.st_size) return 1;
+  const auto hoerer = Hoerer::laden({argv[2], argv[3], argv[4]});
+  const auto text = hoerer ? hoerer->umschreiben(aufnahme) : std::unexpected(hoerer.error());
+  const std::string antwort = text ? *text : text.error().text();
+  // There is nothing to put away that the system doesn't take back faster.
+  _exit(schreiben(1, antwort.data(), antwort.size()) ? (text ? gelungen : misslungen) : 1);
+}
+
+}  // namespace tamrek_diktat
