@@ -1,18 +1,14 @@
 #pragma once
 
-#include <filesystem>
 #include <span>
 
 #include "diktat/fehler.h"
 #include "diktat/klang.h"
+#include "diktat/modellpfade.h"
 #include "diktat/netz.h"
 #include "diktat/wortschatz.h"
 
 namespace tamrek_diktat {
-
-struct Modellpfade {
-  std::filesystem::path gewichte, tokenizer, konfiguration;
-};
 
 // A loaded model. It writes down what it hears, in German.
 class Hoerer {

@@ -13,6 +13,8 @@
 #include <csignal>
 #include <cstring>
 
+#include "diktat/hoerer.h"
+
 extern char** environ;
 
 namespace tamrek_diktat {

@@ -6,7 +6,7 @@
 #include <stop_token>
 #include <string>
 
-#include "diktat/hoerer.h"
+#include "diktat/modellpfade.h"
 
 // Dictation works in a process of its own: it takes gigabytes that go back at once, it can be ended in the
 // middle of its sums, and a broken model ends only itself.

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "base/datei.h"
+#include "diktat/hoerer.h"
 #include "diktat/modell.h"
 
 namespace tamrek_diktat {

@@ -25,12 +25,14 @@ Antwort<std::string> diktat_hier(AppState& state, Leitung& leitung, std::vector<
     return std::unexpected(
         "Es ist kein Diktatmodell eingespielt. Unter Einstellungen → Erweiterungen laesst sich eines "
         "nachinstallieren.");
-  const std::string_view datei(reinterpret_cast<const char*>(aufnahme.data()), aufnahme.size());
+  const auto ton =
+      tamrek_diktat::pcm_aus_wav({reinterpret_cast<const char*>(aufnahme.data()), aufnahme.size()});
+  if (!ton) return std::unexpected(ton.error().text());
   const auto& dateien = *modell->manifest.modell;
   const auto& ordner = modell->ordner;
   return tamrek_diktat::nebenher_umschreiben(
-      {ordner / dateien.gewichte, ordner / dateien.wortschatz, ordner / dateien.aufbau},
-      TRY(tamrek_diktat::pcm_aus_wav(datei)), base::StopSign(leitung.stop()).token());
+      {ordner / dateien.gewichte, ordner / dateien.wortschatz, ordner / dateien.aufbau}, *ton,
+      base::StopSign(leitung.stop()).token());
 }
 
 }  // namespace
