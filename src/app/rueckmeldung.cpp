@@ -1,8 +1,21 @@
 #include "app/rueckmeldung.h"
 
+#include "base/try.h"
 #include "base/unicode.h"
 
 namespace tamrek_app {
+
+namespace {
+
+// What the service is told.
+struct Sendung {
+  std::string_view art;
+  std::string rumpf;
+  std::string_view titel;
+  FIELDS(art, rumpf, titel)
+};
+
+}  // namespace
 
 std::expected<void, std::string> Rueckmeldung::taugt() const {
   if (base::blank(titel))
@@ -27,6 +40,33 @@ std::string Rueckmeldung::rumpf() const {
     rumpf += "\n```\n\n</details>\n";
   }
   return rumpf;
+}
+
+std::expected<Vorgang, std::string> senden(const base::http::Client& netz, std::string_view ziel,
+                                           const Rueckmeldung& meldung) {
+  ziel = base::trim(ziel);
+  if (ziel.empty())
+    return std::unexpected(
+        "Für Rückmeldungen ist noch keine Adresse hinterlegt — sie steht unter Einstellungen → Ansicht.");
+  if (!ziel.starts_with("https://"))
+    return std::unexpected("Die Adresse für Rückmeldungen muss mit https:// beginnen.");
+  TRY(meldung.taugt());
+  const auto antwort = netz.send(
+      {.method = "POST",
+       .url = std::string(ziel),
+       .headers{{"Content-Type", "application/json"}},
+       .body = base::to_json(Sendung{base::trim(meldung.art), meldung.rumpf(), base::trim(meldung.titel)}),
+       .limits{.total = std::chrono::seconds(20), .max_body = 1 << 20}});
+  if (!antwort) return std::unexpected("Der Dienst war nicht erreichbar: " + antwort.error().text);
+  const std::string gesagt = base::valid_utf8(antwort->body);
+  if (!antwort->ok())
+    return std::unexpected("Der Dienst lehnte ab (" + base::http::status_text(antwort->status) + "). " +
+                           std::string(base::first_chars(gesagt, 300)));
+  auto vorgang = base::from_json<Vorgang>(gesagt);
+  if (!vorgang)
+    return std::unexpected("Die Antwort des Dienstes war nicht zu lesen: " + vorgang.error().text() +
+                           ". Er sagte: " + std::string(base::first_chars(gesagt, 200)));
+  return std::move(*vorgang);
 }
 
 std::string protokoll_kuerzen(std::string_view protokoll) {

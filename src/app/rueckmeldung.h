@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/http.h"
 #include "base/record.h"
 
 namespace tamrek_app {
@@ -25,5 +26,9 @@ struct Vorgang {
   FIELDS(url, nummer)
   DEFAULTED(nummer)
 };
+
+// Hands a report to the service at this address. Nothing leaves the computer that isn't in the report.
+std::expected<Vorgang, std::string> senden(const base::http::Client& netz, std::string_view ziel,
+                                           const Rueckmeldung& meldung);
 
 }  // namespace tamrek_app

@@ -59,10 +59,13 @@ std::expected<void, std::string> write_and_sync(const Descriptor& file, std::str
   return {};
 }
 
-std::expected<void, std::string> write_synced(const std::filesystem::path& path, std::string_view content) {
+std::expected<void, std::string> write_synced(const std::filesystem::path& path, std::string_view content,
+                                              mode_t mode = 0600) {
   // A leftover of a crash may have other rights or be a link: start afresh.
   if (::unlink(path.c_str()) != 0 && errno != ENOENT) return system_error();
-  return write_and_sync(TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL)), content);
+  const Descriptor file = TRY(open_file(path, O_WRONLY | O_CREAT | O_EXCL));
+  if (mode != 0600 && ::fchmod(file.get(), mode) != 0) return system_error();
+  return write_and_sync(file, content);
 }
 
 // Makes a move into the folder last. Some file systems cannot sync a folder; the content is safe there all
@@ -108,14 +111,15 @@ std::expected<void, std::string> datei_nachruecken(const std::filesystem::path& 
   return {};
 }
 
-std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt) {
+std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt,
+                                                unsigned rechte) {
   // Two threads replacing one file would share the file beside it.
   static std::mutex one_at_a_time;
   const std::lock_guard lock(one_at_a_time);
 
   std::filesystem::path neu = pfad;
   neu += ".neu";
-  if (auto written = write_synced(neu, inhalt); !written) {
+  if (auto written = write_synced(neu, inhalt, rechte); !written) {
     ::unlink(neu.c_str());
     return written;
   }

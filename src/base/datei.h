@@ -12,8 +12,10 @@ namespace base {
 std::expected<std::string, std::string> datei_lesen(const std::filesystem::path& pfad);
 
 // Writes beside the target with the extension ".neu", syncs, and moves it over the target: readers see the
-// old content or the new one, never a part, also after a crash. The new file is readable by the user only.
-std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt);
+// old content or the new one, never a part, also after a crash. Without `rechte` the new file is readable by
+// the user only.
+std::expected<void, std::string> datei_ersetzen(const std::filesystem::path& pfad, std::string_view inhalt,
+                                                unsigned rechte = 0600);
 // The last two of these steps, for a file that others have written.
 std::expected<void, std::string> datei_nachruecken(const std::filesystem::path& neu,
                                                    const std::filesystem::path& pfad);

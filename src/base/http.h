@@ -96,4 +96,7 @@ struct Url {
 };
 std::optional<Url> parse_url(std::string_view text);
 
+// The status as people read it, "404 Not Found".
+std::string status_text(int status);
+
 }  // namespace base::http

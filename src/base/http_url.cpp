@@ -1,5 +1,7 @@
 #include <curl/curl.h>
 
+#include <boost/beast/http/status.hpp>
+
 #include <charconv>
 #include <memory>
 
@@ -39,6 +41,13 @@ std::optional<Url> parse_url(std::string_view text) {
   const std::string port = part(CURLUPART_PORT, CURLU_DEFAULT_PORT);
   std::from_chars(port.data(), port.data() + port.size(), url.port);
   return url;
+}
+
+std::string status_text(int status) {
+  const auto known = boost::beast::http::int_to_status(static_cast<unsigned>(status));
+  if (known == boost::beast::http::status::unknown) return std::to_string(status);
+  const auto reason = boost::beast::http::obsolete_reason(known);
+  return std::to_string(status) + " " + std::string(reason.data(), reason.size());
 }
 
 }  // namespace base::http

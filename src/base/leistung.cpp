@@ -60,6 +60,36 @@ int64_t antwort_abwarten(std::atomic<bool>& geantwortet) {
   return dauer;
 }
 
+// A mail address, or as long and mixed as only keys and ids are.
+bool gehoert_jemandem(std::string_view wort) {
+  if (const size_t at = wort.find('@'); at != wort.npos && at > 0 && at + 1 < wort.size()) return true;
+  const auto ziffern = std::ranges::count_if(wort, [](char c) { return c >= '0' && c <= '9'; });
+  return wort.size() >= 20 && ziffern >= 2;
+}
+
+// The user may send this log to others, and errors quote what they are about: a subject, a name, an answer of
+// a server. All that stands in quotation marks goes, and what tells whom it concerns.
+std::string verschwiegen(std::string_view text) {
+  constexpr std::string_view auf = "„", zu = "“", trenner = " \t\n<>()[]{},;:\"'`/=|";
+  std::string rest;
+  while (!text.empty()) {
+    if (text.starts_with(auf)) {
+      rest += "„…“";
+      const size_t ende = text.rfind(zu);  // what is quoted may hold such marks itself
+      text.remove_prefix(ende == text.npos ? text.size() : ende + zu.size());
+      continue;
+    }
+    const size_t wortende = std::min({text.find_first_of(trenner), text.find(auf, 1), text.size()});
+    const std::string_view wort = text.substr(0, wortende);
+    rest += gehoert_jemandem(wort) ? "…" : wort;
+    text.remove_prefix(wortende);
+    if (text.empty() || text.starts_with(auf)) continue;  // no separator
+    rest += text.front();
+    text.remove_prefix(1);
+  }
+  return rest;
+}
+
 }  // namespace
 
 void oeffnen(const std::filesystem::path& datenverzeichnis) {
@@ -96,7 +126,7 @@ void schreiben(std::string_view art, uint64_t millisekunden, std::string_view te
 }
 
 void fehler(std::string_view text) {
-  std::string zeile(text);
+  std::string zeile = verschwiegen(text);
   std::ranges::replace(zeile, '\n', ' ');
   schreiben("fehler", 0, zeile);
   std::fprintf(stderr, "%s\n", zeile.c_str());

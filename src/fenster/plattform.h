@@ -77,6 +77,7 @@ public:
   // The errors are texts of the window system.
   virtual std::expected<void, std::string> oeffnen(const Fenster& fenster) = 0;
   virtual std::expected<void, std::string> schliessen(const std::string& label) = 0;
+  virtual std::vector<std::string> offene() = 0;  // labels of the windows
   // Shows an open window before the others. `marke` is what the desktop gave to whoever asks for it, or "".
   virtual std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) = 0;
 

@@ -6,6 +6,7 @@
 #include "base/shutdown.h"
 #include "base/unicode.h"
 #include "shell/befehle/konto.h"
+#include "shell/befehle/update.h"
 #include "shell/hintergrund.h"
 #include "shell/postausgang.h"
 
@@ -56,6 +57,7 @@ bool Abschied::genommen() {
 void Abschied::verschieben() {
   verschoben_.request_stop();
   stand_ = Stand::keiner;
+  state_.updates->neustart = false;
 }
 
 void Abschied::nehmen(const std::stop_token& verschoben) {

@@ -28,6 +28,7 @@
 #include "shell/befehle/abgleich.h"
 #include "shell/befehle/konto.h"
 #include "shell/befehle/lesen.h"
+#include "shell/befehle/update.h"
 #include "shell/editor.h"
 #include "shell/einbetten.h"
 #include "shell/einschaetzung.h"
@@ -131,6 +132,7 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
   state.anmeldedienst = std::make_shared<tamrek_auth::Anmeldedienst>(
       tamrek_auth::Anmelder(std::move(registrierung), {.ca_files = optionen.ca}), base::system_clock(),
       im_browser);
+  state.netz = std::make_shared<base::http::Client>(base::http::Options{.ca_files = optionen.ca});
   state.sperrwerk = std::make_shared<tamrek_app::sperrwerk::Sperrwerk>(
       im_browser, base::http::Options{.ca_files = optionen.ca});
   state.anbieter = std::make_shared<Anbieter>(state.anmeldedienst, optionen.graph, optionen.ca);
@@ -189,16 +191,17 @@ void faeden_beenden(AppState& state, int status) {
   }
   leistung::fehler("Das Programm endete, während noch lief: " + base::join(uebrige, ", "));
   std::cout.flush();
+  if (state.updates->neustart) state.updates->neu_starten();
   std::_Exit(status);
 }
 
-}  // namespace
-
-int starten(fenster::Plattform& plattform, const Optionen& optionen) {
+int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
+                const std::shared_ptr<Updates>& updates) {
   // A server that hangs up must not end the program; OpenSSL writes without telling the system so.
   std::signal(SIGPIPE, SIG_IGN);
   AppState state;
   state.plattform = &plattform;
+  state.updates = updates;
   state.datenverzeichnis = datenverzeichnis();
   state.pool = std::make_shared<base::Pool>();
 
@@ -252,6 +255,15 @@ int starten(fenster::Plattform& plattform, const Optionen& optionen) {
   const int status = gelaufen ? 0 : 101;
   if (!gelaufen) std::cerr << "Das Fenster liess sich nicht starten: " << gelaufen.error() << "\n";
   faeden_beenden(state, status);
+  return status;
+}
+
+}  // namespace
+
+int starten(fenster::Plattform& plattform, const Optionen& optionen) {
+  const auto updates = std::make_shared<Updates>(optionen);
+  const int status = durchlaufen(plattform, optionen, updates);
+  if (updates->neustart) updates->neu_starten();
   return status;
 }
 

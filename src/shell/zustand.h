@@ -12,6 +12,9 @@
 #include "fenster/plattform.h"
 #include "shell/neuigkeiten.h"
 
+namespace base::http {
+class Client;
+}
 namespace tamrek_agent {
 class LlmProvider;
 }
@@ -51,6 +54,7 @@ struct Plugins;        // shell/plugins.h
 struct Postausgang;    // shell/postausgang.h
 class Schriften;       // shell/schriften.h
 struct Suchlauf;       // shell/befehle/lesen.h
+struct Updates;        // shell/befehle/update.h
 struct Waechterstand;  // shell/waechter.h
 
 template <class T>
@@ -84,6 +88,7 @@ struct AppState {
   std::shared_ptr<tamrek_app::sperrwerk::Sperrwerk> sperrwerk;
   std::shared_ptr<Suchlauf> suchlauf;
   std::shared_ptr<tamrek_app::Uebernahmen> uebernahmen;
+  std::shared_ptr<Updates> updates;
   std::shared_ptr<Waechterstand> waechter;
   Geteilt<bool> modell_bereit;
   Geteilt<std::shared_ptr<tamrek_agent::LlmProvider>> modell;
@@ -97,6 +102,7 @@ struct AppState {
   std::filesystem::path datenverzeichnis;
   std::shared_ptr<tamrek_auth::Anmeldedienst> anmeldedienst;
   std::shared_ptr<const Anbieter> anbieter;
+  std::shared_ptr<const base::http::Client> netz;  // to the makers of the program
   int zeitraffer = 1;  // the pauses of background tasks are shorter by this factor
   fenster::Plattform* plattform = nullptr;
   std::shared_ptr<base::Pool> pool;  // runs the asynchronous commands and whatever they leave running

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <fstream>
+#include <regex>
 #include <thread>
 
 #include "base/leistung.h"
@@ -87,6 +88,22 @@ TEST_F(Leistung, WritesOneLineARecordAndMovesAFullLogAside) {
       testing::MatchesRegex("[0-2][0-9]:[0-5][0-9]:[0-5][0-9]\\.[0-9][0-9][0-9]\tkommando\t51\tsuche\n"));
   schreiben("marke", 0, "\xff");
   EXPECT_FALSE(auszug());
+}
+
+TEST_F(Leistung, TheLogGivesNobodyAway) {
+  using tamrek::leistung::fehler;
+  tamrek::leistung::oeffnen(ordner);
+  fehler("Beim Beenden: „Kündigung “Meier”“ wartet im Postausgang");
+  fehler("Freigabe <eva.müller@firma.example> nicht erreichbar: HTTP 503");
+  fehler("Incorrect API key provided: sk-proj-4Kd82hhA91mmcQz7, see https://x.example/docs");
+  fehler("Die Fahrzeugversicherungsgesellschaft „ohne Ende");
+  std::string log = tamrek::leistung::auszug().value();
+  log = std::regex_replace(log, std::regex("[^\t\n]*\tfehler\t0\t"), "");
+  EXPECT_EQ(log,
+            "Beim Beenden: „…“ wartet im Postausgang\n"
+            "Freigabe <…> nicht erreichbar: HTTP 503\n"
+            "Incorrect API key provided: …, see https://x.example/docs\n"
+            "Die Fahrzeugversicherungsgesellschaft „…“\n");
 }
 
 TEST_F(Leistung, RecordsLongWaitsForLocks) {

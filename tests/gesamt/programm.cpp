@@ -21,11 +21,13 @@ std::vector<base::Json> als_liste(const base::Json& json) {
 
 }  // namespace
 
-Programm::Programm(const std::filesystem::path& daten, std::vector<std::string> optionen) {
+Programm::Programm(const std::filesystem::path& daten, std::vector<std::string> optionen,
+                   const std::filesystem::path& datei) {
   std::signal(SIGPIPE, SIG_IGN);
   int hinein[2], heraus[2];
   if (pipe2(hinein, O_CLOEXEC) || pipe2(heraus, O_CLOEXEC)) throw std::runtime_error("no pipe");
-  optionen.insert(optionen.begin(), {"env", "XDG_DATA_HOME=" + daten.string(), PROBE});
+  optionen.insert(optionen.begin(),
+                  {"env", "XDG_DATA_HOME=" + daten.string(), datei.empty() ? PROBE : datei.string()});
   std::vector<char*> argumente;
   for (std::string& jedes : optionen) argumente.push_back(jedes.data());
   argumente.push_back(nullptr);

@@ -22,8 +22,9 @@ public:
   using Antwort = std::expected<base::Json, base::Json>;
 
   // `optionen` are those of tamrek-probe.
-  explicit Programm(const std::filesystem::path& daten, std::vector<std::string> optionen = {});
-  ~Programm();  // as if the user closed the window
+  explicit Programm(const std::filesystem::path& daten, std::vector<std::string> optionen = {},
+                    const std::filesystem::path& datei = {});  // another copy of tamrek-probe
+  ~Programm();                                                 // as if the user closed the window
   Programm(const Programm&) = delete;
 
   std::future<Antwort> beginnen(const std::string& befehl, base::Json argumente = base::Json::object());

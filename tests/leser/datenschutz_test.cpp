@@ -4,6 +4,8 @@
 
 #include "app/rueckmeldung.h"
 #include "leser/hilfen.h"
+#include "server/http.h"
+#include "server/zertifikat.h"
 
 using namespace tamrek_app;
 using namespace tamrek_app::datenschutz;
@@ -84,4 +86,35 @@ TEST(Rueckmeldungen, ProtokollWirdAmZeilenanfangGekuerzt) {
 TEST(Rueckmeldungen, VorgangBrauchtNurDieAdresse) {
   EXPECT_EQ(base::from_json<Vorgang>(R"({"url":"https://x","mehr":1})")->nummer, 0u);
   EXPECT_FALSE(base::from_json<Vorgang>(R"({"nummer":1})"));
+}
+
+TEST(Rueckmeldungen, GehenAnDenDienstUndNurDahin) {
+  struct Meldestelle : server::Service {
+    server::Response antwort;
+    server::Response answer(const server::Request&) override { return antwort; }
+  };
+  const auto stelle = std::make_shared<Meldestelle>();
+  const server::HttpServer dienst(stelle, /*tls=*/true);
+  const base::http::Client netz({.ca_files = {server::ca_file()}});
+  const Rueckmeldung meldung{.titel = " Titel ", .text = "Es klemmt.", .art = "fehler "};
+  const auto gesendet = [&](int status, std::string text) {
+    stelle->antwort = {.status = status, .headers = {}, .body = std::move(text), .stream = {}};
+    return senden(netz, " " + dienst.url() + "/vorgang ", meldung);
+  };
+
+  EXPECT_EQ(ok(gesendet(201, R"({"url":"https://x/12","nummer":12,"neu":true})")).nummer, 12u);
+  EXPECT_EQ(dienst.log().at(0).body,
+            R"({"art":"fehler","rumpf":)" + base::to_json(meldung.rumpf()) + R"(,"titel":"Titel"})");
+  EXPECT_EQ(klage(gesendet(500, std::string(1000, 'x'))),
+            "Der Dienst lehnte ab (500 Internal Server Error). " + std::string(300, 'x'));
+  EXPECT_THAT(klage(gesendet(200, "<html>")),
+              testing::MatchesRegex("Die Antwort des Dienstes war nicht zu lesen: .*\\. Er sagte: <html>"));
+
+  const auto ohne = [&](std::string_view ziel, const Rueckmeldung& was) {
+    return klage(senden(netz, ziel, was));
+  };
+  EXPECT_THAT(ohne(" ", {}), testing::StartsWith("Für Rückmeldungen ist noch keine Adresse hinterlegt"));
+  EXPECT_EQ(ohne("HTTPS://x", meldung), "Die Adresse für Rückmeldungen muss mit https:// beginnen.");
+  EXPECT_THAT(ohne("https://localhost:1", {}), testing::StartsWith("Ohne Überschrift"));
+  EXPECT_THAT(ohne("https://localhost:1", meldung), testing::StartsWith("Der Dienst war nicht erreichbar: "));
 }

@@ -28,6 +28,8 @@ The end of the input ends it like closing the window. The last line has the even
   --identity URL   base address of the sign-in service
   --ca FILE        trusts this certificate too; may be repeated
   --browser LIST   appends addresses that would open in the browser to this file
+  --updates URL    address of the release manifest
+  --updates-key KEY  the public key for updates, the file of minisign as Base64
   --faster N       makes the pauses of background tasks shorter by this factor
   --sync-every MS  how often the mailboxes are brought up to date by themselves
   --serve PORT     serves the user interface over HTTP on loopback; 0 chooses a port. The first line of the
@@ -68,6 +70,10 @@ int main(int argc, char** argv) {
       optionen.ca.emplace_back(wert);
     } else if (wert && name == "--browser") {
       browserliste = wert;
+    } else if (wert && name == "--updates") {
+      optionen.updates = wert;
+    } else if (wert && name == "--updates-key") {
+      optionen.updates_schluessel = wert;
     } else if (wert && name == "--faster") {
       optionen.zeitraffer = std::max(1, std::atoi(wert));
     } else if (wert && name == "--sync-every") {

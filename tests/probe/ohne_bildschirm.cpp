@@ -60,6 +60,11 @@ std::expected<void, std::string> OhneBildschirm::schliessen(const std::string& l
   return {};
 }
 
+std::vector<std::string> OhneBildschirm::offene() {
+  const std::lock_guard sperre(mutex_);
+  return {fenster_.begin(), fenster_.end()};
+}
+
 std::expected<void, std::string> OhneBildschirm::nach_vorn(const std::string& label, const std::string&) {
   const std::lock_guard sperre(mutex_);
   if (!fenster_.contains(label)) return std::unexpected("window not found");

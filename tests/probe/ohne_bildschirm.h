@@ -36,6 +36,7 @@ public:
   void schema(std::string name, fenster::Schema bedienen) override;
   std::expected<void, std::string> oeffnen(const fenster::Fenster& fenster) override;
   std::expected<void, std::string> schliessen(const std::string& label) override;
+  std::vector<std::string> offene() override;
   std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) override;
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override;

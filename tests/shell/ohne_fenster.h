@@ -25,6 +25,7 @@ struct OhneFenster : fenster::Plattform {
     geschlossen.push_back(label);
     return {};
   }
+  std::vector<std::string> offene() override { return {}; }
   std::expected<void, std::string> nach_vorn(const std::string&, const std::string&) override { return {}; }
   std::expected<void, std::string> datei_ziehen(const std::string&, const std::filesystem::path&) override {
     return {};

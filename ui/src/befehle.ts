@@ -432,6 +432,8 @@ export interface Befehle {
     text: string;
     art: "fehler" | "wunsch" | "frage";
     mitProtokoll: boolean;
+    /** As the user saw it: nothing else leaves. */
+    protokoll?: string | null;
   }): { url: string; nummer: number };
   update_pruefen(): D.Fassungsstand;
   update_einspielen(): null;

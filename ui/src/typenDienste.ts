@@ -338,7 +338,7 @@ export interface Werkzeugantwort {
 export interface Rueckmeldungsumstaende {
   fassung: string;
   system: string;
-  postfaecher: number;
+  postfaecher: string;
   protokoll: string;
   ziel: string;
 }

@@ -1,6 +1,7 @@
 #include "app/sperrwerk/anmeldung.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "auth/schluesselbund.h"
 #include "base/bytes.h"
@@ -20,13 +21,20 @@ constexpr int64_t hoechstens_s = 30 * 86'400 + 60;
 
 // ---- what the server's secrets look like
 
+// How they begin differs from house to house; the build sets what is usual.
+std::string anfang_aus(const char* umgebung, std::string_view sonst) {
+  const char* wert = std::getenv(umgebung);
+  return std::string(wert && *wert ? wert : sonst);
+}
+
 bool ist_geheimnis(std::string_view text, std::string_view anfang) {
   constexpr std::string_view ziffern = "0123456789abcdefABCDEF";
   return text.starts_with(anfang) && text.size() == anfang.size() + 64 &&
          text.find_first_not_of(ziffern, anfang.size()) == std::string_view::npos;
 }
 bool ist_erneuerung(std::string_view text) {
-  return ist_geheimnis(text, TAMREK_SPERRWERK_ERNEUERUNG);
+  static const std::string anfang = anfang_aus("TAMREK_SPERRWERK_ERNEUERUNG", TAMREK_SPERRWERK_ERNEUERUNG);
+  return ist_geheimnis(text, anfang);
 }
 
 // ---- the stored sign-in
@@ -79,7 +87,8 @@ Ergebnis<std::string> basis(std::string_view text) {
 }
 
 bool ist_zugriff(std::string_view text) {
-  return ist_geheimnis(text, TAMREK_SPERRWERK_ZUGRIFF);
+  static const std::string anfang = anfang_aus("TAMREK_SPERRWERK_ZUGRIFF", TAMREK_SPERRWERK_ZUGRIFF);
+  return ist_geheimnis(text, anfang);
 }
 
 // ---- requests

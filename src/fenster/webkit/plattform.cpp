@@ -57,6 +57,15 @@ public:
     });
   }
 
+  std::vector<std::string> offene() override {
+    std::vector<std::string> alle;
+    (void)am_hauptfaden([this, &alle]() -> std::expected<void, std::string> {
+      for (const auto& [label, rahmen] : fenster_) alle.push_back(label);
+      return {};
+    });
+    return alle;
+  }
+
   std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) override {
     return am_hauptfaden([this, label, marke]() -> std::expected<void, std::string> {
       const auto gefunden = fenster_.find(label);

@@ -1,5 +1,4 @@
 // How the user arranged folders, colours and clicks, and which addresses are the user's own.
-#include "app/datenschutz.h"
 #include "app/dto/konto.h"
 #include "base/try.h"
 #include "shell/befehle/hilfen.h"
@@ -28,8 +27,6 @@ Antwort<std::vector<tamrek_app::KategorieDto>> kategorie_farben(AppState& state)
 BEFEHLE(ansicht) {
   return {
       befehl("bin_ich_setzen", bin_ich_setzen, "adressen", "wert"),
-      befehl("datenschutz_stand",
-             [](AppState& state) { return tamrek_app::datenschutz::stand(state.datenverzeichnis); }),
       befehl("eigene_adressen", &Leser::eigene_adressen),
       befehl("eingeklappt", &Leser::eingeklappt),
       befehl("favoriten_reihe", &Leser::favoriten_reihe),
@@ -41,7 +38,6 @@ BEFEHLE(ansicht) {
       befehl("kategorie_vergessen", &Leser::kategorie_vergessen, "name"),
       befehl("klick_liest", &Leser::klick_liest),
       befehl("klick_liest_setzen", &Leser::klick_liest_setzen, "an"),
-      befehl("rueckmeldung_ziel_setzen", &Leser::rueckmeldung_ziel_setzen, "ziel"),
       befehl("set_eingeklappt", &Leser::set_eingeklappt, "ja"),
       befehl("telefon_waehlt", &Leser::telefon_waehlt),
       befehl("telefon_waehlt_setzen", &Leser::telefon_waehlt_setzen, "an"),

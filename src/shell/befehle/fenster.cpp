@@ -1,10 +1,9 @@
-// Further windows, links and folders that other programs show, the program's version and its log.
+// Further windows, links and folders that other programs show, and the program's version.
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 
-#include "base/leistung.h"
 #include "base/unicode.h"
 #include "shell/dateien.h"
 #include "shell/fassung.h"
@@ -81,33 +80,6 @@ UeberDto ueber(AppState& state) {
   return {.pluginordner = tamrek_plugin::gezeigt(state.plugins->lager.wurzel())};
 }
 
-struct ProtokollDto {
-  std::string pfad;
-  uint64_t zeilen = 0;
-  int64_t laengsteBlockadeMs = 0;
-  FIELDS(pfad, zeilen, laengsteBlockadeMs)
-};
-
-ProtokollDto protokoll_stand() {
-  return {base::valid_utf8(leistung::pfad().value_or("").string()), leistung::zeilen(),
-          leistung::laengste_blockade_ms()};
-}
-
-Antwort<void> protokoll_zeigen(fenster::Plattform& plattform) {
-  const auto pfad = leistung::pfad();
-  if (!pfad) return std::unexpected("Es wird gerade kein Protokoll geschrieben.");
-  if (auto offen = plattform.im_system_oeffnen(pfad->parent_path().string()); !offen)
-    return std::unexpected("Der Ordner liess sich nicht öffnen: " + offen.error());
-  return {};
-}
-
-void protokoll_marke(std::string text) {
-  std::string marke;
-  for (char32_t c : base::chars(base::first_chars(text, 200)))
-    base::append_char(marke, c < 0x20 || (c >= 0x7f && c <= 0x9f) ? U' ' : c);
-  leistung::schreiben("marke", 0, marke);
-}
-
 }  // namespace
 
 BEFEHLE(fenster) {
@@ -117,9 +89,6 @@ BEFEHLE(fenster) {
       befehl("fenster_schliessen", fenster_schliessen),
       befehl("link_oeffnen", link_oeffnen, "url"),
       befehl("ordner_zeigen", ordner_zeigen, "pfad"),
-      befehl("protokoll_marke", protokoll_marke, "text"),
-      befehl("protokoll_stand", protokoll_stand),
-      befehl("protokoll_zeigen", protokoll_zeigen),
       befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
       befehl("ueber", ueber),
   };

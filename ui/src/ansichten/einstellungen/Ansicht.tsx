@@ -9,6 +9,7 @@ import type { Kontoangabe } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { dicht } from "../mail/Postzeile";
 import { Abschnitt } from "./Abschnitt";
+import { Rueckmeldungen } from "./Rueckmeldungen";
 import { useEinstellung } from "./useEinstellung";
 
 const THEMEN: [Thema, string, string][] = [
@@ -83,6 +84,7 @@ export function Ansicht() {
           ))}
         </Abschnitt>
       )}
+      <Rueckmeldungen />
     </>
   );
 }

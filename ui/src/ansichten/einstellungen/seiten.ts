@@ -4,10 +4,12 @@ import { Gedaechtnis } from "../gedaechtnis/Gedaechtnis";
 import { gaeste, type Gast } from "../plugins/gaeste";
 import { Pluginrahmen } from "../plugins/Pluginrahmen";
 import { Abwesenheit } from "./Abwesenheit";
+import { Aktualisierung } from "./Aktualisierung";
 import { Anbindungen } from "./Anbindungen";
 import { Ansicht } from "./Ansicht";
 import { Assistent } from "./Assistent";
 import { Benachrichtigungen } from "./Benachrichtigungen";
+import { Datenschutz } from "./Datenschutz";
 import { Erweiterungen } from "./Erweiterungen";
 import { Ki } from "./ki/Ki";
 import { Konten } from "./Konten";
@@ -39,6 +41,8 @@ export const SEITEN: readonly Einstellungsseite[] = [
   { id: "mcp", titel: "MCP", ikone: "robot", Seite: Mcp },
   { id: "spamfilter", titel: "Spamfilter", ikone: "shield-check", Seite: Spamfilter },
   { id: "erweiterungen", titel: "Erweiterungen", ikone: "puzzle-piece", Seite: Erweiterungen },
+  { id: "datenschutz", titel: "Datenschutz und Protokoll", ikone: "shield-star", Seite: Datenschutz },
+  { id: "aktualisierung", titel: "Aktualisierung", ikone: "arrow-circle-up", Seite: Aktualisierung },
   { id: "ueber", titel: "Über", ikone: "info", Seite: Ueber },
 ];
 

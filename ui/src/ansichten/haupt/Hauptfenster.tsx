@@ -23,6 +23,7 @@ import {
 import { Ansichtsleiste } from "./Ansichtsleiste";
 import { Seitenspalte } from "./Seitenspalte";
 import { hueteEntwuerfe } from "./entwuerfe";
+import { hueteFassung } from "./fassung";
 import { NeuAnmelden } from "../start/NeuAnmelden";
 import { Hinweisleiste } from "./Hinweisleiste";
 import { Kopf } from "./Kopf";
@@ -62,6 +63,7 @@ export function Hauptfenster() {
   useEffect(starteGastgeber, []);
   useEffect(ladeAnsichten, []);
   useEffect(hueteEntwuerfe, []);
+  useEffect(hueteFassung, []);
   useEffect(hueteZettel, []);
   useEffect(sucheSpamfilter, []);
   useEffect(() => {

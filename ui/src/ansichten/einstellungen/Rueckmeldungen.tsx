@@ -1,0 +1,143 @@
+import { useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { oeffneLink } from "../../grund/fenster";
+import { useLaden } from "../../grund/laden";
+import { useUnfertig } from "../../grund/unfertig";
+import { Auswahl, Schalter, Textblock, Textfeld } from "../../teile/Feld";
+import { Knopf } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
+import { Fehlerleiste, Leiste } from "../../teile/Zustand";
+import type { Rueckmeldungsumstaende } from "../../typenDienste";
+import { Abschnitt } from "./Abschnitt";
+
+const ARTEN = [
+  ["fehler", "Fehler"],
+  ["wunsch", "Wunsch"],
+  ["frage", "Frage"],
+] as const;
+
+const TITEL_HOECHSTENS = 160;
+
+export function Rueckmeldungen() {
+  const { wert, fehler, neu } = useLaden("rueckmeldungen", befehle.rueckmeldung_umstaende);
+  return (
+    <Abschnitt titel="Rückmeldungen" text="Fehler, Wünsche und Fragen gehen an den Dienst dieser Adresse.">
+      <Fehlerleiste text={fehler} onErneut={neu} />
+      {wert && <Adresse key={wert.ziel} alt={wert.ziel} onGespeichert={neu} />}
+      {wert?.ziel && <Formular umstaende={wert} onAuffrischen={neu} />}
+    </Abschnitt>
+  );
+}
+
+function Adresse({ alt, onGespeichert }: { alt: string; onGespeichert: () => void }) {
+  const [ziel, setZiel] = useState(alt);
+  const speichere = async () => {
+    try {
+      await befehle.rueckmeldung_ziel_setzen({ ziel });
+      melde(ziel.trim() ? "Die Adresse ist gespeichert." : "Rückmeldungen sind ausgeschaltet.");
+      onGespeichert();
+    } catch (e) {
+      melde(fehlertext(e), "fehler");
+    }
+  };
+  return (
+    <form
+      onSubmit={(e) => {
+        e.preventDefault();
+        void speichere();
+      }}
+    >
+      <div className="qd-eingabereihe">
+        <Textfeld name="Adresse des Dienstes" placeholder="https://…" wert={ziel} onWert={setZiel} />
+        <Knopf type="submit" disabled={ziel.trim() === alt}>
+          Speichern
+        </Knopf>
+      </div>
+      <p className="qd-schwach">Der Schlüssel liegt beim Dienst, nicht in diesem Programm.</p>
+    </form>
+  );
+}
+
+/** Shows all that leaves with the report. What the log got since then stays here. */
+function Formular({
+  umstaende: u,
+  onAuffrischen,
+}: {
+  umstaende: Rueckmeldungsumstaende;
+  onAuffrischen: () => void;
+}) {
+  const { wert, aendere, verwirf } = useUnfertig("rueckmeldung", {
+    art: "fehler" as (typeof ARTEN)[number][0],
+    titel: "",
+    text: "",
+    mitProtokoll: false,
+  });
+  const [fehler, setFehler] = useState<string | null>(null);
+  const [vorgang, setVorgang] = useState<{ url: string; nummer: number } | null>(null);
+  const sende = async () => {
+    setFehler(null);
+    setVorgang(null);
+    try {
+      setVorgang(await befehle.rueckmeldung_senden({ ...wert, protokoll: u.protokoll }));
+      verwirf();
+    } catch (e) {
+      setFehler(fehlertext(e));
+    }
+  };
+  return (
+    <>
+      <div className="qd-eingabereihe">
+        <Textfeld
+          name="Überschrift"
+          maxLength={TITEL_HOECHSTENS}
+          wert={wert.titel}
+          onWert={(titel) => aendere({ titel })}
+        />
+        <Auswahl name="Art" wert={wert.art} wahl={ARTEN} onWert={(art) => aendere({ art })} />
+      </div>
+      <Textblock name="Beschreibung" rows={5} wert={wert.text} onWert={(text) => aendere({ text })} />
+      <Schalter
+        an={wert.mitProtokoll}
+        onAn={(mitProtokoll) => {
+          aendere({ mitProtokoll });
+          onAuffrischen();
+        }}
+      >
+        Protokoll mitschicken
+      </Schalter>
+      <p>Das geht mit:</p>
+      <dl className="qd-angaben">
+        <dt>Fassung</dt>
+        <dd>{u.fassung}</dd>
+        <dt>System</dt>
+        <dd>{u.system}</dd>
+        <dt>Postfächer</dt>
+        <dd>{u.postfaecher}</dd>
+      </dl>
+      {wert.mitProtokoll && (
+        <pre className="qd-auszug" tabIndex={0} aria-label="Protokoll">
+          {u.protokoll || "Das Protokoll ist leer."}
+        </pre>
+      )}
+      {fehler && <p className="qd-fehlertext">{fehler}</p>}
+      {vorgang && (
+        <Leiste
+          symbol="check-circle"
+          tat={
+            <Knopf klein onClick={() => oeffneLink(vorgang.url)}>
+              Ansehen
+            </Knopf>
+          }
+        >
+          Danke, die Rückmeldung ist angekommen.{vorgang.nummer !== 0 && ` Vorgang ${vorgang.nummer}`}
+        </Leiste>
+      )}
+      <div className="qd-knopfreihe">
+        <Knopf art="haupt" onClick={sende}>
+          Rückmeldung senden
+        </Knopf>
+      </div>
+    </>
+  );
+}
