@@ -18,8 +18,8 @@ void oeffnen(const std::filesystem::path& datenverzeichnis);
 
 void schreiben(std::string_view art, uint64_t millisekunden, std::string_view text);
 
-// What went wrong in the background, where nobody waits for an answer. The user can open and send this log, so
-// mail addresses, keys and whatever stands in German quotation marks are left out of it.
+// What went wrong in the background, where nobody waits for an answer. The user can open and send this log,
+// so mail addresses, keys and whatever stands in German quotation marks are left out of it.
 void fehler(std::string_view text);
 
 std::optional<std::filesystem::path> pfad();

@@ -16,7 +16,7 @@ struct Optionen {
   std::vector<std::string> ca{};  // files with certificates to trust besides the system's
   std::chrono::milliseconds abgleich_alle = std::chrono::minutes(5);
   std::string updates, updates_schluessel;  // instead of what was set when building
-  int zeitraffer = 1;  // the pauses of background tasks are shorter by this factor
+  int zeitraffer = 1;                       // the pauses of background tasks are shorter by this factor
 };
 
 std::filesystem::path datenverzeichnis();
