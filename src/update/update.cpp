@@ -70,7 +70,10 @@ std::optional<std::array<uint32_t, 3>> zahlen(string_view fassung) {
 Ergebnis<string> abrufen(const base::http::Client& netz, const string& adresse,
                          const base::http::Limits& grenzen) {
   auto antwort = netz.send({.url = adresse, .limits = grenzen, .max_redirects = 10});
-  if (!antwort) return std::unexpected(adresse + " liess sich nicht abrufen: " + antwort.error().text);
+  if (!antwort)
+    return std::unexpected(antwort.error().kind == base::http::Error::Kind::timeout
+                               ? "der Server hat zu lange nicht geantwortet"
+                               : "die Verbindung zum Server kam nicht zustande oder brach ab");
   if (!antwort->ok())
     return std::unexpected(adresse + " antwortete mit " + base::http::status_text(antwort->status));
   return std::move(antwort->body);

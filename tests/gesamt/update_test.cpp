@@ -48,7 +48,7 @@ TEST_F(Update, goes_on_when_nothing_can_be_installed) {
   std::ofstream(paket) << "etwas anderes";
   EXPECT_EQ(klage("update_einspielen"), anfang + "die Signatur passt nicht zur Datei");
   herausgeber.server.fault({.kind = server::Fault::Kind::cut, .match = "/tamrek-"});
-  EXPECT_THAT(klage("update_einspielen"), HasSubstr("liess sich nicht abrufen: "));
+  EXPECT_THAT(klage("update_einspielen"), HasSubstr("kam nicht zustande oder brach ab"));
   rufen("fenster_oeffnen", {{"pfad", "index.html"}, {"titel", ""}, {"art", "bearbeiten"}});
   EXPECT_THAT(klage("update_einspielen"), HasSubstr("ein Dokument ist noch zum Bearbeiten offen"));
   herausgeber.herausgeben("0.3.40", "x");

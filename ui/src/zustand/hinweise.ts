@@ -27,7 +27,7 @@ export function hebeHinweisAuf(quelle: string): void {
   );
 }
 
-function setze(neu: Omit<Hinweis, "zu">): void {
+export function zeigeHinweis(neu: Omit<Hinweis, "zu">): void {
   hinweise.setze((alle) => {
     const alt = alle.find((h) => h.quelle === neu.quelle);
     if (alt?.text === neu.text) return alle;
@@ -36,7 +36,7 @@ function setze(neu: Omit<Hinweis, "zu">): void {
 }
 
 export function hinweisAus(quelle: string, text: string | null, ...taten: Hinweistat[]): void {
-  if (text) setze({ quelle, text, taten });
+  if (text) zeigeHinweis({ quelle, text, taten });
   else hebeHinweisAuf(quelle);
 }
 
@@ -66,7 +66,7 @@ function meldeVerbindung(konto: string, klagen: readonly string[]): void {
   const quelle = `netz:${konto}`;
   const lage = VORUEBERGEHEND.find(([muster]) => klagen.some((k) => muster.test(k)));
   if (!lage) return hebeHinweisAuf(quelle);
-  setze({
+  zeigeHinweis({
     quelle,
     text: `${lage[1](konto)} Änderungen gehen später hinaus.`,
     taten: [],
@@ -104,7 +104,7 @@ function meldeAnmeldung(konto: string, noetig: boolean): void {
   if (noetig !== abgemeldet.lies().has(konto))
     abgemeldet.setze((alle) => new Set(noetig ? [...alle, konto] : [...alle].filter((k) => k !== konto)));
   if (!noetig) return hebeHinweisAuf(quelle);
-  setze({
+  zeigeHinweis({
     quelle,
     text: `Die Anmeldung von ${konto} gilt nicht mehr.`,
     taten: [{ text: "Neu anmelden", tu: () => neuAnmelden(konto) }],

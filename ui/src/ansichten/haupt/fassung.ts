@@ -1,5 +1,5 @@
 import { befehle } from "../../befehle";
-import { hinweisAus } from "../../zustand/hinweise";
+import { hebeHinweisAuf, zeigeHinweis } from "../../zustand/hinweise";
 import { takt } from "../../zustand/takte";
 import { zeige } from "./weg";
 
@@ -7,9 +7,12 @@ const STUNDE = 3_600_000;
 
 async function sieNach(): Promise<void> {
   const { verfuegbar, neue } = await befehle.update_pruefen();
-  hinweisAus("fassung", verfuegbar ? `QXV Vemra ${neue} liegt bereit.` : null, {
-    text: "Ansehen",
-    tu: () => zeige("einstellungen", "aktualisierung"),
+  if (!verfuegbar) return hebeHinweisAuf("fassung");
+  zeigeHinweis({
+    quelle: "fassung",
+    text: `QXV Vemra ${neue} liegt bereit.`,
+    symbol: "arrow-circle-up",
+    taten: [{ text: "Ansehen", tu: () => zeige("einstellungen", "aktualisierung") }],
   });
 }
 
