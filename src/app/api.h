@@ -41,6 +41,11 @@ public:
   using Verzeichnis = std::optional<std::filesystem::path>;   // none: everything in memory
   using Melder = std::function<void(const FortschrittDto&)>;  // comes again and again during a sync
 
+  // For what takes long: `kern` gives the kernel to each single short step, and everybody else may have it in
+  // between.
+  using Schritt = std::function<ApiResult<void>(Api&)>;
+  using Zugriff = std::function<ApiResult<void>(const Schritt&)>;
+
   // ---- building it (api.cpp). Only one kernel may be open on a data directory.
   static ApiResult<Api> mit_backend(const Verzeichnis& datenverzeichnis,
                                     std::unique_ptr<tamrek_core::Backend> backend, const std::string& konto,
@@ -54,6 +59,7 @@ public:
   const Verzeichnis& datenverzeichnis() const { return datenverzeichnis_; }
   tamrek_store::Store& store() { return haupt_->store; }  // holds the rows of all accounts
   tamrek_search::SearchIndex& index() { return index_; }
+  const std::shared_ptr<tamrek_search::Vektorindex>& vektoren() { return index_.vektoren(); }
   bool ist_angebunden(const std::string& konto) { return engine_von(konto) != nullptr; }
   // Where to announce which mailboxes are attached, whenever that changes.
   void postfaecher_setzen(std::shared_ptr<Postfaecher> postfaecher) { postfaecher_ = std::move(postfaecher); }
@@ -75,23 +81,19 @@ public:
   void einbettverbrauch_buchen(Einbetter& einbetter, int64_t now);
   // Queues all mail of an account that has no vector; answers how many.
   ApiResult<uint64_t> einbettungen_nachtragen(const std::string& konto, int64_t now);
-  ApiResult<bool> vektoren_sichern();
 
   // ---- search by meaning (bedeutung.cpp). A question becomes a vector first. That may take a model long, so
   // it is done without holding the kernel.
   ApiResult<std::shared_ptr<Einbetter>> frage_einbetter();  // null while mail lacks its vector
-  // The mail that passes the filter and is nearer than `unsinn` comes to any, the nearest first, without trash
-  // and junk; the empty account or folder means all.
-  ApiResult<std::vector<SuchtrefferDto>> bedeutung_suchen(const std::vector<float>& frage,
-                                                          const std::vector<std::vector<float>>& unsinn,
-                                                          const std::string& konto, const std::string& ordner,
-                                                          const tamrek_store::Suchfilter& filter,
-                                                          uint64_t grenze);
+  // The mail that passes the filter and is nearer than `unsinn` comes to any, the nearest first, without
+  // trash and junk; the empty account or folder means all. Takes the kernel for single short steps, as a sync
+  // does.
+  static ApiResult<std::vector<SuchtrefferDto>> bedeutung_suchen(
+      const Zugriff& kern, const std::vector<float>& frage, const std::vector<std::vector<float>>& unsinn,
+      const std::string& konto, const std::string& ordner, const tamrek_store::Suchfilter& filter,
+      uint64_t grenze);
 
-  // ---- syncing (sync.cpp). A sync takes the kernel for single short steps; `kern` gives it to each of them,
-  // and everybody else may have it in between.
-  using Schritt = std::function<ApiResult<void>(Api&)>;
-  using Zugriff = std::function<ApiResult<void>(const Schritt&)>;
+  // ---- syncing (sync.cpp)
   static ApiResult<SyncResultDto> abgleichen(const Zugriff& kern, const Melder& fortschritt, int64_t now);
   // Only one mail folder; answers how many messages are new or changed.
   static ApiResult<uint64_t> ordner_abgleichen(const Zugriff& kern, const std::string& konto,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <expected>
 #include <filesystem>
@@ -18,6 +19,7 @@ struct IndexSettings {
   uint64_t dimensions = 64;           // components of a vector
   uint64_t writer_heap = 50'000'000;  // bytes that pending changes may take
   VectorScalar scalar = VectorScalar::F32;
+  std::chrono::milliseconds geduld{10'000};  // opening and closing wait no longer for the vectors
   uint64_t nachtraege = 500;  // changed vectors kept beside the large files; each delays the opening by 1 ms
 };
 
@@ -30,6 +32,7 @@ struct Document {
   std::optional<std::vector<float>> embedding;
 };
 
+class Vektorindex;
 class Volltext;
 
 struct Hit {
@@ -66,9 +69,8 @@ using SearchResult = std::expected<T, SearchError>;
 
 // The search index of all mail of one kernel: full text and, under the same keys, one vector a mail.
 //
-// Changes of the text are buffered until commit(), those of the vectors until sichern(); what was not written
-// when the object goes may be lost, and gets queued again. Not for use by two threads at once, and only one
-// index may be open on a folder.
+// What was not written when the object goes may be lost, and gets queued again. Only one index may be open on
+// a folder.
 class SearchIndex {
 public:
   static SearchResult<SearchIndex> open(const std::filesystem::path& dir, const IndexSettings& settings);
@@ -77,34 +79,22 @@ public:
   SearchIndex& operator=(SearchIndex&&) noexcept;
   ~SearchIndex();
 
+  // Changes of the text are buffered until commit(), those of the vectors until their sichern().
   SearchResult<void> upsert(const Document& document);  // replaces the one with the same key
   SearchResult<void> remove(std::string_view key);      // with its vector
-  void vektor_entfernen(std::string_view key);
   SearchResult<void> commit();
   SearchResult<uint64_t> doc_count() const;  // as of the last commit
-
-  SearchResult<void> attach_embedding(std::string_view key, const std::vector<float>& vector);
-  bool hat_vektor(std::string_view key) const;
-  uint64_t vector_count() const;
-  uint64_t vector_width() const;
-  const Vektorstand& vektorstand() const;
-  SearchResult<std::vector<Hit>> vector_search(const std::vector<float>& query,
-                                               uint64_t k) const;  // nearest first
-  // Writes the vectors that changed when they are many, or any at all with `force`; answers whether it did.
-  SearchResult<bool> sichern(bool force);
   // Builds the files anew, so that they keep nothing of what was removed. The text comes again in the
-  // background. Takes as long as adding all vectors.
+  // background, and the vectors are written there: abwarten() tells when.
   SearchResult<void> spuren_tilgen();
-  // Starts over without vectors when the width is another one, or in any case; answers whether it did.
-  SearchResult<bool> vektorbreite_setzen(uint64_t width, bool auf_jeden_fall = false);
 
-  // The half that others may work on meanwhile.
+  // The halves. Others may work on them meanwhile.
   const std::shared_ptr<Volltext>& volltext() const;
+  const std::shared_ptr<Vektorindex>& vektoren() const;
 
 private:
   struct Inneres;
   explicit SearchIndex(std::unique_ptr<Inneres> inneres);
-  SearchResult<void> put_vector(std::string_view key, const std::vector<float>& vector);
   std::unique_ptr<Inneres> inneres_;
 };
 

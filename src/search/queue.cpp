@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "core/texte.h"
+#include "search/vektorindex.h"
 
 namespace tamrek_search::queue {
 namespace {
@@ -14,8 +15,8 @@ constexpr const char* geputzt = "embed_autoantwort_geputzt";
 
 }  // namespace
 
-QueueResult<QueueReport> run_once(Store& store, SearchIndex& index, Embedder& embedder, uint32_t limit) {
-  return ablegen(store, index, rechnen(embedder, TRY(store.embed_pending(limit, Store::haengt_ab))));
+QueueResult<QueueReport> run_once(Store& store, Vektorindex& vektoren, Embedder& embedder, uint32_t limit) {
+  return ablegen(store, vektoren, rechnen(embedder, TRY(store.embed_pending(limit, Store::haengt_ab))));
 }
 
 Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> auftraege) {
@@ -42,7 +43,7 @@ Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> auf
   return ladung;
 }
 
-QueueResult<QueueReport> ablegen(Store& store, SearchIndex& index, const Ladung& ladung) {
+QueueResult<QueueReport> ablegen(Store& store, Vektorindex& vektoren, const Ladung& ladung) {
   QueueReport report;
   for (size_t i = 0; i < ladung.texte.size(); ++i) {
     const auto& [key, account, text, attempts] = ladung.texte[i];
@@ -53,7 +54,7 @@ QueueResult<QueueReport> ablegen(Store& store, SearchIndex& index, const Ladung&
       const bool wiederholen = vektor.error().any_text();
       const uint32_t versuche = TRY(store.embed_failed(key, vektor.error().text()));
       ++(wiederholen && versuche < Store::haengt_ab ? report.deferred : report.given_up);
-    } else if (auto abgelegt = index.attach_embedding(key, *vektor); !abgelegt) {
+    } else if (auto abgelegt = vektoren.ablegen(key, *vektor); !abgelegt) {
       TRY(store.embed_failed(key, abgelegt.error().text()));
       ++report.given_up;
     } else {
@@ -62,17 +63,17 @@ QueueResult<QueueReport> ablegen(Store& store, SearchIndex& index, const Ladung&
     }
   }
   // Only many at once: whoever searches by meaning now would wait for the disk. The next sync saves the rest.
-  if (report.embedded > 0) TRY(index.sichern(/*force=*/false));
+  if (report.embedded > 0) vektoren.sichern(/*force=*/false);
   report.backlog = TRY(store.embed_backlog());
   return report;
 }
 
-QueueResult<uint64_t> nachtragen(Store& store, const SearchIndex& index, std::string_view account,
+QueueResult<uint64_t> nachtragen(Store& store, const Vektorindex& vektoren, std::string_view account,
                                  int64_t now, const std::set<std::string>& ordner_auslassen) {
   // Nearly all mails have their vector, and this runs at every start: so it looks at the others only.
   std::vector<std::string> ohne_vektor;
   TRY(store.jede_kennung(account, [&](std::string_view id) {
-    if (!index.hat_vektor(tamrek_core::doc_key(account, id))) ohne_vektor.emplace_back(id);
+    if (!vektoren.hat(tamrek_core::doc_key(account, id))) ohne_vektor.emplace_back(id);
   }));
   std::vector<std::pair<int64_t, std::string>> nach_alter;
   for (const auto& kopf : TRY(store.koepfe(account, ohne_vektor))) {

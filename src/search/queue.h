@@ -92,12 +92,12 @@ struct Ladung {
 };
 // May take long. A text that the model refuses does not take the others with it.
 Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> texte);
-QueueResult<QueueReport> ablegen(tamrek_store::Store& store, SearchIndex& index, const Ladung& ladung);
+QueueResult<QueueReport> ablegen(tamrek_store::Store& store, Vektorindex& vektoren, const Ladung& ladung);
 // Both together: has at most `limit` texts embedded.
-QueueResult<QueueReport> run_once(tamrek_store::Store& store, SearchIndex& index, Embedder& embedder,
+QueueResult<QueueReport> run_once(tamrek_store::Store& store, Vektorindex& vektoren, Embedder& embedder,
                                   uint32_t limit);
 // Queues the account's mails that have neither a vector nor a try left in the queue; answers how many.
-QueueResult<uint64_t> nachtragen(tamrek_store::Store& store, const SearchIndex& index,
+QueueResult<uint64_t> nachtragen(tamrek_store::Store& store, const Vektorindex& vektoren,
                                  std::string_view account, int64_t now,
                                  const std::set<std::string>& ordner_auslassen);
 // Takes automatic messages out of the queue, once for each store; answers how many.

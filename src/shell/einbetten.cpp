@@ -150,7 +150,7 @@ Runde runde(AppState& state, Stapel& stapel, Geduld& geduld) {
   stapel.gelungen(ladung.texte.size(), std::chrono::steady_clock::now() - beginn);
   geduld.gelungen();
 
-  const auto abgelegt = queue::ablegen((*wieder)->store(), (*wieder)->index(), ladung);
+  const auto abgelegt = queue::ablegen((*wieder)->store(), *(*wieder)->vektoren(), ladung);
   if (!abgelegt) leistung::fehler("Einbettungen nicht abgelegt: " + abgelegt.error().text());
   // Without any failure a sync was just quicker with all of them.
   const bool weiter = abgelegt && (abgelegt->embedded > 0 || abgelegt->deferred + abgelegt->given_up == 0);

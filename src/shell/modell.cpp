@@ -10,6 +10,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "search/vektorindex.h"
 #include "shell/hinweise.h"
 #include "shell/rahmen/sperren.h"
 
@@ -56,7 +57,7 @@ std::expected<void, std::string> einbetter_einsetzen(AppState& state, const Mode
   const std::string modell = kern->store().meta("llm_einbett_modell").value_or("").value_or("");
   if (base::blank(modell)) return {};
   TRY(kern->einbetter_setzen(std::make_shared<tamrek_app::Endpunkteinbetter>(zugang.endpunkt(modell)),
-                             kern->index().vector_width()));
+                             kern->vektoren()->breite()));
   return {};
 }
 std::expected<void, std::string> einbetter_abschalten(AppState& state) {

@@ -9,6 +9,7 @@
 #include "app/leser.h"
 #include "base/sperre.h"
 #include "kern_hilfen.h"
+#include "search/vektorindex.h"
 
 namespace tamrek_app {
 namespace {
@@ -97,7 +98,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
     const auto einbetter = this->api.text_einbetter();
     if (!einbetter) return 0;
     const auto bericht =
-        OK(tamrek_search::queue::run_once(this->api.store(), this->api.index(), *einbetter, 64));
+        OK(tamrek_search::queue::run_once(this->api.store(), *this->api.vektoren(), *einbetter, 64));
     if (this->api.einbetter()) this->api.einbettverbrauch_buchen(*this->api.einbetter(), this->jetzt);
     return bericht.embedded;
   };
@@ -109,7 +110,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
   EXPECT_EQ(einbetten(), 1u);
   EXPECT_EQ(OK(this->api.store().verbrauch_summe(0)).eingabe, 10u);
 
-  OK(this->api.vektoren_sichern());
+  this->api.vektoren()->sichern(true);
   this->box.deliver("bernd@kunde.example", "Nachfrage", "Text");
   EXPECT_TRUE(kern_tauschen(this->api, this->daten.pfad,
                             [&]() -> std::expected<Api, std::string> { return this->kern(); }));
@@ -117,7 +118,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
   EXPECT_EQ(einbetten(), 1u);
   EXPECT_EQ(vektoren(), 2u);
 
-  OK(this->api.vektoren_sichern());
+  this->api.vektoren()->sichern(true);
 
   // While the model is away, its vectors stay and new mail waits for it.
   OK(this->api.einbetter_setzen(nullptr, 0));
@@ -137,7 +138,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
       tamrek_search::queue::rechnen(*this->api.text_einbetter(), OK(this->api.store().embed_pending(9, 5)));
   ASSERT_EQ(ladung.texte.size(), 1u);
   OK(this->api.store().embed_cancel(ladung.texte[0].key));
-  EXPECT_EQ(OK(tamrek_search::queue::ablegen(this->api.store(), this->api.index(), ladung)).embedded, 0u);
+  EXPECT_EQ(OK(tamrek_search::queue::ablegen(this->api.store(), *this->api.vektoren(), ladung)).embedded, 0u);
   EXPECT_EQ(vektoren(), 3u);
 }
 

@@ -10,6 +10,7 @@
 #include "base/bytes.h"
 #include "base/datei.h"
 #include "search/index.h"
+#include "search/vektorindex.h"
 
 // What is left of the vectors when the program ends in the middle of writing them.
 namespace tamrek_search {
@@ -40,9 +41,9 @@ SearchIndex oeffnen(const fs::path& ordner, uint64_t nachtraege = 20) {
 }
 
 void erwarten(const SearchIndex& index, const Stand& stand) {
-  EXPECT_EQ(index.vector_count(), stand.size());
+  EXPECT_EQ(index.vektoren()->anzahl(), stand.size());
   for (const auto& [key, saat] : stand) {
-    const auto treffer = index.vector_search(vektor(saat), 1);
+    const auto treffer = index.vektoren()->suchen(vektor(saat), 1);
     ASSERT_TRUE(treffer && treffer->size() == 1);
     EXPECT_EQ(treffer->front().key, key);
     EXPECT_GT(treffer->front().score, 0.999f) << key;
@@ -55,15 +56,15 @@ struct Probe {
 
   void setzen(unsigned nummer, unsigned saat) {
     const std::string key = "anna/" + std::to_string(nummer);
-    ASSERT_TRUE(index.attach_embedding(key, vektor(saat)));
+    ASSERT_TRUE(index.vektoren()->ablegen(key, vektor(saat)));
     stand[key] = saat;
   }
   void entfernen(unsigned nummer) {
     const std::string key = "anna/" + std::to_string(nummer);
-    index.vektor_entfernen(key);
+    index.vektoren()->entfernen(key);
     stand.erase(key);
   }
-  void sichern() { ASSERT_EQ(index.sichern(true), true); }
+  void sichern() { ASSERT_TRUE(index.vektoren()->sichern(true) && index.vektoren()->abwarten()); }
 };
 
 constexpr const char *vektoren = "vektoren.usearch", *schluessel = "vektoren.schluessel.json",
@@ -197,7 +198,8 @@ TEST(Vektorablage, AnotherModelStartsOver) {
       probe.sichern();
     }
     altes_journal = *base::datei_lesen(ordner.pfad / journal);
-    ASSERT_EQ(probe.index.vektorbreite_setzen(64, /*auf_jeden_fall=*/true), true);
+    ASSERT_EQ(probe.index.vektoren()->breite_setzen(64, /*auf_jeden_fall=*/true), true);
+    ASSERT_TRUE(probe.index.vektoren()->abwarten());
     EXPECT_FALSE(fs::exists(ordner.pfad / journal));
   }
   ASSERT_TRUE(base::datei_ersetzen(ordner.pfad / journal, altes_journal));
@@ -218,7 +220,8 @@ TEST(Vektorablage, KilledProcessLosesNothingThatWasSaved) {
       auto index = oeffnen(ordner.pfad, 7);
       for (unsigned i = naechste;; ++i) {
         const std::string key = "anna/" + std::to_string(i % 40);
-        if (!index.attach_embedding(key, vektor(i)) || !index.sichern(true)) _exit(1);
+        const auto& vektoren = index.vektoren();
+        if (!vektoren->ablegen(key, vektor(i)) || !vektoren->sichern(true) || !vektoren->abwarten()) _exit(1);
         if (write(rohr[1], &i, sizeof i) != sizeof i) _exit(1);
       }
     }
@@ -241,7 +244,7 @@ TEST(Vektorablage, KilledProcessLosesNothingThatWasSaved) {
     // One more may have been written than was reported.
     const auto index = oeffnen(ordner.pfad, 7);
     const std::string offen = "anna/" + std::to_string(naechste % 40);
-    if (const auto treffer = index.vector_search(vektor(naechste), 1);
+    if (const auto treffer = index.vektoren()->suchen(vektor(naechste), 1);
         treffer && !treffer->empty() && treffer->front().score > 0.999f)
       stand[offen] = naechste;
     erwarten(index, stand);

@@ -9,6 +9,7 @@
 #include "base/datei.h"
 #include "search/queue.h"
 #include "search/sprache.h"
+#include "search/vektorindex.h"
 
 namespace tamrek_search {
 namespace {
@@ -122,31 +123,35 @@ std::vector<float> richtung(size_t achse, size_t breite = 64) {
   return vektor;
 }
 
+bool gesichert(SearchIndex& index) {
+  return index.vektoren()->sichern(true) && index.vektoren()->abwarten();
+}
+
 TEST(Vektoren, FindTheNearestAcrossRestarts) {
   const Ordner ordner;
   {
     auto index = SearchIndex::open(ordner.pfad, {});
     ASSERT_TRUE(index);
-    EXPECT_EQ(index->vektorstand().art, Vektorstand::Art::Neu);
-    EXPECT_TRUE(index->vector_search(richtung(1), 3)->empty());
+    EXPECT_EQ(index->vektoren()->stand().art, Vektorstand::Art::Neu);
+    EXPECT_TRUE(index->vektoren()->suchen(richtung(1), 3)->empty());
     for (size_t i = 0; i < 3000; ++i)  // several times the room reserved at first
-      ASSERT_TRUE(index->attach_embedding("anna/" + std::to_string(i), richtung(i % 64)));
-    ASSERT_TRUE(index->attach_embedding("anna/7", richtung(8)));  // moves
+      ASSERT_TRUE(index->vektoren()->ablegen("anna/" + std::to_string(i), richtung(i % 64)));
+    ASSERT_TRUE(index->vektoren()->ablegen("anna/7", richtung(8)));  // moves
     ASSERT_TRUE(index->remove("anna/8"));
-    EXPECT_EQ(index->vector_count(), 2999u);
-    EXPECT_EQ(index->attach_embedding("anna/9", richtung(1, 63)).error().text(),
+    EXPECT_EQ(index->vektoren()->anzahl(), 2999u);
+    EXPECT_EQ(index->vektoren()->ablegen("anna/9", richtung(1, 63)).error().text(),
               "Falsche Vektorlänge: erwartet 64, bekommen 63");
-    EXPECT_EQ(index->sichern(false), false);
-    EXPECT_EQ(index->sichern(true), true);
-    EXPECT_EQ(index->sichern(true), false);
+    EXPECT_EQ(index->vektoren()->sichern(false), false);
+    EXPECT_EQ(index->vektoren()->sichern(true), true);
+    EXPECT_EQ(index->vektoren()->sichern(true), false);
   }
   auto index = SearchIndex::open(ordner.pfad, {});
   ASSERT_TRUE(index);
-  EXPECT_EQ(index->vektorstand().art, Vektorstand::Art::Geladen);
-  EXPECT_TRUE(index->hat_vektor("anna/7"));
-  EXPECT_FALSE(index->hat_vektor("anna/8"));
-  ASSERT_TRUE(index->attach_embedding("anna/neu", richtung(8)));
-  auto treffer = index->vector_search(richtung(8), 100);
+  EXPECT_EQ(index->vektoren()->stand().art, Vektorstand::Art::Geladen);
+  EXPECT_TRUE(index->vektoren()->hat("anna/7"));
+  EXPECT_FALSE(index->vektoren()->hat("anna/8"));
+  ASSERT_TRUE(index->vektoren()->ablegen("anna/neu", richtung(8)));
+  auto treffer = index->vektoren()->suchen(richtung(8), 100);
   ASSERT_TRUE(treffer);
   std::set<std::string> nah;
   for (const Hit& hit : *treffer)
@@ -162,12 +167,33 @@ TEST(Vektoren, MailComesAndGoesAsLongAsTheProgramRuns) {
   ASSERT_TRUE(index);
   constexpr int da = 100;
   for (int i = 0; i < 20'000; ++i) {
-    ASSERT_TRUE(index->attach_embedding("anna/" + std::to_string(i), richtung(static_cast<size_t>(i % 64))));
-    if (i >= da) index->vektor_entfernen("anna/" + std::to_string(i - da));
+    ASSERT_TRUE(
+        index->vektoren()->ablegen("anna/" + std::to_string(i), richtung(static_cast<size_t>(i % 64))));
+    if (i >= da) index->vektoren()->entfernen("anna/" + std::to_string(i - da));
   }
-  EXPECT_EQ(index->vector_count(), da);
-  EXPECT_FALSE(index->hat_vektor("anna/19899"));
-  EXPECT_EQ(index->vector_search(richtung(5), da)->size(), da);
+  EXPECT_EQ(index->vektoren()->anzahl(), da);
+  EXPECT_FALSE(index->vektoren()->hat("anna/19899"));
+  EXPECT_EQ(index->vektoren()->suchen(richtung(5), da)->size(), da);
+}
+
+// An index that is still busy with a folder stands for a library that doesn't come back.
+TEST(Vektoren, NobodyWaitsForALibraryThatHangs) {
+  const Ordner ordner;
+  using namespace std::chrono_literals;
+  std::filesystem::create_directories(ordner.pfad);
+  auto haengt = std::make_unique<Vektorindex>(ordner.pfad, IndexSettings{});
+  ASSERT_TRUE(haengt->ablegen("anna/alt", richtung(1)) && haengt->sichern(true));
+  Vektorindex neuer(ordner.pfad, {.geduld = 1ms});
+  EXPECT_FALSE(neuer.geladen());
+  for (const char* key : {"anna/1", "anna/2"}) ASSERT_TRUE(neuer.ablegen(key, richtung(2)));
+  neuer.entfernen("anna/2");
+  EXPECT_EQ(neuer.anzahl(), 1u);
+  EXPECT_FALSE(neuer.abwarten(1ms));
+
+  haengt.reset();
+  ASSERT_TRUE(neuer.abwarten());
+  EXPECT_EQ(neuer.anzahl(), 2u);
+  EXPECT_EQ(neuer.suchen(richtung(1), 5)->front().key, "anna/alt");
 }
 
 // An account was removed, for instance because the computer passes on to somebody else.
@@ -176,9 +202,10 @@ TEST(Vektoren, RemovedMailLeavesNoTraceInTheFiles) {
   auto index = SearchIndex::open(ordner.pfad, {});
   ASSERT_TRUE(index);
   const std::vector<float> geheim(64, 1234.5f), bleibt(64, -2.0f);
-  ASSERT_TRUE(index->upsert(mail("weg", "Betriebsgeheimnis")) && index->attach_embedding("anna/weg", geheim));
-  ASSERT_TRUE(index->upsert(mail("da")) && index->attach_embedding("anna/da", bleibt));
-  ASSERT_TRUE(index->commit() && index->sichern(true));
+  ASSERT_TRUE(index->upsert(mail("weg", "Betriebsgeheimnis")) &&
+              index->vektoren()->ablegen("anna/weg", geheim));
+  ASSERT_TRUE(index->upsert(mail("da")) && index->vektoren()->ablegen("anna/da", bleibt));
+  ASSERT_TRUE(index->commit() && gesichert(*index));
   const auto spuren = [&] {
     const std::string_view vektor(reinterpret_cast<const char*>(geheim.data()), 64 * sizeof(float));
     int anzahl = 0;
@@ -188,9 +215,9 @@ TEST(Vektoren, RemovedMailLeavesNoTraceInTheFiles) {
     return anzahl;
   };
   ASSERT_GT(spuren(), 0);
-  ASSERT_TRUE(index->remove("anna/weg") && index->spuren_tilgen());
+  ASSERT_TRUE(index->remove("anna/weg") && index->spuren_tilgen() && index->vektoren()->abwarten());
   EXPECT_EQ(spuren(), 0);
-  EXPECT_EQ(index->vector_search(bleibt, 5)->size(), 1u);
+  EXPECT_EQ(index->vektoren()->suchen(bleibt, 5)->size(), 1u);
 }
 
 // The library takes bare pointers and believes its file.
@@ -200,7 +227,7 @@ TEST(Vektoren, UnusableFilesAreDroppedAndNeverRead) {
              schluessel = ordner.pfad / "vektoren.schluessel.json";
   {
     auto index = SearchIndex::open(ordner.pfad, {});
-    ASSERT_TRUE(index && index->attach_embedding("anna/1", richtung(1)) && index->sichern(true));
+    ASSERT_TRUE(index && index->vektoren()->ablegen("anna/1", richtung(1)) && gesichert(*index));
   }
   const std::string gut = *base::datei_lesen(vektoren), zuordnung = *base::datei_lesen(schluessel);
   std::string riesig = gut;
@@ -223,17 +250,18 @@ TEST(Vektoren, UnusableFilesAreDroppedAndNeverRead) {
     ASSERT_TRUE(base::datei_ersetzen(schluessel, fall.schluessel));
     auto index = SearchIndex::open(ordner.pfad, {.dimensions = fall.breite});
     ASSERT_TRUE(index);
-    EXPECT_THAT(index->vektorstand().grund, testing::StartsWith(fall.grund));
-    EXPECT_EQ(index->vector_count(), *fall.grund ? 0u : 1u);
-    EXPECT_TRUE(index->attach_embedding("anna/1", richtung(1, fall.breite)));
-    EXPECT_EQ(index->vector_search(richtung(1, fall.breite), 5)->size(), 1u);
+    EXPECT_THAT(index->vektoren()->stand().grund, testing::StartsWith(fall.grund));
+    EXPECT_EQ(index->vektoren()->anzahl(), *fall.grund ? 0u : 1u);
+    EXPECT_TRUE(index->vektoren()->ablegen("anna/1", richtung(1, fall.breite)));
+    EXPECT_EQ(index->vektoren()->suchen(richtung(1, fall.breite), 5)->size(), 1u);
   }
   auto index = SearchIndex::open(ordner.pfad, {});
-  EXPECT_EQ(index->vektorbreite_setzen(64), false);
-  EXPECT_EQ(index->vektorbreite_setzen(128), true);
-  EXPECT_EQ(index->vector_count(), 0u);
+  EXPECT_EQ(index->vektoren()->breite_setzen(64), false);
+  EXPECT_EQ(index->vektoren()->breite_setzen(128), true);
+  EXPECT_TRUE(index->vektoren()->abwarten());
+  EXPECT_EQ(index->vektoren()->anzahl(), 0u);
   EXPECT_EQ(base::datei_lesen(schluessel), "[]");
-  EXPECT_TRUE(index->attach_embedding("anna/1", richtung(1, 128)));
+  EXPECT_TRUE(index->vektoren()->ablegen("anna/1", richtung(1, 128)));
 }
 
 }  // namespace

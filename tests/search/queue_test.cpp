@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/texte.h"
+#include "search/vektorindex.h"
 
 namespace tamrek_search {
 namespace {
@@ -36,11 +37,13 @@ struct Warteschlange : testing::Test {
     ASSERT_TRUE(store.upsert_message(mail));
   }
   std::array<uint64_t, 4> lauf() {
-    const auto report = queue::run_once(store, index, modell, 64);
+    const auto report = queue::run_once(store, *index.vektoren(), modell, 64);
     EXPECT_TRUE(report) << report.error().text();
     return {report->embedded, report->deferred, report->given_up, report->backlog};
   }
-  uint64_t nachtragen() { return queue::nachtragen(store, index, anna, 7, {"papierkorb"}).value_or(999); }
+  uint64_t nachtragen() {
+    return queue::nachtragen(store, *index.vektoren(), anna, 7, {"papierkorb"}).value_or(999);
+  }
 };
 using Zahlen = std::array<uint64_t, 4>;
 
@@ -69,14 +72,14 @@ TEST_F(Warteschlange, FailuresAreCountedAndAnHourWithoutTheModelHeals) {
     EXPECT_EQ(lauf(), fall.erwartet);
   }
   EXPECT_EQ(modell.aufrufe, 7);  // a refused lot is tried text by text
-  EXPECT_EQ(index.vector_count(), 0u);
+  EXPECT_EQ(index.vektoren()->anzahl(), 0u);
 
   modell.antwort.reset();
   EXPECT_EQ(lauf(), (Zahlen{0, 0, 0, 2}));
   EXPECT_EQ(nachtragen(), 2u);
   EXPECT_EQ(lauf(), (Zahlen{2, 0, 0, 0}));
   EXPECT_EQ(nachtragen(), 0u);
-  EXPECT_TRUE(index.hat_vektor(tamrek_core::doc_key(anna, "2")));
+  EXPECT_TRUE(index.vektoren()->hat(tamrek_core::doc_key(anna, "2")));
 }
 
 TEST_F(Warteschlange, AutomaticMessagesAreTakenOutOnce) {

@@ -91,10 +91,6 @@ ApiResult<void> Api::set_aufbewahrung(uint32_t tage) {
   return aufbewahrung_setzen(store(), konto_id(), tage);
 }
 
-ApiResult<bool> Api::vektoren_sichern() {
-  return TRY(index_.sichern(/*force=*/true));
-}
-
 std::expected<void, std::string> kern_tauschen(
     Api& kern, const std::filesystem::path& datenverzeichnis,
     const std::function<std::expected<Api, std::string>()>& bauen) {

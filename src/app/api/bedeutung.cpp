@@ -6,6 +6,7 @@
 #include "app/sicht_dto.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "search/vektorindex.h"
 
 // The search for mail that means the same without using the same words.
 namespace tamrek_app {
@@ -18,8 +19,45 @@ bool passt(const tamrek_store::Suchfilter& filter, const tamrek_store::MessageRo
   return (!filter.von_ms || mail.received_at >= *filter.von_ms) &&
          (!filter.bis_ms || mail.received_at < *filter.bis_ms) &&
          (!filter.nur_anhang || mail.has_attachments) &&
-         (filter.von_adresse.empty() ||
-          base::equal_ignoring_ascii_case(mail.from_email, filter.von_adresse));
+         (filter.von_adresse.empty() || base::equal_ignoring_ascii_case(mail.from_email, filter.von_adresse));
+}
+
+// The first of them that may be shown, at most `grenze`.
+ApiResult<std::vector<SuchtrefferDto>> passende(Api& api, const std::vector<tamrek_search::Hit>& nahe,
+                                                const std::string& konto, const std::string& ordner,
+                                                const tamrek_store::Suchfilter& filter, uint64_t grenze) {
+  std::map<std::string, std::vector<tamrek_core::Folder>> ordner_von;
+  std::vector<SuchtrefferDto> treffer;
+  for (const auto& [key, aehnlichkeit] : nahe) {
+    if (treffer.size() == grenze) break;
+    const size_t trenner = key.find('/');
+    const std::string account = trenner == key.npos ? api.konto_id() : key.substr(0, trenner);
+    if (!konto.empty() && account != konto) continue;
+    auto zeile = TRY(api.store().message_row(account, std::string_view(key).substr(trenner + 1)));
+    if (!zeile || (!ordner.empty() && zeile->folder != ordner) || !passt(filter, *zeile)) continue;
+
+    auto bekannt = ordner_von.find(account);
+    if (bekannt == ordner_von.end())
+      bekannt = ordner_von.emplace(account, TRY(api.store().folders(account))).first;
+    const auto seiner = std::ranges::find(bekannt->second, zeile->folder, &tamrek_core::Folder::id);
+    const bool benannt = seiner != bekannt->second.end();
+    if (benannt && (seiner->role == FolderRole::trash || seiner->role == FolderRole::junk)) continue;
+
+    treffer.push_back(treffer_dto({.account = account,
+                                   .id = std::move(zeile->id),
+                                   .folder = std::move(zeile->folder),
+                                   .folder_name = benannt ? seiner->name : "",
+                                   .subject = std::move(zeile->subject),
+                                   .from_name = std::move(zeile->from_name),
+                                   .from_email = std::move(zeile->from_email),
+                                   .empfaenger = std::move(zeile->empfaenger),
+                                   .received_at = zeile->received_at,
+                                   .is_read = zeile->is_read,
+                                   .anlass = std::move(zeile->anlass),
+                                   .has_attachments = zeile->has_attachments}));
+    treffer.back().quelle = "bedeutung";
+  }
+  return treffer;
 }
 
 }  // namespace
@@ -27,7 +65,7 @@ bool passt(const tamrek_store::Suchfilter& filter, const tamrek_store::MessageRo
 ApiResult<std::shared_ptr<Einbetter>> Api::frage_einbetter() {
   const auto offen = TRY(store().embed_pending(1, tamrek_store::Store::haengt_ab));
   // The built-in vectors know words, not meanings: with them everything would be related to everything.
-  if (index_.vector_count() == 0 || !offen.empty()) return nullptr;
+  if (vektoren()->anzahl() == 0 || !offen.empty()) return nullptr;
   return einbetter_;
 }
 
@@ -38,56 +76,34 @@ const std::vector<std::string>& unsinnsworte() {
   return worte;
 }
 
-ApiResult<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(const std::vector<float>& frage,
-                                                             const std::vector<std::vector<float>>& unsinn,
-                                                             const std::string& konto,
-                                                             const std::string& ordner,
-                                                             const tamrek_store::Suchfilter& filter,
-                                                             uint64_t grenze) {
+ApiResult<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(
+    const Zugriff& kern, const std::vector<float>& frage, const std::vector<std::vector<float>>& unsinn,
+    const std::string& konto, const std::string& ordner, const tamrek_store::Suchfilter& filter,
+    uint64_t grenze) {
+  std::shared_ptr<tamrek_search::Vektorindex> vektoren;
+  TRY(kern([&](Api& api) -> ApiResult<void> {
+    vektoren = api.vektoren();
+    return {};
+  }));
   float zufall = 0;
   for (const std::vector<float>& wort : unsinn)
-    for (const auto& [key, aehnlichkeit] : TRY(index_.vector_search(wort, 1)))
+    for (const auto& [key, aehnlichkeit] : TRY(vektoren->suchen(wort, 1)))
       zufall = std::max(zufall, aehnlichkeit);
   const float mindestens = zufall + (1 - zufall) / 10;
 
   // The index knows nothing of accounts and folders. When they leave too little over, more is asked for.
   constexpr uint64_t weitester_kreis = 2048;
-  const uint64_t hoechstens = std::min(weitester_kreis, index_.vector_count());
-  std::map<std::string, std::vector<tamrek_core::Folder>> ordner_von;
-  std::vector<SuchtrefferDto> treffer;
+  const uint64_t hoechstens = std::min(weitester_kreis, vektoren->anzahl());
   for (uint64_t k = std::min(hoechstens, 4 * grenze);; k = std::min(hoechstens, 4 * k)) {
-    treffer.clear();  // a wider search may order the near ones anew
-    for (const auto& [key, aehnlichkeit] : TRY(index_.vector_search(frage, k))) {
-      if (aehnlichkeit < mindestens) return treffer;  // the nearest come first
-      if (treffer.size() == grenze) break;
-      const size_t trenner = key.find('/');
-      const std::string account = trenner == key.npos ? konto_id() : key.substr(0, trenner);
-      if (!konto.empty() && account != konto) continue;
-      auto zeile = TRY(store().message_row(account, std::string_view(key).substr(trenner + 1)));
-      if (!zeile || (!ordner.empty() && zeile->folder != ordner) || !passt(filter, *zeile)) continue;
-
-      auto bekannt = ordner_von.find(account);
-      if (bekannt == ordner_von.end())
-        bekannt = ordner_von.emplace(account, TRY(store().folders(account))).first;
-      const auto seiner = std::ranges::find(bekannt->second, zeile->folder, &tamrek_core::Folder::id);
-      const bool benannt = seiner != bekannt->second.end();
-      if (benannt && (seiner->role == FolderRole::trash || seiner->role == FolderRole::junk)) continue;
-
-      treffer.push_back(treffer_dto({.account = account,
-                                     .id = std::move(zeile->id),
-                                     .folder = std::move(zeile->folder),
-                                     .folder_name = benannt ? seiner->name : "",
-                                     .subject = std::move(zeile->subject),
-                                     .from_name = std::move(zeile->from_name),
-                                     .from_email = std::move(zeile->from_email),
-                                     .empfaenger = std::move(zeile->empfaenger),
-                                     .received_at = zeile->received_at,
-                                     .is_read = zeile->is_read,
-                                     .anlass = std::move(zeile->anlass),
-                                     .has_attachments = zeile->has_attachments}));
-      treffer.back().quelle = "bedeutung";
-    }
-    if (treffer.size() == grenze || k == hoechstens) return treffer;
+    auto nahe = TRY(vektoren->suchen(frage, k));  // the nearest first
+    const size_t alle = nahe.size();
+    std::erase_if(nahe, [&](const tamrek_search::Hit& hit) { return hit.score < mindestens; });
+    std::vector<SuchtrefferDto> treffer;  // a wider search may order the near ones anew
+    TRY(kern([&](Api& api) -> ApiResult<void> {
+      treffer = TRY(passende(api, nahe, konto, ordner, filter, grenze));
+      return {};
+    }));
+    if (treffer.size() == grenze || nahe.size() < alle || k == hoechstens) return treffer;
   }
 }
 

@@ -7,6 +7,7 @@
 #include "app/einbetter.h"
 #include "base/leistung.h"
 #include "base/try.h"
+#include "search/vektorindex.h"
 #include "sync/aufnahme.h"
 
 // The vectors that the search by meaning finds mail with.
@@ -40,8 +41,11 @@ ApiResult<uint64_t> Api::einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64
     const std::string modell = neu->modellname();
     auto bisher = TRY(store().meta(herkunft));
     if (!bisher) bisher = TRY(store().meta("llm_einbett_modell"));
-    const uint64_t vorher = index_.vector_count();
-    const bool geleert = TRY(index_.vektorbreite_setzen(breite, vorher > 0 && bisher != modell));
+    const uint64_t vorher = vektoren()->anzahl();
+    const bool geleert = vektoren()->breite_setzen(breite, vorher > 0 && bisher != modell);
+    // What lies on the disk must never pass for this model's. When the library doesn't answer, all stays as
+    // it is.
+    if (geleert) TRY(vektoren()->abwarten(std::chrono::seconds(10)));
     TRY(store().set_meta("llm_einbett_breite", std::to_string(breite)));
     TRY(store().set_meta(herkunft, modell));
     TRY(store().set_meta("llm_einbett_modell", modell));
@@ -64,17 +68,17 @@ void Api::einbettverbrauch_buchen(Einbetter& einbetter, int64_t now) {
 
 std::shared_ptr<tamrek_search::Embedder> Api::text_einbetter() {
   if (einbetter_) return einbetter_;
-  if (index_.vector_width() != tamrek_search::demo_breite) return nullptr;
+  if (vektoren()->breite() != tamrek_search::demo_breite) return nullptr;
   return std::make_shared<tamrek_search::DemoEmbedder>();
 }
 
 ApiResult<uint64_t> Api::einbettungen_nachtragen(const std::string& konto, int64_t now) {
-  if (TRY(Ausgenommene::lesen(store())).postfach(konto)) return 0;
+  if (!vektoren()->geladen() || TRY(Ausgenommene::lesen(store())).postfach(konto)) return 0;
   std::set<std::string> auslassen;
   for (const auto& ordner : TRY(store().folders(konto)))
     if (!tamrek_sync::durchsuchbar(ordner)) auslassen.insert(ordner.id);
   TRY(queue::autoantworten_austragen(store()));
-  return TRY(queue::nachtragen(store(), index_, konto, now, auslassen));
+  return TRY(queue::nachtragen(store(), *vektoren(), konto, now, auslassen));
 }
 
 }  // namespace tamrek_app

@@ -13,6 +13,7 @@
 #include "base/unicode.h"
 #include "core/texte.h"
 #include "search/textpflege.h"
+#include "search/vektorindex.h"
 #include "sync/aufnahme.h"
 #include "sync/geduld.h"
 
@@ -251,7 +252,7 @@ private:
     return kern_([&](Api& api) -> ApiResult<void> {
       const auto eingebauter = api.einbetter() ? nullptr : api.text_einbetter();
       tamrek_search::QueueReport bericht{.backlog = TRY(store_.embed_backlog())};
-      if (eingebauter) bericht = TRY(queue::run_once(store_, api.index(), *eingebauter, texte_je_lauf));
+      if (eingebauter) bericht = TRY(queue::run_once(store_, *api.vektoren(), *eingebauter, texte_je_lauf));
       ergebnis_.embedded = bericht.embedded;
       ergebnis_.embedBacklog = bericht.backlog;
       return {};
@@ -317,7 +318,7 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
     std::shared_ptr<void> textpflege_ruht;
     TRY(kern([&](Api& api) -> ApiResult<void> {
       if (api.textpflege_) textpflege_ruht = api.textpflege_->ruhe();
-      nachtragen = api.einbettungen_nachtragen_;
+      nachtragen = api.einbettungen_nachtragen_ && api.vektoren()->geladen();
       return {};
     }));
     for (SyncEngine* engine : engines) {
@@ -333,12 +334,16 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
     if (hauptfehler) return std::unexpected(*hauptfehler);
     summe.haengtImPostausgang = TRY(engines.front()->store.outbox_stand(Store::haengt_ab)).offen;
     textpflege_ruht.reset();
-    return kern([&](Api& api) -> ApiResult<void> {
+    std::shared_ptr<tamrek_search::Vektorindex> vektoren;
+    TRY(kern([&](Api& api) -> ApiResult<void> {
       if (nachtragen) api.einbettungen_nachtragen_ = false;
-      if (const auto gesichert = api.vektoren_sichern(); !gesichert)
-        tamrek::leistung::fehler("Vektoren nicht sicherbar: " + gesichert.error().text());
+      vektoren = api.vektoren();
+      vektoren->sichern(/*force=*/true);
       return api.textindex_anstossen();
-    });
+    }));
+    if (const auto gesichert = vektoren->abwarten(); !gesichert)
+      tamrek::leistung::fehler("Vektoren nicht sicherbar: " + gesichert.error().text());
+    return {};
   }));
   return summe;
 }
@@ -367,7 +372,7 @@ ApiResult<uint64_t> Api::sync_ordner_von(const std::string& konto, const std::st
 // ---- the index
 
 ApiResult<void> Api::aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten) {
-  for (const std::string& id : nachrichten) index_.vektor_entfernen(doc_key(konto, id));
+  for (const std::string& id : nachrichten) vektoren()->entfernen(doc_key(konto, id));
   return {};
 }
 

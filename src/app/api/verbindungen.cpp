@@ -12,6 +12,7 @@
 #include "app/konto.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "search/vektorindex.h"
 
 namespace tamrek_app {
 
@@ -253,9 +254,9 @@ ApiResult<StatusDto> Api::status() {
                    .embedBacklog = TRY(store().embed_backlog()),
                    .volltextOffen = TRY(store().volltext_offen()),
                    .indexedDocuments = TRY(index_.doc_count()),
-                   .indexedVectors = index_.vector_count(),
+                   .indexedVectors = vektoren()->anzahl(),
                    .storage = store().auf_platte() ? "Platte" : "Arbeitsspeicher",
-                   .vectorStart = vektorstand[static_cast<size_t>(index_.vektorstand().art)],
+                   .vectorStart = vektorstand[static_cast<size_t>(vektoren()->stand().art)],
                    .encrypted = store().verschluesselt()};
   status.semanticReady = status.embedBacklog == 0 && status.indexedVectors > 0;
   return status;

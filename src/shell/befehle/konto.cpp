@@ -7,6 +7,7 @@
 #include "app/postfaecher.h"
 #include "app/verbindungen.h"
 #include "base/try.h"
+#include "search/vektorindex.h"
 #include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 #include "shell/kern.h"
@@ -74,6 +75,9 @@ Antwort<void> konto_entfernen(AppState& state, std::string adresse) {
   }
   if (!ist_haupt) {
     if (haupt) geteilt_push_starten(state, *haupt);
+    const auto vektoren = kern->vektoren();
+    kern.loslassen();
+    (void)vektoren->abwarten();  // until nothing of the account is left on the disk
     return {};
   }
   // The next of the user's own accounts takes its place.

@@ -14,6 +14,7 @@
 #include "base/zeit.h"
 #include "search/queue.h"
 #include "shell/befehle/hilfen.h"
+#include "shell/hintergrund.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
@@ -81,12 +82,9 @@ struct OhneBedeutung {
   std::string bedeutung, klage;
 };
 
-std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(AppState& state,
-                                                                         const std::string& anfrage,
-                                                                         const std::string& konto,
-                                                                         const std::string& ordner,
-                                                                         const tamrek_store::Suchfilter& filter,
-                                                                         std::stop_token stop) {
+std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
+    AppState& state, const std::string& anfrage, const std::string& konto, const std::string& ordner,
+    const tamrek_store::Suchfilter& filter, std::stop_token stop) {
   const auto kern_nehmen = [&]() -> std::expected<base::Sperre<tamrek_app::Api>::Griff, OhneBedeutung> {
     auto kern = state.kern->try_lock();
     if (kern) return std::move(*kern);
@@ -109,9 +107,9 @@ std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(AppStat
   const std::vector<float> frage = std::move(vektoren->back());
   vektoren->pop_back();
 
-  auto wieder = TRY(kern_nehmen());
-  wieder->einbettverbrauch_buchen(**einbetter, now_ms());
-  auto treffer = wieder->bedeutung_suchen(frage, *vektoren, konto, ordner, filter, 8);
+  TRY(kern_nehmen())->einbettverbrauch_buchen(**einbetter, now_ms());
+  auto treffer = tamrek_app::Api::bedeutung_suchen(kern_schrittweise(state, "kern"), frage, *vektoren, konto,
+                                                   ordner, filter, 8);
   if (!treffer) return gescheitert(treffer.error());
   return std::move(*treffer);
 }

@@ -1,5 +1,5 @@
-import { describe, expect, it } from "vitest";
-import { tagesbeginn, dauer, kurzzeit, utcTag, zeitgruppe } from "./zeit";
+import { describe, expect, it, vi } from "vitest";
+import { tagesbeginn, dauer, kurzzeit, ortsform, utcTag, zeitgruppe } from "./zeit";
 
 const am = (jahr: number, monat: number, tag = 1, h = 0, min = 0) =>
   new Date(jahr, monat, tag, h, min).getTime();
@@ -42,5 +42,13 @@ describe("dates", () => {
 
   it("names durations", () => {
     expect([400, 65_000, 3_600_000].map(dauer)).toEqual(["1 s", "1 min 5 s", "1 h 0 min"]);
+  });
+
+  it("follow the computer into another zone", () => {
+    const uhr = ortsform({ hour: "2-digit", minute: "2-digit" });
+    const mittag = Date.UTC(2026, 1, 4, 12);
+    const dort = (zone: string) => (vi.stubEnv("TZ", zone), uhr.format(mittag));
+    expect([dort("Europe/Berlin"), dort("Asia/Tokyo")]).toEqual(["13:00", "21:00"]);
+    vi.unstubAllEnvs();
   });
 });

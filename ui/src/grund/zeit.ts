@@ -3,10 +3,27 @@
 
 import { useEffect, useState } from "react";
 
-const uhr = new Intl.DateTimeFormat("de-DE", { hour: "2-digit", minute: "2-digit" });
-const wochentag = new Intl.DateTimeFormat("de-DE", { weekday: "short" });
-const tag = new Intl.DateTimeFormat("de-DE", { day: "2-digit", month: "2-digit", year: "numeric" });
-const lang = new Intl.DateTimeFormat("de-DE", {
+const winter = Date.UTC(2025, 0);
+const sommer = Date.UTC(2025, 6);
+
+/** As Intl.DateTimeFormat for local time. That keeps the zone it began with, and people travel with the window open. */
+export function ortsform(form: Intl.DateTimeFormatOptions) {
+  let zone = "";
+  let hier: Intl.DateTimeFormat;
+  return {
+    format(ms: number): string {
+      const jetzt = `${new Date(winter).getTimezoneOffset()} ${new Date(sommer).getTimezoneOffset()}`;
+      if (jetzt !== zone) hier = new Intl.DateTimeFormat("de-DE", form);
+      zone = jetzt;
+      return hier.format(ms);
+    },
+  };
+}
+
+const uhr = ortsform({ hour: "2-digit", minute: "2-digit" });
+const wochentag = ortsform({ weekday: "short" });
+const tag = ortsform({ day: "2-digit", month: "2-digit", year: "numeric" });
+const lang = ortsform({
   weekday: "long",
   day: "numeric",
   month: "long",
@@ -57,8 +74,8 @@ export function useHeute(): number {
   return heute;
 }
 
-const monat = new Intl.DateTimeFormat("de-DE", { month: "long" });
-const tagname = new Intl.DateTimeFormat("de-DE", { weekday: "long" });
+const monat = ortsform({ month: "long" });
+const tagname = ortsform({ weekday: "long" });
 
 /** Under which heading something stands in a list by time: "Gestern", "Mittwoch", "Letzte Woche", "März 2025". */
 export function zeitgruppe(ms: number, jetzt = Date.now()): { name: string; ab: number } {

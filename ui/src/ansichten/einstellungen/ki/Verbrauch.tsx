@@ -2,7 +2,7 @@ import { useState } from "react";
 import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
 import { mehrzahl, zahl } from "../../../grund/text";
-import { mitternacht } from "../../../grund/zeit";
+import { mitternacht, ortsform } from "../../../grund/zeit";
 import { Auswahl } from "../../../teile/Feld";
 import { Fehlerleiste } from "../../../teile/Zustand";
 import { Abschnitt } from "../Abschnitt";
@@ -32,9 +32,9 @@ const ANLASS: Record<string, string> = {
   "desktop-gedaechtnis-suche": "Suche im Gedächtnis",
 };
 
-const wochentag = new Intl.DateTimeFormat("de-DE", { weekday: "long", day: "numeric", month: "long" });
+const wochentag = ortsform({ weekday: "long", day: "numeric", month: "long" });
 
-const kurzerTag = new Intl.DateTimeFormat("de-DE", { day: "numeric", month: "numeric" });
+const kurzerTag = ortsform({ day: "numeric", month: "numeric" });
 
 const ZEITRAUM = [
   [1, "Heute"],

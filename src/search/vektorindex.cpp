@@ -1,0 +1,300 @@
+#include "search/vektorindex.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <future>
+#include <mutex>
+#include <set>
+#include <thread>
+#include <unordered_set>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/pool.h"
+#include "base/try.h"
+#include "search/ablage.h"
+#include "search/bestand.h"
+
+namespace tamrek_search {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr uint64_t sichern_ab = 5000;  // changes
+constexpr auto antwort_in = 10s;
+
+template <class T>
+SearchResult<T> als_vektorfehler(std::expected<T, std::string> ergebnis) {
+  if (!ergebnis) return std::unexpected(SearchError::vector(std::move(ergebnis).error()));
+  if constexpr (std::is_void_v<T>)
+    return {};
+  else
+    return std::move(*ergebnis);
+}
+
+// Nobody writes into a folder while an index that was closed before is still busy with it.
+class Ordnerrecht {
+public:
+  explicit Ordnerrecht(std::optional<std::filesystem::path> ordner) : ordner_(std::move(ordner)) {
+    if (!ordner_) return;
+    std::unique_lock lock(alle().mutex);
+    alle().frei.wait(lock, [&] { return alle().belegt.insert(*ordner_).second; });
+  }
+  ~Ordnerrecht() {
+    if (!ordner_) return;
+    const std::lock_guard lock(alle().mutex);
+    alle().belegt.erase(*ordner_);
+    alle().frei.notify_all();
+  }
+  Ordnerrecht(const Ordnerrecht&) = delete;
+
+private:
+  struct Alle {
+    std::mutex mutex;
+    std::condition_variable frei;
+    std::set<std::filesystem::path> belegt;
+  };
+  static Alle& alle() {
+    static auto* const eine = new Alle;  // a thread that hangs may outlive everything else
+    return *eine;
+  }
+  std::optional<std::filesystem::path> ordner_;
+};
+
+// What only the library's thread touches.
+struct Werk {
+  Vektorbestand bestand;
+  std::unique_ptr<Vektorablage> ablage = nullptr;  // none: in memory
+
+  SearchResult<void> ganz_sichern() { return ablage ? ablage->ganz_sichern(bestand) : SearchResult<void>(); }
+};
+
+}  // namespace
+
+struct Vektorindex::Werkstatt {
+  using Auftrag = std::move_only_function<SearchResult<void>(Werk&)>;
+
+  mutable std::mutex mutex;  // never held while the library works
+  std::condition_variable neues, fertig;
+  std::deque<Auftrag> auftraege;
+  bool ende = false, beendet = false;
+  std::optional<SearchError> fehler;
+
+  std::chrono::milliseconds geduld;
+  uint64_t breite;
+  std::unordered_set<uint64_t> bekannte;  // hashes of the keys: those are long, and many
+  uint64_t ungesichert = 0;               // changes
+  bool geladen = false;
+  std::vector<std::pair<uint64_t, bool>> seither;  // changes while it loads, and whether a vector came
+  Vektorstand stand;
+
+  void aendern(std::string_view key, bool da) {
+    const uint64_t marke = base::fnv1a(key);
+    da ? (void)bekannte.insert(marke) : (void)bekannte.erase(marke);
+    if (!geladen) seither.emplace_back(marke, da);
+    ++ungesichert;
+  }
+  void beauftragen(Auftrag auftrag) {
+    if (ende) return;
+    auftraege.push_back(std::move(auftrag));
+    neues.notify_one();
+  }
+
+  // What fails is tried again with the next change.
+  void schreiben(Auftrag auftrag) {
+    beauftragen(
+        [this, anzahl = std::exchange(ungesichert, 0), auftrag = std::move(auftrag)](Werk& werk) mutable {
+          auto geschrieben = auftrag(werk);
+          if (!geschrieben) {
+            const std::lock_guard lock(mutex);
+            ungesichert += std::max<uint64_t>(anzahl, 1);
+          }
+          return geschrieben;
+        });
+  }
+
+  SearchResult<Werk> laden(const std::optional<std::filesystem::path>& ordner,
+                           const IndexSettings& settings) {
+    Werk werk{TRY(als_vektorfehler(Vektorbestand::neu(settings.dimensions, settings.scalar)))};
+    Vektorstand gelesen;
+    if (ordner) {
+      werk.ablage = std::make_unique<Vektorablage>(*ordner, settings.nachtraege);
+      gelesen = werk.ablage->laden(werk.bestand);
+      if (gelesen.art == Vektorstand::Art::Verworfen)
+        werk.bestand = TRY(als_vektorfehler(werk.bestand.leerer(settings.dimensions)));
+    }
+    const auto paare = werk.bestand.paare();
+    const std::lock_guard lock(mutex);
+    if (geladen) return werk;  // another width was set meanwhile
+    for (const auto& [nummer, key] : paare) bekannte.insert(base::fnv1a(key));
+    for (const auto& [marke, da] : seither) da ? (void)bekannte.insert(marke) : (void)bekannte.erase(marke);
+    seither = {};
+    stand = std::move(gelesen);
+    geladen = true;
+    return werk;
+  }
+
+  void arbeiten(const std::optional<std::filesystem::path>& ordner, const IndexSettings& settings) {
+    const Ordnerrecht recht(ordner);
+    auto werk = laden(ordner, settings);
+    std::unique_lock lock(mutex);
+    if (!werk) fehler = werk.error();
+    for (;;) {
+      neues.wait(lock, [&] { return ende || !auftraege.empty(); });
+      if (auftraege.empty()) return;
+      Auftrag auftrag = std::move(auftraege.front());
+      auftraege.pop_front();
+      if (!werk) continue;
+      lock.unlock();
+      auto ergebnis = auftrag(*werk);
+      auftrag = nullptr;
+      lock.lock();
+      if (!ergebnis && !fehler) fehler = std::move(ergebnis).error();
+    }
+  }
+};
+
+Vektorindex::Vektorindex(const std::optional<std::filesystem::path>& ordner, const IndexSettings& settings)
+    : werkstatt_(std::make_shared<Werkstatt>()) {
+  werkstatt_->geduld = settings.geduld;
+  werkstatt_->breite = settings.dimensions;
+  // Detached, for one that hangs can't be joined; schliessen() waits for the others.
+  std::thread([werkstatt = werkstatt_, ordner, settings] {
+    base::guarded("Vektoren", [&] { werkstatt->arbeiten(ordner, settings); });
+    const std::lock_guard lock(werkstatt->mutex);
+    werkstatt->ende = werkstatt->beendet = true;
+    werkstatt->auftraege.clear();  // whoever waits for one hears of it
+    werkstatt->fertig.notify_all();
+  }).detach();
+  (void)abwarten(settings.geduld);
+}
+
+Vektorindex::~Vektorindex() {
+  schliessen();
+}
+
+void Vektorindex::schliessen() {
+  std::unique_lock lock(werkstatt_->mutex);
+  werkstatt_->ende = true;
+  werkstatt_->neues.notify_one();
+  werkstatt_->fertig.wait_for(lock, werkstatt_->geduld, [&] { return werkstatt_->beendet; });
+}
+
+uint64_t Vektorindex::breite() const {
+  const std::lock_guard lock(werkstatt_->mutex);
+  return werkstatt_->breite;
+}
+uint64_t Vektorindex::anzahl() const {
+  const std::lock_guard lock(werkstatt_->mutex);
+  return werkstatt_->bekannte.size();
+}
+bool Vektorindex::hat(std::string_view key) const {
+  const std::lock_guard lock(werkstatt_->mutex);
+  return werkstatt_->bekannte.contains(base::fnv1a(key));
+}
+bool Vektorindex::geladen() const {
+  const std::lock_guard lock(werkstatt_->mutex);
+  return werkstatt_->geladen;
+}
+Vektorstand Vektorindex::stand() const {
+  const std::lock_guard lock(werkstatt_->mutex);
+  return werkstatt_->stand;
+}
+
+SearchResult<void> Vektorindex::ablegen(std::string_view key, std::vector<float> vektor) {
+  const std::lock_guard lock(werkstatt_->mutex);
+  if (vektor.size() != werkstatt_->breite)
+    return std::unexpected(SearchError::dimension(werkstatt_->breite, vektor.size()));
+  werkstatt_->aendern(key, true);
+  werkstatt_->beauftragen([key = std::string(key), vektor = std::move(vektor)](Werk& werk) {
+    if (werk.ablage) werk.ablage->geaendert(key);
+    return als_vektorfehler(werk.bestand.ablegen(key, vektor));
+  });
+  return {};
+}
+
+void Vektorindex::entfernen(std::string_view key) {
+  const std::lock_guard lock(werkstatt_->mutex);
+  if (werkstatt_->geladen && !werkstatt_->bekannte.contains(base::fnv1a(key))) return;
+  werkstatt_->aendern(key, false);
+  werkstatt_->beauftragen([key = std::string(key)](Werk& werk) -> SearchResult<void> {
+    if (werk.bestand.entfernen(key) && werk.ablage) werk.ablage->geaendert(key);
+    return {};
+  });
+}
+
+bool Vektorindex::sichern(bool force) {
+  const std::lock_guard lock(werkstatt_->mutex);
+  const uint64_t anzahl = werkstatt_->ungesichert;
+  if (anzahl == 0 || (anzahl < sichern_ab && !force)) return false;
+  werkstatt_->schreiben(
+      [](Werk& werk) { return werk.ablage ? werk.ablage->sichern(werk.bestand) : SearchResult<void>(); });
+  return true;
+}
+
+void Vektorindex::neu_aufbauen() {
+  const std::lock_guard lock(werkstatt_->mutex);
+  werkstatt_->schreiben([](Werk& werk) -> SearchResult<void> {
+    TRY(als_vektorfehler(werk.bestand.neu_aufbauen()));
+    return werk.ganz_sichern();
+  });
+}
+
+bool Vektorindex::breite_setzen(uint64_t breite, bool auf_jeden_fall) {
+  const std::lock_guard lock(werkstatt_->mutex);
+  if (breite == 0 || (breite == werkstatt_->breite && !auf_jeden_fall)) return false;
+  werkstatt_->breite = breite;
+  werkstatt_->bekannte.clear();
+  werkstatt_->geladen = true;
+  werkstatt_->stand = {Vektorstand::Art::Verworfen,
+                       "Vektorbreite auf " + std::to_string(breite) + " umgestellt"};
+  werkstatt_->schreiben([breite](Werk& werk) -> SearchResult<void> {
+    werk.bestand = TRY(als_vektorfehler(werk.bestand.leerer(breite)));
+    return werk.ganz_sichern();
+  });
+  return true;
+}
+
+SearchResult<std::vector<Hit>> Vektorindex::suchen(const std::vector<float>& query, uint64_t k) const {
+  std::packaged_task<SearchResult<std::vector<Hit>>(Werk&)> suche(
+      [query, k](Werk& werk) { return als_vektorfehler(werk.bestand.suchen(query, k)); });
+  auto treffer = suche.get_future();
+  {
+    const std::lock_guard lock(werkstatt_->mutex);
+    if (query.size() != werkstatt_->breite)
+      return std::unexpected(SearchError::dimension(werkstatt_->breite, query.size()));
+    werkstatt_->beauftragen([suche = std::move(suche)](Werk& werk) mutable -> SearchResult<void> {
+      suche(werk);
+      return {};
+    });
+  }
+  if (treffer.wait_for(antwort_in) != std::future_status::ready)
+    return std::unexpected(SearchError::vector("noch beschäftigt"));
+  try {
+    return treffer.get();
+  } catch (const std::future_error&) {
+    return std::unexpected(SearchError::vector("geschlossen"));
+  }
+}
+
+SearchResult<void> Vektorindex::abwarten(std::chrono::milliseconds hoechstens) const {
+  std::promise<void> durch;
+  const auto bald = durch.get_future();
+  std::unique_lock lock(werkstatt_->mutex);
+  werkstatt_->beauftragen([durch = std::move(durch)](Werk&) mutable -> SearchResult<void> {
+    durch.set_value();
+    return {};
+  });
+  lock.unlock();
+  // Also ready when nobody is left who could do it.
+  if (bald.wait_for(hoechstens) != std::future_status::ready)
+    return std::unexpected(SearchError::vector("noch beschäftigt"));
+  lock.lock();
+  if (auto fehler = std::exchange(werkstatt_->fehler, std::nullopt))
+    return std::unexpected(std::move(*fehler));
+  return {};
+}
+
+}  // namespace tamrek_search

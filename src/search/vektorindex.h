@@ -1,0 +1,53 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "search/index.h"
+
+namespace tamrek_search {
+
+// The vector half of the index. Any thread may use it.
+//
+// The library that holds the vectors is called on a thread of its own. Changes return at once and are done in
+// order; only who wants an answer waits for it. So whoever holds the kernel never waits for the library.
+class Vektorindex {
+public:
+  // Without a folder everything stays in memory. Loading may go on after this returns.
+  Vektorindex(const std::optional<std::filesystem::path>& ordner, const IndexSettings& settings);
+  ~Vektorindex();
+  Vektorindex(const Vektorindex&) = delete;
+
+  // What the changes so far lead to, whether they are done already or not.
+  uint64_t breite() const;
+  uint64_t anzahl() const;
+  bool hat(std::string_view key) const;
+  bool geladen() const;
+  Vektorstand stand() const;
+
+  SearchResult<void> ablegen(std::string_view key, std::vector<float> vektor);  // replaces an older one
+  void entfernen(std::string_view key);
+  // Writes the changes when they are many, or any at all with `force`; answers whether it does.
+  bool sichern(bool force);
+  void neu_aufbauen();  // and writes it: the files keep nothing of what was removed
+  // Starts over without vectors when the width is another one, or in any case; answers whether it does.
+  bool breite_setzen(uint64_t breite, bool auf_jeden_fall = false);
+
+  // Waits for the library.
+  SearchResult<std::vector<Hit>> suchen(const std::vector<float>& query, uint64_t k) const;
+  // Until all changes so far are done. Answers the first failure since the last call.
+  SearchResult<void> abwarten(std::chrono::milliseconds hoechstens = std::chrono::minutes(5)) const;
+  // Takes no more changes, and lets go of the folder once those so far are done.
+  void schliessen();
+
+private:
+  struct Werkstatt;
+  std::shared_ptr<Werkstatt> werkstatt_;
+};
+
+}  // namespace tamrek_search
