@@ -20,8 +20,10 @@ enum class Neuigkeit {
   abgleich,      // how far a sync is
   erinnerungen,  // which reminders are due
   mitarbeiter,   // anything that the assistant's database holds
+  rueckfragen,   // what plugins and agents ask the user
+  plugins,       // how far an installation is
 };
-ENUM_TEXTS(Neuigkeit, bestand, hinweise, abgleich, erinnerungen, mitarbeiter)
+ENUM_TEXTS(Neuigkeit, bestand, hinweise, abgleich, erinnerungen, mitarbeiter, rueckfragen, plugins)
 
 // Counts the changes of each subject, and lets a page wait for the next one: while nothing happens, nobody
 // does anything. Any thread may call any operation at any time.

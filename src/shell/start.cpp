@@ -147,7 +147,8 @@ void zustand_anlegen(AppState& state) {
   state.medien = std::make_shared<Medienausgabe>();
   state.mitarbeiter = std::make_shared<mitarbeiter::Klingel>();
   state.postausgang = std::make_shared<Postausgang>();
-  state.rueckfragen = std::make_shared<werkzeuge::Rueckfragen>();
+  state.rueckfragen = std::make_shared<werkzeuge::Rueckfragen>(
+      [&state] { state.neuigkeiten->melden(Neuigkeit::rueckfragen); });
   state.suchlauf = std::make_shared<Suchlauf>();
   state.postfaecher = std::make_shared<tamrek_app::Postfaecher>(state.datenverzeichnis);
   state.waechter = std::make_shared<Waechterstand>();

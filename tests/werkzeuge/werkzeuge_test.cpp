@@ -85,7 +85,8 @@ TEST(Werkzeugkatalog, has_each_caller_ask_by_its_own_rule) {
 
 TEST(Rueckfragen, are_answered_once_and_by_who_was_asked) {
   std::chrono::steady_clock::time_point jetzt;
-  Rueckfragen fragen([&] { return jetzt; });
+  int gemeldet = 0;
+  Rueckfragen fragen([&] { ++gemeldet; }, [&] { return jetzt; });
   const auto stellen = [&](Ruferart art, std::function<bool(bool)> beantwortet = {}) {
     return fragen.stellen({.rufer = {art}, .werkzeug = "mail.senden", .beantwortet = std::move(beantwortet)},
                           2);
@@ -105,6 +106,7 @@ TEST(Rueckfragen, are_answered_once_and_by_who_was_asked) {
   EXPECT_EQ(fragen.offene(Ruferart::agent).size(), 1u) << "its caller still waits";
   fragen.zurueckziehen(Ruferart::agent);
   EXPECT_EQ(abgesagt, 1);
+  EXPECT_EQ(gemeldet, 6) << "four came, two went";
   EXPECT_EQ(fragen.offene(Ruferart::agent).size(), 0u);
 }
 

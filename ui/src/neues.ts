@@ -2,7 +2,8 @@
 
 import { sende } from "./aufruf";
 
-export type Neuigkeit = "bestand" | "hinweise" | "abgleich" | "erinnerungen" | "mitarbeiter";
+export type Neuigkeit =
+  "bestand" | "hinweise" | "abgleich" | "erinnerungen" | "mitarbeiter" | "rueckfragen" | "plugins";
 
 type Hoerer = () => void;
 const hoerer = new Map<Neuigkeit, Set<Hoerer>>();

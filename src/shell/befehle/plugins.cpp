@@ -65,10 +65,14 @@ std::vector<PluginListeDto> liste(AppState& state) {
 
 // ---- installing
 
-tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(Plugins& plugins,
+tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(AppState& state,
                                                                          const string& quelle,
                                                                          const std::stop_token& stop) {
-  const auto melden = [&](const auto& aendern) { aendern(*plugins.holstand.lock_trotzdem()); };
+  Plugins& plugins = *state.plugins;
+  const auto melden = [&](const auto& aendern) {
+    aendern(*plugins.holstand.lock_trotzdem());
+    state.neuigkeiten->melden(Neuigkeit::plugins);
+  };
   const auto entpacken = [&](const std::filesystem::path& archiv) {
     melden([](PluginHolStand& stand) {
       stand.phase = "entpackt";
@@ -99,10 +103,11 @@ tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(Plugins
   return eingespielt;
 }
 
-void einspielen_und_melden(Plugins& plugins, const string& quelle, const std::stop_token& stop) {
+void einspielen_und_melden(AppState& state, const string& quelle, const std::stop_token& stop) {
+  state.neuigkeiten->melden(Neuigkeit::plugins);
   PluginHolStand ende{.phase = "fehler"};
   try {
-    const auto eingespielt = holen_und_einspielen(plugins, quelle, stop);
+    const auto eingespielt = holen_und_einspielen(state, quelle, stop);
     if (eingespielt) {
       const Manifest& manifest = eingespielt->manifest;
       ende.phase = "fertig";
@@ -116,10 +121,13 @@ void einspielen_und_melden(Plugins& plugins, const string& quelle, const std::st
   } catch (const std::exception& ausnahme) {
     ende.klage = string("Das Einspielen brach ab: ") + ausnahme.what();
   }
-  auto stand = plugins.holstand.lock_trotzdem();
-  ende.geholt = stand->geholt;
-  ende.gesamt = stand->gesamt;
-  *stand = std::move(ende);
+  {
+    auto stand = state.plugins->holstand.lock_trotzdem();
+    ende.geholt = stand->geholt;
+    ende.gesamt = stand->gesamt;
+    *stand = std::move(ende);
+  }
+  state.neuigkeiten->melden(Neuigkeit::plugins);
 }
 
 Antwort<void> einspielen(AppState& state, string quelle) {
@@ -129,10 +137,10 @@ Antwort<void> einspielen(AppState& state, string quelle) {
   if (stand->laeuft) return std::unexpected("Es wird schon eingespielt — einen Moment.");
   *stand = {.laeuft = true, .phase = "holt", .text = "wird geholt …"};
   state.plugins->einspielen_beenden = {};
-  state.pool->post([&plugins = *state.plugins, quelle = std::move(quelle),
-                    stop = state.plugins->einspielen_beenden.get_token()] {
-    einspielen_und_melden(plugins, quelle, stop);
-  });
+  state.pool->post(
+      [&state, quelle = std::move(quelle), stop = state.plugins->einspielen_beenden.get_token()] {
+        einspielen_und_melden(state, quelle, stop);
+      });
   return {};
 }
 

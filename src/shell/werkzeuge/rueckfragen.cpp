@@ -14,7 +14,7 @@ constexpr std::chrono::minutes frage_gilt(5);
 
 std::optional<std::string> Rueckfragen::stellen(OffenerRuf ruf, size_t hoechstens) {
   const auto jetzt = uhr_();
-  const std::lock_guard sperre(mutex_);
+  std::unique_lock sperre(mutex_);
   // Who waits itself takes its question back itself.
   std::erase_if(offene_, [&](const auto& eintrag) {
     return !eintrag.second.ruf.beantwortet && jetzt - eintrag.second.gestellt >= frage_gilt;
@@ -24,14 +24,19 @@ std::optional<std::string> Rueckfragen::stellen(OffenerRuf ruf, size_t hoechsten
   if (static_cast<size_t>(gleiche) >= hoechstens) return std::nullopt;
   std::string marke = (ruf.rufer.art == Ruferart::plugin ? "wz-" : "") + base::hex(base::random_bytes(32));
   offene_.emplace(marke, Eintrag{std::move(ruf), jetzt, ++gestellte_});
+  sperre.unlock();
+  geaendert_();
   return marke;
 }
 
 std::optional<OffenerRuf> Rueckfragen::herausnehmen(Ruferart art, const std::string& marke) {
-  const std::lock_guard sperre(mutex_);
+  std::unique_lock sperre(mutex_);
   const auto eintrag = offene_.find(marke);
   if (eintrag == offene_.end() || eintrag->second.ruf.rufer.art != art) return std::nullopt;
-  return std::move(offene_.extract(eintrag).mapped().ruf);
+  auto ruf = std::move(offene_.extract(eintrag).mapped().ruf);
+  sperre.unlock();
+  geaendert_();
+  return ruf;
 }
 
 std::vector<std::pair<std::string, OffenerRuf>> Rueckfragen::offene(Ruferart art) const {

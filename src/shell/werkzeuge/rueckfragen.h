@@ -31,7 +31,9 @@ struct OffenerRuf {
 class Rueckfragen {
 public:
   using Uhr = std::function<std::chrono::steady_clock::time_point()>;
-  explicit Rueckfragen(Uhr uhr = std::chrono::steady_clock::now) : uhr_(std::move(uhr)) {}
+  // `geaendert` hears of every question that comes or goes.
+  explicit Rueckfragen(std::function<void()> geaendert, Uhr uhr = std::chrono::steady_clock::now)
+      : geaendert_(std::move(geaendert)), uhr_(std::move(uhr)) {}
 
   // The mark of the new question; none when callers of this kind have so many open already.
   std::optional<std::string> stellen(OffenerRuf ruf, size_t hoechstens = std::numeric_limits<size_t>::max());
@@ -48,6 +50,7 @@ private:
     uint64_t nummer = 0;
   };
 
+  const std::function<void()> geaendert_;
   const Uhr uhr_;
   mutable std::mutex mutex_;
   std::map<std::string, Eintrag> offene_;  // by mark

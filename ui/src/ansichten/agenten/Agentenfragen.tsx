@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { beiNeuem, einzeln } from "../../neues";
 import { Knopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import type { McpFrage } from "../../typenDienste";
-import { takt } from "../../zustand/takte";
 import { Rufangaben } from "../assistent/Rufangaben";
 import { werkzeugname } from "../assistent/werkzeuge";
 import "./Agentenfragen.css";
@@ -19,9 +19,10 @@ const BEDENKZEIT = 800;
 export function Agentenfragen() {
   const [fragen, setFragen] = useState<McpFrage[]>([]);
   useEffect(() => {
-    const lade = async () => setFragen(await befehle.mcp_fragen());
-    void lade().catch(() => undefined);
-    return takt(1000, lade);
+    const lade = einzeln(async () => setFragen(await befehle.mcp_fragen()));
+    const ende = beiNeuem("rueckfragen", lade);
+    lade();
+    return ende;
   }, []);
   const erste = fragen[0];
   if (!erste) return null;

@@ -1,8 +1,7 @@
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Aktionen } from "../../grund/aktionen";
 import { speicher } from "../../grund/speicher";
-import { melde } from "../../teile/Meldungen";
+import { kopiere } from "../../teile/kopieren";
 import type { Gespraech } from "../../typenAssistent";
 import { abschrift } from "./abschrift";
 import { archiviere } from "./gespraech";
@@ -10,15 +9,11 @@ import { archiviere } from "./gespraech";
 /** The conversation that is getting a name. */
 export const umzubenennen = speicher<Gespraech | null>(null);
 
-async function kopiere({ id }: Gespraech): Promise<void> {
-  try {
-    const { nachrichten } = await befehle.agent_export({ gespraech: id });
-    await navigator.clipboard.writeText(abschrift(nachrichten));
-    melde("Gespräch kopiert.");
-  } catch (e) {
-    melde(fehlertext(e), "fehler");
-  }
-}
+const kopiereGespraech = ({ id }: Gespraech) =>
+  kopiere(
+    befehle.agent_export({ gespraech: id }).then((g) => abschrift(g.nachrichten)),
+    "Gespräch kopiert.",
+  );
 
 export const GESPRAECHSAKTIONEN: Aktionen<Gespraech> = [
   {
@@ -28,7 +23,7 @@ export const GESPRAECHSAKTIONEN: Aktionen<Gespraech> = [
     geht: (g) => !g.archiviert,
     tu: (g) => umzubenennen.setze(g),
   },
-  { name: "kopieren", text: "Gespräch kopieren", symbol: "copy", tu: kopiere },
+  { name: "kopieren", text: "Gespräch kopieren", symbol: "copy", tu: kopiereGespraech },
   "trenner",
   {
     name: "archivieren",

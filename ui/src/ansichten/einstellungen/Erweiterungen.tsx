@@ -3,6 +3,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { groesse } from "../../grund/text";
+import { beiNeuem, einzeln } from "../../neues";
 import { Dialog, frage } from "../../teile/Dialog";
 import { Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
@@ -13,8 +14,6 @@ import { waehleDateien } from "../dateien/waehlen";
 import { ladeGaeste } from "../plugins/gaeste";
 import { Abschnitt } from "./Abschnitt";
 import { Editorschriften } from "./Editorschriften";
-
-const TAKT = 700;
 
 async function versuche(tu: () => Promise<unknown>): Promise<void> {
   try {
@@ -30,12 +29,11 @@ export function Erweiterungen() {
   const laeuft = bezug?.laeuft ?? true; // an installation may have been begun before
 
   useEffect(() => {
-    if (!laeuft) return;
-    const sieh = () => befehle.plugin_hol_stand().then(setBezug, () => {});
-    void sieh();
-    const uhr = setInterval(sieh, TAKT);
-    return () => clearInterval(uhr);
-  }, [laeuft]);
+    const sieh = einzeln(async () => setBezug(await befehle.plugin_hol_stand()));
+    const ende = beiNeuem("plugins", sieh);
+    sieh();
+    return ende;
+  }, []);
 
   const { neu } = liste;
   const geaendert = () => {
@@ -44,13 +42,9 @@ export function Erweiterungen() {
   };
   useEffect(() => {
     if (bezug?.phase === "fertig") neu();
-  }, [bezug?.phase, neu]);
+  }, [bezug, neu]);
 
-  const spieleEin = (quelle: string) =>
-    versuche(async () => {
-      await befehle.plugin_einspielen({ quelle });
-      setBezug(await befehle.plugin_hol_stand());
-    });
+  const spieleEin = (quelle: string) => versuche(() => befehle.plugin_einspielen({ quelle }));
   return (
     <>
       <Abschnitt

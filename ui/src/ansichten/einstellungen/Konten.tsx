@@ -12,8 +12,9 @@ import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Kontoangabe } from "../../typen";
 import { abgemeldet } from "../../zustand/hinweise";
 import { ladeKonten, postfaecher } from "../../zustand/postfach";
+import { brichAnmeldungAb } from "../start/browseranmeldung";
 import { meldeNeuAn } from "../start/NeuAnmelden";
-import { AUFBEWAHRUNG } from "../start/verbunden";
+import { AUFBEWAHRUNG, weiteresPostfach } from "../start/verbunden";
 import { Verbinden } from "../start/Verbinden";
 import { Abschnitt } from "./Abschnitt";
 import { EigeneAdressen } from "./EigeneAdressen";
@@ -32,7 +33,7 @@ const ART: Record<string, string> = {
 
 export function Konten() {
   const { konten, fehler } = useSpeicher(postfaecher);
-  const [neu, setNeu] = useState(false);
+  const neu = useSpeicher(weiteresPostfach);
   const [klage, setKlage] = useState<string | null>(null);
   const tage = useEinstellung("tage", befehle.aufbewahrung, (wert) =>
     befehle.set_aufbewahrung({ tage: wert }),
@@ -61,7 +62,14 @@ export function Konten() {
           <Zeile key={k.adresse} k={k} entferne={() => versuche(() => entferneKonto(k.adresse))} />
         ))}
         <div className="qd-knopfreihe">
-          <Knopf symbol={neu ? "x" : "plus"} aria-expanded={neu} onClick={() => setNeu(!neu)}>
+          <Knopf
+            symbol={neu ? "x" : "plus"}
+            aria-expanded={neu}
+            onClick={() => {
+              if (neu) brichAnmeldungAb();
+              weiteresPostfach.setze(!neu);
+            }}
+          >
             {neu ? "Abbrechen" : "Postfach verbinden"}
           </Knopf>
           {konten && konten.length > 1 && (
@@ -70,7 +78,7 @@ export function Konten() {
             </Knopf>
           )}
         </div>
-        {neu && <Verbinden onVerbunden={() => setNeu(false)} />}
+        {neu && <Verbinden />}
       </Abschnitt>
       {konten && konten.length > 0 && <GeteiltesPostfach konten={konten} />}
       <Abschnitt titel="Nachrichten auf diesem Rechner">

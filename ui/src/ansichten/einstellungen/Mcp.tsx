@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { frage } from "../../teile/Dialog";
 import { Schalter } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
+import { kopiere } from "../../teile/kopieren";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leiste } from "../../teile/Zustand";
 import type { McpEinstellung, McpStand } from "../../typenDienste";
@@ -25,15 +26,6 @@ const konfiguration = (url: string, schluessel: string) =>
     null,
     2,
   );
-
-async function kopiere(text: string | Promise<string>, was: string) {
-  try {
-    await navigator.clipboard.writeText(await text);
-    melde(`${was} kopiert.`);
-  } catch (e) {
-    melde(fehlertext(e), "fehler");
-  }
-}
 
 /** The way in for other programs' agents. */
 export function Mcp() {
@@ -79,13 +71,18 @@ function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
     }
   };
   const klage = fehler ?? stand.fehler;
+  // Who has just saved looks at the button, far below.
+  const anfang = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (klage) anfang.current?.scrollIntoView({ block: "center" });
+  }, [klage]);
   return (
     <>
       <Abschnitt
         titel="1. Zugang einschalten"
         text="Agenten anderer Programme auf diesem Rechner können dann mit deinen Postfächern arbeiten. Von außen ist der Zugang nicht erreichbar."
       >
-        {klage && <Leiste art="fehler">{klage}</Leiste>}
+        <div ref={anfang}>{klage && <Leiste art="fehler">{klage}</Leiste>}</div>
         <Schalter an={config.aktiv} onAn={(aktiv) => setConfig({ ...config, aktiv })}>
           Zugang für Agenten (MCP)
         </Schalter>
@@ -139,14 +136,16 @@ function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
                 onClick={() =>
                   kopiere(
                     befehle.mcp_schluessel().then((s) => konfiguration(stand.url, s)),
-                    "Konfiguration",
+                    "Konfiguration kopiert.",
                   )
                 }
               >
                 Konfiguration kopieren
               </Knopf>
-              <Knopf onClick={() => kopiere(stand.url, "Adresse")}>Adresse kopieren</Knopf>
-              <Knopf onClick={() => kopiere(befehle.mcp_schluessel(), "Schlüssel")}>Schlüssel kopieren</Knopf>
+              <Knopf onClick={() => kopiere(stand.url, "Adresse kopiert.")}>Adresse kopieren</Knopf>
+              <Knopf onClick={() => kopiere(befehle.mcp_schluessel(), "Schlüssel kopiert.")}>
+                Schlüssel kopieren
+              </Knopf>
               <Knopf onClick={zeige}>{schluessel ? "Schlüssel verbergen" : "Schlüssel anzeigen"}</Knopf>
               <Knopf disabled={geaendert} onClick={erneuere}>
                 Schlüssel erneuern …

@@ -2,6 +2,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { Knopf } from "../../teile/Knopf";
+import { kopiere } from "../../teile/kopieren";
 import { melde } from "../../teile/Meldungen";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis } from "../../typenDienste";
@@ -67,16 +68,7 @@ function Text({ text }: { text: string }) {
   return (
     <div className="qd-hilfe-text">
       <p>{text}</p>
-      <Knopf
-        klein
-        symbol="copy"
-        onClick={() =>
-          navigator.clipboard.writeText(text).then(
-            () => melde("Kopiert."),
-            () => undefined,
-          )
-        }
-      >
+      <Knopf klein symbol="copy" onClick={() => kopiere(text, "Kopiert.")}>
         Kopieren
       </Knopf>
     </div>

@@ -8,7 +8,7 @@ import { Schalter } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
-import { melde } from "../../teile/Meldungen";
+import { kopiere } from "../../teile/kopieren";
 import { Scheibe } from "../../teile/Scheibe";
 import type { Anschrift, Kontakt } from "../../typen";
 import { ablagemenue } from "../ablage/faecher";
@@ -17,15 +17,6 @@ import { NUMMERNARTEN } from "./formular";
 import { adressbuecher, KONTAKTAKTIONEN, kontakte, schreibeAn, setzeAnrede, setzeBinIch } from "./kontakte";
 
 const ARTEN = { privat: "Privat", geschaeftlich: "Geschäftlich", sonstige: "Anschrift" };
-
-async function kopiere(text: string, gut: string): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(text);
-    melde(gut);
-  } catch {
-    melde("Das ließ sich nicht kopieren.", "fehler");
-  }
-}
 
 function nummernname(k: Kontakt, i: number): string {
   return NUMMERNARTEN.find(([art]) => art === (k.telefonarten[i] ?? ""))![1];

@@ -10,7 +10,7 @@ const WEGE = [
 ] as const;
 
 /** The two ways to connect an account, at the first start and in the settings. */
-export function Verbinden({ onVerbunden }: { onVerbunden?: (adresse: string) => void }) {
+export function Verbinden() {
   const [weg, setWeg] = useState<(typeof WEGE)[number]["id"]>("microsoft");
   return (
     <div className="qd-verbinden">
@@ -32,11 +32,7 @@ export function Verbinden({ onVerbunden }: { onVerbunden?: (adresse: string) => 
           </button>
         ))}
       </div>
-      {weg === "microsoft" ? (
-        <VerbindenMicrosoft onVerbunden={onVerbunden} />
-      ) : (
-        <VerbindenExchange onVerbunden={onVerbunden} />
-      )}
+      {weg === "microsoft" ? <VerbindenMicrosoft /> : <VerbindenExchange />}
     </div>
   );
 }

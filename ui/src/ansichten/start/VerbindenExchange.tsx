@@ -10,7 +10,7 @@ import { deuteVerbindungsfehler } from "./verbindungsfehler";
 
 const LEER = { server: "", adresse: "", benutzer: "" };
 
-export function VerbindenExchange({ onVerbunden }: { onVerbunden?: (adresse: string) => void }) {
+export function VerbindenExchange() {
   const [angaben, setAngaben] = useState(LEER);
   const [kennwort, setKennwort] = useState("");
   const [tage, setTage] = useState<number>(365);
@@ -49,7 +49,6 @@ export function VerbindenExchange({ onVerbunden }: { onVerbunden?: (adresse: str
         aufbewahrungTage: tage,
       });
       melde(`${verbunden} ist verbunden.`);
-      onVerbunden?.(verbunden);
       await nachVerbinden();
     } catch (e) {
       setFehler(fehlertext(e));

@@ -1,49 +1,21 @@
-import { useRef, useState } from "react";
-import { Ablehnung, fehlertext } from "../../aufruf";
-import { leitung, type Leitung } from "../../leitung";
+import { useEffect } from "react";
+import { useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
-import { Knopf, useArbeit } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
+import { Knopf } from "../../teile/Knopf";
+import { kopiere } from "../../teile/kopieren";
 import { Leiste } from "../../teile/Zustand";
-import { AUFBEWAHRUNG, nachVerbinden } from "./verbunden";
+import { brichAnmeldungAb, browseranmeldung, meldeImBrowserAn, setzeAnmeldung } from "./browseranmeldung";
+import { AUFBEWAHRUNG } from "./verbunden";
 
-export function VerbindenMicrosoft({ onVerbunden }: { onVerbunden?: (adresse: string) => void }) {
-  const [adresse, setAdresse] = useState("");
-  const [tage, setTage] = useState<number>(365);
-  const [fehler, setFehler] = useState<{ text: string; freigabe: string | null } | null>(null);
-  const [wartet, arbeite] = useArbeit();
-
-  const laufende = useRef<Leitung>(undefined);
-  const versuche = async (mitFreigabe: boolean) => {
-    setFehler(null);
-    const l = leitung(() => undefined);
-    laufende.current = l;
-    try {
-      if (mitFreigabe) await l.befehle.freigabe_starten({ adresse: adresse.trim() });
-      const verbunden = await l.befehle.konto_verbinden({
-        adresse: adresse.trim() || null,
-        aufbewahrungTage: tage,
-      });
-      melde(`${verbunden} ist verbunden.`);
-      onVerbunden?.(verbunden);
-      await nachVerbinden();
-    } catch (e) {
-      if (laufende.current !== l) return;
-      setFehler({ text: fehlertext(e), freigabe: e instanceof Ablehnung ? e.freigabe : null });
-    }
-  };
-  const verbinde = () => versuche(false);
-  const gibFrei = () => versuche(true);
-  const brichAb = () => {
-    laufende.current?.lege();
-    laufende.current = undefined;
-  };
+export function VerbindenMicrosoft() {
+  const { adresse, tage, wartet, fehler } = useSpeicher(browseranmeldung);
+  useEffect(() => () => setzeAnmeldung({ fehler: null }), []);
 
   return (
     <form
       onSubmit={(e) => {
         e.preventDefault();
-        if (!wartet) arbeite(verbinde);
+        void meldeImBrowserAn(false);
       }}
     >
       <Textfeld
@@ -52,21 +24,21 @@ export function VerbindenMicrosoft({ onVerbunden }: { onVerbunden?: (adresse: st
         autoComplete="email"
         placeholder="name@firma.de"
         wert={adresse}
-        onWert={setAdresse}
+        onWert={(neu) => setzeAnmeldung({ adresse: neu })}
         disabled={wartet}
       />
       <Auswahl
         name="Auf diesem Rechner behalten"
         wert={tage}
         wahl={AUFBEWAHRUNG}
-        onWert={setTage}
+        onWert={(neu) => setzeAnmeldung({ tage: neu })}
         disabled={wartet}
       />
       {wartet && (
         <Leiste
           symbol="browser"
           tat={
-            <Knopf klein onClick={brichAb}>
+            <Knopf klein onClick={brichAnmeldungAb}>
               Abbrechen
             </Knopf>
           }
@@ -80,15 +52,10 @@ export function VerbindenMicrosoft({ onVerbunden }: { onVerbunden?: (adresse: st
           <p>Mit diesem Link erlaubt ein Administrator den Zugriff für die ganze Firma:</p>
           <code>{fehler.freigabe}</code>
           <div>
-            <Knopf
-              symbol="copy"
-              onClick={() =>
-                navigator.clipboard.writeText(fehler.freigabe!).then(() => melde("Link kopiert."))
-              }
-            >
+            <Knopf symbol="copy" onClick={() => kopiere(fehler.freigabe!, "Link kopiert.")}>
               Link kopieren
             </Knopf>
-            <Knopf onClick={() => arbeite(gibFrei)}>Freigabe erteilen</Knopf>
+            <Knopf onClick={() => void meldeImBrowserAn(true)}>Freigabe erteilen</Knopf>
           </div>
         </div>
       )}

@@ -1,3 +1,4 @@
+import { speicher } from "../../grund/speicher";
 import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
 import { gleicheAb } from "../../zustand/takte";
 
@@ -9,8 +10,12 @@ export const AUFBEWAHRUNG = [
   [0, "Alles behalten"],
 ] as const;
 
+/** Whether the settings show the form for one more account; it is still there for who comes back. */
+export const weiteresPostfach = speicher(false);
+
 /** After an account was added: show its folders and fetch its mail at once. */
 export async function nachVerbinden(): Promise<void> {
+  weiteresPostfach.setze(false);
   await ladeKonten();
   await ladeAlleOrdner();
   void gleicheAb();
