@@ -237,6 +237,7 @@ std::optional<Response> IdentityService::control(const Request& request) {
     sign_in_as(body["sign_in_as"].is_null() ? std::nullopt
                                             : std::optional(body["sign_in_as"].get<std::string>()));
   if (body.contains("consent")) set_consent(body["consent"]);
+  if (body.contains("revoke")) revoke(body["revoke"]);
   if (body.contains("lifetime")) set_lifetime(body["lifetime"]);
   return Response{200, {{"Content-Type", "application/json"}}, "{}", {}};
 }

@@ -18,7 +18,7 @@ public:
 
   Response answer(const Request& request) override;
   std::string operation(const Request& request) override;  // "authorize", "token", "adminconsent"
-  // POST /_control/identity {"sign_in_as", "consent", "lifetime"}, each optional
+  // POST /_control/identity {"sign_in_as", "consent", "lifetime", "revoke"}, each optional
   std::optional<Response> control(const Request& request) override;
 
   // Without this the authorisation page asks for address and password; with it the page redirects at once.

@@ -35,6 +35,10 @@ std::optional<Response> control_mailboxes(Site& site, const Request& request) {
       site.revoke(text("user"), text("mailbox"));
     return reply(json::object());
   }
+  if (request.path == "/_control/password") {
+    site.set_password(text("user"), text("password"));
+    return reply(json::object());
+  }
   Mailbox* box = site.mailbox(text(request.path == "/_control/deliver" ? "to" : "mailbox"));
   if (!box) return Response{404, {}, "no such mailbox", {}};
   const auto guard = site.lock();

@@ -12,6 +12,7 @@ namespace server {
 //   GET  /_control/sent → [{"from", "recipients", "subject", "mime"}]
 //   POST /_control/sent-delay {"ms"}: how long a sent mail stays invisible to its sender
 //   POST /_control/grant, /_control/revoke {"user", "mailbox"}
+//   POST /_control/password {"user", "password"}
 //   POST /_control/expire {"mailbox"}: makes all sync states invalid
 //   POST /_control/damage {"mailbox", "id"}: nobody can read this item any more
 std::optional<Response> control_mailboxes(Site& site, const Request& request);

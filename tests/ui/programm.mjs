@@ -102,7 +102,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
 
   // The servers' own certificate: only their control calls go this way.
   const steuere = async (was, inhalt, methode = inhalt ? "POST" : "GET") => {
-    const adresse = new URL(`/_control/${was}`, gegenstellen.ews).href;
+    const stelle = was === "identity" ? gegenstellen.identity : gegenstellen.ews;
+    const adresse = new URL(`/_control/${was}`, stelle).href;
     const antwort = await steuerung.request.fetch(adresse, {
       method: methode,
       data: inhalt,

@@ -82,7 +82,11 @@ function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
         titel="1. Zugang einschalten"
         text="Agenten anderer Programme auf diesem Rechner können dann mit deinen Postfächern arbeiten. Von außen ist der Zugang nicht erreichbar."
       >
-        <div ref={anfang}>{klage && <Leiste art="fehler">{klage}</Leiste>}</div>
+        {klage && (
+          <div ref={anfang}>
+            <Leiste art="fehler">{klage}</Leiste>
+          </div>
+        )}
         <Schalter an={config.aktiv} onAn={(aktiv) => setConfig({ ...config, aktiv })}>
           Zugang für Agenten (MCP)
         </Schalter>

@@ -1,0 +1,79 @@
+// Signing in: whoever waits for the browser may look at something else, and what has expired is renewed in one step.
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { anmelden, starteProgramm } from "./programm.mjs";
+
+const knopf = (wo, name) => wo.getByRole("button", { name, exact: true });
+
+async function mitProgramm(tu) {
+  const p = await starteProgramm({ nachrichten: 5, kontakte: 5 });
+  try {
+    await tu(p);
+    assert.deepEqual(p.klagen, []);
+  } finally {
+    await p.beende();
+  }
+}
+
+test("the sign-in in the browser goes on while the user looks at other pages", () =>
+  mitProgramm(async (p) => {
+    const seite = await p.oeffneHauptfenster();
+    const wartet = seite.getByText("Bitte im Browser anmelden …");
+    await seite.getByLabel("E-Mail-Adresse").fill(p.gegenstellen.address);
+    await knopf(seite, "Anmelden").click();
+    await wartet.waitFor();
+    await knopf(seite, "Notizen").click();
+    await wartet.waitFor({ state: "detached" });
+    await knopf(seite, "E-Mail").click();
+    await wartet.waitFor();
+    assert.equal(await seite.getByLabel("E-Mail-Adresse").inputValue(), p.gegenstellen.address);
+
+    await knopf(seite, "Abbrechen").click();
+    await wartet.waitFor({ state: "detached" });
+    await p.ereignisse();
+    await knopf(seite, "Anmelden").click();
+    await knopf(seite, "Notizen").click();
+    await (await p.imBrowser()).close();
+    await seite.getByText(`${p.gegenstellen.address} ist verbunden.`).waitFor();
+  }));
+
+const ablaufen = {
+  Exchange: (p, user) => p.steuere("password", { user, password: "neues" }),
+  "Microsoft 365": (p, revoke) => p.steuere("identity", { revoke }),
+};
+
+for (const [art, laufAb] of Object.entries(ablaufen))
+  test(`an expired sign-in is one line and is renewed there: ${art}`, () =>
+    mitProgramm(async (p) => {
+      const { address } = p.gegenstellen;
+      await anmelden[art](p);
+      const seite = await p.oeffnePosteingang();
+      await laufAb(p, address);
+      const hinweis = seite.getByText(`Die Anmeldung von ${address} gilt nicht mehr.`);
+      await knopf(seite, "Abgleichen").click();
+      await hinweis.waitFor();
+
+      const tafel = seite.getByRole("dialog", { name: "Neu anmelden" });
+      await p.ereignisse();
+      await knopf(seite, "Neu anmelden").click();
+      await tafel.waitFor();
+      await knopf(tafel, "Abbrechen").click();
+      await tafel.waitFor({ state: "detached" });
+      await hinweis.waitFor();
+
+      await p.ereignisse();
+      await knopf(seite, "Neu anmelden").click();
+      if (art === "Exchange") {
+        await tafel.getByLabel(/^Kennwort/).fill("falsch");
+        await knopf(tafel, "Anmelden").click();
+        await tafel.getByRole("alert").waitFor();
+        await tafel.getByLabel(/^Kennwort/).fill("neues");
+        await knopf(tafel, "Noch einmal versuchen").click();
+      } else {
+        await (await p.imBrowser()).close();
+      }
+      await tafel.waitFor({ state: "detached" });
+      await hinweis.waitFor({ state: "detached" });
+      await p.steuere("deliver", { to: address, from: "eva@fremd.example", subject: "Danach", text: "Da." });
+      await seite.locator(".qd-zeile", { hasText: "Danach" }).waitFor();
+    }));
