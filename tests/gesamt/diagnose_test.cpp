@@ -1,0 +1,58 @@
+// What users can tell the makers of the program, and what they give away with it.
+#include "gesamt/gesamt.h"
+
+using base::Json;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+struct Meldestelle : server::Service {
+  server::Response answer(const server::Request&) override {
+    return {.status = 201,
+            .headers = {},
+            .body = R"({"url":"https://vorgang.example/7","nummer":7})",
+            .stream = {}};
+  }
+};
+
+using Diagnose = Gesamt;
+
+TEST_F(Diagnose, a_report_holds_what_was_shown_and_the_log_names_nobody) {
+  starten();
+  EXPECT_FALSE(exchange("ganz-falsches-Kennwort-123"));
+  ASSERT_TRUE(exchange());
+  // Much goes wrong with mail that nobody else should hear of.
+  box.deliver("bernd@kunde.example", "Kündigung Meier", "Vertraulich!");
+  rufen("sync_now");
+  ews.fault({.kind = server::Fault::Kind::refuse, .match = "", .status = 500, .times = -1});
+  rufen("senden", {{"an", Json::list({"bernd@kunde.example"})},
+                   {"betreff", "Kündigung Meier"},
+                   {"html", "<p>Vertraulich!</p>"}});
+  (void)klage("sync_now");
+  programm->schliessen();
+  starten();
+  (void)klage("sync_now");
+
+  const server::HttpServer dienst(std::make_shared<Meldestelle>(), /*tls=*/true);
+  rufen("rueckmeldung_ziel_setzen", {{"ziel", dienst.url() + "/vorgang"}});
+  const Json umstaende = rufen("rueckmeldung_umstaende");
+  const std::string protokoll = umstaende["protokoll"].text_or();
+  EXPECT_THAT(protokoll, HasSubstr("\tstart\t0\tQXV Vemra"));
+  for (const char* geheimnis : {"anna", "bernd", "Meier", "Vertraulich", "geheim", "Kennwort-123"})
+    EXPECT_THAT(protokoll, Not(HasSubstr(geheimnis)));
+
+  rufen("protokoll_marke", {{"text", "erst danach"}});
+  const Json vorgang = rufen("rueckmeldung_senden", {{"titel", "Suche"},
+                                                     {"text", "Sie klemmt."},
+                                                     {"art", "fehler"},
+                                                     {"mitProtokoll", true},
+                                                     {"protokoll", protokoll}});
+  EXPECT_EQ(vorgang["nummer"], Json(7));
+  const std::string gesendet = Json::parse(dienst.log().at(0).body).value()["rumpf"].text_or();
+  for (const char* jedes : {"fassung", "system", "postfaecher", "protokoll"})
+    EXPECT_THAT(gesendet, HasSubstr(umstaende[jedes].text_or())) << jedes;
+  EXPECT_THAT(gesendet, Not(HasSubstr("erst danach")));
+}
+
+}  // namespace
