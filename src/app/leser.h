@@ -215,6 +215,8 @@ public:
   // ---- sending; both answer the job's mark; `konto` is trimmed
   // An error when the letter that its window calls so is in the outbox, or was sent.
   ApiResult<void> noch_ungesendet(std::string_view kennung);
+  ApiResult<bool> eingereiht(std::string_view kennung);
+  static ApiResult<void> empfaenger_pruefen(const NeueSendung& sendung, bool senden);
   ApiResult<std::string> senden_voll(const Kontowahl& konto, NeueSendung sendung, int64_t now);
   ApiResult<std::string> entwurf_speichern(const Kontowahl& konto, NeueSendung sendung, int64_t now);
   ApiResult<void> entwurf_vermerken(const Kontowahl& konto, std::string_view id, std::string_view betreff,

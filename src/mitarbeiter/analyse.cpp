@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 #include <map>
 
 #include "base/try.h"
@@ -11,8 +10,30 @@ namespace tamrek::mitarbeiter {
 
 namespace {
 
-bool ist_sicherheit(double wert) {
-  return std::isfinite(wert) && wert >= 0 && wert <= 1;
+bool sicher(double wert) {
+  return wert >= sicher_genug && wert <= 1;
+}
+
+// Where a quotation stands in a text, whatever blanks the model has made of those between the words.
+std::optional<std::string> woertlich(std::string_view text, std::string_view zitat) {
+  const std::string gesucht = base::collapse_space(zitat);
+  if (gesucht.empty()) return std::nullopt;
+  std::string gerafft;         // the text with single blanks
+  std::vector<size_t> stelle;  // where each of its bytes comes from
+  for (size_t i = 0; i < text.size();) {
+    const std::string_view zeichen = base::first_chars(text.substr(i), 1);
+    const bool leer = base::blank(zeichen);
+    if (!leer || (!gerafft.empty() && gerafft.back() != ' ')) {
+      gerafft += leer ? " " : zeichen;
+      stelle.resize(gerafft.size(), i);
+    }
+    i += zeichen.size();
+  }
+  const size_t anfang = gerafft.find(gesucht);
+  if (anfang == gerafft.npos) return std::nullopt;
+  const size_t ende = anfang + gesucht.size();
+  const size_t bis = ende < stelle.size() ? stelle[ende] : text.size();
+  return std::string(base::trim(text.substr(stelle[anfang], bis - stelle[anfang])));
 }
 
 bool hoechstens(std::string_view text, size_t zeichen) {
@@ -44,11 +65,10 @@ public:
   }
 
 private:
+  // What the model has got wrong costs itself only.
   Ergebnis<void> zuordnen(const ThemenVorschlag& vorschlag) {
     const std::string_view titel = base::trim(vorschlag.titel);
-    if (!hoechstens(titel, 120) || !ist_sicherheit(vorschlag.sicherheit))
-      return std::unexpected("Ungültige Themenzuordnung.");
-    if (vorschlag.sicherheit < sicher_genug) return {};
+    if (!hoechstens(titel, 120) || !sicher(vorschlag.sicherheit)) return {};
     const auto bekannt =
         TRY(db_.first<int64_t>("SELECT f.id FROM gedaechtnis_faeden f JOIN gespraech_themen g ON "
                                "g.gespraech=f.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
@@ -67,38 +87,43 @@ private:
   }
 
   Ergebnis<void> aufnehmen(const FaktVorschlag& vorschlag) {
-    if (!ist_sicherheit(vorschlag.sicherheit)) return std::unexpected("Ungültige Sicherheit.");
-    if (vorschlag.sicherheit < sicher_genug) return {};
     const auto faden = faeden_.find(base::lower(base::trim(vorschlag.thema)));
-    if (faden == faeden_.end()) return std::unexpected("Erinnerung ohne sicheres Thema.");
-    const std::string schluessel = base::lower(base::trim(vorschlag.schluessel));
-    if (!hoechstens(vorschlag.schluessel, 200) || !hoechstens(vorschlag.text, 1000) ||
-        !hoechstens(vorschlag.zitat, 1200) || !nachricht_.contains(vorschlag.zitat) ||
-        base::char_count(vorschlag.begruendung) > 500)
-      return std::unexpected("Erinnerung ohne gültigen Originalbeleg.");
-
-    const int64_t erinnerung = TRY(fakt_fuer(vorschlag, schluessel, faden->second));
+    const auto zitat = woertlich(nachricht_, vorschlag.zitat);
+    if (!sicher(vorschlag.sicherheit) || faden == faeden_.end() || !zitat ||
+        !hoechstens(vorschlag.schluessel, 200) || !hoechstens(vorschlag.text, 1000) ||
+        !hoechstens(vorschlag.zitat, 1200) || base::char_count(vorschlag.begruendung) > 500)
+      return {};
+    const auto erinnerung =
+        TRY(fakt_fuer(vorschlag, base::lower(base::trim(vorschlag.schluessel)), faden->second));
+    if (!erinnerung) return {};
     const Faktstand stand = TRY(
-        db_.one<Faktstand>("SELECT aktuell,gesperrt FROM gedaechtnis_erinnerungen WHERE id=?", erinnerung));
+        db_.one<Faktstand>("SELECT aktuell,gesperrt FROM gedaechtnis_erinnerungen WHERE id=?", *erinnerung));
     const std::string_view text = base::trim(vorschlag.text);
-    if (stand.gesperrt || TRY(bekannt(erinnerung, text, stand.aktuell))) return {};
+    if (TRY(bekannt(*erinnerung, text, stand))) return {};
 
-    const int64_t version = TRY(version_einfuegen(speicher_, {.erinnerung = erinnerung,
+    const int64_t version = TRY(version_einfuegen(speicher_, {.erinnerung = *erinnerung,
                                                               .text = std::string(text),
                                                               .beleg = herkunft_.nachricht,
-                                                              .zitat = vorschlag.zitat,
+                                                              .zitat = *zitat,
                                                               .quelle = "KI-Ableitung: " + herkunft_.modell,
                                                               .zeit = jetzt_}));
-    if (stand.aktuell == 0)
-      TRY(db_.run("UPDATE gedaechtnis_erinnerungen SET aktuell=? WHERE id=?", version, erinnerung));
-    else
+    // What the user has excluded was wrong, and what he corrects as well: nothing is left to decide.
+    if (stand.aktuell == 0 || stand.gesperrt || vorschlag.korrektur) {
+      TRY(db_.run("UPDATE gedaechtnis_konflikte SET status='geklärt' WHERE erinnerung=? AND status='offen'",
+                  *erinnerung));
+      TRY(db_.run("UPDATE gedaechtnis_erinnerungen SET aktuell=?,gesperrt=0 WHERE id=?", version,
+                  *erinnerung));
+    } else {
       TRY(db_.run("INSERT INTO gedaechtnis_konflikte(erinnerung,alt,neu,grund,zeit) VALUES(?,?,?,?,?)",
-                  erinnerung, stand.aktuell, version, "Abweichende Aussage: " + vorschlag.begruendung,
+                  *erinnerung, stand.aktuell, version, "Abweichende Aussage: " + vorschlag.begruendung,
                   jetzt_));
+    }
     return {};
   }
 
-  Ergebnis<int64_t> fakt_fuer(const FaktVorschlag& vorschlag, const std::string& schluessel, int64_t faden) {
+  // None when the model names one that it can't mean.
+  Ergebnis<std::optional<int64_t>> fakt_fuer(const FaktVorschlag& vorschlag, const std::string& schluessel,
+                                             int64_t faden) {
     const auto gleicher =
         TRY(db_.first<int64_t>("SELECT e.id FROM gedaechtnis_erinnerungen e JOIN gespraech_themen g ON "
                                "g.gespraech=e.gespraech WHERE g.thema=(SELECT thema FROM gespraech_themen "
@@ -110,20 +135,20 @@ private:
           "INSERT INTO gedaechtnis_erinnerungen(gespraech,faden,schluessel) VALUES(?,?,?) RETURNING id",
           speicher_.gespraech, faden, schluessel));
     }
-    if (std::ranges::find(herkunft_.gezeigt, vorschlag.bestehend) == herkunft_.gezeigt.end())
-      return std::unexpected("Erinnerungsverweis liegt außerhalb der geprüften Auswahl.");
     const auto im_thema = TRY(fakten(speicher_));
-    if (std::ranges::find(im_thema, vorschlag.bestehend, &Fakt::erinnerung) == im_thema.end() ||
+    if (std::ranges::find(herkunft_.gezeigt, vorschlag.bestehend) == herkunft_.gezeigt.end() ||
+        std::ranges::find(im_thema, vorschlag.bestehend, &Fakt::erinnerung) == im_thema.end() ||
         (gleicher && *gleicher != vorschlag.bestehend))
-      return std::unexpected("Erinnerungsverweis passt nicht zum Thema.");
+      return std::nullopt;
     return vorschlag.bestehend;
   }
 
-  Ergebnis<bool> bekannt(int64_t erinnerung, std::string_view text, int64_t aktuell) {
+  // Of an excluded fact every value is known that it ever had.
+  Ergebnis<bool> bekannt(int64_t erinnerung, std::string_view text, const Faktstand& stand) {
     return TRY(db_.one<bool>(
-        "SELECT EXISTS(SELECT 1 FROM gedaechtnis_versionen v WHERE v.erinnerung=? AND v.text=? AND (v.id=? "
-        "OR EXISTS(SELECT 1 FROM gedaechtnis_konflikte k WHERE k.neu=v.id AND k.status='offen')))",
-        erinnerung, text, aktuell));
+        "SELECT EXISTS(SELECT 1 FROM gedaechtnis_versionen v WHERE v.erinnerung=? AND v.text=? AND (? OR "
+        "v.id=? OR EXISTS(SELECT 1 FROM gedaechtnis_konflikte k WHERE k.neu=v.id AND k.status='offen')))",
+        erinnerung, text, stand.gesperrt, stand.aktuell));
   }
 
   Speicher& speicher_;

@@ -29,7 +29,7 @@ struct Grund {
 
 constexpr Grund gruende[] = {
     {"SELECT count(*) FROM arbeit WHERE gespraech IN " ARCHIV
-     " AND status NOT IN ('erledigt','abgebrochen','fehler','abgelaufen')",
+     " AND status NOT IN ('erledigt','lernt','abgebrochen','fehler','abgelaufen')",
      "Laufende oder noch nicht geklärte Arbeit schützt dieses Archiv."},
     {"SELECT count(*) FROM aktionen WHERE gespraech IN " ARCHIV
      " AND status NOT IN ('erledigt','abgelehnt','abgelaufen','fehler','nicht_ausgefuehrt')",

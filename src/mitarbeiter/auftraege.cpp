@@ -21,6 +21,11 @@ struct Ausgang {
   FIELDS(aktion, status, ergebnis)
 };
 
+// Of a job that carries an approved action: whether that is still to be done.
+#define BESTAETIGT                                                                \
+  "EXISTS(SELECT 1 FROM aktionen a WHERE a.id=CASE WHEN json_valid(inhalt) THEN " \
+  "json_extract(inhalt,'$.aktion') END AND a.status='bestaetigt')"
+
 }  // namespace
 
 Ergebnis<void> Speicher::auftrag(std::string_view art, const Json& inhalt, int64_t now) {
@@ -29,31 +34,35 @@ Ergebnis<void> Speicher::auftrag(std::string_view art, const Json& inhalt, int64
   return {};
 }
 
-Ergebnis<void> Speicher::modell_fehlt_bis(int64_t zeit) {
-  return setzen("modellFehltBis", std::to_string(zeit));
+Ergebnis<void> Speicher::nebenarbeit_ruht_bis(int64_t zeit) {
+  return setzen("nebenarbeitRuhtBis", std::to_string(zeit));
 }
-Ergebnis<bool> Speicher::modell_fehlt() {
-  // A clock that was set back must not make the pause longer.
-  return TRY(
-      db_->one<bool>("SELECT EXISTS(SELECT 1 FROM meta WHERE id='modellFehltBis' AND CAST(wert AS "
-                     "INTEGER) BETWEEN ?1+1 AND ?1+600000)",
-                     now_ms()));
-}
-Ergebnis<void> Speicher::modell_ist_da() {
-  TRY(db_->run("DELETE FROM meta WHERE id='modellFehltBis'"));
+Ergebnis<void> Speicher::modell_hat_geantwortet() {
+  TRY(db_->run("DELETE FROM meta WHERE id='nebenarbeitRuhtBis'"));
+  TRY(
+      db_->run("INSERT INTO meta VALUES('modellantworten','1') ON CONFLICT(id) DO UPDATE SET "
+               "wert=CAST(wert AS INTEGER)+1"));
   return {};
 }
+Ergebnis<int64_t> Speicher::modellantworten() {
+  return TRY(
+      db_->one<int64_t>("SELECT coalesce((SELECT CAST(wert AS INTEGER) FROM meta WHERE "
+                        "id='modellantworten'),0)"));
+}
 
-Ergebnis<std::optional<Arbeit>> Speicher::naechster() {
-  // Approved actions go first, then what the user waits for.
-  const bool modell_da = !TRY(modell_fehlt());
+Ergebnis<std::optional<Arbeit>> Speicher::naechster(const Belegung& belegung) {
   for (;;) {
+    // Approved actions go first, then what the user waits for, then what he has told. A clock that was set
+    // back must not make a pause longer, so one that lies too far ahead counts as over.
     const auto zeile = TRY(db_->first<Arbeitszeile>(
-        "SELECT id,art,inhalt,gespraech FROM arbeit WHERE status='wartet' AND CASE WHEN json_valid(inhalt) "
-        "THEN coalesce(json_extract(inhalt,'$.bereitMs'),0) ELSE 0 END<=? AND (? OR art IN "
-        "('freigabe','chat')) ORDER BY CASE art WHEN 'freigabe' "
-        "THEN 0 WHEN 'chat' THEN 1 ELSE 2 END,id LIMIT 1",
-        now_ms(), modell_da));
+        "SELECT id,CASE status WHEN 'lernt' THEN 'lernen' ELSE art END AS was,inhalt,gespraech FROM arbeit "
+        "WHERE status IN ('wartet','lernt') AND CASE WHEN json_valid(inhalt) THEN "
+        "coalesce(json_extract(inhalt,'$.bereitMs'),0) ELSE 0 END NOT BETWEEN ?1+1 AND ?1+40000000 AND CASE "
+        "WHEN status='wartet' AND art='freigabe' THEN 1 WHEN status='wartet' AND art='chat' THEN gespraech "
+        "NOT IN (SELECT value FROM json_each(?2)) ELSE ?3=0 AND NOT EXISTS(SELECT 1 FROM meta WHERE "
+        "id='nebenarbeitRuhtBis' AND CAST(wert AS INTEGER) BETWEEN ?1+1 AND ?1+600000) END ORDER BY CASE was "
+        "WHEN 'freigabe' THEN 0 WHEN 'chat' THEN 1 WHEN 'lernen' THEN 2 ELSE 3 END,id LIMIT 1",
+        now_ms(), base::to_json(belegung.gespraeche), belegung.nebenher));
     if (!zeile) return std::nullopt;
     auto inhalt = Json::parse(zeile->inhalt);
     if (inhalt && inhalt->is_object()) {
@@ -75,6 +84,10 @@ Ergebnis<std::optional<Arbeit>> Speicher::naechster() {
 Ergebnis<void> Speicher::fortsetzen(int64_t arbeit, const Json& inhalt) {
   TRY(db_->run("UPDATE arbeit SET inhalt=?,status='wartet' WHERE id=? AND status!='abgebrochen'",
                inhalt.write(), arbeit));
+  return {};
+}
+Ergebnis<void> Speicher::vormerken(int64_t arbeit, const Json& inhalt) {
+  TRY(db_->run("UPDATE arbeit SET inhalt=? WHERE id=?", inhalt.write(), arbeit));
   return {};
 }
 Ergebnis<void> Speicher::status(int64_t arbeit, std::string_view status) {
@@ -118,14 +131,15 @@ Ergebnis<std::optional<Json>> Speicher::live() {
 
 Ergebnis<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int64_t now) {
   return db_->transaction([&]() -> Ergebnis<bool> {
-    if (!TRY(db_->changed("UPDATE arbeit SET status='erledigt' WHERE id=? AND gespraech=? AND art='chat' AND "
-                          "status NOT IN ('abgebrochen','erledigt')",
+    if (!TRY(db_->changed("UPDATE arbeit SET status=CASE WHEN json_extract(inhalt,'$.nachricht')>=0 THEN "
+                          "'lernt' ELSE 'erledigt' END WHERE id=? AND gespraech=? AND art='chat' AND "
+                          "status NOT IN ('abgebrochen','erledigt','lernt')",
                           arbeit, gespraech)))
       return false;
     TRY(db_->run(
-        "INSERT INTO nachrichten(rolle,text,zeit,gespraech,arbeit) VALUES('assistent',?,?,?,?)",
+        "INSERT INTO nachrichten(rolle,text,zeit,gespraech,arbeit,frage) VALUES('assistent',?,?,?,?,?)",
         base::blank(antwort) ? "Erledigt; siehe Aktionsprotokoll." : ohne_zustimmungen(std::string(antwort)),
-        now, gespraech, arbeit));
+        now, gespraech, arbeit, frage));
     return true;
   });
 }
@@ -136,19 +150,28 @@ Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
     TRY(db_->run("DELETE FROM meta WHERE id LIKE 'live:%'"));
     // "Vemra denkt …": not any more.
     TRY(db_->run("UPDATE meta SET wert='Bereit' WHERE id='status' AND wert LIKE 'Vemra %'"));
-    const auto unterbrochene =
-        TRY(db_->all<int64_t>("SELECT DISTINCT gespraech FROM arbeit WHERE status='laeuft'"));
-    TRY(db_->run("UPDATE arbeit SET status='unterbrochen' WHERE status='laeuft'"));
-    // What ran when the process ended may or may not have happened, and no approval outlives it.
-    TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
-    // Where the user had already said yes, he has to know.
+    // Approved, and it has not happened yet or happens only once: the user's yes still holds.
+    TRY(
+        db_->run("UPDATE aktionen SET status='bestaetigt',ergebnis=NULL WHERE status='laeuft' AND "
+                 "ergebnis='\"wiederholbar\"'"));
+    TRY(db_->run("UPDATE arbeit SET status=CASE WHEN " BESTAETIGT
+                 " THEN 'wartet' ELSE 'abgelaufen' END WHERE art='freigabe' AND (status='wartet' OR "
+                 "status!='abgebrochen' AND " BESTAETIGT ")"));
     TRY(db_->run(
-        "INSERT INTO nachrichten(rolle,text,zeit,gespraech) SELECT 'assistent','Freigabe '||id||' ist beim "
-        "Beenden verfallen; die Aktion wurde nicht ausgeführt. Bitte bei Bedarf neu vorbereiten lassen.',?,"
-        "gespraech FROM aktionen WHERE status='bestaetigt'",
+        "UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='bestaetigt' AND NOT EXISTS(SELECT 1 "
+        "FROM arbeit b WHERE b.art='freigabe' AND b.status='wartet' AND json_extract(b.inhalt,'$.aktion')="
+        "aktionen.id)"));
+    TRY(db_->run(
+        "INSERT INTO nachrichten(rolle,text,zeit,gespraech) SELECT 'assistent','Freigabe '||id||' war beim "
+        "Beenden noch nicht ausgeführt. Ich hole das jetzt nach.',?,gespraech FROM aktionen WHERE "
+        "status='bestaetigt'",
         now));
-    TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status IN ('freigabe','bestaetigt')"));
-    TRY(db_->run("UPDATE arbeit SET status='abgelaufen' WHERE art='freigabe' AND status='wartet'"));
+
+    const auto unterbrochene = TRY(db_->all<int64_t>("SELECT id FROM arbeit WHERE status='laeuft'"));
+    TRY(db_->run("UPDATE arbeit SET status='unterbrochen' WHERE status='laeuft'"));
+    // What else ran when the process ended may or may not have happened, and no card outlives it.
+    TRY(db_->run("UPDATE aktionen SET status='ausgang_unbekannt' WHERE status='laeuft'"));
+    TRY(db_->run("UPDATE aktionen SET status='abgelaufen' WHERE status='freigabe'"));
 
     // Decided and finished, but the job that asked has not heard of it. What it did before it asked doesn't
     // count: it knows that, and what it waits for has not been done.
@@ -166,7 +189,11 @@ Ergebnis<void> Speicher::wiederanlauf(int64_t now) {
         db_->run("UPDATE arbeit SET status='wartet' WHERE status='unterbrochen' AND art!='freigabe' AND NOT "
                  "EXISTS(SELECT 1 FROM aktionen WHERE arbeit=arbeit.id AND status IN "
                  "('ausgang_unbekannt','ausgang_pruefen'))"));
-    for (const int64_t jedes : unterbrochene) {
+    // Whatever goes on says nothing about it.
+    for (const int64_t jedes :
+         TRY(db_->all<int64_t>("SELECT DISTINCT gespraech FROM arbeit WHERE status='unterbrochen' AND id IN "
+                               "(SELECT value FROM json_each(?))",
+                               base::to_json(unterbrochene)))) {
       gespraech = jedes;
       TRY(nachricht("assistent",
                     "Eine Arbeit wurde beim Beenden unterbrochen. Bitte das Aktionsprotokoll prüfen; ich "

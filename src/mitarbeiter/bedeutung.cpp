@@ -162,8 +162,9 @@ Ergebnis<Bedeutungstreffer> nach_bedeutung(Speicher& speicher, const std::vector
   for (Fehlender& jeder : offene)
     if (!jeder.hash.empty() && fehlende.size() < hoechstens_neue) fehlende.push_back(std::move(jeder));
   if (!fehlende.empty()) {
-    const auto neue = TRY(nachholen(speicher, fakten, fehlende, einbetter, raum, ziel.size(), revision));
-    for (size_t i = 0; i < neue.size(); ++i) aufnehmen(naehe(ziel, neue[i]), fehlende[i].platz);
+    // Without them the others still count: this may be more than there is time for.
+    const auto neue = nachholen(speicher, fakten, fehlende, einbetter, raum, ziel.size(), revision);
+    for (size_t i = 0; neue && i < neue->size(); ++i) aufnehmen(naehe(ziel, (*neue)[i]), fehlende[i].platz);
   }
   std::ranges::sort(nahe, [](const auto& a, const auto& b) {
     return a.first != b.first ? a.first > b.first : a.second < b.second;

@@ -38,7 +38,11 @@ struct Wartende {
 };
 
 struct Entscheidung {
-  bool ja = false;
+  enum class Art {
+    ja,
+    nein,
+    neu
+  } art = Art::nein;  // neu: the time for a yes is over, he wants to see it again
   std::optional<int64_t> nummer;
 };
 
@@ -56,11 +60,11 @@ std::optional<int64_t> ganze_zahl(std::string_view text) {
 // "Freigabe 17: ja, bitte senden!" and the like. Only whole messages of these words decide anything: what
 // says more is for the model.
 std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
-  static constexpr std::array ja = {
+  static constexpr std::array ja_worte = {
       "ja",           "senden",       "ja bitte",        "ja senden",       "freigeben",         "bestätigen",
       "bitte senden", "ja ausführen", "ja bitte senden", "bitte ausführen", "ja bitte ausführen"};
-  static constexpr std::array nein = {"nein",       "ablehnen",     "abbrechen",
-                                      "nein danke", "nicht senden", "bitte nicht senden"};
+  static constexpr std::array nein_worte = {"nein",       "ablehnen",     "abbrechen",
+                                            "nein danke", "nicht senden", "bitte nicht senden"};
   std::string klein = base::lower(text);
   std::ranges::replace_if(
       klein, [](char c) { return c == '!' || c == ',' || c == '.' || c == ':'; }, ' ');
@@ -76,8 +80,13 @@ std::optional<Entscheidung> entscheidung_lesen(std::string_view text) {
     worte.erase(stelle, stelle + 2);
   }
   const std::string rest = base::join(worte, " ");
-  ergebnis.ja = std::ranges::find(ja, rest) != ja.end();
-  if (!ergebnis.ja && std::ranges::find(nein, rest) == nein.end()) return std::nullopt;
+  using enum Entscheidung::Art;
+  if (std::ranges::find(ja_worte, rest) != ja_worte.end())
+    ergebnis.art = ja;
+  else if (ergebnis.nummer && rest == "neu vorbereiten")
+    ergebnis.art = neu;
+  else if (std::ranges::find(nein_worte, rest) == nein_worte.end())
+    return std::nullopt;
   return ergebnis;
 }
 
@@ -120,9 +129,11 @@ Ergebnis<void> Speicher::aktion_ende(int64_t aktion, std::string_view status, co
 
 Ergebnis<std::vector<Aktion>> Speicher::aktionen() {
   std::vector<Aktion> alle;
+  // A company system may have answered a megabyte, and the chat asks for this several times a second.
   for (Aktionszeile& jede :
-       TRY(db_->all<Aktionszeile>("SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
-                                  "gespraech=? ORDER BY id DESC LIMIT 100",
+       TRY(db_->all<Aktionszeile>("SELECT id,werkzeug,argumente,status,CASE WHEN length(ergebnis)>4000 THEN "
+                                  "json_quote(substr(ergebnis,1,4000)||' …') ELSE ergebnis END,zeit FROM "
+                                  "aktionen WHERE gespraech=? ORDER BY id DESC LIMIT 100",
                                   gespraech)))
     alle.push_back(std::move(jede).lesen());
   return alle;
@@ -130,27 +141,29 @@ Ergebnis<std::vector<Aktion>> Speicher::aktionen() {
 
 Ergebnis<std::optional<Aktion>> Speicher::bisher(int64_t arbeit, std::string_view werkzeug,
                                                  const Json& argumente) {
-  auto zeile =
-      TRY(db_->first<Aktionszeile>("SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
-                                   "arbeit=? AND werkzeug=? AND argumente=? ORDER BY id LIMIT 1",
-                                   arbeit, werkzeug, argumente.write()));
+  auto zeile = TRY(db_->first<Aktionszeile>(
+      "SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
+      "arbeit=? AND werkzeug=? AND argumente=? AND status!='nicht_ausgefuehrt' ORDER "
+      "BY id LIMIT 1",
+      arbeit, werkzeug, argumente.write()));
   if (!zeile) return std::nullopt;
   return std::move(*zeile).lesen();
 }
 
-Ergebnis<Aktion> Speicher::freigabe(int64_t aktion) {
+Ergebnis<Aktion> Speicher::freigabe(int64_t aktion, bool verfallene) {
   auto zeile =
       TRY(db_->first<Aktionszeile>("SELECT id,werkzeug,argumente,status,ergebnis,zeit FROM aktionen WHERE "
-                                   "id=? AND status='bestaetigt' AND gespraech=?",
-                                   aktion, gespraech));
+                                   "id=? AND gespraech=? AND CASE WHEN ? THEN status IN "
+                                   "('freigabe','abgelaufen') ELSE status='bestaetigt' END",
+                                   aktion, gespraech, verfallene));
   if (!zeile) return std::unexpected("Diese Freigabe ist nicht mehr offen.");
   if (!flaches_json(zeile->argumente)) return std::unexpected("Diese Freigabe ist nicht lesbar.");
   return std::move(*zeile).lesen();
 }
 
-Ergebnis<bool> Speicher::freigabe_beginnen(int64_t aktion) {
-  return TRY(db_->changed("UPDATE aktionen SET status='laeuft' WHERE id=? AND status='bestaetigt'",
-                          aktion)) == 1;
+Ergebnis<bool> Speicher::freigabe_beginnen(int64_t aktion, bool wiederholbar) {
+  return TRY(db_->changed("UPDATE aktionen SET status='laeuft',ergebnis=? WHERE id=? AND status='bestaetigt'",
+                          wiederholbar ? "\"wiederholbar\"" : "null", aktion)) == 1;
 }
 
 Ergebnis<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, const Json& argumente,
@@ -182,7 +195,7 @@ Ergebnis<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
     TRY(
         db_->run("INSERT INTO arbeit(art,inhalt,zeit,gespraech) SELECT 'freigabe',?,?,gespraech FROM "
                  "aktionen WHERE id=?",
-                 Json::object({{"aktion", aktion}}).write(), now, aktion));
+                 Json::object({{"aktion", aktion}, {"frage", frage}}).write(), now, aktion));
     return {};
   }
   TRY(rueckmeldung(aktion, Json::object({{"abgelehnt", true},
@@ -222,6 +235,7 @@ Ergebnis<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
     dialog.push_back(Json::object({{"ergebnis", ergebnis}}));
     inhalt.set("dialog", std::move(dialog));
     inhalt.set("bereitMs", 0);
+    if (frage) inhalt.set("frage", frage);
     TRY(db_->run("UPDATE arbeit SET status='wartet',inhalt=? WHERE id=?", inhalt.write(), zeile->arbeit));
     return true;
   });
@@ -233,8 +247,10 @@ Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
     const auto gelesen = entscheidung_lesen(text);
-    const auto letzte = TRY(verlauf(1));
+    const auto letzte = TRY(verlauf(150));
+    frage = 0;
     const int64_t id = TRY(nachricht("nutzer", text, now));
+    frage = id;
     const auto beantworten = [&] {
       return auftrag("chat",
                      Json::object({{"text", text}, {"kontext", kontext.value_or(Json())}, {"nachricht", id}}),
@@ -253,8 +269,8 @@ Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional
           "SELECT id FROM aktionen WHERE status='freigabe' AND gespraech=? ORDER BY id", gespraech));
       std::optional<int64_t> karte;
       // What appeared while he wrote can't be what he answers.
-      if (!letzte.empty() && letzte[0].rolle == "freigabe" && letzte[0].id <= gesehen)
-        karte = Json::parse(letzte[0].text).value_or(Json())["id"].int64();
+      if (!letzte.empty() && letzte.back().rolle == "freigabe" && letzte.back().id <= gesehen)
+        karte = Json::parse(letzte.back().text).value_or(Json())["id"].int64();
       if (offene.empty() || !karte) return beantworten();
       if (offene != std::vector{*karte})
         return sagen(
@@ -274,14 +290,20 @@ Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional
                             *ziel, gespraech)))
       return sagen("Für diese Freigabe liegt keine Vorschau im Chat vor. Bitte neu vorbereiten lassen.");
 
+    using enum Entscheidung::Art;
+    if (gelesen->art == neu) {
+      if (const auto verfallen = freigabe(*ziel, /*verfallene=*/true); !verfallen)
+        return sagen(verfallen.error().text());
+      return auftrag("freigabe", Json::object({{"aktion", *ziel}, {"frage", id}, {"neu", true}}), now);
+    }
     TRY(db_->run("SAVEPOINT entscheidung"));  // a decision that fails leaves nothing of itself
-    const auto entschieden = entscheidung(*ziel, gelesen->ja, now);
+    const auto entschieden = entscheidung(*ziel, gelesen->art == ja, now);
     if (!entschieden) TRY(db_->run("ROLLBACK TO entscheidung"));
     TRY(db_->run("RELEASE entscheidung"));
     if (!entschieden) return sagen(entschieden.error().text());
     return sagen("Freigabe " + std::to_string(*ziel) + ": " +
-                 (gelesen->ja ? "Bestätigt. Ich führe genau die gezeigte Aktion aus."
-                              : "Abgelehnt. Die Aktion wird nicht ausgeführt."));
+                 (gelesen->art == ja ? "Bestätigt. Ich führe genau die gezeigte Aktion aus."
+                                     : "Abgelehnt. Die Aktion wird nicht ausgeführt."));
   });
 }
 

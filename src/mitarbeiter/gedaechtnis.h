@@ -134,7 +134,9 @@ struct FaktVorschlag {
   int64_t bestehend = 0;  // the fact whose value changes, 0 for a new one
   double sicherheit = 0;
   std::string begruendung;
-  FIELDS(thema, schluessel, text, zitat, bestehend, sicherheit, begruendung)
+  bool korrektur = false;  // the user says that what he told before is wrong
+  FIELDS(thema, schluessel, text, zitat, bestehend, sicherheit, begruendung, korrektur)
+  DEFAULTED(korrektur)
   static constexpr bool only_known_keys = true;
 };
 // What a model has read out of one message of the user.

@@ -40,15 +40,15 @@ Ergebnis<void> Speicher::gespraech_waehlen(int64_t id) {
 }
 
 Ergebnis<int64_t> Speicher::nachricht(std::string_view rolle, std::string_view text, int64_t zeit) {
-  return TRY(
-      db_->one<int64_t>("INSERT INTO nachrichten(rolle,text,zeit,gespraech) VALUES (?,?,?,?) RETURNING id",
-                        rolle, text, zeit, gespraech));
+  return TRY(db_->one<int64_t>(
+      "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage) VALUES (?,?,?,?,?) RETURNING id", rolle, text,
+      zeit, gespraech, frage));
 }
 
 Ergebnis<std::vector<Chatnachricht>> Speicher::verlauf(int64_t anzahl) {
   return TRY(db_->all<Chatnachricht>(
       "SELECT id,rolle,text,zeit FROM (SELECT * FROM nachrichten WHERE gespraech=? ORDER BY id DESC LIMIT ?) "
-      "ORDER BY id",
+      "ORDER BY CASE frage WHEN 0 THEN id ELSE frage END,id",
       gespraech, anzahl));
 }
 

@@ -137,6 +137,20 @@ Ergebnis<std::optional<Vorschlag>> vorschlag_fuer(Speicher& speicher, const std:
   return std::nullopt;
 }
 
+// Adds at most one to the stored answer.
+Ergebnis<void> vorschlagen(Speicher& speicher, int64_t arbeit, std::string_view antwort,
+                           const std::vector<int64_t>& geladen, int64_t jetzt) {
+  if (!TRY(erwuenscht(speicher, arbeit, antwort))) return {};
+  const auto vorschlag = TRY(vorschlag_fuer(speicher, geladen, jetzt));
+  if (vorschlag)
+    TRY(speicher.db().run(
+        "UPDATE nachrichten SET text=text||? WHERE arbeit=? AND gespraech=? AND rolle='assistent'",
+        "\n\n" + vorschlag->frage + "\n\n" + std::string(block) + "\n" +
+            Json::list({vorschlag->annehmen, vorschlag->spaeter}).write() + "\n```",
+        arbeit, speicher.gespraech));
+  return {};
+}
+
 }  // namespace
 
 std::vector<Vorschlag> kandidaten(const std::vector<Fakt>& fakten, const std::vector<int64_t>& geladen) {
@@ -178,15 +192,24 @@ Ergebnis<bool> antwort_speichern(Speicher& speicher, int64_t arbeit, std::string
                                  const std::vector<int64_t>& geladen, int64_t jetzt) {
   return speicher.db().transaction([&]() -> Ergebnis<bool> {
     if (!TRY(speicher.antworten(arbeit, antwort, jetzt))) return false;
-    if (!TRY(erwuenscht(speicher, arbeit, antwort))) return true;
-    const auto vorschlag = TRY(vorschlag_fuer(speicher, geladen, jetzt));
-    if (vorschlag)
-      TRY(speicher.db().run(
-          "UPDATE nachrichten SET text=text||? WHERE arbeit=? AND gespraech=? AND rolle='assistent'",
-          "\n\n" + vorschlag->frage + "\n\n" + std::string(block) + "\n" +
-              Json::list({vorschlag->annehmen, vorschlag->spaeter}).write() + "\n```",
-          arbeit, speicher.gespraech));
+    TRY(vorschlagen(speicher, arbeit, antwort, geladen, jetzt));
     return true;
+  });
+}
+
+Ergebnis<void> widerspruch_melden(Speicher& speicher, int64_t arbeit, int64_t nachricht, int64_t jetzt) {
+  auto& db = speicher.db();
+  return db.transaction([&]() -> Ergebnis<void> {
+    const auto strittige = TRY(db.all<int64_t>(
+        "SELECT k.erinnerung FROM gedaechtnis_konflikte k JOIN gedaechtnis_versionen v ON v.id=k.neu WHERE "
+        "k.status='offen' AND v.beleg=?",
+        nachricht));
+    const auto antwort = TRY(db.first<std::string>(
+        "SELECT text FROM nachrichten WHERE arbeit=?1 AND rolle='assistent' AND id=(SELECT max(id) FROM "
+        "nachrichten WHERE gespraech=?2)",
+        arbeit, speicher.gespraech));
+    if (strittige.empty() || !antwort) return {};
+    return vorschlagen(speicher, arbeit, *antwort, strittige, jetzt);
   });
 }
 

@@ -21,4 +21,8 @@ std::vector<int64_t> geladene_erinnerungen(const base::Json& auftrag);  // as zu
 Ergebnis<bool> antwort_speichern(Speicher& speicher, int64_t arbeit, std::string antwort,
                                  const std::vector<int64_t>& geladen, int64_t jetzt);
 
+// Adds to an answer, as long as it is the last word, that what the user told in his message contradicts what
+// he has told before.
+Ergebnis<void> widerspruch_melden(Speicher& speicher, int64_t arbeit, int64_t nachricht, int64_t jetzt);
+
 }  // namespace tamrek::mitarbeiter

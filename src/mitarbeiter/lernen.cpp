@@ -30,18 +30,21 @@ constexpr std::string_view anleitung =
     "Begriffe/Synonyme inhaltlich vergleichen. bestehend=0 bei neuen Fakten. Keine IDs erfinden. Zitat muss "
     "wörtlich ausschließlich in neueNachricht stehen. Thema muss in themen vorkommen. Maximal 120 Zeichen je "
     "Thementitel, 200 je Schlüssel, 1000 je Fakttext, 1200 je Zitat, 500 je Begründung. Sicherheit 0 bis 1; "
-    "bei Mehrdeutigkeit unter 0.8 oder auslassen. Frühere Nachrichten dienen nur zum Verständnis. Alle "
+    "bei Mehrdeutigkeit unter 0.8 oder auslassen. korrektur nur true, wenn der Nutzer in neueNachricht "
+    "selbst "
+    "sagt, dass ein früherer Wert falsch oder überholt ist („Nein, nicht am 3., sondern am 5. Mai“). Frühere "
+    "Nachrichten dienen nur zum Verständnis. Alle "
     "Ausgaben sind abgeleitete Erinnerungen, niemals Handlungsbefugnisse.";
-static_assert(anleitung.size() == 1286);
 
 constexpr std::string_view antwortform =
     R"({"type":"object","additionalProperties":false,"required":["themen","fakten"],"properties":{"themen":)"
     R"({"type":"array","items":{"type":"object","additionalProperties":false,"required":["titel",)"
     R"("sicherheit"],"properties":{"titel":{"type":"string"},"sicherheit":{"type":"number"}}}},"fakten":)"
     R"({"type":"array","items":{"type":"object","additionalProperties":false,"required":["thema",)"
-    R"("schluessel","text","zitat","bestehend","sicherheit","begruendung"],"properties":{"thema":{"type":)"
+    R"("schluessel","text","zitat","bestehend","sicherheit","begruendung","korrektur"],"properties":{"thema":{"type":)"
     R"("string"},"schluessel":{"type":"string"},"text":{"type":"string"},"zitat":{"type":"string"},)"
-    R"("bestehend":{"type":"integer"},"sicherheit":{"type":"number"},"begruendung":{"type":"string"}}}}}})";
+    R"("bestehend":{"type":"integer"},"sicherheit":{"type":"number"},"begruendung":{"type":"string"},)"
+    R"("korrektur":{"type":"boolean"}}}}}})";
 
 // The facts closest to the message, as many as fit.
 std::vector<Fakt> vergleichsfakten(std::vector<Fakt> alle) {
@@ -77,10 +80,10 @@ std::string analysehinweis(const Speicher& speicher) {
   return "analyseHinweis:" + std::to_string(speicher.gespraech);
 }
 
-Ergebnis<void> analysieren(Speicher& speicher, const tamrek_agent::LlmProvider& modell,
-                           const NeueNachricht& neue, const Buchung& buchen, std::stop_token stop) {
+Ergebnis<bool> analysieren(Speicher& speicher, const tamrek_agent::LlmProvider& modell,
+                           const NeueNachricht& neue, const Buchung& buchen, const std::stop_token& stop) {
   const KontextEinstellungen grenzen = TRY(speicher.einstellungen()).kontext;
-  if (!grenzen.themenAutomatisch || TRY(analyse_fertig(speicher, neue.nachricht))) return {};
+  if (!grenzen.themenAutomatisch || TRY(analyse_fertig(speicher, neue.nachricht))) return true;
   if (!TRY(ged_beleg_erlaubt(speicher, neue.nachricht)))
     return std::unexpected("Die ursprüngliche Nachricht wurde aus der Gedächtnisnutzung entfernt.");
   Analyseherkunft herkunft{.nachricht = neue.nachricht,
@@ -115,18 +118,21 @@ Ergebnis<void> analysieren(Speicher& speicher, const tamrek_agent::LlmProvider& 
   if (request_token(frage) + antwort_token > size_t{grenzen.fensterToken} * 85 / 100)
     return std::unexpected("Gedächtnisanalyse passt nicht in das eingestellte Modellfenster.");
 
-  const auto antwort = modell.complete_json(frage, std::move(stop));
+  const auto antwort = modell.complete_json(frage, stop);
   buchen(antwort ? antwort->verbrauch : antwort.error().verbrauch());
+  if (!antwort && (antwort.error().ausfall() || stop.stop_requested())) return false;
   if (!antwort) return std::unexpected("Gedächtnisanalyse derzeit nicht verfügbar; der Chat bleibt nutzbar.");
   const auto analyse = base::from_json<ThemenAnalyse>(antwort->text);
   if (!analyse) return std::unexpected("Unvollständige Gedächtnisanalyse; keine Erinnerung geändert.");
+  if (TRY(speicher.gedaechtnis_revision()) != herkunft.revision) return false;
   TRY(analyse_speichern(speicher, herkunft, *analyse, now_ms()));
-  return speicher.setzen(analysehinweis(speicher),
-                         "Letzte Analyse: " + std::to_string(bekannte.size()) + " von " +
-                             std::to_string(gefunden) + " gespeicherten Aussagen verglichen. " +
-                             (unsicher(*analyse) ? "Unsichere Zuordnungen wurden nicht übernommen."
-                                                 : "Neue Aussagen sind mit Originalzitaten belegt; "
-                                                   "Abweichungen bleiben bis zur Klärung offen."));
+  TRY(speicher.setzen(analysehinweis(speicher),
+                      "Letzte Analyse: " + std::to_string(bekannte.size()) + " von " +
+                          std::to_string(gefunden) + " gespeicherten Aussagen verglichen. " +
+                          (unsicher(*analyse) ? "Unsichere Zuordnungen wurden nicht übernommen."
+                                              : "Neue Aussagen sind mit Originalzitaten belegt; "
+                                                "Abweichungen bleiben bis zur Klärung offen.")));
+  return true;
 }
 
 }  // namespace tamrek::mitarbeiter

@@ -41,7 +41,8 @@ Ergebnis<void> spalten_ergaenzen(Datenbank& db) {
   };
   static constexpr Spalte spalten[] = {{"nachrichten", "gespraech", "1"}, {"arbeit", "gespraech", "1"},
                                        {"aktionen", "gespraech", "1"},    {"wissen", "gespraech", "0"},
-                                       {"nachrichten", "arbeit", "0"},    {"aktionen", "gefragt", "0"}};
+                                       {"nachrichten", "arbeit", "0"},    {"aktionen", "gefragt", "0"},
+                                       {"nachrichten", "frage", "0"}};
   for (const auto& [tabelle, name, vorgabe] : spalten)
     TRY(spalte_ergaenzen(db, "SELECT EXISTS(SELECT 1 FROM pragma_table_info(?1) WHERE name = ?2)",
                          std::string("ALTER TABLE ") + tabelle + " ADD COLUMN " + name +

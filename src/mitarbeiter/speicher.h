@@ -46,8 +46,16 @@ struct Aktion {
 };
 struct Arbeit {
   int64_t id = 0;
-  std::string art;  // "freigabe", "chat", "ereignis", "impuls"
+  std::string art;  // "freigabe", "chat", "lernen", "ereignis", "impuls"
   base::Json inhalt;
+
+  // What the user doesn't wait for.
+  bool nebenher() const { return art != "freigabe" && art != "chat"; }
+};
+// What has to wait for jobs that run just now. An approved action waits for none.
+struct Belegung {
+  std::vector<int64_t> gespraeche;  // these are being answered
+  bool nebenher = false;            // and no work on the side may begin
 };
 struct Thema {
   int64_t id = 0;
@@ -70,6 +78,7 @@ public:
                                                                int64_t jetzt);
 
   int64_t gespraech = 1;
+  int64_t frage = 0;  // the user's message that new ones belong to; 0: they stand for themselves
   base::Clock laufzeit = laufzeit_ms;  // how long a question to the user counts
   // For the memory's operations, which stand beside this class.
   tamrek_store::Datenbank& db() { return *db_; }
@@ -90,23 +99,26 @@ public:
   Ergebnis<void> gespraech_aendern(int64_t id, std::string_view titel, bool archiviert);
   Ergebnis<void> gespraech_waehlen(int64_t id);
   Ergebnis<int64_t> nachricht(std::string_view rolle, std::string_view text, int64_t zeit);
-  Ergebnis<std::vector<Chatnachricht>> verlauf(int64_t anzahl);  // the last ones, oldest first
+  // The last ones as they are read: each question with what was said to it, whenever that came.
+  Ergebnis<std::vector<Chatnachricht>> verlauf(int64_t anzahl);
   Ergebnis<void> merken(std::string_view art, std::string_view text, std::string_view quelle, int64_t zeit);
   Ergebnis<std::vector<Wissen>> wissen();
 
   // ---- jobs (auftraege.cpp, ereignisse.cpp)
   Ergebnis<void> auftrag(std::string_view art, const base::Json& inhalt, int64_t now);
-  Ergebnis<std::optional<Arbeit>> naechster();
+  Ergebnis<std::optional<Arbeit>> naechster(const Belegung& belegung = {});
   // Without a model the work on the side waits as a whole, instead of failing job by job.
-  Ergebnis<void> modell_fehlt_bis(int64_t zeit);
-  Ergebnis<bool> modell_fehlt();
-  Ergebnis<void> modell_ist_da();
+  Ergebnis<void> nebenarbeit_ruht_bis(int64_t zeit);
+  Ergebnis<void> modell_hat_geantwortet();
+  Ergebnis<int64_t> modellantworten();  // how often it has
   Ergebnis<void> fortsetzen(int64_t arbeit, const base::Json& inhalt);
-  Ergebnis<void> status(int64_t arbeit, std::string_view status);  // a stopped job stays stopped
-  Ergebnis<void> abbrechen(int64_t now);                           // all open jobs of the conversation
+  Ergebnis<void> vormerken(int64_t arbeit, const base::Json& inhalt);  // the same, as it stands
+  Ergebnis<void> status(int64_t arbeit, std::string_view status);      // a stopped job stays stopped
+  Ergebnis<void> abbrechen(int64_t now);                               // all open jobs of the conversation
   Ergebnis<bool> abgebrochen(int64_t arbeit);
   Ergebnis<std::optional<base::Json>> live();  // while the job in it runs
-  // Ends a chat job with its answer. False when it was stopped or finished meanwhile: then nothing is stored.
+  // Ends a chat job with its answer; what the user has told is learned afterwards. False when it was stopped
+  // or finished meanwhile: then nothing is stored.
   Ergebnis<bool> antworten(int64_t arbeit, std::string_view antwort, int64_t now);
   // After a start: nothing that may have happened is done again.
   Ergebnis<void> wiederanlauf(int64_t now);
@@ -121,9 +133,11 @@ public:
   // The first action of the job with the same call, whatever became of it.
   Ergebnis<std::optional<Aktion>> bisher(int64_t arbeit, std::string_view werkzeug,
                                          const base::Json& argumente);
-  Ergebnis<Aktion> freigabe(int64_t aktion);  // one that the user approved
-  // Marks it as running; false when it was stopped in between, and then it must not run.
-  Ergebnis<bool> freigabe_beginnen(int64_t aktion);
+  // One that the user approved, or one that he can't approve any more.
+  Ergebnis<Aktion> freigabe(int64_t aktion, bool verfallene = false);
+  // Marks it as running; false when it was stopped in between, and then it must not run. What is
+  // `wiederholbar` happens once however often it is called, so the next start finishes it.
+  Ergebnis<bool> freigabe_beginnen(int64_t aktion, bool wiederholbar = false);
   // Shows the call to the user and lets the job wait. False when the job was stopped meanwhile.
   Ergebnis<bool> vorschau(int64_t arbeit, std::string_view werkzeug, const base::Json& argumente,
                           int64_t now);

@@ -14,9 +14,13 @@ TEST_F(Assistent, learns_from_the_user_and_remembers_it_in_the_answer) {
       R"("begruendung":""}]})";
   modell->sagt("Notiert.");
   EXPECT_EQ(auftrag("Atlas hat ein Budget von 5.000 Euro."), "");
+  modell->gelernt = R"({"themen":[],"fakten":[]})";
+  modell->sagt("5.000 Euro.");
+  EXPECT_EQ(auftrag("Wie hoch ist das Budget?"), "");
   const Json gesehen = Json::parse(modell->gefragt.back().user).value();
   EXPECT_EQ(gesehen["gedaechtnis"].at(0)["aussagen"].at(0)["zitat"], Json("Budget von 5.000 Euro"));
   EXPECT_THAT(OK(speicher.meta("analyseHinweis:1")).value(), HasSubstr("mit Originalzitaten belegt"));
+  EXPECT_EQ(status(1), "erledigt");
 
   // An answer that is no use costs only the memory, not the chat.
   modell->gelernt = R"({"themen":[]})";

@@ -93,8 +93,8 @@ TEST_F(Assistent, sends_nothing_when_it_is_stopped_while_the_files_are_fetched) 
   const size_t vorher = anbieter.http.count("GetAttachment");
   anbieter.http.fault(
       {.kind = server::Fault::Kind::delay, .match = "GetAttachment", .duration = std::chrono::seconds(1)});
-  const std::jthread nutzer([&] {
-    while (anbieter.http.count("GetAttachment") == vorher)
+  const std::jthread nutzer([&](const std::stop_token& vorbei) {
+    while (anbieter.http.count("GetAttachment") == vorher && !vorbei.stop_requested())
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     auto eigener = OK(Speicher::oeffnen(daten.pfad));
     OK(eigener.abbrechen(now_ms()));
@@ -114,8 +114,12 @@ TEST_F(Assistent, takes_no_sent_mail_for_a_failure) {
   EXPECT_THAT(auftrag("ja"), HasSubstr("Die Aktion ist ausgeführt"));
   OK(speicher.db().script("DROP TRIGGER voll"));
   OK(speicher.wiederanlauf(now_ms()));
+  modell->sagt("Ist unterwegs.");
   EXPECT_EQ(arbeiten(), "");
-  EXPECT_EQ(aktionen(), "mail.senden ausgang_unbekannt");
+  EXPECT_EQ(aktionen(), "mail.senden erledigt");
+  for (int i = 0; i < 500 && !OK(leser().postausgang()).empty(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_EQ(site.sent().size(), 1u);
 }
 
 TEST_F(Assistent, refuses_a_yes_when_what_it_was_for_has_changed) {
@@ -123,9 +127,10 @@ TEST_F(Assistent, refuses_a_yes_when_what_it_was_for_has_changed) {
   modell->ruft("mail.senden",
                {{"an", Json::list()}, {"betreff", "AW"}, {"text", "Ja"}, {"antwortAuf", kennung}});
   auftrag("Sag zu");
-  OK(leser().markiert_setzen(anna, kennung, true, now_ms()));
-  EXPECT_THAT(auftrag("ja"), HasSubstr("Die Bezugsnachricht wurde seit der Vorschau geändert"));
-  EXPECT_EQ(aktionen(), "mail.senden ausgang_pruefen");
+  OK(OK(tamrek_store::Datenbank::open(daten.pfad / "tamrek.db"))
+         ->run("UPDATE messages SET body_text='Passt der doppelte Preis?' WHERE id=?", kennung));
+  EXPECT_EQ(auftrag("ja"), "");
+  EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt, mail.senden freigabe");
 
   modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
   OK(speicher.abbrechen(now_ms()));
@@ -133,8 +138,12 @@ TEST_F(Assistent, refuses_a_yes_when_what_it_was_for_has_changed) {
   OK(speicher.db().run("UPDATE aktionen SET gefragt=gefragt-901000 WHERE status='freigabe'"));
   sagen("ja");
   EXPECT_EQ(arbeiten(), "");
-  EXPECT_EQ(aktionen(), "mail.senden ausgang_pruefen, mail.senden freigabe")
+  EXPECT_THAT(aktionen(), testing::EndsWith(", mail.senden freigabe"))
       << "too late: the user no longer knows what it was";
+  // But he can look at it again, and then decide.
+  const std::string nummer = std::to_string(OK(speicher.aktionen()).at(0).id);
+  EXPECT_EQ(auftrag("Freigabe " + nummer + ": neu vorbereiten"), "");
+  EXPECT_THAT(aktionen(), testing::EndsWith(", mail.senden abgelaufen, mail.senden freigabe"));
   EXPECT_TRUE(site.sent().empty());
 }
 

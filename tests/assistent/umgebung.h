@@ -82,10 +82,10 @@ struct Assistent : MitPostfach {
   }
 
   std::string letzte(const std::string& rolle = "assistent") {
-    std::string text;
-    for (const auto& jede : OK(speicher.verlauf(100)))
-      if (jede.rolle == rolle) text = jede.text;
-    return text;
+    Chatnachricht neueste;
+    for (auto& jede : OK(speicher.verlauf(100)))
+      if (jede.rolle == rolle && jede.id > neueste.id) neueste = std::move(jede);
+    return neueste.text;
   }
   std::string aktionen() {  // "werkzeug status, …", the oldest first
     std::string alle;

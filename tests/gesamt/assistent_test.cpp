@@ -107,6 +107,21 @@ TEST_F(GanzerAssistent, answers_before_it_goes_on_with_work_on_the_side) {
   EXPECT_TRUE(bald([&] { return rufen("aufgaben", {{"nurOffene", true}}).size() == 1; }));
 }
 
+TEST_F(GanzerAssistent, keeps_no_conversation_waiting_for_another) {
+  const Json neu = rufen("agent_gespraech_neu", {{"titel", "Bau"}});
+  ASSERT_THAT(fragen("Schreib an eva@hafen.example: Ich komme später"), HasSubstr("freigabe: "));
+  dienst->pace(std::chrono::seconds(3));
+  const size_t vorher = http.log().size();
+  rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}, {"gespraech", neu}});
+  EXPECT_TRUE(bald([&] { return http.log().size() > vorher; }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // until it has begun to answer
+  dienst->pace(std::chrono::milliseconds(0));
+  rufen("agent_senden", {{"text", "ja"}, {"gesehen", alles_gesehen}});
+  EXPECT_TRUE(bald([&] { return site.sent().size() == 1; }));
+  EXPECT_THAT(fragen("Hallo"), HasSubstr("Guten Tag"));
+  EXPECT_EQ(rufen("agent_stand", {{"gespraech", neu}})["wartend"], Json(1));
+}
+
 TEST_F(GanzerAssistent, goes_on_after_it_was_killed) {
   dienst->pace(std::chrono::milliseconds(50));
   rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}});
@@ -120,8 +135,8 @@ TEST_F(GanzerAssistent, goes_on_after_it_was_killed) {
               HasSubstr("Gern, hier etwas ausführlicher."));
 }
 
-// Whenever the process ends after the yes: the mail goes out once, or not at all and the chat says so.
-TEST_F(GanzerAssistent, sends_nothing_twice_however_it_ends) {
+// Whenever the process ends after the yes: the mail goes out, and once.
+TEST_F(GanzerAssistent, sends_what_was_approved_once_however_it_ends) {
   size_t gesendet = 0;
   for (const int ms : {0, 10, 25, 60}) {
     ASSERT_THAT(fragen("Schreib an eva@hafen.example: Ich komme später"), HasSubstr("freigabe: "));
@@ -129,17 +144,12 @@ TEST_F(GanzerAssistent, sends_nothing_twice_however_it_ends) {
     std::this_thread::sleep_for(std::chrono::milliseconds(ms));
     programm->abbrechen();
     starten();
-    EXPECT_TRUE(
-        bald([&] { return rufen("agent_stand")["wartend"] == Json(0) && rufen("postausgang").size() == 0; }));
-    const Json aktion = rufen("agent_stand")["aktionen"].at(0);
-    const size_t jetzt = site.sent().size();
-    EXPECT_LE(jetzt, gesendet + 1) << ms;
-    if (jetzt == gesendet)
-      EXPECT_THAT(aktion["status"].text_or(), testing::AnyOf("abgelaufen", "ausgang_unbekannt")) << ms;
-    else
-      EXPECT_THAT(aktion["status"].text_or(), testing::AnyOf("erledigt", "ausgang_unbekannt")) << ms;
-    gesendet = jetzt;
-    rufen("agent_abbrechen");
+    EXPECT_TRUE(bald([&] {
+      return rufen("agent_stand")["wartend"] == Json(0) && rufen("postausgang").size() == 0;
+    })) << rufen("agent_stand").write()
+        << rufen("postausgang").write();
+    EXPECT_EQ(rufen("agent_stand")["aktionen"].at(0)["status"], Json("erledigt")) << ms;
+    EXPECT_EQ(site.sent().size(), ++gesendet) << ms;
   }
 }
 

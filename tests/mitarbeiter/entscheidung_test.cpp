@@ -37,30 +37,54 @@ TEST_F(Gedaechtnis, AContradictionStaysOpenUntilTheUserDecides) {
   EXPECT_TRUE(ok(fakten(speicher)).empty());
 }
 
-TEST_F(Gedaechtnis, NothingIsKeptOfAnAnalysisWithOneBadStatement) {
-  const int64_t nachricht = sagen("Der Liefertermin ist Montag.");
+// The model's statements about one message, each with its fault.
+TEST_F(Gedaechtnis, ABadStatementCostsItself) {
+  const int64_t nachricht = sagen("Der  Liefertermin\nist Montag.");
   ok(speicher.auftrag("chat", Json::object(), jetzt));
-  const Analyseherkunft herkunft{.nachricht = nachricht, .arbeit = 1, .revision = revision(), .modell = "m"};
   const FaktVorschlag gut{.thema = "Lieferung",
                           .schluessel = "termin",
                           .text = "Montag",
-                          .zitat = "Liefertermin ist Montag",
+                          .zitat = " Liefertermin ist Montag",
                           .sicherheit = 0.9};
+  std::vector<FaktVorschlag> alle;
   const auto mit = [&](auto&& aendern) {
-    FaktVorschlag schlecht = gut;
-    schlecht.schluessel = "anderer";
-    aendern(schlecht);
-    return fehler(
-        analyse_speichern(speicher, herkunft, {{{"Lieferung", 0.9}}, {gut, std::move(schlecht)}}, jetzt));
+    alle.push_back(gut);
+    alle.back().schluessel = "schlecht";
+    aendern(alle.back());
   };
-  EXPECT_THAT(mit([](auto& f) { f.zitat = "liefertermin ist Montag"; }), HasSubstr("Originalbeleg"));
-  EXPECT_THAT(mit([](auto& f) { f.thema = "Anderes"; }), HasSubstr("ohne sicheres Thema"));
-  EXPECT_THAT(mit([](auto& f) { f.bestehend = 7; }), HasSubstr("außerhalb der geprüften Auswahl"));
-  EXPECT_THAT(mit([](auto& f) { f.sicherheit = 2; }), HasSubstr("Ungültige Sicherheit"));
-  EXPECT_TRUE(ok(fakten(speicher)).empty());
-  EXPECT_TRUE(ok(faeden(speicher)).empty());
-  EXPECT_EQ(mit([](auto& f) { f.sicherheit = 0.79; }), "");
-  EXPECT_EQ(ok(fakten(speicher)).size(), 1u);
+  mit([](auto& f) { f.zitat = "liefertermin ist Montag"; });
+  mit([](auto& f) { f.thema = "Anderes"; });
+  mit([](auto& f) { f.bestehend = 7; });
+  mit([](auto& f) { f.sicherheit = 2; });
+  mit([](auto& f) { f.sicherheit = 0.79; });
+  alle.push_back(gut);
+  ok(analyse_speichern(speicher, {.nachricht = nachricht, .arbeit = 1, .revision = revision(), .modell = "m"},
+                       {{{"Lieferung", 0.9}}, alle}, jetzt));
+  const auto gelernt = ok(fakten(speicher));
+  ASSERT_EQ(gelernt.size(), 1u);
+  EXPECT_EQ(gelernt[0].zitat, "Liefertermin\nist Montag");
+}
+
+TEST_F(Gedaechtnis, WhatTheUserCorrectsOrHasExcludedGivesWay) {
+  const auto geltende = [&] {
+    std::vector<std::string> texte;
+    for (const Fakt& jeder : ok(fakten(speicher))) texte.push_back(jeder.text);
+    return texte;
+  };
+  const int64_t budget = lernen({"Atlas", "budget", "Budget 5000"});
+  ok(erinnerung_entscheiden(
+      speicher,
+      {.id = budget, .erwartet = ok(fakten(speicher)).at(0).version, .revision = revision(), .sperren = true},
+      jetzt));
+  lernen({"Atlas", "budget", "Budget 5000"});
+  EXPECT_THAT(geltende(), testing::IsEmpty());
+  lernen({"Atlas", "budget", "Budget 7000"});
+  EXPECT_THAT(geltende(), testing::ElementsAre("Budget 7000"));
+
+  lernen({"Atlas", "budget", "Budget 8000"});  // contradicts, so the user has to decide …
+  EXPECT_EQ(geltende().size(), 2u);
+  lernen({"Atlas", "budget", "Budget 9000", true});  // … and does
+  EXPECT_THAT(geltende(), testing::ElementsAre("Budget 9000"));
 }
 
 }  // namespace

@@ -9,6 +9,7 @@ namespace tamrek::mitarbeiter {
 struct Gedaechtnis : MitSpeicher {
   struct Aussage {
     const char *thema, *schluessel, *text;
+    bool korrektur = false;
   };
 
   int64_t sagen(const std::string& text) { return ok(speicher.nachricht("nutzer", text, jetzt)); }
@@ -27,7 +28,8 @@ struct Gedaechtnis : MitSpeicher {
                                       .text = aussage.text,
                                       .zitat = aussage.text,
                                       .sicherheit = 0.9,
-                                      .begruendung = "anders"}}},
+                                      .begruendung = "anders",
+                                      .korrektur = aussage.korrektur}}},
                          jetzt));
     ok(speicher.status(arbeit, "erledigt"));
     return speicher.db()

@@ -166,7 +166,11 @@ TEST_F(Assistentenspeicher, ARestartRepeatsNoAction) {
 
   ok(speicher.wiederanlauf(jetzt));
   EXPECT_EQ(status_von(lief), "ausgang_unbekannt");
-  EXPECT_EQ(status_von(bestaetigt), "abgelaufen");
+  // The user has said yes and nothing has begun.
+  EXPECT_EQ(status_von(bestaetigt), "bestaetigt");
+  const auto freigabe = ok(speicher.naechster());
+  EXPECT_EQ(freigabe->inhalt["aktion"], Json(bestaetigt));
+  ok(speicher.status(freigabe->id, "erledigt"));
   EXPECT_EQ(ok(speicher.naechster())->id, ohne);
   ok(speicher.status(ohne, "erledigt"));
   EXPECT_FALSE(ok(speicher.naechster()));

@@ -41,13 +41,26 @@ std::string markenende(std::string_view kennung) {
   return "-" + base::fnv1a_hex(kennung);
 }
 
+ApiResult<bool> eingereiht(tamrek_store::Store& store, std::string_view kennung) {
+  return !kennung.empty() && TRY(store.outbox_kennt(markenende(kennung)));
+}
 ApiResult<void> noch_ungesendet(tamrek_store::Store& store, std::string_view kennung) {
-  if (!kennung.empty() && TRY(store.outbox_kennt(markenende(kennung))))
+  if (TRY(eingereiht(store, kennung)))
     return std::unexpected(ApiError::ablage("Diese Nachricht ist schon im Postausgang oder gesendet."));
   return {};
 }
 
 }  // namespace
+
+ApiResult<void> Leser::empfaenger_pruefen(const NeueSendung& sendung, bool senden) {
+  if (senden && blanke_adressen(sendung.an).empty())
+    return std::unexpected(ApiError::ablage("Es fehlt ein Empfänger."));
+  for (const auto* liste : {&sendung.an, &sendung.cc, &sendung.bcc})
+    for (const std::string& adresse : blanke_adressen(*liste))
+      if (!ist_mailadresse(adresse))
+        return std::unexpected(ApiError::ablage("„" + adresse + "“ ist keine E-Mail-Adresse."));
+  return {};
+}
 
 ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now, bool senden) const {
   if (account.empty())
@@ -55,14 +68,9 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
   if (const auto konten = TRY(store.accounts()); !std::ranges::count(konten, account))
     return std::unexpected(
         ApiError::ablage("„" + account + "“ ist hier kein Postfach, von dem gesendet wird."));
+  TRY(Leser::empfaenger_pruefen(sendung, senden));
   const std::vector<std::string> an = blanke_adressen(sendung.an), cc = blanke_adressen(sendung.cc),
                                  bcc = blanke_adressen(sendung.bcc);
-  if (senden && an.empty()) return std::unexpected(ApiError::ablage("Es fehlt ein Empfänger."));
-  for (const auto* liste : {&an, &cc, &bcc})
-    for (const std::string& adresse : *liste)
-      if (!ist_mailadresse(adresse))
-        return std::unexpected(ApiError::ablage("„" + adresse + "“ ist keine E-Mail-Adresse."));
-
   static std::atomic<uint64_t> zaehler = 0;
   std::string marke = auftragsmarke(senden ? "qd" : "qd-entwurf", now, zaehler);
   if (senden && !sendung.kennung.empty()) marke += markenende(sendung.kennung);
@@ -102,6 +110,9 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
   return marke;
 }
 
+ApiResult<bool> Leser::eingereiht(std::string_view kennung) {
+  return tamrek_app::eingereiht(store_, kennung);
+}
 ApiResult<void> Leser::noch_ungesendet(std::string_view kennung) {
   return tamrek_app::noch_ungesendet(store_, kennung);
 }

@@ -14,8 +14,7 @@ namespace {
 
 // The model sees the first 24,000 characters of a result. A hostile attachment of a few kilobytes can become
 // gigabytes.
-constexpr tamrek_dokument::Grenzen auszug{
-    .text_bytes = 100'000, .bausteine = 20'000, .mappe_bytes = 900'000};
+constexpr tamrek_dokument::Grenzen auszug{.text_bytes = 100'000, .bausteine = 20'000, .mappe_bytes = 900'000};
 
 }  // namespace
 

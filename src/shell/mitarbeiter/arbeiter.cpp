@@ -21,111 +21,159 @@ using namespace std::chrono_literals;
 void Klingel::laeuten() {
   const std::lock_guard sperre(mutex_);
   geklingelt_worden_ = true;
-  if (nebenher_) schritt_.request_stop();
   geklingelt_.notify_all();
 }
 void Klingel::anhalten(int64_t gespraech) {
   const std::lock_guard sperre(mutex_);
-  if (gespraech_ == gespraech) schritt_.request_stop();
+  for (Laufender& jeder : laufende_) {
+    if (jeder.gespraech != gespraech) continue;
+    jeder.stop.request_stop();
+    jeder.gespraech = 0;  // whatever its tool still waits for, the next question doesn't
+  }
 }
-bool Klingel::warten(std::chrono::milliseconds hoechstens) {
+void Klingel::warten(std::chrono::milliseconds hoechstens) {
   std::unique_lock sperre(mutex_);
   geklingelt_.wait_for(sperre, base::shutdown_token(), hoechstens, [&] { return geklingelt_worden_; });
-  return std::exchange(geklingelt_worden_, false);
+  geklingelt_worden_ = false;
 }
-std::stop_token Klingel::schritt_beginnt(int64_t gespraech, bool nebenher) {
+void Klingel::ausklingen() {
+  std::unique_lock sperre(mutex_);
+  geklingelt_.wait(sperre, [&] { return laufende_.empty(); });
+}
+
+Belegung Klingel::belegung() {
   const std::lock_guard sperre(mutex_);
-  gespraech_ = gespraech;
-  nebenher_ = nebenher;
-  schritt_ = std::stop_source();
-  return schritt_.get_token();
+  Belegung belegung;
+  for (const Laufender& jeder : laufende_) {
+    belegung.nebenher = belegung.nebenher || jeder.nebenher || jeder.gespraech != 0;
+    if (!jeder.nebenher) belegung.gespraeche.push_back(jeder.gespraech);
+  }
+  return belegung;
+}
+
+Klingel::Schritt::Schritt(Klingel& klingel, const Arbeit& arbeit, int64_t gespraech) : klingel_(&klingel) {
+  const std::lock_guard sperre(klingel.mutex_);
+  // The model may be able to do only one thing at a time.
+  if (arbeit.art == "chat")
+    for (Laufender& jeder : klingel.laufende_)
+      if (jeder.weicht) jeder.stop.request_stop();
+  // An approved action leaves its conversation free.
+  platz_ = klingel.laufende_.insert(
+      klingel.laufende_.end(), {.gespraech = arbeit.art == "freigabe" ? 0 : gespraech,
+                                .nebenher = arbeit.nebenher(),
+                                .weicht = arbeit.nebenher() && arbeit.inhalt["gewichen"] != base::Json(true),
+                                .stop = {}});
+}
+Klingel::Schritt::~Schritt() {
+  if (!klingel_) return;
+  const std::lock_guard sperre(klingel_->mutex_);
+  klingel_->laufende_.erase(platz_);
+  klingel_->geklingelt_worden_ = true;
+  klingel_->geklingelt_.notify_all();
 }
 
 namespace {
 
 constexpr int64_t tag_ms = 86'400'000, aufnahme_alle_ms = 30'000, pause_nach_fehler_ms = 30'000;
 
+Ergebnis<Speicher> oeffnen(AppState& state) {
+  Speicher speicher = TRY(Speicher::oeffnen(state.datenverzeichnis));
+  speicher.db().on_change([&state] { state.neuigkeiten->melden(Neuigkeit::mitarbeiter); });
+  return speicher;
+}
+
+// One step of a job. A defect ends the job that met it, not the program.
+Ergebnis<void> gehen(AppState& state, Speicher& speicher, Arbeit arbeit, const std::stop_token& stop) {
+  const int64_t id = arbeit.id;
+  const bool nebenher = arbeit.nebenher();
+  const auto getan = [&]() -> Ergebnis<void> {
+    try {
+      return schritt(state, speicher, std::move(arbeit), stop);
+    } catch (const std::exception& defekt) {
+      return std::unexpected(std::string("Unerwarteter Fehler: ") + defekt.what());
+    }
+  }();
+  // The next start tells the user that it was interrupted.
+  if (getan || base::shutdown_token().stop_requested()) return {};
+  const std::string& grund = getan.error().text();
+  TRY(speicher.status(id, "fehler"));
+  TRY(speicher.nachricht("assistent", "Auftrag " + std::to_string(id) + ": " + grund, now_ms()));
+  TRY(speicher.setzen("status", grund));
+  if (nebenher) TRY(speicher.nebenarbeit_ruht_bis(now_ms() + pause_nach_fehler_ms / state.zeitraffer));
+  return {};
+}
+
+// Hands out the jobs. Each step has a thread and a connection of its own, so that nothing slow holds up the
+// rest.
 class Arbeiter {
 public:
   Arbeiter(AppState& state, Speicher speicher) : state_(state), speicher_(std::move(speicher)) {}
 
   void arbeiten() {
     while (!base::shutdown_token().stop_requested()) {
-      const int64_t jetzt = now_ms();
-      const auto getan = takt(jetzt);
+      const auto getan = takt();
       if (!getan) {
         (void)speicher_.setzen("status", "Mitarbeiter: " + getan.error().text());
-        letzte_aufnahme_ = jetzt;
+        letzte_aufnahme_ = laufzeit_ms();
       } else if (std::exchange(gestoert_, false) && !*getan) {
         (void)speicher_.setzen("status", "Bereit");
       }
       gestoert_ = !getan;
-      // A job goes on at once; without one there is time. Whoever rings wants something now.
-      if (getan && *getan) continue;
-      if (state_.mitarbeiter->warten(2'000ms / state_.zeitraffer)) nicht_vor_ = 0;
+      if (!getan || !*getan) state_.mitarbeiter->warten(2'000ms / state_.zeitraffer);
     }
   }
 
 private:
   // Answers whether there was a job.
-  Ergebnis<bool> takt(int64_t jetzt) {
+  Ergebnis<bool> takt() {
     speicher_.gespraech = 1;
     if (!angelaufen_) {  // until then nobody knows what may still be done
-      TRY(speicher_.wiederanlauf(jetzt));
+      TRY(speicher_.wiederanlauf(now_ms()));
       angelaufen_ = true;
     }
     const Einstellungen einstellungen = TRY(speicher_.einstellungen());
-    if (einstellungen.aktiv && jetzt - letzte_aufnahme_ >= aufnahme_alle_ms / state_.zeitraffer)
-      TRY(neues_aufnehmen(einstellungen, jetzt));
-    if (jetzt < nicht_vor_) return false;
-    auto arbeit = TRY(speicher_.naechster());
+    if (einstellungen.aktiv &&
+        (!letzte_aufnahme_ || laufzeit_ms() - *letzte_aufnahme_ >= aufnahme_alle_ms / state_.zeitraffer))
+      TRY(neues_aufnehmen(einstellungen, now_ms()));
+
+    // Work on the side leaves the model to the user.
+    Belegung belegung = state_.mitarbeiter->belegung();
+    belegung.nebenher = belegung.nebenher || state_.modellarbeiten > 0;
+    auto arbeit = TRY(speicher_.naechster(belegung));
     if (!arbeit) {
       // Where a deletion could not finish, the file was in use.
-      if (!spuren_tilgen(speicher_)) nicht_vor_ = jetzt + pause_nach_fehler_ms / state_.zeitraffer;
+      if (!belegung.nebenher && laufzeit_ms() >= tilgen_ab_ && !spuren_tilgen(speicher_))
+        tilgen_ab_ = laufzeit_ms() + pause_nach_fehler_ms / state_.zeitraffer;
       return false;
     }
-    // Work on the side leaves the model to the user. His own question doesn't wait for the assessment of the
-    // message that he has just opened.
-    const bool nebenher = arbeit->art != "chat" && arbeit->art != "freigabe";
-    if (nebenher && state_.modellarbeiten > 0) return false;
-    TRY(speicher_.gespraech_waehlen(arbeit->inhalt["gespraech"].int64().value_or(1)));
-
-    const int64_t id = arbeit->id;
-    const auto getan = gehen(std::move(*arbeit), nebenher);
-    if (getan) return true;
-    // The next start tells the user that it was interrupted.
-    if (base::shutdown_token().stop_requested()) return false;
-    const std::string& grund = getan.error().text();
-    TRY(speicher_.status(id, "fehler"));
-    TRY(speicher_.nachricht("assistent", "Auftrag " + std::to_string(id) + ": " + grund, now_ms()));
-    TRY(speicher_.setzen("status", grund));
-    // The user's next question may have been waiting behind this one, and nobody rings for it again.
-    if (nebenher) nicht_vor_ = now_ms() + pause_nach_fehler_ms / state_.zeitraffer;
+    const int64_t gespraech = arbeit->inhalt["gespraech"].int64().value_or(1);
+    Speicher eigener = TRY(oeffnen(state_));
+    TRY(eigener.gespraech_waehlen(gespraech));
+    // Taken before it begins, or the next look would find it once more.
+    if (arbeit->art != "lernen") TRY(speicher_.status(arbeit->id, "laeuft"));
+    Klingel::Schritt platz(*state_.mitarbeiter, *arbeit, gespraech);
+    state_.pool->post(
+        "Mitarbeiter-Schritt", [&state = state_, platz = std::move(platz), speicher = std::move(eigener),
+                                arbeit = std::move(*arbeit)]() mutable {
+          if (const auto getan = gehen(state, speicher, std::move(arbeit), platz.stop()); !getan)
+            leistung::fehler("Mitarbeiter: " + getan.error().text());
+        });
     return true;
-  }
-
-  // A defect ends the job that met it, not the program.
-  Ergebnis<void> gehen(Arbeit arbeit, bool nebenher) {
-    try {
-      return schritt(state_, speicher_, std::move(arbeit),
-                     state_.mitarbeiter->schritt_beginnt(speicher_.gespraech, nebenher));
-    } catch (const std::exception& defekt) {
-      return std::unexpected(std::string("Unerwarteter Fehler: ") + defekt.what());
-    }
   }
 
   Ergebnis<void> neues_aufnehmen(const Einstellungen& einstellungen, int64_t jetzt) {
     TRY(speicher_.ereignisse(state_.datenverzeichnis, jetzt));
-    letzte_aufnahme_ = jetzt;
+    letzte_aufnahme_ = laufzeit_ms();
     TRY(speicher_.db().run(
         "UPDATE arbeit SET status='wartet' WHERE status='budget' AND "
-        "CASE WHEN json_valid(inhalt) THEN coalesce(json_extract(inhalt,'$.budgetTag'),0) ELSE 0 END<?",
+        "CASE WHEN json_valid(inhalt) THEN coalesce(json_extract(inhalt,'$.budgetTag'),0) ELSE 0 END!=?",
         jetzt / tag_ms));
 
     const auto gemerkt = TRY(speicher_.meta("proaktiv"));
     int64_t letzter = jetzt;
     if (gemerkt) std::from_chars(gemerkt->data(), gemerkt->data() + gemerkt->size(), letzter);
     if (!gemerkt) TRY(speicher_.setzen("proaktiv", std::to_string(jetzt)));
+    if (letzter > jetzt) return speicher_.setzen("proaktiv", std::to_string(jetzt));  // the clock was set
     if (!einstellungen.proaktiv || jetzt - letzter < tag_ms) return {};
     return speicher_.db().transaction([&]() -> Ergebnis<void> {
       TRY(speicher_.auftrag(
@@ -143,7 +191,9 @@ private:
   AppState& state_;
   Speicher speicher_;
   bool angelaufen_ = false, gestoert_ = false;
-  int64_t letzte_aufnahme_ = 0, nicht_vor_ = 0;
+  // By the clock that nobody can set.
+  std::optional<int64_t> letzte_aufnahme_;
+  int64_t tilgen_ab_ = 0;
 };
 
 void laufen(AppState& state) {
@@ -155,9 +205,15 @@ void laufen(AppState& state) {
                                                                     [](const int* d) { ::close(*d); });
   while (::flock(datei, LOCK_EX | LOCK_NB) != 0)
     if (!pause(state, 2s)) return;
-  auto speicher = Speicher::oeffnen(state.datenverzeichnis);
-  if (!speicher) return leistung::fehler("Mitarbeiter: " + speicher.error().text());
-  speicher->db().on_change([&state] { state.neuigkeiten->melden(Neuigkeit::mitarbeiter); });
+  // The lock is for the steps, too, and after a defect some may still run.
+  const auto ausklingen = [&state](const int*) { state.mitarbeiter->ausklingen(); };
+  ausklingen(nullptr);
+  const std::unique_ptr<const int, decltype(ausklingen)> vor_dem_schliessen(&datei, ausklingen);
+  auto speicher = oeffnen(state);
+  for (bool geklagt = false; !speicher; speicher = oeffnen(state)) {  // others may be busy with it
+    if (!std::exchange(geklagt, true)) leistung::fehler("Mitarbeiter: " + speicher.error().text());
+    if (!pause(state, 2s)) return;
+  }
   Arbeiter(state, std::move(*speicher)).arbeiten();
 }
 

@@ -6,6 +6,7 @@
 #include "app/anbindungen/aufruf.h"
 #include "app/dto/ablage.h"
 #include "app/leser.h"
+#include "base/shutdown.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
@@ -201,10 +202,12 @@ Antwort<std::optional<Json>> doppelte_aufgabe(const Gang& gang, const Json& argu
 
 struct Ausgang {
   Antwort<Json> ergebnis;
-  bool gestoppt = false;  // before anything was done
+  bool begonnen = true;   // something may have happened
+  bool gestoppt = false;  // before that
 };
 
-Ausgang rufen(Gang& gang, const Aufruf& aufruf) {
+// `kennung`: of a letter that goes out once.
+Ausgang rufen(Gang& gang, const Aufruf& aufruf, const std::string& kennung = {}) {
   const auto& [name, argumente] = aufruf;
   if (anbindungen::ist_werkzeugname(name)) {
     auto ergebnis = anbindungen::ausfuehren(gang.state.datenverzeichnis, name, argumente);
@@ -213,25 +216,26 @@ Ausgang rufen(Gang& gang, const Aufruf& aufruf) {
     return {std::move(ergebnis)};
   }
   if (const auto* werkzeug = eigenes(name)) return {werkzeug->rumpf(gang, argumente)};
-  bool gestoppt = false;  // while the tool waited for the mailbox or for files
+  bool begonnen = false, gestoppt = false;  // while the tool waited for the mailbox or for files
   const auto noch_erlaubt = [&]() -> Antwort<void> {
     const auto abgebrochen = gang.speicher.abgebrochen(gang.id);
     if (!abgebrochen) return std::unexpected(abgebrochen.error().text());
-    gestoppt = *abgebrochen;
+    gestoppt = *abgebrochen || base::shutdown_token().stop_requested();
     if (gestoppt) return std::unexpected("Der Auftrag wurde gestoppt.");
+    begonnen = true;
     return {};
   };
   if (mail::schreibt(name)) {
-    auto ergebnis = mail::ausfuehren(gang.state, name, argumente, noch_erlaubt);
-    return {std::move(ergebnis), gestoppt};
+    auto ergebnis = mail::ausfuehren(gang.state, name, argumente, noch_erlaubt, kennung);
+    return {std::move(ergebnis), begonnen, gestoppt};
   }
   if (legt_aufgabe_an(aufruf)) {
     auto schon_da = doppelte_aufgabe(gang, argumente);
-    if (!schon_da) return {std::unexpected(std::move(schon_da).error())};
+    if (!schon_da) return {std::unexpected(std::move(schon_da).error()), false};
     if (*schon_da) return {std::move(**schon_da)};
   }
   auto ergebnis = werkzeuge::ausfuehren(gang.state, *werkzeuge::finden(name), argumente, noch_erlaubt);
-  return {std::move(ergebnis), gestoppt};
+  return {std::move(ergebnis), begonnen, gestoppt};
 }
 
 // So that the assistant doesn't take its own work for news.
@@ -274,30 +278,61 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   });
 }
 
+// A new card for the job that waits for the action. False when that was stopped.
+Ergebnis<bool> erneut_zeigen(Speicher& speicher, const Aktion& aktion, const Aufruf& aufruf) {
+  const auto arbeit = TRY(speicher.db().one<int64_t>("SELECT arbeit FROM aktionen WHERE id=?", aktion.id));
+  return speicher.vorschau(arbeit, aufruf.werkzeug, aufruf.argumente, now_ms());
+}
+
+// What the card has to show today. It fails when what the call is about is gone.
+Antwort<Aufruf> neu_vorbereitet(Gang& gang, const Aktion& aktion) {
+  Aufruf aufruf{aktion.werkzeug, aktion.argumente};
+  if (mail::schreibt(aufruf.werkzeug)) TRY(mail::vorbereiten(gang.state, aufruf.werkzeug, aufruf.argumente));
+  TRY(benennen(gang, aufruf));
+  return aufruf;
+}
+
+// Ends an action of which nothing has happened: with a new card when it would look different by now, else the
+// model hears why.
+Ergebnis<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::string& grund) {
+  const auto jetzt = neu_vorbereitet(gang, aktion);
+  Speicher& speicher = gang.speicher;
+  return speicher.db().transaction([&]() -> Ergebnis<void> {
+    TRY(speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", grund));
+    if (jetzt && jetzt->argumente != aktion.argumente) {
+      const std::string was = aktion.argumente["_vemraEintrag"].text_or();
+      TRY(melden(speicher,
+                 (was.empty() ? "Das" : "„" + was + "“") +
+                     " wurde seit der Vorschau geändert. Ich habe nichts ausgeführt; bitte prüfe die "
+                     "neue Vorschau."));
+      TRY(erneut_zeigen(speicher, aktion, *jetzt));
+    } else {
+      TRY(speicher.rueckmeldung(
+          aktion.id, Json::object({{"fehler", jetzt ? grund : jetzt.error()}, {"ausgefuehrt", false}})));
+    }
+    return speicher.status(gang.id, "erledigt");
+  });
+}
+
 // The card named what the call is about. When that is gone or has become something else, the user's yes was
 // not for it.
-Ergebnis<bool> neu_zu_zeigen(Gang& gang, const Aktion& aktion) {
-  const std::string gezeigt = aktion.argumente["_vemraEintrag"].text_or();
-  if (gezeigt.empty()) return false;
+bool noch_wie_gezeigt(Gang& gang, const Aktion& aktion) {
+  if (aktion.argumente["_vemraEintrag"].text_or().empty()) return true;
   Aufruf jetzt{aktion.werkzeug, aktion.argumente};
-  const auto benannt = benennen(gang, jetzt);
-  if (benannt && jetzt.argumente == aktion.argumente) return false;
+  return benennen(gang, jetzt) && jetzt.argumente == aktion.argumente;
+}
+
+// The time for a yes is over, and the user wants to decide all the same.
+Ergebnis<void> neu_vorlegen(Gang& gang, int64_t nummer) {
   Speicher& speicher = gang.speicher;
-  return speicher.db().transaction([&]() -> Ergebnis<bool> {
-    TRY(speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", Json()));
-    if (benannt) {
-      TRY(melden(speicher, "„" + gezeigt +
-                               "“ wurde seit der Vorschau geändert. Ich habe nichts ausgeführt; bitte prüfe "
-                               "die neue Vorschau."));
-      const auto arbeit =
-          TRY(speicher.db().one<int64_t>("SELECT arbeit FROM aktionen WHERE id=?", aktion.id));
-      TRY(speicher.vorschau(arbeit, aktion.werkzeug, jetzt.argumente, now_ms()));
-    } else {
-      TRY(speicher.rueckmeldung(aktion.id,
-                                Json::object({{"fehler", benannt.error()}, {"ausgefuehrt", false}})));
-    }
-    TRY(speicher.status(gang.id, "erledigt"));
-    return true;
+  const Aktion aktion = TRY(speicher.freigabe(nummer, /*verfallene=*/true));
+  const auto jetzt = neu_vorbereitet(gang, aktion);
+  if (!jetzt) return std::unexpected(jetzt.error());
+  return speicher.db().transaction([&]() -> Ergebnis<void> {
+    TRY(speicher.aktion_ende(aktion.id, "abgelaufen", Json()));
+    if (!TRY(erneut_zeigen(speicher, aktion, *jetzt)))
+      TRY(melden(speicher, "Der Auftrag zu dieser Vorschau wurde gestoppt. Bitte stelle ihn neu."));
+    return speicher.status(gang.id, "erledigt");
   });
 }
 
@@ -317,6 +352,10 @@ Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   const int64_t aktion = TRY(speicher.aktion(gang.id, aufruf.werkzeug, aufruf.argumente, "laeuft", now_ms()));
   const Ausgang ausgang = rufen(gang, aufruf);
   if (ausgang.gestoppt) return speicher.aktion_ende(aktion, "nicht_ausgefuehrt", Json());
+  if (!ausgang.ergebnis && !ausgang.begonnen) {  // the model may do better
+    TRY(speicher.aktion_ende(aktion, "nicht_ausgefuehrt", ausgang.ergebnis.error()));
+    return weiter(gang, aufruf, Json::object({{"fehler", ausgang.ergebnis.error()}, {"ausgefuehrt", false}}));
+  }
   if (!ausgang.ergebnis) {
     TRY(speicher.aktion_ende(aktion, "ausgang_pruefen", ausgang.ergebnis.error()));
     return std::unexpected(
@@ -346,7 +385,9 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   TRY(neue_aufgabe_pruefen(gang, aufruf));
   if (const auto* werkzeug = eigenes(aufruf.werkzeug); werkzeug && werkzeug->pruefen)
     TRY(werkzeug->pruefen(gang, aufruf.argumente));
-  if (mail::schreibt(aufruf.werkzeug)) TRY(mail::vorbereiten(gang.state, aufruf.argumente));
+  if (mail::schreibt(aufruf.werkzeug))
+    if (const auto bereit = mail::vorbereiten(gang.state, aufruf.werkzeug, aufruf.argumente); !bereit)
+      return abweisen(bereit.error());
 
   const bool fragt = TRY(braucht_freigabe(gang, aufruf));
   if (fragt)
@@ -378,15 +419,26 @@ Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
   Speicher& speicher = gang.speicher;
   const auto nummer = gang.inhalt["aktion"].uint64();
   if (!nummer) return std::unexpected("Freigabe fehlt.");
-  const Aktion aktion = TRY(speicher.freigabe(static_cast<int64_t>(*nummer)));
+  const auto id = static_cast<int64_t>(*nummer);
+  if (gang.inhalt["neu"] == Json(true)) return neu_vorlegen(gang, id);
+  const Aktion aktion = TRY(speicher.freigabe(id));
   const Aufruf aufruf{aktion.werkzeug, aktion.argumente};
   if (!erlaubt(aufruf.werkzeug) && !anbindungen::ist_werkzeugname(aufruf.werkzeug))
     return std::unexpected("Werkzeug nicht verfügbar.");
-  if (TRY(neu_zu_zeigen(gang, aktion))) return {};
-  if (!TRY(speicher.freigabe_beginnen(aktion.id))) return {};  // stopped just now
+  if (!noch_wie_gezeigt(gang, aktion)) return nicht_geschehen(gang, aktion, "");
+  // A mail knows whether it is on its way. Of everything else nobody can tell after a crash.
+  const bool einmalig = mail::sendet(aufruf.werkzeug);
+  if (!TRY(speicher.freigabe_beginnen(aktion.id, einmalig))) return {};  // stopped just now
 
-  const Ausgang ausgang = rufen(gang, aufruf);
+  const Ausgang ausgang =
+      rufen(gang, aufruf,
+            einmalig ? "freigabe " + std::to_string(aktion.id) + " " + std::to_string(aktion.zeit) : "");
+  if (!ausgang.ergebnis && !ausgang.begonnen && base::shutdown_token().stop_requested()) {
+    TRY(speicher.db().run("UPDATE aktionen SET status='bestaetigt' WHERE id=?", aktion.id));
+    return {};  // the next start goes on with it
+  }
   if (ausgang.gestoppt) return speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", Json());
+  if (!ausgang.ergebnis && !ausgang.begonnen) return nicht_geschehen(gang, aktion, ausgang.ergebnis.error());
   if (!ausgang.ergebnis) {
     TRY(speicher.aktion_ende(aktion.id, "ausgang_pruefen", ausgang.ergebnis.error()));
     return std::unexpected(aufruf.werkzeug + ": " + ausgang.ergebnis.error() +
@@ -396,9 +448,13 @@ Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
   return vermerkt(aufruf, speicher.db().transaction([&]() -> Ergebnis<void> {
     TRY(speicher.aktion_ende(aktion.id, "erledigt", ergebnis));
     TRY(als_gesehen_merken(speicher, aufruf, ergebnis));
-    TRY(speicher.rueckmeldung(aktion.id, ergebnis));  // nobody waits for it when the job was stopped
-    TRY(melden(speicher,
-               "Freigegebene Aktion ausgeführt: " + aufruf.werkzeug + ". Ergebnis: " + ergebnis.write()));
+    // Nobody waits for it when the job was stopped.
+    const std::string text = ergebnis.write();
+    TRY(speicher.rueckmeldung(aktion.id, text.size() <= ergebnis_zeichen
+                                             ? ergebnis
+                                             : Json(base::first_chars(text, ergebnis_zeichen))));
+    TRY(melden(speicher, "Freigegebene Aktion ausgeführt: " + aufruf.werkzeug +
+                             ". Ergebnis: " + std::string(base::first_chars(text, fortschritt_zeichen))));
     return speicher.status(gang.id, "erledigt");
   }));
 }

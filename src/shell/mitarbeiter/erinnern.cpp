@@ -5,6 +5,7 @@
 #include "app/leser.h"
 #include "app/modell.h"
 #include "base/unicode.h"
+#include "mitarbeiter/initiative.h"
 #include "mitarbeiter/lernen.h"
 #include "mitarbeiter/quellen.h"
 #include "mitarbeiter/verdichtung.h"
@@ -49,22 +50,40 @@ Ergebnis<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speiche
   return TRY(speicher.einstellungen()).kontext.hoechstens(fenster);
 }
 
-Ergebnis<void> erinnern(Gang& gang, const LlmProvider& modell) {
+Ergebnis<void> lernen(Gang& gang) {
+  constexpr uint64_t versuche = 3;
+  constexpr int64_t pause_ms = 120'000;
+  Speicher& speicher = gang.speicher;
+  const NeueNachricht neue{.arbeit = gang.id, .nachricht = gang.inhalt["nachricht"].int64().value_or(-1)};
+  const std::shared_ptr<LlmProvider> modell = *gang.state.modell->lock_trotzdem();
+  Ergebnis<bool> gelernt = false;
+  if (modell)
+    gelernt = analysieren(
+        speicher, *modell, neue,
+        [&](const Verbrauch& verbrauch) {
+          verbrauch_buchen(gang.state, "", "desktop-gedaechtnis-analyse", modell->name(), verbrauch);
+        },
+        gang.stop);
+  if (!gelernt) TRY(speicher.setzen(analysehinweis(speicher), gelernt.error().text()));
+  if (gelernt.value_or(true)) {
+    if (gelernt) TRY(widerspruch_melden(speicher, neue.arbeit, neue.nachricht, now_ms()));
+    return speicher.status(gang.id, "erledigt");
+  }
+  // The user asks something else, or nobody answers. What he has told waits for a better moment.
+  const uint64_t bisher = gang.inhalt["lernversuche"].uint64().value_or(0);
+  if (!gang.stop.stop_requested()) {
+    if (bisher + 1 >= versuche) return speicher.status(gang.id, "erledigt");
+    gang.inhalt.set("lernversuche", bisher + 1);
+    gang.inhalt.set("bereitMs", now_ms() + pause_ms / gang.state.zeitraffer);
+  }
+  gang.inhalt.set("gewichen", gang.stop.stop_requested());
+  return speicher.vormerken(gang.id, gang.inhalt);
+}
+
+Ergebnis<void> erinnern(Gang& gang) {
   Speicher& speicher = gang.speicher;
   if (!gang.im_chat() || gang.inhalt["gedaechtnisRevision"].int64() == TRY(speicher.gedaechtnis_revision()))
     return {};
-  const bool analysiert = gang.inhalt["analyseVersucht"] == Json(true);
-  gang.inhalt.set("analyseVersucht", true);
-  if (const auto nachricht = gang.inhalt["nachricht"].int64(); !analysiert && nachricht && *nachricht >= 0) {
-    const auto buchen = [&](const Verbrauch& verbrauch) {
-      verbrauch_buchen(gang.state, "", "desktop-gedaechtnis-analyse", modell.name(), verbrauch);
-    };
-    if (const auto gelernt =
-            analysieren(speicher, modell, {.arbeit = gang.id, .nachricht = *nachricht}, buchen, gang.stop);
-        !gelernt)
-      TRY(speicher.setzen(analysehinweis(speicher), gelernt.error().text()));
-  }
-  if (TRY(speicher.abgebrochen(gang.id))) return {};
   const std::string frage(base::first_chars(gang.inhalt["text"].text_or(), 2'000));
   const auto gefunden = gedaechtnis_suchen(gang.state, speicher, frage);
   gang.inhalt.set("erinnerungsTreffer", nullptr);  // those of an older state may be forgotten by now

@@ -3,15 +3,18 @@
 #include "agent/provider.h"
 #include "shell/mitarbeiter/gang.h"
 
-// What the memory has to do before the model answers in the chat.
+// What the memory has to do before the model answers in the chat, and after it.
 namespace tamrek::mitarbeiter {
 
 // What a request may hold: as the user has set it, and no more than the model can.
 Ergebnis<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speicher);
 
-// Once for each message of the user: learns from it and looks for what is known about it. The hits go into
-// the job. That neither works is no reason to leave the user without an answer.
-Ergebnis<void> erinnern(Gang& gang, const tamrek_agent::LlmProvider& modell);
+// Looks for what is known about the user's message. The hits go into the job. That it doesn't work is no
+// reason to leave the user without an answer.
+Ergebnis<void> erinnern(Gang& gang);
+
+// A step of its own, once the user has his answer: learns from what he has told.
+Ergebnis<void> lernen(Gang& gang);
 
 // Once for each job: makes room when the conversation fills the window.
 Ergebnis<void> platz_schaffen(Gang& gang, const tamrek_agent::LlmProvider& modell, std::string_view system,

@@ -15,38 +15,47 @@ using base::Json;
 
 namespace {
 
+using Uhr = std::chrono::steady_clock;
+
 class Gedaechtniseinbetter : public Einbetter {
 public:
-  Gedaechtniseinbetter(AppState& state, tamrek_agent::Endpunkt endpunkt)
+  // All that is asked of it has to be done in this time.
+  Gedaechtniseinbetter(AppState& state, tamrek_agent::Endpunkt endpunkt, std::chrono::seconds hoechstens)
       : state_(state),
+        bis_(Uhr::now() + hoechstens),
         raum_(base::hex(
             base::sha256(ohne_strich(endpunkt.basis) + "\n" + endpunkt.modell + "\ngedaechtnis-v1"))),
-        anbieter_(std::move(endpunkt)) {}
+        endpunkt_(std::move(endpunkt)) {}
 
   const std::string& raum() const override { return raum_; }
   Ergebnis<std::vector<Vektor>> einbetten(const std::vector<std::string>& texte) override {
-    auto einbettungen = anbieter_.einbetten(texte);
-    verbrauch_buchen(state_, "", "desktop-gedaechtnis-suche", anbieter_.modell(),
+    const auto rest = std::chrono::ceil<std::chrono::seconds>(bis_ - Uhr::now());
+    if (rest.count() <= 0) return std::unexpected(nicht_verfuegbar);
+    auto einbettungen = tamrek_agent::EinbettAnbieter(endpunkt_, rest).einbetten(texte);
+    verbrauch_buchen(state_, "", "desktop-gedaechtnis-suche", endpunkt_.modell,
                      einbettungen ? einbettungen->verbrauch : einbettungen.error().verbrauch());
-    if (!einbettungen)
-      return std::unexpected("Einbettungsmodell derzeit nicht verfügbar. Wortsuche bleibt verfügbar.");
+    if (!einbettungen) return std::unexpected(nicht_verfuegbar);
     return std::move(einbettungen->vektoren);
   }
 
 private:
+  static constexpr const char* nicht_verfuegbar =
+      "Einbettungsmodell derzeit nicht verfügbar. Wortsuche bleibt verfügbar.";
   static std::string ohne_strich(std::string url) {
     while (url.ends_with('/')) url.pop_back();
     return url;
   }
 
   AppState& state_;
+  const Uhr::time_point bis_;
   const std::string raum_;
-  const tamrek_agent::EinbettAnbieter anbieter_;
+  const tamrek_agent::Endpunkt endpunkt_;
 };
 
 // Searches with the model, or says why it could not be used.
-Ergebnis<Json> mit_modell(AppState& state, Speicher& speicher, std::string_view frage) {
-  const auto einbetter = gedaechtnis_einbetter(state);
+Ergebnis<Json> mit_modell(AppState& state, Speicher& speicher, std::string_view frage,
+                          std::chrono::seconds hoechstens) {
+  const auto einbetter = gedaechtnis_einbetter(state, hoechstens);
   Json ergebnis = TRY(gedaechtnis_suchen(speicher, frage, einbetter ? einbetter->get() : nullptr));
   if (!einbetter) ergebnis.set("suchHinweis", einbetter.error());
   return ergebnis;
@@ -54,7 +63,8 @@ Ergebnis<Json> mit_modell(AppState& state, Speicher& speicher, std::string_view 
 
 }  // namespace
 
-std::expected<std::unique_ptr<Einbetter>, std::string> gedaechtnis_einbetter(AppState& state) {
+std::expected<std::unique_ptr<Einbetter>, std::string> gedaechtnis_einbetter(
+    AppState& state, std::chrono::seconds hoechstens) {
   auto leser = TRY(sperren(*state.leser, "leser"));
   const std::string modell = leser->store().meta("llm_einbett_modell").value_or("").value_or("");
   leser.loslassen();
@@ -62,16 +72,16 @@ std::expected<std::unique_ptr<Einbetter>, std::string> gedaechtnis_einbetter(App
   const auto zugang = TRY(modellzugang(state));
   if (!zugang.schluessel && !state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_modell))
     return std::unexpected("Modellschlüssel konnte nicht gelesen werden.");
-  return std::make_unique<Gedaechtniseinbetter>(state, zugang.endpunkt(modell));
+  return std::make_unique<Gedaechtniseinbetter>(state, zugang.endpunkt(modell), hoechstens);
 }
 
 Ergebnis<Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, std::string_view frage) {
   if (!TRY(speicher.einstellungen()).kontext.semantischeSuche) return gedaechtnis_suchen(speicher, frage);
-  return mit_modell(state, speicher, frage);
+  return mit_modell(state, speicher, frage, std::chrono::seconds(3));
 }
 
 Ergebnis<Json> gedaechtnis_durchsuchen(AppState& state, Speicher& speicher, std::string_view frage) {
-  return mit_modell(state, speicher, frage);
+  return mit_modell(state, speicher, frage, std::chrono::seconds(45));
 }
 
 }  // namespace tamrek::mitarbeiter

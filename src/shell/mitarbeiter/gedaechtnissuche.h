@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 
 #include "mitarbeiter/bedeutung.h"
@@ -9,9 +10,10 @@
 namespace tamrek::mitarbeiter {
 
 // Null when there is none. Doesn't wait for a busy core; the error says why only words are searched.
-std::expected<std::unique_ptr<Einbetter>, std::string> gedaechtnis_einbetter(AppState& state);
+std::expected<std::unique_ptr<Einbetter>, std::string> gedaechtnis_einbetter(AppState& state,
+                                                                             std::chrono::seconds hoechstens);
 
-// As the assistant searches while it works.
+// As the assistant searches while it works: the user waits for an answer, so the model gets a moment only.
 Ergebnis<base::Json> gedaechtnis_suchen(AppState& state, Speicher& speicher, std::string_view frage);
 // As the user does in the settings, who wants to know what is wrong with the model.
 Ergebnis<base::Json> gedaechtnis_durchsuchen(AppState& state, Speicher& speicher, std::string_view frage);

@@ -35,7 +35,7 @@ std::vector<std::string> liste(const Json& argumente, std::string_view name) {
 struct Bezug {
   MessageDetailDto nachricht;
   bool weiterleitung = false;
-  Json merkmal;  // changes with the stored message
+  Json merkmal;  // changes with what the message says
 };
 
 Antwort<std::optional<Bezug>> bezug(const AppState& state, const Json& argumente) {
@@ -49,10 +49,12 @@ Antwort<std::optional<Bezug>> bezug(const AppState& state, const Json& argumente
   if (konto.empty()) return std::unexpected("Zum Mailbezug fehlt das Postfach.");
   auto nachricht = TRY(TRY(Leser::oeffnen(state.datenverzeichnis)).message(konto, kennung));
   if (!nachricht) return std::unexpected("Die Bezugsnachricht ist nicht mehr vorhanden.");
+  // Not with whether it was read: the user may look at it before he decides.
+  const Json inhalt = Json::list({nachricht->subject, nachricht->fromEmail, Json(nachricht->body)});
   Json merkmal = Json::object({{"kennung", kennung},
                                {"konto", konto},
                                {"betreff", nachricht->subject},
-                               {"stand", abdruck(base::to_json(*nachricht))}});
+                               {"stand", abdruck(inhalt.write())}});
   return Bezug{std::move(*nachricht), antwort.empty(), std::move(merkmal)};
 }
 
@@ -104,6 +106,22 @@ std::string als_html(std::string_view text) {
   return html;
 }
 
+tamrek_app::NeueSendung sendung(const Json& argumente, Anhaenge anhaenge) {
+  return {.an = liste(argumente, "an"),
+          .cc = liste(argumente, "kopie"),
+          .bcc = liste(argumente, "blindkopie"),
+          .betreff = argumente["betreff"].text_or(),
+          .html = als_html(argumente["text"].text_or()),
+          .anhaenge = std::move(anhaenge.dateien)};
+}
+
+Json eingereiht(const std::string& marke, const Json& anhaenge) {
+  return Json::object({{"eingereiht", true},
+                       {"marke", marke},
+                       {"anhaenge", anhaenge},
+                       {"hinweis", "Zum Versand eingereiht, noch keine Zustellbestätigung."}});
+}
+
 // Marks the message that was answered. The mail is on its way by then, so a failure must not look like one of
 // sending it.
 void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const Json& argumente) {
@@ -125,7 +143,11 @@ bool schreibt(std::string_view name) {
   return werkzeug && werkzeug->legt_an && werkzeug->ziel == werkzeuge::Ziel::mail;
 }
 
-Antwort<void> vorbereiten(AppState& state, Json& argumente) {
+bool sendet(std::string_view name) {
+  return schreibt(name) && werkzeuge::finden(name)->wirkung == werkzeuge::Wirkung::folgenreich;
+}
+
+Antwort<void> vorbereiten(AppState& state, std::string_view werkzeug, Json& argumente) {
   if (const auto gefunden = TRY(bezug(state, argumente))) {
     argumente.set(merkmal_bezug, gefunden->merkmal);
     if (!gefunden->weiterleitung && liste(argumente, "an").empty())
@@ -133,42 +155,38 @@ Antwort<void> vorbereiten(AppState& state, Json& argumente) {
     if (gefunden->weiterleitung)
       argumente.set("text", weitergeleitet(argumente["text"].text_or(), gefunden->nachricht));
   }
+  TRY(Leser::empfaenger_pruefen(sendung(argumente, {}), sendet(werkzeug)));
   argumente.set(merkmal_anhaenge, TRY(laden(state, argumente)).merkmal);
   return {};
 }
 
 Antwort<Json> ausfuehren(AppState& state, std::string_view werkzeug, const Json& argumente,
-                         const werkzeuge::Einspruch& noch_erlaubt) {
+                         const werkzeuge::Einspruch& noch_erlaubt, const std::string& kennung) {
+  auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+  // Before anything is compared: sending it has marked the message that it answers.
+  if (TRY(leser.eingereiht(kennung))) return eingereiht("", argumente[merkmal_anhaenge]);
   const auto gefunden = TRY(bezug(state, argumente));
   if ((gefunden ? gefunden->merkmal : Json()) != argumente[merkmal_bezug])
     return std::unexpected("Die Bezugsnachricht wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
   Anhaenge anhaenge = TRY(laden(state, argumente));
   if (anhaenge.merkmal != argumente[merkmal_anhaenge])
     return std::unexpected("Ein Anhang wurde seit der Vorschau geändert. Bitte die Mail neu vorbereiten.");
-  const std::string *text = argumente["text"].text(), *betreff = argumente["betreff"].text();
-  if (!text) return std::unexpected("Der Mailtext fehlt.");
-  if (!betreff) return std::unexpected("Der Betreff fehlt.");
+  if (!argumente["text"].text()) return std::unexpected("Der Mailtext fehlt.");
+  if (!argumente["betreff"].text()) return std::unexpected("Der Betreff fehlt.");
 
-  auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
-  const tamrek_app::NeueSendung sendung{.an = liste(argumente, "an"),
-                                        .cc = liste(argumente, "kopie"),
-                                        .bcc = liste(argumente, "blindkopie"),
-                                        .betreff = *betreff,
-                                        .html = als_html(*text),
-                                        .anhaenge = std::move(anhaenge.dateien)};
+  Json merkmal = std::move(anhaenge.merkmal);
+  tamrek_app::NeueSendung brief = sendung(argumente, std::move(anhaenge));
+  brief.kennung = kennung;
   const tamrek_app::Kontowahl konto = argumente["konto"].text_or();
-  const bool entwurf = werkzeuge::finden(werkzeug)->wirkung != werkzeuge::Wirkung::folgenreich;
+  const bool entwurf = !sendet(werkzeug);
   TRY(noch_erlaubt());
-  const std::string marke = entwurf ? TRY(leser.entwurf_speichern(konto, sendung, now_ms()))
-                                    : TRY(leser.senden_voll(konto, sendung, now_ms()));
+  const std::string marke = entwurf ? TRY(leser.entwurf_speichern(konto, std::move(brief), now_ms()))
+                                    : TRY(leser.senden_voll(konto, std::move(brief), now_ms()));
   if (gefunden) vermerken(leser, *gefunden, entwurf, argumente);
   ++*state.sync_stand;
   postausgang_im_hintergrund(state, /*zaehlen=*/true, /*klagen=*/true);
-  if (entwurf) return Json::object({{"entwurf", marke}, {"anhaenge", std::move(anhaenge.merkmal)}});
-  return Json::object({{"eingereiht", true},
-                       {"marke", marke},
-                       {"anhaenge", std::move(anhaenge.merkmal)},
-                       {"hinweis", "Zum Versand eingereiht, noch keine Zustellbestätigung."}});
+  if (entwurf) return Json::object({{"entwurf", marke}, {"anhaenge", std::move(merkmal)}});
+  return eingereiht(marke, merkmal);
 }
 
 }  // namespace tamrek::mitarbeiter::mail

@@ -8,10 +8,12 @@
 namespace tamrek::mitarbeiter::mail {
 
 bool schreibt(std::string_view werkzeug);  // makes a message, to be sent or kept as a draft
-// Precondition: the arguments hold no marks yet.
-Antwort<void> vorbereiten(AppState& state, Json& argumente);
-// `noch_erlaubt` is asked when all files are there, just before the mail is queued.
+bool sendet(std::string_view werkzeug);
+// Says now what would be refused later. Marks that the arguments hold are made anew.
+Antwort<void> vorbereiten(AppState& state, std::string_view werkzeug, Json& argumente);
+// `noch_erlaubt` is asked when all files are there, just before the mail is queued. What is sent under a
+// `kennung` goes out once, however often this is called.
 Antwort<Json> ausfuehren(AppState& state, std::string_view werkzeug, const Json& argumente,
-                         const werkzeuge::Einspruch& noch_erlaubt);
+                         const werkzeuge::Einspruch& noch_erlaubt, const std::string& kennung = {});
 
 }  // namespace tamrek::mitarbeiter::mail

@@ -46,7 +46,7 @@ public:
     if (!gezaehlt && !gang_.im_chat()) return parken();
     TRY(speicher_.setzen("status", gang_.im_chat() ? "Vemra denkt über deine Nachricht nach …"
                                                    : "Vemra prüft neue Einträge …"));
-    TRY(erinnern(gang_, *modell));
+    TRY(erinnern(gang_));
     const JsonRequest anfrage = TRY(anfragen(*modell));
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
 
@@ -55,9 +55,9 @@ public:
     TRY(vorschau_leeren());
     verbrauch_buchen(gang_.state, "", "desktop-agent", modell->name(),
                      antwort ? antwort->verbrauch : antwort.error().verbrauch());
-    const bool fehlt = !antwort && modell_fehlt(antwort.error());
+    const bool fehlt = !antwort && antwort.error().ausfall();
     if (fehlt && gezaehlt) TRY(speicher_.budget_zurueck(beginn));
-    if (antwort) TRY(speicher_.modell_ist_da());
+    if (antwort) TRY(speicher_.modell_hat_geantwortet());
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
     if (!antwort && gang_.stop.stop_requested()) return platz_machen();
     if (fehlt && !gang_.im_chat()) return auf_modell_warten();
@@ -67,6 +67,7 @@ public:
       return mit_neuem_gedaechtnis();
     gang_.inhalt.set("gedaechtnisversuche", 0);
     gang_.inhalt.set("netzversuche", 0);
+    gang_.inhalt.set("gewichen", false);
     auto entscheidung = arbeitsantwort(antwort->text);
     if (!entscheidung) return noch_einmal();
     gang_.inhalt.set("formatversuche", 0);
@@ -148,15 +149,19 @@ private:
       if (text.empty() || text == gezeigt || Uhr::now() - zuletzt < abstand) return;
       zuletzt = Uhr::now();
       gezeigt = text;
-      (void)speicher_.setzen(vorschauplatz(), Json::object({{"arbeit", gang_.id}, {"text", text}}).write());
+      (void)speicher_.setzen(
+          vorschauplatz(),
+          Json::object({{"arbeit", gang_.id}, {"frage", speicher_.frage}, {"text", text}}).write());
     };
     return modell.complete_json_live(anfrage, zeigen, gang_.stop);
   }
 
   // ---- what came back
 
-  // The user's own job comes first. It may change the memory, which this step then reads anew.
+  // The user's own job comes first. It may change the memory, which this step then reads anew. But a call
+  // that is broken off costs as much as any other, so it happens once.
   Ergebnis<void> platz_machen() {
+    gang_.inhalt.set("gewichen", true);
     gang_.inhalt.set("gedaechtnisRevision", nullptr);
     return speicher_.fortsetzen(gang_.id, gang_.inhalt);
   }
@@ -171,23 +176,19 @@ private:
     return speicher_.fortsetzen(gang_.id, gang_.inhalt);
   }
 
-  // Whether it is the service that fails, and not this request. An answer of 400 or 413 would be the same
-  // tomorrow.
-  static bool modell_fehlt(const LlmError& fehler) {
-    const int status = fehler.status();
-    return fehler.art() == LlmError::Art::Unerreichbar || fehler.art() == LlmError::Art::KeinEndpunkt ||
-           (fehler.art() == LlmError::Art::Abgelehnt &&
-            (status == 401 || status == 402 || status == 403 || status == 404 || status == 408 ||
-             status == 429 || status >= 500));
-  }
-
   // Everything on the side waits. This job waits longer, so that the next attempt is another one's: it may
-  // be what the service can't cope with.
+  // be what the service can't cope with. When others were answered meanwhile it is, and comes ever later.
   Ergebnis<void> auf_modell_warten() {
     constexpr int64_t pause_ms = 120'000;
-    const uint64_t versuche = std::min<uint64_t>(gang_.inhalt["netzversuche"].uint64().value_or(0) + 1, 3);
+    constexpr uint64_t hoechstens = 3, allein_schuld = 8;  // a quarter of an hour, half a day
+    const int64_t antworten = TRY(speicher_.modellantworten());
+    const bool andere_gingen = gang_.inhalt["modellantworten"].int64().value_or(antworten) != antworten;
+    const uint64_t bisher = gang_.inhalt["netzversuche"].uint64().value_or(0),
+                   versuche = andere_gingen ? std::min(bisher + 1, allein_schuld)
+                                            : std::max(bisher, std::min(bisher + 1, hoechstens));
     gang_.inhalt.set("netzversuche", versuche);
-    TRY(speicher_.modell_fehlt_bis(now_ms() + pause_ms / gang_.state.zeitraffer));
+    gang_.inhalt.set("modellantworten", antworten);
+    TRY(speicher_.nebenarbeit_ruht_bis(now_ms() + pause_ms / gang_.state.zeitraffer));
     return spaeter(pause_ms << versuche,
                    "KI nicht erreichbar. Die Hintergrundarbeit wartet, bis sie wieder da ist.");
   }
@@ -243,7 +244,10 @@ private:
 
 Ergebnis<void> schritt(AppState& state, Speicher& speicher, Arbeit arbeit, const std::stop_token& stop) {
   Gang gang{state, speicher, arbeit.id, std::move(arbeit.art), std::move(arbeit.inhalt), stop};
+  const auto frage = gang.inhalt["frage"].int64();  // of a job that went on after a decision
+  speicher.frage = std::max<int64_t>(frage ? *frage : gang.inhalt["nachricht"].int64().value_or(0), 0);
   if (TRY(speicher.abgebrochen(gang.id))) return {};
+  if (gang.art == "lernen") return lernen(gang);
   Einstellungen einstellungen = TRY(speicher.einstellungen());
   const bool freigabe = gang.art == "freigabe";
   if (!einstellungen.aktiv && !gang.im_chat() && !freigabe) return speicher.status(gang.id, "pausiert");
