@@ -42,6 +42,8 @@ struct GanzesGedaechtnis : testing::Test {
 TEST_F(GanzesGedaechtnis, learns_is_put_right_and_forgets) {
   sagen("Merk dir zu Atlas: Der Preis ist 5 Euro.");
   sagen("Merk dir zu Atlas: Der Preis ist 7 Euro.");
+  // It learns once it has answered.
+  EXPECT_TRUE(bald([&] { return stand().write().contains("\"offeneKonflikte\":1"); }));
   Json gesehen = stand();
   const Json eintrag = gesehen["intelligenz"]["erinnerungen"].at(0);
   EXPECT_EQ(eintrag["offeneKonflikte"], Json(1));

@@ -24,7 +24,8 @@ json learned(const json& told) {
                      {"zitat", match[2].str()},
                      {"bestehend", 0},
                      {"sicherheit", 0.95},
-                     {"begruendung", "Der Wert ist ein anderer."}});
+                     {"begruendung", "Der Wert ist ein anderer."},
+                     {"korrektur", text.starts_with("Nein")}});
   }
   return {{"themen", topics}, {"fakten", facts}};
 }
