@@ -90,7 +90,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     executablePath: execFileSync("sh", ["-c", "command -v chromium"], {
       encoding: "utf8",
     }).trim(),
-    args: ["--no-sandbox"],
+    args: ["--no-sandbox", "--use-fake-device-for-media-stream"], // its microphone beeps every second
   });
   const kontext = await browser.newContext({
     viewport: { width: 1440, height: 900 },

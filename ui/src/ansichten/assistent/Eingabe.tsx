@@ -1,5 +1,7 @@
 import { useEffect, useRef } from "react";
+import { flushSync } from "react-dom";
 import { useSpeicher } from "../../grund/speicher";
+import { Diktat, eingepasst } from "../../teile/diktat/Diktat";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
@@ -69,6 +71,15 @@ export function Eingabe() {
         Dieses Gespräch ist archiviert.
       </Leiste>
     );
+  const fuegeEin = (gesagtes: string) => {
+    const bisher = entwuerfe.lies()[gespraech] ?? "";
+    // The user may have gone on to another conversation.
+    const f = chat.lies().gespraech === gespraech ? feld.current : null;
+    const stelle = f?.selectionEnd ?? bisher.length;
+    const neu = eingepasst(bisher.slice(0, stelle), gesagtes, bisher.slice(stelle));
+    flushSync(() => schreibe(gespraech, bisher.slice(0, stelle) + neu + bisher.slice(stelle)));
+    f?.setSelectionRange(stelle + neu.length, stelle + neu.length);
+  };
   const ohneModell = stand !== null && stand.modell === null;
   const lang = zuLang(text);
   const arbeitet = Boolean(stand?.wartend) || wartetAufFreigabe(stand?.aktionen ?? [], nachrichten.at(-1));
@@ -111,6 +122,7 @@ export function Eingabe() {
             }}
           />
         </div>
+        {!ohneModell && <Diktat onText={fuegeEin} />}
         {arbeitet && <Symbolknopf symbol="stop" gefuellt titel="Stopp" onClick={stoppe} />}
         <Symbolknopf
           symbol="paper-plane-right"

@@ -7,6 +7,7 @@ import { beiNeuem, einzeln } from "../../neues";
 import { Dialog, frage } from "../../teile/Dialog";
 import { Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
+import { pruefeDiktat } from "../../teile/diktat/Diktat";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Plugin, Pluginbezug } from "../../typenDienste";
@@ -38,10 +39,13 @@ export function Erweiterungen() {
   const { neu } = liste;
   const geaendert = () => {
     neu();
+    pruefeDiktat();
     void ladeGaeste();
   };
   useEffect(() => {
-    if (bezug?.phase === "fertig") neu();
+    if (bezug?.phase !== "fertig") return;
+    neu();
+    pruefeDiktat();
   }, [bezug, neu]);
 
   const spieleEin = (quelle: string) => versuche(() => befehle.plugin_einspielen({ quelle }));

@@ -1,6 +1,7 @@
 import { useEditorState, type Editor } from "@tiptap/react";
 import { useCallback, useEffect, useRef, useState, type ReactNode } from "react";
 import { Dialog } from "../Dialog";
+import { Diktat, eingepasst } from "../diktat/Diktat";
 import { Textfeld } from "../Feld";
 import { Knopf, Symbolknopf } from "../Knopf";
 import { zeigeMenue } from "../Menue";
@@ -34,6 +35,20 @@ const SCHRIFT = [
 
 function inInsel(): boolean {
   return Boolean(document.activeElement?.closest(".qd-insel"));
+}
+
+/** Puts dictated text at the cursor; a selection stays. */
+function fuegeDiktatEin(editor: Editor, text: string): void {
+  if (inInsel()) {
+    getSelection()?.collapseToEnd();
+    document.execCommand("insertText", false, eingepasst("", text, ""));
+    return;
+  }
+  const { doc, selection } = editor.state;
+  const { $to, to } = selection;
+  const davor = doc.textBetween($to.start(), to, "", "\n");
+  const danach = doc.textBetween(to, $to.end(), "", "\n");
+  editor.commands.insertContentAt(to, { type: "text", text: eingepasst(davor, text, danach) });
 }
 
 export function Werkzeuge({ editor, children }: { editor: Editor; children?: ReactNode }) {
@@ -162,7 +177,10 @@ export function Werkzeuge({ editor, children }: { editor: Editor; children?: Rea
           e.target.value = "";
         }}
       />
-      {children && <span className="qd-werkzeuge-rechts">{children}</span>}
+      <span className="qd-werkzeuge-rechts">
+        <Diktat onText={(gesagtes) => fuegeDiktatEin(editor, gesagtes)} />
+        {children}
+      </span>
       {verweis !== null && (
         <Verweisdialog editor={editor} href={verweis} onSchliessen={() => setVerweis(null)} />
       )}

@@ -1,0 +1,100 @@
+// What is said into a microphone stands as text at the cursor, in the chat and in a letter.
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { after, afterEach, before, test } from "node:test";
+import { starteProgramm } from "./programm.mjs";
+
+const wurzel = new URL("../..", import.meta.url).pathname;
+const BIN = process.env.BIN ?? join(wurzel, "build/bin");
+let p, seite;
+
+const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });
+const eingabe = () => seite.getByLabel("Nachricht an Vemra");
+
+before(async () => {
+  p = await starteProgramm();
+  await p.verbinde();
+  await p.rufe("modell_setzen", { url: p.gegenstellen.model, modell: "Probemodell" });
+  seite = await p.oeffnePosteingang();
+  await seite.keyboard.press("Control+j");
+  await eingabe().waitFor();
+});
+after(() => p?.beende());
+afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
+
+test("the microphone is there as soon as a speech model is installed", async () => {
+  assert.equal(await knopf("Diktieren").count(), 0);
+  const modell = join(p.angebot, "modell");
+  await mkdir(modell);
+  execFileSync(join(BIN, "test_diktat"), ["--modell", modell]);
+  const dateien = { gewichte: "model.safetensors", wortschatz: "tokenizer.json", aufbau: "config.json" };
+  await writeFile(
+    join(modell, "plugin.json"),
+    JSON.stringify({
+      kennung: "diktat",
+      name: "Diktat",
+      fassung: "1.0",
+      art: "modell",
+      modell: { zweck: "diktat", ...dateien },
+      vertrag: 1,
+    }),
+  );
+  execFileSync(join(wurzel, "scripts/plugin-packen"), [modell, join(p.angebot, "modell.zip")]);
+  await knopf("Einstellungen").click();
+  await knopf("Erweiterungen").click();
+  await seite.getByLabel("Adresse des Pakets").fill(`${p.gegenstellen.files}/modell.zip`);
+  await knopf("Einspielen").click();
+  await knopf("Diktieren").waitFor();
+});
+
+test("it is used after the user has agreed once, and says what is missing", async () => {
+  await knopf("Diktieren").click();
+  await knopf("Abbrechen", seite.getByRole("dialog")).click();
+  await knopf("Diktieren").click();
+  await knopf("Erlauben").click();
+  await seite.getByText("Das Mikrofon ist für dieses Programm gesperrt.").waitFor();
+  await knopf("Schließen").click();
+  await p.kontext.grantPermissions(["microphone"]);
+});
+
+test("what was said stands at the cursor of the chat", async () => {
+  await eingabe().fill("Bitte Angebot");
+  await eingabe().press("Home");
+  for (let i = 0; i < 5; i++) await eingabe().press("ArrowRight");
+  await knopf("Diktieren").click();
+  await seite.waitForFunction(
+    () => Number(document.querySelector(".qd-pegel")?.style.getPropertyValue("--pegel")) > 0.1,
+  );
+  await knopf("Diktat beenden").click();
+  await seite.waitForFunction(() => /^Bitte \S.+ Angebot$/s.test(document.querySelector("textarea").value));
+});
+
+test("Abbrechen ends it while it listens and while it writes", async () => {
+  await eingabe().fill("Bleibt");
+  await knopf("Diktieren").click();
+  await knopf("Diktat beenden").waitFor();
+  await knopf("Abbrechen").click();
+  await knopf("Diktieren").and(seite.locator(":enabled")).click();
+
+  let antworte;
+  await seite.route("**/diktat_hier*", (ruf) => (antworte = () => ruf.fulfill({ json: "Zu spät" })));
+  await knopf("Diktat beenden").click();
+  await seite.getByText("Wird geschrieben").waitFor();
+  await knopf("Abbrechen").click();
+  await knopf("Diktieren").and(seite.locator(":enabled")).waitFor();
+  await antworte();
+  await seite.unroute("**/diktat_hier*");
+  assert.equal(await eingabe().inputValue(), "Bleibt");
+});
+
+test("a letter is dictated, too", async () => {
+  const fenster = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  const text = fenster.getByLabel("Text der Nachricht");
+  await text.click();
+  await fenster.keyboard.type("Hallo Anna,");
+  await knopf("Diktieren", fenster).click();
+  await knopf("Diktat beenden", fenster).click();
+  await text.getByText(/^Hallo Anna, \S/).waitFor();
+});

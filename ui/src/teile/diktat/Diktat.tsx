@@ -1,0 +1,134 @@
+import { useEffect, useRef, useState } from "react";
+import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
+import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
+import { speicher, useSpeicher } from "../../grund/speicher";
+import { leitung } from "../../leitung";
+import { frage } from "../Dialog";
+import { Knopf, Symbolknopf } from "../Knopf";
+import { melde } from "../Meldungen";
+import { alsWav, nimmAuf, type Aufnahme } from "./mikrofon";
+import "./Diktat.css";
+
+const HOECHSTENS = 3 * 60_000;
+
+const hatDiktat = speicher(false);
+
+/** Asks again whether a speech model is installed. */
+export function pruefeDiktat(): void {
+  befehle.diktat_lage().then(
+    ({ hier }) => hatDiktat.setze(hier),
+    () => undefined,
+  );
+}
+
+/** What was said, with the blanks that set it apart from the text around it. */
+export function eingepasst(davor: string, text: string, danach: string): string {
+  return (/[^\s(„»/-]$/.test(davor) ? " " : "") + text + (/^[\p{L}\p{N}(„»]/u.test(danach) ? " " : "");
+}
+
+async function darfHoeren(): Promise<boolean> {
+  if (liesSeite("mikrofon", false)) return true;
+  const antwort = await frage({
+    titel: "Mikrofon verwenden?",
+    text: "Gehört wird nur, während du diktierst. Was du sagst, bleibt auf diesem Rechner.",
+    ja: "Erlauben",
+  });
+  return antwort === "ja" && merkeSeite("mikrofon", true);
+}
+
+/** One dictation, from the press of the button until its text is there. */
+interface Lauf {
+  aufnahme?: Aufnahme;
+  ende?: () => void;
+}
+
+/**
+ * The microphone beside a text field; there is none without a speech model. `onText` is the one of the moment
+ * when the user began to speak.
+ */
+export function Diktat({ onText }: { onText: (text: string) => void }) {
+  const da = useSpeicher(hatDiktat);
+  const [stand, setStand] = useState<"still" | "hoert" | "schreibt">("still");
+  const lauf = useRef<Lauf | null>(null);
+  const pegel = useRef<HTMLSpanElement>(null);
+  useEffect(pruefeDiktat, []);
+
+  const brichAb = () => {
+    const alter = lauf.current;
+    lauf.current = null;
+    alter?.aufnahme?.beende();
+    alter?.ende?.();
+    setStand("still");
+  };
+  useEffect(() => brichAb, []);
+
+  const schreibe = async (meiner: Lauf) => {
+    const { aufnahme } = meiner;
+    if (meiner !== lauf.current || !aufnahme) return;
+    meiner.aufnahme = undefined;
+    meiner.ende?.();
+    const draht = leitung(() => undefined);
+    meiner.ende = draht.lege;
+    setStand("schreibt");
+    const text = await draht.befehle.diktat_hier({ aufnahme: Array.from(alsWav(aufnahme.beende())) });
+    if (meiner !== lauf.current) return;
+    if (text) onText(text);
+    else melde("Es war nichts zu verstehen.");
+    brichAb();
+  };
+  const scheitere = (meiner: Lauf) => (fehler: unknown) => {
+    if (meiner !== lauf.current) return;
+    melde(fehlertext(fehler), "fehler");
+    brichAb();
+  };
+  const beginne = async (meiner: Lauf) => {
+    if (!(await darfHoeren())) return brichAb();
+    const fertig = () => void schreibe(meiner).catch(scheitere(meiner));
+    const aufnahme = await nimmAuf(fertig);
+    if (meiner !== lauf.current) return void aufnahme.beende();
+    meiner.aufnahme = aufnahme;
+    const uhr = setTimeout(fertig, HOECHSTENS);
+    const takt = setInterval(() => {
+      pegel.current?.style.setProperty("--pegel", String(aufnahme.pegel()));
+    }, 50);
+    meiner.ende = () => {
+      clearTimeout(uhr);
+      clearInterval(takt);
+    };
+    setStand("hoert");
+  };
+  const druecke = () => {
+    const meiner = lauf.current;
+    if (meiner) return void schreibe(meiner).catch(scheitere(meiner));
+    const neuer: Lauf = {};
+    lauf.current = neuer;
+    void beginne(neuer).catch(scheitere(neuer));
+  };
+
+  if (!da) return null;
+  return (
+    <span className="qd-diktat" data-stand={stand}>
+      {stand !== "still" && (
+        <>
+          {stand === "hoert" ? (
+            <span ref={pegel} className="qd-pegel" role="img" aria-label="Lautstärke" />
+          ) : (
+            <span role="status">Wird geschrieben&nbsp;…</span>
+          )}
+          <Knopf klein art="leise" onClick={brichAb}>
+            Abbrechen
+          </Knopf>
+        </>
+      )}
+      <Symbolknopf
+        symbol={stand === "schreibt" ? "circle-notch" : "microphone"}
+        gefuellt={stand === "hoert"}
+        an={stand === "hoert"}
+        titel={stand === "hoert" ? "Diktat beenden" : "Diktieren"}
+        disabled={stand === "schreibt"}
+        onClick={druecke}
+      />
+    </span>
+  );
+}
