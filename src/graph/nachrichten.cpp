@@ -167,7 +167,7 @@ Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
 }
 
 Result<Json> GraphBackend::einzeln_nachladen(const ItemId& id, const std::string& pfad) const {
-  Json json = TRY(zugang_.hole(pfad));
+  Json json = TRY(zugang_.hole(pfad, {}, "Nachricht einzeln nachladen"));
   if (json["id"].text_or() != id)
     return unerwartet("Graph-Einzelantwort mit fehlender oder fremder Nachrichtenkennung");
   if (vollstaendige_mail(json)) return json;

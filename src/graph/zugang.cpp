@@ -47,9 +47,11 @@ std::optional<std::string> kennung(const Json& json, std::string_view key) {
 Zugang::Zugang(std::shared_ptr<Transport> transport, const std::optional<std::string>& postfach)
     : transport_(std::move(transport)), wurzel_(postfach ? "/users/" + segment(*postfach) : "/me") {}
 
-Result<Json> Zugang::hole(const std::string& pfad, const base::http::Headers& koepfe) const {
+Result<Json> Zugang::hole(const std::string& pfad, const base::http::Headers& koepfe,
+                          std::string_view kontext) const {
+  const std::string name = pfad.starts_with("http") ? kurz(pfad) : pfad;
   return pruefen(TRY(transport_->anfrage({.ziel = pfad, .koepfe = koepfe, .koerper = {}})),
-                 pfad.starts_with("http") ? kurz(pfad) : pfad);
+                 kontext.empty() ? name : kontext);
 }
 
 Result<Json> Zugang::schreiben(const char* methode, const std::string& pfad,

@@ -22,8 +22,10 @@ public:
   const std::string& wurzel() const { return wurzel_; }
   std::optional<int64_t> serverzeit() const { return transport_->serverzeit(); }
 
-  // `pfad` includes the root. Addresses that the service hands out are taken as well.
-  Result<base::Json> hole(const std::string& pfad, const base::http::Headers& koepfe = {}) const;
+  // `pfad` includes the root. Addresses that the service hands out are taken as well. An error names the
+  // request by `kontext`, or by its path.
+  Result<base::Json> hole(const std::string& pfad, const base::http::Headers& koepfe = {},
+                          std::string_view kontext = {}) const;
   Result<base::Json> schreiben(const char* methode, const std::string& pfad,
                                const std::optional<base::Json>& koerper = {}) const;
   Result<base::Json> mime(const std::string& pfad, std::string_view nachricht) const;

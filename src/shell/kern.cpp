@@ -41,16 +41,18 @@ struct Schluessel {
   std::string kennwort;  // of an Exchange account
 
   static std::expected<Schluessel, std::string> holen(const Anbieter& anbieter, const Verbindung& eigen,
-                                                      Anbindung& bericht) {
+                                                      bool haupt, Anbindung& bericht) {
     Schluessel schluessel{anbieter, eigen, ""};
     if (eigen.art == Verbindung::Art::graph) return schluessel;
     auto kennwort = anbieter.kennwort(eigen.konto);
     if (!kennwort) {
       bericht.spaeter = true;  // the keychain may be closed
-      return std::unexpected(std::move(kennwort).error());
+      return std::unexpected((haupt ? "Anmeldespeicher nicht lesbar: " : "") + kennwort.error());
     }
     if (!*kennwort)
-      return std::unexpected("Fuer " + eigen.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden.");
+      return std::unexpected(
+          haupt ? "Fuer " + eigen.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden."
+                : "Für " + eigen.konto + " liegt kein EWS-Kennwort mehr vor. Bitte neu verbinden.");
     schluessel.kennwort = std::move(**kennwort);
     if (eigen.art == Verbindung::Art::eas)
       schluessel.eigen.server = TRY(tamrek_ews::endpunkt_vom_wirt(eigen.server));
@@ -62,10 +64,6 @@ struct Schluessel {
     return anbieter.ews({eigen.konto, eigen.server, eigen.benutzer, kennwort}, eigen.konto);
   }
   std::expected<Backend, std::string> backend(const Verbindung& geteilt) const {
-    if (geteilt.art == Verbindung::Art::eas)
-      return std::unexpected(
-          "Es war über ActiveSync angebunden — bitte in den Einstellungen entfernen und neu eintragen (läuft "
-          "dann über EWS).");
     if (geteilt.art == Verbindung::Art::graph) return anbieter.graph(eigen.konto, geteilt.konto);
     if (eigen.art == Verbindung::Art::graph)
       return std::unexpected(eigen.konto + " ist kein Exchange-Konto mehr.");
@@ -73,23 +71,39 @@ struct Schluessel {
   }
 };
 
+// A mailbox that the account of `schluessel` may open, too.
+std::expected<void, std::string> geteiltes_anbinden(Api& kern, const Schluessel& schluessel,
+                                                    const Verbindung& geteilt, bool haupt) {
+  if (geteilt.art == Verbindung::Art::eas)
+    return std::unexpected("Das freigegebene Postfach " + geteilt.konto +
+                           " war über ActiveSync angebunden — bitte in den Einstellungen entfernen und neu "
+                           "eintragen (läuft dann über EWS).");
+  const auto scheitern = [&](const std::string& grund) {
+    return std::unexpected("Freigegebenes Postfach " + geteilt.konto +
+                           (haupt ? " nicht angebunden: " : " konnte nicht angebunden werden: ") + grund);
+  };
+  auto backend = schluessel.backend(geteilt);
+  if (!backend) return scheitern(backend.error());
+  if (auto an = kern.geteilt_anbinden(geteilt.konto, std::move(*backend)); !an)
+    return scheitern(an.error().text());
+  return {};
+}
+
+// One of the user's own accounts with the mailboxes shared with it, as far as they aren't attached yet.
 std::expected<void, std::string> eigenes_anbinden(Api& kern, const Anbieter& anbieter,
                                                   const Verbindung& eigen, Anbindung& bericht) {
-  const auto geteilte = TRY(tamrek_app::geteilte_verbindungen(*kern.datenverzeichnis(), eigen.konto));
-  const auto fehlt = [&](const Verbindung& jedes) { return !kern.ist_angebunden(jedes.konto); };
-  if (!fehlt(eigen) && std::ranges::none_of(geteilte, fehlt)) return {};
-  const Schluessel schluessel = TRY(Schluessel::holen(anbieter, eigen, bericht));
-  if (fehlt(eigen)) TRY(kern.geteilt_anbinden(eigen.konto, schluessel.backend()));
-  for (const Verbindung& jedes : geteilte) {
-    if (!fehlt(jedes)) continue;
-    const auto angebunden = [&]() -> std::expected<void, std::string> {
-      TRY(kern.geteilt_anbinden(jedes.konto, TRY(schluessel.backend(jedes))));
-      return {};
-    }();
-    if (!angebunden)
-      bericht.klagen.push_back("Freigegebenes Postfach " + jedes.konto +
-                               " nicht angebunden: " + angebunden.error());
-  }
+  const bool haupt = kern.konto_id() == eigen.konto;
+  const auto geteilte = tamrek_app::geteilte_verbindungen(*kern.datenverzeichnis(), eigen.konto);
+  if (!geteilte) bericht.klagen.push_back("Freigegebene Postfächer nicht lesbar: " + geteilte.error().text());
+  std::vector<Verbindung> offene = geteilte.value_or(std::vector<Verbindung>());
+  std::erase_if(offene, [&](const Verbindung& jedes) { return kern.ist_angebunden(jedes.konto); });
+  const bool fehlt = !kern.ist_angebunden(eigen.konto);
+  if (!fehlt && offene.empty()) return {};
+  const Schluessel schluessel = TRY(Schluessel::holen(anbieter, eigen, haupt, bericht));
+  if (fehlt) TRY(kern.geteilt_anbinden(eigen.konto, schluessel.backend()));
+  for (const Verbindung& jedes : offene)
+    if (auto an = geteiltes_anbinden(kern, schluessel, jedes, haupt); !an)
+      bericht.klagen.push_back(std::move(an).error());
   return {};
 }
 
@@ -103,7 +117,10 @@ Anbindung uebrige_anbinden(Api& kern, const Anbieter& anbieter, const std::strin
     bericht.klagen.push_back("Weitere Konten konnten nicht geladen werden: " + eigene.error().text());
   for (const Verbindung& eigen : eigene.value_or(std::vector<Verbindung>())) {
     if (eigen.konto == ausser) continue;
-    if (auto an = eigenes_anbinden(kern, anbieter, eigen, bericht); !an) bericht.klagen.push_back(an.error());
+    if (auto an = eigenes_anbinden(kern, anbieter, eigen, bericht); !an)
+      bericht.klagen.push_back(
+          (kern.konto_id() == eigen.konto ? "" : "Ein weiteres Konto konnte nicht angebunden werden: ") +
+          an.error());
   }
   return bericht;
 }
@@ -123,7 +140,7 @@ Anbindung wiederherstellen(AppState& state, Api& kern) {
   const auto gebaut =
       tamrek_app::kern_tauschen(kern, datenverzeichnis, [&]() -> std::expected<Api, std::string> {
         if (!haupt) return Api::ohne_konto(datenverzeichnis);
-        const auto schluessel = Schluessel::holen(*state.anbieter, *haupt, bericht);
+        const auto schluessel = Schluessel::holen(*state.anbieter, *haupt, true, bericht);
         if (!schluessel) {
           bericht.klagen.push_back(schluessel.error());
           return Api::ohne_konto(datenverzeichnis);
@@ -176,12 +193,16 @@ void nachholen(AppState& state) {
 
 }  // namespace
 
+void anbindung_melden(AppState& state, const Anbindung& bericht) {
+  std::optional<std::string> text;
+  if (!bericht.klagen.empty()) text = base::join(bericht.klagen, "\n");
+  state.hinweise->setzen(Hinweisquelle::start, std::move(text));
+}
+
 void kern_erneuern(AppState& state, Api& kern) {
   const Anbindung bericht = wiederherstellen(state, kern);
   for (const std::string& klage : bericht.klagen) leistung::fehler(klage);
-  state.hinweise->setzen(Hinweisquelle::start, bericht.klagen.empty()
-                                                   ? std::nullopt
-                                                   : std::optional(base::join(bericht.klagen, "\n")));
+  anbindung_melden(state, bericht);
   state.konten->unvollstaendig = bericht.spaeter;
   waechter_starten(state);
   postausgang_im_hintergrund(state, true);  // what was written while a mailbox was missing

@@ -18,6 +18,9 @@ struct Anbindung {
 // Attaches all that are not attached yet, but for the account `ausser` and the mailboxes shared with it.
 Anbindung uebrige_anbinden(tamrek_app::Api& kern, const Anbieter& anbieter, const std::string& ausser = "");
 
+// Leaves what is wrong as a notice, in place of what was wrong before.
+void anbindung_melden(AppState& state, const Anbindung& bericht);
+
 // Makes the kernel, whose lock the caller holds, the one of the remembered main account, with all other
 // mailboxes and their watchers. What is wrong is left as a notice.
 void kern_erneuern(AppState& state, tamrek_app::Api& kern);

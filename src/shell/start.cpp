@@ -207,7 +207,7 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
   state.pool = std::make_shared<base::Pool>();
 
   state.zeitraffer = optionen.zeitraffer;
-  if (!tamrek_app::datenschutz::vorbereiten(state.datenverzeichnis)) return 1;
+  if (!tamrek_app::datenschutz::vorbereiten(state.datenverzeichnis)) return 0;  // the user has been told
   zustand_anlegen(state);
   std::error_code egal;
   std::filesystem::create_directories(state.datenverzeichnis, egal);

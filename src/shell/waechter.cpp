@@ -169,6 +169,7 @@ std::optional<EwsZugang> haupt_ews_zugang(const AppState& state) {
 }
 
 void waechter_starten(AppState& state) {
+  state.hinweise->setzen(Hinweisquelle::waechter, std::nullopt);  // that was the one before
   if (const auto konto = graph_hauptkonto(state)) {
     hintergrund_ersetzen(state.waechter->haupt, waechter_fuer(state, *konto, state.anbieter->graph(*konto)));
     geteilt_push_starten(state, *konto, std::nullopt);
@@ -194,6 +195,7 @@ void waechter_anhalten(AppState& state) {
   auto geteilte = state.waechter->geteilte.lock_trotzdem();
   for (std::stop_source& jeder : *geteilte) jeder.request_stop();
   geteilte->clear();
+  state.hinweise->setzen(Hinweisquelle::waechter, std::nullopt);
 }
 
 }  // namespace tamrek

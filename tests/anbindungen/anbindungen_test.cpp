@@ -199,6 +199,22 @@ TEST_F(Anbindungen, keys_are_in_the_keychain_only) {
   EXPECT_EQ(schluessel_lesen(ort, "crm").value(), std::nullopt);
 }
 
+TEST_F(Anbindungen, a_probe_calls_what_reads_while_the_connection_is_on) {
+  Verbindung verbindung = crm();
+  for (Werkzeug& jedes : verbindung.werkzeuge) jedes.aktiv = false;
+  eingerichtet(verbindung, customers_key);
+  const auto probe_von = [&](const char* werkzeug) {
+    return klage(probe(ort, "crm", werkzeug, json(R"({"wort":"elbe","nummer":"K-1001","text":"x"})")));
+  };
+  EXPECT_EQ(probe_von("suchen"), "");
+  kunden.clear_log();
+  EXPECT_THAT(probe_von("notiz"), HasSubstr("ausschließlich für ausdrücklich als lesend"));
+  verbindung.aktiv = false;
+  ASSERT_EQ(klage(speichern(ort, verbindung, {})), "");
+  EXPECT_EQ(probe_von("suchen"), "Die Unternehmensfunktion ist deaktiviert.");
+  EXPECT_TRUE(kunden.log().empty());
+}
+
 TEST_F(Anbindungen, refuses_settings_that_lead_astray) {
   const auto mit = [&](auto aendern) {
     Verbindung verbindung = crm();

@@ -145,6 +145,20 @@ TEST_F(Konten, a_lost_password_keeps_the_mail_and_everything_can_still_be_remove
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json());
 }
 
+TEST_F(Konten, accounts_that_are_not_attached_are_named_until_they_are) {
+  ASSERT_TRUE(exchange("geheim", team));
+  ASSERT_TRUE(exchange());  // the main account from now on
+  programm.reset();
+  ASSERT_TRUE(tamrek_auth::Anmeldespeicher().loeschen(team));
+  starten();
+  EXPECT_TRUE(bald([&] { return !hinweis().empty(); }));
+  EXPECT_EQ(hinweis(),
+            "Ein weiteres Konto konnte nicht angebunden werden: Für team@firma.example liegt kein "
+            "EWS-Kennwort mehr vor. Bitte neu verbinden.");
+  ASSERT_TRUE(exchange("geheim", team));
+  EXPECT_EQ(hinweis(), "");
+}
+
 // Two programs at work on one mailbox would send everything twice.
 TEST_F(Konten, a_second_start_leaves_the_mailboxes_alone_and_takes_over_later) {
   ASSERT_TRUE(exchange());

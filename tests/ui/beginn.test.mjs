@@ -57,3 +57,34 @@ test("what is typed before there is an account is kept, from its first letter on
   await p.kontext.unrouteAll({ behavior: "ignoreErrors" });
   assert.deepEqual(p.klagen, []);
 });
+
+test("a mailbox that comes back has its calendar and contacts at once", async (t) => {
+  const p = await starteProgramm({ nachrichten: 20, kontakte: 12 });
+  t.after(() => p.beende());
+  const { ews, address, password } = p.gegenstellen;
+  const seite = await p.oeffneHauptfenster();
+  const verbinde = async () => {
+    await seite.getByText("Server der eigenen Firma").click();
+    await seite.getByLabel("E-Mail-Adresse").fill(address);
+    await seite.getByLabel("Server", { exact: true }).fill(ews);
+    await seite.getByLabel("Benutzer").fill(address);
+    await seite.getByLabel("Kennwort").fill(password);
+    await seite.keyboard.press("Enter");
+  };
+  const kontakte = seite
+    .getByRole("navigation", { name: "Ansichten" })
+    .getByRole("button", { name: /^Kontakte: \d/ });
+  await verbinde();
+  await kontakte.waitFor({ timeout: 60_000 });
+
+  await seite.keyboard.press("Control+,");
+  await seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name: "Konten" }).click();
+  await seite.getByRole("button", { name: /^Entfernen/ }).first().click();
+  await seite.getByRole("button", { name: "Postfach entfernen" }).click();
+  await kontakte.waitFor({ state: "detached", timeout: 60_000 });
+  await seite.keyboard.press("Control+1");
+  await verbinde();
+  await kontakte.waitFor({ timeout: 60_000 });
+  assert.ok((await p.rufe("bestand", { konto: address })).termine > 0);
+  assert.deepEqual(p.klagen, []);
+});

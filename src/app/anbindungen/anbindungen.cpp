@@ -147,7 +147,7 @@ Ergebnis<Json> probe(const Ort& ort, std::string_view verbindung, std::string_vi
     return std::unexpected(
         "Die Verbindungsprobe ist ausschließlich für ausdrücklich als lesend eingerichtete Werkzeuge "
         "verfügbar.");
-  gewaehlt.aktiv = eintrag->aktiv = true;
+  eintrag->aktiv = true;
   TRY(vorbereiten(gewaehlt, *eintrag, argumente));
   return ausfuehren(gewaehlt, *eintrag, argumente, schluessel);
 }

@@ -30,7 +30,7 @@ struct Schluesselwechsel {
 Ergebnis<void> speichern(const Ort& ort, Verbindung verbindung, const Schluesselwechsel& schluessel);
 Ergebnis<void> entfernen(const Ort& ort, std::string_view verbindung);
 Ergebnis<std::vector<Werkzeug>> entdecken(const Ort& ort, std::string_view verbindung);
-// Calls a reading tool, also one that is switched off.
+// Calls a reading tool, also one that is switched off; its connection has to be on.
 Ergebnis<base::Json> probe(const Ort& ort, std::string_view verbindung, std::string_view werkzeug,
                            base::Json argumente);
 

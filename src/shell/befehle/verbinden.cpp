@@ -52,11 +52,8 @@ Antwort<void> kern_mit(AppState& state, Api& kern, const std::string& konto,
   });
 }
 
-// Old notices go; what could not be attached now stays.
 void restliche_anbinden(AppState& state, Api& kern) {
-  state.hinweise->leeren();
-  const auto klagen = uebrige_anbinden(kern, *state.anbieter).klagen;
-  if (!klagen.empty()) state.hinweise->setzen(Hinweisquelle::konto, base::join(klagen, "\n"));
+  anbindung_melden(state, uebrige_anbinden(kern, *state.anbieter));
   postausgang_im_hintergrund(state, true);  // what has waited for its mailbox
 }
 
@@ -150,6 +147,7 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, ExchangeEingabe eingab
   TRY(schlicht(kern->konto_merken(adresse)));
   TRY(schlicht(kern->ews_verbindung_merken(endpunkt, zugang.benutzer)));
   TRY(schlicht(kern->set_aufbewahrung(eingabe.aufbewahrungTage)));
+  state.hinweise->leeren();
   restliche_anbinden(state, *kern);
   ews_freigaben_anbinden(*kern, std::move(freigaben), zugang);
   waechter_starten(state);

@@ -400,7 +400,9 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
           gang, aufruf,
           Json::object({{"status", frueher->status},
                         {"ergebnis", frueher->ergebnis},
-                        {"hinweis", "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen."}}));
+                        {"hinweis",
+                         "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen; bei "
+                         "Ablehnung/unklarem Ausgang auch keine umformulierte Ersatzaktion versuchen."}}));
   if (fragt) {
     return speicher.db().transaction([&]() -> Ergebnis<void> {
       TRY(speicher.vorschau(gang.id, aufruf.werkzeug, aufruf.argumente, now_ms()));

@@ -258,6 +258,27 @@ const std::vector<EigenesWerkzeug>& eigene_werkzeuge() {
        .beschreibung = "Zeigt eingerichtete und noch fehlende RAG-, CRM- und Unternehmensverbindungen; keine "
                        "Zugangsdaten.",
        .rumpf = anbindungsliste},
+      {.name = "gedaechtnis.aufbewahrung",
+       .wirkung = W::liest,
+       .anlass = A::jeder,
+       .argumente = {},
+       .beschreibung =
+           "Zeigt Aufbewahrungsregel, Schutzgründe und Umfang im aktuellen Themenarchiv sowie weitere "
+           "fällige Archive. Nur lesen, keine Löschung und keine Bestätigung. Verbindliche Vorschau und "
+           "Bereinigung unter Einstellungen → Assistent → Kontext und Gedächtnis.",
+       .rumpf = gedaechtnis_aufbewahrung,
+       .streng = true},
+      {.name = "gedaechtnis.pruefen",
+       .wirkung = W::liest,
+       .anlass = A::jeder,
+       .argumente = {muss(zahl("id"))},
+       .beschreibung =
+           "Prüft eine Erinnerung erneut an ihrer vom Nutzer eingerichteten Fachquelle. Nur lesend; keine "
+           "Quelle oder Vergleichsparameter selbst setzen. Ein bestätigtes Feld ersetzt keine "
+           "Widerspruchsklärung. Bei abgelaufenen/ungeprüften Fakten vor einer aktuellen Aussage verwenden.",
+       .rumpf = gedaechtnis_pruefen,
+       .pruefen = braucht_erinnerung,
+       .streng = true},
       {.name = "gedaechtnis.suchen",
        .wirkung = W::liest,
        .anlass = A::jeder,
@@ -280,32 +301,14 @@ const std::vector<EigenesWerkzeug>& eigene_werkzeuge() {
                        "Große Originalbelege seitenweise über start lesen.",
        .rumpf = gedaechtnis_lesen,
        .streng = true},
-      {.name = "gedaechtnis.pruefen",
-       .wirkung = W::liest,
-       .anlass = A::jeder,
-       .argumente = {muss(zahl("id"))},
-       .beschreibung =
-           "Prüft eine Erinnerung erneut an ihrer vom Nutzer eingerichteten Fachquelle. Nur lesend; keine "
-           "Quelle oder Vergleichsparameter selbst setzen. Ein bestätigtes Feld ersetzt keine "
-           "Widerspruchsklärung. Bei abgelaufenen/ungeprüften Fakten vor einer aktuellen Aussage verwenden.",
-       .rumpf = gedaechtnis_pruefen,
-       .pruefen = braucht_erinnerung},
       {.name = "gedaechtnis.verdichten",
        .wirkung = W::liest,
        .anlass = A::nutzer,
        .argumente = {},
        .beschreibung = "Verdichtet abgeschlossene ältere Gesprächsrunden mit der angebundenen KI. Die "
                        "letzten Runden und laufende Freigaben bleiben erhalten. Originale bleiben abrufbar.",
-       .rumpf = gedaechtnis_verdichten},
-      {.name = "gedaechtnis.aufbewahrung",
-       .wirkung = W::liest,
-       .anlass = A::jeder,
-       .argumente = {},
-       .beschreibung =
-           "Zeigt Aufbewahrungsregel, Schutzgründe und Umfang im aktuellen Themenarchiv sowie weitere "
-           "fällige Archive. Nur lesen, keine Löschung und keine Bestätigung. Verbindliche Vorschau und "
-           "Bereinigung unter Einstellungen → Assistent → Kontext und Gedächtnis.",
-       .rumpf = gedaechtnis_aufbewahrung},
+       .rumpf = gedaechtnis_verdichten,
+       .streng = true},
   };
   return alle;
 }

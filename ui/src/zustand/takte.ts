@@ -131,6 +131,15 @@ async function ladeBericht(): Promise<void> {
     if (!klagen.some(istNichtAngebunden)) zeigeZubehoer(konto, klagen);
 }
 
+let neuesKonto = false;
+
+/** After an account was added: its mail and everything else, also when a sync is on its way without it. */
+export function gleicheNeuesAb(): Promise<void> {
+  laeufe = 0;
+  neuesKonto = abgleich.lies().laeuft;
+  return gleicheAb();
+}
+
 export async function gleicheAb(): Promise<void> {
   if (abgleich.lies().laeuft || !postfaecher.lies().konten?.length) return;
   abgleich.setze((a) => ({ ...a, laeuft: true }));
@@ -156,6 +165,10 @@ export async function gleicheAb(): Promise<void> {
   }
   if (erster) void ladeKonten();
   meldeAenderung();
+  if (neuesKonto) {
+    neuesKonto = false;
+    return gleicheAb();
+  }
   if (laeufe++ % 3 === 0) await gleicheZubehoerAb();
 }
 

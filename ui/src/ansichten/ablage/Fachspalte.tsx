@@ -36,7 +36,7 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
       </section>
       {Object.entries(stand.je).map(([konto, k]) => {
         const name = konten?.find((x) => x.adresse === konto)?.name || konto;
-        const faecher = faecherMitRest(konto, k);
+        const faecher = faecherMitRest(konto, k, art.auchOhne);
         return (
           <section key={konto}>
             {konto && (
@@ -91,7 +91,7 @@ export function Fachknopf<E extends Eintrag>({ art }: { art: Fachart<E> }) {
           { text: art.alle, an: hier === null, tu: waehle(null) },
           ...Object.entries(je).flatMap(([konto, k]) => [
             ...(konto ? [{ ueberschrift: konto }] : []),
-            ...faecherMitRest(konto, k).map((f) => ({
+            ...faecherMitRest(konto, k, art.auchOhne).map((f) => ({
               text: f.name,
               an: hier?.konto === konto && hier.id === f.id,
               tu: waehle(f),

@@ -3,6 +3,7 @@
 import { fehlertext } from "../../aufruf";
 import { speicher, type Speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
+import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
 import { gezaehlt, type Eintrag, type Fach } from "./fach";
 
@@ -174,7 +175,10 @@ export class Bestand<E extends Eintrag> {
     this.reihen.set(kennung, reihe);
     await reihe;
     for (const [k, r] of this.reihen) if (r === reihe) this.reihen.delete(k);
-    if (!--this.offen) void this.lade();
+    if (!--this.offen) {
+      void this.lade();
+      ladeBestand();
+    }
     return gut;
   }
 

@@ -38,15 +38,16 @@ export function fachVon(e: Eintrag, faecher: readonly Fach[]): Fach | undefined 
   return faecher.find((f) => f.id === e.ordner) ?? faecher.find((f) => f.standard);
 }
 
-/** The folders of an account, with one for what lies in none. */
+/** The folders of an account, with one for what lies in none; `immer`: also while nothing does. */
 export function faecherMitRest(
   konto: string,
   { faecher, eintraege }: { faecher: readonly Fach[]; eintraege: readonly Eintrag[] },
+  immer = false,
 ): readonly Fach[] {
   if (faecher.some((f) => f.standard)) return faecher;
   const bekannt = new Set(faecher.map((f) => f.id));
   const rest = eintraege.filter((e) => !bekannt.has(e.ordner));
-  return rest.length
+  return rest.length || (immer && faecher.length)
     ? [...faecher, { id: "", konto, name: OHNE, standard: false, anzahl: rest.filter(zaehlt).length }]
     : faecher;
 }

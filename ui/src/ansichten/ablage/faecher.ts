@@ -5,7 +5,7 @@ import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Menueeintrag } from "../../teile/Menue";
 import type { Bestand } from "./bestand";
-import { fachVon, type Eintrag, type Fach } from "./fach";
+import { fachVon, faecherMitRest, type Eintrag, type Fach } from "./fach";
 
 /** One kind of entry as its folders see it. What a kind cannot do is missing. */
 export interface Fachart<E extends Eintrag> {
@@ -17,6 +17,8 @@ export interface Fachart<E extends Eintrag> {
   symbol: string;
   /** Moves an entry into another folder of its account. */
   ablegen: (e: E, fach: Fach) => unknown;
+  /** An entry can be taken out of its folder again where no folder is the default one. */
+  auchOhne?: boolean;
   ordne?: (konto: string, kennungen: string[]) => Promise<unknown>;
   legeAn?: (konto: string, name: string) => Promise<Fach>;
   /** Where only some accounts take new folders. */
@@ -53,8 +55,10 @@ export async function entferneFach<E extends Eintrag>(art: Fachart<E>, fach: Fac
 
 /** The folders that an entry can go to; empty when there is only one. */
 export function ablagemenue<E extends Eintrag>(art: Fachart<E>, e: E): Menueeintrag[] {
-  const faecher = art.bestand.stand.lies().je?.[e.konto]?.faecher ?? [];
-  const hier = fachVon(e, faecher);
+  const k = art.bestand.stand.lies().je?.[e.konto];
+  if (!k) return [];
+  const faecher = art.auchOhne ? faecherMitRest(e.konto, k, true) : k.faecher;
+  const hier = fachVon(e, faecher) ?? faecher.find((f) => !f.id);
   if (!faecher.some((f) => f !== hier)) return [];
   return [
     { ueberschrift: "Ablegen in" },

@@ -14,6 +14,34 @@ const beigabe = (ordner: string) => new URL(`pdf/${ordner}/`, document.baseURI).
 
 const PASSEND = "page-width";
 
+const oeffne = (daten: string) =>
+  pdfjs.getDocument({
+    data: alsBytes(daten),
+    cMapUrl: beigabe("zeichen"),
+    standardFontDataUrl: beigabe("schriften"),
+    wasmUrl: beigabe("bilder"),
+    iccUrl: beigabe("farben"),
+    useWorkerFetch: false,
+    enableXfa: false,
+  });
+
+/** The first page as a small picture that is at most `mass` pixels high and wide. */
+export async function ersteSeite(daten: string, mass: number): Promise<HTMLCanvasElement> {
+  const aufgabe = oeffne(daten);
+  try {
+    const seite = await (await aufgabe.promise).getPage(1);
+    const { width, height } = seite.getViewport({ scale: 1 });
+    const viewport = seite.getViewport({ scale: mass / Math.max(width, height) });
+    const canvas = document.createElement("canvas");
+    canvas.width = Math.max(1, Math.round(viewport.width));
+    canvas.height = Math.max(1, Math.round(viewport.height));
+    await seite.render({ canvas, viewport }).promise;
+    return canvas;
+  } finally {
+    void aufgabe.destroy();
+  }
+}
+
 /** The pages of a PDF. They are drawn when they come into view, as sharp as the zoom asks for. */
 export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string) => void }) {
   const rahmen = useRef<HTMLDivElement>(null);
@@ -46,15 +74,7 @@ export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string)
       setZoom(scale);
       setEingepasst(Boolean(presetValue));
     });
-    const aufgabe = pdfjs.getDocument({
-      data: alsBytes(daten),
-      cMapUrl: beigabe("zeichen"),
-      standardFontDataUrl: beigabe("schriften"),
-      wasmUrl: beigabe("bilder"),
-      iccUrl: beigabe("farben"),
-      useWorkerFetch: false,
-      enableXfa: false,
-    });
+    const aufgabe = oeffne(daten);
     aufgabe.promise.then(
       (dokument) => {
         viewer.setDocument(dokument);

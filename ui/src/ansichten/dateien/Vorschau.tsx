@@ -3,12 +3,13 @@ import { befehle } from "../../befehle";
 import { Ikone } from "../../teile/Ikone";
 import type { Dateieintrag } from "../../typenDienste";
 
-const BILD = /\.(png|jpe?g|gif|bmp|webp)$/i;
+const ZEIGBAR = /\.(png|jpe?g|gif|bmp|webp|pdf)$/i;
 const HOECHSTENS = 5 * 1024 * 1024;
 
 /** Small pictures that were read, by path and time of change. */
 const gelesen = new Map<string, string>();
 const MERKEN = 200;
+const MASS = 56;
 
 // One file at a time: the disk and the program have other things to do. One on a drive that doesn't answer
 // holds up the others only for a while.
@@ -17,22 +18,29 @@ const geduld = () => new Promise((fertig) => setTimeout(fertig, 3000));
 
 async function verkleinert(pfad: string): Promise<string> {
   const { art, daten } = await befehle.anhang_von_platte({ pfad });
+  const klein = /\.pdf$/i.test(pfad)
+    ? await import("../betrachter/Pdf").then((m) => m.ersteSeite(daten, MASS))
+    : await bildVon(art, daten);
+  return klein.toDataURL("image/webp", 0.8);
+}
+
+async function bildVon(art: string, daten: string): Promise<HTMLCanvasElement> {
   const bild = new Image();
   bild.src = `data:${art};base64,${daten}`;
   await bild.decode();
-  const mass = 56 / Math.max(bild.naturalWidth, bild.naturalHeight, 1);
+  const mass = MASS / Math.max(bild.naturalWidth, bild.naturalHeight, 1);
   const flaeche = document.createElement("canvas");
   flaeche.width = Math.max(1, Math.round(bild.naturalWidth * mass));
   flaeche.height = Math.max(1, Math.round(bild.naturalHeight * mass));
   flaeche.getContext("2d")?.drawImage(bild, 0, 0, flaeche.width, flaeche.height);
-  return flaeche.toDataURL("image/webp", 0.8);
+  return flaeche;
 }
 
 /** The file's symbol, and instead of it a small picture as soon as there is one. */
 export function Vorschau({ e, ikone }: { e: Dateieintrag; ikone: string }) {
   const schluessel = `${e.geaendert} ${e.pfad}`;
   const [bild, setBild] = useState(() => gelesen.get(schluessel));
-  const zeigbar = BILD.test(e.name) && e.groesse !== null && e.groesse <= HOECHSTENS;
+  const zeigbar = ZEIGBAR.test(e.name) && e.groesse !== null && e.groesse <= HOECHSTENS;
   useEffect(() => {
     setBild(gelesen.get(schluessel));
     if (!zeigbar || gelesen.has(schluessel)) return;

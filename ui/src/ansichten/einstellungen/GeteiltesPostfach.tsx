@@ -6,6 +6,7 @@ import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import type { Kontoangabe } from "../../typen";
 import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
+import { gleicheNeuesAb } from "../../zustand/takte";
 import { Abschnitt } from "./Abschnitt";
 
 /** Attaches a mailbox that the user may open with an account of their own. */
@@ -28,6 +29,7 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
       melde(`${da} ist eingebunden.`);
       await ladeKonten();
       await ladeAlleOrdner();
+      void gleicheNeuesAb();
     } catch (e) {
       setFehler(fehlertext(e));
     }

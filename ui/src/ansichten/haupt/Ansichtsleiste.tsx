@@ -1,7 +1,11 @@
+import { useEffect } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
-import { alleAnsichten, type Hauptansicht } from "./ansichten";
+import { ladeBestand } from "../../zustand/bestand";
+import { postfaecher } from "../../zustand/postfach";
+import { beiAenderung } from "../../zustand/takte";
+import { alleAnsichten, type Hauptansicht, type Zahl } from "./ansichten";
 import { weg, zeige } from "./weg";
 import "./Ansichtsleiste.css";
 
@@ -10,6 +14,11 @@ export function Ansichtsleiste() {
   const ansichten = useSpeicher(alleAnsichten);
   const gezeigt = useSpeicher(weg, (w) => ansichten.find((a) => a.id === w.id));
   const hier = gezeigt?.in ?? gezeigt?.id;
+  const konten = useSpeicher(postfaecher, (p) => p.konten);
+  useEffect(() => {
+    ladeBestand();
+    return beiAenderung(ladeBestand);
+  }, [konten]);
   return (
     <nav className="qd-ansichten" aria-label="Ansichten">
       {ansichten
@@ -21,16 +30,20 @@ export function Ansichtsleiste() {
   );
 }
 
-const keineZahl = () => 0;
+const keineZahl = (): Zahl => ({ anzahl: 0, art: "bestand" });
+
+const HOECHSTENS = { neu: 99, spaet: 99, bestand: 9999 };
 
 function Eintrag({ ansicht: a, an }: { ansicht: Hauptansicht; an: boolean }) {
-  const anzahl = (a.useZahl ?? keineZahl)();
+  const { anzahl, art, was } = (a.useZahl ?? keineZahl)();
+  const name = anzahl ? `${a.titel}: ${zahl(anzahl)} ${was ?? ""}`.trim() : a.titel;
   return (
     <button
       type="button"
       className={klassen("qd-ansicht", an && "qd-an", a.unten && "qd-unten")}
+      aria-label={name}
       aria-current={an ? "page" : undefined}
-      title={a.taste ? `${a.titel} (${a.taste})` : a.titel}
+      title={a.taste ? `${name} (${a.taste})` : name}
       onClick={(e) => {
         // Whoever comes with the mouse goes on with the keys of the view.
         if (e.detail) e.currentTarget.blur();
@@ -39,7 +52,11 @@ function Eintrag({ ansicht: a, an }: { ansicht: Hauptansicht; an: boolean }) {
     >
       <Ikone name={a.ikone} gefuellt={an} />
       <span>{a.titel}</span>
-      {anzahl > 0 && <small>{anzahl > 99 ? "99+" : zahl(anzahl)}</small>}
+      {anzahl > 0 && (
+        <small className={`qd-zahl-${art}`}>
+          {anzahl > HOECHSTENS[art] ? `${zahl(HOECHSTENS[art])}+` : zahl(anzahl)}
+        </small>
+      )}
     </button>
   );
 }

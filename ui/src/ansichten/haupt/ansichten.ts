@@ -2,10 +2,11 @@ import { createElement, type ComponentType } from "react";
 import { verfasse } from "../../grund/fenster";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { ladeVor, mit, teil } from "../../teile/teil";
+import type { Bestand } from "../../typen";
+import { bestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
 import { gleicheAb, gleicheZubehoerAb } from "../../zustand/takte";
 import { beginneAufgabe } from "../aufgaben/aufgaben";
-import { useFaellige } from "../aufgaben/faellige";
 import { Assistent } from "../assistent/Assistent";
 import { Erinnerungen } from "../erinnerungen/Erinnerungen";
 import { termineditor } from "../kalender/Editorort";
@@ -18,6 +19,14 @@ import { neueNotiz } from "../notizen/blatt";
 import { gaeste, type Gast } from "../plugins/gaeste";
 import { Pluginrahmen, Plugintafel } from "../plugins/Pluginrahmen";
 import { Postausgang } from "../postausgang/Postausgang";
+
+export interface Zahl {
+  /** 0 shows none. */
+  anzahl: number;
+  /** "neu" asks for attention, "bestand" only tells how much there is. */
+  art: "neu" | "spaet" | "bestand";
+  was?: string;
+}
 
 export interface Hauptansicht {
   id: string;
@@ -40,8 +49,8 @@ export interface Hauptansicht {
   /** In a narrow window the side bar shows its symbols only, until the pointer comes. */
   faltet?: boolean;
   Inhalt: ComponentType;
-  /** The number at the symbol. A hook; 0 shows none. */
-  useZahl?: () => number;
+  /** The number at the symbol. A hook. */
+  useZahl?: () => Zahl;
 }
 
 /** The account that the user works in right now. */
@@ -55,12 +64,25 @@ export const NEUE_NACHRICHT = {
   tu: () => verfasse({ konto: arbeitskonto() }),
 };
 
-function useUngelesene(): number {
-  return useSpeicher(postfaecher, (p) =>
+function useUngelesene(): Zahl {
+  const anzahl = useSpeicher(postfaecher, (p) =>
     Object.values(p.ordner)
       .flat()
       .reduce((summe, o) => summe + (o.role === "inbox" ? o.unread : 0), 0),
   );
+  return { anzahl, art: "neu", was: "ungelesen" };
+}
+
+const anzahlVon = (teil: keyof Bestand, was?: string) => (): Zahl => ({
+  anzahl: useSpeicher(bestand, (b) => b[teil]),
+  art: "bestand",
+  was,
+});
+
+function useAufgaben(): Zahl {
+  const { aufgabenOffen, aufgabenUeberfaellig } = useSpeicher(bestand);
+  if (aufgabenUeberfaellig) return { anzahl: aufgabenUeberfaellig, art: "spaet", was: "fällig" };
+  return { anzahl: aufgabenOffen, art: "bestand", was: "offen" };
 }
 
 const kalender = () => import("../kalender/index");
@@ -107,6 +129,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(kalender, "Kalenderspalte"),
     Inhalt: teil(kalender, "Kalender"),
+    useZahl: anzahlVon("termine", "Termine"),
   },
   {
     id: "kontakte",
@@ -118,6 +141,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(kontakte, "Kontaktspalte"),
     Inhalt: teil(kontakte, "Kontakte"),
+    useZahl: anzahlVon("kontakte"),
   },
   {
     id: "aufgaben",
@@ -128,7 +152,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(aufgaben, "Aufgabenspalte"),
     Inhalt: teil(aufgaben, "Aufgaben"),
-    useZahl: useFaellige,
+    useZahl: useAufgaben,
   },
   {
     id: "notizen",
@@ -140,6 +164,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(notizen, "Notizspalte"),
     Inhalt: teil(notizen, "Notizen"),
+    useZahl: anzahlVon("notizen"),
   },
   {
     id: "dateien",

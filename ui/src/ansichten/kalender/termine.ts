@@ -6,6 +6,7 @@ import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
 import type { Termin } from "../../typen";
+import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import { tageVon, zeitpunkt, type Tag } from "./tage";
@@ -164,6 +165,7 @@ export async function aendere(
       await Promise.all(namen.map((n) => ladeBlock(konto, Number(n.slice(konto.length + 1)))));
     });
     meldeAnderenFenstern();
+    ladeBestand();
   } finally {
     kalender.setze((k) => ({ ...k, aenderungen: k.aenderungen.filter((a) => a !== aenderung) }));
   }

@@ -49,6 +49,7 @@ export const notizordner: Fachart<Notiz> = {
       }),
     );
   },
+  auchOhne: true,
   ordne: ordneNotizordner,
   legeAn: (konto, name) => befehle.notizordner_anlegen({ name, konto }),
   nimmtNeue: (konto) => kann(konto, "notizordner"),

@@ -1,6 +1,6 @@
 import { speicher } from "../../grund/speicher";
 import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
-import { gleicheAb } from "../../zustand/takte";
+import { gleicheNeuesAb } from "../../zustand/takte";
 
 /** How long mail stays on this machine; 0 keeps everything. */
 export const AUFBEWAHRUNG = [
@@ -13,10 +13,10 @@ export const AUFBEWAHRUNG = [
 /** Whether the settings show the form for one more account; it is still there for who comes back. */
 export const weiteresPostfach = speicher(false);
 
-/** After an account was added: show its folders and fetch its mail at once. */
+/** After an account was added: show its folders and fetch all that it holds at once. */
 export async function nachVerbinden(): Promise<void> {
   weiteresPostfach.setze(false);
   await ladeKonten();
   await ladeAlleOrdner();
-  void gleicheAb();
+  void gleicheNeuesAb();
 }
