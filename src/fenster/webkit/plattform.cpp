@@ -11,6 +11,8 @@
 
 #include "fenster/webkit/ansicht.h"
 
+extern "C" void symbole_register_resource();  // made from the folder symbole/
+
 namespace fenster {
 namespace {
 
@@ -25,6 +27,11 @@ public:
     // GTK would emulate a graphics card, too, here and in the process of the pages.
     if (!hat_grafikkarte()) g_setenv(gtk_schalter, "gl-disable", FALSE);
     bildschirm_ = gtk_init_check();
+    if (!bildschirm_) return;
+    symbole_register_resource();
+    gtk_icon_theme_add_resource_path(gtk_icon_theme_get_for_display(gdk_display_get_default()),
+                                     "/tamrek/symbole");
+    gtk_window_set_default_icon_name("qxv-vemra");
   }
 
   void schema(std::string name, Schema bedienen) override {
