@@ -143,7 +143,7 @@ TEST_F(Assistent, refuses_a_yes_when_what_it_was_for_has_changed) {
   // But he can look at it again, and then decide.
   const std::string nummer = std::to_string(OK(speicher.aktionen()).at(0).id);
   EXPECT_EQ(auftrag("Freigabe " + nummer + ": neu vorbereiten"), "");
-  EXPECT_THAT(aktionen(), testing::EndsWith(", mail.senden abgelaufen, mail.senden freigabe"));
+  EXPECT_THAT(aktionen(), testing::EndsWith(", mail.senden nicht_ausgefuehrt, mail.senden freigabe"));
   EXPECT_TRUE(site.sent().empty());
 }
 

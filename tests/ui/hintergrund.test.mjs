@@ -10,7 +10,10 @@ let p, seite, tafel, einstellungen;
 before(async () => {
   p = await starteProgramm({ nachrichten: 20, schneller: 30 });
   await p.verbinde();
-  await p.rufe("modell_setzen", { url: p.gegenstellen.model, modell: "Probemodell" });
+  await p.rufe("modell_setzen", {
+    url: p.gegenstellen.model,
+    modell: "Probemodell",
+  });
   seite = await p.oeffnePosteingang();
   await seite.keyboard.press("Control+,");
   await seite.getByRole("button", { name: "Assistent", exact: true }).click();
@@ -19,11 +22,12 @@ before(async () => {
 });
 after(() => p?.beende());
 
-const aufrufe = async () => (await p.rufe("agent_stand", { gespraech: 1 })).aufrufe;
+const aufrufe = async () =>
+  (await p.rufe("agent_stand", { gespraech: 1 })).aufrufe;
 const aufgabe = async (titel) =>
-  (await p.rufe("aufgaben", { nurOffene: true, konto: p.gegenstellen.address })).some(
-    (a) => a.titel === titel,
-  );
+  (
+    await p.rufe("aufgaben", { nurOffene: true, konto: p.gegenstellen.address })
+  ).some((a) => a.titel === titel);
 
 async function bringe(betreff) {
   await p.steuere("deliver", {
@@ -36,16 +40,18 @@ async function bringe(betreff) {
   await p.rufe("sync_now");
 }
 
-/** The page writes the sentence, the user sends it. */
-async function sage(knopf, satz) {
-  await einstellungen.getByRole("button", { name: knopf }).click();
-  const eingabe = tafel.getByLabel("Nachricht an Vemra");
-  if (satz) await eingabe.fill(satz);
-  await eingabe.press("Enter");
+const arbeitet = () => einstellungen.getByLabel("Im Hintergrund arbeiten");
+
+async function sage(satz) {
+  await tafel.getByLabel("Nachricht an Vemra").fill(satz);
+  await seite.keyboard.press("Enter");
 }
 
-/** Since it has read mail, its own settings need a yes, too. */
-const gibFrei = () => tafel.getByRole("button", { name: "Freigeben" }).click();
+async function setzeLimit(aufrufe) {
+  const feld = einstellungen.getByLabel("Aufrufe am Tag");
+  await feld.fill(String(aufrufe));
+  await feld.press("Enter");
+}
 
 async function bis(was, wahr) {
   for (let i = 0; i < 150; i++) {
@@ -56,16 +62,25 @@ async function bis(was, wahr) {
 }
 
 test("nothing is asked of the model until the user switches it on", async () => {
-  await einstellungen.getByText("ausgeschaltet").waitFor();
+  await arbeitet().waitFor();
+  assert.equal(await arbeitet().isChecked(), false);
   await bringe("Rechnung 1");
   await seite.waitForTimeout(2500);
   assert.equal(await aufrufe(), 0);
 });
 
 test("switched on, new mail is worked on by the user's rules, and its cost is seen", async () => {
-  await sage("Im Gespräch einschalten");
-  await einstellungen.getByRole("button", { name: "Im Gespräch pausieren" }).waitFor();
-  await sage("Anders …", "Ab jetzt: Leg für jede Rechnung eine Aufgabe an.");
+  // Two changes in a row, and none undoes the other.
+  await einstellungen.getByLabel("Eigene Vorschläge machen").uncheck();
+  await arbeitet().check();
+  await einstellungen.getByLabel("Eigene Vorschläge machen").check();
+  await bis("Both are stored.", async () => {
+    const { aktiv, proaktiv } = (await p.rufe("agent_stand", { gespraech: 1 }))
+      .einstellungen;
+    return aktiv && proaktiv;
+  });
+  await seite.keyboard.press("Control+j");
+  await sage("Ab jetzt: Leg für jede Rechnung eine Aufgabe an.");
   await tafel.getByText("Gemerkt.").waitFor();
   const vorher = await aufrufe();
   await bringe("Rechnung 2");
@@ -74,7 +89,9 @@ test("switched on, new mail is worked on by the user's rules, and its cost is se
   // What came while it was off is no news.
   assert.equal(await aufgabe("Rechnung 1"), false);
   assert.ok((await aufrufe()) > vorher);
-  await einstellungen.getByText(`sind heute ${await aufrufe()} verbraucht`).waitFor();
+  await einstellungen
+    .getByText(`sind heute ${await aufrufe()} verbraucht`)
+    .waitFor();
 });
 
 test("once a day it makes a proposal", async () => {
@@ -88,9 +105,7 @@ test("once a day it makes a proposal", async () => {
 });
 
 test("at its limit it waits, goes on when the user raises it, and can be paused", async () => {
-  await sage("Tageslimit ändern …", "Setze dein Tageslimit auf 10 Aufrufe.");
-  await tafel.getByText("Modellaufrufe am Tag").last().waitFor();
-  await gibFrei();
+  await setzeLimit(10);
   await einstellungen.getByText("Vom Tageslimit (10 Aufrufe)").waitFor();
   while ((await aufrufe()) < 10) {
     await tafel.getByLabel("Nachricht an Vemra").fill("Hallo");
@@ -100,12 +115,13 @@ test("at its limit it waits, goes on when the user raises it, and can be paused"
   await bringe("Rechnung 3");
   await tafel.getByTitle(/^Tageslimit erreicht/).waitFor();
   assert.equal(await aufgabe("Rechnung 3"), false);
-  await sage("Tageslimit ändern …", "Setze dein Tageslimit auf 50 Aufrufe.");
-  await gibFrei();
-  await bis("The task came after the limit was raised.", () => aufgabe("Rechnung 3"));
+  await setzeLimit(50);
+  await bis("The task came after the limit was raised.", () =>
+    aufgabe("Rechnung 3"),
+  );
 
-  await sage("Im Gespräch pausieren");
-  await einstellungen.getByRole("button", { name: "Im Gespräch einschalten" }).waitFor();
+  await sage("Pausiere die Hintergrundarbeit.");
+  await einstellungen.locator("input:not(:checked)").and(arbeitet()).waitFor();
   await bringe("Rechnung 4");
   await seite.waitForTimeout(2500);
   assert.equal(await aufgabe("Rechnung 4"), false);

@@ -164,7 +164,7 @@ function stand(a: Argumente): Assistentenstand {
       tageslimit: 120,
       kontext: einstellungen,
     },
-    entstehend: e && anteil > 0 ? { arbeit: "1", text: e.text.slice(0, e.text.length * anteil) } : null,
+    entstehend: e && anteil > 0 ? { arbeit: 1, frage: 0, text: e.text.slice(0, e.text.length * anteil) } : null,
     gespraech,
     gespraeche,
     kontext: null,

@@ -62,7 +62,7 @@ export interface Assistentenstand {
     tageslimit: number;
     kontext: Kontexteinstellungen;
   };
-  entstehend: { arbeit: string; text: string } | null;
+  entstehend: { arbeit: number; frage: number; text: string } | null;
   gespraech: number;
   gespraeche: Gespraech[];
   kontext: Kontextbericht | null;

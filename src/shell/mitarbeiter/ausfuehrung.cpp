@@ -329,7 +329,7 @@ Ergebnis<void> neu_vorlegen(Gang& gang, int64_t nummer) {
   const auto jetzt = neu_vorbereitet(gang, aktion);
   if (!jetzt) return std::unexpected(jetzt.error());
   return speicher.db().transaction([&]() -> Ergebnis<void> {
-    TRY(speicher.aktion_ende(aktion.id, "abgelaufen", Json()));
+    TRY(speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", Json()));
     if (!TRY(erneut_zeigen(speicher, aktion, *jetzt)))
       TRY(melden(speicher, "Der Auftrag zu dieser Vorschau wurde gestoppt. Bitte stelle ihn neu."));
     return speicher.status(gang.id, "erledigt");

@@ -44,7 +44,8 @@ export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
       </span>
     </>
   );
-  if (!fragt)
+  const verfallen = aktion?.status === "abgelaufen" || (wartet && !rechtzeitig);
+  if (!fragt && !verfallen)
     return (
       <details className="qd-freigabekarte">
         <summary>{kopf}</summary>
@@ -54,18 +55,26 @@ export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
     );
   return (
     <section
-      className="qd-freigabekarte qd-fragt"
+      className={klassen("qd-freigabekarte", fragt && "qd-fragt")}
       aria-label={`Freigabe ${f.id}: ${werkzeugname(f.werkzeug)}`}
     >
       <header>{kopf}</header>
       {inhalt}
       <footer>
-        <Knopf klein onClick={() => sende(`Freigabe ${f.id}: nein`)}>
-          Ablehnen
-        </Knopf>
-        <Knopf klein art="haupt" onClick={() => sende(`Freigabe ${f.id}: ja bitte senden`)}>
-          Freigeben
-        </Knopf>
+        {fragt ? (
+          <>
+            <Knopf klein onClick={() => sende(`Freigabe ${f.id}: nein`)}>
+              Ablehnen
+            </Knopf>
+            <Knopf klein art="haupt" onClick={() => sende(`Freigabe ${f.id}: ja bitte senden`)}>
+              Freigeben
+            </Knopf>
+          </>
+        ) : (
+          <Knopf klein onClick={() => sende(`Freigabe ${f.id}: neu vorbereiten`)}>
+            Neu vorbereiten
+          </Knopf>
+        )}
       </footer>
     </section>
   );

@@ -8,7 +8,7 @@ import { Freigabekarte } from "./Freigabekarte";
 import { liesFreigabe } from "./freigabe";
 import { sende } from "./gespraech";
 import { liesQuellen } from "./quellen";
-import { Frage, vomProgramm } from "./Vomprogramm";
+import { vomProgramm } from "./Vomprogramm";
 
 function Quellen({ text }: { text: string }) {
   const q = liesQuellen(text);
@@ -30,7 +30,7 @@ function Quellen({ text }: { text: string }) {
 }
 
 const ROLLEN: Record<Chatnachricht["rolle"], (n: Chatnachricht, letzte: boolean) => ReactNode> = {
-  nutzer: (n) => <Frage text={n.text} />,
+  nutzer: (n) => <div className="qd-frage">{n.text}</div>,
   assistent: (n, letzte) => vomProgramm(n) ?? <Antwort text={n.text} onSatz={letzte ? sende : undefined} />,
   fortschritt: (n) => <p className="qd-schritt">{n.text}</p>,
   zusammenfassung: (n) => (

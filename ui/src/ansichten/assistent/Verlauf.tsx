@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo, useRef, useState } from "react";
+import { Fragment, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
@@ -6,7 +6,7 @@ import type { Chatnachricht } from "../../typenAssistent";
 import { Antwort } from "./Antwort";
 import { BEREIT, chat, lade, ladeAeltere } from "./gespraech";
 import { Nachricht } from "./Nachricht";
-import { Frage, sagtNeues } from "./Vomprogramm";
+import { istEntscheidung, sagtNeues } from "./Vomprogramm";
 import { useWachsend } from "./wachsend";
 import { Anfang } from "./Anfang";
 import "./Verlauf.css";
@@ -18,6 +18,14 @@ const NAH = 8;
 
 /** As the program words it once the job has begun. */
 const DENKT = "Vemra denkt über deine Nachricht nach …";
+
+/** Where to scroll so that a card which asks is not below the edge: its buttons count, unless it is too tall. */
+function bisZurKarte(kasten: HTMLElement): number {
+  const karte = [...kasten.querySelectorAll(".qd-fragt")].at(-1)?.getBoundingClientRect();
+  if (!karte) return 0;
+  const oben = karte.top - kasten.getBoundingClientRect().top + kasten.scrollTop - 12;
+  return Math.min(oben, oben + karte.height + 24 - kasten.clientHeight);
+}
 
 function Entstehende({ text }: { text: string }) {
   return (
@@ -87,14 +95,16 @@ export function Verlauf() {
     } else if (folgt.current) {
       const ende = k.scrollHeight - k.clientHeight;
       const grenze = begrenzt.current && frage.current ? frage.current.offsetTop - 12 : Infinity;
-      k.scrollTop = Math.min(ende, grenze);
+      k.scrollTop = Math.min(ende, Math.max(grenze, bisZurKarte(k)));
     }
     zuletzt.current = k.scrollTop;
     setWeg(k.scrollHeight - k.clientHeight - k.scrollTop > 60);
   };
 
   useLayoutEffect(() => {
-    if (unterwegs !== null) folgt.current = begrenzt.current = true;
+    if (unterwegs === null) return;
+    folgt.current = true;
+    begrenzt.current = !istEntscheidung(unterwegs);
   }, [unterwegs]);
   useLayoutEffect(richte);
   useLayoutEffect(() => {
@@ -141,8 +151,14 @@ export function Verlauf() {
   };
 
   const letzteAntwort = nachrichten.findLast((n) => n.rolle === "assistent" || n.rolle === "nutzer");
-  const entstehend = stand?.entstehend?.text;
+  const entstehend = stand?.entstehend;
   const arbeitet = Boolean(stand?.wartend) || unterwegs !== null;
+  const antwort = entstehend?.text && <Entstehende text={entstehend.text} />;
+  // A growing answer stands below its question, whatever was asked meanwhile.
+  const naechsteFrage = gruppen.findIndex(
+    (g) => "rolle" in g && g.rolle === "nutzer" && g.id > (entstehend?.frage ?? Infinity),
+  );
+  const dazwischen = naechsteFrage >= 0 || (unterwegs !== null && !istEntscheidung(unterwegs));
   return (
     <div className="qd-verlauf-rahmen">
       <Fehlerleiste text={fehler} onErneut={lade} />
@@ -168,25 +184,25 @@ export function Verlauf() {
                 laufen={arbeitet && i === gruppen.length - 1}
               />
             ) : (
-              <div key={g.id} ref={g.id === letzteFrage && unterwegs === null ? frage : undefined}>
-                <Nachricht nachricht={g} letzte={g === letzteAntwort && !arbeitet} />
-              </div>
+              <Fragment key={g.id}>
+                {i === naechsteFrage && antwort}
+                <div ref={g.id === letzteFrage && unterwegs === null ? frage : undefined}>
+                  <Nachricht nachricht={g} letzte={g === letzteAntwort && !arbeitet} />
+                </div>
+              </Fragment>
             ),
           )}
-          {unterwegs !== null && (
+          {naechsteFrage < 0 && antwort}
+          {unterwegs !== null && !istEntscheidung(unterwegs) && (
             <div ref={frage} className="qd-beitrag qd-beitrag-nutzer qd-unterwegs">
-              <Frage text={unterwegs} />
+              <div className="qd-frage">{unterwegs}</div>
             </div>
           )}
-          {entstehend ? (
-            <Entstehende text={entstehend} />
-          ) : (
-            arbeitet && (
-              <p className="qd-denkt" role="status">
-                <span />
-                {stand?.wartend && stand.status !== BEREIT ? stand.status : DENKT}
-              </p>
-            )
+          {(!antwort || dazwischen) && arbeitet && (
+            <p className="qd-denkt" role="status">
+              <span />
+              {stand?.wartend && stand.status !== BEREIT ? stand.status : DENKT}
+            </p>
           )}
         </div>
       </div>

@@ -5,37 +5,22 @@ import { useSpeicher } from "../../grund/speicher";
 import { Ikone } from "../../teile/Ikone";
 import type { Chatnachricht } from "../../typenAssistent";
 import { istObjekt, liesJson } from "./bloecke";
-import { hinweisVon, liesFreigabe } from "./freigabe";
+import { liesFreigabe } from "./freigabe";
 import { Freigabekarte } from "./Freigabekarte";
 import { chat } from "./gespraech";
 import { werkzeugname } from "./werkzeuge";
 
-/** What the program reports after an approved action: the tool and its answer as JSON. */
-const BERICHT = /^Freigegebene Aktion ausgeführt: (\S+)\. Ergebnis: (.+)$/s;
-
-function Bericht({ werkzeug, ergebnis }: { werkzeug: string; ergebnis: string }) {
-  return (
-    <details className="qd-schritte">
-      <summary>{werkzeugname(werkzeug)}: ausgeführt</summary>
-      <p className="qd-schritt">{hinweisVon(liesJson(ergebnis)) ?? ergebnis}</p>
-    </details>
-  );
-}
-
 /** What the buttons of an approval say in the user's name. */
-const ENTSCHEIDUNG = /^Freigabe \d+: (?:(ja bitte senden)|nein)$/;
+const ENTSCHEIDUNG = /^Freigabe \d+: (?:ja bitte senden|nein|neu vorbereiten)$/;
 /** What the program answers to it. The card itself says that, too. */
 const BESTAETIGUNG =
-  /^(?:Freigabe \d+: (?:Bestätigt|Abgelehnt)\. |Aktion abgelehnt; sie wird nicht ausgeführt\.$)/;
+  /^(?:Freigabe \d+: (?:Bestätigt|Abgelehnt)\. |Aktion abgelehnt; sie wird nicht ausgeführt\.$|Freigegebene Aktion ausgeführt: )/;
 
+export const istEntscheidung = (text: string) => ENTSCHEIDUNG.test(text);
+
+/** The card tells how it was decided and what came of it. */
 export function sagtNeues(n: Chatnachricht): boolean {
-  return n.rolle !== "assistent" || !BESTAETIGUNG.test(n.text);
-}
-
-export function Frage({ text }: { text: string }) {
-  const entscheidung = ENTSCHEIDUNG.exec(text);
-  if (!entscheidung) return <div className="qd-frage">{text}</div>;
-  return <p className="qd-schritt">{entscheidung[1] ? "Freigegeben" : "Abgelehnt"}</p>;
+  return !(n.rolle === "assistent" ? BESTAETIGUNG : ENTSCHEIDUNG).test(n.text);
 }
 
 /** What the program says in the assistant's place when a job has ended early. */
@@ -91,6 +76,5 @@ export function vomProgramm(n: Chatnachricht): ReactNode {
         Gestoppt.
       </p>
     );
-  const [, werkzeug, ergebnis] = BERICHT.exec(text) ?? [];
-  return werkzeug && ergebnis ? <Bericht werkzeug={werkzeug} ergebnis={ergebnis} /> : null;
+  return null;
 }

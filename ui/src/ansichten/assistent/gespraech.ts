@@ -81,23 +81,19 @@ export function schreibe(gespraech: number, text: string): void {
   merkeSeite("assistent.entwuerfe", entwuerfe.lies());
 }
 
-/** Puts a sentence into the input, below what already stands there. */
-export function schlageVor(satz: string): void {
-  const { gespraech } = chat.lies();
-  const da = (entwuerfe.lies()[gespraech] ?? "").trimEnd();
-  schreibe(gespraech, da ? `${da}\n${satz}` : satz);
-  zeigeAssistent(true);
-}
-
 // ---- state
+
+/** A late answer stands below its question, so the newest message need not be the last one. */
+const juengste = (nachrichten: readonly Chatnachricht[]) =>
+  nachrichten.reduce((id, n) => Math.max(id, n.id), 0);
 
 /** The messages of the new state behind the older ones; what has not changed stays the same object. */
 export function verbinde(
   alt: readonly Chatnachricht[],
   neu: readonly Chatnachricht[],
 ): readonly Chatnachricht[] {
-  const erste = neu[0]?.id;
-  if (erste === undefined) return [];
+  if (!neu.length) return [];
+  const erste = Math.min(...neu.map((n) => n.id));
   const bekannt = new Map(alt.map((n) => [n.id, n]));
   const gleich = neu.map((n) => (bekannt.get(n.id)?.text === n.text ? bekannt.get(n.id)! : n));
   // Between the two some may be missing: then only the new ones are certain.
@@ -107,7 +103,7 @@ export function verbinde(
 }
 
 function kamAn(c: Chat, nachrichten: readonly Chatnachricht[]): boolean {
-  const zuletzt = c.nachrichten.at(-1)?.id ?? 0;
+  const zuletzt = juengste(c.nachrichten);
   return nachrichten.some((n) => n.id > zuletzt && n.rolle === "nutzer" && n.text === c.unterwegs);
 }
 
@@ -242,7 +238,7 @@ export function kontextAus({ id, konto, betreff }: Mailbezug): Record<string, st
 /** Sends exactly this text. False when the program did not take it. */
 export function sende(text: string, mail: Mailbezug | null = null): Promise<boolean> {
   const { gespraech, stand, nachrichten } = chat.lies();
-  const gesehen = nachrichten.at(-1)?.id ?? null;
+  const gesehen = juengste(nachrichten) || null;
   const titel = stand?.gespraeche.find((g) => g.id === gespraech);
   const erste = stand?.nachrichten.length === 0;
   chat.setze((c) => ({ ...c, unterwegs: text }));

@@ -1,11 +1,16 @@
+import { useState, type ReactNode } from "react";
+import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
-import { useSpeicher } from "../../grund/speicher";
+import { speicher, useSpeicher } from "../../grund/speicher";
 import { mehrzahl, zahl } from "../../grund/text";
 import { mitternacht, TAG_MS } from "../../grund/zeit";
-import { Knopf } from "../../teile/Knopf";
+import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
+import { Knopf, useArbeit } from "../../teile/Knopf";
+import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
-import { chat, lade, schlageVor } from "../assistent/gespraech";
+import type { Assistentenstand } from "../../typenAssistent";
+import { chat, lade } from "../assistent/gespraech";
 import { zeige } from "../haupt/weg";
 import { Abschnitt } from "./Abschnitt";
 
@@ -33,51 +38,92 @@ async function ladeVerbrauch() {
   );
 }
 
-function Satz({ text, children }: { text: string; children: string }) {
-  return <Knopf onClick={() => schlageVor(text)}>{children}</Knopf>;
+type Verhalten = Assistentenstand["einstellungen"];
+/** Changes that no state has brought back yet. */
+const unterwegs = speicher<Partial<Verhalten>>({});
+let letzte: Promise<unknown> = Promise.resolve();
+
+/** Shows the change at once. One is stored after the other, so that none undoes the one before it. */
+function stelleEin(teil: Partial<Verhalten>): Promise<boolean> {
+  unterwegs.setze((u) => ({ ...u, ...teil }));
+  const gespeichert = letzte.then(async () => {
+    try {
+      await befehle.agent_einstellen({
+        einstellungen: { ...chat.lies().stand!.einstellungen, ...unterwegs.lies() },
+      });
+      return true;
+    } catch (e) {
+      unterwegs.setze({});
+      melde(fehlertext(e), "fehler");
+      return false;
+    } finally {
+      await lade();
+      if (letzte === gespeichert) unterwegs.setze({});
+    }
+  });
+  letzte = gespeichert;
+  return gespeichert;
 }
 
-/**
- * How the assistant works, and what that costs. It is changed in the conversation, like everything that it is told:
- * the buttons write the sentence for it, the user sends it.
- */
+/** A text that is stored with a button. */
+function Speicherfeld({
+  wert,
+  tu,
+  children,
+}: {
+  wert: string;
+  tu: (wert: string) => Promise<boolean>;
+  children: (feld: { wert: string; onWert: (wert: string) => void }) => ReactNode;
+}) {
+  const [neu, setNeu] = useState(wert);
+  const [arbeitet, arbeite] = useArbeit();
+  return (
+    <form
+      className="qd-eingabereihe"
+      onSubmit={(e) => {
+        e.preventDefault();
+        if (!arbeitet) arbeite(async () => (await tu(neu)) && melde("Gespeichert."));
+      }}
+    >
+      {children({ wert: neu, onWert: setNeu })}
+      <Knopf type="submit" disabled={arbeitet || neu === wert || !neu.trim()}>
+        Speichern
+      </Knopf>
+    </form>
+  );
+}
+
+/** How the assistant works, and what that costs. */
 export function Assistent() {
   const { stand, fehler } = useSpeicher(chat);
+  const neu = useSpeicher(unterwegs);
   const verbrauch = useLaden(String(stand?.aufrufe), ladeVerbrauch);
   if (!stand) return fehler ? <Fehlerleiste text={fehler} onErneut={lade} /> : <Gerippe />;
-  const { aktiv, proaktiv, tageslimit, persoenlichkeit } = stand.einstellungen;
+  const { aktiv, proaktiv, tageslimit, persoenlichkeit } = { ...stand.einstellungen, ...neu };
   return (
     <>
       <Abschnitt
         titel="Hintergrundarbeit"
         text="Eingeschaltet prüft Vemra neue E-Mails, Termine, Aufgaben und Notizen nach deinen Regeln. Jede Prüfung fragt das Sprachmodell und kostet. Was das Haus verlässt, gibst immer du frei."
       >
-        <dl className="qd-angaben">
-          <dt>Hintergrundarbeit</dt>
-          <dd>{aktiv ? "eingeschaltet" : "ausgeschaltet"}</dd>
-          <dt>Eigene Vorschläge</dt>
-          <dd>{proaktiv ? "eingeschaltet" : "ausgeschaltet"}</dd>
-        </dl>
-        <div className="qd-knopfreihe">
-          {aktiv ? (
-            <Satz text="Pausiere die Hintergrundarbeit.">Im Gespräch pausieren</Satz>
-          ) : (
-            <Satz text="Schalte die Hintergrundarbeit ein.">Im Gespräch einschalten</Satz>
-          )}
-          {proaktiv ? (
-            <Satz text="Schalte deine eigenen Vorschläge aus.">Ohne eigene Vorschläge</Satz>
-          ) : (
-            <Satz text="Schalte deine eigenen Vorschläge ein.">Mit eigenen Vorschlägen</Satz>
-          )}
-        </div>
+        <Schalter an={aktiv} onAn={(an) => stelleEin({ aktiv: an })}>
+          Im Hintergrund arbeiten
+        </Schalter>
+        <Schalter an={proaktiv} onAn={(an) => stelleEin({ proaktiv: an })}>
+          Eigene Vorschläge machen
+        </Schalter>
       </Abschnitt>
-      <Abschnitt titel="Stil" text="So spricht und arbeitet Vemra. Sag im Gespräch, was anders sein soll.">
-        <p className="qd-zitat">{persoenlichkeit}</p>
-        <div className="qd-knopfreihe">
-          <Satz text="Sei knapper.">Knapper</Satz>
-          <Satz text="Sei ausführlicher.">Ausführlicher</Satz>
-          <Satz text="Ändere deinen Stil so: ">Anders …</Satz>
-        </div>
+      <Abschnitt
+        titel="Stil"
+        text="So spricht und arbeitet Vemra. Du kannst es hier ändern oder im Gespräch sagen."
+      >
+        <Speicherfeld
+          key={persoenlichkeit}
+          wert={persoenlichkeit}
+          tu={(neu) => stelleEin({ persoenlichkeit: neu })}
+        >
+          {(feld) => <Textblock name="Beschreibung" rows={5} maxLength={8000} {...feld} />}
+        </Speicherfeld>
       </Abschnitt>
       <Abschnitt
         titel="Kontext und Gedächtnis"
@@ -116,9 +162,15 @@ export function Assistent() {
             </tbody>
           </table>
         )}
-        <div className="qd-knopfreihe">
-          <Satz text={`Setze dein Tageslimit auf ${tageslimit} Aufrufe.`}>Tageslimit ändern …</Satz>
-        </div>
+        <Speicherfeld
+          key={tageslimit}
+          wert={String(tageslimit)}
+          tu={(neu) => stelleEin({ tageslimit: Number(neu) })}
+        >
+          {(feld) => (
+            <Textfeld name="Aufrufe am Tag" type="number" min={10} max={2000} step={1} required {...feld} />
+          )}
+        </Speicherfeld>
       </Abschnitt>
     </>
   );

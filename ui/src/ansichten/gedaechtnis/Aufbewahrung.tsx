@@ -28,7 +28,6 @@ const VERLUST: readonly [keyof Stand["umfang"], string, string][] = [
 const ABHILFE: readonly [RegExp, string, Fach?][] = [
   [/^Aufbewahrungsregel/, "Schalte sie oben ein."],
   [/ruht noch nicht/, "Jede neue Nachricht und jede Änderung hier lässt die Ruhezeit von vorn beginnen."],
-  [/^Keine zu bereinigenden/, "Es gibt also nichts zu löschen."],
   [/^Laufende/, "Warte, bis Vemra fertig ist, oder halte den Auftrag im Gespräch an."],
   [/^Offene Freigaben/, "Im Gespräch wartet Vemra auf deine Antwort."],
   [/^Angeheftete/, "Löse sie, wenn du sie nicht mehr brauchst.", "angeheftet"],
@@ -178,6 +177,8 @@ export function Aufbewahrung({ g, onZeige }: { g: Gedaechtnis; onZeige: (fach: F
     return () => clearTimeout(uhr);
   }, [vorschau]);
 
+  // Every other reason would only matter if there were something.
+  const leer = a.schutzgruende.some((grund) => grund.startsWith("Keine zu bereinigenden"));
   const erstelle = async () => {
     try {
       const neue = await befehle.agent_bereinigung_vorschau({ gespraech });
@@ -210,7 +211,11 @@ export function Aufbewahrung({ g, onZeige }: { g: Gedaechtnis; onZeige: (fach: F
         titel="Gedächtnis löschen"
         text="Erst siehst du, was verloren geht. Gelöscht wird erst danach, mit deiner Bestätigung."
       >
-        {!a.moeglich && <Schutzgruende a={a} onZeige={onZeige} />}
+        {leer ? (
+          <p>Zu „{a.thema.titel}“ hat sich Vemra nichts gemerkt. Es gibt nichts zu löschen.</p>
+        ) : (
+          !a.moeglich && <Schutzgruende a={a} onZeige={onZeige} />
+        )}
         {gilt?.moeglich ? (
           <Bestaetigung
             key={gilt.marke}
@@ -219,11 +224,13 @@ export function Aufbewahrung({ g, onZeige }: { g: Gedaechtnis; onZeige: (fach: F
             onVerwerfen={() => setVorschau(null)}
           />
         ) : (
-          <div>
-            <Knopf disabled={!a.moeglich} onClick={erstelle}>
-              Löschvorschau erstellen
-            </Knopf>
-          </div>
+          !leer && (
+            <div>
+              <Knopf disabled={!a.moeglich} onClick={erstelle}>
+                Löschvorschau erstellen
+              </Knopf>
+            </div>
+          )
         )}
       </Abschnitt>
     </>

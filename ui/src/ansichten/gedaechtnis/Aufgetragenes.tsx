@@ -1,13 +1,16 @@
+import { befehle } from "../../befehle";
 import { mehrzahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { frage } from "../../teile/Dialog";
+import { Knopf } from "../../teile/Knopf";
 import type { Intelligenz } from "../../typenAssistent";
 import { Abschnitt } from "../einstellungen/Abschnitt";
 import { Falte } from "./Falte";
-import type { Gedaechtnis } from "./stand";
+import { tue, type Gedaechtnis } from "./stand";
 
 type Fassung = Intelligenz["manuell"][number];
 
-function Eintrag({ m }: { m: Fassung }) {
+function Eintrag({ m, onStreiche }: { m: Fassung; onStreiche?: () => Promise<unknown> }) {
   return (
     <li>
       <p>{m.text}</p>
@@ -15,11 +18,27 @@ function Eintrag({ m }: { m: Fassung }) {
         {m.art === "regel" ? "Regel" : "Erinnerung"}, {m.vorgang}{" "}
         <time title={vollesDatum(m.zeit)}>{kurzzeit(m.zeit)}</time>
       </footer>
+      {onStreiche && (
+        <div>
+          <Knopf klein onClick={onStreiche}>
+            Löschen …
+          </Knopf>
+        </div>
+      )}
     </li>
   );
 }
 
-/** What the user has told the assistant to keep in mind, with all changes. It is changed in the conversation. */
+async function streiche(g: Gedaechtnis, m: Fassung): Promise<void> {
+  const antwort = await frage({
+    titel: m.art === "regel" ? "Regel löschen?" : "Erinnerung löschen?",
+    text: `„${m.text}“ gilt dann nicht mehr. Was im Gespräch dazu gesagt wurde, bleibt dort stehen.`,
+    ja: "Löschen",
+  });
+  if (antwort === "ja") await tue(g, () => befehle.agent_vergessen({ id: m.id }), "Gelöscht.");
+}
+
+/** What the user has told the assistant to keep in mind, with all changes. Its wording changes in the conversation. */
 export function Aufgetragenes({ g }: { g: Gedaechtnis }) {
   const alle = g.stand.intelligenz.manuell;
   if (!alle.length) return null;
@@ -30,11 +49,11 @@ export function Aufgetragenes({ g }: { g: Gedaechtnis }) {
   return (
     <Abschnitt
       titel="Regeln und Aufträge"
-      text="Das hast du Vemra ausdrücklich aufgetragen. Willst du etwas davon ändern oder streichen, sag es Vemra im Gespräch."
+      text="Das hast du Vemra ausdrücklich aufgetragen. Soll etwas davon anders lauten, sag es Vemra im Gespräch."
     >
       <ul className="qd-fundstellen">
         {[...geltende.values()].map((m) => (
-          <Eintrag key={m.version} m={m} />
+          <Eintrag key={m.version} m={m} onStreiche={() => streiche(g, m)} />
         ))}
       </ul>
       {fruehere.length > 0 && (

@@ -106,8 +106,8 @@ export function Gedaechtnis() {
     <>
       <div className="qd-gedaechtniswahl">
         <p>
-          Vemra merkt sich, was du im Gespräch sagst. Hier siehst du alles davon und kannst es berichtigen
-          oder löschen.
+          Vemra merkt sich, was du im Gespräch sagst. Hier siehst du alles davon. Was nicht stimmt, schließt
+          du aus oder sagst Vemra, wie es richtig ist.
         </p>
         <Auswahl
           name="Gespräch"
