@@ -111,3 +111,37 @@ test("answering it brings none of it into the editor", async () => {
   await brief.setViewportSize({ width: 900, height: 560 });
   await brief.getByLabel("Betreff").click();
 });
+
+test("the frame of a message comes to rest, whatever its width", async () => {
+  const text = "Die Prüfprotokolle liegen bei. ".repeat(12);
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "x@boese.example",
+    name: "X",
+    subject: "So hoch wie das Fenster",
+    text: "x",
+    html: `<html><body><div style="height: 110vh">${text}</div></body></html>`,
+  });
+  await seite.getByRole("button", { name: "Abgleichen" }).click();
+  await seite.locator(".qd-zeile", { hasText: "So hoch wie das Fenster" }).first().click();
+  await seite.frameLocator(".qd-mailrahmen").getByText("Prüfprotokolle").first().waitFor();
+  const unruhige = await seite.locator(".qd-mailrahmen").evaluate(async (rahmen) => {
+    const bilder = async (n) => {
+      while (n--) await new Promise(requestAnimationFrame);
+    };
+    const gefunden = [];
+    for (let breite = 300; breite < 700; breite += 50) {
+      rahmen.style.width = `${breite}px`;
+      await bilder(20);
+      const vorher = rahmen.clientHeight;
+      let anders = 0;
+      for (let i = 0; i < 6; i++) {
+        await bilder(1);
+        if (rahmen.clientHeight !== vorher) anders++;
+      }
+      if (anders) gefunden.push(breite);
+    }
+    return gefunden;
+  });
+  assert.deepEqual(unruhige, []);
+});

@@ -91,6 +91,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       encoding: "utf8",
     }).trim(),
     args: ["--no-sandbox", "--use-fake-device-for-media-stream"], // its microphone beeps every second
+    // Users have them, and they take room.
+    ignoreDefaultArgs: ["--hide-scrollbars"],
   });
   const kontext = await browser.newContext({
     viewport: { width: 1440, height: 900 },

@@ -9,6 +9,7 @@
 #include "app/dto/mail.h"
 #include "app/einbetter.h"
 #include "app/konto.h"
+#include "base/shutdown.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -77,6 +78,8 @@ Antwort<std::optional<MessageDetailDto>> message(AppState& state, std::string id
 
 // ---- search
 
+constexpr std::chrono::milliseconds tipppause(300);
+
 // Why the search by meaning has no result, as SuchergebnisDto tells it.
 struct OhneBedeutung {
   std::string bedeutung, klage;
@@ -100,6 +103,8 @@ std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
   kern.loslassen();
   if (!einbetter) return gescheitert(einbetter.error());
   if (!*einbetter) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
+  // The page searches with each key, and a model is asked about whole words.
+  if (!base::rest(tipppause, stop)) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
   std::vector<std::string> texte = tamrek_app::unsinnsworte();
   texte.push_back(anfrage);
   auto vektoren = (*einbetter)->embed(texte, std::move(stop));

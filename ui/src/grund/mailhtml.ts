@@ -13,8 +13,10 @@ const LINK = /^(https?|mailto|tel):/i;
 // which the policy of the program's pages admits.
 const KOPF = `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data: https:; style-src 'unsafe-inline'; font-src data:"><meta name="referrer" content="no-referrer"><base target="_blank">`;
 
+// The frame is as high as its content. A scroll bar that comes while it grows would wrap the text anew.
 const STIL = `
 html,body{height:auto!important;min-height:0!important}
+html{overflow:auto hidden!important}
 body{margin:0;font:14px/1.5 Arial,"Liberation Sans",sans-serif;overflow-wrap:break-word}
 img{max-width:100%}
 pre{white-space:pre-wrap}

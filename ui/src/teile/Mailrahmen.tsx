@@ -7,6 +7,8 @@ import { Symbolknopf } from "./Knopf";
 import "./Mailrahmen.css";
 
 const HOECHSTENS = 20_000;
+/** So often in a row a frame follows a content that follows the frame. */
+const FOLGEN = 4;
 /** Pictures of this size count readers; nobody misses them. */
 const ZAEHLPIXEL = 3;
 
@@ -36,8 +38,9 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
   useEffect(() => {
     const r = rahmen.current!;
     let waechter: ResizeObserver | undefined;
-    let schritt = 0;
-    let gleiche = 0;
+    let breite = 0;
+    let bilder = 0;
+    let folge = 0;
     const miss = () => {
       const dok = r.contentDocument;
       if (!dok?.body) return;
@@ -45,10 +48,15 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
       const inhalt = Math.max(wurzel.getBoundingClientRect().height, dok.body.scrollHeight);
       const querbalken = r.clientHeight - wurzel.clientHeight;
       const neu = Math.min(HOECHSTENS, Math.ceil(inhalt) + querbalken);
-      // Content that is sized by its window grows with the frame, by the same step each time.
-      gleiche = neu - r.clientHeight === schritt ? gleiche + 1 : 0;
-      schritt = neu - r.clientHeight;
-      if (schritt && gleiche < 3) setHoehe(neu);
+      const geladen = [...dok.images].filter((b) => b.complete).length;
+      // Where only the frame changes and the height goes on doing so, the content is sized by its window.
+      if (r.clientWidth !== breite || geladen !== bilder) folge = 0;
+      else if (neu !== r.clientHeight) folge++;
+      breite = r.clientWidth;
+      bilder = geladen;
+      const passt = inhalt + querbalken <= HOECHSTENS && folge < FOLGEN;
+      wurzel.style.setProperty("overflow-y", passt ? "hidden" : "auto", "important");
+      if (folge < FOLGEN) setHoehe(neu);
     };
     const beobachte = () => {
       waechter?.disconnect();

@@ -31,7 +31,7 @@ export interface Quelle<E> {
 
 export const schluessel = (e: { konto: string; id: string }) => `${e.konto}/${e.id}`;
 
-const SUCHPAUSE = 140;
+const SUCHPAUSE = 40;
 
 function konten(): string[] {
   const alle = postfaecher.lies().konten?.map((k) => k.adresse) ?? [];

@@ -93,11 +93,14 @@ export async function sucheJetzt(): Promise<void> {
   }
 }
 
-/** Changes what is searched; the search itself waits for a pause in typing. */
+/** Keys that come together, as from a paste or a repeated one, make one search. */
+const PAUSE = 40;
+
+/** Changes what is searched. Each change searches anew; that ends the search before it. */
 export function aendereSuche(neu: Partial<Pick<Suche, "text" | "bereich" | "filter">>): void {
   suche.setze((s) => ({ ...s, ...neu }));
   clearTimeout(uhr);
-  uhr = setTimeout(() => void sucheJetzt(), 300);
+  uhr = setTimeout(() => void sucheJetzt(), PAUSE);
 }
 
 export function schliesseSuche(): void {
