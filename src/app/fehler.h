@@ -21,7 +21,7 @@ namespace tamrek_app {
 // it; for one of the provider the operation says how the user meets it: anbieter(), or as a failed sync.
 class ApiError {
 public:
-  enum class Art { Store, Search, Sync, Queue, Agent, NotFound, Ablage, Anbieter, Ungueltig };
+  enum class Art { Store, Search, Sync, Queue, NoModel, Agent, NotFound, Ablage, Anbieter, Ungueltig };
 
   ApiError(const tamrek_store::StoreError& error);
   ApiError(const tamrek_search::SearchError& error);
@@ -30,6 +30,7 @@ public:
 
   static ApiError anbieter(const tamrek_core::Error& error);
   static ApiError abgleich(const tamrek_core::Error& error);
+  static ApiError no_model();
   static ApiError agent(const std::string& text);
   static ApiError not_found(const std::string& id);  // of a message
   static ApiError ablage(const std::string& text);   // files and connections

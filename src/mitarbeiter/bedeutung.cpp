@@ -1,7 +1,9 @@
 #include "mitarbeiter/bedeutung.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
+#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <unordered_map>
@@ -19,38 +21,46 @@ constexpr size_t hoechstens_neue = 32;
 constexpr double nah_genug = 0.2;
 constexpr const char* falsche_anzahl = "Einbettungsmodell lieferte eine falsche Anzahl Vektoren.";
 
-// Kept as a JSON array of whole numbers, which only their direction matters of. A search reads millions of
-// them, so they are short.
-constexpr float massstab = 10'000;
-
-// Reads the whole number at `stelle`, which moves behind it; false when there is none. Eight bytes have to be
-// readable. They are taken all at once and without a branch: how many digits there are and whether they are
-// negative is anyone's guess, and a wrong one costs more than the number.
-bool zahl_lesen(const char*& stelle, double& zahl) {
-  static_assert(std::endian::native == std::endian::little);
-  uint64_t zeichen = 0;
-  std::memcpy(&zeichen, stelle, sizeof zeichen);
-  if ((zeichen & 0xff) - '-' > '9' - '-') return false;
-  const uint64_t negativ = ~zeichen >> 4 & 1;  // the bit that tells a digit from "-"
-  const uint64_t keine_ziffern = (zeichen & 0xf0f0f0f0f0f0f0f0) ^ 0x3030303030303030;
-  const int bits = std::countr_zero(keine_ziffern & ~uint64_t{0xff}) & ~7;  // the first one may be "-"
-  stelle += bits / 8;
-  uint64_t ziffern = (zeichen & ~(negativ * 0xff)) << (64 - bits);  // as if zeros stood before them
-  ziffern = (ziffern & 0x0f0f0f0f0f0f0f0f) * (10 * 256 + 1) >> 8;   // pairs of digits
-  ziffern = (ziffern & 0x00ff00ff00ff00ff) * (100 * 65'536 + 1) >> 16;
-  ziffern = (ziffern & 0x0000ffff0000ffff) * (10'000 * 4'294'967'296 + 1) >> 32;
-  const auto vorzeichen = -static_cast<int64_t>(negativ);
-  zahl = static_cast<double>((static_cast<int64_t>(ziffern) ^ vorzeichen) - vorzeichen);
-  return true;
-}
+// Kept as a JSON array of numbers with nine digits, which give back exactly the same floats. All are equally
+// long, " 3.12345678e-02" or "-3.12345678e-02": a search reads millions of them.
+constexpr size_t zahl_laenge = 15;
 
 std::string schreiben(const Vektor& werte) {
-  std::string text = "[";
+  std::string text;
   for (const float wert : werte) {
-    if (text.size() > 1) text += ',';
-    text += std::to_string(std::lround(wert * massstab));
+    char zahl[zahl_laenge + 1];
+    const char* ende = std::to_chars(zahl, std::end(zahl), wert, std::chars_format::scientific, 8).ptr;
+    text += text.empty() ? '[' : ',';
+    if (!std::signbit(wert)) text += ' ';
+    text.append(zahl, static_cast<size_t>(ende - zahl));
   }
   return text + "]";
+}
+
+// By the exponent, for nine digits read as a whole number.
+const auto zehntel = [] {
+  std::array<double, 100> alle{};
+  for (size_t i = 0; i < alle.size(); ++i) alle[i] = std::pow(10.0, -static_cast<double>(i + 8));
+  return alle;
+}();
+
+// The number that begins at `text`; none when it is damaged. The digits are taken all at once.
+std::optional<float> zahl_lesen(const char* text) {
+  static_assert(std::endian::native == std::endian::little);
+  const auto ziffer = [&](size_t stelle) { return static_cast<unsigned>(text[stelle] - '0'); };
+  uint64_t ziffern = 0;
+  std::memcpy(&ziffern, text + 3, sizeof ziffern);
+  const unsigned vorn = ziffer(1), hoch = 10 * ziffer(13) + ziffer(14);
+  const bool heil = (text[0] == ' ' || text[0] == '-') && text[2] == '.' && text[11] == 'e' &&
+                    (text[12] == '-' || (text[12] == '+' && hoch == 0)) &&
+                    (ziffern & 0xf0f0f0f0f0f0f0f0) == 0x3030303030303030 && vorn < 10 &&
+                    hoch < zehntel.size();
+  if (!heil) return std::nullopt;
+  ziffern = (ziffern & 0x0f0f0f0f0f0f0f0f) * (10 * 256 + 1) >> 8;  // pairs of digits
+  ziffern = (ziffern & 0x00ff00ff00ff00ff) * (100 * 65'536 + 1) >> 16;
+  ziffern = (ziffern & 0x0000ffff0000ffff) * (10'000 * 4'294'967'296 + 1) >> 32;
+  const double betrag = static_cast<double>(vorn * 100'000'000 + ziffern) * zehntel[hoch];
+  return static_cast<float>(text[0] == '-' ? -betrag : betrag);
 }
 
 double naehe(const Vektor& a, const Vektor& b) {
@@ -60,19 +70,18 @@ double naehe(const Vektor& a, const Vektor& b) {
 }
 
 // How close a kept vector is; none when it is damaged.
-std::optional<double> naehe(const Vektor& ziel, std::string& gespeichert) {
-  const size_t ende = gespeichert.size();
-  gespeichert.append(8, '\0');
+std::optional<double> naehe(const Vektor& ziel, std::string_view gespeichert) {
+  if (gespeichert.size() != ziel.size() * (zahl_laenge + 1) + 1 || gespeichert.back() != ']')
+    return std::nullopt;
   const char* stelle = gespeichert.data();
   double summe = 0, quadrate = 0;
-  for (size_t i = 0; i < ziel.size(); ++i) {
-    if (*stelle++ != (i == 0 ? '[' : ',')) return std::nullopt;
-    double zahl = 0;
-    if (!zahl_lesen(stelle, zahl)) return std::nullopt;
-    summe += double{ziel[i]} * zahl;
-    quadrate += zahl * zahl;
+  for (size_t i = 0; i < ziel.size(); ++i, stelle += zahl_laenge + 1) {
+    const auto zahl = zahl_lesen(stelle + 1);
+    if (!zahl || *stelle != (i == 0 ? '[' : ',')) return std::nullopt;
+    summe += double{ziel[i]} * double{*zahl};
+    quadrate += double{*zahl} * double{*zahl};
   }
-  if (std::string_view(stelle, gespeichert.data() + ende) != "]" || quadrate == 0) return std::nullopt;
+  if (quadrate == 0) return std::nullopt;
   return summe / std::sqrt(quadrate);
 }
 

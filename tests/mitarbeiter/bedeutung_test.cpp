@@ -64,20 +64,28 @@ TEST_F(Gedaechtnis, ReadsKeptVectorsAndMakesDamagedOnesAgain) {
   lernen({"Atlas", "atlas/budget", "Das Budget ist 5.000 Euro."});
   Probemodell modell;
   ok(gedaechtnis_suchen(speicher, "Kosten", &modell));
+  const Json gespeichert =
+      *Json::parse(speicher.db().one<std::string>("SELECT vektor FROM gedaechtnis_vektoren").value());
+  const auto gemeint = ok(normalisieren({3.0F, 0.1F}));
+  ASSERT_EQ(gespeichert.size(), 2u);
+  for (size_t i = 0; i < 2; ++i) EXPECT_EQ(static_cast<float>(*gespeichert.at(i).real()), gemeint[i]);
+
   struct Fall {
     const char* vektor;
     bool gefunden, neu;
   };
-  for (const auto& [vektor, gefunden, neu] : std::vector<Fall>{{"[99944,3331]", true, false},
-                                                               {"[3,0]", true, false},
-                                                               {"[-9994,333]", false, false},
-                                                               {"[1,-10000]", false, false},
-                                                               {"[0,0]", true, true},
-                                                               {"[0.9,0.1]", true, true},
-                                                               {"[9994]", true, true},
-                                                               {"[9994,333,1]", true, true},
-                                                               {"[9994,-", true, true},
-                                                               {"", true, true}}) {
+  for (const auto& [vektor, gefunden, neu] :
+       std::vector<Fall>{{"[ 9.99444604e-01, 3.33148204e-02]", true, false},
+                         {"[ 1.00000000e+00, 0.00000000e+00]", true, false},
+                         {"[-9.99444604e-01, 3.33148204e-02]", false, false},
+                         {"[ 1.00000000e-04,-1.00000000e+00]", false, false},
+                         {"[ 0.00000000e+00, 0.00000000e+00]", true, true},
+                         {"[ 9.99444604e-01]", true, true},
+                         {"[ 9.99444604e-01, 3.33148204e-02, 3.33148204e-02]", true, true},
+                         {"[ 9.99444604e-01, 3.3314x204e-02]", true, true},
+                         {"[ 9.99444604e-01; 3.33148204e-02]", true, true},
+                         {"[9994,333]", true, true},
+                         {"", true, true}}) {
     SCOPED_TRACE(vektor);
     ASSERT_TRUE(speicher.db().run("UPDATE gedaechtnis_vektoren SET vektor=?", std::string(vektor)));
     modell.fragen = 0;
