@@ -34,7 +34,8 @@ struct TerminEingabe {
   std::vector<std::string> teilnehmer;   // mail addresses; only for a new appointment
   std::optional<std::string> serie;      // RRULE text; none keeps the stored one
   std::optional<Terminblick> vorher;     // as the user saw it: what is still the same is not changed
-  FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher)
+  std::optional<std::string> formular;   // of a new one: stays the same when the user saves again
+  FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher, formular)
   DEFAULTED(teilnehmer)
 };
 
@@ -62,9 +63,10 @@ struct KontaktEingabe {
   std::vector<std::string> telefonarten;  // as in Kontaktblick
   std::optional<std::string> firma;
   std::optional<tamrek_core::Anschrift> anschrift;
-  std::optional<std::string> ordner;   // only for a new contact
-  std::optional<Kontaktblick> vorher;  // none: as it is stored here
-  FIELDS(id, name, firma, adressen, telefone, telefonarten, anschrift, ordner, vorher)
+  std::optional<std::string> ordner;    // only for a new contact
+  std::optional<Kontaktblick> vorher;   // none: as it is stored here
+  std::optional<std::string> formular;  // as in TerminEingabe
+  FIELDS(id, name, firma, adressen, telefone, telefonarten, anschrift, ordner, vorher, formular)
   DEFAULTED(telefonarten)
 };
 

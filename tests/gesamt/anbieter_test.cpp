@@ -65,6 +65,27 @@ TEST_P(Anbieter, nothing_is_made_twice_when_an_answer_is_lost_or_the_program_kil
   EXPECT_EQ(rufen("sync_zubehoer")["klagen"].size(), 0u);
 }
 
+TEST_P(Anbieter, a_form_that_is_changed_after_a_lost_answer_makes_no_second_entry) {
+  verbinden();
+  for (const auto& [ordner, befehl, argumente] : {eintraege[0], eintraege[1]}) {
+    SCOPED_TRACE(befehl);
+    Json eingabe = Json::parse(argumente).value();
+    const char* name = eingabe.find("name") ? "name" : "titel";
+    eingabe.set("formular", "eins");
+    dienst().fault({.kind = Fault::Kind::lose, .match = GetParam().makes});
+    EXPECT_FALSE(programm->versuchen(befehl, eingabe));
+    eingabe.set(name, "Berichtigt");
+    const std::string id = programm->rufen(befehl, eingabe).text_or();
+    EXPECT_EQ(box.count(ordner), 1u);
+    ASSERT_TRUE(box.item(id));
+    server::Contact* kontakt = box.item(id)->as<server::Contact>();
+    EXPECT_EQ(kontakt ? kontakt->fields["DisplayName"] : box.item(id)->subject, "Berichtigt");
+    eingabe.set("formular", "zwei");
+    programm->rufen(befehl, eingabe);
+    EXPECT_EQ(box.count(ordner), 2u);
+  }
+}
+
 TEST_P(Anbieter, saving_changes_only_what_the_user_changed) {
   verbinden();
   const std::string

@@ -200,6 +200,8 @@ export interface Befehle {
     serie?: string | null;
     /** As the user saw it: what is still the same is not changed. */
     vorher?: Pick<T.Termin, "titel" | "beginnMs" | "endeMs" | "ganztaegig" | "ort"> | null;
+    /** Of a new one: stays the same when it is saved again, so that a lost answer makes no second one. */
+    formular?: string | null;
     konto?: string | null;
   }): string;
   termin_entfernen(args: { id: string; konto?: string | null }): null;
@@ -227,6 +229,7 @@ export interface Befehle {
     anschrift?: T.Anschrift | null;
     ordner?: string | null;
     vorher?: Pick<T.Kontakt, "name" | "firma" | "adressen" | "telefone" | "anschrift"> | null;
+    formular?: string | null;
     konto?: string | null;
   }): string;
   kontakt_entfernen(args: { id: string; konto?: string | null }): null;

@@ -86,7 +86,8 @@ ApiResult<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe
         kontakt);
   Backend& anbieter = *TRY(backend());
   if (id.empty())
-    kontakt.id = TRY(anlegen(store(), anbieter, kontakt, &Backend::contact_create));
+    kontakt.id = TRY(anlegen(store(), anbieter, kontakt, &Backend::contact_create, eingabe.formular,
+                             &Backend::contact_save));
   else
     kontakt = TRY(vom_anbieter(anbieter.contact_save(kontakt, vorher)));
   const auto recht = TRY(eingriff({kontakt.id}));

@@ -58,7 +58,8 @@ ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) 
 
   Backend& anbieter = *TRY(backend());
   if (id.empty()) {
-    termin.id = TRY(anlegen(store(), anbieter, termin, &Backend::event_create));
+    termin.id = TRY(
+        anlegen(store(), anbieter, termin, &Backend::event_create, eingabe.formular, &Backend::event_save));
   } else {
     termin = TRY(vom_anbieter(anbieter.event_save(termin, vorher)));
     if (bisher) termin.extensions.merge(bisher->extensions);  // the series that it belongs to

@@ -32,6 +32,7 @@ export function neuerTermin(vorgabe: Partial<Eingabe> = {}): void {
     alt: null,
     ganz: false,
     eingabe: {
+      nummer: crypto.randomUUID(),
       konto: konto?.adresse ?? "",
       titel: "",
       ort: "",

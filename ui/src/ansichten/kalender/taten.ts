@@ -210,6 +210,8 @@ export async function loesche(t: Termin): Promise<boolean> {
 
 /** What the form holds. */
 export interface Eingabe extends Zeiten {
+  /** Of a new appointment: tells the program that it is the same one when it is saved again. */
+  nummer?: string;
   konto: string;
   titel: string;
   ort: string;
@@ -233,7 +235,7 @@ function vorschau(serie: Termin): Termin[] {
 
 export async function legeAn(e: Eingabe): Promise<void> {
   const id = neueKennung();
-  const { regel, ...rest } = e;
+  const { regel, nummer, ...rest } = e;
   const termin: Termin = {
     ...rest,
     id,
@@ -260,6 +262,8 @@ export async function legeAn(e: Eingabe): Promise<void> {
         nachricht: e.nachricht.trim() ? e.nachricht : null,
         teilnehmer: termin.teilnehmer,
         serie: regel,
+        // The guests of an appointment stay as they are: with others it is another one.
+        formular: [nummer, ...termin.teilnehmer].join(" "),
       }),
   );
 }

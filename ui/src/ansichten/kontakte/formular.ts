@@ -39,6 +39,8 @@ function nummernfelder(kontakt?: Kontakt): Nummer[] {
 }
 
 export interface Formular {
+  /** Tells the program that it is the same one when it is saved again. */
+  nummer: string;
   /** Null for a new contact. */
   kontakt: Kontakt | null;
   /** Where a new contact goes. */
@@ -67,12 +69,20 @@ export function bearbeite(kontakt: Kontakt): void {
     telefone: nummernfelder(kontakt),
     anschrift: kontakt.anschrift ?? KEINE_ANSCHRIFT,
   };
-  formular.setze({ kontakt, konto: kontakt.konto, ordner: kontakt.ordner, anfang: angaben, angaben });
+  const nummer = crypto.randomUUID();
+  formular.setze({ nummer, kontakt, konto: kontakt.konto, ordner: kontakt.ordner, anfang: angaben, angaben });
 }
 
 export function neuerKontakt(konto: string, ordner: string, vorgabe: Partial<Kontaktangaben> = {}): void {
   const leer = { name: "", firma: "", adressen: [], telefone: nummernfelder(), anschrift: KEINE_ANSCHRIFT };
-  formular.setze({ kontakt: null, konto, ordner, anfang: leer, angaben: { ...leer, ...vorgabe } });
+  formular.setze({
+    nummer: crypto.randomUUID(),
+    kontakt: null,
+    konto,
+    ordner,
+    anfang: leer,
+    angaben: { ...leer, ...vorgabe },
+  });
 }
 
 const gefuellt = (liste: readonly string[]) => liste.map((t) => t.trim()).filter(Boolean);
@@ -96,12 +106,13 @@ export function istGeaendert({ anfang, angaben }: Formular): boolean {
 }
 
 /** Answers the id under which the contact is stored. */
-export function speichere({ kontakt, konto, ordner, anfang, angaben }: Formular): Promise<string> {
+export function speichere({ nummer, kontakt, konto, ordner, anfang, angaben }: Formular): Promise<string> {
   return befehle.kontakt_speichern({
     id: kontakt?.id,
     ...bereinigt(angaben),
     ordner,
     vorher: kontakt && bereinigt(anfang),
+    formular: nummer,
     konto,
   });
 }
