@@ -5,9 +5,12 @@
 #endif
 
 #include "app/leser.h"
+#include "base/leistung.h"
 #include "base/zeit.h"
+#include "shell/befehle/konto.h"
 #include "shell/hintergrund.h"
 #include "shell/hinweise.h"
+#include "store/rettung.h"
 
 namespace tamrek {
 
@@ -32,6 +35,24 @@ void volltext_aufbau_starten(AppState& state) {
       if (fehlversuche < 20) continue;
       return state.hinweise->setzen(Hinweisquelle::volltext,
                                     "Der Volltextindex liess sich nicht aufbauen: " + offen.error().text());
+    }
+  });
+}
+
+void sicherheitskopie_starten(AppState& state) {
+  state.pool->keep("Sicherheitskopie", [&state] {
+    const auto datei = state.datenverzeichnis / "tamrek.db";
+    std::filesystem::file_time_type gesichert;
+    while (pause(state, 60s)) {
+      std::error_code egal;
+      const auto stand = std::max(std::filesystem::last_write_time(datei, egal),
+                                  std::filesystem::last_write_time(datei.string() + "-wal", egal));
+      if (state.konten->anderswo || stand == gesichert) continue;
+      const auto erneuert = tamrek_store::sicherheitskopie_erneuern(datei);
+      if (erneuert)
+        gesichert = stand;
+      else
+        leistung::fehler("Sicherheitskopie: " + erneuert.error().text());
     }
   });
 }

@@ -12,4 +12,7 @@ void volltext_aufbau_starten(AppState& state);
 // Gives memory back that the start, a sync or a search left behind, which the heap would keep for later.
 void aufraeumen_im_speicher_starten(AppState& state);
 
+// Keeps a copy of what exists on this computer only.
+void sicherheitskopie_starten(AppState& state);
+
 }  // namespace tamrek

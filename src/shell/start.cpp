@@ -238,6 +238,7 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
     abgleichtakt_starten(state, optionen.abgleich_alle);
     volltext_aufbau_starten(state);
     aufraeumen_im_speicher_starten(state);
+    sicherheitskopie_starten(state);
     warteschlange_starten(state);
     einbetten_starten(state);
     postausgang_im_hintergrund(state, true);  // what the last session left

@@ -143,7 +143,13 @@ public:
                                  base::join(std::vector<std::string>(spalten.size(), "?"), ",") + ")");
   }
 
-  void bergen() {
+  uint64_t bergen() {
+    alles_bergen();
+    return anzahl_;
+  }
+
+private:
+  void alles_bergen() {
     if (!mit_nummern_) {  // from both ends up to the damage
       if (!kopieren("", "")) kopieren("", " ORDER BY " + schluessel_);
       return;
@@ -164,7 +170,6 @@ public:
     }
   }
 
-private:
   std::string abfrage(const std::string& bereich, const std::string& ordnung) const {
     return "SELECT " + spalten_ + " FROM " + name_ + " WHERE " + bedingung_ + bereich + ordnung;
   }
@@ -183,7 +188,8 @@ private:
     while ((stand = sqlite3_step(lesen.get())) == SQLITE_ROW) {
       for (int i = 0; i < sqlite3_column_count(lesen.get()); ++i)
         sqlite3_bind_value(schreiben_.get(), i + 1, sqlite3_column_value(lesen.get(), i));
-      sqlite3_step(schreiben_.get());  // a row that doesn't fit is one of the damaged
+      anzahl_ +=
+          sqlite3_step(schreiben_.get()) == SQLITE_DONE;  // a row that doesn't fit is one of the damaged
       sqlite3_reset(schreiben_.get());
       if (mit_nummern_) zuletzt_ = sqlite3_column_int64(lesen.get(), 0);
     }
@@ -195,6 +201,7 @@ private:
   bool mit_nummern_ = false;
   Anweisung schreiben_;
   std::optional<int64_t> zuletzt_;
+  uint64_t anzahl_ = 0;
 };
 
 }  // namespace
@@ -254,12 +261,13 @@ Result<fs::path> lesbar_machen(const fs::path& datei, const fs::path& kopie, con
   return kopie;
 }
 
-void zeilen_bergen(const fs::path& neu, const fs::path& alt, const std::string& tabelle,
-                   const std::string& bedingung) {
+uint64_t zeilen_bergen(const fs::path& neu, const fs::path& alt, const std::string& tabelle,
+                       const std::string& bedingung) {
   const Verbindung hin(neu), her(alt);
   hin.ausfuehren("BEGIN IMMEDIATE");
-  Tabelle(hin, her, tabelle, bedingung).bergen();
+  const uint64_t anzahl = Tabelle(hin, her, tabelle, bedingung).bergen();
   hin.ausfuehren("COMMIT");
+  return anzahl;
 }
 
 }  // namespace tamrek_store

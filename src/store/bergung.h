@@ -20,8 +20,8 @@ Result<std::filesystem::path> lesbar_machen(const std::filesystem::path& datei,
                                             const std::filesystem::path& muster);
 
 // Copies the rows of a table that both files have from the damaged file `alt` into `neu`, and passes over the
-// places that can't be read. Rows that are there already are replaced.
-void zeilen_bergen(const std::filesystem::path& neu, const std::filesystem::path& alt,
-                   const std::string& tabelle, const std::string& bedingung);
+// places that can't be read. Rows that are there already are replaced. Answers how many there were.
+uint64_t zeilen_bergen(const std::filesystem::path& neu, const std::filesystem::path& alt,
+                       const std::string& tabelle, const std::string& bedingung);
 
 }  // namespace tamrek_store

@@ -34,6 +34,11 @@ Result<std::vector<Rettung::Tabelle>> alle_tabellen(const fs::path& datei) {
   return tabellen;
 }
 
+void wegraeumen(const fs::path& datei) {
+  std::error_code egal;
+  for (const char* endung : zubehoer) fs::remove(daneben(datei, endung), egal);
+}
+
 }  // namespace
 
 fs::path schadensmarke(const fs::path& datei) {
@@ -44,7 +49,9 @@ Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei
                                                            const Rettung& rettung) {
   std::error_code egal;
   if (!fs::exists(datei, egal)) return std::nullopt;
-  const auto geprueft = pruefen(datei, rettung.immer_gruendlich || fs::exists(schadensmarke(datei), egal));
+  const bool war_leer = fs::file_size(datei, egal) == 0 && fs::exists(rettung.kopie, egal);
+  auto geprueft = pruefen(datei, rettung.immer_gruendlich || fs::exists(schadensmarke(datei), egal));
+  if (geprueft && war_leer) geprueft = std::unexpected(StoreError::beschaedigt());
   if (geprueft || geprueft.error().art() != StoreError::Art::beschaedigt) {
     if (geprueft) fs::remove(schadensmarke(datei), egal);
     return std::nullopt;
@@ -53,14 +60,19 @@ Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei
   const fs::path beiseite =
       datei.parent_path() / (datei.stem().string() + "-beschaedigt-" + std::to_string(jetzt) + ".db");
   const fs::path neu = daneben(datei, ".neu"), kopie = daneben(datei, ".kopie");
-  const auto wegraeumen = [&](const fs::path& was) {
-    for (const char* endung : zubehoer) fs::remove(daneben(was, endung), egal);
-  };
   wegraeumen(neu);  // of a run that was killed
   TRY(rettung.anlegen(neu));
   const fs::path quelle = TRY(lesbar_machen(datei, kopie, neu));
-  for (const auto& [name, bedingung] : rettung.behalten.empty() ? TRY(alle_tabellen(neu)) : rettung.behalten)
-    zeilen_bergen(neu, quelle, name, bedingung);
+  const auto tabellen = rettung.behalten.empty() ? TRY(alle_tabellen(neu)) : rettung.behalten;
+  const auto uebernehmen = [&](const fs::path& woher) {
+    uint64_t zeilen = 0;
+    for (const auto& [name, bedingung] : tabellen) zeilen += zeilen_bergen(neu, woher, name, bedingung);
+    return zeilen;
+  };
+  if (uebernehmen(quelle) == 0 && fs::exists(rettung.kopie, egal)) {
+    uebernehmen(rettung.kopie);
+    TRY(TRY(Datenbank::open(neu))->script(rettung.nach_kopie));
+  }
   wegraeumen(kopie);
   fs::remove(schadensmarke(kopie), egal);
 
@@ -77,24 +89,66 @@ Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei
   return beiseite;
 }
 
+namespace {
+
+// What no provider has, or what it takes to reach them.
+const std::vector<Rettung::Tabelle>& nur_hier() {
+  static const std::vector<Rettung::Tabelle> tabellen = {
+      {"accounts"},         {"outbox", "done_at IS NULL"},
+      {"neuanlagen"},       {"notizen"},
+      {"aufgaben"},         {"meta", "key <> 'volltext_aufbau'"},
+      {"account_settings"}, {"folder_settings"},
+      {"eigene_adressen"},  {"gesendet_an"},
+      {"anreden"},          {"llm_verbrauch"}};
+  return tabellen;
+}
+
+fs::path sicherheitskopie(const fs::path& datei) {
+  return datei.parent_path() / (datei.stem().string() + "-sicherheitskopie.db");
+}
+
+Result<void> anlegen(const fs::path& neu) {
+  TRY(Store::open(neu));
+  return {};
+}
+
+// The copy doesn't know what was sent since: such mail waits for the user. Other changes may be long
+// outdated.
+constexpr const char* alte_auftraege =
+    "DELETE FROM outbox WHERE client_token NOT GLOB 'qd-*';"
+    "UPDATE outbox SET attempts = 5, last_error = 'Die Datenbank war verloren, und diese Nachricht kommt aus "
+    "der "
+    "Sicherheitskopie. Vielleicht ist sie schon versandt: Bitte erst in den gesendeten Nachrichten "
+    "nachsehen.'";
+
+}  // namespace
+
 Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei, int64_t jetzt) {
   return beschaedigte_beiseitelegen(datei, jetzt,
-                                    {.anlegen = [](const fs::path& neu) -> Result<void> {
-                                       TRY(Store::open(neu));
-                                       return {};
-                                     },
-                                     .behalten = {{"accounts"},
-                                                  {"outbox", "done_at IS NULL"},
-                                                  {"neuanlagen"},
-                                                  {"notizen"},
-                                                  {"aufgaben"},
-                                                  {"meta", "key <> 'volltext_aufbau'"},
-                                                  {"account_settings"},
-                                                  {"folder_settings"},
-                                                  {"eigene_adressen"},
-                                                  {"gesendet_an"},
-                                                  {"anreden"},
-                                                  {"llm_verbrauch"}}});
+                                    {.anlegen = anlegen,
+                                     .behalten = nur_hier(),
+                                     .kopie = sicherheitskopie(datei),
+                                     .nach_kopie = alte_auftraege});
+}
+
+Result<void> sicherheitskopie_erneuern(const fs::path& datei) {
+  const fs::path kopie = sicherheitskopie(datei);
+  TRY(anlegen(kopie));  // or its tables are those of an earlier version
+  const auto db = TRY(Datenbank::open(kopie));
+  TRY(db->run("ATTACH ?1 AS quelle", datei.string()));
+  std::string sql = "BEGIN;";
+  for (const auto& [name, bedingung] : nur_hier()) {
+    const std::string dort = "SELECT * FROM quelle." + name + " WHERE " + bedingung,
+                      hier = "SELECT * FROM main." + name;
+    sql += "DELETE FROM main." + name + " WHERE EXISTS (" + dort + " EXCEPT " + hier + ") OR EXISTS (" +
+           hier + " EXCEPT " + dort + ");";
+    sql += "INSERT INTO main." + name + " " + dort + " AND NOT EXISTS (" + hier + ");";
+  }
+  return db->script(sql + "COMMIT");
+}
+
+void sicherheitskopie_loeschen(const fs::path& datei) {
+  wegraeumen(sicherheitskopie(datei));
 }
 
 }  // namespace tamrek_store

@@ -18,6 +18,9 @@ struct Rettung {
   std::function<Result<void>(const std::filesystem::path&)> anlegen;  // makes a new file with all tables
   std::vector<Tabelle> behalten;                                      // in this order; empty: all tables
   bool immer_gruendlich = false;  // reads the whole file at each start: for small ones
+  // Takes the place of a file that has nothing left. With it, an empty file is a damaged one.
+  std::filesystem::path kopie = {};
+  std::string nach_kopie = {};  // SQL for what that may have missed meanwhile
 };
 
 // Puts a damaged database aside and makes a new one, with what can still be read of the tables to keep.
@@ -30,6 +33,12 @@ Result<std::optional<std::filesystem::path>> beschaedigte_beiseitelegen(const st
 // providers.
 Result<std::optional<std::filesystem::path>> beschaedigte_beiseitelegen(const std::filesystem::path& datei,
                                                                         int64_t jetzt);
+
+// A copy of what tamrek.db keeps and no provider has, for the day when nothing of the file can be read.
+// Brings it up to date; what didn't change isn't written.
+Result<void> sicherheitskopie_erneuern(const std::filesystem::path& datei);
+// For when something was removed that must not stay anywhere.
+void sicherheitskopie_loeschen(const std::filesystem::path& datei);
 
 // The file beside the database that is there once an operation found it damaged: not every part of a database
 // is read at the start.

@@ -132,7 +132,8 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
     strom << std::string(anzahl, '\x07');
   };
   const auto wurzel = [&](const char* tabelle) {
-    return std::stoul(sql(datei, std::string("SELECT rootpage FROM sqlite_schema WHERE name = '") + tabelle + "'"));
+    return std::stoul(
+        sql(datei, std::string("SELECT rootpage FROM sqlite_schema WHERE name = '") + tabelle + "'"));
   };
   struct Fall {
     const char* name;
@@ -144,9 +145,10 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
       {"first bytes", [&] { zerstoeren(0, 16); }, notizen},
       {"encoding and version", [&] { zerstoeren(56, 8); }, notizen},
       {"whole first page", [&] { zerstoeren(0, 4096); }, notizen},
-      {"one page of the notes", [&] { zerstoeren((std::filesystem::file_size(datei) / 4096 - 20) * 4096, 4096); },
-       notizen - 100},
-      {"cut in half", [&] { std::filesystem::resize_file(datei, std::filesystem::file_size(datei) / 2); }, 500},
+      {"one page of the notes",
+       [&] { zerstoeren((std::filesystem::file_size(datei) / 4096 - 20) * 4096, 4096); }, notizen - 100},
+      {"cut in half", [&] { std::filesystem::resize_file(datei, std::filesystem::file_size(datei) / 2); },
+       500},
       {"accounts", [&] { zerstoeren((wurzel("accounts") - 1) * 4096, 4096); }, notizen},
   };
   for (const Fall& fall : faelle) {
@@ -158,7 +160,8 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
       ok(store.enqueue("qd-1", "konto", "Brief", 1));
       ok(store.gebuendelt([&]() -> Result<void> {
         for (int i = 0; i < notizen; ++i)
-          TRY(store.notiz_merken({.id = "n" + std::to_string(i), .account = "konto", .body = std::string(300, 'x')}));
+          TRY(store.notiz_merken(
+              {.id = "n" + std::to_string(i), .account = "konto", .body = std::string(300, 'x')}));
         return {};
       }));
     }
@@ -190,6 +193,32 @@ TEST(Oeffnen, AnEmptyFileIsNotANewOneWhenItsLogIsFull) {
   const Ordner neu;
   std::ofstream(neu.datei()).flush();  // a first start that was ended at once
   EXPECT_EQ(ok(beschaedigte_beiseitelegen(neu.datei(), 7)), std::nullopt);
+}
+
+// Nothing can be read from nothing: a copy keeps what no provider could give back.
+TEST(Oeffnen, WhatExistsOnlyHereOutlivesTheWholeFile) {
+  for (const char* rest : {"", "no database at all"}) {
+    Ordner ordner;
+    {
+      Store store = ok(Store::open(ordner.datei()));
+      ok(store.ensure_account("konto", "Konto", "konto", "graph"));
+      ok(store.enqueue("qd-1", "konto", "Brief", 1));
+      ok(store.enqueue("lese-1", "konto", "Gelesen", 2));
+      for (const char* id : {"n1", "n2"}) ok(store.notiz_merken({.id = id, .account = "konto", .title = id}));
+      ok(sicherheitskopie_erneuern(ordner.datei()));
+      ok(store.notiz_loeschen("konto", "n1"));
+      ok(store.notiz_merken({.id = "n3", .account = "konto", .title = "n3"}));
+      ok(sicherheitskopie_erneuern(ordner.datei()));
+    }
+    std::ofstream(ordner.datei(), std::ios::trunc) << rest;
+    ASSERT_TRUE(ok(beschaedigte_beiseitelegen(ordner.datei(), 7)));
+    Store store = ok(Store::open(ordner.datei()));
+    EXPECT_EQ(ok(store.accounts()), std::vector<std::string>{"konto"});
+    EXPECT_EQ(sql(ordner.datei(), "SELECT group_concat(id) FROM notizen"), "n2,n3");
+    EXPECT_EQ(ok(store.outbox_inhalt("qd-1")), "Brief");
+    EXPECT_EQ(ok(store.outbox_stand(Store::haengt_ab)).haengend, 1u) << "it may have been sent meanwhile";
+    EXPECT_EQ(ok(store.outbox_inhalt("lese-1")), std::nullopt);
+  }
 }
 
 TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {

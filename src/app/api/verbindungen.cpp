@@ -13,6 +13,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "search/vektorindex.h"
+#include "store/rettung.h"
 
 namespace tamrek_app {
 
@@ -229,6 +230,7 @@ ApiResult<uint64_t> Api::konto_loeschen(const std::string& konto) {
     TRY(aus_dem_index(jedes, nachrichten));
     anzahl += nachrichten.size();
   }
+  if (datenverzeichnis_) tamrek_store::sicherheitskopie_loeschen(*datenverzeichnis_ / "tamrek.db");
   return anzahl;
 }
 
