@@ -37,7 +37,8 @@ std::string neuer_schluessel(const std::string& name, int64_t jetzt) {
 
 }  // namespace
 
-Bearbeitungen::Bearbeitungen(fs::path ordner) : ordner_(std::move(ordner)) {
+Bearbeitungen::Bearbeitungen(fs::path ordner, std::function<void()> geaendert)
+    : ordner_(std::move(ordner)), geaendert_(std::move(geaendert)) {
   wiederfinden();
 }
 
@@ -196,6 +197,7 @@ ApiResult<void> Bearbeitungen::ergebnis_ablegen(const std::string& schluessel, s
   neu.inhalt = gesichert ? nullptr : std::make_shared<const std::string>(std::move(inhalt));
   neu.abgelegt = false;
   ++neu.fassung;
+  geaendert_();
   return {};
 }
 
@@ -229,6 +231,7 @@ ApiResult<std::string> Bearbeitungen::abschliessen(
                      "“ wurde im Editor noch nicht gespeichert — erst speichern, dann anhängen.");
   std::string marke = TRY(anhaengen(std::move(dokument)));
   tabelle_.lock_trotzdem()->sitzungen.at(schluessel).uebergeben = marke;
+  geaendert_();
   return marke;
 }
 
@@ -239,7 +242,9 @@ void Bearbeitungen::mit_marke(const std::string& marke, F tun) {
   auto tabelle = tabelle_.lock_trotzdem();
   const auto gefunden = std::ranges::find(tabelle->sitzungen, marke,
                                           [](const auto& eintrag) { return eintrag.second.uebergeben; });
-  if (gefunden != tabelle->sitzungen.end()) tun(tabelle->sitzungen, gefunden);
+  if (gefunden == tabelle->sitzungen.end()) return;
+  tun(tabelle->sitzungen, gefunden);
+  geaendert_();
 }
 
 void Bearbeitungen::versandt(const std::string& marke) {
@@ -262,6 +267,7 @@ void Bearbeitungen::verwerfen(const std::string& schluessel) {
   std::error_code egal;
   fs::remove(datei(schluessel), egal);
   tabelle->sitzungen.erase(gefunden);
+  geaendert_();
 }
 
 }  // namespace tamrek_app

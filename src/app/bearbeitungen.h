@@ -41,8 +41,9 @@ public:
     uint64_t fassung = 0;           // how often it has been saved
   };
 
-  // Takes up what an earlier run has left in the folder.
-  explicit Bearbeitungen(std::filesystem::path ordner);
+  // Takes up what an earlier run has left in the folder. `geaendert` hears of every document that is saved,
+  // sent or discarded.
+  Bearbeitungen(std::filesystem::path ordner, std::function<void()> geaendert);
 
   // Answers the key by which the editor's window knows the document.
   ApiResult<std::string> beginnen(Dokument dokument, std::optional<std::string> nachricht,
@@ -99,6 +100,7 @@ private:
   void mit_marke(const std::string& marke, F tun);
 
   const std::filesystem::path ordner_;
+  const std::function<void()> geaendert_;
   std::mutex aendern_;  // taken before the table, for as long as a change takes that writes to disk
   mutable base::Sperre<Tabelle> tabelle_;
 };

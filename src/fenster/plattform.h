@@ -64,6 +64,8 @@ struct Fenster {
   std::string titel;
   int breite = 800, hoehe = 600;
   int min_breite = 0, min_hoehe = 0;
+  // When the user closes the window, its page gets the event "qd-schliessen" instead and closes it itself.
+  bool seite_schliesst = false;
 };
 
 // All operations may be called from any thread.

@@ -164,7 +164,9 @@ fenster::Antwort Editor::antwort(tamrek_app::Bearbeitungen& bearbeitungen, Schri
 }
 
 void editor_anbinden(AppState& state) {
-  state.bearbeitungen = std::make_shared<tamrek_app::Bearbeitungen>(state.datenverzeichnis / "bearbeitungen");
+  state.bearbeitungen = std::make_shared<tamrek_app::Bearbeitungen>(
+      state.datenverzeichnis / "bearbeitungen",
+      [&state] { state.neuigkeiten->melden(Neuigkeit::dokumente); });
   if (const auto offene = state.bearbeitungen->offene(); !offene.empty())
     state.hinweise->setzen(
         Hinweisquelle::bearbeitungen,

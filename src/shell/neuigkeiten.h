@@ -22,8 +22,9 @@ enum class Neuigkeit {
   mitarbeiter,   // anything that the assistant's database holds
   rueckfragen,   // what plugins and agents ask the user
   plugins,       // how far an installation is
+  dokumente,     // what the user edits, and files that were put into a folder
 };
-ENUM_TEXTS(Neuigkeit, bestand, hinweise, abgleich, erinnerungen, mitarbeiter, rueckfragen, plugins)
+ENUM_TEXTS(Neuigkeit, bestand, hinweise, abgleich, erinnerungen, mitarbeiter, rueckfragen, plugins, dokumente)
 
 // Counts the changes of each subject, and lets a page wait for the next one: while nothing happens, nobody
 // does anything. Any thread may call any operation at any time.

@@ -15,6 +15,7 @@ before(async () => {
   mkdirSync(dokumente, { recursive: true });
   p = await starteProgramm({ nachrichten: 200 });
   await p.verbinde();
+  await p.rufe("modell_setzen", { url: p.gegenstellen.model, modell: "Probemodell" });
   const paket = join(p.angebot, "textblatt");
   cpSync(join(wurzel, "tests/editor/textblatt"), paket, { recursive: true });
   // Packages may bring files in compressed form only.
@@ -76,6 +77,33 @@ test("an attachment is changed and goes into a new message", async () => {
   await brief.close();
 });
 
+test("what isn't saved is lost only after a question; the model writes beside the editor", async () => {
+  await seite.keyboard.press("Control+6");
+  await seite.getByRole("button", { name: "Neu …" }).click();
+  const fenster = await p.neuesFenster(() => seite.getByRole("menuitem", { name: "Neues Dokument" }).click());
+  await schreibe(fenster, "Gespeichert");
+  await fenster.getByRole("button", { name: "Schreiben lassen" }).click();
+  await fenster.getByLabel("Was soll entstehen?").fill("Ein Satz zur Frist");
+  await fenster.getByRole("button", { name: "Schreiben", exact: true }).click();
+  await fenster.getByRole("button", { name: "Kopieren" }).waitFor();
+
+  await blatt(fenster).getByLabel("Text").fill("Ungespeichert");
+  const gefragt = fenster.waitForEvent("dialog");
+  await fenster.getByRole("button", { name: "An Nachricht anhängen" }).click();
+  await (await gefragt).dismiss();
+  assert.equal(await blatt(fenster).getByLabel("Text").inputValue(), "Ungespeichert");
+  // Without a window for the message, the document is still here.
+  await fenster.route(/fenster_oeffnen/, (weg) => weg.abort());
+  fenster.once("dialog", (frage) => frage.accept());
+  await fenster.getByRole("button", { name: "An Nachricht anhängen" }).click();
+  await blatt(fenster).locator("textarea:enabled").waitFor();
+  assert.equal(await blatt(fenster).getByLabel("Text").inputValue(), "Gespeichert");
+  const [{ schluessel }] = await p.rufe("bearbeitungen_offen");
+  await p.rufe("bearbeitung_verwerfen", { schluessel });
+  await fenster.close();
+  p.klagen.length = 0; // the call that was cut
+});
+
 test("a new document outlives its window and the program, and is put away with a question", async () => {
   await seite.keyboard.press("Control+6");
   await seite.getByRole("button", { name: "Neu …" }).click();
@@ -105,13 +133,13 @@ test("a file of this computer is changed, and discarded with a question", async 
   const pfad = join(dokumente, "Neu.docx");
   const vorher = readFileSync(pfad);
   await seite.getByRole("navigation", { name: "Orte" }).getByRole("button", { name: "Dokumente" }).click();
-  await seite.getByRole("button", { name: "Neu lesen" }).click();
   await seite.getByRole("option", { name: /Neu.docx/ }).click({ button: "right" });
   const fenster = await p.neuesFenster(() => seite.getByRole("menuitem", { name: "Bearbeiten" }).click());
   await schreibe(fenster, "Zweite Fassung");
   await fenster.getByRole("button", { name: "Verwerfen …" }).click();
   await fenster.getByRole("dialog").getByRole("button", { name: "Verwerfen", exact: true }).click();
-  await fenster.getByText("schon angehängt oder verworfen").waitFor();
+  await fenster.locator("iframe").waitFor({ state: "detached" });
+  assert.deepEqual(await p.rufe("bearbeitungen_offen"), []);
   assert.deepEqual(readFileSync(pfad), vorher);
   await fenster.close();
 });

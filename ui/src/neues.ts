@@ -3,7 +3,14 @@
 import { sende } from "./aufruf";
 
 export type Neuigkeit =
-  "bestand" | "hinweise" | "abgleich" | "erinnerungen" | "mitarbeiter" | "rueckfragen" | "plugins";
+  | "bestand"
+  | "hinweise"
+  | "abgleich"
+  | "erinnerungen"
+  | "mitarbeiter"
+  | "rueckfragen"
+  | "plugins"
+  | "dokumente";
 
 type Hoerer = () => void;
 const hoerer = new Map<Neuigkeit, Set<Hoerer>>();

@@ -15,14 +15,6 @@ bool ist_eigene_seite(const char* adresse) {
   return adresse && std::string_view(adresse).starts_with(std::string(eigener_ursprung) + "/");
 }
 
-void link_melden(WebKitWebView* ansicht, const char* adresse) {
-  std::string skript = "document.dispatchEvent(new CustomEvent('qd-link', {detail: ";
-  base::write_json_text(skript, adresse);
-  skript += "}))";
-  webkit_web_view_evaluate_javascript(ansicht, skript.c_str(), static_cast<gssize>(skript.size()), nullptr,
-                                      nullptr, nullptr, nullptr, nullptr);
-}
-
 // Frames and the page itself ask here alike; only the response tells them apart. The window itself shows own
 // pages only, a frame in it whatever else the page's content-security policy admits.
 gboolean entscheiden(WebKitWebView* ansicht, WebKitPolicyDecision* entscheidung, WebKitPolicyDecisionType art,
@@ -48,7 +40,7 @@ gboolean entscheiden(WebKitWebView* ansicht, WebKitPolicyDecision* entscheidung,
   const bool nach_draussen =
       schema == "http" || schema == "https" || schema == "mailto" || schema == "tel" || schema == "file";
   if (art == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION) {
-    if (webkit_navigation_action_is_user_gesture(aktion)) link_melden(ansicht, adresse);
+    if (webkit_navigation_action_is_user_gesture(aktion)) ereignis_melden(ansicht, "qd-link", adresse);
     webkit_policy_decision_ignore(entscheidung);
   } else if (nach_draussen) {
     webkit_policy_decision_ignore(entscheidung);
@@ -155,6 +147,14 @@ WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung,
   g_signal_connect(ansicht, "web-process-terminated", G_CALLBACK(abgestuerzt), nullptr);
   ablage_einrichten(ansicht);
   return ansicht;
+}
+
+void ereignis_melden(WebKitWebView* ansicht, std::string_view name, std::string_view detail) {
+  std::string skript = "document.dispatchEvent(new CustomEvent('" + std::string(name) + "', {detail: ";
+  base::write_json_text(skript, detail);
+  skript += "}))";
+  webkit_web_view_evaluate_javascript(ansicht, skript.c_str(), static_cast<gssize>(skript.size()), nullptr,
+                                      nullptr, nullptr, nullptr, nullptr);
 }
 
 const std::string& label_von(WebKitWebView* ansicht) {

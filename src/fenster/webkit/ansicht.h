@@ -3,6 +3,7 @@
 #include <webkit/webkit.h>
 
 #include <string>
+#include <string_view>
 
 #include "fenster/plattform.h"
 #include "fenster/webkit/stroeme.h"
@@ -17,6 +18,9 @@ WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung,
 // Without one the processor paints everything. Doing so the way a graphics card would costs 150 MB more and
 // half of the work at the start.
 bool hat_grafikkarte();
+
+// The page gets it at its document, with a text as `detail`.
+void ereignis_melden(WebKitWebView* ansicht, std::string_view name, std::string_view detail = "");
 
 const std::string& label_von(WebKitWebView* ansicht);
 

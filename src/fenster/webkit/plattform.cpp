@@ -59,7 +59,7 @@ public:
     return am_hauptfaden([this, label]() -> std::expected<void, std::string> {
       const auto gefunden = fenster_.find(label);
       if (gefunden == fenster_.end()) return std::unexpected("window not found");
-      gtk_window_close(gefunden->second);
+      endgueltig_schliessen(gefunden->second);
       return {};
     });
   }
@@ -182,8 +182,9 @@ private:
   }
 
   static gboolean alle_schliessen(gpointer daten) {
+    static_cast<WebkitPlattform*>(daten)->ohne_frage_ = true;
     const auto fenster = static_cast<WebkitPlattform*>(daten)->fenster_;
-    for (const auto& [label, rahmen] : fenster) gtk_window_close(rahmen);
+    for (const auto& [label, rahmen] : fenster) endgueltig_schliessen(rahmen);
     return G_SOURCE_CONTINUE;
   }
 
@@ -229,7 +230,9 @@ private:
                          gtk_window_set_title(w, titel);
                      }),
                      rahmen);
+    if (fenster.seite_schliesst) g_signal_connect(rahmen, "close-request", G_CALLBACK(seite_fragen), seite);
     g_signal_connect(rahmen, "close-request", G_CALLBACK(schliesst), seite);
+    g_signal_connect(seite, "script-dialog", G_CALLBACK(hat_ungespeichertes), this);
     g_signal_connect_swapped(seite, "close", G_CALLBACK(gtk_window_destroy), rahmen);
     g_signal_connect_data(
         rahmen, "destroy",
@@ -240,6 +243,20 @@ private:
     webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
     gtk_window_present(rahmen);
     return {};
+  }
+
+  static void endgueltig_schliessen(GtkWindow* rahmen) {
+    g_signal_handlers_disconnect_matched(rahmen, G_SIGNAL_MATCH_FUNC, 0, 0, nullptr,
+                                         reinterpret_cast<gpointer>(seite_fragen), nullptr);
+    gtk_window_close(rahmen);
+  }
+
+  // True: the page closes the window when it has nothing to lose.
+  static gboolean seite_fragen(GtkWindow*, WebKitWebView* seite) {
+    if (webkit_web_view_is_loading(seite) || !webkit_web_view_get_is_web_process_responsive(seite))
+      return FALSE;
+    ereignis_melden(seite, "qd-schliessen");
+    return TRUE;
   }
 
   // The window vanishes at once, but the page gets a moment to hear of it and save what it has.
@@ -254,6 +271,37 @@ private:
         },
         g_object_ref(rahmen), g_object_unref);
     webkit_web_view_try_close(seite);
+    return TRUE;
+  }
+
+  // A frame that is to show something else, or the page, would lose something by going.
+  static gboolean hat_ungespeichertes(WebKitWebView* seite, WebKitScriptDialog* frage,
+                                      WebkitPlattform* plattform) {
+    if (webkit_script_dialog_get_dialog_type(frage) != WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM)
+      return FALSE;
+    auto* rahmen = GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(seite)));
+    // Whoever has decided to close isn't asked again, and at a session's end nobody may be there to answer.
+    if (plattform->ohne_frage_ || !gtk_widget_get_visible(GTK_WIDGET(rahmen))) {
+      webkit_script_dialog_confirm_set_confirmed(frage, TRUE);
+      return TRUE;
+    }
+    GtkWidget* dialog = gtk_message_dialog_new(
+        rahmen, GtkDialogFlags(GTK_DIALOG_MODAL | GTK_DIALOG_DESTROY_WITH_PARENT), GTK_MESSAGE_QUESTION,
+        GTK_BUTTONS_NONE, "Nicht gespeicherte Änderungen verwerfen?");
+    gtk_message_dialog_format_secondary_text(
+        GTK_MESSAGE_DIALOG(dialog), "Was du seit dem letzten Speichern geändert hast, geht dann verloren.");
+    gtk_dialog_add_button(GTK_DIALOG(dialog), "Weiter bearbeiten", GTK_RESPONSE_CANCEL);
+    gtk_dialog_add_button(GTK_DIALOG(dialog), "Verwerfen", GTK_RESPONSE_ACCEPT);
+    gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_CANCEL);
+    g_signal_connect(dialog, "response",
+                     G_CALLBACK(+[](GtkDialog* beantwortet, int antwort, WebKitScriptDialog* offen) {
+                       webkit_script_dialog_confirm_set_confirmed(offen, antwort == GTK_RESPONSE_ACCEPT);
+                       webkit_script_dialog_close(offen);
+                       webkit_script_dialog_unref(offen);
+                       gtk_window_destroy(GTK_WINDOW(beantwortet));
+                     }),
+                     webkit_script_dialog_ref(frage));
+    gtk_window_present(GTK_WINDOW(dialog));
     return TRUE;
   }
 
@@ -298,6 +346,7 @@ private:
   WebKitWebContext* kontext_ = nullptr;
   WebKitNetworkSession* sitzung_ = nullptr;
   std::map<std::string, GtkWindow*> fenster_;
+  bool ohne_frage_ = false;  // the session ends
   Stroeme stroeme_;
 };
 

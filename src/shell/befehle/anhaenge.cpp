@@ -27,6 +27,7 @@ Antwort<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
   const auto pfad = datei_ablegen(ordner, dateiname, inhalt, ziel.ueberschreiben);
   if (!pfad) return std::unexpected(base::valid_utf8(pfad.error()));
   herkunftsmarke_setzen(*pfad);
+  state.neuigkeiten->melden(Neuigkeit::dokumente);
   return base::valid_utf8(*pfad);
 }
 

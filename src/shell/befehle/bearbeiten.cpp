@@ -151,6 +151,7 @@ Antwort<string> bearbeitung_ablegen(AppState& state, Ablageziel ziel) {
       datei_ablegen(dateien::auf_platte(ziel.ordner), name, dokument.inhalt, ziel.ueberschreiben);
   if (!pfad) return std::unexpected(base::valid_utf8(pfad.error()));
   state.bearbeitungen->abgelegt(ziel.schluessel, std::move(dokument));
+  state.neuigkeiten->melden(Neuigkeit::dokumente);
   return base::valid_utf8(*pfad);
 }
 

@@ -69,6 +69,7 @@ Antwort<Json> anhang_speichern(AppState& state, const Json& argumente, const Ein
   if (noch_erlaubt) TRY(noch_erlaubt());
   const std::string pfad = TRY(datei_ablegen(ordner, name, inhalt, /*ueberschreiben=*/false));
   herkunftsmarke_setzen(pfad);
+  state.neuigkeiten->melden(Neuigkeit::dokumente);
   return Json::object({{"gespeichert", true}, {"pfad", pfad}, {"groesse", uint64_t{inhalt.size()}}});
 }
 

@@ -7,6 +7,7 @@ const W = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
 const schluessel = new URLSearchParams(location.search).get("schluessel");
 const [knopf, blatt, stand] = ["button", "textarea", "output"].map((art) => document.querySelector(art));
 let dateien;
+let gespeichert;
 
 const dokument = () =>
   new DOMParser().parseFromString(new TextDecoder().decode(dateien.get(TEXT)), "text/xml");
@@ -17,6 +18,7 @@ async function oeffne() {
   dateien = await packeAus(await antwort.arrayBuffer());
   const absaetze = [...dokument().getElementsByTagNameNS(W, "p")];
   blatt.value = absaetze.map((p) => p.textContent).join("\n");
+  gespeichert = blatt.value;
   blatt.disabled = knopf.disabled = false;
   blatt.focus();
 }
@@ -33,17 +35,24 @@ async function speichere() {
     text.setAttribute("xml:space", "preserve");
     return neu("p", neu("r", text));
   };
-  xml.getElementsByTagNameNS(W, "body")[0].replaceChildren(...blatt.value.split("\n").map(absatz));
+  const text = blatt.value;
+  xml.getElementsByTagNameNS(W, "body")[0].replaceChildren(...text.split("\n").map(absatz));
   dateien.set(TEXT, new TextEncoder().encode(new XMLSerializer().serializeToString(xml)));
   const antwort = await fetch(`/ergebnis/${schluessel}`, {
     method: "POST",
     body: packe(dateien),
   });
   if (!antwort.ok) throw new Error(await antwort.text());
-  stand.value = "Gespeichert";
+  gespeichert = text;
+  stand.value = blatt.value === text ? "Gespeichert" : "";
 }
 
 const zeigeFehler = (fehler) => (stand.value = fehler.message);
 knopf.addEventListener("click", () => speichere().catch(zeigeFehler));
 blatt.addEventListener("input", () => (stand.value = ""));
+addEventListener("beforeunload", (e) => {
+  if (blatt.value === (gespeichert ?? "")) return;
+  e.preventDefault();
+  e.returnValue = "Ungespeichert"; // WebKit goes by this alone
+});
 oeffne().catch(zeigeFehler);

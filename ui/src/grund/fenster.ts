@@ -29,8 +29,9 @@ export function oeffneNachricht(id: string, konto: string, betreff: string): voi
 /**
  * Opens a compose window. A draft that names a message (`mailId`) but has neither
  * recipients nor text gets its start content in that window, so that it opens at once.
+ * False when there is no window; the user has been told why.
  */
-export async function verfasse(angaben: Partial<Entwurf>): Promise<void> {
+export async function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
   const entwurf: Entwurf = {
     an: "",
     cc: "",
@@ -47,13 +48,15 @@ export async function verfasse(angaben: Partial<Entwurf>): Promise<void> {
   const schluessel = `fensterdraft.${token}`;
   if (!merkeSeite(schluessel, entwurf)) {
     melde("Die Nachricht ist zu groß, um sie in ein eigenes Fenster zu übergeben.", "fehler");
-    return;
+    return false;
   }
   try {
     await oeffneFenster("verfassen", entwurf.betreff || "Neue Nachricht", { token });
+    return true;
   } catch (e) {
     vergissSeite(schluessel);
     melde(fehlertext(e), "fehler");
+    return false;
   }
 }
 

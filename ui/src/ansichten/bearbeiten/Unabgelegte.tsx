@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
+import { beiNeuem } from "../../neues";
 import { Knopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { Leiste } from "../../teile/Zustand";
@@ -10,16 +11,13 @@ import { bearbeite, editor, ladeEditor, verwirf } from "./bearbeiten";
 /** Documents that were saved in the editor and whose window was closed before they had a place. */
 export function Unabgelegte() {
   const { wert, neu } = useLaden("offen", befehle.bearbeitungen_offen);
-  useEffect(() => {
-    addEventListener("focus", neu);
-    return () => removeEventListener("focus", neu);
-  }, [neu]);
+  useEffect(() => beiNeuem("dokumente", neu), [neu]);
   return wert?.map((b) => (
     <Leiste
       key={b.schluessel}
       tat={
         <>
-          <Knopf klein onClick={async () => (await verwirf(b)) && neu()}>
+          <Knopf klein onClick={() => verwirf(b)}>
             Verwerfen …
           </Knopf>
           <Knopf klein onClick={() => bearbeite(() => Promise.resolve(b))}>

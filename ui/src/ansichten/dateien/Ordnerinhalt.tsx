@@ -11,6 +11,7 @@ import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { groesse, klassen, mehrzahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { beiNeuem } from "../../neues";
 import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
@@ -56,6 +57,7 @@ function useLangsam(laedt: boolean, pfad: string): boolean {
 export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
   const { pfad, gewaehlt, nurOrdner } = p;
   const { wert, fehler, laedt, neu } = useLaden(pfad, () => befehle.ordner_lesen({ pfad }));
+  useEffect(() => beiNeuem("dokumente", neu), [neu]);
   const langsam = useLangsam(laedt, pfad);
   const an = useMemo(() => new Set(gewaehlt), [gewaehlt]);
   const weg = useMemo(() => wegZu(pfad), [pfad]);

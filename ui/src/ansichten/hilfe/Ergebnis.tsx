@@ -2,12 +2,12 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { Knopf } from "../../teile/Knopf";
-import { kopiere } from "../../teile/kopieren";
 import { melde } from "../../teile/Meldungen";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis } from "../../typenDienste";
 import { neuerTermin } from "../kalender/editor";
 import { Kasten } from "./Kasten";
+import { Modelltext } from "./Modelltext";
 import { Signaturkontakt } from "./Signaturkontakt";
 import { terminzeit } from "./terminzeit";
 
@@ -47,9 +47,9 @@ export function Ergebnis({
           ),
         };
       case "translation":
-        return { titel: "Übersetzung", inhalt: <Text text={e.text} /> };
+        return { titel: "Übersetzung", inhalt: <Modelltext text={e.text} /> };
       case "reply":
-        return { titel: e.subject, inhalt: <Text text={e.text} /> };
+        return { titel: e.subject, inhalt: <Modelltext text={e.text} /> };
       case "contact":
         return {
           titel: "Kontakt aus der Signatur",
@@ -61,17 +61,6 @@ export function Ergebnis({
     <Kasten titel={titel} onSchliessen={onSchliessen}>
       {inhalt}
     </Kasten>
-  );
-}
-
-function Text({ text }: { text: string }) {
-  return (
-    <div className="qd-hilfe-text">
-      <p>{text}</p>
-      <Knopf klein symbol="copy" onClick={() => kopiere(text, "Kopiert.")}>
-        Kopieren
-      </Knopf>
-    </div>
   );
 }
 
