@@ -125,6 +125,14 @@ std::vector<fs::path> laufwerke() {
   return gefunden;
 }
 
+// What lies in a folder, in the order in which it is shown: folders first, by the name in lower case.
+struct Fund {
+  bool datei;
+  std::string klein;
+  fs::path pfad;
+  auto operator<=>(const Fund&) const = default;
+};
+
 }  // namespace
 
 fs::path auf_platte(const std::string& gezeigt) {
@@ -186,13 +194,7 @@ Antwort<Ordnerinhalt> ordner(const std::string& pfad) {
   const fs::path ort(pfad);
   Ordnerinhalt inhalt{.pfad = pfad, .name = ort.has_filename() ? ort.filename().string() : pfad};
   if (ort.has_relative_path()) inhalt.aufwaerts = ort.parent_path().string();
-  // In their order: folders first, by the name in lower case. Only of those that are shown more is read.
-  struct Fund {
-    bool datei;
-    std::string klein;
-    fs::path pfad;
-    auto operator<=>(const Fund&) const = default;
-  };
+  // In their order. Only of those that are shown more is read.
   std::vector<Fund> funde;
   for (; eintraege != fs::directory_iterator(); eintraege.increment(fehler)) {
     const fs::path name = eintraege->path().filename();

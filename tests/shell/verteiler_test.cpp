@@ -1,13 +1,15 @@
 #include "shell/rahmen/verteiler.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <future>
 #include <iostream>
 #include <latch>
 #include <numeric>
+#include <set>
 #include <stdexcept>
 
+#include "base/datei.h"
 #include "ohne_fenster.h"
 #include "shell/verbindenfehler.h"
 
@@ -224,10 +226,34 @@ TEST(Befehle, are_all_in_the_table_and_built) {
   base::Pool pool;
   const Verteiler verteiler(nullptr, plattform, pool);  // throws for unknown names and double rows
   EXPECT_EQ(befehlstabelle.size(), 242u);
-  const auto offen = verteiler.ohne_rumpf();
-  std::cout << offen.size() << " commands are not built yet:";
-  for (std::string_view name : offen) std::cout << " " << name;
-  std::cout << "\n";
+  EXPECT_THAT(verteiler.ohne_rumpf(), testing::IsEmpty());
+}
+
+// A command that nothing in the user interface leads to is built for nobody.
+TEST(Befehle, are_called_by_the_pages) {
+  constexpr auto andere = std::to_array<std::string_view>({
+      "agent_entscheiden",    // the user answers in the chat
+      "agent_merken",         // … and says there what to remember
+      "assist_vorhanden",     // assist_marken says more
+      "aufgabenordner_rang",  // the folders stand in the provider's order
+      "dokument_zeigbar",     // the pages know it by the name
+      "sync_stand",           // the pages wait for news instead
+      "werkzeug_rechte",      // a plugin's rights stand in plugin_liste
+  });
+  std::set<std::string, std::less<>> gerufene;  // all that stands behind a dot
+  for (const auto& datei : std::filesystem::recursive_directory_iterator(UI_SOURCE)) {
+    if (!datei.path().extension().string().starts_with(".ts") || datei.path().filename() == "befehle.ts")
+      continue;
+    const std::string text = base::datei_lesen(datei.path()).value();
+    for (size_t punkt = text.find('.'); punkt != text.npos; punkt = text.find('.', punkt + 1)) {
+      const size_t ende = text.find_first_not_of("abcdefghijklmnopqrstuvwxyz_", punkt + 1);
+      gerufene.insert(text.substr(punkt + 1, ende - punkt - 1));
+    }
+  }
+  std::vector<std::string_view> ungerufen;
+  for (const Tabelleneintrag& befehl : befehlstabelle)
+    if (!gerufene.contains(befehl.name)) ungerufen.push_back(befehl.name);
+  EXPECT_THAT(ungerufen, testing::UnorderedElementsAreArray(andere));
 }
 
 }  // namespace
