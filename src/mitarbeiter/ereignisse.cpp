@@ -47,7 +47,9 @@ Ergebnis<std::vector<Ort>> ungesehene(Datenbank& assistent, Einblick& haupt, Ein
 
 Ergebnis<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichnis, int64_t now) {
   Einblick haupt = TRY(Einblick::oeffnen(datenverzeichnis));
-  const int64_t seit = zahl_oder(TRY(meta("seit")), now);
+  int64_t seit = zahl_oder(TRY(meta("seit")), now);
+  // The clock was ahead when this was written. What is here by now is no news; the next mail is.
+  if (seit > now) seit = std::min(seit, TRY(haupt.neueste_mail()).value_or(now) + 1);
   TRY(setzen("seit", std::to_string(seit)));
 
   std::vector<std::vector<Ort>> ungesehen;

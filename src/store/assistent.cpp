@@ -5,6 +5,12 @@
 // What the assistant found out about messages, and what language models used.
 namespace tamrek_store {
 
+// The messages of folder ?2 without a result of the kind ?3.
+#define OFFENE                                                                    \
+  "FROM messages m WHERE m.account = ?1 AND m.folder = ?2 AND NOT EXISTS "        \
+  "(SELECT 1 FROM assist_ergebnis a WHERE a.account = m.account AND a.id = m.id " \
+  "AND a.art = ?3)"
+
 std::string Store::text_stand(std::string_view text) {
   return base::fnv1a_hex(text);
 }
@@ -46,19 +52,13 @@ Result<std::vector<ItemId>> Store::assist_vorhanden(std::string_view account, st
 
 Result<std::vector<ItemId>> Store::assist_offen(std::string_view account, std::string_view folder,
                                                 std::string_view art, uint32_t n) {
-  return db_->all<ItemId>(
-      "SELECT m.id FROM messages m WHERE m.account = ?1 AND m.folder = ?2 AND NOT EXISTS "
-      "(SELECT 1 FROM assist_ergebnis a WHERE a.account = m.account AND a.id = m.id AND a.art = ?3) "
-      "ORDER BY m.is_read ASC, m.received_at DESC LIMIT ?4",
-      account, folder, art, n);
+  return db_->all<ItemId>("SELECT m.id " OFFENE " ORDER BY m.is_read ASC, m.received_at DESC LIMIT ?4",
+                          account, folder, art, n);
 }
 
 Result<uint64_t> Store::assist_offen_anzahl(std::string_view account, std::string_view folder,
                                             std::string_view art) {
-  return db_->one<uint64_t>(
-      "SELECT COUNT(*) FROM messages m WHERE m.account = ?1 AND m.folder = ?2 AND NOT EXISTS "
-      "(SELECT 1 FROM assist_ergebnis a WHERE a.account = m.account AND a.id = m.id AND a.art = ?3)",
-      account, folder, art);
+  return db_->one<uint64_t>("SELECT COUNT(*) " OFFENE, account, folder, art);
 }
 
 Result<std::vector<AssistInhalt>> Store::assist_inhalte(std::string_view account, std::string_view folder,

@@ -75,6 +75,10 @@ Result<std::vector<std::string>> Einblick::konten() {
   return db_->all<std::string>("SELECT id FROM accounts");
 }
 
+Result<std::optional<int64_t>> Einblick::neueste_mail() {
+  return db_->one<std::optional<int64_t>>("SELECT max(received_at) FROM messages");
+}
+
 Result<std::vector<Ort>> Einblick::orte(Eintragsart art, int64_t seit) {
   const Quelle* gefunden = quelle(art);
   if (!gefunden) return {};

@@ -46,6 +46,7 @@ public:
                                                      std::string_view titel);
 
   Result<std::vector<std::string>> konten();
+  Result<std::optional<int64_t>> neueste_mail();  // when it was received
   // Received mail since that time, or all entries of another kind.
   Result<std::vector<Ort>> orte(Eintragsart art, int64_t seit);
   Result<std::optional<Kurzfassung>> kurzfassung(Eintragsart art, const Ort& ort);

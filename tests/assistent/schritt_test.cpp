@@ -381,5 +381,23 @@ TEST_F(Assistent, works_on_its_own_only_as_far_as_it_was_told_to) {
   EXPECT_THAT(OK(speicher.meta("status")).value(), HasSubstr("Tageslimit erreicht"));
 }
 
+// At night nobody is there to say it again. The server may have made the task before the answer was lost.
+TEST_F(Assistent, finishes_a_task_when_the_mail_server_is_back) {
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+  anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = "CreateItem"});
+  modell->ruft("aufgaben.speichern", {{"titel", "Zahlen"}, {"konto", anna}});
+  modell->sagt("");
+  OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  for (int i = 0; i < 500 && status(1) != "erledigt"; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(arbeiten(), "");
+  }
+  EXPECT_EQ(aktionen(), "aufgaben.speichern nicht_ausgefuehrt, aufgaben.speichern erledigt");
+  EXPECT_EQ(modell->gefragt.size(), 2u);
+  EXPECT_EQ(box.count("tasks"), 1u);
+}
+
 }  // namespace
 }  // namespace tamrek::mitarbeiter

@@ -236,6 +236,14 @@ TEST_F(Assistentenspeicher, OnlyWhatIsNewBecomesAnEvent) {
     ok(speicher.status(naechster->id, "erledigt"));
   }
   EXPECT_THAT(mengen, ElementsAre(5, 1, 1));
+
+  // The clock was ahead by a day when it was switched on, and has been put right.
+  ok(speicher.setzen("seit", std::to_string(jetzt + 86'400'000)));
+  ok(speicher.ereignisse(ordner, jetzt + 180'000));
+  EXPECT_FALSE(ok(speicher.naechster()));
+  mail("danach", "Danach", jetzt + 190'000);
+  ok(speicher.ereignisse(ordner, jetzt + 200'000));
+  EXPECT_EQ(ok(speicher.naechster())->inhalt["ereignisse"].size(), 1u);
 }
 
 TEST_F(Assistentenspeicher, WritersOnSeveralThreadsWaitForEachOther) {

@@ -43,6 +43,7 @@ Ergebnis<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis) {
   dialog.push_back(Json::object({{"werkzeug", aufruf.werkzeug}, {"argumente", aufruf.argumente}}));
   dialog.push_back(Json::object({{"ergebnis", std::move(ergebnis)}}));
   gang.inhalt.set("bereitMs", 0);
+  gang.inhalt.set("serverversuche", 0);
   gang.inhalt.set("dialog", std::move(dialog));
   return gang.speicher.fortsetzen(gang.id, gang.inhalt);
 }
@@ -100,6 +101,15 @@ bool legt_aufgabe_an(const Aufruf& aufruf) {
   const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
   return werkzeug && werkzeug->legt_an && werkzeug->ziel == Ziel::aufgabe &&
          aufruf.argumente["kennung"].text_or().empty();
+}
+
+// New entries carry a mark that is looked for before they are made, so asking for the same one again makes no
+// second one.
+bool darf_wiederholt_werden(const Aufruf& aufruf) {
+  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
+  return werkzeug && werkzeug->legt_an && aufruf.argumente["kennung"].text_or().empty() &&
+         (werkzeug->ziel == Ziel::aufgabe || werkzeug->ziel == Ziel::notiz ||
+          werkzeug->ziel == Ziel::kontakt);
 }
 
 // A task that comes from a mail says so, or the same mail would bring another one.
@@ -355,6 +365,16 @@ Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   if (!ausgang.ergebnis && !ausgang.begonnen) {  // the model may do better
     TRY(speicher.aktion_ende(aktion, "nicht_ausgefuehrt", ausgang.ergebnis.error()));
     return weiter(gang, aufruf, Json::object({{"fehler", ausgang.ergebnis.error()}, {"ausgefuehrt", false}}));
+  }
+  // Nobody is there to try again, and the mail server may be away for an hour.
+  const uint64_t versuche = gang.inhalt["serverversuche"].uint64().value_or(0);
+  if (!ausgang.ergebnis && !gang.im_chat() && versuche < 6 && darf_wiederholt_werden(aufruf)) {
+    TRY(speicher.aktion_ende(aktion, "nicht_ausgefuehrt", ausgang.ergebnis.error()));
+    gang.inhalt.set("serverversuche", versuche + 1);
+    gang.inhalt.set("ausstehend",
+                    Json::object({{"werkzeug", aufruf.werkzeug}, {"argumente", aufruf.argumente}}));
+    gang.inhalt.set("bereitMs", now_ms() + (int64_t{120'000} << versuche) / gang.state.zeitraffer);
+    return speicher.fortsetzen(gang.id, gang.inhalt);
   }
   if (!ausgang.ergebnis) {
     TRY(speicher.aktion_ende(aktion, "ausgang_pruefen", ausgang.ergebnis.error()));

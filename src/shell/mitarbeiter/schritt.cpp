@@ -34,6 +34,13 @@ public:
       return std::unexpected(
           "Arbeitsgrenze erreicht. Die bisherigen Aktionen stehen im Protokoll; bitte den nächsten Schritt "
           "im Chat eingrenzen.");
+    // What the model has decided already, and no server was there for.
+    if (const Json ausstehend = gang_.inhalt["ausstehend"]; ausstehend.is_object()) {
+      gang_.inhalt.set("ausstehend", nullptr);
+      return entscheidung_ausfuehren(gang_, {.antwort = "",
+                                             .werkzeug = ausstehend["werkzeug"].text_or(),
+                                             .argumente = ausstehend["argumente"]});
+    }
     const std::shared_ptr<LlmProvider> modell = *gang_.state.modell->lock_trotzdem();
     if (!modell && !gang_.im_chat()) return auf_modell_warten();
     if (!modell) return std::unexpected("Bitte zuerst eine KI in den Einstellungen verbinden.");
