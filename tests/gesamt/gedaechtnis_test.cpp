@@ -27,8 +27,10 @@ struct GanzesGedaechtnis : testing::Test {
     return antwort ? "gelungen: " + antwort->write() : antwort.error().text_or();
   }
   void sagen(const std::string& text) {
+    const auto revision = [&] { return stand()["intelligenz"]["revision"]; };
+    const Json bisher = revision();
     rufen("agent_senden", {{"text", text}});
-    EXPECT_TRUE(bald([&] { return rufen("agent_stand")["wartend"] == Json(0); }));
+    EXPECT_TRUE(bald([&] { return revision() != bisher; }));  // it learns once it has answered
   }
   Json stand() { return rufen("agent_gedaechtnis_stand", {{"gespraech", 1}}); }
 
@@ -42,8 +44,6 @@ struct GanzesGedaechtnis : testing::Test {
 TEST_F(GanzesGedaechtnis, learns_is_put_right_and_forgets) {
   sagen("Merk dir zu Atlas: Der Preis ist 5 Euro.");
   sagen("Merk dir zu Atlas: Der Preis ist 7 Euro.");
-  // It learns once it has answered.
-  EXPECT_TRUE(bald([&] { return stand().write().contains("\"offeneKonflikte\":1"); }));
   Json gesehen = stand();
   const Json eintrag = gesehen["intelligenz"]["erinnerungen"].at(0);
   EXPECT_EQ(eintrag["offeneKonflikte"], Json(1));

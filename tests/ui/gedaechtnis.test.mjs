@@ -9,12 +9,16 @@ import { kundenregisterAnbinden, starteProgramm } from "./programm.mjs";
 let p, seite;
 
 async function sage(text) {
+  const revision = async () =>
+    (await p.rufe("agent_gedaechtnis_stand", { gespraech: 1 })).intelligenz.revision;
+  const bisher = await revision();
   await p.rufe("agent_senden", { text, gespraech: 1 });
-  for (let versuch = 0; versuch < 200; versuch++) {
-    if ((await p.rufe("agent_stand", { gespraech: 1 })).wartend === 0) return;
+  for (let versuch = 0; versuch < 400; versuch++) {
+    // It learns once it has answered.
+    if ((await revision()) !== bisher) return;
     await new Promise((weiter) => setTimeout(weiter, 50));
   }
-  throw new Error(`no answer to: ${text}`);
+  throw new Error(`nothing was learned from: ${text}`);
 }
 
 before(async () => {

@@ -1,8 +1,8 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
-import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
+import { beiNeuem } from "../../neues";
 import { Auswahl } from "../../teile/Feld";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import { chat } from "../assistent/gespraech";
@@ -85,13 +85,18 @@ export function Gedaechtnis() {
   const [gespraech, setGespraech] = useState(() => chat.lies().gespraech);
   const gespraeche = useLaden("gespraeche", () => befehle.agent_stand({ gespraech: null }));
   const { wert: stand, fehler, neu, aendere, vollstaendig } = useGedaechtnis(gespraech);
-  // The assistant learns from what is said beside the page.
-  const nachrichten = useSpeicher(chat, (c) => c.nachrichten.length);
-  const bekannt = useRef(nachrichten);
+  // The assistant learns from what is said beside the page, once it has answered.
   useEffect(() => {
-    if (bekannt.current !== nachrichten) neu();
-    bekannt.current = nachrichten;
-  }, [nachrichten, neu]);
+    let uhr: ReturnType<typeof setTimeout> | undefined;
+    const ende = beiNeuem("mitarbeiter", () => {
+      clearTimeout(uhr);
+      uhr = setTimeout(neu, 500);
+    });
+    return () => {
+      ende();
+      clearTimeout(uhr);
+    };
+  }, [neu]);
 
   // The same as long as the memory is, so that long lists stay as they are.
   const g = useMemo(
