@@ -4,6 +4,7 @@
 
 #include "base/try.h"
 #include "base/unicode.h"
+#include "dokument/nummerierung.h"
 #include "dokument/paket.h"
 #include "dokument/xml.h"
 #include "dokument/zeichen.h"
@@ -55,7 +56,8 @@ bool ist_verstanden(std::string_view erweiterungen) {
 // One pass over the elements of the main part.
 class Aufbau {
 public:
-  explicit Aufbau(const Grenzen& grenzen) : grenzen_(grenzen) {}
+  Aufbau(const Grenzen& grenzen, Nummerierung nummerierung)
+      : grenzen_(grenzen), nummerierung_(std::move(nummerierung)) {}
 
   Warnkorb korb;
   bool fertig() const { return gestoppt_; }
@@ -112,6 +114,8 @@ private:
       in_laufeigenschaften_ = !in_absatzeigenschaften_;  // there it is the look of the paragraph's mark
     } else if (name == "pPr") {
       in_absatzeigenschaften_ = true;
+      stelle_ = {};
+      stilkennung_.clear();
     } else if (name == "trPr") {
       in_zeileneigenschaften_ = true;
     } else if (name == "t") {
@@ -160,14 +164,32 @@ private:
       if (stil_.art != Art::ueberschrift) stil_ = {Art::liste};
       return;
     }
+    if (element.name == "numId") stelle_.liste = base::parse_u32(element.attr("val").value_or(""));
+    if (element.name == "ilvl") stelle_.ebene = base::parse_u32(element.attr("val").value_or(""));
     const bool stil = element.name == "pStyle";
     if (!stil && (element.name != "ilvl" || stil_.art != Art::liste)) return;
     const auto wert = element.attr("val");
     if (!wert) return;
     if (stil)
-      stil_setzen(stil_, *wert);
+      stil_setzen(stil_, stilkennung_ = *wert);
     else
       stil_.stufe = static_cast<uint8_t>(std::min(zahl_bis(*wert, 255), 8u));
+  }
+
+  // The number becomes the beginning of the paragraph's text.
+  void nummerieren() {
+    using Art = Absatzstil::Art;
+    using Zeichen = Nummerierung::Zeichen;
+    const auto zeichen = nummerierung_.weiter(stelle_, stilkennung_);
+    if (!zeichen) return;
+    if (zeichen->art == Zeichen::Art::nichts) {
+      if (stil_.art == Art::liste) stil_ = {};
+      return;
+    }
+    const bool nummer = zeichen->art == Zeichen::Art::nummer;
+    if (stil_.art == Art::standard || stil_.art == Art::liste)
+      stil_ = {Art::liste, static_cast<uint8_t>(zeichen->ebene), nummer};
+    if (nummer) text_anfuegen(zeichen->text + "\t");
   }
 
   void beenden(std::string_view name) {
@@ -182,6 +204,7 @@ private:
       in_laufeigenschaften_ = false;
     } else if (name == "pPr") {
       in_absatzeigenschaften_ = false;
+      nummerieren();
     } else if (name == "trPr") {
       in_zeileneigenschaften_ = false;
     } else if (name == "instrText") {
@@ -290,6 +313,9 @@ private:
   };
 
   const Grenzen& grenzen_;
+  Nummerierung nummerierung_;
+  Nummerierung::Stelle stelle_;  // of the paragraph that is being read, as it says itself
+  std::string stilkennung_;      // likewise
   std::vector<Block> bloecke_;
   std::vector<Lauf> laeufe_;  // of the paragraph that is being read
   Absatzstil stil_;           // likewise
@@ -317,9 +343,10 @@ bool an(const std::optional<std::string>& wert) {
 
 Ergebnis<Dokument> lesen(std::string bytes, const Grenzen& grenzen) {
   Paket paket = TRY(Paket::oeffnen(std::move(bytes), grenzen));
-  Aufbau aufbau(grenzen);
+  std::string text = TRY(paket.teil("word/document.xml"));
+  Aufbau aufbau(grenzen, Nummerierung::lesen(paket, grenzen));
   paket.makros_vermerken(aufbau.korb);
-  xml::Leser leser(TRY(paket.teil("word/document.xml")), grenzen.tiefe);
+  xml::Leser leser(std::move(text), grenzen.tiefe);
   while (!aufbau.fertig()) {
     const auto stueck = TRY(leser.weiter());
     if (!stueck) break;

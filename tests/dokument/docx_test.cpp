@@ -31,7 +31,7 @@ std::string kurz(const Absatz& absatz) {
   using enum Absatzstil::Art;
   const auto& [art, stufe, nummeriert] = absatz.stil;
   std::string text = art == ueberschrift ? "h" + std::to_string(stufe) + " "
-                     : art == liste      ? std::string(stufe, ' ') + "- "
+                     : art == liste      ? std::string(stufe, ' ') + (nummeriert ? "# " : "- ")
                      : art == zitat      ? "> "
                                          : "";
   for (const Lauf& jeder : absatz.laeufe) text += kurz(jeder);
@@ -75,6 +75,53 @@ TEST(Docx, knows_paragraphs_by_their_styles) {
   };
   EXPECT_EQ(lesen(absatz(nummer(3)) + absatz(nummer(12))), "   - x|        - x");
   EXPECT_EQ(lesen(absatz("<w:pStyle w:val=\"Heading1\"/>" + nummer(1))), "h1 x");
+}
+
+TEST(Docx, counts_what_the_document_numbers) {
+  const auto ebene = [](int nummer, const std::string& format, const std::string& text, int anfang = 1) {
+    return "<w:lvl w:ilvl='" + std::to_string(nummer) + "'><w:start w:val='" + std::to_string(anfang) +
+           "'/><w:numFmt w:val='" + format + "'/><w:lvlText w:val='" + text + "'/></w:lvl>";
+  };
+  const auto liste = [](int nummer, int vorlage, const std::string& neu = "") {
+    return "<w:num w:numId='" + std::to_string(nummer) + "'><w:abstractNumId w:val='" +
+           std::to_string(vorlage) + "'/>" + neu + "</w:num>";
+  };
+  const std::string listen =
+      "<w:numbering><w:abstractNum w:abstractNumId='7'>" + ebene(0, "decimal", "§ %1") +
+      ebene(1, "lowerLetter", "%1%2)", 26) + ebene(2, "bullet", "o") +
+      "</w:abstractNum><w:abstractNum w:abstractNumId='8'>" + ebene(0, "upperRoman", "%1.", 2147483647) +
+      "</w:abstractNum>" + liste(1, 7) +
+      liste(2, 7, "<w:lvlOverride w:ilvl='0'><w:startOverride w:val='9'/></w:lvlOverride>") + liste(3, 8) +
+      "</w:numbering>";
+  const std::string stile =
+      "<w:styles><w:style w:styleId='Klausel'><w:pPr><w:numPr><w:numId "
+      "w:val='1'/></w:numPr></w:pPr></w:style>"
+      "<w:style w:styleId='Heading1'><w:basedOn w:val='Klausel'/></w:style>"
+      "<w:style w:styleId='Kreis'><w:basedOn w:val='Kreis'/></w:style></w:styles>";
+  const auto punkt = [](int nummer, int tiefe) {
+    return absatz("<w:numPr><w:ilvl w:val='" + std::to_string(tiefe) + "'/><w:numId w:val='" +
+                  std::to_string(nummer) + "'/></w:numPr>");
+  };
+  const auto stil = [](const std::string& name, const std::string& mehr = "") {
+    return absatz("<w:pStyle w:val='" + name + "'/>" + mehr);
+  };
+  const auto gelesen = [&](const std::string& rumpf) {
+    const auto dokument = docx::lesen(
+        server::zip({{"word/document.xml", "<w:document><w:body>" + rumpf + "</w:body></w:document>"},
+                     {"word/numbering.xml", listen},
+                     {"word/styles.xml", stile}}),
+        {});
+    std::string text;
+    for (const Block& block : dokument.value().bloecke) text += kurz(std::get<Absatz>(block.inhalt)) + "|";
+    return text;
+  };
+  EXPECT_EQ(gelesen(punkt(1, 0) + punkt(1, 1) + punkt(1, 1) + punkt(1, 2) + punkt(1, 0) + punkt(1, 1)),
+            "# § 1\tx| # 1z)\tx| # 1aa)\tx|  - x|# § 2\tx| # 2z)\tx|");
+  EXPECT_EQ(gelesen(punkt(1, 0) + punkt(2, 0) + punkt(2, 0) + punkt(3, 0) + punkt(5, 0)),
+            "# § 1\tx|# § 9\tx|# § 10\tx|# 2147483647.\tx|- x|");
+  EXPECT_EQ(gelesen(stil("Klausel") + stil("Heading1") + stil("Kreis") +
+                    stil("ListParagraph", "<w:numPr><w:numId w:val='0'/></w:numPr>")),
+            "# § 1\tx|h1 § 2\tx|x|x|");
 }
 
 TEST(Docx, joins_runs_that_look_the_same) {

@@ -57,7 +57,8 @@ function Block({ b }: { b: Absatz | Tabelle }) {
 }
 
 function Zeilen({ a: { stil, laeufe } }: { a: Pick<Absatz, "stil" | "laeufe"> }) {
-  const text = laeufe.map((l, i) => <Stueck key={i} l={l} />);
+  const nummeriert = stil.art === "liste" && stil.nummeriert;
+  const text = laeufe.map((l, i) => <Stueck key={i} l={l} mitNummer={nummeriert && i === 0} />);
   switch (stil.art) {
     case "ueberschrift": {
       const Grad = `h${Math.min(6, Math.max(1, stil.grad))}` as "h1";
@@ -65,7 +66,10 @@ function Zeilen({ a: { stil, laeufe } }: { a: Pick<Absatz, "stil" | "laeufe"> })
     }
     case "liste":
       return (
-        <p className="qd-punkt" style={{ "--tiefe": stil.tiefe } as CSSProperties}>
+        <p
+          className={klassen("qd-punkt", nummeriert && "qd-nummeriert")}
+          style={{ "--tiefe": stil.tiefe } as CSSProperties}
+        >
           {text}
         </p>
       );
@@ -76,14 +80,24 @@ function Zeilen({ a: { stil, laeufe } }: { a: Pick<Absatz, "stil" | "laeufe"> })
   }
 }
 
-function Stueck({ l }: { l: Lauf }) {
+function Stueck({ l, mitNummer }: { l: Lauf; mitNummer: boolean }) {
+  // The number ends with a tab.
+  const ende = mitNummer ? l.text.indexOf("\t") + 1 : 0;
+  const text = ende ? (
+    <>
+      <span className="qd-nummer">{l.text.slice(0, ende)}</span>
+      {l.text.slice(ende)}
+    </>
+  ) : (
+    l.text
+  );
   const art = klassen(
     l.fett && "qd-fett",
     l.kursiv && "qd-kursiv",
     l.unterstrichen && "qd-unter",
     l.durchgestrichen && "qd-durch",
   );
-  return art ? <span className={art}>{l.text}</span> : l.text;
+  return art ? <span className={art}>{text}</span> : text;
 }
 
 const ZEICHEN_JE_STUFE = 30_000;
