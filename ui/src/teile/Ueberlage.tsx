@@ -1,6 +1,8 @@
 import { useEffect, useRef, type PointerEvent, type ReactNode } from "react";
 import { createPortal } from "react-dom";
+import { klassen } from "../grund/text";
 import { Fokuskreis } from "./Fokuskreis";
+import "./Ueberlage.css";
 
 /** Whether the pointer is beside a modal dialogue. A click on its scroll bar or padding names it, too. */
 export function daneben({ target, currentTarget, clientX: x, clientY: y }: PointerEvent): boolean {
@@ -37,7 +39,7 @@ export function Ueberlage({
   return createPortal(
     <dialog
       ref={dialog}
-      className={klasse}
+      className={klassen("qd-ueberlage", klasse)}
       aria-label={name}
       style={{ width: breite }}
       onCancel={(e) => {

@@ -14,6 +14,9 @@ const beigabe = (ordner: string) => new URL(`pdf/${ordner}/`, document.baseURI).
 
 const PASSEND = "page-width";
 
+/** In pixels. A file of a few bytes can ask for a picture that fills the memory; larger ones are left out. */
+const BILD_HOECHSTENS = 2 ** 27;
+
 const oeffne = (daten: string) =>
   pdfjs.getDocument({
     data: alsBytes(daten),
@@ -23,6 +26,7 @@ const oeffne = (daten: string) =>
     iccUrl: beigabe("farben"),
     useWorkerFetch: false,
     enableXfa: false,
+    maxImageSize: BILD_HOECHSTENS,
   });
 
 /** The first page as a small picture that is at most `mass` pixels high and wide. */
@@ -75,7 +79,8 @@ export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string)
       setEingepasst(Boolean(presetValue));
     });
     const aufgabe = oeffne(daten);
-    aufgabe.promise.then(
+    const mitErsterSeite = aufgabe.promise.then((d) => d.getPage(1).then(() => d));
+    mitErsterSeite.then(
       (dokument) => {
         viewer.setDocument(dokument);
         linkService.setDocument(dokument);
