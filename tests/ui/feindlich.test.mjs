@@ -113,6 +113,7 @@ test("answering it brings none of it into the editor", async () => {
 });
 
 test("the frame of a message comes to rest, whatever its width", async () => {
+  await seite.bringToFront(); // behind others it draws one frame a second
   const text = "Die Prüfprotokolle liegen bei. ".repeat(12);
   await p.steuere("deliver", {
     to: p.gegenstellen.address,
