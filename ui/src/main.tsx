@@ -1,4 +1,4 @@
-import { lazy, StrictMode, Suspense, type ComponentType } from "react";
+import { StrictMode, type ComponentType } from "react";
 import { createRoot } from "react-dom/client";
 import { Betrachterplatz } from "./ansichten/betrachter/Betrachterplatz";
 import { Dateifragen } from "./ansichten/dateien/waehlen";
@@ -9,13 +9,11 @@ import { starteThema } from "./grund/thema";
 import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
 
-const FENSTER: Record<string, ComponentType> = {
-  bearbeiten: lazy(() =>
-    import("./ansichten/bearbeiten/Bearbeiten").then((m) => ({ default: m.Bearbeiten })),
-  ),
-  mail: Nachrichtenfenster,
-  verfassen: lazy(() => import("./ansichten/verfassen/Verfassen").then((m) => ({ default: m.Verfassen }))),
-  notizen: lazy(() => import("./ansichten/notizen/Notizfenster").then((m) => ({ default: m.Notizfenster }))),
+const FENSTER: Record<string, () => ComponentType | Promise<ComponentType>> = {
+  bearbeiten: async () => (await import("./ansichten/bearbeiten/Bearbeiten")).Bearbeiten,
+  mail: () => Nachrichtenfenster,
+  verfassen: async () => (await import("./ansichten/verfassen/Verfassen")).Verfassen,
+  notizen: async () => (await import("./ansichten/notizen/Notizfenster")).Notizfenster,
 };
 
 const wurzel = document.getElementById("root");
@@ -29,22 +27,26 @@ document.addEventListener("qd-link", (e) => {
 });
 
 const art = new URLSearchParams(location.search).get("fenster") ?? "";
-const Ansicht = Object.hasOwn(FENSTER, art) ? FENSTER[art]! : Hauptfenster;
+const eigenes = Object.hasOwn(FENSTER, art) ? FENSTER[art] : undefined;
 
-createRoot(wurzel).render(
-  <StrictMode>
-    <Buehne>
-      <Suspense>
-        {Ansicht === Hauptfenster ? (
-          <Ansicht />
-        ) : (
+async function zeige(ort: HTMLElement) {
+  // What React itself waits for, it shows 300 ms later at the earliest.
+  const Ansicht = await eigenes?.();
+  createRoot(ort).render(
+    <StrictMode>
+      <Buehne>
+        {Ansicht ? (
           <main className="qd-fenster">
             <Ansicht />
           </main>
+        ) : (
+          <Hauptfenster />
         )}
-      </Suspense>
-      <Dateifragen />
-      <Betrachterplatz />
-    </Buehne>
-  </StrictMode>,
-);
+        <Dateifragen />
+        <Betrachterplatz />
+      </Buehne>
+    </StrictMode>,
+  );
+}
+
+void zeige(wurzel);

@@ -100,7 +100,20 @@ function reinige(knoten: Node, ziel: Node, dok: Document): void {
   }
 }
 
+/** The latest texts and what became of them. A long quotation is asked for again with each pause in typing. */
+const letzte: { html: string; rein: string }[] = [];
+const GEMERKT = 6;
+
 export function bereinigen(html: string): string {
+  const bekannt = letzte.find((l) => l.html === html || l.rein === html);
+  if (bekannt) return bekannt.rein;
+  const rein = bereinige(html);
+  letzte.unshift({ html, rein });
+  letzte.length = Math.min(letzte.length, GEMERKT);
+  return rein;
+}
+
+function bereinige(html: string): string {
   const quelle = liesFremdes(html);
   const rein = document.implementation.createHTMLDocument("");
   reinige(quelle.body, rein.body, rein);
@@ -111,6 +124,7 @@ export function bereinigen(html: string): string {
 
 /** Images that only the original message holds become their alternative text. */
 export function ohneInnereBilder(html: string): string {
+  if (!/cid:/i.test(html)) return html;
   const dok = liesFremdes(html);
   for (const bild of dok.querySelectorAll("img")) {
     if (/^\s*cid:/i.test(bild.getAttribute("src") ?? "")) bild.replaceWith(bild.getAttribute("alt") ?? "");
