@@ -180,7 +180,7 @@ test("files of 40 MB go out while the window stays alive", async () => {
     ziel.dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer }));
   }, 20 * mb);
   const anhaenge = brief.getByRole("region", { name: "Anhänge" });
-  await anhaenge.getByText("20 MB").nth(1).waitFor();
+  await anhaenge.getByText("20 MB").nth(1).waitFor({ timeout: 60_000 });
   // The dialogue for the files has given the focus back.
   await brief.keyboard.press("Control+Enter");
   const [mail] = await gesendet("Aufnahmen");

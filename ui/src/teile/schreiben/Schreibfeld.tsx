@@ -86,6 +86,9 @@ export function Schreibfeld(p: SchreibfeldEigenschaften) {
     },
   });
 
+  // They stand since the editor was made. Made anew once it is in the page, a long quotation is laid out twice.
+  editor.createNodeViews = () => undefined;
+
   useEffect(() => {
     // Lets the extensions complete the text now. WebKit would do it in the middle of the first focus,
     // and what the user has not touched must not count as changed.

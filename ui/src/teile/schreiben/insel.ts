@@ -19,6 +19,8 @@ function element(art: Inselart, html: string): HTMLElement {
   return e;
 }
 
+const LANG = 100_000;
+
 /**
  * A block whose HTML stays as it came: quoted mail, signatures and tables from other programs
  * would lose their form in the editor's own elements. The browser edits the text inside.
@@ -53,6 +55,9 @@ export const Insel = Node.create({
       const inhalt = element(node.attrs.art as Inselart, node.attrs.html as string);
       inhalt.contentEditable = "true";
       dom.append(inhalt);
+      // To lay out a long quotation takes the page half a second: the letter can be written in before.
+      dom.hidden = (node.attrs.html as string).length > LANG;
+      if (dom.hidden) requestAnimationFrame(() => setTimeout(() => (dom.hidden = false)));
       const uebernimm = () => {
         if (!offene.delete(uebernimm)) return;
         const stelle = getPos();
