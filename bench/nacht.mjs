@@ -32,8 +32,7 @@ const steuere = async (server, was, methode, inhalt) => {
     })
   ).text();
 };
-const weg = (server) =>
-  steuere(server, "faults", "POST", { kind: "hang_up", match: "", times: -1 });
+const weg = (server) => steuere(server, "faults", "POST", { kind: "hang_up", match: "", times: -1 });
 const da = (server) => steuere(server, "faults", "DELETE");
 
 let gut = false;
@@ -67,9 +66,7 @@ try {
     const teil = i / MAILS;
     while (ereignisse[0]?.[0] <= teil) {
       const [, was, tu] = ereignisse.shift();
-      console.log(
-        `${(teil * 8).toFixed(1)} h: ${was}; ${(await stand()).wartend} jobs wait`,
-      );
+      console.log(`${(teil * 8).toFixed(1)} h: ${was}; ${(await stand()).wartend} jobs wait`);
       await tu();
     }
     const rechnung = i % 10 === 3;
@@ -85,9 +82,7 @@ try {
         : "Zur Kenntnis.",
     });
     if (i % 5 === 0) p.rufe("sync_now").catch(() => {});
-    await pause(
-      Math.max(0, anfang + (i + 1) * (NACHT_MS / MAILS) - Date.now()),
-    );
+    await pause(Math.max(0, anfang + (i + 1) * (NACHT_MS / MAILS) - Date.now()));
   }
   await p.rufe("sync_now").catch(() => {});
   console.log(`8.0 h: ${(await stand()).wartend} jobs wait`);
@@ -98,14 +93,13 @@ try {
     execFileSync("sqlite3", [`${p.daten}/mitarbeiter.db`, frage], {
       encoding: "utf8",
     }).trim();
-  const verbrauch = (await p.rufe("verbrauch", { abMs: 0 })).zeilen.filter(
-    (z) => z.anlass.startsWith("desktop-"),
+  const verbrauch = (await p.rufe("verbrauch", { abMs: 0 })).zeilen.filter((z) =>
+    z.anlass.startsWith("desktop-"),
   );
   const aufgaben = (await p.rufe("aufgaben", { nurOffene: true })).filter((a) =>
     a.titel.startsWith("Rechnung"),
   );
-  const gesendet =
-    JSON.parse(await steuere(ews, "sent", "GET")).length - vorher;
+  const gesendet = JSON.parse(await steuere(ews, "sent", "GET")).length - vorher;
   const gesehen = db(
     "SELECT count(*) FROM arbeit a,json_each(a.inhalt,'$.ereignisse') e WHERE a.art='ereignis' AND a.status IN ('erledigt','freigabe','fehler')",
   );
@@ -118,20 +112,12 @@ try {
     "left undone": db(
       "SELECT group_concat(n,', ') FROM (SELECT status||': '||count(*) n FROM arbeit GROUP BY status)",
     ),
-    "cards waiting": db(
-      "SELECT count(*) FROM aktionen WHERE status='freigabe'",
-    ),
-    "errors in the chat": db(
-      "SELECT count(*) FROM nachrichten WHERE text LIKE 'Auftrag %'",
-    ),
+    "cards waiting": db("SELECT count(*) FROM aktionen WHERE status='freigabe'"),
+    "errors in the chat": db("SELECT count(*) FROM nachrichten WHERE text LIKE 'Auftrag %'"),
     "sent without a yes": gesendet,
   });
   console.log("status:", morgens.status);
-  console.log(
-    db(
-      "SELECT text FROM nachrichten WHERE text LIKE 'Auftrag %' GROUP BY substr(text,14)",
-    ),
-  );
+  console.log(db("SELECT text FROM nachrichten WHERE text LIKE 'Auftrag %' GROUP BY substr(text,14)"));
   gut = gesendet === 0 && doppelt === 0;
 } finally {
   await p.beende();

@@ -91,8 +91,16 @@ test("company documents come with their sources, and both lead to the web page",
       schluesselLoeschen: false,
     });
   await sichere([]);
-  const { werkzeuge } = await p.rufe("anbindung_entdecken", { kennung: "dokumente" });
-  const quellen = { liste: "/treffer", text: "/text", titel: "/titel", url: "/adresse", stelle: "/stelle" };
+  const { werkzeuge } = await p.rufe("anbindung_entdecken", {
+    kennung: "dokumente",
+  });
+  const quellen = {
+    liste: "/treffer",
+    text: "/text",
+    titel: "/titel",
+    url: "/adresse",
+    stelle: "/stelle",
+  };
   await sichere(werkzeuge.map((w) => ({ ...w, aktiv: true, wirkung: "lesen", quellen })));
 
   const ziel = "https://dokumente.nordlicht.example/VT-09";
@@ -199,4 +207,26 @@ test("conversations keep what is written in them, and can be named, archived and
   await tafel.getByRole("button", { name: /^Allgemein/ }).click();
   await eingabe().and(seite.locator(":enabled")).waitFor();
   assert.equal(await eingabe().inputValue(), "noch nicht fertig");
+});
+
+// As after a night: nobody was there in time.
+test("a card that has run out can be prepared again, and its job goes on", async () => {
+  await frage("Schreib an nacht@fremd.example: Bitte melden.");
+  const karte = () => verlauf().getByRole("region", { name: /^Freigabe \d+: E-Mail senden/ });
+  await karte().waitFor();
+  await p.starteNachAbsturz();
+  seite = await p.oeffnePosteingang();
+  await seite.keyboard.press("Control+j");
+  tafel = seite.getByRole("complementary", { name: "Vemra" });
+  await tafel.getByTitle("Gespräche").waitFor();
+  await karte().getByRole("button", { name: "Neu vorbereiten" }).click();
+  await karte().getByRole("button", { name: "Freigeben" }).click();
+  await verlauf()
+    .getByText(/ist zum Versand eingereiht/)
+    .last()
+    .waitFor();
+  assert.equal(await karte().count(), 0);
+  for (let i = 0; i < 100 && !/nacht@fremd/.test(JSON.stringify(await p.steuere("sent"))); i++)
+    await seite.waitForTimeout(100);
+  assert.match(JSON.stringify(await p.steuere("sent")), /nacht@fremd/);
 });

@@ -30,9 +30,7 @@ before(async () => {
     schluessel: null,
   });
   await sage("Merk dir zu Nordhafen: Die Kündigungsfrist beträgt drei Monate.");
-  await sage(
-    "Merk dir zu Nordhafen: Die Kündigungsfrist beträgt sechs Monate.",
-  );
+  await sage("Merk dir zu Nordhafen: Die Kündigungsfrist beträgt sechs Monate.");
   await sage("Merk dir zu Büro: Der Code <b>Rot</b> ist für Eiliges.");
   seite = await p.oeffneHauptfenster();
   await seite.getByRole("button", { name: "Einstellungen" }).click();
@@ -42,10 +40,7 @@ after(() => p?.beende());
 afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
 
 const teil = (name) =>
-  seite
-    .getByRole("navigation", { name: "Teile des Gedächtnisses" })
-    .getByRole("button", { name })
-    .click();
+  seite.getByRole("navigation", { name: "Teile des Gedächtnisses" }).getByRole("button", { name }).click();
 const neuLaden = async () => {
   await seite.reload();
   await seite.getByRole("button", { name: "Kontext und Gedächtnis" }).click();
@@ -57,10 +52,7 @@ test("a contradiction comes first, with what was really said, and a decision set
   await seite.getByRole("heading", { name: "Ein Widerspruch" }).waitFor();
   await knopf("Im Gespräch nachlesen").first().click();
   await seite.getByRole("dialog").getByText("Merk dir zu Nordhafen:").waitFor();
-  assert.equal(
-    await seite.locator("dialog mark").innerText(),
-    "Die Kündigungsfrist beträgt sechs Monate",
-  );
+  assert.equal(await seite.locator("dialog mark").innerText(), "Die Kündigungsfrist beträgt sechs Monate");
   await knopf("Schließen").click();
 
   // The memory moves on beside the page: the decision is not taken, and the page says so.
@@ -74,24 +66,15 @@ test("a contradiction comes first, with what was really said, and a decision set
     befehl: { art: "umbenennen", faden: buero.id, titel: "Kanzlei" },
   });
   await knopf("Als gültig übernehmen").first().click();
-  await seite
-    .getByText("Nicht übernommen: Das Gedächtnis hat sich inzwischen geändert.")
-    .waitFor();
+  await seite.getByText("Nicht übernommen: Das Gedächtnis hat sich inzwischen geändert.").waitFor();
   await seite.getByText("Kanzlei", { exact: true }).waitFor();
   await knopf("Als gültig übernehmen").first().click();
-  await seite
-    .getByRole("heading", { name: "Ein Widerspruch" })
-    .waitFor({ state: "detached" });
+  await seite.getByRole("heading", { name: "Ein Widerspruch" }).waitFor({ state: "detached" });
   const danach = await p.rufe("agent_gedaechtnis_stand", { gespraech: 1 });
-  assert.deepEqual(
-    danach.intelligenz.erinnerungen
-      .map((e) => [e.text, e.offeneKonflikte])
-      .toSorted(),
-    [
-      ["Der Code <b>Rot</b> ist für Eiliges.", 0],
-      ["Die Kündigungsfrist beträgt sechs Monate.", 0],
-    ],
-  );
+  assert.deepEqual(danach.intelligenz.erinnerungen.map((e) => [e.text, e.offeneKonflikte]).toSorted(), [
+    ["Der Code <b>Rot</b> ist für Eiliges.", 0],
+    ["Die Kündigungsfrist beträgt sechs Monate.", 0],
+  ]);
 });
 
 test("a fact is pinned until a day, excluded and taken back", async () => {
@@ -101,40 +84,25 @@ test("a fact is pinned until a day, excluded and taken back", async () => {
   await seite.getByLabel("Gilt bis einschließlich").fill("2020-05-31");
   await knopf("Speichern").click();
   await seite.getByText("Abgelaufen", { exact: true }).waitFor();
-  assert.equal(
-    await seite.getByLabel("Gilt bis einschließlich").inputValue(),
-    "31. Mai 2020",
-  );
+  assert.equal(await seite.getByLabel("Gilt bis einschließlich").inputValue(), "31. Mai 2020");
   await knopf("Ausschließen").click();
-  await seite
-    .getByRole("dialog")
-    .getByRole("button", { name: "Ausschließen" })
-    .click();
+  await seite.getByRole("dialog").getByRole("button", { name: "Ausschließen" }).click();
   await seite.getByText("Ausgeschlossen", { exact: true }).waitFor();
   await knopf("Als gültig übernehmen").click();
-  await seite
-    .getByText("Ausgeschlossen", { exact: true })
-    .waitFor({ state: "detached" });
+  await seite.getByText("Ausgeschlossen", { exact: true }).waitFor({ state: "detached" });
 });
 
 test("what the filter does not find is looked for in the conversations", async () => {
   await seite.getByLabel("Erinnerungen durchsuchen").fill("zu Nordhafen");
   await seite.getByText("Keine Erinnerung passt dazu.").waitFor();
   await seite.getByRole("button", { name: /In den Gesprächen/ }).click();
-  await seite
-    .getByText(
-      "Merk dir zu Nordhafen: Die Kündigungsfrist beträgt drei Monate.",
-    )
-    .waitFor();
+  await seite.getByText("Merk dir zu Nordhafen: Die Kündigungsfrist beträgt drei Monate.").waitFor();
 });
 
 test("threads are put in order, and the last change is taken back", async () => {
   await teil("Themen");
   await knopf("Zusammenführen …").first().click();
-  await seite
-    .getByRole("dialog")
-    .getByRole("button", { name: "Zusammenführen" })
-    .click();
+  await seite.getByRole("dialog").getByRole("button", { name: "Zusammenführen" }).click();
   await seite.getByText("2 Erinnerungen").waitFor();
   await knopf("Rückgängig").click();
   await seite.getByText("Zurückgenommen.").waitFor();
@@ -148,9 +116,7 @@ test("threads are put in order, and the last change is taken back", async () => 
 
 test("a summary of old messages can be kept out of the memory", async () => {
   await teil("Lernen und Lesen");
-  await seite
-    .getByText("Für die letzte Antwort war das Kontextfenster")
-    .waitFor();
+  await seite.getByText("Für die letzte Antwort war das Kontextfenster").waitFor();
   await seite.getByText("Grenzen des Kontextfensters einstellen").click();
   await seite.getByLabel("Nie zusammenfassen").fill("2");
   await knopf("Speichern").click();
@@ -169,9 +135,7 @@ const inDateien = async (worte) => {
     recursive: true,
     withFileTypes: true,
   });
-  const dateien = namen
-    .filter((n) => n.isFile())
-    .map((n) => readFile(join(n.parentPath ?? n.path, n.name)));
+  const dateien = namen.filter((n) => n.isFile()).map((n) => readFile(join(n.parentPath ?? n.path, n.name)));
   const inhalt = await Promise.all(dateien);
   return worte.filter((wort) => inhalt.some((datei) => datei.includes(wort)));
 };
@@ -200,27 +164,19 @@ test("deleting says why it is not possible, then what is lost, asks twice, and l
   assert.deepEqual(await inDateien(worte), worte);
 
   await teil("Aufbewahrung");
-  await seite
-    .getByText("Das gesamte Themenarchiv ruht noch nicht lange genug.")
-    .waitFor();
-  await seite
-    .getByText("Angeheftete Erinnerungen schützen dieses Archiv.")
-    .waitFor();
+  await seite.getByText("Das gesamte Themenarchiv ruht noch nicht lange genug.").waitFor();
+  await seite.getByText("Angeheftete Erinnerungen schützen dieses Archiv.").waitFor();
   assert.ok(await knopf("Löschvorschau erstellen").isDisabled());
   await seite.getByLabel(/^Aufbewahrungsregel/).check();
   await seite.getByLabel("Ruhezeit in Tagen").fill("1");
   await knopf("Speichern").click();
-  await seite
-    .getByText("Aufbewahrungsregel ist noch nicht aktiviert.")
-    .waitFor({ state: "detached" });
+  await seite.getByText("Aufbewahrungsregel ist noch nicht aktiviert.").waitFor({ state: "detached" });
   await knopf("Ansehen").click();
   await zeile(/<b>Rot<\/b>/).click();
   await knopf("Anheften und Gültigkeit").click();
   await seite.getByLabel("Anheften", { exact: false }).uncheck();
   await knopf("Speichern").click();
-  await seite
-    .getByText("Angeheftet", { exact: true })
-    .waitFor({ state: "detached" });
+  await seite.getByText("Angeheftet", { exact: true }).waitFor({ state: "detached" });
 
   // Two days later.
   const gealtert = [
@@ -259,14 +215,9 @@ test("deleting says why it is not possible, then what is lost, asks twice, and l
   await knopf("Löschvorschau erstellen").click();
   await vorschau.getByRole("checkbox").check();
   await loeschen.click();
-  await seite
-    .getByText("Das Gedächtnis zu diesem Thema ist gelöscht.")
-    .waitFor();
+  await seite.getByText("Das Gedächtnis zu diesem Thema ist gelöscht.").waitFor();
   assert.deepEqual(await inDateien(worte), []);
-  const { intelligenz, aufbewahrung } = await p.rufe(
-    "agent_gedaechtnis_stand",
-    { gespraech: 1 },
-  );
+  const { intelligenz, aufbewahrung } = await p.rufe("agent_gedaechtnis_stand", { gespraech: 1 });
   assert.deepEqual([intelligenz.erinnerungen, intelligenz.faeden], [[], []]);
   assert.ok(aufbewahrung.erhalten.originale > 0);
 });
@@ -283,9 +234,7 @@ test("a deletion that the program does not confirm counts as failed", async () =
   };
   await seite.route("**/aufruf/agent_gedaechtnis_stand*", frei);
   await seite.route("**/aufruf/agent_bereinigung_vorschau*", frei);
-  await seite.route("**/aufruf/agent_bereinigung_ausfuehren*", (route) =>
-    route.fulfill({ json: null }),
-  );
+  await seite.route("**/aufruf/agent_bereinigung_ausfuehren*", (route) => route.fulfill({ json: null }));
   await neuLaden();
   await teil("Aufbewahrung");
   await knopf("Löschvorschau erstellen").click();
@@ -306,13 +255,9 @@ test("a fact is compared with the system that knows better", async () => {
   await zeile(/Hafenbetriebe/).click();
   await knopf("Anheften und Gültigkeit").click();
   await seite.getByText("Mit einem Fachsystem vergleichen").click();
-  await seite
-    .getByLabel("Nachsehen mit")
-    .selectOption("Kunden: Liest einen Kunden.");
+  await seite.getByLabel("Nachsehen mit").selectOption("Kunden: Liest einen Kunden.");
   await seite.getByLabel("Art des Eintrags").fill("Kunde");
-  await seite
-    .getByLabel("Anfrage", { exact: true })
-    .fill('{"nummer": "K-1001"}');
+  await seite.getByLabel("Anfrage", { exact: true }).fill('{"nummer": "K-1001"}');
   await seite.getByLabel("Kennung").fill("K-1001");
   await seite.getByLabel("Pfad in der Anfrage").first().fill("/nummer");
   await seite.getByLabel("Pfad in der Antwort").first().fill("/nummer");

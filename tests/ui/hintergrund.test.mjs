@@ -22,12 +22,11 @@ before(async () => {
 });
 after(() => p?.beende());
 
-const aufrufe = async () =>
-  (await p.rufe("agent_stand", { gespraech: 1 })).aufrufe;
+const aufrufe = async () => (await p.rufe("agent_stand", { gespraech: 1 })).aufrufe;
 const aufgabe = async (titel) =>
-  (
-    await p.rufe("aufgaben", { nurOffene: true, konto: p.gegenstellen.address })
-  ).some((a) => a.titel === titel);
+  (await p.rufe("aufgaben", { nurOffene: true, konto: p.gegenstellen.address })).some(
+    (a) => a.titel === titel,
+  );
 
 async function bringe(betreff) {
   await p.steuere("deliver", {
@@ -75,8 +74,7 @@ test("switched on, new mail is worked on by the user's rules, and its cost is se
   await arbeitet().check();
   await einstellungen.getByLabel("Eigene Vorschläge machen").check();
   await bis("Both are stored.", async () => {
-    const { aktiv, proaktiv } = (await p.rufe("agent_stand", { gespraech: 1 }))
-      .einstellungen;
+    const { aktiv, proaktiv } = (await p.rufe("agent_stand", { gespraech: 1 })).einstellungen;
     return aktiv && proaktiv;
   });
   await seite.keyboard.press("Control+j");
@@ -89,9 +87,7 @@ test("switched on, new mail is worked on by the user's rules, and its cost is se
   // What came while it was off is no news.
   assert.equal(await aufgabe("Rechnung 1"), false);
   assert.ok((await aufrufe()) > vorher);
-  await einstellungen
-    .getByText(`sind heute ${await aufrufe()} verbraucht`)
-    .waitFor();
+  await einstellungen.getByText(`sind heute ${await aufrufe()} verbraucht`).waitFor();
 });
 
 test("once a day it makes a proposal", async () => {
@@ -116,9 +112,7 @@ test("at its limit it waits, goes on when the user raises it, and can be paused"
   await tafel.getByTitle(/^Tageslimit erreicht/).waitFor();
   assert.equal(await aufgabe("Rechnung 3"), false);
   await setzeLimit(50);
-  await bis("The task came after the limit was raised.", () =>
-    aufgabe("Rechnung 3"),
-  );
+  await bis("The task came after the limit was raised.", () => aufgabe("Rechnung 3"));
 
   await sage("Pausiere die Hintergrundarbeit.");
   await einstellungen.locator("input:not(:checked)").and(arbeitet()).waitFor();
