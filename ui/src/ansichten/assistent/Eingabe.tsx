@@ -79,6 +79,8 @@ export function Eingabe() {
     const neu = eingepasst(bisher.slice(0, stelle), gesagtes, bisher.slice(stelle));
     flushSync(() => schreibe(gespraech, bisher.slice(0, stelle) + neu + bisher.slice(stelle)));
     f?.setSelectionRange(stelle + neu.length, stelle + neu.length);
+    // A press by key took the focus away, and the button lost it while it was disabled.
+    if (document.activeElement === document.body) f?.focus();
   };
   const ohneModell = stand !== null && stand.modell === null;
   const lang = zuLang(text);

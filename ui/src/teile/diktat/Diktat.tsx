@@ -7,7 +7,7 @@ import { leitung } from "../../leitung";
 import { frage } from "../Dialog";
 import { Knopf, Symbolknopf } from "../Knopf";
 import { melde } from "../Meldungen";
-import { alsWav, nimmAuf, type Aufnahme } from "./mikrofon";
+import { nimmAuf, type Aufnahme } from "./mikrofon";
 import "./Diktat.css";
 
 const HOECHSTENS = 3 * 60_000;
@@ -71,7 +71,7 @@ export function Diktat({ onText }: { onText: (text: string) => void }) {
     const draht = leitung(() => undefined);
     meiner.ende = draht.lege;
     setStand("schreibt");
-    const text = await draht.befehle.diktat_hier({ aufnahme: Array.from(alsWav(aufnahme.beende())) });
+    const text = await draht.befehle.diktat_hier({ aufnahme: aufnahme.beende() });
     if (meiner !== lauf.current) return;
     if (text) onText(text);
     else melde("Es war nichts zu verstehen.");
@@ -108,7 +108,8 @@ export function Diktat({ onText }: { onText: (text: string) => void }) {
 
   if (!da) return null;
   return (
-    <span className="qd-diktat" data-stand={stand}>
+    // The text keeps the focus and its cursor.
+    <span className="qd-diktat" data-stand={stand} onMouseDown={(e) => e.preventDefault()}>
       {stand !== "still" && (
         <>
           {stand === "hoert" ? (

@@ -6,8 +6,8 @@ const RATE = 16_000;
 export interface Aufnahme {
   /** How loud it is right now, from 0 to 1. */
   pegel(): number;
-  /** Ends it and lets go of the microphone. */
-  beende(): Float32Array[];
+  /** Ends it, lets go of the microphone and answers the bytes of a WAV file. */
+  beende(): number[];
 }
 
 const GRUENDE: Record<string, string> = {
@@ -37,7 +37,8 @@ export async function nimmAuf(onAbriss: () => void): Promise<Aufnahme> {
   }
   strom.getAudioTracks()[0]!.onended = onAbriss;
 
-  const stuecke: Float32Array[] = [];
+  // Made while it arrives: three minutes at once would hold up the page.
+  const bytes: number[] = [];
   let pegel = 0;
   // One channel, whatever the microphone has.
   const aufnehmer = new AudioWorkletNode(kontext, "aufnehmer", {
@@ -46,7 +47,10 @@ export async function nimmAuf(onAbriss: () => void): Promise<Aufnahme> {
     channelCountMode: "explicit",
   });
   aufnehmer.port.onmessage = ({ data }: MessageEvent<Float32Array>) => {
-    stuecke.push(data);
+    for (const x of data) {
+      const wert = Math.max(-1, Math.min(1, x)) * 32_767;
+      bytes.push(wert & 255, (wert >> 8) & 255);
+    }
     const staerke = Math.sqrt(data.reduce((summe, x) => summe + x * x, 0) / data.length);
     // Ears hear ratios: -50 dB and less is silence, -10 dB loud speech. It falls more slowly than it rises.
     pegel = Math.max(pegel * 0.97, Math.min(1, Math.max(0, (20 * Math.log10(staerke + 1e-9) + 50) / 40)));
@@ -56,34 +60,18 @@ export async function nimmAuf(onAbriss: () => void): Promise<Aufnahme> {
     pegel: () => pegel,
     beende() {
       lassLos();
-      return stuecke;
+      return wavKopf(bytes.length).concat(bytes);
     },
   };
 }
 
-/** A WAV file of one channel with 16 bits. */
-export function alsWav(stuecke: readonly Float32Array[]): Uint8Array {
-  const laenge = 2 * stuecke.reduce((n, s) => n + s.length, 0);
-  const datei = new DataView(new ArrayBuffer(44 + laenge));
-  const wort = (stelle: number, text: string) =>
-    [...text].forEach((c, i) => datei.setUint8(stelle + i, c.charCodeAt(0)));
-  wort(0, "RIFF");
-  datei.setUint32(4, 36 + laenge, true);
-  wort(8, "WAVEfmt ");
-  datei.setUint32(16, 16, true);
-  datei.setUint16(20, 1, true);
-  datei.setUint16(22, 1, true);
-  datei.setUint32(24, RATE, true);
-  datei.setUint32(28, 2 * RATE, true);
-  datei.setUint16(32, 2, true);
-  datei.setUint16(34, 16, true);
-  wort(36, "data");
-  datei.setUint32(40, laenge, true);
-  let stelle = 44;
-  for (const stueck of stuecke)
-    for (const x of stueck) {
-      datei.setInt16(stelle, Math.max(-1, Math.min(1, x)) * 32_767, true);
-      stelle += 2;
-    }
-  return new Uint8Array(datei.buffer);
+/** What stands before the samples in a WAV file of one channel with 16 bits. */
+function wavKopf(laenge: number): number[] {
+  const wort = (text: string) => [...text].map((c) => c.charCodeAt(0));
+  const zahl = (wert: number, bytes = 4) => Array.from({ length: bytes }, (_, i) => (wert >>> (8 * i)) & 255);
+  return [
+    ...[...wort("RIFF"), ...zahl(36 + laenge), ...wort("WAVEfmt "), ...zahl(16)],
+    ...[...zahl(1, 2), ...zahl(1, 2), ...zahl(RATE), ...zahl(2 * RATE), ...zahl(2, 2), ...zahl(16, 2)],
+    ...[...wort("data"), ...zahl(laenge)],
+  ];
 }
