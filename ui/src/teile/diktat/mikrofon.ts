@@ -32,7 +32,8 @@ export async function nimmAuf(onAbriss: () => void): Promise<Aufnahme> {
     await kontext.resume();
   } catch (e) {
     lassLos();
-    const grund = e instanceof DOMException && GRUENDE[e.name];
+    // Not every browser makes each of them an Error.
+    const grund = GRUENDE[(e as { name: string }).name];
     throw grund ? new Ablehnung(grund) : e;
   }
   strom.getAudioTracks()[0]!.onended = onAbriss;
