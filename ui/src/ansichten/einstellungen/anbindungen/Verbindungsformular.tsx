@@ -180,7 +180,9 @@ export function Verbindungsformular(p: FormularEigenschaften) {
             geaendert={Boolean(w.remoteStand && altes(w) && altes(w)?.remoteStand !== w.remoteStand)}
             onAendern={(neu) => setzeWerkzeug(i, neu)}
             onEntfernen={() => setze({ werkzeuge: v.werkzeuge.filter((_, n) => n !== i) })}
-            onProbe={altes(w)?.wirkung === "lesen" ? () => setProbe(altes(w)!) : undefined}
+            onProbe={
+              gespeichert.aktiv && altes(w)?.wirkung === "lesen" ? () => setProbe(altes(w)!) : undefined
+            }
           />
         ))}
         <div className="qd-knopfreihe">
