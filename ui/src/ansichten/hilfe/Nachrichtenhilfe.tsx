@@ -93,57 +93,59 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
   const aus = e?.uebergangen === ABGESCHALTET;
   return (
     <section className="qd-block qd-hilfe" aria-label="Assistent">
-      <Stillstand an={!gleichDa}>
-        {einschaetzung.fehler === null ? (
-          <Fragestand frage={einschaetzung} liste />
-        ) : (
-          // Nobody has asked for it, so it raises no alarm.
-          <p className="qd-hilfe-uebergangen">{deuteModellfehler(einschaetzung.fehler).satz}</p>
-        )}
-        {e?.uebergangen && (
-          <p className="qd-hilfe-uebergangen">
-            {e.uebergangen}
-            {!aus && (
-              <Knopf klein art="leise" onClick={() => schaetze(true)}>
-                Trotzdem einschätzen
-              </Knopf>
-            )}
-          </p>
-        )}
-        {e && !e.uebergangen && <Kurzfassung e={e} />}
-      </Stillstand>
-      {!aus && (
-        <div className="qd-hilfe-taten">
+      <div className={klassen("qd-hilfe-blatt", !e?.uebergangen && "qd-nebeneinander")}>
+        <Stillstand an={!gleichDa}>
+          {einschaetzung.fehler === null ? (
+            <Fragestand frage={einschaetzung} liste />
+          ) : (
+            // Nobody has asked for it, so it raises no alarm.
+            <p className="qd-hilfe-uebergangen">{deuteModellfehler(einschaetzung.fehler).satz}</p>
+          )}
+          {e?.uebergangen && (
+            <p className="qd-hilfe-uebergangen">
+              {e.uebergangen}
+              {!aus && (
+                <Knopf klein art="leise" onClick={() => schaetze(true)}>
+                  Trotzdem einschätzen
+                </Knopf>
+              )}
+            </p>
+          )}
+          {e && !e.uebergangen && <Kurzfassung e={e} />}
           {!e && !einschaetzung.wartet && (
-            <Knopf klein art="leise" symbol="list-bullets" onClick={() => schaetze(true)}>
+            <Knopf klein symbol="list-bullets" onClick={() => schaetze(true)}>
               Zusammenfassen
             </Knopf>
           )}
-          {VORN.map((h) => (
-            <Knopf key={h.text} klein art="leise" symbol={h.symbol} onClick={() => bitte(h)}>
-              {h.text}
+        </Stillstand>
+        {!aus && (
+          <div className="qd-hilfe-taten">
+            {VORN.map((h) => (
+              <Knopf key={h.text} klein art="leise" symbol={h.symbol} onClick={() => bitte(h)}>
+                {h.text}
+              </Knopf>
+            ))}
+            <Knopf
+              klein
+              art="leise"
+              symbol="dots-three"
+              onClick={(ev) =>
+                zeigeMenue(
+                  ev,
+                  WEITERE.map((h) => {
+                    if (h === "trenner") return h;
+                    if (h === "sprache")
+                      return { text: "Übersetzen …", symbol: "translate", tu: () => setSprachfrage(true) };
+                    return { text: h.text, symbol: h.symbol, tu: () => bitte(h) };
+                  }),
+                )
+              }
+            >
+              Mehr
             </Knopf>
-          ))}
-          <Knopf
-            klein
-            art="leise"
-            symbol="dots-three"
-            onClick={(ev) =>
-              zeigeMenue(
-                ev,
-                WEITERE.map((h) => {
-                  if (h === "trenner") return h;
-                  if (h === "sprache")
-                    return { text: "Übersetzen …", symbol: "translate", tu: () => setSprachfrage(true) };
-                  return { text: h.text, symbol: h.symbol, tu: () => bitte(h) };
-                }),
-              )
-            }
-          >
-            Mehr
-          </Knopf>
-        </div>
-      )}
+          </div>
+        )}
+      </div>
       {sprachfrage && (
         <Namensfrage
           titel="In welche Sprache?"
