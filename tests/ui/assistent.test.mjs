@@ -36,6 +36,16 @@ test("without a model the panel says what is missing", async () => {
   await eingabe().and(seite.locator(":enabled")).waitFor();
 });
 
+test("beside the open panel a message keeps room to be read in small windows", async () => {
+  await seite.setViewportSize({ width: 1100, height: 700 });
+  await seite.locator(".qd-zeile", { hasText: "Lieferung der Winden" }).click();
+  const text = await seite.locator(".qd-lesen-rollen").boundingBox();
+  const rand = await tafel.boundingBox();
+  assert.ok(text.width >= 480, `only ${text.width} px`);
+  assert.ok(text.x + text.width <= rand.x + 1, "the panel covers it");
+  await seite.setViewportSize({ width: 1440, height: 900 });
+});
+
 test("a question about mail is answered with cards that open it", async () => {
   await frage("Welche Mails gibt es zu Winden?");
   const karte = verlauf()

@@ -71,6 +71,12 @@ for (const [art, verbinde] of Object.entries(anmelden))
     };
     for (let versuch = 0; !/^16:45/.test((await beimAnbieter()).join()); versuch++) assert.ok(versuch < 30);
 
+    await termin("Werkzeug").focus();
+    await seite.keyboard.press("Alt+ArrowRight");
+    await heisst("Werkzeug", /Freitag, .* 16:45/);
+    await seite.getByRole("button", { name: "Rückgängig" }).last().click();
+    await heisst("Werkzeug", /Donnerstag, .* 16:45 bis 18:15/);
+
     // One date of a series, then all of them.
     await ziehe(await oben("Angebotsrunde"), [freitag.x + 40, um(15) + 10]);
     await seite.getByRole("button", { name: "Nur diesen Termin" }).click();
@@ -99,6 +105,28 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await termin("Spanisch").waitFor({ state: "detached" });
     assert.deepEqual(p.klagen, []);
   });
+
+test("a cancelled meeting looks cancelled, and its message takes it out of the calendar", async (t) => {
+  const p = await starteProgramm({ nachrichten: 20 });
+  t.after(() => p.beende());
+  await p.verbinde();
+  await p.rufe("sync_now");
+  await p.rufe("sync_zubehoer", { konto: p.gegenstellen.address });
+  const seite = await p.oeffnePosteingang();
+  const besuch = async () =>
+    (await p.rufe("termine", { vonMs: 0, bisMs: 4e12 })).filter((t) => t.titel.endsWith("Besuch der Stadtwerke Lindau"));
+  assert.deepEqual(
+    (await besuch()).map((t) => t.entfaellt),
+    [true],
+  );
+  const absage = seite.locator(".qd-zeile", { hasText: /Abgesagt:.*Stadtwerke Lindau/ }).first();
+  await absage.click();
+  await seite.getByRole("button", { name: "Aus dem Kalender nehmen" }).click();
+  await seite.getByText(/steht nicht mehr im Kalender/).waitFor();
+  await seite.getByRole("button", { name: "Aus dem Kalender nehmen" }).waitFor({ state: "detached" });
+  assert.deepEqual(await besuch(), []);
+  assert.deepEqual(p.klagen, []);
+});
 
 test("an appointment from a message invites those who are in it", async (t) => {
   const p = await starteProgramm({ nachrichten: 20 });

@@ -118,7 +118,7 @@ export function Terminblock({
         <span className="qd-termin-text">
           <strong>{titelVon(t)}</strong>
           <span>
-            <time>{zeit}</time>
+            <time>{zeit}</time> {/* the blank lets the place begin a line */}
             {!kurz && t.ort}
             {t.serie && !kurz && <Ikone name="repeat" />}
           </span>
