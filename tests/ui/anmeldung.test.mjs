@@ -22,9 +22,9 @@ test("the sign-in in the browser goes on while the user looks at other pages", (
     await seite.getByLabel("E-Mail-Adresse").fill(p.gegenstellen.address);
     await knopf(seite, "Anmelden").click();
     await wartet.waitFor();
-    await knopf(seite, "Notizen").click();
+    await seite.getByRole("button", { name: /^Notizen/ }).click();
     await wartet.waitFor({ state: "detached" });
-    await knopf(seite, "E-Mail").click();
+    await seite.getByRole("button", { name: /^E-Mail/ }).click();
     await wartet.waitFor();
     assert.equal(await seite.getByLabel("E-Mail-Adresse").inputValue(), p.gegenstellen.address);
 
@@ -32,7 +32,7 @@ test("the sign-in in the browser goes on while the user looks at other pages", (
     await wartet.waitFor({ state: "detached" });
     await p.ereignisse();
     await knopf(seite, "Anmelden").click();
-    await knopf(seite, "Notizen").click();
+    await seite.getByRole("button", { name: /^Notizen/ }).click();
     await (await p.imBrowser()).close();
     await seite.getByText(`${p.gegenstellen.address} ist verbunden.`).waitFor();
   }));

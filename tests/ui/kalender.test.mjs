@@ -174,6 +174,11 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   await eintrag("Kranbahn").waitFor({ state: "detached" });
   await eintrag("Anruf").getByText("Anruf Emden").click();
   await seite.locator("[data-termin]", { hasText: "Anruf Emden" }).waitFor();
+  // A zoom of 200 %: the bell stands beside the kinds of view, not on them.
+  await seite.setViewportSize({ width: 720, height: 450 });
+  const monat = await seite.getByRole("button", { name: "Monat", exact: true }).boundingBox();
+  const { x } = await glocke.boundingBox();
+  assert.ok(monat.x + monat.width <= x, `${monat.x + monat.width} > ${x}`);
   await glocke.click();
   await eintrag("Anruf").getByRole("button", { name: "Schließen" }).click();
   await eintrag("Anruf").waitFor({ state: "detached" });

@@ -40,7 +40,7 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
         return (
           <section key={konto}>
             {konto && (
-              <h2 className="qd-spaltentitel qd-postfach" title={konto}>
+              <h2 className="qd-spaltentitel qd-postfach" title={konto} aria-label={name}>
                 <span>{name}</span>
                 {nimmtNeue(art, konto) && (
                   <Symbolknopf

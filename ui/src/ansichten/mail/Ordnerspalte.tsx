@@ -111,7 +111,11 @@ function Postfach({
   const kennungen = ordner?.map((o) => o.id) ?? [];
   return (
     <section>
-      <h2 className="qd-spaltentitel qd-postfach" data-kuerzel={initialen(konto.name || konto.adresse)}>
+      <h2
+        className="qd-spaltentitel qd-postfach"
+        aria-label={konto.name || konto.adresse}
+        data-kuerzel={initialen(konto.name || konto.adresse)}
+      >
         <button
           type="button"
           data-halt
