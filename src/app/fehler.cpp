@@ -30,6 +30,9 @@ ApiError ApiError::agent(const std::string& text) {
 ApiError ApiError::not_found(const std::string& id) {
   return {Art::NotFound, "Nachricht " + id + " nicht gefunden"};
 }
+ApiError ApiError::nicht_angebunden(const std::string& konto) {
+  return {Art::NotFound, "Ablage: " + konto + " ist hier nicht angebunden."};
+}
 ApiError ApiError::ablage(const std::string& text) {
   return {Art::Ablage, "Ablage: " + text};
 }

@@ -33,14 +33,16 @@ public:
   static ApiError no_model();
   static ApiError agent(const std::string& text);
   static ApiError not_found(const std::string& id);  // of a message
-  static ApiError ablage(const std::string& text);   // files and connections
-  static ApiError ungueltig(std::string text) {      // a finished sentence about the user's input
+  static ApiError nicht_angebunden(const std::string& konto);
+  static ApiError ablage(const std::string& text);  // files and connections
+  static ApiError ungueltig(std::string text) {     // a finished sentence about the user's input
     return {Art::Ungueltig, std::move(text)};
   }
 
   Art art() const { return art_; }
-  const std::string& text() const { return text_; }  // the German sentence shown to the user
-  operator std::string() const { return text_; }     // where callers answer nothing but sentences
+  bool fehlt() const { return art_ == Art::NotFound; }  // what was named isn't here
+  const std::string& text() const { return text_; }     // the German sentence shown to the user
+  operator std::string() const { return text_; }        // where callers answer nothing but sentences
 
 private:
   ApiError(Art art, std::string text) : art_(art), text_(std::move(text)) {}

@@ -474,4 +474,8 @@ std::expected<Response, Error> Client::send(const Request& first, const std::sto
   }
 }
 
+std::string own_name() {
+  return "QXV Vemra/" TAMREK_FASSUNG;
+}
+
 }  // namespace base::http

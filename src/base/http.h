@@ -69,8 +69,10 @@ struct Error {
   std::chrono::milliseconds elapsed{0};  // for timeout: the limit that was reached
 };
 
+std::string own_name();  // with the version, as servers hear it
+
 struct Options {
-  std::string user_agent = "QXV Vemra/0.3.40";
+  std::string user_agent = own_name();
   std::vector<std::string> ca_files;  // trusted besides the system's
 };
 

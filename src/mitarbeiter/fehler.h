@@ -16,10 +16,19 @@ public:
   Fehler(const tamrek_store::StoreError& fehler) : text_(fehler.meldung()) {}
   Fehler(const base::ReadError& fehler) : text_(fehler.text()) {}
 
+  // What was named isn't here.
+  static Fehler fehlend(std::string text) {
+    Fehler fehler(std::move(text));
+    fehler.fehlt_ = true;
+    return fehler;
+  }
+
   const std::string& text() const { return text_; }
+  bool fehlt() const { return fehlt_; }
 
 private:
   std::string text_;
+  bool fehlt_ = false;
 };
 
 template <class T>

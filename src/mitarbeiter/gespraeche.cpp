@@ -34,7 +34,7 @@ Ergebnis<void> Speicher::gespraech_aendern(int64_t id, std::string_view titel, b
 
 Ergebnis<void> Speicher::gespraech_waehlen(int64_t id) {
   if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM gespraeche WHERE id=?)", id)))
-    return std::unexpected("Dieses Gespräch ist nicht vorhanden.");
+    return std::unexpected(Fehler::fehlend("Dieses Gespräch ist nicht vorhanden."));
   gespraech = id;
   return {};
 }

@@ -46,6 +46,7 @@ std::vector<Abgleichbericht::Zubehoer> zubehoer_abgleichen(AppState& state) {
     auto postfach = state.postfaecher->oeffnen(konto);
     if (!postfach) continue;
     auto geholt = postfach->sync_zubehoer(now_ms());
+    if (!geholt && geholt.error().fehlt()) continue;  // removed meanwhile
     alle.push_back({konto, geholt ? std::move(geholt->klagen) : std::vector{geholt.error().text()}});
   }
   return alle;

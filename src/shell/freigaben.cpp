@@ -199,9 +199,7 @@ private:
     }
     const tamrek_core::Error& fehler = probe.error();
     const bool zeichen =
-        fehler.kind() == ErrorKind::NotFound ||
-        (fehler.kind() == ErrorKind::Server && (fehler.message().contains("Vollzugriff") ||
-                                                fehler.message().contains("kennt der Server kein Postfach")));
+        fehler.kind() == ErrorKind::NotFound || fehler.status() == 403 || fehler.status() == 404;
     return zeichen && tamrek_app::entzug_zaehlen(state_.datenverzeichnis, adresse).value_or(0) >= 3;
   }
 

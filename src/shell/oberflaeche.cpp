@@ -42,7 +42,10 @@ void aufruf_bedienen(Verteiler& verteiler, Neuigkeiten& neuigkeiten, fenster::An
   verteiler.rufen(
       name, std::move(anfrage.koerper), std::move(anfrage.fenster),
       [antworten](Befehlsantwort antwort) {
-        antworten({antwort.gelungen ? 200 : 400, fuer_eigene_seiten, std::move(antwort.json)});
+        antworten({antwort.gelungen ? 200
+                   : antwort.fehlt  ? 404
+                                    : 400,
+                   fuer_eigene_seiten, std::move(antwort.json)});
       },
       marke);
 }

@@ -42,7 +42,7 @@ TEST(Http, SendsRequestsAsGivenAndKeepsTheConnection) {
   EXPECT_FALSE(posted->header("X-Interim"));
   EXPECT_THAT(posted->body, AllOf(StartsWith("POST /a%20b?q=%c3%a4 HTTP/1.1\r\n"), HasSubstr("X-Leer:\r\n"),
                                   HasSubstr("Authorization: Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==\r\n"),
-                                  HasSubstr("User-Agent: QXV Vemra/0.3.40\r\n"), Not(HasSubstr("Expect")),
+                                  HasSubstr("User-Agent: QXV Vemra/"), Not(HasSubstr("Expect")),
                                   testing::EndsWith(std::string("\r\n\r\nx\0y", 7))));
 
   auto empty = client.send({.method = "POST", .url = server.url()});

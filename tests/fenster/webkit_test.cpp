@@ -10,6 +10,7 @@
 #include "base/datei.h"
 #include "base/leistung.h"
 #include "fenster/dateien.h"
+#include "shell/fassung.h"
 #include "shell/oberflaeche.h"
 
 namespace {
@@ -90,7 +91,7 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
   ASSERT_TRUE(tamrek::hauptfenster_oeffnen(*plattform));
   ASSERT_TRUE(plattform->laufen());
   const Bericht erwartet = {
-      {"fassung", "200 \"0.3.40\""},
+      {"fassung", "200 \"" + std::string(tamrek::fassung) + "\""},
       {"unbekannt", "400 \"Command diktat not found\""},
       {"kaputt", "400 \"invalid args for command "},
       {"umlaute", "400 \"Unbekannte Fensterart „Über „mail““.\""},

@@ -210,8 +210,7 @@ TEST_F(Konten, a_damaged_database_is_put_aside_and_everything_comes_again) {
   std::filesystem::remove(datei.string() + "-wal");
   starten();
   EXPECT_THAT(hinweis(), HasSubstr("Die Datenbank war beschädigt."));
-  EXPECT_EQ(konten(), "");  // nothing of it can be read
-  ASSERT_TRUE(exchange());
+  EXPECT_EQ(konten(), "anna@firma.example ews 0\n");  // from the copy, for nothing of it can be read
   programm->rufen("sync_now");
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
 }

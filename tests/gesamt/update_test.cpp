@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 
 #include "gesamt/gesamt.h"
+#include "shell/fassung.h"
 #include "update/herausgeber.h"
 
 using base::Json;
@@ -28,9 +29,9 @@ TEST_F(Update, ends_in_order_and_starts_the_new_file) {
   ASSERT_TRUE(exchange());
   const std::string neues = "#!/bin/sh\necho \"$1 $3\" > '" + (daten / "neu").string() + "'\n";
   herausgeber.herausgeben("99.0.0", neues);
-  EXPECT_EQ(
-      rufen("update_pruefen").write(),
-      R"({"eingerichtet":true,"hinweise":"Mehr Ruhe.","jetzige":"0.3.40","neue":"99.0.0","verfuegbar":true})");
+  EXPECT_EQ(rufen("update_pruefen").write(), R"({"eingerichtet":true,"hinweise":"Mehr Ruhe.","jetzige":")" +
+                                                 std::string(tamrek::fassung) +
+                                                 R"(","neue":"99.0.0","verfuegbar":true})");
   ews.fault({.kind = server::Fault::Kind::delay, .match = "CreateItem", .duration = 1s});
   rufen("senden",
         {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Eilig"}, {"html", "<p>Hallo</p>"}});
@@ -51,7 +52,7 @@ TEST_F(Update, goes_on_when_nothing_can_be_installed) {
   EXPECT_THAT(klage("update_einspielen"), HasSubstr("kam nicht zustande oder brach ab"));
   rufen("fenster_oeffnen", {{"pfad", "index.html"}, {"titel", ""}, {"art", "bearbeiten"}});
   EXPECT_THAT(klage("update_einspielen"), HasSubstr("ein Dokument ist noch zum Bearbeiten offen"));
-  herausgeber.herausgeben("0.3.40", "x");
+  herausgeber.herausgeben(std::string(tamrek::fassung), "x");
   EXPECT_EQ(klage("update_einspielen"), "Es liegt keine neuere Fassung bereit.");
   std::ofstream(herausgeber.angebot() / "update.json") << "x";
   EXPECT_THAT(klage("update_pruefen"), HasSubstr("Die Suche nach Aktualisierungen ging nicht: "));

@@ -94,7 +94,7 @@ void Protokoll::zeile_lesen(const std::string& text) {
                                                 antwort.status,
                                                 {antwort.kopf.begin(), antwort.kopf.end()},
                                                 base::base64_encode(inhalt(antwort))}));
-        else if (antwort.status == 200 || antwort.status == 400)
+        else if (antwort.status == 200 || antwort.status == 400 || antwort.status == 404)
           antworten(id, antwort.status == 200 ? "ok" : "err", antwort.koerper);
         else
           antworten(id, "err", "\"status " + std::to_string(antwort.status) + "\"");

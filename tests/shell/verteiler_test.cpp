@@ -11,6 +11,7 @@
 
 #include "base/datei.h"
 #include "ohne_fenster.h"
+#include "shell/fassung.h"
 #include "shell/verbindenfehler.h"
 
 namespace tamrek {
@@ -216,7 +217,7 @@ TEST_F(Verteilung, ends_what_a_page_waited_for_when_another_takes_its_place) {
 
 TEST_F(Verteilung, answers_without_a_state_only_what_needs_none) {
   Verteiler verteiler(nullptr, plattform, pool);
-  EXPECT_EQ(rufen(verteiler, "fassung"), "ok \"0.3.40\"");
+  EXPECT_EQ(rufen(verteiler, "fassung"), "ok \"" + std::string(fassung) + "\"");
   EXPECT_EQ(rufen(verteiler, "sync_stand"),
             "err \"state not managed for field `state` on command `sync_stand`\"");
 }

@@ -1,7 +1,7 @@
 // Contacts, tasks and notes in the real pages, with both kinds of mailbox server behind them.
 import assert from "node:assert/strict";
 import { after, afterEach, before, describe, test } from "node:test";
-import { anmelden, starteProgramm } from "./programm.mjs";
+import { anmelden, bis, starteProgramm } from "./programm.mjs";
 
 for (const [art, verbinde] of Object.entries(anmelden)) {
   describe(art, () => {
@@ -21,15 +21,12 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
     const fach = (name) => seite.getByRole("treeitem", { name }).first();
     const ansicht = (name) => seite.getByRole("navigation").getByRole("button", { name }).click();
     /** What the provider has, by way of a fresh fetch. */
-    const beimAnbieter = async (cmd, passt, args = {}) => {
-      for (let versuch = 0; versuch < 40; versuch++) {
+    const beimAnbieter = (cmd, passt, args = {}) =>
+      bis(async () => {
         await p.rufe("sync_zubehoer");
         const da = (await p.rufe(cmd, args)).filter(passt);
-        if (da.length) return da;
-        await seite.waitForTimeout(200);
-      }
-      throw new Error(`${cmd}: it never arrived`);
-    };
+        return da.length && da;
+      }, cmd);
 
     test("a contact is written, found, changed and moved by dragging", async () => {
       await ansicht("Kontakte");

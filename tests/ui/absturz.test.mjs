@@ -2,7 +2,7 @@
 // conversation says what is uncertain.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 let p, seite, tafel;
 
@@ -57,7 +57,7 @@ test("while a tool writes: it is not repeated, and the chat says that its outcom
   await frage("Leg einen Termin „Richtfest“ für morgen um 14 Uhr an");
   const laeuft = async () =>
     (await p.rufe("agent_stand", { gespraech: 1 })).aktionen.some((a) => a.status === "laeuft");
-  while (!(await laeuft())) await seite.waitForTimeout(20);
+  await bis(laeuft);
   await stuerzeAb();
   await tafel.getByText("Eine Arbeit wurde beim Beenden unterbrochen.").last().waitFor();
   const karte = tafel.locator("details", { hasText: "Ausgang unklar — bitte prüfen" });

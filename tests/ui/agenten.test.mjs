@@ -2,7 +2,7 @@
 import assert from "node:assert/strict";
 import { createRequire } from "node:module";
 import { after, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 const aus = createRequire(new URL("../../ui/package.json", import.meta.url));
 const { Client } = aus("@modelcontextprotocol/sdk/client/index.js");
@@ -83,7 +83,7 @@ test("an agent finds an invoice, prepares the answer and sends one after a yes",
   await tafel().getByRole("button", { name: "Einmal erlauben" }).click();
   assert.equal((await gesendet).eingereiht, true);
   await tafel().waitFor({ state: "detached" });
-  for (let i = 0; i < 100 && !(await verschickt(antwort.betreff)); i++) await seite.waitForTimeout(100);
+  await bis(() => verschickt(antwort.betreff));
   assert.equal(await verschickt(antwort.betreff), 1);
 });
 

@@ -1,7 +1,7 @@
 // The assistant's panel, with the whole program and a simulated model that decides by rule.
 import assert from "node:assert/strict";
 import { after, afterEach, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, gezeichnet, starteProgramm } from "./programm.mjs";
 
 let p, seite, tafel;
 
@@ -123,9 +123,7 @@ test("company documents come with their sources, and both lead to the web page",
     verlauf().getByRole("button", { name: /^Rabattstaffel/ }),
   ]) {
     await weg.click();
-    let da;
-    for (let i = 0; i < 50 && !(da = await geoeffnet()); i++) await seite.waitForTimeout(50);
-    assert.equal(da, ziel);
+    assert.equal(await bis(geoeffnet), ziel);
   }
 });
 
@@ -149,8 +147,7 @@ test("mail goes out after a yes to exactly what is shown, and never after a no",
     .getByText(/ist zum Versand eingereiht/)
     .waitFor();
   await verlauf().getByText("ausgeführt", { exact: true }).waitFor();
-  for (let i = 0; i < 100 && !/lager@fremd/.test(await gesendet()); i++) await seite.waitForTimeout(100);
-  assert.match(await gesendet(), /lager@fremd/);
+  await bis(async () => /lager@fremd/.test(await gesendet()));
 });
 
 test("a question about a message carries it along, until it is sent or taken away", async () => {
@@ -176,7 +173,7 @@ test("while an answer grows the reader stays where he is, and can stop it", asyn
   await entstehende.getByText("Zuerst").waitFor();
   await verlauf().hover();
   await seite.mouse.wheel(0, -200);
-  await seite.waitForTimeout(200);
+  await gezeichnet(seite);
   const [ort, laenge] = [await oben(), (await entstehende.textContent()).length];
   await seite.waitForFunction(
     (l) => document.querySelector("[role=log] [aria-busy]").textContent.length > l + 100,

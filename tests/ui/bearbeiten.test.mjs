@@ -5,7 +5,7 @@ import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
 import { brotliCompressSync } from "node:zlib";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 const wurzel = new URL("../..", import.meta.url).pathname;
 const dokumente = join(process.env.HOME, "Documents");
@@ -70,8 +70,7 @@ test("an attachment is changed and goes into a new message", async () => {
   await fenster.close();
   await sende(brief, "Plan, neue Fassung");
   const gesendet = async () => JSON.stringify(await p.steuere("sent"));
-  for (let i = 0; i < 100 && !(await gesendet()).includes("neue Fassung"); i++)
-    await seite.waitForTimeout(100);
+  await bis(async () => (await gesendet()).includes("neue Fassung"));
   assert.match(await gesendet(), /wordprocessingml/);
   assert.deepEqual(await p.rufe("bearbeitungen_offen"), []);
   await brief.close();

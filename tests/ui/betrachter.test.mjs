@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { cpSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 const D = join(process.env.HOME, "Documents");
 const FERTIGE = new URL("../dokument/dateien/", import.meta.url).pathname;
@@ -68,8 +68,7 @@ test("a PDF has sharp pages with text to mark", async () => {
   const vorher = await breite();
   await betrachter.getByRole("button", { name: "Größer" }).click();
   await betrachter.getByRole("button", { name: "Größer" }).click();
-  for (let i = 0; i < 100 && (await breite()) <= vorher; i++) await seite.waitForTimeout(50);
-  assert.ok((await breite()) > vorher);
+  await bis(async () => (await breite()) > vorher);
   await schliesse();
 });
 

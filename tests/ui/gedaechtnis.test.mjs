@@ -4,7 +4,7 @@ import { execFileSync } from "node:child_process";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { kundenregisterAnbinden, starteProgramm } from "./programm.mjs";
+import { bis, kundenregisterAnbinden, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -13,12 +13,8 @@ async function sage(text) {
     (await p.rufe("agent_gedaechtnis_stand", { gespraech: 1 })).intelligenz.revision;
   const bisher = await revision();
   await p.rufe("agent_senden", { text, gespraech: 1 });
-  for (let versuch = 0; versuch < 400; versuch++) {
-    // It learns once it has answered.
-    if ((await revision()) !== bisher) return;
-    await new Promise((weiter) => setTimeout(weiter, 50));
-  }
-  throw new Error(`nothing was learned from: ${text}`);
+  // It learns once it has answered.
+  await bis(async () => (await revision()) !== bisher, text);
 }
 
 before(async () => {

@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { after, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 let p, seite, tafel, einstellungen;
 
@@ -52,14 +52,6 @@ async function setzeLimit(aufrufe) {
   await feld.press("Enter");
 }
 
-async function bis(was, wahr) {
-  for (let i = 0; i < 150; i++) {
-    if (await wahr()) return;
-    await seite.waitForTimeout(100);
-  }
-  assert.fail(was);
-}
-
 test("nothing is asked of the model until the user switches it on", async () => {
   await arbeitet().waitFor();
   assert.equal(await arbeitet().isChecked(), false);
@@ -73,7 +65,7 @@ test("switched on, new mail is worked on by the user's rules, and its cost is se
   await einstellungen.getByLabel("Eigene Vorschläge machen").uncheck();
   await arbeitet().check();
   await einstellungen.getByLabel("Eigene Vorschläge machen").check();
-  await bis("Both are stored.", async () => {
+  await bis(async () => {
     const { aktiv, proaktiv } = (await p.rufe("agent_stand", { gespraech: 1 })).einstellungen;
     return aktiv && proaktiv;
   });
@@ -112,7 +104,7 @@ test("at its limit it waits, goes on when the user raises it, and can be paused"
   await tafel.getByTitle(/^Tageslimit erreicht/).waitFor();
   assert.equal(await aufgabe("Rechnung 3"), false);
   await setzeLimit(50);
-  await bis("The task came after the limit was raised.", () => aufgabe("Rechnung 3"));
+  await bis(() => aufgabe("Rechnung 3"));
 
   await sage("Pausiere die Hintergrundarbeit.");
   await einstellungen.locator("input:not(:checked)").and(arbeitet()).waitFor();

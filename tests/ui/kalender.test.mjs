@@ -1,7 +1,7 @@
 // The calendar in the real pages: drawing, dragging, series, refusals, both kinds of mailboxes.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { anmelden, starteProgramm } from "./programm.mjs";
+import { anmelden, bis, gezeichnet, starteProgramm } from "./programm.mjs";
 
 // The simulated colleagues live there; the programs and the browser inherit it.
 process.env.TZ = "Europe/Berlin";
@@ -32,8 +32,7 @@ for (const [art, verbinde] of Object.entries(anmelden))
       await seite.mouse.move(x + 6, y + 6);
       await seite.mouse.move(nachX, nachY, { steps: 4 });
       await seite.locator(".qd-schwebt").first().waitFor();
-      // The next frame takes the last place of the pointer.
-      await seite.waitForTimeout(60);
+      await gezeichnet(seite);
       await seite.mouse.up();
     };
     const oben = async (name) => {
@@ -69,7 +68,7 @@ for (const [art, verbinde] of Object.entries(anmelden))
         .filter((t) => t.titel === "Werkzeug zählen")
         .map((t) => new Date(t.beginnMs).toTimeString());
     };
-    for (let versuch = 0; !/^16:45/.test((await beimAnbieter()).join()); versuch++) assert.ok(versuch < 30);
+    await bis(async () => /^16:45/.test((await beimAnbieter()).join()));
 
     await termin("Werkzeug").focus();
     await seite.keyboard.press("Alt+ArrowRight");
@@ -146,12 +145,10 @@ test("an appointment from a message invites those who are in it", async (t) => {
   assert.equal(await seite.getByLabel("Titel").inputValue(), "Ortstermin Kai 4");
   assert.match(await seite.getByLabel("Text", { exact: true }).inputValue(), /Montag um neun/);
   await seite.getByRole("button", { name: "Speichern und einladen" }).click();
-  let einladung;
-  for (let versuch = 0; !einladung && versuch < 50; versuch++) {
-    await seite.waitForTimeout(100);
-    einladung = (await p.steuere("sent")).find((m) => m.subject.includes("Ortstermin"));
-  }
-  assert.deepEqual(einladung?.recipients, ["jonas.weidner@fremd.example"]);
+  const einladung = await bis(async () =>
+    (await p.steuere("sent")).find((m) => m.subject.includes("Ortstermin")),
+  );
+  assert.deepEqual(einladung.recipients, ["jonas.weidner@fremd.example"]);
   assert.deepEqual(p.klagen, []);
 });
 

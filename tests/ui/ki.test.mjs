@@ -1,7 +1,7 @@
 // A language model, from setting it up to what it does for mail, in the real pages.
 import assert from "node:assert/strict";
 import { after, afterEach, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -144,7 +144,8 @@ test("an answer is seen while it grows, and leaving it ends the call", async () 
   kanal.send("Page.crash").catch(() => undefined);
   await seite.waitForEvent("crash");
   seite = await p.oeffneHauptfenster();
-  await seite.waitForTimeout(4000);
+  await bis(async () => (await kosten()).aufrufe >= bisher.aufrufe + 2);
+  await seite.waitForTimeout(1000); // another one would come now
   // What had come by then was paid for, and no more.
   const danach = await kosten();
   assert.equal(danach.aufrufe, bisher.aufrufe + 2);

@@ -1,7 +1,7 @@
 // A Microsoft 365 mailbox, from the sign-in in the browser to an answer.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -36,8 +36,10 @@ test("an answer goes out", async () => {
   await brief.keyboard.type("Ja.");
   await brief.keyboard.press("Control+Enter");
   await seite.getByText(/Liegt im Postausgang|ist unterwegs/).waitFor();
-  await seite.waitForTimeout(2000);
-  const mails = (await p.steuere("sent")).filter((m) => m.subject === "AW: Treffen mit Eva");
+  const antworten = async () => (await p.steuere("sent")).filter((m) => m.subject === "AW: Treffen mit Eva");
+  await bis(async () => (await antworten()).length);
+  await seite.waitForTimeout(1000); // a second one would come now
+  const mails = await antworten();
   assert.deepEqual(
     mails.map((m) => m.recipients),
     [["eva@fremd.example"]],

@@ -4,7 +4,7 @@ import { execFileSync } from "node:child_process";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 const wurzel = new URL("../..", import.meta.url).pathname;
 let p, seite;
@@ -95,8 +95,7 @@ test("its page changes its colours together with the window", async () => {
     ["light", "rgb(255, 255, 255)"],
   ]) {
     await seite.evaluate((t) => (document.documentElement.dataset.theme = t), thema);
-    for (let i = 0; i < 50 && (await grund()) !== farbe; i++) await seite.waitForTimeout(20);
-    assert.equal(await grund(), farbe);
+    await bis(async () => (await grund()) === farbe, farbe);
   }
 });
 

@@ -9,6 +9,20 @@ import { createInterface } from "node:readline";
 const { chromium } = createRequire(new URL("../../ui/package.json", import.meta.url))("playwright-core");
 const BIN = process.env.BIN ?? new URL("../../build/bin", import.meta.url).pathname;
 
+/** Asks until there is an answer, and gives it back. A busy machine may take long for what is instant elsewhere. */
+export async function bis(frage, was = frage.toString()) {
+  for (const ende = Date.now() + 60_000; Date.now() < ende; ) {
+    const antwort = await frage();
+    if (antwort) return antwort;
+    await new Promise((weiter) => setTimeout(weiter, 50));
+  }
+  throw new Error(`It never came to: ${was}`);
+}
+
+/** Until the page has taken in what the mouse did. */
+export const gezeichnet = (seite) =>
+  seite.evaluate(() => new Promise((r) => requestAnimationFrame(() => requestAnimationFrame(() => r()))));
+
 /** Runs a program that talks in lines of JSON; each line goes to `hoere`. */
 function starte(name, argumente, umgebung, hoere) {
   const prozess = spawn(join(BIN, name), argumente, {
@@ -98,7 +112,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     viewport: { width: 1440, height: 900 },
     locale: "de-DE",
   });
-  kontext.setDefaultTimeout(15_000);
+  kontext.setDefaultTimeout(60_000);
   const klagen = [];
   kontext.on("page", (seite) => seite.on("pageerror", (e) => klagen.push(String(e))));
 
@@ -133,16 +147,10 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     },
     /** What the user would do in the system's browser, which the program has just opened. */
     async imBrowser() {
-      for (let versuch = 0; versuch < 100; versuch++) {
-        const da = (await this.ereignisse()).find((e) => e.art === "im_system");
-        if (da) {
-          const seite = await steuerung.newPage();
-          await seite.goto(da.ziel);
-          return seite;
-        }
-        await new Promise((weiter) => setTimeout(weiter, 50));
-      }
-      throw new Error("no browser opened");
+      const da = await bis(async () => (await this.ereignisse()).find((e) => e.art === "im_system"));
+      const seite = await steuerung.newPage();
+      await seite.goto(da.ziel);
+      return seite;
     },
     /** Ends the program as a power cut would, and starts it again on the same data. */
     async starteNachAbsturz() {
@@ -190,17 +198,11 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     async neuesFenster(tu, groesse = { width: 1080, height: 780 }) {
       await this.ereignisse();
       await tu();
-      for (let versuch = 0; versuch < 100; versuch++) {
-        const da = (await this.ereignisse()).find((e) => e.art === "fenster_offen");
-        if (da) {
-          const seite = await kontext.newPage();
-          await seite.setViewportSize(groesse);
-          await seite.goto(`${new URL(da.seite, serve).href}&window=${encodeURIComponent(da.fenster)}`);
-          return seite;
-        }
-        await new Promise((weiter) => setTimeout(weiter, 50));
-      }
-      throw new Error("no window opened");
+      const da = await bis(async () => (await this.ereignisse()).find((e) => e.art === "fenster_offen"));
+      const seite = await kontext.newPage();
+      await seite.setViewportSize(groesse);
+      await seite.goto(`${new URL(da.seite, serve).href}&window=${encodeURIComponent(da.fenster)}`);
+      return seite;
     },
     async beende() {
       await browser.close();

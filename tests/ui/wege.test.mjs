@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -32,14 +32,11 @@ async function bekommt(subject, inhalt = {}) {
   await zeile(subject).waitFor();
 }
 
-const gesendet = async (betreff) => {
-  for (let versuch = 0; versuch < 100; versuch++) {
+const gesendet = (betreff) =>
+  bis(async () => {
     const da = (await p.steuere("sent")).filter((m) => m.subject === betreff);
-    if (da.length) return da;
-    await new Promise((weiter) => setTimeout(weiter, 100));
-  }
-  throw new Error(`"${betreff}" never left`);
-};
+    return da.length && da;
+  }, betreff);
 
 test("connecting a mailbox brings its mail", async () => {
   const { ews, address, password } = p.gegenstellen;
@@ -139,10 +136,7 @@ test("a new message goes out once, with its attachment and its picture", async (
   // The message can be out before its window has closed.
   const zu = async () =>
     (await p.ereignisse()).some((e) => e.art === "fenster_zu");
-  for (let versuch = 0; !(await zu()); versuch++) {
-    assert.ok(versuch < 50, "the window stays");
-    await brief.waitForTimeout(100);
-  }
+  await bis(zu);
   assert.equal(
     await brief.evaluate(
       () => Object.keys(localStorage).filter((k) => k.includes("draft")).length,

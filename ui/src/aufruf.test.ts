@@ -28,6 +28,14 @@ describe("calls to the program", () => {
     expect(fehler).toMatchObject({ message: text, freigabe });
   });
 
+  it.each([
+    [404, "a@b.de ist hier nicht angebunden.", true],
+    [400, "a@b.de ist hier nicht angebunden.", false],
+  ])("tells by the status, not by the sentence, what isn't there: %s", async (status, satz, fehlt) => {
+    antworte(status, satz);
+    expect(await invoke("x").catch((e: unknown) => e)).toMatchObject({ message: satz, fehlt });
+  });
+
   it("never names an empty account", async () => {
     const fetch = antworte(200, null);
     await invoke("folders", { konto: "  " });

@@ -6,6 +6,8 @@ export class Ablehnung extends Error {
     text: string,
     /** Link at which an administrator grants the program access. */
     readonly freigabe: string | null = null,
+    /** What the command is about isn't here: an account, a conversation. */
+    readonly fehlt = false,
   ) {
     super(text);
     this.name = "Ablehnung";
@@ -18,13 +20,17 @@ const UNKLAR = "Das ging nicht. Bitte noch einmal versuchen.";
 const PROGRAMMFEHLER = /^(invalid args |state not managed |Command \S+ (not found|is not built yet))/i;
 
 /** Reads the reason with which a command was refused. */
-function ablehnungAus(grund: unknown): Ablehnung {
+function ablehnungAus(grund: unknown, fehlt: boolean): Ablehnung {
   if (typeof grund === "object" && grund !== null && "text" in grund && typeof grund.text === "string") {
     const freigabe = "freigabe" in grund && typeof grund.freigabe === "string" ? grund.freigabe : null;
-    return new Ablehnung(grund.text, freigabe);
+    return new Ablehnung(grund.text, freigabe, fehlt);
   }
   const text = typeof grund === "string" ? grund : JSON.stringify(grund);
-  return new Ablehnung(PROGRAMMFEHLER.test(text) ? UNKLAR : text);
+  return new Ablehnung(PROGRAMMFEHLER.test(text) ? UNKLAR : text, null, fehlt);
+}
+
+export function fehltHier(fehler: unknown): boolean {
+  return fehler instanceof Ablehnung && fehler.fehlt;
 }
 
 /** The sentence to show for anything that was thrown. */
@@ -66,11 +72,11 @@ export async function invoke(name: string, args: object = {}, marke?: string): P
     throw new Ablehnung(UNKLAR);
   }
   if (antwort.status === 200) return wert;
-  if (antwort.status !== 400) {
+  if (antwort.status !== 400 && antwort.status !== 404) {
     console.error(name, antwort.status, wert);
     throw new Ablehnung(UNKLAR);
   }
-  const ablehnung = ablehnungAus(wert);
+  const ablehnung = ablehnungAus(wert, antwort.status === 404);
   if (ablehnung.message === UNKLAR) console.error(name, wert);
   throw ablehnung;
 }

@@ -10,7 +10,7 @@ using namespace tamrek_core;
 
 ApiResult<Backend*> Postfach::backend() const {
   if (zugang_.backend) return zugang_.backend.get();
-  return std::unexpected(ApiError::ablage(konto() + " ist hier nicht angebunden."));
+  return std::unexpected(ApiError::nicht_angebunden(konto()));
 }
 
 ApiResult<tamrek_sync::Absprache::Schreibrecht> Postfach::eingriff(

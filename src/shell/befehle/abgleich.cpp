@@ -21,7 +21,7 @@ Antwort<bool> erreichbar(AppState& state, tamrek_app::Kontowahl konto) {
   return TRY(TRY(state.postfaecher->oeffnen(konto)).backend())->erreichbar();
 }
 
-Antwort<ZubehoerDto> sync_zubehoer(AppState& state, tamrek_app::Kontowahl konto) {
+tamrek_app::ApiResult<ZubehoerDto> sync_zubehoer(AppState& state, tamrek_app::Kontowahl konto) {
   return TRY(state.postfaecher->oeffnen(konto)).sync_zubehoer(now_ms());
 }
 

@@ -12,6 +12,7 @@
 namespace tamrek {
 namespace {
 
+using tamrek_agent::LlmError;
 using tamrek_agent::LlmProvider;
 using tamrek_agent::Verbrauch;
 using tamrek_app::Modellzugang;
@@ -26,15 +27,15 @@ void buchen(AppState& state, std::string_view anlass, const Modellzugang& zugang
 }
 
 // One small question, which shows whether address, model and key go together. It is paid like any other.
-Antwort<Verbrauch> modell_probe(AppState& state, const Modellzugang& zugang, const LlmProvider& modell,
-                                const Leitung& leitung) {
+std::expected<Verbrauch, LlmError> modell_probe(AppState& state, const Modellzugang& zugang,
+                                                const LlmProvider& modell, const Leitung& leitung) {
   const auto antwort = modell.complete_json(
       {"Antworte ausschliesslich mit dem geforderten JSON.", "Sage hallo.",
        tamrek_agent::schema::objekt({{"gruss", tamrek_agent::schema::text()}}), /*max_tokens=*/4000},
       leitung.stop());
   const Verbrauch verbrauch = antwort ? antwort->verbrauch : antwort.error().verbrauch();
   buchen(state, "modellprobe", zugang, verbrauch);
-  if (!antwort) return std::unexpected(antwort.error().text());
+  if (!antwort) return std::unexpected(antwort.error());
   return verbrauch;
 }
 
@@ -95,17 +96,17 @@ Antwort<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, 
 
   auto anbieter = zugang.anbieter();
   auto probe = modell_probe(state, zugang, *anbieter, leitung);
-  if (!probe && (probe.error().contains("(400)") || probe.error().contains("(422)"))) {
+  if (!probe && (probe.error().status() == 400 || probe.error().status() == 422)) {
     // Some endpoints don't know the switch that asks for an answer without thinking.
-    const std::string ohne = probe.error();
+    const std::string ohne = probe.error().text();
     zugang.einstellung.denken = true;
     anbieter = zugang.anbieter();
     probe = modell_probe(state, zugang, *anbieter, leitung);
     if (!probe)
       return std::unexpected("Der Endpunkt nimmt weder eine Anfrage ohne Denkmodus (" + ohne +
-                             ") noch eine mit (" + probe.error() + ").");
+                             ") noch eine mit (" + probe.error().text() + ").");
   }
-  if (!probe) return std::unexpected(probe.error());
+  if (!probe) return std::unexpected(probe.error().text());
   // Whoever says hello may still not be able to assess a message.
   const auto einschaetzung = tamrek_agent::assess(*anbieter, probenachricht(), {.stop = leitung.stop()});
   buchen(state, "modellprobe", zugang,
@@ -122,9 +123,10 @@ Antwort<std::string> modell_pruefen(AppState& state, Leitung& leitung) {
   const Modellzugang zugang = TRY(modellzugang(state));
   if (!zugang.einstellung.eingerichtet()) return std::unexpected("Es ist noch kein Modell eingerichtet.");
   const auto modell = zugang.anbieter();
-  const Verbrauch verbrauch = TRY(modell_probe(state, zugang, *modell, leitung));
+  const auto verbrauch = modell_probe(state, zugang, *modell, leitung);
+  if (!verbrauch) return std::unexpected(verbrauch.error().text());
   modellruhe_beenden(state);
-  return modell->name() + " antwortet (" + std::to_string(verbrauch.summe()) + " Token).";
+  return modell->name() + " antwortet (" + std::to_string(verbrauch->summe()) + " Token).";
 }
 
 constexpr const char* kein_endpunkt = "Es ist kein Endpunkt eingerichtet.";

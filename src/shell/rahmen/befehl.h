@@ -79,7 +79,8 @@
 // the body runs and before anything is locked.
 //
 // The body returns T, void, or std::expected<T, E>. T is written by base/record.h; nothing is null. E is the
-// German sentence, an error with text(), or a record that is written as it is (VerbindenFehler).
+// German sentence, an error with text(), or a record that is written as it is (VerbindenFehler). An error
+// whose fehlt() is true is answered with status 404 instead of 400.
 //
 // Asynchronous commands run on the pool, any number at the same time, and may block. Synchronous ones run one
 // after the other in the order of the calls, so a slow one makes the others wait. Neither runs on the
@@ -89,7 +90,8 @@ namespace tamrek {
 
 struct Befehlsantwort {
   bool gelungen = false;
-  std::string json;  // the result, or the reason of the refusal
+  std::string json;    // the result, or the reason of the refusal
+  bool fehlt = false;  // refused because what it is about isn't here; pages act on that, not on the sentence
 
   static Befehlsantwort ablehnung(std::string_view text) { return {false, base::to_json(text)}; }
 };
@@ -266,6 +268,14 @@ std::string fehler_json(const E& fehler) {
     return base::to_json(fehler);
 }
 
+template <class E>
+bool fehlt(const E& fehler) {
+  if constexpr (requires { fehler.fehlt(); })
+    return fehler.fehlt();
+  else
+    return false;
+}
+
 template <class R>
 std::string fehler_aus_text(std::string text) {
   if constexpr (ist_expected<R>) {
@@ -283,7 +293,7 @@ Befehlsantwort antwort_aus(F&& rufen) {
     return {true, "null"};
   } else if constexpr (ist_expected<R>) {
     R ergebnis = rufen();
-    if (!ergebnis) return {false, fehler_json(ergebnis.error())};
+    if (!ergebnis) return {false, fehler_json(ergebnis.error()), fehlt(ergebnis.error())};
     if constexpr (std::is_void_v<typename R::value_type>)
       return {true, "null"};
     else if constexpr (requires { std::move(*ergebnis).json(); })  // was written piece by piece

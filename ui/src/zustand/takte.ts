@@ -1,6 +1,6 @@
 // The clocks, and what the page does when there is news.
 
-import { fehlertext } from "../aufruf";
+import { fehlertext, fehltHier } from "../aufruf";
 import { befehle } from "../befehle";
 import { speicher } from "../grund/speicher";
 import { beiNeuem, einzeln } from "../neues";
@@ -76,11 +76,6 @@ async function ladeStatus(): Promise<void> {
 
 let laeufe = 0;
 
-/** An account whose provider is not attached right now has nothing to fetch. */
-export function istNichtAngebunden(e: unknown): boolean {
-  return fehlertext(e).endsWith("ist hier nicht angebunden.");
-}
-
 function zeigeZubehoer(konto: string, klagen: string[]): void {
   meldeAbgleich("zubehoer", konto, klagen);
   merkeGeholt(konto, klagen);
@@ -93,7 +88,8 @@ export async function gleicheZubehoerAb(): Promise<void> {
       const { klagen } = await befehle.sync_zubehoer({ konto: adresse });
       zeigeZubehoer(adresse, klagen);
     } catch (e) {
-      if (!istNichtAngebunden(e)) meldeAbgleich("zubehoer", adresse, [fehlertext(e)]);
+      // An account whose provider is not attached right now has nothing to fetch.
+      if (!fehltHier(e)) meldeAbgleich("zubehoer", adresse, [fehlertext(e)]);
     }
   }
   meldeAenderung();
@@ -127,8 +123,7 @@ async function ladeBericht(): Promise<void> {
   gesehen = nummer;
   if (ergebnis) zeigeErgebnis(ergebnis);
   else if (fehler) zeigeFehlschlag(fehler);
-  for (const { konto, klagen } of zubehoer)
-    if (!klagen.some(istNichtAngebunden)) zeigeZubehoer(konto, klagen);
+  for (const { konto, klagen } of zubehoer) zeigeZubehoer(konto, klagen);
 }
 
 let neuesKonto = false;

@@ -1,6 +1,6 @@
 // The conversation that the panel shows, and everything that is done with it.
 
-import { fehlertext } from "../../aufruf";
+import { fehlertext, fehltHier } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
@@ -137,9 +137,8 @@ export async function lade(): Promise<void> {
     });
   } catch (e) {
     if (meine < gezeigt || chat.lies().gespraech !== gespraech) return;
-    const fehler = fehlertext(e);
-    if (fehler === "Dieses Gespräch ist nicht vorhanden." && gespraech !== ALLGEMEIN) waehle(ALLGEMEIN);
-    else chat.setze((c) => ({ ...c, fehler }));
+    if (fehltHier(e) && gespraech !== ALLGEMEIN) waehle(ALLGEMEIN);
+    else chat.setze((c) => ({ ...c, fehler: fehlertext(e) }));
   } finally {
     laufend--;
   }

@@ -1,11 +1,11 @@
 // Brings what was written to the program: one write after the other, over all windows.
 
-import { fehlertext } from "../../aufruf";
+import { fehlertext, fehltHier } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { textAusHtml } from "../../grund/text";
 import { fertig } from "../../teile/schreiben/fertig";
 import type { Notiz } from "../../typen";
-import { istNichtAngebunden, takt } from "../../zustand/takte";
+import { takt } from "../../zustand/takte";
 import { abdruck, eigene, istLeer, sage, setzeZettel, vergissZettel, zettel, type Zettel } from "./zettel";
 
 let reihe: Promise<unknown> = Promise.resolve();
@@ -46,7 +46,7 @@ async function schonDa(z: Zettel): Promise<string | null> {
   if (z.id !== null || !z.unterwegs) return z.id;
   if (z.konto && !z.nurLokal)
     await befehle.sync_zubehoer({ konto: z.konto }).catch((e: unknown) => {
-      if (!istNichtAngebunden(e)) throw e;
+      if (!fehltHier(e)) throw e;
     });
   const gesendet = z.unterwegs;
   const da = await hole(z.konto, (n) => gesendet.includes(abdruck(n)), gesendet.at(-1)!.split("\n")[0]!);
