@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <latch>
+#include <string>
 #include <thread>
+#include <vector>
 
 #include "base/datei.h"
 #include "base/leistung.h"
@@ -110,6 +114,37 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
   for (const auto& [versuch, ergebnis] : erwartet) EXPECT_EQ(bericht[versuch], ergebnis) << versuch;
   EXPECT_FALSE(tamrek::leistung::auszug()->contains("fremd"));
   EXPECT_FALSE(plattform->posten([] {}));
+}
+
+// The second further window takes the view that the first one left ready. It shows its own page under its own
+// name, and none that is left over keeps the program from ending.
+TEST(Webkit, a_view_kept_ready_becomes_a_window_like_any_other) {
+  const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "vorrat");
+  using Uhr = std::chrono::steady_clock;
+  Uhr::time_point beginn;
+  std::vector<std::string> gesehen;
+  const auto oeffnen = [&](const std::string& label) {
+    beginn = Uhr::now();
+    EXPECT_TRUE(plattform->oeffnen({.label = label, .seite = "index.html?fenster=" + label}));
+  };
+  plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    if (anfrage.pfad != "/da")
+      return antworten(
+          {200, {{"Content-Type", "text/html"}}, "<script>fetch('/da' + location.search)</script>"});
+    antworten({200, {}, ""});
+    gesehen.push_back(anfrage.fenster + " " + anfrage.query);
+    std::printf("%s after %lld ms\n", gesehen.back().c_str(),
+                static_cast<long long>((Uhr::now() - beginn) / std::chrono::milliseconds(1)));
+    if (anfrage.fenster == "main") oeffnen("erstes");
+    if (anfrage.fenster == "vorrat" && gesehen.size() == 3) oeffnen("zweites");
+    if (gesehen.size() < 5) return;
+    for (const char* label : {"main", "erstes", "zweites"}) EXPECT_TRUE(plattform->schliessen(label));
+  });
+  oeffnen("main");
+  ASSERT_TRUE(plattform->laufen());
+  EXPECT_EQ(gesehen,
+            (std::vector<std::string>{"main fenster=main", "erstes fenster=erstes", "vorrat fenster=vorrat",
+                                      "zweites fenster=zweites", "vorrat fenster=vorrat"}));
 }
 
 }  // namespace

@@ -49,4 +49,6 @@ async function zeige(ort: HTMLElement) {
   );
 }
 
-void zeige(wurzel);
+// A process kept ready for the next window only reads the scripts.
+if (art === "vorrat") void import("./ansichten/verfassen/Verfassen");
+else void zeige(wurzel);

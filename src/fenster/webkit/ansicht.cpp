@@ -39,10 +39,13 @@ gboolean entscheiden(WebKitWebView* ansicht, WebKitPolicyDecision* entscheidung,
   const std::string_view schema = std::string_view(adresse).substr(0, std::string_view(adresse).find(':'));
   const bool nach_draussen =
       schema == "http" || schema == "https" || schema == "mailto" || schema == "tel" || schema == "file";
+  const bool zurueck_zum_vorrat =
+      webkit_navigation_action_get_navigation_type(aktion) == WEBKIT_NAVIGATION_TYPE_BACK_FORWARD &&
+      std::string_view(adresse).ends_with(vorratsseite);
   if (art == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION) {
     if (webkit_navigation_action_is_user_gesture(aktion)) ereignis_melden(ansicht, "qd-link", adresse);
     webkit_policy_decision_ignore(entscheidung);
-  } else if (nach_draussen) {
+  } else if (nach_draussen || zurueck_zum_vorrat) {
     webkit_policy_decision_ignore(entscheidung);
   } else {
     webkit_policy_decision_use(entscheidung);
@@ -129,8 +132,7 @@ bool hat_grafikkarte() {
 WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung, const std::string& label) {
   auto* ansicht = WEBKIT_WEB_VIEW(
       g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", kontext, "network-session", sitzung, nullptr));
-  g_object_set_data_full(G_OBJECT(ansicht), label_schluessel, new std::string(label),
-                         [](gpointer text) { delete static_cast<std::string*>(text); });
+  umbenennen(ansicht, label);
   WebKitSettings* einstellungen = webkit_web_view_get_settings(ansicht);
   webkit_settings_set_enable_media_stream(einstellungen, TRUE);
   hinweise_ins_netz_abstellen(einstellungen);
@@ -155,6 +157,11 @@ void ereignis_melden(WebKitWebView* ansicht, std::string_view name, std::string_
   skript += "}))";
   webkit_web_view_evaluate_javascript(ansicht, skript.c_str(), static_cast<gssize>(skript.size()), nullptr,
                                       nullptr, nullptr, nullptr, nullptr);
+}
+
+void umbenennen(WebKitWebView* ansicht, const std::string& label) {
+  g_object_set_data_full(G_OBJECT(ansicht), label_schluessel, new std::string(label),
+                         [](gpointer text) { delete static_cast<std::string*>(text); });
 }
 
 const std::string& label_von(WebKitWebView* ansicht) {

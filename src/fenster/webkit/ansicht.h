@@ -11,6 +11,9 @@
 // What one web view may do.
 namespace fenster {
 
+// What a view shows that is kept ready for the next window.
+inline constexpr std::string_view vorratsseite = "/index.html?fenster=vorrat";
+
 // Makes the view of a window. It stays on the program's own pages: other addresses that the user clicks
 // arrive in the page as the event "qd-link", everything else that would lead away is cancelled.
 WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung, const std::string& label);
@@ -23,6 +26,7 @@ bool hat_grafikkarte();
 void ereignis_melden(WebKitWebView* ansicht, std::string_view name, std::string_view detail = "");
 
 const std::string& label_von(WebKitWebView* ansicht);
+void umbenennen(WebKitWebView* ansicht, const std::string& label);
 
 // Hands a page's request to the handler and the handler's answer back to the page. `posten` runs a task on
 // the main thread, on which alone the request may be touched.

@@ -3,11 +3,13 @@
 #include <glib-unix.h>
 #include <gtk/gtk.h>
 
+#include <chrono>
 #include <csignal>
 #include <future>
 #include <map>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 #include "fenster/webkit/ansicht.h"
 
@@ -152,7 +154,10 @@ public:
       g_main_context_iteration(nullptr, TRUE);
       // What a page wrote into its storage at the very end is lost when the program ends right after it, and
       // so is its last call.
-      if (offen && fenster_.empty()) warten(500);
+      if (offen && fenster_.empty()) {
+        vorrat_aufgeben();
+        warten(500);
+      }
     }
     {
       const std::lock_guard lock(mutex_);
@@ -219,9 +224,15 @@ private:
     auto* rahmen = GTK_WINDOW(gtk_window_new());
     gtk_window_set_title(rahmen, fenster.titel.c_str());
     gtk_window_set_default_size(rahmen, fenster.breite, fenster.hoehe);
-    WebKitWebView* seite = ansicht(kontext(), sitzung(), fenster.label);
+    WebKitWebView* seite = vorrat_;
+    if (seite)
+      umbenennen(seite, fenster.label);
+    else
+      seite = ansicht(kontext(), sitzung(), fenster.label);
     gtk_widget_set_size_request(GTK_WIDGET(seite), fenster.min_breite, fenster.min_hoehe);
     gtk_window_set_child(rahmen, GTK_WIDGET(seite));
+    vorrat_aufgeben();
+    if (fenster.label != hauptfenster) vorrat_anlegen(std::chrono::seconds(2));
     // A draft is found again by its subject. Until a page names itself, its title is that of the program.
     g_signal_connect(seite, "notify::title",
                      G_CALLBACK(+[](WebKitWebView* ansicht, GParamSpec*, GtkWindow* w) {
@@ -243,6 +254,38 @@ private:
     webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
     gtk_window_present(rahmen);
     return {};
+  }
+
+  // To start the process of a page takes longer than the page itself. Whoever opens one further window opens
+  // another soon, and finds a view whose process runs and has read the program's scripts. Nothing of what it
+  // shows is kept: the window's own page is loaded in its place.
+  void vorrat_anlegen(std::chrono::seconds nach) {
+    vorratsuhr_ = g_timeout_add_seconds(
+        static_cast<guint>(nach.count()),
+        [](gpointer daten) -> gboolean {
+          auto* plattform = static_cast<WebkitPlattform*>(daten);
+          plattform->vorratsuhr_ = 0;
+          if (plattform->fenster_.empty()) return G_SOURCE_REMOVE;
+          plattform->vorrat_ = ansicht(plattform->kontext(), plattform->sitzung(), "vorrat");
+          g_object_ref_sink(plattform->vorrat_);
+          webkit_web_view_load_uri(plattform->vorrat_,
+                                   (std::string(eigener_ursprung) + std::string(vorratsseite)).c_str());
+          constexpr guint so_lange = 600;  // it takes 50 MB
+          plattform->vorratsuhr_ = g_timeout_add_seconds(
+              so_lange,
+              [](gpointer p) -> gboolean {
+                static_cast<WebkitPlattform*>(p)->vorratsuhr_ = 0;
+                static_cast<WebkitPlattform*>(p)->vorrat_aufgeben();
+                return G_SOURCE_REMOVE;
+              },
+              daten);
+          return G_SOURCE_REMOVE;
+        },
+        this);
+  }
+  void vorrat_aufgeben() {
+    if (vorratsuhr_) g_source_remove(std::exchange(vorratsuhr_, 0));
+    if (vorrat_) g_object_unref(std::exchange(vorrat_, nullptr));
   }
 
   static void endgueltig_schliessen(GtkWindow* rahmen) {
@@ -347,6 +390,8 @@ private:
   WebKitNetworkSession* sitzung_ = nullptr;
   std::map<std::string, GtkWindow*> fenster_;
   bool ohne_frage_ = false;  // the session ends
+  WebKitWebView* vorrat_ = nullptr;
+  guint vorratsuhr_ = 0;  // makes it, or gives it up
   Stroeme stroeme_;
 };
 
