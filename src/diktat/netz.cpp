@@ -43,18 +43,28 @@ struct Netz::Leser {
   const Gewichte& gewichte;
   size_t breite;
 
+  // One member after the other: g++ 12 forgets to free a half-filled initialiser that TRY leaves.
   Gelesen<Norm> norm(const std::string& name) const {
-    return Norm{TRY(gewichte.reihe(name + ".weight", breite)), TRY(gewichte.reihe(name + ".bias", breite))};
+    Norm norm;
+    norm.gewichte = TRY(gewichte.reihe(name + ".weight", breite));
+    norm.versatz = TRY(gewichte.reihe(name + ".bias", breite));
+    return norm;
   }
-  Gelesen<Linear> linear(const std::string& name, size_t zeilen, size_t spalten) const {
-    return Linear{TRY(gewichte.matrix(name + ".weight", zeilen, spalten)),
-                  TRY(gewichte.reihe(name + ".bias", zeilen))};
+  Gelesen<Linear> linear(const std::string& name, size_t zeilen, size_t spalten,
+                         bool mit_versatz = true) const {
+    Linear linear;
+    linear.gewichte = TRY(gewichte.matrix(name + ".weight", zeilen, spalten));
+    if (mit_versatz) linear.versatz = TRY(gewichte.reihe(name + ".bias", zeilen));
+    return linear;
   }
   Gelesen<Aufmerksamkeit> aufmerksamkeit(const std::string& name) const {
-    return Aufmerksamkeit{TRY(norm(name + "_layer_norm")), TRY(linear(name + ".q_proj", breite, breite)),
-                          Linear{TRY(gewichte.matrix(name + ".k_proj.weight", breite, breite)), {}},
-                          TRY(linear(name + ".v_proj", breite, breite)),
-                          TRY(linear(name + ".out_proj", breite, breite))};
+    Aufmerksamkeit a;
+    a.norm = TRY(norm(name + "_layer_norm"));
+    a.q = TRY(linear(name + ".q_proj", breite, breite));
+    a.k = TRY(linear(name + ".k_proj", breite, breite, false));
+    a.v = TRY(linear(name + ".v_proj", breite, breite));
+    a.ergebnis = TRY(linear(name + ".out_proj", breite, breite));
+    return a;
   }
   Gelesen<std::vector<Schicht>> schichten(const std::string& name, size_t anzahl, size_t innen,
                                           bool hoert) const {
