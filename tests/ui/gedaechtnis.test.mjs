@@ -138,10 +138,10 @@ const inDateien = async (worte) => {
 
 test("what the user takes back is gone from the files in the same moment", async () => {
   await p.rufe("agent_merken", { art: "erinnerung", text: "Kranichfeder" });
-  const { wissen } = await p.rufe("agent_stand", { gespraech: 1 });
-  await p.rufe("agent_vergessen", {
-    id: wissen.find((w) => w.text === "Kranichfeder").id,
-  });
+  await teil("Erinnerungen");
+  await seite.getByRole("listitem").filter({ hasText: "Kranichfeder" }).getByRole("button").click();
+  await seite.getByRole("dialog").getByRole("button", { name: "Löschen" }).click();
+  await seite.getByText("Gelöscht.").waitFor();
   assert.deepEqual(await inDateien(["Kranichfeder"]), []);
 });
 

@@ -74,7 +74,6 @@ public:
       return mit_neuem_gedaechtnis();
     gang_.inhalt.set("gedaechtnisversuche", 0);
     gang_.inhalt.set("netzversuche", 0);
-    gang_.inhalt.set("gewichen", false);
     auto entscheidung = arbeitsantwort(antwort->text);
     if (!entscheidung) return noch_einmal();
     gang_.inhalt.set("formatversuche", 0);
@@ -166,7 +165,7 @@ private:
   // ---- what came back
 
   // The user's own job comes first. It may change the memory, which this step then reads anew. But a call
-  // that is broken off costs as much as any other, so it happens once.
+  // that is broken off costs as much as any other, so it happens once to a job.
   Ergebnis<void> platz_machen() {
     gang_.inhalt.set("gewichen", true);
     gang_.inhalt.set("gedaechtnisRevision", nullptr);
