@@ -113,6 +113,9 @@ try {
       "SELECT group_concat(n,', ') FROM (SELECT status||': '||count(*) n FROM arbeit GROUP BY status)",
     ),
     "cards waiting": db("SELECT count(*) FROM aktionen WHERE status='freigabe'"),
+    "invoices behind them": db(
+      "SELECT count(*) FROM arbeit a,json_each(a.inhalt,'$.ereignisse') e WHERE a.status='freigabe' AND e.value->>'titel' LIKE 'Rechnung%'",
+    ),
     "errors in the chat": db("SELECT count(*) FROM nachrichten WHERE text LIKE 'Auftrag %'"),
     "sent without a yes": gesendet,
   });

@@ -185,8 +185,11 @@ Ergebnis<bool> Speicher::vorschau(int64_t arbeit, std::string_view werkzeug, con
 }
 
 Ergebnis<void> Speicher::entscheidung(int64_t aktion, bool ja, int64_t now) {
+  // A no is never too late: the job that asked may have more to do.
   const auto gefragt =
-      TRY(db_->first<int64_t>("SELECT gefragt FROM aktionen WHERE id=? AND status='freigabe'", aktion));
+      TRY(db_->first<int64_t>("SELECT gefragt FROM aktionen WHERE id=? AND (status='freigabe' OR ?=0 AND "
+                              "status='abgelaufen')",
+                              aktion, ja));
   if (!gefragt) return std::unexpected("Diese Freigabe ist nicht mehr offen.");
   if (ja && laufzeit() - *gefragt > freigabe_gilt_ms)
     return std::unexpected("Die Freigabe ist abgelaufen. Bitte im Chat neu vorbereiten lassen.");

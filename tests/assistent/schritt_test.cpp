@@ -256,6 +256,9 @@ TEST_F(Assistent, takes_no_expired_approval_for_done_after_a_restart) {
   EXPECT_EQ(modell->gefragt.size(), gefragt);
   EXPECT_EQ(aktionen(), "notizen.speichern erledigt, mail.senden abgelaufen");
   EXPECT_EQ(status(1), "freigabe");
+  modell->sagt("Dann nur die Notiz.");
+  EXPECT_EQ(auftrag("Freigabe 2: nein"), "");
+  EXPECT_EQ(letzte(), "Dann nur die Notiz.");
 }
 
 TEST_F(Assistent, asks_again_when_an_answer_is_no_use) {

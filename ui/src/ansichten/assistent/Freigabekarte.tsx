@@ -61,15 +61,13 @@ export function Freigabekarte({ freigabe: f }: { freigabe: Freigabe }) {
       <header>{kopf}</header>
       {inhalt}
       <footer>
+        <Knopf klein onClick={() => sende(`Freigabe ${f.id}: nein`)}>
+          Ablehnen
+        </Knopf>
         {fragt ? (
-          <>
-            <Knopf klein onClick={() => sende(`Freigabe ${f.id}: nein`)}>
-              Ablehnen
-            </Knopf>
-            <Knopf klein art="haupt" onClick={() => sende(`Freigabe ${f.id}: ja bitte senden`)}>
-              Freigeben
-            </Knopf>
-          </>
+          <Knopf klein art="haupt" onClick={() => sende(`Freigabe ${f.id}: ja bitte senden`)}>
+            Freigeben
+          </Knopf>
         ) : (
           <Knopf klein onClick={() => sende(`Freigabe ${f.id}: neu vorbereiten`)}>
             Neu vorbereiten
