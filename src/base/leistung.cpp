@@ -49,16 +49,21 @@ void blockade_melden(int64_t dauer) {
   schreiben("hauptthread-blockiert", static_cast<uint64_t>(dauer), "das Fenster stand");
 }
 
-// How long the window's thread left the probe unanswered; 0 when it answered before the first look.
-int64_t antwort_abwarten(std::atomic<bool>& geantwortet) {
-  const auto beginn = std::chrono::steady_clock::now();
-  int64_t dauer = 0;
-  while (!geantwortet.exchange(false) && dauer <= kAufgebenNachMs) {
-    if (!base::rest(std::chrono::milliseconds(20))) return 0;
-    dauer = (std::chrono::steady_clock::now() - beginn) / std::chrono::milliseconds(1);
+// A task for the window's thread that tells how long it had to wait there.
+struct Probe {
+  std::chrono::steady_clock::time_point beginn = std::chrono::steady_clock::now();
+  std::atomic<bool> gelaufen = false;
+  std::atomic<int64_t> dauer = 0;
+
+  int64_t bisher() const {
+    return gelaufen ? dauer.load()
+                    : (std::chrono::steady_clock::now() - beginn) / std::chrono::milliseconds(1);
   }
-  return dauer;
-}
+  void laufen() {
+    dauer = bisher();
+    gelaufen = true;
+  }
+};
 
 // A mail address, or as long and mixed as only keys and ids are.
 bool gehoert_jemandem(std::string_view wort) {
@@ -154,10 +159,16 @@ int64_t laengste_blockade_ms() {
 }
 
 void fenster_bewachen(const std::function<bool(std::function<void()>)>& post) {
-  // Shared with the posted tasks, which may run long after the watch has given one up.
-  const auto geantwortet = std::make_shared<std::atomic<bool>>(false);
-  while (base::rest(std::chrono::seconds(1)) && post([geantwortet] { *geantwortet = true; }))
-    if (const int64_t dauer = antwort_abwarten(*geantwortet); dauer >= kBlockadeAbMs) blockade_melden(dauer);
+  // Shared with the window's thread, which may run it long after the watch has given it up.
+  std::shared_ptr<Probe> probe;
+  // Mostly the last one ran at once, and nobody has woken up for it.
+  while (base::rest(std::chrono::seconds(1))) {
+    while (probe && !probe->gelaufen && probe->bisher() <= kAufgebenNachMs)
+      if (!base::rest(std::chrono::milliseconds(20))) return;
+    if (probe && probe->bisher() >= kBlockadeAbMs) blockade_melden(probe->bisher());
+    probe = std::make_shared<Probe>();
+    if (!post([probe] { probe->laufen(); })) return;
+  }
 }
 
 }  // namespace tamrek::leistung

@@ -164,11 +164,14 @@ void einbetten_starten(AppState& state) {
     Stapel stapel;
     Geduld geduld(state);
     Freigegebenes freigegebenes;
-    while (pause(state, 3s)) {
+    constexpr auto anfangs = 3s, laengstens = 15s;  // a sync takes the new ones itself
+    for (auto ruhe = anfangs; pause(state, ruhe); ruhe = std::min(2 * ruhe, laengstens)) {
       freigegebenes.nachtragen(state);
       Runde ergebnis = Runde::weiter;
-      while ((ergebnis = runde(state, stapel, geduld)) == Runde::weiter)
+      while ((ergebnis = runde(state, stapel, geduld)) == Runde::weiter) {
         if (!pause(state, 20ms)) return;  // others want the kernel, too
+        ruhe = anfangs;
+      }
       if (ergebnis == Runde::spaeter) pause(state, geduld.pause());
     }
   });
