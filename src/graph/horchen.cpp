@@ -1,5 +1,4 @@
-#include <condition_variable>
-
+#include "base/shutdown.h"
 #include "base/unicode.h"
 #include "graph/backend.h"
 
@@ -8,17 +7,6 @@
 namespace tamrek_graph {
 
 using base::Json;
-
-namespace {
-
-void schlafen(std::chrono::milliseconds dauer, const std::stop_token& stop) {
-  std::mutex mutex;
-  std::condition_variable_any nie;
-  std::unique_lock lock(mutex);
-  nie.wait_for(lock, stop, dauer, [] { return false; });
-}
-
-}  // namespace
 
 // What changes with every new, changed or missing message.
 Result<std::string> GraphBackend::ordnerstand(const CollectionId& ordner, const std::stop_token& stop) const {
@@ -49,7 +37,7 @@ Result<std::vector<Notification>> GraphBackend::watch(const CollectionId& collec
       }
     }
     if (std::chrono::steady_clock::now() >= schluss) break;
-    schlafen(einstellungen_.abfrage, stop);
+    base::rest(einstellungen_.abfrage, stop);
   }
   return {};
 }

@@ -43,8 +43,9 @@ void sicherheitskopie_starten(AppState& state) {
   state.pool->keep("Sicherheitskopie", [&state] {
     const auto datei = state.datenverzeichnis / "tamrek.db";
     std::filesystem::file_time_type gesichert;
-    for (bool weiter = true; weiter;) {
-      weiter = pause(state, 60s);  // once more when the program ends
+    auto ruhe = 5s;
+    for (bool weiter = true; weiter; ruhe = 60s) {
+      weiter = pause(state, ruhe);  // once more when the program ends
       std::error_code egal;
       const auto stand = std::max(std::filesystem::last_write_time(datei, egal),
                                   std::filesystem::last_write_time(datei.string() + "-wal", egal));

@@ -64,14 +64,18 @@ Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei
   TRY(rettung.anlegen(neu));
   const fs::path quelle = TRY(lesbar_machen(datei, kopie, neu));
   const auto tabellen = rettung.behalten.empty() ? TRY(alle_tabellen(neu)) : rettung.behalten;
+  // Answers whether there is anything of the first table.
   const auto uebernehmen = [&](const fs::path& woher) {
-    uint64_t zeilen = 0;
-    for (const auto& [name, bedingung] : tabellen) zeilen += zeilen_bergen(neu, woher, name, bedingung);
-    return zeilen;
+    bool erste = false;
+    for (const auto& tabelle : tabellen)
+      erste |=
+          zeilen_bergen(neu, woher, tabelle.name, tabelle.bedingung) > 0 && &tabelle == &tabellen.front();
+    return erste;
   };
-  if (uebernehmen(quelle) == 0 && fs::exists(rettung.kopie, egal)) {
+  if (!uebernehmen(quelle) && fs::exists(rettung.kopie, egal)) {
     uebernehmen(rettung.kopie);
     TRY(TRY(Datenbank::open(neu))->script(rettung.nach_kopie));
+    uebernehmen(quelle);  // what was written last may still be in the log, and is newer
   }
   wegraeumen(kopie);
   fs::remove(schadensmarke(kopie), egal);

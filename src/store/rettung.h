@@ -18,7 +18,7 @@ struct Rettung {
   std::function<Result<void>(const std::filesystem::path&)> anlegen;  // makes a new file with all tables
   std::vector<Tabelle> behalten;                                      // in this order; empty: all tables
   bool immer_gruendlich = false;  // reads the whole file at each start: for small ones
-  // Takes the place of a file that has nothing left. With it, an empty file is a damaged one.
+  // Fills in for a file that has nothing left of the first table. With it, an empty file is a damaged one.
   std::filesystem::path kopie = {};
   std::string nach_kopie = {};  // SQL for what that may have missed meanwhile
 };

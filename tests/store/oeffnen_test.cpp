@@ -197,28 +197,36 @@ TEST(Oeffnen, AnEmptyFileIsNotANewOneWhenItsLogIsFull) {
 
 // Nothing can be read from nothing: a copy keeps what no provider could give back.
 TEST(Oeffnen, WhatExistsOnlyHereOutlivesTheWholeFile) {
-  for (const char* rest : {"", "no database at all"}) {
-    Ordner ordner;
-    {
-      Store store = ok(Store::open(ordner.datei()));
-      ok(store.ensure_account("konto", "Konto", "konto", "graph"));
-      ok(store.enqueue("qd-1", "konto", "Brief", 1));
-      ok(store.enqueue("lese-1", "konto", "Gelesen", 2));
-      for (const char* id : {"n1", "n2"}) ok(store.notiz_merken({.id = id, .account = "konto", .title = id}));
-      ok(sicherheitskopie_erneuern(ordner.datei()));
-      ok(store.notiz_loeschen("konto", "n1"));
-      ok(store.notiz_merken({.id = "n3", .account = "konto", .title = "n3"}));
-      ok(sicherheitskopie_erneuern(ordner.datei()));
+  for (const char* rest : {"", "no database at all"})
+    for (const bool mit_protokoll : {false, true}) {
+      Ordner ordner;
+      const Ordner stand;
+      {
+        Store store = ok(Store::open(ordner.datei()));
+        ok(store.ensure_account("konto", "Konto", "konto", "graph"));
+        ok(store.enqueue("qd-1", "konto", "Brief", 1));
+        ok(store.enqueue("lese-1", "konto", "Gelesen", 2));
+        for (const char* id : {"n1", "n2"})
+          ok(store.notiz_merken({.id = id, .account = "konto", .title = id}));
+        ok(sicherheitskopie_erneuern(ordner.datei()));
+        ok(store.notiz_loeschen("konto", "n1"));
+        ok(store.notiz_merken({.id = "n3", .account = "konto", .title = "n3"}));
+        ok(sicherheitskopie_erneuern(ordner.datei()));
+        sql(ordner.datei(), "PRAGMA wal_checkpoint(TRUNCATE)");
+        ok(store.notiz_merken({.id = "n4", .account = "konto", .title = "n4"}));
+        std::filesystem::copy(ordner.pfad, stand.pfad, std::filesystem::copy_options::recursive);
+      }
+      if (!mit_protokoll) std::filesystem::remove(stand.datei().string() + "-wal");
+      std::ofstream(stand.datei(), std::ios::trunc) << rest;
+      ASSERT_TRUE(ok(beschaedigte_beiseitelegen(stand.datei(), 7)));
+      Store store = ok(Store::open(stand.datei()));
+      EXPECT_EQ(ok(store.accounts()), std::vector<std::string>{"konto"});
+      EXPECT_EQ(sql(stand.datei(), "SELECT group_concat(id) FROM (SELECT id FROM notizen ORDER BY id)"),
+                mit_protokoll ? "n2,n3,n4" : "n2,n3");
+      EXPECT_EQ(ok(store.outbox_inhalt("qd-1")), "Brief");
+      EXPECT_EQ(ok(store.outbox_stand(Store::haengt_ab)).haengend, 1u) << "it may have been sent meanwhile";
+      EXPECT_EQ(ok(store.outbox_inhalt("lese-1")), std::nullopt);
     }
-    std::ofstream(ordner.datei(), std::ios::trunc) << rest;
-    ASSERT_TRUE(ok(beschaedigte_beiseitelegen(ordner.datei(), 7)));
-    Store store = ok(Store::open(ordner.datei()));
-    EXPECT_EQ(ok(store.accounts()), std::vector<std::string>{"konto"});
-    EXPECT_EQ(sql(ordner.datei(), "SELECT group_concat(id) FROM notizen"), "n2,n3");
-    EXPECT_EQ(ok(store.outbox_inhalt("qd-1")), "Brief");
-    EXPECT_EQ(ok(store.outbox_stand(Store::haengt_ab)).haengend, 1u) << "it may have been sent meanwhile";
-    EXPECT_EQ(ok(store.outbox_inhalt("lese-1")), std::nullopt);
-  }
 }
 
 TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {

@@ -48,6 +48,12 @@ function starte(name, argumente, umgebung, hoere) {
       prozess.kill("SIGKILL");
       await ende;
     },
+    /** As a computer that sleeps. */
+    async friere(ms) {
+      prozess.kill("SIGSTOP");
+      await new Promise((weiter) => setTimeout(weiter, ms));
+      prozess.kill("SIGCONT");
+    },
     async beende() {
       prozess.stdin.end();
       const uhr = setTimeout(() => prozess.kill("SIGKILL"), 10_000);
@@ -152,9 +158,11 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       await seite.goto(da.ziel);
       return seite;
     },
+    friere: (ms) => programm.friere(ms),
     /** Ends the program as a power cut would, and starts it again on the same data. */
-    async starteNachAbsturz() {
+    async starteNachAbsturz(dazwischen = async () => undefined) {
       await programm.toete();
+      await dazwischen();
       programm = starteKern();
       ({ serve } = await programm.erste);
     },

@@ -1,0 +1,110 @@
+// Writes mail, appointments, contacts, tasks and notes while the program is killed, frozen and cut off and its database
+// damaged, and saves again what got no answer, as users do. Prints what is missing in the end and what is there twice.
+//
+//   scripts/mit-schluesselbund node bench/stoerungen.mjs [rounds] [seed]
+import { open, stat, truncate } from "node:fs/promises";
+import { join } from "node:path";
+import { bis, starteProgramm } from "../tests/ui/programm.mjs";
+
+const [runden = 100, saat = 1] = process.argv.slice(2).map(Number);
+let stand = saat;
+const zufall = (n) => (stand = (stand * 48271) % 2147483647) % n;
+const pause = (ms) => new Promise((weiter) => setTimeout(weiter, ms));
+
+const p = await starteProgramm({ nachrichten: 20, kontakte: 5, schneller: 10 });
+await p.verbinde();
+await p.rufe("sync_now");
+const datei = join(p.daten, "tamrek.db");
+const wann = async () => (await stat(datei.replace(".db", "-sicherheitskopie.db")).catch(() => undefined))?.mtimeMs;
+const vorher = Date.now();
+await bis(async () => (await wann()) > vorher, "a copy of what exists only here");
+
+const TAG = 86_400_000;
+const beginnMs = Math.ceil(Date.now() / TAG + 1) * TAG + 36_000_000;
+const ARTEN = {
+  Mail: (name) => ["senden", { an: ["eva@fremd.example"], betreff: name, html: "<p>x</p>", kennung: name }],
+  Termin: (name) => [
+    "termin_speichern",
+    { titel: name, beginnMs, endeMs: beginnMs + 3_600_000, ganztaegig: false, formular: name },
+  ],
+  Kontakt: (name) => ["kontakt_speichern", { name, adressen: [], telefone: [], formular: name }],
+  Aufgabe: (name) => ["aufgabe_merken", { titel: name, erledigt: false }],
+  Notiz: (name) => ["notiz_merken", { titel: name, text: "x" }],
+};
+
+const fehler = (kind) => p.steuere("faults", { kind, match: "", times: 1 + zufall(2), skip: zufall(3) });
+const STOERUNGEN = {
+  getoetet: () => p.starteNachAbsturz(),
+  eingefroren: () => p.friere(500 + zufall(2000)),
+  "ohne Antwort": () => fehler("lose"),
+  "ohne Verbindung": () => fehler("hang_up"),
+  "halbe Antwort": () => fehler("cut"),
+  "Datei beschädigt": () =>
+    p.starteNachAbsturz(async () => {
+      const seiten = Math.floor((await stat(datei)).size / 4096);
+      if (!seiten) return;
+      const strom = await open(datei, "r+");
+      await strom.write(Buffer.alloc(4096, 7), 0, 4096, zufall(seiten) * 4096);
+      await strom.close();
+    }),
+  "Datei leer": () => p.starteNachAbsturz(() => truncate(datei, 0)),
+};
+
+/** Saves until the program has taken it. Whoever gets no answer because the program is gone tries again. */
+async function sichere(art, name) {
+  const [befehl, args] = ARTEN[art](name);
+  for (let versuch = 0; versuch < 30; versuch++) {
+    const antwort = await Promise.race([
+      p.rufe(befehl, args).then(
+        () => "ja",
+        (e) => String(e),
+      ),
+      pause(15_000).then(() => "keine Antwort"),
+    ]);
+    if (antwort === "ja") return true;
+    if (versuch === 29) console.log(name, antwort);
+    await pause(300);
+  }
+  return false;
+}
+
+const alle = []; // { art, name, stoerung, genommen }
+for (let runde = 0; runde < runden; runde++) {
+  const stoerung = Object.keys(STOERUNGEN)[runde % Object.keys(STOERUNGEN).length];
+  const neue = Object.keys(ARTEN).map((art) => ({ art, name: `${art} ${saat}-${runde}.`, stoerung }));
+  const gesichert = Promise.all(neue.map(async (e) => (e.genommen = await sichere(e.art, e.name))));
+  await pause(zufall(250));
+  await STOERUNGEN[stoerung]();
+  await gesichert;
+  alle.push(...neue);
+}
+
+await p.steuere("faults", undefined, "DELETE");
+for (let i = 0; i < 200 && (await p.rufe("postausgang")).some((a) => !a.haengt); i++) await pause(300);
+const haengend = await p.rufe("postausgang");
+await p.rufe("sync_now").catch(() => undefined);
+await p.rufe("sync_zubehoer");
+const da = {
+  Mail: (await p.steuere("sent")).map((m) => m.subject),
+  Termin: (await p.rufe("termine", { vonMs: beginnMs - TAG, bisMs: beginnMs + TAG })).map((t) => t.titel),
+  Kontakt: (await p.rufe("kontakte")).map((k) => k.name),
+  Aufgabe: (await p.rufe("aufgaben", { nurOffene: false })).map((a) => a.titel),
+  Notiz: [],
+};
+// The list ends after 200.
+for (const { art, name } of alle)
+  if (art === "Notiz") da.Notiz.push(...(await p.rufe("notizen", { suche: name })).map((n) => n.titel));
+
+const tafel = {};
+for (const { art, name, stoerung, genommen } of alle) {
+  const zeile = (tafel[stoerung] ??= { gesichert: 0, abgelehnt: 0, fehlt: 0, wartet: 0, doppelt: 0 });
+  const anzahl = da[art].filter((n) => n === name).length;
+  const wartet = art === "Mail" && !anzahl && haengend.some((a) => a.betreff === name);
+  zeile[genommen ? "gesichert" : "abgelehnt"]++;
+  if (wartet) zeile.wartet++;
+  else if (genommen && !anzahl) zeile.fehlt++;
+  if (anzahl > 1) zeile.doppelt++;
+  if ((genommen && !anzahl && !wartet) || anzahl > 1) console.log(`${name} (${stoerung}): ${anzahl}`);
+}
+console.table(tafel);
+await p.beende();
