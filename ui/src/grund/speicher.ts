@@ -31,3 +31,8 @@ export function useSpeicher<T, U>(s: Speicher<T>, teil: (wert: T) => U): U;
 export function useSpeicher<T, U>(s: Speicher<T>, teil?: (wert: T) => U): T | U {
   return useSyncExternalStore(s.horche, () => (teil ? teil(s.lies()) : s.lies()));
 }
+
+/** The old value where the new one says the same, so that nothing is drawn anew for it. */
+export function behalte<T>(alt: T | undefined, neu: T): T {
+  return alt !== undefined && JSON.stringify(alt) === JSON.stringify(neu) ? alt : neu;
+}

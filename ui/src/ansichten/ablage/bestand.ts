@@ -1,7 +1,7 @@
 // What contacts, tasks and notes have in common: entries in folders, of all accounts together.
 
 import { fehlertext } from "../../aufruf";
-import { speicher, type Speicher } from "../../grund/speicher";
+import { behalte, speicher, type Speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
 import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
@@ -85,7 +85,10 @@ export class Bestand<E extends Eintrag> {
       const wert = a.status === "fulfilled" ? a.value : alt?.[konto];
       if (wert) je[konto] = wert;
     });
-    this.stand.setze((s) => ({ ...s, je: Object.keys(je).length ? je : s.je, fehler }));
+    this.stand.setze((s) => {
+      const neu = Object.keys(je).length ? behalte(s.je, je) : s.je;
+      return neu === s.je && fehler === s.fehler ? s : { ...s, je: neu, fehler };
+    });
     if (this.suchtext.lies().trim()) this.suche(this.suchtext.lies(), 0);
   };
 

@@ -3,7 +3,7 @@
 
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { speicher } from "../../grund/speicher";
+import { behalte, speicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
 import type { Termin } from "../../typen";
 import { ladeBestand } from "../../zustand/bestand";
@@ -49,7 +49,13 @@ function ladeBlock(konto: string, block: number): Promise<void> {
       (termine) => {
         // Somebody has asked again since: that answer is the one to wait for.
         if (laeufe.get(name) !== lauf) return unterwegs.get(name);
-        kalender.setze((k) => ({ ...k, fehler: null, bloecke: new Map(k.bloecke).set(name, termine) }));
+        kalender.setze((k) => {
+          const alt = k.bloecke.get(name);
+          const neu = behalte(alt, termine);
+          return neu === alt && !k.fehler
+            ? k
+            : { ...k, fehler: null, bloecke: new Map(k.bloecke).set(name, neu) };
+        });
       },
       (e: unknown) => kalender.setze((k) => ({ ...k, fehler: fehlertext(e) })),
     )
