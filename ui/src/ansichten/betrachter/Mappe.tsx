@@ -1,5 +1,5 @@
-import { useVirtualizer } from "@tanstack/react-virtual";
-import { useMemo, useRef, useState, type KeyboardEvent, type PointerEvent } from "react";
+import { useVirtualizer, type VirtualItem } from "@tanstack/react-virtual";
+import { memo, useMemo, useRef, useState, type KeyboardEvent, type PointerEvent } from "react";
 import { klassen, mehrzahl } from "../../grund/text";
 import type { Zelle } from "../../typenDienste";
 import { buchstaben, spaltenbreiten, tabelleAus, zellentext, type Bereich } from "./blatt";
@@ -64,11 +64,6 @@ function Blatt({ blatt: { name, zeilen } }: { blatt: Blattdaten }) {
   const [wahl, setWahl] = useState<Bereich>({ z0: 0, s0: 0, z1: 0, s1: 0 });
   const zieht = useRef(false);
   const letzte = { z: zeilen.length - 1, s: breiten.length - 1 };
-  const innen = (b: Bereich, z: number, s: number) =>
-    z >= Math.min(b.z0, b.z1) &&
-    z <= Math.max(b.z0, b.z1) &&
-    s >= Math.min(b.s0, b.s1) &&
-    s <= Math.max(b.s0, b.s1);
 
   /** The cell under the pointer; −1 for the letters above and the numbers beside them. */
   const stelle = (e: PointerEvent) => {
@@ -180,54 +175,82 @@ function Blatt({ blatt: { name, zeilen } }: { blatt: Blattdaten }) {
               </span>
             ))}
           </div>
-          {reihen.getVirtualItems().map((z) => {
-            const zeile = zeilen[z.index]!;
-            return (
-              <div
-                key={z.index}
-                className="qd-blattzeile"
-                role="row"
-                aria-rowindex={z.index + 1}
-                style={{ top: KOPF + z.start, height: ZEILE, width: voll.width }}
-              >
-                <span
-                  className={klassen(
-                    "qd-blattrand",
-                    z.index >= Math.min(wahl.z0, wahl.z1) && z.index <= Math.max(wahl.z0, wahl.z1) && "qd-an",
-                  )}
-                  style={{ width: randbreite }}
-                >
-                  {z.index + 1}
-                </span>
-                {sichtbar.map((s) => {
-                  const feld = zeile[s.index];
-                  const an = innen(wahl, z.index, s.index);
-                  if (!feld?.text && !an) return null;
-                  return (
-                    <span
-                      key={s.index}
-                      role="gridcell"
-                      aria-colindex={s.index + 1}
-                      aria-selected={an}
-                      className={klassen(
-                        feld?.zahl && "qd-zahl",
-                        feld?.formel && "qd-formel",
-                        an && "qd-an",
-                        z.index === wahl.z0 && s.index === wahl.s0 && "qd-hier",
-                        // A text goes on over empty cells beside it.
-                        feld?.text && !feld.zahl && !zeile[s.index + 1]?.text && "qd-weit",
-                      )}
-                      style={{ left: randbreite + s.start, width: s.size }}
-                    >
-                      {zellentext(feld)}
-                    </span>
-                  );
-                })}
-              </div>
-            );
-          })}
+          {reihen.getVirtualItems().map((z) => (
+            <Reihe
+              key={z.index}
+              nummer={z.index}
+              zeile={zeilen[z.index]!}
+              oben={KOPF + z.start}
+              breite={voll.width}
+              randbreite={randbreite}
+              spalten={sichtbar}
+              wahl={
+                z.index >= Math.min(wahl.z0, wahl.z1) && z.index <= Math.max(wahl.z0, wahl.z1) ? wahl : null
+              }
+            />
+          ))}
         </div>
       </div>
     </>
   );
 }
+
+interface ReiheEigenschaften {
+  nummer: number;
+  zeile: readonly Zelle[];
+  oben: number;
+  breite: number;
+  randbreite: number;
+  spalten: readonly VirtualItem[];
+  /** Null where it touches nothing of this row. */
+  wahl: Bereich | null;
+}
+
+/** One row. While the sheet scrolls, only those that come into view are drawn. */
+const Reihe = memo(function Reihe({
+  nummer,
+  zeile,
+  oben,
+  breite,
+  randbreite,
+  spalten,
+  wahl,
+}: ReiheEigenschaften) {
+  return (
+    <div
+      className="qd-blattzeile"
+      role="row"
+      aria-rowindex={nummer + 1}
+      style={{ top: oben, height: ZEILE, width: breite }}
+    >
+      <span className={klassen("qd-blattrand", wahl && "qd-an")} style={{ width: randbreite }}>
+        {nummer + 1}
+      </span>
+      {spalten.map((s) => {
+        const feld = zeile[s.index];
+        const an =
+          wahl !== null && s.index >= Math.min(wahl.s0, wahl.s1) && s.index <= Math.max(wahl.s0, wahl.s1);
+        if (!feld?.text && !an) return null;
+        return (
+          <span
+            key={s.index}
+            role="gridcell"
+            aria-colindex={s.index + 1}
+            aria-selected={an}
+            className={klassen(
+              feld?.zahl && "qd-zahl",
+              feld?.formel && "qd-formel",
+              an && "qd-an",
+              nummer === wahl?.z0 && s.index === wahl.s0 && "qd-hier",
+              // A text goes on over empty cells beside it.
+              feld?.text && !feld.zahl && !zeile[s.index + 1]?.text && "qd-weit",
+            )}
+            style={{ left: randbreite + s.start, width: s.size }}
+          >
+            {zellentext(feld)}
+          </span>
+        );
+      })}
+    </div>
+  );
+});
