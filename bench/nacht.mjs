@@ -101,7 +101,7 @@ try {
   );
   const gesendet = JSON.parse(await steuere(ews, "sent", "GET")).length - vorher;
   const gesehen = db(
-    "SELECT count(*) FROM arbeit a,json_each(a.inhalt,'$.ereignisse') e WHERE a.art='ereignis' AND a.status IN ('erledigt','freigabe','fehler')",
+    "SELECT count(DISTINCT e.value->>'kennung') FROM arbeit a,json_each(a.inhalt,'$.ereignisse') e WHERE e.value->>'art'='mail' AND a.art='ereignis' AND a.status IN ('erledigt','freigabe','fehler')",
   );
   const doppelt = aufgaben.length - new Set(aufgaben.map((a) => a.titel)).size;
   console.table({

@@ -402,5 +402,23 @@ TEST_F(Assistent, finishes_a_task_when_the_mail_server_is_back) {
   EXPECT_EQ(box.count("tasks"), 1u);
 }
 
+// Nobody may hold up the others' mail with a card.
+TEST_F(Assistent, asks_about_one_piece_of_news_and_goes_on_with_the_others) {
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+  Json ereignisse = Json::list();
+  for (const char* betreff : {"Böse", "Rechnung"})
+    ereignisse.push_back(Json::object(
+        {{"art", "mail"}, {"konto", anna}, {"kennung", mail("x@fremd.example", betreff, "Hallo")}}));
+  OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", ereignisse}}), now_ms()));
+  for (int i = 0; i < 2; ++i)  // together, and once more alone
+    modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
+  modell->ruft("aufgaben.speichern",
+               {{"titel", "Zahlen"}, {"konto", anna}, {"quelle", ereignisse.at(1)["kennung"]}});
+  modell->sagt("");
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(aktionen(), "mail.senden freigabe, aufgaben.speichern erledigt");
+}
+
 }  // namespace
 }  // namespace tamrek::mitarbeiter

@@ -31,6 +31,22 @@ namespace {
 
 constexpr size_t ergebnis_zeichen = 24'000, fortschritt_zeichen = 2'000;
 
+// A card waits for the user, perhaps all night. It must not hold up the other news of its job, so each of
+// them goes on alone, before anything was done for any of them.
+Ergebnis<bool> einzeln_weiter(Gang& gang) {
+  const Json& alle = gang.inhalt["ereignisse"];
+  if (gang.art != "ereignis" || alle.size() < 2) return false;
+  Speicher& speicher = gang.speicher;
+  return speicher.db().transaction([&]() -> Ergebnis<bool> {
+    if (TRY(speicher.db().one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=?)", gang.id)))
+      return false;
+    for (size_t i = 0; i < alle.size(); ++i)
+      TRY(speicher.auftrag("ereignis", Json::object({{"ereignisse", Json::list({alle.at(i)})}}), now_ms()));
+    TRY(speicher.status(gang.id, "erledigt"));
+    return true;
+  });
+}
+
 // A call as it is recorded, shown and carried out.
 struct Aufruf {
   std::string werkzeug;
@@ -423,6 +439,7 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
                         {"hinweis",
                          "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen; bei "
                          "Ablehnung/unklarem Ausgang auch keine umformulierte Ersatzaktion versuchen."}}));
+  if (fragt && TRY(einzeln_weiter(gang))) return {};
   if (fragt) {
     return speicher.db().transaction([&]() -> Ergebnis<void> {
       TRY(speicher.vorschau(gang.id, aufruf.werkzeug, aufruf.argumente, now_ms()));
