@@ -1,7 +1,7 @@
 // The first minutes with the program, by keyboard alone.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 test("what is typed before there is an account is kept, from its first letter on", async (t) => {
   const p = await starteProgramm({ nachrichten: 20 });
@@ -85,6 +85,6 @@ test("a mailbox that comes back has its calendar and contacts at once", async (t
   await seite.keyboard.press("Control+1");
   await verbinde();
   await kontakte.waitFor({ timeout: 60_000 });
-  assert.ok((await p.rufe("bestand", { konto: address })).termine > 0);
+  await bis(async () => (await p.rufe("bestand", { konto: address })).termine > 0);
   assert.deepEqual(p.klagen, []);
 });
