@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstring>
 #include <fstream>
+#include <iterator>
 #include <limits>
 #include <map>
 #include <optional>
@@ -78,6 +79,22 @@ void protokoll_einarbeiten(const fs::path& protokoll, std::fstream& ziel, const 
   ziel.flush();
   std::error_code egal;
   if (groesse) fs::resize_file(zieldatei, uintmax_t{groesse} * seite, egal);
+}
+
+// The pages below the first one that hold the list of tables, too.
+std::vector<uint32_t> listenseiten(std::ifstream& strom, uint32_t nummer = 1) {
+  strom.clear();
+  strom.seekg(static_cast<std::streamoff>(nummer - 1) * static_cast<std::streamoff>(seite));
+  const std::string inhalt = lesen(strom, seite);
+  const size_t beginn = nummer == 1 ? kopf : 0;
+  constexpr char verzweigung = 5;
+  if (inhalt.size() < seite || inhalt[beginn] != verzweigung) return {};
+  const auto kurz = [&](size_t stelle) { return zahl(inhalt, stelle) >> 16; };
+  std::vector<uint32_t> seiten{zahl(inhalt, beginn + 8)};
+  for (uint32_t i = 0; i < kurz(beginn + 3); ++i) seiten.push_back(zahl(inhalt, kurz(beginn + 12 + 2 * i)));
+  for (const uint32_t jede : std::vector(seiten))
+    std::ranges::copy(listenseiten(strom, jede), std::back_inserter(seiten));
+  return seiten;
 }
 
 bool tabellen_lesbar(const fs::path& datei) {
@@ -255,9 +272,20 @@ Result<fs::path> lesbar_machen(const fs::path& datei, const fs::path& kopie, con
     ziel.flush();
   };
   if (!kopf_gilt(erste)) einsetzen(kopf);
-  // The list of tables begins on the first page, too. Files with the same history have them in the same
+  // The list of tables begins on the first page. Files with the same history have them in the same
   // places.
-  if (!tabellen_lesbar(kopie)) einsetzen(seite);
+  if (tabellen_lesbar(kopie)) return kopie;
+  einsetzen(seite);
+  neu.clear();
+  for (const uint32_t nummer : listenseiten(neu)) {
+    const auto stelle = static_cast<std::streamoff>(nummer - 1) * static_cast<std::streamoff>(seite);
+    neu.clear();
+    neu.seekg(stelle);
+    ziel.seekp(stelle);
+    const std::string gute = lesen(neu, seite);
+    ziel.write(gute.data(), static_cast<std::streamsize>(gute.size()));
+  }
+  ziel.flush();
   return kopie;
 }
 

@@ -145,6 +145,22 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
       {"first bytes", [&] { zerstoeren(0, 16); }, notizen},
       {"encoding and version", [&] { zerstoeren(56, 8); }, notizen},
       {"whole first page", [&] { zerstoeren(0, 4096); }, notizen},
+      {"list of tables",
+       [&] {  // all of its pages but the first
+         std::ifstream strom(datei, std::ios::binary);
+         std::string erste(4096, '\0');
+         strom.read(erste.data(), 4096);
+         const auto zahl = [&](size_t stelle, size_t breite) {
+           size_t wert = 0;
+           for (size_t i = 0; i < breite; ++i) wert = wert << 8 | static_cast<uint8_t>(erste[stelle + i]);
+           return wert;
+         };
+         ASSERT_EQ(erste[100], 5);
+         zerstoeren((zahl(108, 4) - 1) * 4096, 4096);
+         for (size_t i = 0; i < zahl(103, 2); ++i)
+           zerstoeren((zahl(zahl(112 + 2 * i, 2), 4) - 1) * 4096, 4096);
+       },
+       notizen},
       {"one page of the notes",
        [&] { zerstoeren((std::filesystem::file_size(datei) / 4096 - 20) * 4096, 4096); }, notizen - 100},
       {"cut in half", [&] { std::filesystem::resize_file(datei, std::filesystem::file_size(datei) / 2); },
