@@ -1,6 +1,10 @@
 #include "shell/medien.h"
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 
 #include "base/bytes.h"
 #include "base/leistung.h"
@@ -27,6 +31,28 @@ std::optional<Server::Response> Medienausgabe::beantworten(const Server::Request
 }
 
 std::expected<std::string, std::string> Medienausgabe::freigeben(const fs::path& pfad, std::string_view art) {
+  return eintragen({.marke = {}, .pfad = pfad, .art = std::string(art)});
+}
+
+std::expected<std::string, std::string> Medienausgabe::freigeben_inhalt(std::string_view inhalt,
+                                                                        std::string_view art) {
+  const std::unexpected voll("Für das Video ist nicht genug Speicher frei.");
+  const int datei = ::memfd_create("film", MFD_CLOEXEC);
+  if (datei < 0) return voll;
+  std::shared_ptr<const void> halter(nullptr, [datei](const void*) { ::close(datei); });
+  while (!inhalt.empty()) {
+    const ssize_t n = ::write(datei, inhalt.data(), inhalt.size());
+    if (n < 0 && errno == EINTR) continue;
+    if (n <= 0) return voll;
+    inhalt.remove_prefix(static_cast<size_t>(n));
+  }
+  return eintragen({.marke = {},
+                    .pfad = "/proc/self/fd/" + std::to_string(datei),
+                    .art = std::string(art),
+                    .halter = std::move(halter)});
+}
+
+std::expected<std::string, std::string> Medienausgabe::eintragen(Eintrag eintrag) {
   uint16_t port = 0;
   {
     const auto server = server_.lock_trotzdem();
@@ -47,12 +73,12 @@ std::expected<std::string, std::string> Medienausgabe::freigeben(const fs::path&
     port = (**server)->port();
   }
   std::error_code fehler;
-  if (!fs::is_regular_file(pfad, fehler)) return std::unexpected("Die Datei ist nicht (mehr) da.");
-  const std::string marke = base::hex(base::random_bytes(16));
+  if (!fs::is_regular_file(eintrag.pfad, fehler)) return std::unexpected("Die Datei ist nicht (mehr) da.");
+  const std::string marke = eintrag.marke = base::hex(base::random_bytes(16));
   const auto eintraege = eintraege_.lock();
   if (!eintraege) return std::unexpected("Die Ausgabe klemmt.");
   while ((*eintraege)->size() >= 8) (*eintraege)->pop_front();
-  (*eintraege)->push_back({marke, pfad, std::string(art)});
+  (*eintraege)->push_back(std::move(eintrag));
   return "http://127.0.0.1:" + std::to_string(port) + "/" + marke;
 }
 

@@ -3,6 +3,7 @@
 #include <deque>
 #include <expected>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -19,14 +20,18 @@ public:
   // The address of the file, valid until it is revoked or eight others were published after it. The error is
   // a German sentence.
   std::expected<std::string, std::string> freigeben(const std::filesystem::path& pfad, std::string_view art);
+  // The same for what lies in no file; it stays in memory until then.
+  std::expected<std::string, std::string> freigeben_inhalt(std::string_view inhalt, std::string_view art);
   void sperren(std::string_view url);
 
 private:
   struct Eintrag {
     std::string marke;
     std::filesystem::path pfad;
-    std::string art;  // media type
+    std::string art;                       // media type
+    std::shared_ptr<const void> halter{};  // keeps a file without a name
   };
+  std::expected<std::string, std::string> eintragen(Eintrag eintrag);
   std::optional<base::http::Server::Response> beantworten(const base::http::Server::Request& anfrage);
 
   base::Sperre<std::deque<Eintrag>> eintraege_;

@@ -1,6 +1,6 @@
 // Documents in the window: from a message, from disk, attached to a letter and dropped.
 import assert from "node:assert/strict";
-import { cpSync, mkdirSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
 import { bis, starteProgramm } from "./programm.mjs";
@@ -89,6 +89,16 @@ test("a film is played from an address that is gone afterwards", async () => {
   assert.match(teil.headers()["content-range"], /^bytes 4-7\/\d+$/);
   await schliesse();
   assert.equal((await seite.request.get(url)).status(), 404);
+});
+
+test("a film that lies in no file comes from such an address, too", async () => {
+  const film = readFileSync(FERTIGE + "film.webm");
+  const { video } = await p.rufe("datei_ansehen", { name: "film.webm", inhalt: [...film] });
+  assert.equal(video.daten, "");
+  const teil = await seite.request.get(video.url, { headers: { Range: "bytes=4-" } });
+  assert.ok((await teil.body()).equals(film.subarray(4)));
+  await p.rufe("medien_sperren", { url: video.url });
+  assert.equal((await seite.request.get(video.url)).status(), 404);
 });
 
 test("what can't be shown says why", async () => {

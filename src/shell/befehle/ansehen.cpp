@@ -15,19 +15,30 @@ namespace {
 using tamrek_dokument::Ansicht;
 using tamrek_dokument::Sorte;
 
-Antwort<Ansicht> datei_ansehen(std::string name, std::vector<uint8_t> inhalt) {
-  return tamrek_dokument::ansehen(name, std::string(inhalt.begin(), inhalt.end()));
+// Windows don't play films that a page holds in its memory, so those come from an address, too.
+Antwort<Ansicht> inhalt_ansehen(AppState& state, const std::string& name, std::string inhalt) {
+  if (tamrek_dokument::sorte_aus(name) != Sorte::video)
+    return tamrek_dokument::ansehen(name, std::move(inhalt));
+  Ansicht ansicht = TRY(tamrek_dokument::ansehen(name, inhalt));
+  auto& video = std::get<tamrek_dokument::Video>(ansicht.inhalt);
+  video.url = TRY(state.medien->freigeben_inhalt(inhalt, video.art));
+  video.daten.clear();
+  return ansicht;
+}
+
+Antwort<Ansicht> datei_ansehen(AppState& state, std::string name, std::vector<uint8_t> inhalt) {
+  return inhalt_ansehen(state, name, std::string(inhalt.begin(), inhalt.end()));
 }
 
 Antwort<Ansicht> anhang_ansehen(AppState& state, Anhangwahl wahl) {
   if (!dateien::zeigbar(wahl.name)) return std::unexpected(tamrek_dokument::nicht_zeigbar(wahl.name));
-  return tamrek_dokument::ansehen(wahl.name, TRY(anhang_holen(state, wahl.konto, wahl.id, wahl.anhang)));
+  return inhalt_ansehen(state, wahl.name, TRY(anhang_holen(state, wahl.konto, wahl.id, wahl.anhang)));
 }
 
 Antwort<Ansicht> anlage_ansehen(AppState& state, anlagen::Anlage anlage) {
   if (!dateien::zeigbar(anlage.name)) return std::unexpected(tamrek_dokument::nicht_zeigbar(anlage.name));
-  return tamrek_dokument::ansehen(anlage.name,
-                                  TRY(anlagen::lesen(anlagen::ordner(state.datenverzeichnis), anlage)));
+  return inhalt_ansehen(state, anlage.name,
+                        TRY(anlagen::lesen(anlagen::ordner(state.datenverzeichnis), anlage)));
 }
 
 // Films stay on the disk and are played from there.

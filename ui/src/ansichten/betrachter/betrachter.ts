@@ -20,6 +20,20 @@ export const istZeigbar = (name: string) => ZEIGBAR.test(name);
 export const offen = speicher<Quelle | null>(null);
 export const schliesse = () => offen.setze(null);
 
+function zeige(neue: Quelle): void {
+  const quelle: Quelle = {
+    ...neue,
+    hole: async () => {
+      const ansicht = await neue.hole();
+      // Nobody will play this film, so nobody else will revoke its address.
+      if (ansicht.art === "video" && offen.lies() !== quelle)
+        await befehle.medien_sperren({ url: ansicht.video.url });
+      return ansicht;
+    },
+  };
+  offen.setze(quelle);
+}
+
 export interface Anhangangaben {
   id: string;
   konto: string;
@@ -29,7 +43,7 @@ export interface Anhangangaben {
 
 /** An attachment of a received message. */
 export function zeigeAnhang(angaben: Anhangangaben): void {
-  offen.setze({
+  zeige({
     name: angaben.name,
     hole: () => befehle.anhang_ansehen(angaben),
     sonst: { text: "Im Standardprogramm öffnen", tu: () => befehle.anhang_oeffnen(angaben) },
@@ -38,32 +52,25 @@ export function zeigeAnhang(angaben: Anhangangaben): void {
 
 /** A file that is attached to the message being written. */
 export function zeigeAnlage(anlage: Anlage): void {
-  offen.setze({ name: anlage.name, hole: () => befehle.anlage_ansehen({ anlage }) });
+  zeige({ name: anlage.name, hole: () => befehle.anlage_ansehen({ anlage }) });
 }
 
 /** A file on this computer. */
 export function zeigeDatei(pfad: string): void {
   const name = pfad.slice(pfad.lastIndexOf("/") + 1);
   const ordner = pfad.slice(0, pfad.lastIndexOf("/")) || "/";
-  const quelle: Quelle = {
+  zeige({
     name,
-    hole: async () => {
-      const ansicht = await befehle.dokument_lesen({ pfad });
-      // Nobody will play this film, so nobody else will revoke its address.
-      if (ansicht.art === "video" && offen.lies() !== quelle)
-        await befehle.medien_sperren({ url: ansicht.video.url });
-      return ansicht;
-    },
+    hole: () => befehle.dokument_lesen({ pfad }),
     sonst: { text: "Ordner zeigen", tu: () => befehle.ordner_zeigen({ pfad: ordner }) },
-  };
-  offen.setze(quelle);
+  });
 }
 
 const HOECHSTENS = 12 * 1024 * 1024;
 
 /** A file that was dropped on the window. */
 export function zeigeAbgelegte(datei: File): void {
-  offen.setze({
+  zeige({
     name: datei.name,
     hole: async () => {
       if (datei.size > HOECHSTENS)
