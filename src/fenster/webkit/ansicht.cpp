@@ -130,8 +130,13 @@ bool hat_grafikkarte() {
 }
 
 WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung, const std::string& label) {
-  auto* ansicht = WEBKIT_WEB_VIEW(
-      g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", kontext, "network-session", sitzung, nullptr));
+  // A film begins by itself, also when fetching it took longer than the click on it counts.
+  WebKitWebsitePolicies* regeln =
+      webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
+  auto* ansicht =
+      WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", kontext, "network-session", sitzung,
+                                   "website-policies", regeln, nullptr));
+  g_object_unref(regeln);
   umbenennen(ansicht, label);
   WebKitSettings* einstellungen = webkit_web_view_get_settings(ansicht);
   webkit_settings_set_enable_media_stream(einstellungen, TRUE);
