@@ -102,7 +102,7 @@ void herkunftsmarke_setzen(const fs::path& datei) {
   fs::path marke = datei;
   marke += ":Zone.Identifier";
   if (!base::datei_anlegen(marke, "[ZoneTransfer]\r\nZoneId=3\r\n", true))
-    leistung::fehler("Herkunftsmarke fuer " + marke.string() + " liess sich nicht setzen");
+    leistung::fehler("Herkunftsmarke fuer „" + marke.string() + "“ liess sich nicht setzen");
 }
 
 std::expected<std::string, std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
