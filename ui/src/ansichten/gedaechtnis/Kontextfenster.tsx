@@ -162,7 +162,7 @@ function Formular({ g }: { g: Gedaechtnis }) {
       <p className="qd-gedaechtnis-neben">
         Eine Nachricht in einem langen Gespräch kostet damit bis zu{" "}
         {zahl((Number(zahlen.fensterToken) * Number(zahlen.verdichtenAbProzent)) / 100)} Token, in einem neuen
-        etwa 6.000.
+        etwa 6.000. Schlägt Vemra dafür etwas nach, kommt das je Schritt noch einmal dazu.
       </p>
       <div>
         <Knopf type="submit" art="haupt" disabled={arbeitet}>

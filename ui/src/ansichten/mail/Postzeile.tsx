@@ -31,7 +31,10 @@ export function absenderZeile(n: { fromLabel: string; fromEmail: string; initial
 
 /** The same for own messages, which are known by whom they went to. */
 export function empfaengerZeile(an: string, bekannt: (email: string) => string | undefined) {
-  const namen = zerlege(an).map((e) => bekannt(e) ?? nameVon(e));
+  const namen = zerlege(an).map((e) => {
+    const name = nameVon(e); // servers repeat the address where they know none
+    return name.includes("@") ? (bekannt(adresseVon(e)) ?? name) : name;
+  });
   return {
     wer: namen.join(", ") || "(ohne Empfänger)",
     adresse: adresseVon(zerlege(an)[0] ?? ""),
