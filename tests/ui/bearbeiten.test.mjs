@@ -117,6 +117,8 @@ test("a new document outlives its window and the program, and is put away with a
   fenster = await p.neuesFenster(() => seite.getByRole("button", { name: "Weiter bearbeiten" }).click());
   await blatt(fenster).locator("textarea:enabled").waitFor();
   assert.equal(await blatt(fenster).getByLabel("Text").inputValue(), "Erste Fassung");
+  await seite.getByRole("button", { name: "Weiter bearbeiten" }).click();
+  await seite.getByText("„Neu.docx“ ist schon in einem eigenen Fenster offen.").waitFor();
   writeFileSync(join(dokumente, "Neu.docx"), "alt");
   await fenster.getByRole("button", { name: "Ablegen …" }).click();
   await fenster.getByRole("dialog").getByRole("button", { name: "Dokumente" }).click();

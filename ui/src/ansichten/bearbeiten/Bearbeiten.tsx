@@ -12,7 +12,7 @@ import type { Bearbeitung, Editorangaben } from "../../typenDienste";
 import { hatModell, pruefeModell } from "../../zustand/modell";
 import { speichereUnter } from "../dateien/speichern";
 import { ursprungHier } from "../plugins/gaeste";
-import { editor, ladeEditor, verwirf } from "./bearbeiten";
+import { belege, editor, ladeEditor, verwirf } from "./bearbeiten";
 import { Schreibwunsch } from "./Schreibwunsch";
 import "./Bearbeiten.css";
 
@@ -25,6 +25,7 @@ export function Bearbeiten() {
   const [offen, setOffen] = useState(true);
   const [schreibt, setSchreibt] = useState(false);
   const modell = useSpeicher(hatModell);
+  useEffect(() => belege(schluessel), [schluessel]);
   useEffect(ladeEditor, []);
   useEffect(pruefeModell, []);
   useEffect(() => (offen ? beiNeuem("dokumente", neu) : undefined), [offen, neu]);

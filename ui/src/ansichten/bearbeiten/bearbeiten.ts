@@ -19,10 +19,20 @@ export function bearbeitbar(name: string): boolean {
   return name.includes(".") && Boolean(editor.lies()?.endungen.includes(endung));
 }
 
+const sperre = (schluessel: string) => `qd.bearbeiten.${schluessel}`;
+
+/** Keeps the document for this window until it closes: of two windows the later save would undo the other's. */
+export function belege(schluessel: string): void {
+  void navigator.locks?.request(sperre(schluessel), () => new Promise(() => {}));
+}
+
 /** Opens the window for a document that `beginne` gives to the editor. */
 export async function bearbeite(beginne: () => Promise<Bearbeitung>): Promise<void> {
   try {
     const { schluessel, name } = await beginne();
+    const belegt = await navigator.locks?.query();
+    if (belegt?.held?.some((s) => s.name === sperre(schluessel)))
+      return void melde(`„${name}“ ist schon in einem eigenen Fenster offen.`);
     await oeffneFenster("bearbeiten", name, { schluessel });
   } catch (e) {
     melde(fehlertext(e), "fehler");
