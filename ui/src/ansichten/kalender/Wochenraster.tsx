@@ -270,15 +270,21 @@ export function Wochenraster({
                 ))}
                 {schwebt && (
                   <div
-                    className="qd-termin qd-termin-block qd-schwebt"
+                    className={klassen(
+                      "qd-termin qd-termin-block qd-schwebt",
+                      schwebt.bis - schwebt.von < 45 && "qd-kurz",
+                    )}
                     style={{
                       top: oben(schwebt.von),
                       height: hoehe(schwebt.von, Math.max(schwebt.bis, schwebt.von + 15)),
                     }}
                   >
-                    <strong>{schwebetitel(schwebend)}</strong>
-                    <span>
-                      {minutentext(minuteVon(schwebend.beginnMs))}–{minutentext(minuteVon(schwebend.endeMs))}
+                    <span className="qd-termin-text">
+                      <strong>{schwebetitel(schwebend)}</strong>
+                      <span>
+                        {minutentext(minuteVon(schwebend.beginnMs))}–
+                        {minutentext(minuteVon(schwebend.endeMs))}
+                      </span>
                     </span>
                   </div>
                 )}
