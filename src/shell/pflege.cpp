@@ -39,6 +39,13 @@ void volltext_aufbau_starten(AppState& state) {
   });
 }
 
+bool sicherheitskopie_erneuern(AppState& state) {
+  if (state.konten->anderswo) return false;
+  const auto erneuert = tamrek_store::sicherheitskopie_erneuern(state.datenverzeichnis / "tamrek.db");
+  if (!erneuert) leistung::fehler("Sicherheitskopie: " + erneuert.error().text());
+  return erneuert.has_value();
+}
+
 void sicherheitskopie_starten(AppState& state) {
   state.pool->keep("Sicherheitskopie", [&state] {
     const auto datei = state.datenverzeichnis / "tamrek.db";
@@ -49,12 +56,7 @@ void sicherheitskopie_starten(AppState& state) {
       std::error_code egal;
       const auto stand = std::max(std::filesystem::last_write_time(datei, egal),
                                   std::filesystem::last_write_time(datei.string() + "-wal", egal));
-      if (state.konten->anderswo || stand == gesichert) continue;
-      const auto erneuert = tamrek_store::sicherheitskopie_erneuern(datei);
-      if (erneuert)
-        gesichert = stand;
-      else
-        leistung::fehler("Sicherheitskopie: " + erneuert.error().text());
+      if (stand != gesichert && sicherheitskopie_erneuern(state)) gesichert = stand;
     }
   });
 }

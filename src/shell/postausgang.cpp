@@ -7,6 +7,7 @@
 #include "base/zeit.h"
 #include "shell/hintergrund.h"
 #include "shell/hinweise.h"
+#include "shell/pflege.h"
 
 namespace tamrek {
 
@@ -102,6 +103,8 @@ void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen) {
   const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
   if (!laeufe->alle.laeuft) state.pool->post("Postausgang", [&state] { verteilen(state); });
   laeufe->alle.dazu({true, true, zaehlen, klagen});
+  // New mail exists nowhere else until it has gone out.
+  if (klagen) state.pool->post("Sicherheitskopie", [&state] { sicherheitskopie_erneuern(state); });
 }
 
 bool postausgang_laeuft(AppState& state) {

@@ -1,5 +1,7 @@
 #include "store/rettung.h"
 
+#include <mutex>
+
 #include "store/bergung.h"
 #include "store/store.h"
 
@@ -136,6 +138,8 @@ Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei
 }
 
 Result<void> sicherheitskopie_erneuern(const fs::path& datei) {
+  static std::mutex one_at_a_time;
+  const std::lock_guard lock(one_at_a_time);
   const fs::path kopie = sicherheitskopie(datei);
   TRY(anlegen(kopie));  // or its tables are those of an earlier version
   const auto db = TRY(Datenbank::open(kopie));
