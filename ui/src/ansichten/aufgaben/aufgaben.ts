@@ -15,8 +15,12 @@ export interface Aufgabe extends AufgabeOhneKonto {
   konto: string;
 }
 
+const nachTitel = new Intl.Collator("de", { numeric: true });
+/** Ids change when the provider names an entry: without the titles, what is due on one day would change places. */
 const frueher = (a: Aufgabe, b: Aufgabe) =>
-  Number(a.erledigt) - Number(b.erledigt) || (a.faelligMs ?? Infinity) - (b.faelligMs ?? Infinity) || 0;
+  Number(a.erledigt) - Number(b.erledigt) ||
+  (a.faelligMs ?? Infinity) - (b.faelligMs ?? Infinity) ||
+  nachTitel.compare(a.titel, b.titel);
 
 export const aufgaben = new Bestand<Aufgabe>({
   eintraege: async (konto) =>
