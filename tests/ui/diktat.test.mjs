@@ -47,6 +47,8 @@ test("the microphone is there as soon as a speech model is installed", async () 
   await seite.getByLabel("Adresse des Pakets").fill(`${p.gegenstellen.files}/modell.zip`);
   await knopf("Einspielen").click();
   await knopf("Diktieren").waitFor();
+  await seite.getByText("Diktat 1.0", { exact: true }).waitFor();
+  assert.equal(await seite.getByText("nach einem Neustart").count(), 0);
 });
 
 test("it is used after the user has agreed once, and says what is missing", async () => {

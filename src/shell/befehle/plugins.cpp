@@ -32,10 +32,16 @@ struct PluginListeDto {
          nachschub, ursprung, rechte)
 };
 
+// Pages are read once at the start, a model whenever it is used.
+bool braucht_neustart(const Manifest& manifest) {
+  return manifest.art != tamrek_plugin::Art::modell;
+}
+
 PluginListeDto eintrag(const Geladen& plugin, const AppState& state) {
   const Manifest& manifest = plugin.manifest;
   const bool aktiv = state.plugins->seiten().aktiv(manifest);
   const auto& editor = state.editor->paket;
+  const bool laeuft = aktiv || !braucht_neustart(manifest) || (editor && editor->manifest == manifest);
   PluginListeDto dto{.kennung = manifest.kennung,
                      .name = manifest.name,
                      .fassung = manifest.fassung,
@@ -43,7 +49,7 @@ PluginListeDto eintrag(const Geladen& plugin, const AppState& state) {
                      .quelltext = manifest.quelltext,
                      .endungen = manifest.endungen,
                      .ordner = tamrek_plugin::gezeigt(plugin.ordner),
-                     .laeuft = aktiv || (editor && editor->manifest == manifest),
+                     .laeuft = laeuft,
                      .nachschub = manifest.nachschub};
   if (aktiv) dto.ui = manifest.ui;
   if (aktiv || !manifest.ui) dto.ursprung = tamrek_plugin::ursprung(manifest.schema);
@@ -112,7 +118,7 @@ void einspielen_und_melden(AppState& state, const string& quelle, const std::sto
       const Manifest& manifest = eingespielt->manifest;
       ende.phase = "fertig";
       ende.fassung = manifest.fassung;
-      ende.neustart = manifest.art != tamrek_plugin::Art::modell;
+      ende.neustart = braucht_neustart(manifest);
       ende.text = "„" + manifest.name + "“ " + manifest.fassung + " eingespielt — " +
                   std::to_string(eingespielt->geprueft) + " Dateien geprüft.";
     } else {

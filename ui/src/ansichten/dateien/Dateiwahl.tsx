@@ -23,6 +23,7 @@ export function Dateiwahl({
   const [gewaehlt, setGewaehlt] = useState<Pick<Dateieintrag, "pfad" | "ordner">[]>([]);
   const [name, setName] = useState(wunsch.name);
   const speichert = wunsch.art === "speichern";
+  const mehrere = wunsch.art === "dateien";
   const anfang = useLaden("anfang", async () => {
     const erster = (await holeOrte())[0]?.pfad ?? "/";
     setPfad((schon) => schon ?? erster);
@@ -44,7 +45,7 @@ export function Dateiwahl({
       // The name of a file that is there already, to replace it or to change it a little.
       if (!e.ordner) setName(e.name);
       setGewaehlt([e]);
-    } else if (!dazu) setGewaehlt([e]);
+    } else if (!dazu || !mehrere) setGewaehlt([e]);
     else setGewaehlt((alle) => (alle.includes(e) ? alle.filter((a) => a !== e) : [...alle, e]));
   };
   return (
@@ -55,7 +56,7 @@ export function Dateiwahl({
       onSenden={() => bereit && fertig()}
       fuss={
         <>
-          {!speichert && (
+          {mehrere && (
             <span className="qd-dialog-sonst qd-schwach">
               {dateien.length > 1
                 ? `${mehrzahl(dateien.length, "Datei", "Dateien")} gewählt`

@@ -5,8 +5,8 @@ export interface Wunsch {
   titel: string;
   /** The verb on the button. */
   ja: string;
-  /** Files of one folder, or a folder together with a file name in it. */
-  art: "dateien" | "speichern";
+  /** One file, some of one folder, or a folder together with a file name in it. */
+  art: "datei" | "dateien" | "speichern";
   name: string;
 }
 export interface Gewaehlt {
@@ -33,6 +33,11 @@ function waehle(wunsch: Wunsch): Promise<Gewaehlt | null> {
 /** The paths of files on this computer; none when the user gives up. */
 export async function waehleDateien(titel: string, ja: string): Promise<string[]> {
   return (await waehle({ titel, ja, art: "dateien", name: "" }))?.pfade ?? [];
+}
+
+/** The path of a single file. */
+export async function waehleDatei(titel: string, ja: string): Promise<string | undefined> {
+  return (await waehle({ titel, ja, art: "datei", name: "" }))?.pfade[0];
 }
 
 /** Where something is to be saved, and under which name. */

@@ -11,7 +11,7 @@ import { pruefeDiktat } from "../../teile/diktat/Diktat";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Plugin, Pluginbezug } from "../../typenDienste";
-import { waehleDateien } from "../dateien/waehlen";
+import { waehleDatei } from "../dateien/waehlen";
 import { ladeGaeste } from "../plugins/gaeste";
 import { Abschnitt } from "./Abschnitt";
 import { Editorschriften } from "./Editorschriften";
@@ -107,7 +107,7 @@ function Einspielen({
         <Knopf
           disabled={laeuft}
           onClick={async () => {
-            const [pfad] = await waehleDateien("Plugin einspielen", "Einspielen");
+            const pfad = await waehleDatei("Plugin einspielen", "Einspielen");
             if (pfad) await onEinspielen(pfad);
           }}
         >

@@ -110,7 +110,8 @@ export function Ordnerzeile({
       ? (["trenner", { text: "Leeren …", symbol: "trash", gefahr: true, tu: () => leereOrdner(o) }] as const)
       : []),
   ];
-  const hier = o.total === o.onlineTotal ? "" : `\n${zahl(o.total)} von ${zahl(o.onlineTotal)} hier`;
+  // What was just sent or moved here is counted before the server tells its new number.
+  const hier = o.total >= o.onlineTotal ? "" : `\n${zahl(o.total)} von ${zahl(o.onlineTotal)} hier`;
   return (
     <Baumzeile
       name={o.name}
