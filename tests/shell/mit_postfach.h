@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/kern_hilfen.h"
+#include "shell/befehle/konto.h"
 #include "shell/hinweise.h"
 #include "shell/postausgang.h"
 #include "shell/zustand.h"
@@ -15,6 +16,7 @@ struct MitPostfach : tamrek_app::Kern<postfach::Exchange> {
     state.datenverzeichnis = daten.pfad;
     state.postfaecher = postfaecher;
     state.postausgang = std::make_shared<Postausgang>();
+    state.konten = std::make_shared<Kontenstand>();
     state.hinweise = std::make_shared<Hinweise>();
     state.pool = std::shared_ptr<base::Pool>(std::shared_ptr<void>(), &pool);
   }

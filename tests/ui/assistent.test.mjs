@@ -232,8 +232,6 @@ test("a card that has run out can be prepared again, and its job goes on", async
     .getByText(/ist zum Versand eingereiht/)
     .last()
     .waitFor();
-  assert.equal(await karte().count(), 0);
-  for (let i = 0; i < 100 && !/nacht@fremd/.test(JSON.stringify(await p.steuere("sent"))); i++)
-    await seite.waitForTimeout(100);
-  assert.match(JSON.stringify(await p.steuere("sent")), /nacht@fremd/);
+  await karte().waitFor({ state: "detached" });
+  await bis(async () => /nacht@fremd/.test(JSON.stringify(await p.steuere("sent"))));
 });
