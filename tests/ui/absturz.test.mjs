@@ -46,7 +46,7 @@ test("while an approval waits: it is void, and the job can be ended", async () =
   await tafel.getByRole("button", { name: "Freigeben" }).waitFor();
   await stuerzeAb();
   await tafel.getByText("abgelaufen", { exact: true }).waitFor();
-  assert.equal(await tafel.getByRole("button", { name: "Freigeben" }).count(), 0);
+  await tafel.getByRole("button", { name: "Freigeben" }).first().waitFor({ state: "detached" });
   await tafel.getByRole("button", { name: "Stopp" }).click();
   await tafel.getByText("Gestoppt.").waitFor();
   assert.equal((await p.steuere("sent")).length, 0);

@@ -159,11 +159,11 @@ test("a question about a message carries it along, until it is sent or taken awa
   const bezug = tafel.getByRole("button", { name: "Bezug entfernen" });
   await waehle();
   await bezug.click();
-  assert.equal(await bezug.count(), 0);
+  await bezug.first().waitFor({ state: "detached" });
   await waehle();
   await frage("Worum geht es hier?");
   await verlauf().locator("blockquote", { hasText: "bis Freitag den Termin" }).waitFor();
-  assert.equal(await bezug.count(), 0);
+  await bezug.first().waitFor({ state: "detached" });
 });
 
 test("while an answer grows the reader stays where he is, and can stop it", async () => {
@@ -184,7 +184,7 @@ test("while an answer grows the reader stays where he is, and can stop it", asyn
   await tafel.getByRole("button", { name: "Stopp" }).click();
   await entstehende.waitFor({ state: "detached" });
   await tafel.getByRole("button", { name: "Stopp" }).waitFor({ state: "detached" });
-  assert.equal(await verlauf().getByText("Zuletzt").count(), 0);
+  await verlauf().getByText("Zuletzt").first().waitFor({ state: "detached" });
 });
 
 test("conversations keep what is written in them, and can be named, archived and opened again", async () => {

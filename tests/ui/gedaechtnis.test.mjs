@@ -102,7 +102,7 @@ test("threads are put in order, and the last change is taken back", async () => 
   await seite.getByText("2 Erinnerungen").waitFor();
   await knopf("Rückgängig").click();
   await seite.getByText("Zurückgenommen.").waitFor();
-  assert.equal(await seite.getByText("1 Erinnerung ·").count(), 2);
+  await bis(async () => (await seite.getByText("1 Erinnerung ·").count()) === 2);
   await knopf("Umbenennen …").first().click();
   await seite.getByLabel("Titel").fill("nordhafen");
   await knopf("Umbenennen").click();

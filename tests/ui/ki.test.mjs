@@ -135,7 +135,7 @@ test("an answer is seen while it grows, and leaving it ends the call", async () 
   await fordere("Antwort vorbereiten");
   await hilfe().getByText("Du bestätigst").waitFor();
   await hilfe().getByRole("button", { name: "Abbrechen" }).click();
-  assert.equal(await hilfe().getByRole("status").count(), 0);
+  await hilfe().getByRole("status").first().waitFor({ state: "detached" });
 
   // A page that crashes can't hang up. The one that takes its place does.
   await fordere("Antwort vorbereiten");

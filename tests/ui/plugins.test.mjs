@@ -114,7 +114,7 @@ test("a newer version is offered and installed, and the plugin goes with all of 
   await knopf("Entfernen …").click();
   await seite.getByRole("dialog").getByRole("button", { name: "Entfernen" }).click();
   await seite.getByText("Kein Plugin installiert.").waitFor();
-  assert.equal(await knopf("Kunden").count(), 0);
+  await knopf("Kunden").first().waitFor({ state: "detached" });
 });
 
 test("the spam filter's page is that of its plugin once it is there", async () => {
