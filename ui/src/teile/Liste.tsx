@@ -1,4 +1,4 @@
-import { useVirtualizer } from "@tanstack/react-virtual";
+import { useVirtualizer, type VirtualItem } from "@tanstack/react-virtual";
 import {
   useCallback,
   useEffect,
@@ -38,6 +38,12 @@ interface ListenEigenschaften<T> {
   zeile: (eintrag: T, gewaehlt: boolean) => ReactNode;
   fuss?: ReactNode;
   ref?: Ref<HTMLDivElement>;
+}
+
+interface Gezeichnet {
+  key: VirtualItem["key"];
+  start: number;
+  zeile: ReactNode;
 }
 
 /** A list of any length with rows of one height; only the visible ones exist in the page. */
@@ -160,6 +166,61 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     }
   };
 
+  const zeichne = (v: VirtualItem): ReactNode => {
+    const e = eintraege[v.index]!;
+    const an = v.index === stelle;
+    const ort = { height: hoehe(e), transform: `translateY(${v.start}px)` };
+    if (p.istUeberschrift?.(e))
+      return (
+        <div key={v.key} role="presentation" className="qd-zeile qd-ueberschrift" style={ort}>
+          {p.zeile(e, false)}
+        </div>
+      );
+    return (
+      <div
+        key={v.key}
+        id={`${liste}-${v.index}`}
+        role="option"
+        aria-selected={an}
+        aria-setsize={nummern ? nummern.at(-1) : eintraege.length}
+        aria-posinset={nummern ? nummern[v.index] : v.index + 1}
+        className={klassen("qd-zeile", an && "qd-an", gemeint === kennung(e) && "qd-gemeint")}
+        style={ort}
+        draggable={Boolean(p.onZiehen)}
+        onDragStart={(ev) => p.onZiehen?.(ev, e)}
+        onClick={() => {
+          selbst.current = kennung(e);
+          (p.onKlick ?? p.onWahl)(e);
+        }}
+        onDoubleClick={() => p.onOeffnen?.(e)}
+        onContextMenu={
+          p.onMenue &&
+          ((ev) => {
+            setGemeint(kennung(e));
+            p.onMenue?.(ev, e);
+          })
+        }
+      >
+        {p.zeile(e, an)}
+      </div>
+    );
+  };
+  // Scrolling draws this list anew for each frame, with nothing but the rows that come into view to do.
+  const gezeichnet = useRef<{
+    p: object;
+    gemeint: string | null;
+    zeilen: Map<VirtualItem["key"], Gezeichnet>;
+  }>(undefined);
+  const bisher =
+    gezeichnet.current?.p === p && gezeichnet.current.gemeint === gemeint
+      ? gezeichnet.current.zeilen
+      : undefined;
+  const sichtbare = virtuell.getVirtualItems().map((v) => {
+    const alt = bisher?.get(v.key);
+    return alt?.start === v.start ? alt : { key: v.key, start: v.start, zeile: zeichne(v) };
+  });
+  gezeichnet.current = { p, gemeint, zeilen: new Map(sichtbare.map((z) => [z.key, z])) };
+
   return (
     <div
       ref={(el) => {
@@ -176,45 +237,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
       onScroll={merkeAnker}
     >
       <div className="qd-liste-inhalt" style={{ height: virtuell.getTotalSize() }} role="presentation">
-        {virtuell.getVirtualItems().map((v) => {
-          const e = eintraege[v.index]!;
-          const an = v.index === stelle;
-          const ort = { height: hoehe(e), transform: `translateY(${v.start}px)` };
-          if (p.istUeberschrift?.(e))
-            return (
-              <div key={v.key} role="presentation" className="qd-zeile qd-ueberschrift" style={ort}>
-                {p.zeile(e, false)}
-              </div>
-            );
-          return (
-            <div
-              key={v.key}
-              id={`${liste}-${v.index}`}
-              role="option"
-              aria-selected={an}
-              aria-setsize={nummern ? nummern.at(-1) : eintraege.length}
-              aria-posinset={nummern ? nummern[v.index] : v.index + 1}
-              className={klassen("qd-zeile", an && "qd-an", gemeint === kennung(e) && "qd-gemeint")}
-              style={ort}
-              draggable={Boolean(p.onZiehen)}
-              onDragStart={(ev) => p.onZiehen?.(ev, e)}
-              onClick={() => {
-                selbst.current = kennung(e);
-                (p.onKlick ?? p.onWahl)(e);
-              }}
-              onDoubleClick={() => p.onOeffnen?.(e)}
-              onContextMenu={
-                p.onMenue &&
-                ((ev) => {
-                  setGemeint(kennung(e));
-                  p.onMenue?.(ev, e);
-                })
-              }
-            >
-              {p.zeile(e, an)}
-            </div>
-          );
-        })}
+        {sichtbare.map((z) => z.zeile)}
       </div>
       {p.fuss}
     </div>
