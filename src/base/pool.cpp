@@ -1,5 +1,7 @@
 #include "base/pool.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
@@ -59,6 +61,8 @@ struct Pool::State {
       tasks.pop_front();
       const auto mine = running.insert(running.end(), task.name);
       lock.unlock();
+      // Tools that look at the program from outside tell its threads apart by what they do; 15 bytes fit.
+      ::pthread_setname_np(::pthread_self(), std::string(task.name.substr(0, 15)).c_str());
       run_guarded(task.name, task.work);
       task.work = nullptr;  // what it holds may take time to go, too
       lock.lock();

@@ -81,6 +81,10 @@ Ergebnis<std::optional<Arbeit>> Speicher::naechster(const Belegung& belegung) {
   }
 }
 
+Ergebnis<bool> Speicher::spaeter_etwas() {
+  return TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM arbeit WHERE status IN ('wartet','lernt'))"));
+}
+
 Ergebnis<void> Speicher::fortsetzen(int64_t arbeit, const Json& inhalt) {
   TRY(db_->run("UPDATE arbeit SET inhalt=?,status='wartet' WHERE id=? AND status!='abgebrochen'",
                inhalt.write(), arbeit));

@@ -107,6 +107,7 @@ public:
   // ---- jobs (auftraege.cpp, ereignisse.cpp)
   Ergebnis<void> auftrag(std::string_view art, const base::Json& inhalt, int64_t now);
   Ergebnis<std::optional<Arbeit>> naechster(const Belegung& belegung = {});
+  Ergebnis<bool> spaeter_etwas();  // whether a job waits for its time or for the model
   // Without a model the work on the side waits as a whole, instead of failing job by job.
   Ergebnis<void> nebenarbeit_ruht_bis(int64_t zeit);
   Ergebnis<void> modell_hat_geantwortet();

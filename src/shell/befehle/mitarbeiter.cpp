@@ -51,9 +51,7 @@ Ergebnis<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
   if (base::blank(eingabe.text) || eingabe.text.size() > 20'000)
     return std::unexpected("Bitte eine Nachricht mit höchstens 20.000 Zeichen eingeben.");
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, eingabe.gespraech.value_or(1)));
-  TRY(speicher.chat_kontext(eingabe.text, eingabe.kontext, now_ms(), eingabe.gesehen.value_or(0)));
-  state.mitarbeiter->laeuten();
-  return {};
+  return speicher.chat_kontext(eingabe.text, eingabe.kontext, now_ms(), eingabe.gesehen.value_or(0));
 }
 
 Ergebnis<void> stoppen(AppState& state, Speicher& speicher) {
@@ -94,9 +92,7 @@ Ergebnis<void> gespraech_aendern(AppState& state, const Rufer& rufer, int64_t id
 // ---- approvals, memory, settings
 
 Ergebnis<void> entscheiden(AppState& state, const Rufer& rufer, int64_t id, bool erlauben) {
-  TRY(TRY(mitarbeiter_oeffnen(state, rufer)).entscheiden(id, erlauben, now_ms()));
-  state.mitarbeiter->laeuten();
-  return {};
+  return TRY(mitarbeiter_oeffnen(state, rufer)).entscheiden(id, erlauben, now_ms());
 }
 
 Ergebnis<void> merken(AppState& state, const Rufer& rufer, string art, string text) {
@@ -119,7 +115,10 @@ Ergebnis<void> einstellen(AppState& state, const Rufer& rufer, mitarbeiter::Eins
 Ergebnis<Speicher> mitarbeiter_oeffnen(AppState& state, const Rufer& rufer, int64_t gespraech) {
   TRY(im_hauptfenster(rufer));
   Speicher speicher = TRY(Speicher::oeffnen(state.datenverzeichnis));
-  speicher.db().on_change([&state] { state.neuigkeiten->melden(Neuigkeit::mitarbeiter); });
+  speicher.db().on_change([&state] {
+    state.neuigkeiten->melden(Neuigkeit::mitarbeiter);
+    state.mitarbeiter->laeuten();
+  });
   TRY(speicher.gespraech_waehlen(gespraech));
   return speicher;
 }

@@ -74,6 +74,9 @@ Klingel::Schritt::~Schritt() {
 
 namespace {
 
+// Commands ring. Nobody tells when a job's pause is over, when the model is free or what another process
+// wrote.
+constexpr auto pause_mit_arbeit = 2'000ms, pause_ohne_arbeit = 10'000ms;
 constexpr int64_t tag_ms = 86'400'000, aufnahme_alle_ms = 30'000, pause_nach_fehler_ms = 30'000;
 
 Ergebnis<Speicher> oeffnen(AppState& state) {
@@ -119,7 +122,10 @@ public:
         (void)speicher_.setzen("status", "Bereit");
       }
       gestoert_ = !getan;
-      if (!getan || !*getan) state_.mitarbeiter->warten(2'000ms / state_.zeitraffer);
+      if (!getan || !*getan)
+        state_.mitarbeiter->warten(
+            (speicher_.spaeter_etwas().value_or(true) ? pause_mit_arbeit : pause_ohne_arbeit) /
+            state_.zeitraffer);
     }
   }
 

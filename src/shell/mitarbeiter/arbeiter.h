@@ -22,7 +22,7 @@ class Klingel {
   };
 
 public:
-  void laeuten();                    // the user wants something
+  void laeuten();                    // a command has changed something
   void anhalten(int64_t gespraech);  // ends the model's work for this conversation
 
   // For the worker.

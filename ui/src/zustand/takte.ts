@@ -2,11 +2,11 @@
 
 import { fehlertext, fehltHier } from "../aufruf";
 import { befehle } from "../befehle";
-import { speicher } from "../grund/speicher";
+import { speicher, type Speicher } from "../grund/speicher";
 import { beiNeuem, einzeln } from "../neues";
 import type { Abgleichsbericht, Fortschritt, Status } from "../typen";
 import { merkeGeholt } from "./geholt";
-import { hinweisAus, hinweiseDesProgramms, meldeAbgleich } from "./hinweise";
+import { hinweisAus, hinweise, hinweiseDesProgramms, meldeAbgleich, ohneVerbindung } from "./hinweise";
 import { ladeAlleOrdner, ladeKonten, postfaecher } from "./postfach";
 import { verbindeWieder } from "./wiederverbinden";
 
@@ -21,6 +21,35 @@ export function takt(ms: number, tu: () => Promise<unknown>): () => void {
       .finally(() => (laeuft = false));
   }, ms);
   return () => clearInterval(uhr);
+}
+
+/**
+ * Calls every `ms` as long as there is something to do, and once more after that. A page at rest isn't woken for it.
+ * `quelle` tells when that may have changed.
+ */
+export function taktBeiBedarf<T>(
+  ms: number,
+  quelle: Speicher<T>,
+  bedarf: () => boolean,
+  tu: () => Promise<unknown>,
+): () => void {
+  let ende: (() => void) | undefined;
+  const beginne = () => {
+    if (ende || !bedarf()) return;
+    ende = takt(ms, async () => {
+      const nochmal = bedarf();
+      await tu();
+      if (nochmal || bedarf()) return;
+      ende?.();
+      ende = undefined;
+    });
+  };
+  const vergiss = quelle.horche(beginne);
+  beginne();
+  return () => {
+    vergiss();
+    ende?.();
+  };
 }
 
 type Hoerer = () => void;
@@ -177,7 +206,12 @@ export function starteHaupttakte(): () => void {
       void ladeBericht().catch(() => undefined);
       void ladeAlleOrdner();
     }),
-    takt(10_000, () => verbindeWieder(gleicheAb)),
+    taktBeiBedarf(
+      10_000,
+      hinweise,
+      () => ohneVerbindung().length > 0,
+      () => verbindeWieder(gleicheAb),
+    ),
     beiNeuem("hinweise", ladeHinweise),
   ];
   ladeHinweise();

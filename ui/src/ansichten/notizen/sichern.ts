@@ -5,7 +5,7 @@ import { befehle } from "../../befehle";
 import { textAusHtml } from "../../grund/text";
 import { fertig } from "../../teile/schreiben/fertig";
 import type { Notiz } from "../../typen";
-import { takt } from "../../zustand/takte";
+import { taktBeiBedarf } from "../../zustand/takte";
 import { abdruck, eigene, istLeer, sage, setzeZettel, vergissZettel, zettel, type Zettel } from "./zettel";
 
 let reihe: Promise<unknown> = Promise.resolve();
@@ -139,5 +139,5 @@ export function hueteZettel(): () => void {
     }
   };
   void raeumeAuf();
-  return takt(RUHE, raeumeAuf);
+  return taktBeiBedarf(RUHE, zettel, () => Object.keys(zettel.lies()).length > 0, raeumeAuf);
 }
