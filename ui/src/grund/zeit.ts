@@ -68,7 +68,15 @@ export function kurzzeit(ms: number, jetzt = Date.now()): string {
 export function useHeute(): number {
   const [heute, setHeute] = useState(() => mitternacht(Date.now()));
   useEffect(() => {
-    const uhr = setInterval(() => setHeute(mitternacht(Date.now())), 30_000);
+    // Everywhere days begin with a quarter of an hour. In between nobody asks for the local time, which is costly.
+    const viertel = () => Math.floor(Date.now() / 900_000);
+    let bisher = viertel();
+    setHeute(mitternacht(Date.now()));
+    const uhr = setInterval(() => {
+      if (viertel() === bisher) return;
+      bisher = viertel();
+      setHeute(mitternacht(Date.now()));
+    }, 30_000);
     return () => clearInterval(uhr);
   }, []);
   return heute;
