@@ -25,7 +25,9 @@ struct ImEditor : testing::Test {
   std::string beginnen(int64_t jetzt, const std::string& inhalt = "alt") {
     return tabelle->beginnen({.name = "Plan.docx", .art = "", .inhalt = inhalt}, {}, {}, jetzt).value();
   }
-  void neuer_start() { tabelle.emplace(ordner(), [] {}); }
+  void neuer_start() {
+    tabelle.emplace(ordner(), [] {});
+  }
   fs::path ordner() const { return daten / "bearbeitungen"; }
 
   fs::path daten;
