@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { zahl } from "../../grund/text";
@@ -8,14 +7,7 @@ import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Leiste } from "../../teile/Zustand";
 import { Abschnitt } from "./Abschnitt";
-
-async function versuche(tu: () => Promise<unknown>): Promise<void> {
-  try {
-    await tu();
-  } catch (e) {
-    melde(fehlertext(e), "fehler");
-  }
-}
+import { versuche } from "./versuche";
 
 export function Datenschutz() {
   return (

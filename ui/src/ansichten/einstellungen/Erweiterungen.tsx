@@ -1,5 +1,4 @@
 import { useEffect, useState } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { groesse } from "../../grund/text";
@@ -15,14 +14,7 @@ import { waehleDatei } from "../dateien/waehlen";
 import { ladeGaeste } from "../plugins/gaeste";
 import { Abschnitt } from "./Abschnitt";
 import { Editorschriften } from "./Editorschriften";
-
-async function versuche(tu: () => Promise<unknown>): Promise<void> {
-  try {
-    await tu();
-  } catch (e) {
-    melde(fehlertext(e), "fehler");
-  }
-}
+import { versuche } from "./versuche";
 
 export function Erweiterungen() {
   const liste = useLaden("plugins", befehle.plugin_liste);
