@@ -17,6 +17,9 @@ namespace us = unum::usearch;
 using Index = us::index_dense_gt<us::default_key_t, us::default_slot_t>;
 
 constexpr size_t mindestplatz = 1024;
+// Up to so many vectors all are compared, which takes three milliseconds at most: the library's graph can
+// lose the way to a vector when others around it are replaced.
+constexpr size_t alle_vergleichen = 4096;
 
 us::scalar_kind_t art(VectorScalar scalar) {
   switch (scalar) {
@@ -163,7 +166,8 @@ Vektormenge::Ergebnis<std::vector<std::pair<uint64_t, float>>> Vektormenge::sear
     const std::vector<float>& query, uint64_t k) const {
   return gefangen([&]() -> Ergebnis<std::vector<std::pair<uint64_t, float>>> {
     if (auto passt = inneres_->passt(query); !passt) return std::unexpected(passt.error());
-    auto ergebnis = inneres_->index.search(query.data(), std::min<uint64_t>(k, size()));
+    auto ergebnis = inneres_->index.search(query.data(), std::min<uint64_t>(k, size()), Index::any_thread(),
+                                           /*exact=*/size() <= alle_vergleichen);
     if (!ergebnis) return fehler(ergebnis.error);
     std::vector<std::pair<uint64_t, float>> treffer;
     for (size_t i = 0; i < ergebnis.size(); ++i)
