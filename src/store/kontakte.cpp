@@ -7,6 +7,7 @@
 #include "store/datenbank.h"
 #include "store/spalten.h"
 #include "store/store.h"
+#include "store/wortsuche.h"
 
 // Contacts.
 namespace tamrek_store {
@@ -103,10 +104,7 @@ Result<std::vector<Contact>> Store::kontakte_in(std::string_view account,
 
 Result<std::vector<Contact>> Store::kontakte_suchen(std::string_view account, std::string_view text,
                                                     const std::optional<CollectionId>& ordner, uint32_t n) {
-  const std::string gesucht = base::lower(base::trim(text));
-  const auto enthaelt = [&](std::string_view feld) {
-    return base::lower(feld).find(gesucht) != std::string::npos;
-  };
+  const Wortsuche gesucht(text);
   std::vector<Contact> kontakte;
   if (n == 0) return kontakte;
   TRY(db_->each(
@@ -114,7 +112,7 @@ Result<std::vector<Contact>> Store::kontakte_suchen(std::string_view account, st
       [&](Row& row) {
         Contact contact;
         row.read(contact);
-        if (gesucht.empty() || enthaelt(contact.display_name) || enthaelt(contact.organization.value_or("")))
+        if (gesucht.trifft({contact.display_name, contact.organization.value_or("")}))
           kontakte.push_back(std::move(contact));
         return kontakte.size() < n;
       },

@@ -1,6 +1,7 @@
 #include "base/unicode.h"
 #include "store/datenbank.h"
 #include "store/store.h"
+#include "store/wortsuche.h"
 
 // Notes.
 namespace tamrek_store {
@@ -43,10 +44,7 @@ Result<std::vector<Note>> Store::notizen(std::string_view account, uint32_t n) {
 }
 
 Result<std::vector<Note>> Store::notizen_suchen(std::string_view account, std::string_view text, uint32_t n) {
-  const std::string gesucht = base::lower(base::trim(text));
-  const auto enthaelt = [&](std::string_view feld) {
-    return base::lower(feld).find(gesucht) != std::string::npos;
-  };
+  const Wortsuche gesucht(text);
   std::vector<Note> notizen;
   if (n == 0) return notizen;
   TRY(db_->each(
@@ -54,7 +52,7 @@ Result<std::vector<Note>> Store::notizen_suchen(std::string_view account, std::s
       [&](Row& row) {
         Note note;
         row.read(note);
-        if (enthaelt(note.title) || enthaelt(note.body)) notizen.push_back(std::move(note));
+        if (gesucht.trifft({note.title, note.body})) notizen.push_back(std::move(note));
         return notizen.size() < n;
       },
       account));

@@ -108,6 +108,9 @@ TEST_F(Adressbuch, ContactsAreKeptSortedAndFound) {
   EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", " GROSS ", std::nullopt, 9))), IsEmpty());
   EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", "SÖHNE", std::nullopt, 9))), ElementsAre("k1"));
   EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", "", std::nullopt, 2))), ElementsAre("k4", "k1"));
+  for (const char* worte : {"Yıldız,  Özgür", "söhne özgür"})
+    EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", worte, std::nullopt, 9))), ElementsAre("k1")) << worte;
+  EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", "Özgür Schmidt", std::nullopt, 9))), IsEmpty());
   EXPECT_EQ(ok(store.kontakt_zu_adresse("konto", "A@B.de"))->id, "k1");
   ok(store.kontakt_loeschen("konto", "k1"));
   EXPECT_EQ(ok(store.kontakt_zu_adresse("konto", "A@B.de"))->id, "k2");
