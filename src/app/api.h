@@ -110,6 +110,8 @@ public:
   ApiResult<void> geteilt_merken_fuer(const std::string& konto, const std::string& protokoll,
                                       const std::string& server, const std::string& benutzer,
                                       const std::string& geraet, const std::string& haupt);
+  // A mailbox that the user removes is not attached by itself again, only by geteilt_merken_fuer().
+  ApiResult<void> freigabe_abwaehlen(const std::string& konto);
   ApiResult<void> konto_merken(const std::string& konto);
   ApiResult<void> konto_vergessen();
   ApiResult<void> haupt_auf_ews_merken(const std::string& server);  // drops the mail kept from Graph

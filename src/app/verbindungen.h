@@ -24,6 +24,9 @@ ApiResult<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::
 // The mailboxes that others share with the account `haupt`.
 ApiResult<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::path& datenverzeichnis,
                                                          const std::string& haupt);
+// Those of them that the user has removed.
+ApiResult<std::vector<std::string>> abgewaehlte_freigaben(const std::filesystem::path& datenverzeichnis,
+                                                          const std::string& haupt);
 // The user's own accounts besides `haupt`.
 ApiResult<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesystem::path& datenverzeichnis,
                                                                const std::string& haupt);

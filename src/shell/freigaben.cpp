@@ -37,10 +37,10 @@ bool bekannt(const std::string& adresse, const EwsZugang& zugang, const std::vec
          });
 }
 
-// Asks the Exchange server which mailboxes it offers the user.
-std::expected<std::vector<tamrek_ews::Entdeckt>, std::string> autodiscover(const Anbieter& anbieter,
-                                                                           const EwsZugang& zugang,
-                                                                           const std::stop_token& stop) {
+// Asks the Exchange server which mailboxes it offers the user. Those that the user has removed stay out.
+std::expected<std::vector<tamrek_ews::Entdeckt>, std::string> angebotene(const AppState& state,
+                                                                         const EwsZugang& zugang,
+                                                                         const std::stop_token& stop) {
   constexpr std::string_view schema = "http://schemas.microsoft.com/exchange/autodiscover/outlook/";
   const std::string endpunkt = TRY(tamrek_ews::endpunkt_vom_wirt(zugang.server));
   const std::string frage = R"(<?xml version="1.0" encoding="utf-8"?><Autodiscover xmlns=")" +
@@ -50,11 +50,19 @@ std::expected<std::vector<tamrek_ews::Entdeckt>, std::string> autodiscover(const
                             "responseschema/2006a</AcceptableResponseSchema></Request></Autodiscover>";
   EwsZugang dort = zugang;
   dort.server = endpunkt.substr(0, endpunkt.find('/', 8)) + "/autodiscover/autodiscover.xml";
-  const auto antwort = anbieter.ews_uebergang(dort)->rufen(frage, stop);
+  const auto antwort = state.anbieter->ews_uebergang(dort)->rufen(frage, stop);
   if (!antwort) return std::unexpected(antwort.error().text());
   if (antwort->status != 200)
     return std::unexpected("Autodiscover antwortet mit " + std::to_string(antwort->status) + ".");
-  return tamrek_ews::alternative_postfaecher(antwort->koerper);
+  const auto abgewaehlt = tamrek_app::abgewaehlte_freigaben(state.datenverzeichnis, zugang.konto);
+  if (!abgewaehlt) return std::unexpected(abgewaehlt.error().text());
+  auto postfaecher = tamrek_ews::alternative_postfaecher(antwort->koerper);
+  std::erase_if(postfaecher, [&](const tamrek_ews::Entdeckt& jedes) {
+    return std::ranges::any_of(*abgewaehlt, [&](const std::string& konto) {
+      return base::equal_ignoring_ascii_case(konto, jedes.adresse);
+    });
+  });
+  return postfaecher;
 }
 
 }  // namespace
@@ -112,7 +120,7 @@ Angebotene ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zug
   const std::stop_token stop = frist.get_token();
 
   Angebotene gefunden;
-  const auto angeboten = autodiscover(*state.anbieter, zugang, stop);
+  const auto angeboten = angebotene(state, zugang, stop);
   for (const tamrek_ews::Entdeckt& jedes : angeboten.value_or(std::vector<tamrek_ews::Entdeckt>{})) {
     if (stop.stop_requested()) break;
     if (bekannt(jedes.adresse, zugang, *gemerkte) ||
@@ -157,7 +165,7 @@ public:
 
 private:
   void durchgang() {
-    const auto angeboten = autodiscover(*state_.anbieter, zugang_, stop_);
+    const auto angeboten = angebotene(state_, zugang_, stop_);
     if (!angeboten) return;
     const std::string geraet = geraetekennung();
     for (const tamrek_ews::Entdeckt& jedes : *angeboten) {

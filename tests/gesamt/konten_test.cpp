@@ -105,12 +105,18 @@ TEST_F(Konten, mailboxes_of_others_come_and_go_with_their_permission) {
   EXPECT_TRUE(bald([&] { return konten() == beide; }));
   starten();
   programm->rufen("sync_now");
-  site.revoke(anna, team);  // else the search at the start may find it anew meanwhile
   // The sync that follows every start may still hold the core.
   EXPECT_TRUE(bald([&] {
     return programm->versuchen("konto_entfernen", Json::object({{"adresse", team}})).has_value();
   }));
   EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
+
+  // What the user has removed is not found by itself again, but can be had back.
+  ews.clear_log();
+  EXPECT_TRUE(bald([&] { return ews.count("Autodiscover") > 2; }));
+  EXPECT_EQ(konten(), "anna@firma.example ews 1\n");
+  ASSERT_TRUE(von_hand());
+  EXPECT_TRUE(bald([&] { return konten() == beide; }));
 }
 
 TEST_F(Konten, an_address_that_moves_to_microsoft_365_leaves_nothing_of_exchange) {

@@ -39,6 +39,25 @@ std::unexpected<ApiError> fehlt(const char* art, const std::string& konto, const
                                           " fehlt " + was + ". Bitte neu verbinden."));
 }
 
+ApiResult<std::vector<std::string>> abgewaehlt(Store& store, const std::string& haupt) {
+  std::vector<std::string> liste;
+  const std::string zeilen = TRY(store.konto_wert(haupt, "freigaben_abgewaehlt")).value_or("");
+  for (const std::string_view zeile : base::split(zeilen, '\n'))
+    if (!zeile.empty()) liste.emplace_back(zeile);
+  return liste;
+}
+
+// Whether the mailbox `konto`, shared with `haupt`, is among those that the user has removed.
+ApiResult<void> abwaehlen(Store& store, const std::string& haupt, const std::string& konto, bool ja) {
+  std::vector<std::string> liste = TRY(abgewaehlt(store, haupt));
+  const bool vorher = std::erase_if(
+      liste, [&](const std::string& jede) { return base::equal_ignoring_ascii_case(jede, konto); });
+  if (vorher == ja) return {};
+  if (ja) liste.push_back(konto);
+  TRY(store.set_konto_wert(haupt, "freigaben_abgewaehlt", base::join(liste, "\n")));
+  return {};
+}
+
 int32_t ganzzahl(const Text& text) {
   std::string_view rest = text ? std::string_view(*text) : "";
   if (rest.starts_with('+') && !rest.starts_with("+-")) rest.remove_prefix(1);
@@ -90,6 +109,12 @@ ApiResult<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::
       liste.push_back({Verbindung::Art::eas, id, *stand.server, *stand.benutzer, *stand.geraet});
   }
   return liste;
+}
+
+ApiResult<std::vector<std::string>> abgewaehlte_freigaben(const std::filesystem::path& datenverzeichnis,
+                                                          const std::string& haupt) {
+  Store store = TRY(store_oeffnen(datenverzeichnis));
+  return abgewaehlt(store, haupt);
 }
 
 ApiResult<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesystem::path& datenverzeichnis,
@@ -144,9 +169,16 @@ ApiResult<void> Api::geteilt_merken_fuer(const std::string& konto, const std::st
   TRY(store().set_konto_wert(konto, "eas_server", server));
   TRY(store().set_konto_wert(konto, "eas_benutzer", benutzer));
   TRY(store().set_konto_wert(konto, "eas_geraet", geraet));
+  TRY(abwaehlen(store(), haupt, konto, false));
   const int32_t tage = ganzzahl(TRY(store().konto_wert(haupt, "aufbewahrung_tage")));
   TRY(store().set_konto_wert(konto, "aufbewahrung_tage", std::to_string(tage)));
   return {};
+}
+
+ApiResult<void> Api::freigabe_abwaehlen(const std::string& konto) {
+  const Text haupt = TRY(store().konto_wert(konto, "eas_haupt"));
+  if (!haupt || *haupt == konto) return {};
+  return abwaehlen(store(), *haupt, konto, true);
 }
 
 ApiResult<void> Api::konto_merken(const std::string& konto) {

@@ -68,6 +68,7 @@ Antwort<void> konto_entfernen(AppState& state, std::string adresse) {
   const auto haupt = TRY(kern->konto());
   const bool ist_haupt = haupt == adresse;
   if (ist_haupt) waechter_anhalten(state);
+  TRY(kern->freigabe_abwaehlen(adresse));
   TRY(kern->konto_entfernen(adresse));
   if (auto geloescht = state.anmeldedienst->speicher.loeschen(adresse); !geloescht) {
     state.hinweise->setzen(Hinweisquelle::konto, geloescht.error().text());
