@@ -1,12 +1,12 @@
 // Writes mail, appointments, contacts, tasks and notes while the program is killed, frozen and cut off and its database
 // damaged, and saves again what got no answer, as users do. Prints what is missing in the end and what is there twice.
 //
-//   scripts/mit-schluesselbund node bench/stoerungen.mjs [rounds] [seed]
+//   scripts/mit-schluesselbund node bench/stoerungen.mjs [rounds] [seed] [disturbance]
 import { open, stat, truncate } from "node:fs/promises";
 import { join } from "node:path";
 import { bis, starteProgramm } from "../tests/ui/programm.mjs";
 
-const [runden = 100, saat = 1] = process.argv.slice(2).map(Number);
+const [runden = 100, saat = 1] = process.argv.slice(2, 4).map(Number);
 let stand = saat;
 const zufall = (n) => (stand = (stand * 48271) % 2147483647) % n;
 const pause = (ms) => new Promise((weiter) => setTimeout(weiter, ms));
@@ -50,6 +50,8 @@ const STOERUNGEN = {
   "Datei leer": () => p.starteNachAbsturz(() => truncate(datei, 0)),
 };
 
+const arten = Object.keys(STOERUNGEN).filter((art) => [undefined, art].includes(process.argv[4]));
+
 /** Saves until the program has taken it. Whoever gets no answer because the program is gone tries again. */
 async function sichere(art, name) {
   const [befehl, args] = ARTEN[art](name);
@@ -70,7 +72,7 @@ async function sichere(art, name) {
 
 const alle = []; // { art, name, stoerung, genommen }
 for (let runde = 0; runde < runden; runde++) {
-  const stoerung = Object.keys(STOERUNGEN)[runde % Object.keys(STOERUNGEN).length];
+  const stoerung = arten[runde % arten.length];
   const neue = Object.keys(ARTEN).map((art) => ({ art, name: `${art} ${saat}-${runde}.`, stoerung }));
   const gesichert = Promise.all(neue.map(async (e) => (e.genommen = await sichere(e.art, e.name))));
   await pause(zufall(250));

@@ -39,9 +39,9 @@ void volltext_aufbau_starten(AppState& state) {
   });
 }
 
-bool sicherheitskopie_erneuern(AppState& state) {
+bool sicherheitskopie_erneuern(AppState& state, std::string_view nur) {
   if (state.konten->anderswo) return false;
-  const auto erneuert = tamrek_store::sicherheitskopie_erneuern(state.datenverzeichnis / "tamrek.db");
+  const auto erneuert = tamrek_store::sicherheitskopie_erneuern(state.datenverzeichnis / "tamrek.db", nur);
   if (!erneuert) leistung::fehler("Sicherheitskopie: " + erneuert.error().text());
   return erneuert.has_value();
 }

@@ -81,6 +81,8 @@ void laufen(AppState& state, const std::string& konto) {
     else if (versandt)
       state.hinweise->setzen(Hinweisquelle::postausgang, std::nullopt);
     if (auftrag.zaehlen && versandt.value_or(0)) ++*state.sync_stand;
+    // It needn't ask the user whether this mail was sent, should it ever be needed.
+    if (auftrag.klagen && versandt.value_or(0)) sicherheitskopie_erneuern(state, "outbox");
     if (versandt.value_or(0) >= tamrek_app::Postfach::ladung) stand()->je_konto[konto].dazu(auftrag);
   }
 }
@@ -103,8 +105,6 @@ void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen) {
   const auto laeufe = state.postausgang->laeufe.lock_trotzdem();
   if (!laeufe->alle.laeuft) state.pool->post("Postausgang", [&state] { verteilen(state); });
   laeufe->alle.dazu({true, true, zaehlen, klagen});
-  // New mail exists nowhere else until it has gone out.
-  if (klagen) state.pool->post("Sicherheitskopie", [&state] { sicherheitskopie_erneuern(state); });
 }
 
 bool postausgang_laeuft(AppState& state) {

@@ -141,7 +141,8 @@ using Anweisung = Verbindung::Anweisung;
 // written to the other.
 class Tabelle {
 public:
-  Tabelle(const Verbindung& neu, const Verbindung& alt, std::string name, std::string bedingung)
+  Tabelle(const Verbindung& neu, const Verbindung& alt, std::string name, std::string bedingung,
+          Vorhandene vorhandene)
       : alt_(alt), name_(std::move(name)), bedingung_(std::move(bedingung)) {
     const std::string info = " FROM pragma_table_info('" + name_ + "')";
     mit_nummern_ =
@@ -154,10 +155,15 @@ public:
     const std::vector<std::string> alte = alt.texte("SELECT name" + info);
     std::erase_if(spalten, [&](const std::string& jede) { return std::ranges::count(alte, jede) == 0; });
     if (spalten.empty()) return;
+    const bool bleiben = vorhandene == Vorhandene::bleiben;
+    if (bleiben && schluessel_.empty() && !neu.texte("SELECT 1 FROM " + name_ + " LIMIT 1").empty()) return;
     if (mit_nummern_) spalten.insert(spalten.begin(), "rowid");
     spalten_ = base::join(spalten, ", ");
-    schreiben_ = neu.vorbereiten("INSERT OR REPLACE INTO " + name_ + " (" + spalten_ + ") VALUES (" +
-                                 base::join(std::vector<std::string>(spalten.size(), "?"), ",") + ")");
+    std::vector<std::string> werte(spalten.size(), "?");
+    if (bleiben && mit_nummern_)
+      werte.front() = "iif(?, NULL, NULL)";  // the same number may be another row's
+    schreiben_ = neu.vorbereiten(std::string("INSERT OR ") + (bleiben ? "IGNORE" : "REPLACE") + " INTO " +
+                                 name_ + " (" + spalten_ + ") VALUES (" + base::join(werte, ",") + ")");
   }
 
   uint64_t bergen() {
@@ -290,10 +296,10 @@ Result<fs::path> lesbar_machen(const fs::path& datei, const fs::path& kopie, con
 }
 
 uint64_t zeilen_bergen(const fs::path& neu, const fs::path& alt, const std::string& tabelle,
-                       const std::string& bedingung) {
+                       const std::string& bedingung, Vorhandene vorhandene) {
   const Verbindung hin(neu), her(alt);
   hin.ausfuehren("BEGIN IMMEDIATE");
-  const uint64_t anzahl = Tabelle(hin, her, tabelle, bedingung).bergen();
+  const uint64_t anzahl = Tabelle(hin, her, tabelle, bedingung, vorhandene).bergen();
   hin.ausfuehren("COMMIT");
   return anzahl;
 }

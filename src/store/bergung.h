@@ -20,8 +20,11 @@ Result<std::filesystem::path> lesbar_machen(const std::filesystem::path& datei,
                                             const std::filesystem::path& muster);
 
 // Copies the rows of a table that both files have from the damaged file `alt` into `neu`, and passes over the
-// places that can't be read. Rows that are there already are replaced. Answers how many there were.
+// places that can't be read. Answers how many there were. Rows that `neu` has already are replaced or stay;
+// if they stay, a table whose rows have no key gets none, once it has any.
+enum class Vorhandene { ersetzen, bleiben };
 uint64_t zeilen_bergen(const std::filesystem::path& neu, const std::filesystem::path& alt,
-                       const std::string& tabelle, const std::string& bedingung);
+                       const std::string& tabelle, const std::string& bedingung,
+                       Vorhandene vorhandene = Vorhandene::ersetzen);
 
 }  // namespace tamrek_store

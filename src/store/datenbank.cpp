@@ -111,9 +111,9 @@ Datenbank::~Datenbank() {
   sqlite3_close(db_);
 }
 
-bool Datenbank::on_disk() const {
+std::filesystem::path Datenbank::file() const {
   const char* name = sqlite3_db_filename(db_, "main");
-  return name && *name;
+  return name ? name : "";
 }
 
 Result<void> Datenbank::script(const std::string& sql) {

@@ -125,7 +125,8 @@ public:
   Datenbank(const Datenbank&) = delete;
   Datenbank& operator=(const Datenbank&) = delete;
 
-  bool on_disk() const;
+  bool on_disk() const { return !file().empty(); }
+  std::filesystem::path file() const;  // empty: in memory
   Result<void> use_write_ahead_log();
 
   // Parameters are texts, integers, booleans, and optionals of them for NULL.

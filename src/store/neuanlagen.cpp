@@ -22,9 +22,12 @@ Result<tamrek_core::Neuanlage> Store::neuanlage_beginnen(std::string_view accoun
       db_->run("DELETE FROM neuanlagen WHERE account = ?1 AND erledigt IS NOT NULL AND "
                "(abdruck <> ?2 OR erledigt = ?3)",
                account, abdruck, lauf()));
-  const bool neu =
-      TRY(db_->changed("INSERT OR IGNORE INTO neuanlagen (marke, account, abdruck) VALUES (?1, ?2, ?3)",
-                       marke, account, abdruck)) > 0;
+  bool neu = false;
+  TRY(dauerhaft([&]() -> Result<void> {
+    neu = TRY(db_->changed("INSERT OR IGNORE INTO neuanlagen (marke, account, abdruck) VALUES (?1, ?2, ?3)",
+                           marke, account, abdruck)) > 0;
+    return {};
+  }));
   if (neu) return tamrek_core::Neuanlage{marke};
   const auto fruehere = TRY(db_->first<std::string>(
       "SELECT marke FROM neuanlagen WHERE account = ?1 AND abdruck = ?2", account, abdruck));

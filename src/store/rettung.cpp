@@ -36,6 +36,11 @@ Result<std::vector<Rettung::Tabelle>> alle_tabellen(const fs::path& datei) {
   return tabellen;
 }
 
+bool aufbereiten(const fs::path& kopie, const std::string& sql) {
+  const auto db = Datenbank::open(kopie);
+  return db && (*db)->script(sql);
+}
+
 void wegraeumen(const fs::path& datei) {
   std::error_code egal;
   for (const char* endung : zubehoer) fs::remove(daneben(datei, endung), egal);
@@ -66,19 +71,15 @@ Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei
   TRY(rettung.anlegen(neu));
   const fs::path quelle = TRY(lesbar_machen(datei, kopie, neu));
   const auto tabellen = rettung.behalten.empty() ? TRY(alle_tabellen(neu)) : rettung.behalten;
-  // Answers whether there is anything of the first table.
-  const auto uebernehmen = [&](const fs::path& woher) {
-    bool erste = false;
+  bool verloren = false;
+  for (const auto& tabelle : tabellen)
+    verloren |=
+        zeilen_bergen(neu, quelle, tabelle.name, tabelle.bedingung) == 0 && &tabelle == &tabellen.front();
+  // What was written last may still be in the log, and is newer than the copy.
+  if (fs::exists(rettung.kopie, egal) && aufbereiten(rettung.kopie, rettung.kopie_aufbereiten))
     for (const auto& tabelle : tabellen)
-      erste |=
-          zeilen_bergen(neu, woher, tabelle.name, tabelle.bedingung) > 0 && &tabelle == &tabellen.front();
-    return erste;
-  };
-  if (!uebernehmen(quelle) && fs::exists(rettung.kopie, egal)) {
-    uebernehmen(rettung.kopie);
-    TRY(TRY(Datenbank::open(neu))->script(rettung.nach_kopie));
-    uebernehmen(quelle);  // what was written last may still be in the log, and is newer
-  }
+      if (verloren || tabelle.loescht_nichts)
+        zeilen_bergen(neu, rettung.kopie, tabelle.name, tabelle.bedingung, Vorhandene::bleiben);
   wegraeumen(kopie);
   fs::remove(schadensmarke(kopie), egal);
 
@@ -100,17 +101,30 @@ namespace {
 // What no provider has, or what it takes to reach them.
 const std::vector<Rettung::Tabelle>& nur_hier() {
   static const std::vector<Rettung::Tabelle> tabellen = {
-      {"accounts"},         {"outbox", "done_at IS NULL"},
-      {"neuanlagen"},       {"notizen"},
-      {"aufgaben"},         {"meta", "key <> 'volltext_aufbau'"},
-      {"account_settings"}, {"folder_settings"},
-      {"eigene_adressen"},  {"gesendet_an"},
-      {"anreden"},          {"llm_verbrauch"}};
+      {"accounts"},
+      // Mail that is sent counts, too: a window that never heard of it may send it once more.
+      {"outbox", "(done_at IS NULL OR client_token GLOB 'qd-*')", true},
+      {"neuanlagen"},
+      {"notizen"},
+      {"aufgaben"},
+      {"meta", "key <> 'volltext_aufbau'"},
+      {"account_settings"},
+      {"folder_settings"},
+      {"eigene_adressen"},
+      {"gesendet_an"},
+      {"anreden"},
+      {"llm_verbrauch"}};
   return tabellen;
 }
 
 fs::path sicherheitskopie(const fs::path& datei) {
   return datei.parent_path() / (datei.stem().string() + "-sicherheitskopie.db");
+}
+
+// Whoever writes the copy.
+std::mutex& einer_zugleich() {
+  static std::mutex mutex;
+  return mutex;
 }
 
 Result<void> anlegen(const fs::path& neu) {
@@ -125,7 +139,28 @@ constexpr const char* alte_auftraege =
     "UPDATE outbox SET attempts = 5, last_error = 'Die Datenbank war verloren, und diese Nachricht kommt aus "
     "der "
     "Sicherheitskopie. Vielleicht ist sie schon versandt: Bitte erst in den gesendeten Nachrichten "
-    "nachsehen.'";
+    "nachsehen.' WHERE done_at IS NULL";
+
+std::string abgleichen(const Rettung::Tabelle& tabelle) {
+  const auto& [name, bedingung, loescht_nichts] = tabelle;
+  const std::string dort = "SELECT * FROM quelle." + name + " WHERE " + bedingung;
+  // Without a look at the payloads, which hold all attachments.
+  if (name == "outbox")
+    return "DELETE FROM main.outbox WHERE client_token NOT IN (SELECT client_token FROM quelle.outbox);"
+           "INSERT OR REPLACE INTO main.outbox " +
+           dort +
+           " AND NOT EXISTS (SELECT 1 FROM main.outbox hier WHERE hier.client_token = "
+           "quelle.outbox.client_token AND hier.done_at IS quelle.outbox.done_at)";
+  const std::string hier = "SELECT * FROM main." + name;
+  return "DELETE FROM main." + name + " WHERE EXISTS (" + dort + " EXCEPT " + hier + ") OR EXISTS (" + hier +
+         " EXCEPT " + dort + ");INSERT INTO main." + name + " " + dort + " AND NOT EXISTS (" + hier + ")";
+}
+
+Result<std::unique_ptr<Datenbank>> kopie_oeffnen(const fs::path& datei) {
+  const fs::path kopie = sicherheitskopie(datei);
+  TRY(anlegen(kopie));  // or its tables are those of an earlier version
+  return Datenbank::open(kopie);
+}
 
 }  // namespace
 
@@ -134,28 +169,38 @@ Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei
                                     {.anlegen = anlegen,
                                      .behalten = nur_hier(),
                                      .kopie = sicherheitskopie(datei),
-                                     .nach_kopie = alte_auftraege});
+                                     .kopie_aufbereiten = alte_auftraege});
 }
 
-Result<void> sicherheitskopie_erneuern(const fs::path& datei) {
-  static std::mutex one_at_a_time;
-  const std::lock_guard lock(one_at_a_time);
-  const fs::path kopie = sicherheitskopie(datei);
-  TRY(anlegen(kopie));  // or its tables are those of an earlier version
-  const auto db = TRY(Datenbank::open(kopie));
+Result<void> sicherheitskopie_erneuern(const fs::path& datei, std::string_view nur) {
+  std::unique_lock lock(einer_zugleich());
+  const auto db = TRY(kopie_oeffnen(datei));
   TRY(db->run("ATTACH ?1 AS quelle", datei.string()));
-  std::string sql = "BEGIN;";
-  for (const auto& [name, bedingung] : nur_hier()) {
-    const std::string dort = "SELECT * FROM quelle." + name + " WHERE " + bedingung,
-                      hier = "SELECT * FROM main." + name;
-    sql += "DELETE FROM main." + name + " WHERE EXISTS (" + dort + " EXCEPT " + hier + ") OR EXISTS (" +
-           hier + " EXCEPT " + dort + ");";
-    sql += "INSERT INTO main." + name + " " + dort + " AND NOT EXISTS (" + hier + ");";
+  for (const auto& tabelle : nur_hier()) {
+    if (!nur.empty() && nur != tabelle.name) continue;
+    TRY(db->script("BEGIN IMMEDIATE;" + abgleichen(tabelle) + ";COMMIT"));
+    lock.unlock();  // mail that is being sent waits no longer than for one of them
+    lock.lock();
   }
-  return db->script(sql + "COMMIT");
+  return {};
+}
+
+Result<std::unique_lock<std::mutex>> vorab_sichern(const fs::path& datei, std::string_view client_token,
+                                                   std::string_view account, std::string_view payload,
+                                                   int64_t created_at) {
+  std::error_code egal;
+  // One with this mail alone would know no account that could send it.
+  if (!fs::exists(sicherheitskopie(datei), egal)) TRY(sicherheitskopie_erneuern(datei));
+  std::unique_lock lock(einer_zugleich());
+  TRY(TRY(kopie_oeffnen(datei))
+          ->run("INSERT OR IGNORE INTO outbox (client_token, account, payload, created_at) "
+                "VALUES (?1, ?2, ?3, ?4)",
+                client_token, account, payload, created_at));
+  return lock;
 }
 
 void sicherheitskopie_loeschen(const fs::path& datei) {
+  const std::lock_guard lock(einer_zugleich());
   wegraeumen(sicherheitskopie(datei));
 }
 

@@ -40,6 +40,13 @@ Result<void> Store::gebuendelt(const std::function<Result<void>()>& arbeit) {
   });
 }
 
+Result<void> Store::dauerhaft(const std::function<Result<void>()>& arbeit) {
+  TRY(db_->run("PRAGMA synchronous = FULL"));
+  auto ergebnis = gebuendelt(arbeit);
+  TRY(db_->run("PRAGMA synchronous = NORMAL"));
+  return ergebnis;
+}
+
 Result<void> Store::fuer_grosse_mengen() {
   return db_->run("PRAGMA cache_size = -32000");  // KiB
 }
@@ -50,6 +57,10 @@ std::function<void()> Store::abbrecher() const {
 
 bool Store::auf_platte() const {
   return db_->on_disk();
+}
+
+std::filesystem::path Store::datei() const {
+  return db_->file();
 }
 
 }  // namespace tamrek_store

@@ -31,6 +31,7 @@ public:
   ~Store();
 
   bool auf_platte() const;
+  std::filesystem::path datei() const;  // empty: in memory
   bool verschluesselt() const { return false; }
 
   // For other threads, at any time: makes the operation that runs just now fail, if it takes long.
@@ -42,6 +43,9 @@ public:
   // Makes many small changes one transaction, which is several times as fast; a failure undoes them all.
   // Nobody else can write meanwhile: no waiting inside, and no more than some hundred changes.
   Result<void> gebuendelt(const std::function<Result<void>()>& arbeit);
+
+  // The same for what must be there after a power cut, too: it waits for the disk.
+  Result<void> dauerhaft(const std::function<Result<void>()>& arbeit);
 
   // ---- settings
   Result<std::optional<std::string>> meta(std::string_view key);

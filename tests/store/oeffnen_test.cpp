@@ -166,6 +166,12 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
       {"cut in half", [&] { std::filesystem::resize_file(datei, std::filesystem::file_size(datei) / 2); },
        500},
       {"accounts", [&] { zerstoeren((wurzel("accounts") - 1) * 4096, 4096); }, notizen},
+      {"unsent mail, which the copy has",
+       [&] {
+         ok(sicherheitskopie_erneuern(datei));
+         zerstoeren((wurzel("outbox") - 1) * 4096, 4096);
+       },
+       notizen},
   };
   for (const Fall& fall : faelle) {
     std::filesystem::remove_all(ordner.pfad);
@@ -243,6 +249,32 @@ TEST(Oeffnen, WhatExistsOnlyHereOutlivesTheWholeFile) {
       EXPECT_EQ(ok(store.outbox_stand(Store::haengt_ab)).haengend, 1u) << "it may have been sent meanwhile";
       EXPECT_EQ(ok(store.outbox_inhalt("lese-1")), std::nullopt);
     }
+}
+
+// The user has been told that it is on its way.
+TEST(Oeffnen, MailThatWasJustAcceptedOutlivesTheWholeFile) {
+  const Ordner ordner;
+  {
+    Store store = ok(Store::open(ordner.datei()));
+    ok(store.ensure_account("konto", "Konto", "konto", "graph"));
+    for (const char* marke : {"qd-1-versandt", "qd-2-offen"}) {
+      const auto gesichert = ok(vorab_sichern(ordner.datei(), marke, "konto", "Brief", 1));
+      ok(store.enqueue(marke, "konto", "Brief", 1));
+    }
+    ok(store.mark_done_mit_kennung("qd-1-versandt", 2, std::nullopt));
+    ok(sicherheitskopie_erneuern(ordner.datei(), "outbox"));
+    const auto gesichert = ok(vorab_sichern(ordner.datei(), "qd-3-neu", "konto", "Brief", 3));
+  }
+  std::filesystem::resize_file(ordner.datei(), 0);
+  ASSERT_TRUE(ok(beschaedigte_beiseitelegen(ordner.datei(), 7)));
+  Store store = ok(Store::open(ordner.datei()));
+  std::vector<std::string> offene;
+  for (const auto& jeder : ok(store.outbox_offen("konto"))) {
+    offene.push_back(jeder.client_token);
+    EXPECT_GE(jeder.attempts, Store::haengt_ab) << "it may have been sent meanwhile";
+  }
+  EXPECT_EQ(offene, (std::vector<std::string>{"qd-2-offen", "qd-3-neu"}));
+  EXPECT_TRUE(ok(store.outbox_kennt("-versandt"))) << "its window may send it again";
 }
 
 TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {

@@ -12,6 +12,7 @@
 #include "base/try.h"
 #include "core/auftrag.h"
 #include "core/texte.h"
+#include "store/rettung.h"
 
 // Sending and saving drafts: the finished message goes into the outbox.
 namespace tamrek_app {
@@ -89,13 +90,23 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
   const std::string auftrag =
       mutation_json(senden ? tamrek_core::Mutation(tamrek_core::Send{marke, std::move(nachricht)})
                            : tamrek_core::Mutation(tamrek_core::SaveDraft{marke, std::move(nachricht)}));
+  std::unique_lock<std::mutex> gesichert;
+  if (senden && store.auf_platte()) {
+    TRY(noch_ungesendet(store, sendung.kennung));
+    auto kopie = tamrek_store::vorab_sichern(store.datei(), marke, account, auftrag, now);
+    if (kopie)
+      gesichert = std::move(*kopie);
+    else
+      tamrek::leistung::fehler("Sicherheitskopie: " + kopie.error().text());
+  }
   // Looked up and written at once: two windows may hold the same letter.
   ApiResult<void> ungesendet;
-  TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
+  TRY(store.dauerhaft([&]() -> tamrek_store::Result<void> {
     if (senden) ungesendet = noch_ungesendet(store, sendung.kennung);
     if (ungesendet) TRY(store.enqueue(marke, account, auftrag, now));
     return {};
   }));
+  gesichert = {};
   TRY(std::move(ungesendet));
   if (!senden) return marke;
 

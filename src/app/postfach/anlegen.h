@@ -7,6 +7,7 @@
 #include "base/sperre.h"
 #include "base/try.h"
 #include "core/backend.h"
+#include "store/rettung.h"
 #include "store/store.h"
 
 namespace tamrek_app {
@@ -32,6 +33,7 @@ ApiResult<std::string> anlegen(
   T vorher = formular ? erster_stand(*formular, eintrag) : eintrag;
   const std::string zuerst = base::to_json(vorher);
   const auto anlage = TRY(store.neuanlage_beginnen(eintrag.account, zuerst));
+  if (store.auf_platte()) nur_vermerken(tamrek_store::sicherheitskopie_erneuern(store.datei(), "neuanlagen"));
   auto id = vom_anbieter((backend.*bei)(eintrag, anlage));
   if (id && anlage.wiederholt && zuerst != base::to_json(eintrag)) {
     T neu = eintrag;
