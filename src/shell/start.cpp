@@ -138,12 +138,12 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
   state.anbieter = std::make_shared<Anbieter>(state.anmeldedienst, optionen.graph, optionen.ca);
 }
 
-void zustand_anlegen(AppState& state) {
+void zustand_anlegen(AppState& state, const Optionen& optionen) {
   state.abgleich = std::make_shared<Abgleichstand>();
   state.anhangholungen = std::make_shared<Anhangholungen>();
   state.hinweise = std::make_shared<Hinweise>([&state] { state.neuigkeiten->melden(Neuigkeit::hinweise); });
   state.konten = std::make_shared<Kontenstand>();
-  state.mcp = std::make_shared<mcp::Zugang>(state);
+  state.mcp = std::make_shared<mcp::Zugang>(state, optionen.agentenanschluss);
   state.medien = std::make_shared<Medienausgabe>();
   state.mitarbeiter = std::make_shared<mitarbeiter::Klingel>();
   state.postausgang = std::make_shared<Postausgang>();
@@ -208,7 +208,7 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
 
   state.zeitraffer = optionen.zeitraffer;
   if (!tamrek_app::datenschutz::vorbereiten(state.datenverzeichnis)) return 0;  // the user has been told
-  zustand_anlegen(state);
+  zustand_anlegen(state, optionen);
   std::error_code egal;
   std::filesystem::create_directories(state.datenverzeichnis, egal);
   if (!platz_nehmen(state)) return 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -16,6 +17,7 @@ struct Optionen {
   std::vector<std::string> ca{};  // files with certificates to trust besides the system's
   std::chrono::milliseconds abgleich_alle = std::chrono::minutes(5);
   std::string updates, updates_schluessel;  // instead of what was set when building
+  uint16_t agentenanschluss = 38'473;       // where agents on this computer find the program
   int zeitraffer = 1;                       // the pauses of background tasks are shorter by this factor
 };
 

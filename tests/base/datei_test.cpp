@@ -110,13 +110,22 @@ TEST_F(Leistung, RecordsLongWaitsForLocks) {
   tamrek::leistung::oeffnen(ordner);
   base::Sperre<int> sperre;
   auto griff = sperre.lock("leser").value();
-  std::thread andere([&] { (void)sperre.lock("leser"); });
-  std::this_thread::sleep_for(60ms);
+  std::atomic<bool> da = false;
+  std::thread andere([&] {
+    da = true;
+    (void)sperre.lock("leser");
+  });
+  while (!da) std::this_thread::yield();
+  std::this_thread::sleep_for(500ms);
   griff.loslassen();
   andere.join();
-  (void)sperre.lock("leser");
   const std::string log = tamrek::leistung::auszug().value();
   EXPECT_THAT(log, testing::MatchesRegex("[^\t]*\twarten\t[0-9]+\tleser\n"));
+
+  // A free lock leaves no record, unless the machine itself stands still.
+  const uint64_t vorher = tamrek::leistung::zeilen();
+  for (int i = 0; i < 100; ++i) (void)sperre.lock("leser");
+  EXPECT_LT(tamrek::leistung::zeilen(), vorher + 50);
 }
 
 TEST_F(Leistung, TheWatchRecordsAWindowThatStoodStill) {

@@ -62,11 +62,6 @@ TEST(Http, RefusesAddressesAndHeadersThatAreNoneOfOurs) {
 }
 
 TEST(Http, TellsFailuresApartWithoutTellingSecrets) {
-  uint16_t closed_port = 0;
-  {
-    RawServer gone([](auto&, auto&) { return false; });
-    closed_port = gone.port();
-  }
   RawServer server([](const std::string& request, const RawServer::Connection& connection) {
     if (request.starts_with("GET /cut"))
       connection.send("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf");
@@ -87,7 +82,7 @@ TEST(Http, TellsFailuresApartWithoutTellingSecrets) {
       {there + "/noise?geheim", Kind::network},
       {there + "/nothing?geheim", Kind::network},
       {"https://geheim:geheim@127.0.0.1:" + std::to_string(server.port()) + "/?geheim", Kind::connect},
-      {"http://geheim@127.0.0.1:" + std::to_string(closed_port) + "/?geheim", Kind::connect},
+      {"http://geheim@127.0.0.1:1/?geheim", Kind::connect},
       {"http://geheim@nirgends.invalid/?geheim", Kind::resolve},
   };
   const Client client;
@@ -105,18 +100,18 @@ TEST(Http, LimitsCountWhatTheyAreFor) {
   RawServer server([](const std::string& request, const RawServer::Connection& connection) {
     if (request.starts_with("GET /silent")) return !connection.wait_closed();
     const bool away = request.starts_with("GET /away");
-    std::this_thread::sleep_for(30ms);
+    std::this_thread::sleep_for(300ms);
     connection.send(away ? "HTTP/1.1 302 Found\r\nLocation: /slow\r\n" : "HTTP/1.1 200 OK\r\n");
     connection.send("Content-Length: 12\r\n\r\n");
     for (int i = 0; i < 12; ++i) {
-      std::this_thread::sleep_for(30ms);
+      std::this_thread::sleep_for(300ms);
       connection.send("x");
     }
     return true;
   });
   const Client client;
   Request slow = get(server.url("/slow"));
-  slow.limits.idle = 250ms;  // shorter than the whole answer, longer than each pause
+  slow.limits.idle = 3s;  // shorter than the whole answer, longer than each pause
   EXPECT_EQ(client.send(slow)->body.size(), 12u);
   Request away = slow;
   away.url = server.url("/away");
@@ -135,26 +130,30 @@ TEST(Http, LimitsCountWhatTheyAreFor) {
 }
 
 TEST(Http, AnotherThreadEndsACallAtOnce) {
-  std::atomic<bool> arrived = false;
+  std::atomic<int> arrived = 0;
   RawServer server([&](const std::string&, const RawServer::Connection& connection) {
-    arrived = true;
+    ++arrived;
     return !connection.wait_closed();
   });
   const Client client;
-  std::stop_source stop;
-  Clock::time_point asked;
-  std::jthread other([&] {
-    while (!arrived) std::this_thread::yield();
-    asked = Clock::now();
-    stop.request_stop();
-  });
-  const auto response = client.send(get(server.url()), stop.get_token());
-  const auto ended = Clock::now();
-  other.join();
-  ASSERT_FALSE(response);
-  EXPECT_EQ(response.error().kind, Kind::cancelled);
-  EXPECT_LT(ended - asked, 500ms);  // generous for a busy machine; the rule is a few milliseconds
-  EXPECT_EQ(client.send(get(server.url()), stop.get_token()).error().kind, Kind::cancelled);
+  auto fastest = Clock::duration::max();  // a busy machine may hold up any single one
+  for (int i = 1; i <= 20; ++i) {
+    std::stop_source stop;
+    Clock::time_point asked;
+    std::jthread other([&] {
+      while (arrived < i) std::this_thread::sleep_for(1ms);
+      asked = Clock::now();
+      stop.request_stop();
+    });
+    const auto response = client.send(get(server.url()), stop.get_token());
+    const auto ended = Clock::now();
+    other.join();
+    ASSERT_FALSE(response);
+    EXPECT_EQ(response.error().kind, Kind::cancelled);
+    fastest = std::min(fastest, ended - asked);
+    EXPECT_EQ(client.send(get(server.url()), stop.get_token()).error().kind, Kind::cancelled);
+  }
+  EXPECT_LT(fastest, 100ms);
 }
 
 TEST(Http, RedirectsGiveStrangersNothing) {

@@ -30,6 +30,7 @@ The end of the input ends it like closing the window. The last line has the even
   --browser LIST   appends addresses that would open in the browser to this file
   --updates URL    address of the release manifest
   --updates-key KEY  the public key for updates, the file of minisign as Base64
+  --agents PORT    where agents on this computer find it, instead of 38473
   --faster N       makes the pauses of background tasks shorter by this factor
   --sync-every MS  how often the mailboxes are brought up to date by themselves
   --serve PORT     serves the user interface over HTTP on loopback; 0 chooses a port. The first line of the
@@ -78,14 +79,17 @@ int main(int argc, char** argv) {
       optionen.zeitraffer = std::max(1, std::atoi(wert));
     } else if (wert && name == "--sync-every") {
       optionen.abgleich_alle = std::chrono::milliseconds(std::atoi(wert));
-    } else if (wert && name == "--serve") {
+    } else if (wert && (name == "--serve" || name == "--agents")) {
       const std::string_view text = wert;
       unsigned short zahl = 0;
       if (std::from_chars(text.begin(), text.end(), zahl).ptr != text.end()) {
-        std::cerr << "--serve takes a port\n";
+        std::cerr << name << " takes a port\n";
         return 2;
       }
-      port = zahl;
+      if (name == "--serve")
+        port = zahl;
+      else
+        optionen.agentenanschluss = zahl;
     } else {
       std::cerr << hilfe;
       return name == "--help" ? 0 : 2;

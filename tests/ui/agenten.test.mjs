@@ -49,7 +49,7 @@ async function rufe(a, name, argumente = {}, optionen) {
 const verschickt = async (betreff) => (await p.steuere("sent")).filter((m) => m.subject === betreff).length;
 
 test("the user opens the way in and gets what the agent needs", async () => {
-  await assert.rejects(fetch("http://127.0.0.1:38473/mcp"), "off means no port");
+  await assert.rejects(fetch(`http://127.0.0.1:${p.agentenport}/mcp`), "off means no port");
   await seite.keyboard.press("Control+,");
   await knopf("MCP").click();
   await seite.getByLabel("Zugang für Agenten (MCP)").check();

@@ -74,6 +74,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
   ]);
   const gegenstellen = await server.erste;
 
+  // Below the ports that the system gives to others, so that none of them has it.
+  const agentenport = 20_000 + (process.pid % 12_000);
   const offen = new Map();
   let nummer = 0;
   const starteKern = () =>
@@ -88,6 +90,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
         gegenstellen.identity,
         "--faster",
         schneller,
+        "--agents",
+        agentenport,
         "--serve",
         "0",
       ],
@@ -136,6 +140,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
 
   return {
     gegenstellen,
+    /** Where agents find the program once they may. */
+    agentenport,
     /** The folder with the program's files. */
     daten: join(daten, "TAMREK"),
     /** The simulated servers give out what lies in it, at `gegenstellen.files`. */

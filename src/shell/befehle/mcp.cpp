@@ -32,7 +32,7 @@ struct Werkzeugstand {
 struct Stand {
   mcp::Konfig config;
   bool laeuft = false;
-  string url = "http://127.0.0.1:" + std::to_string(mcp::anschluss) + "/mcp";
+  string url;
   std::optional<string> fehler;
   std::vector<Zeile> rechte;
   std::vector<Werkzeugstand> werkzeuge;
@@ -43,7 +43,10 @@ struct Stand {
 Antwort<Stand> stand(AppState& state, const Rufer& rufer) {
   TRY(im_hauptfenster(rufer));
   auto [konfig, laeuft, fehler] = state.mcp->lage();
-  Stand stand{.config = std::move(konfig), .laeuft = laeuft, .fehler = std::move(fehler)};
+  Stand stand{.config = std::move(konfig),
+              .laeuft = laeuft,
+              .url = "http://127.0.0.1:" + std::to_string(state.mcp->anschluss) + "/mcp",
+              .fehler = std::move(fehler)};
   Rufer agent{Ruferart::agent};
   for (const auto& [recht, name] : enum_texts(Recht{})) {
     if (!ist_postfachrecht(recht)) continue;

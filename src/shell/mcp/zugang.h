@@ -21,8 +21,6 @@
 // The way in for agents on this computer: whether it is open, and what the user allows them.
 namespace tamrek::mcp {
 
-inline constexpr uint16_t anschluss = 38'473;
-
 struct Konfig {
   bool aktiv = false;
   std::vector<tamrek_app::Recht> rechte;
@@ -33,8 +31,10 @@ struct Konfig {
 
 class Zugang {
 public:
-  explicit Zugang(AppState& state) : state_(state) {}
+  Zugang(AppState& state, uint16_t anschluss) : anschluss(anschluss), state_(state) {}
   ~Zugang();
+
+  const uint16_t anschluss;  // the port on loopback
 
   void starten();  // as the settings say; what goes wrong is shown with them
   void beenden();  // for the end of the program: all sessions and open questions, the settings stay
