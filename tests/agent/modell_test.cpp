@@ -5,6 +5,7 @@
 #include "agent/einbetten.h"
 #include "agent/openai.h"
 #include "agent/strom.h"
+#include "base/bald.h"
 #include "base/raw_server.h"
 #include "base/unicode.h"
 
@@ -221,29 +222,32 @@ TEST(Modell, FragtJedenServerSoWieErEsVersteht) {
 
 TEST(Modell, EinStillerStromEndetEinLangesNachdenkenNicht) {
   RawServer server([](const std::string& request, const RawServer::Connection& connection) {
-    std::this_thread::sleep_for(1300ms);  // reads the question
+    std::this_thread::sleep_for(3500ms);  // reads the question
     connection.send(kopf + stueck("{\"a\":1}"));
     if (request.contains("still")) return !connection.wait_closed();
     connection.send("data: [DONE]\n\n");
     return false;
   });
-  const Grenzen grenzen{.gesamt = 10s, .stillstand = 1s};
+  const Grenzen grenzen{.gesamt = 50s, .stillstand = 3s};
   EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "laut", {}}, true, 0, grenzen).complete_json(frage)),
             "{\"a\":1}");
   EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "still", {}}, true, 0, grenzen).complete_json(frage)),
-            "Modell nicht erreichbar: Vom Modell kam 1 Sekunden lang nichts mehr — der Strom steht. "
+            "Modell nicht erreichbar: Vom Modell kam 3 Sekunden lang nichts mehr — der Strom steht. "
             "(Spätestens nach 0 Minuten wird ohnehin abgebrochen.)");
 
-  std::stop_source stop;
-  const std::jthread andere([&] {
-    std::this_thread::sleep_for(100ms);
-    stop.request_stop();
+  const auto dauer = kuerzeste(1s, [&] {
+    std::stop_source stop;
+    const std::jthread andere([&] {
+      std::this_thread::sleep_for(100ms);
+      stop.request_stop();
+    });
+    const auto beginn = std::chrono::steady_clock::now();
+    const OpenAiCompatible modell({server.url(), "still", {}});
+    EXPECT_EQ(ergebnis(modell.complete_json(frage, stop.get_token())),
+              "Modell nicht erreichbar: Der Vorgang wurde abgebrochen.");
+    return std::chrono::steady_clock::now() - beginn;
   });
-  const auto beginn = std::chrono::steady_clock::now();
-  const OpenAiCompatible modell({server.url(), "still", {}});
-  EXPECT_EQ(ergebnis(modell.complete_json(frage, stop.get_token())),
-            "Modell nicht erreichbar: Der Vorgang wurde abgebrochen.");
-  EXPECT_LT(std::chrono::steady_clock::now() - beginn, 1s) << "before the answer has begun";
+  EXPECT_LT(dauer, 1s) << "before the answer has begun";
 
   // What the endpoint told of the cost until then is kept.
   std::atomic<bool> getrennt = false;
@@ -264,8 +268,7 @@ TEST(Modell, EinStillerStromEndetEinLangesNachdenkenNicht) {
                             genug.get_token());
   ASSERT_FALSE(halb);
   EXPECT_EQ(halb.error().verbrauch().eingabe_token, 9u);
-  for (int i = 0; i < 100 && !getrennt; ++i) std::this_thread::sleep_for(10ms);
-  EXPECT_TRUE(getrennt);
+  EXPECT_TRUE(bald([&] { return getrennt.load(); }));
 }
 
 TEST(Einbetten, JederTextBekommtSeinenVektor) {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 #include <gumbo.h>
 
-#include <chrono>
+#include <ctime>
 #include <random>
 #include <set>
 
@@ -183,7 +183,7 @@ TEST(Htmlsicherheit, AnyMixtureStaysHarmlessAndInItsPlace) {
 }
 
 TEST(Htmlsicherheit, HostileInputTakesNoLongerThanItsLength) {
-  const auto beginn = std::chrono::steady_clock::now();
+  const std::clock_t beginn = std::clock();  // what was computed, however long others kept the machine busy
   // Nested; formatting left open in front of many blocks, every tag closed on paper; attributes; comments.
   std::string tief, formate = "<p>", attribute = "<a ", kommentare;
   for (int i = 0; i < 200'000; ++i) tief += "<div><b>";
@@ -195,7 +195,7 @@ TEST(Htmlsicherheit, HostileInputTakesNoLongerThanItsLength) {
   EXPECT_LT(bereinigen(formate).size(), formate.size() * 2);
   EXPECT_EQ(bereinigen(attribute + ">x"), "<a>x</a>");
   EXPECT_EQ(bereinigen(kommentare), "");
-  EXPECT_LT(std::chrono::steady_clock::now() - beginn, std::chrono::seconds(10));
+  EXPECT_LT((std::clock() - beginn) / CLOCKS_PER_SEC, 10);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "app/dto/abgleich.h"
 #include "app/dto/mail.h"
 #include "app/kein_konto.h"
+#include "base/bald.h"
 #include "kern_hilfen.h"
 
 namespace tamrek_app {
@@ -22,11 +23,7 @@ template <class Anbieter>
 struct KernSync : Kern<Anbieter> {
   // The text index follows in the background.
   bool im_textindex(uint64_t anzahl) {
-    for (int i = 0; i < 400; ++i) {
-      if (OK(this->api.status()).indexedDocuments == anzahl) return true;
-      std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    }
-    return false;
+    return bald([&] { return OK(this->api.status()).indexedDocuments == anzahl; });
   }
   std::string brief(int64_t empfangen, const std::string& betreff) {
     return this->box.deliver(

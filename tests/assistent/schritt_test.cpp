@@ -3,6 +3,7 @@
 
 #include "app/dto/ablage.h"
 #include "assistent/umgebung.h"
+#include "base/bald.h"
 #include "server/dateien.h"
 
 namespace tamrek::mitarbeiter {
@@ -49,8 +50,7 @@ TEST_F(Assistent, sends_what_was_shown_once_and_only_after_a_yes) {
   EXPECT_EQ(aktionen(), "mail.senden erledigt");
   EXPECT_EQ(letzte(), "Eingereiht.");
   EXPECT_EQ(ergebnis()["eingereiht"], Json(true));
-  for (int i = 0; i < 500 && site.sent().empty(); ++i)
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_TRUE(bald([&] { return !site.sent().empty(); }));
   EXPECT_EQ(site.sent().size(), 1u);
 }
 
@@ -92,7 +92,7 @@ TEST_F(Assistent, sends_nothing_when_it_is_stopped_while_the_files_are_fetched) 
   sagen("ja");
   const size_t vorher = anbieter.http.count("GetAttachment");
   anbieter.http.fault(
-      {.kind = server::Fault::Kind::delay, .match = "GetAttachment", .duration = std::chrono::seconds(1)});
+      {.kind = server::Fault::Kind::delay, .match = "GetAttachment", .duration = std::chrono::seconds(10)});
   const std::jthread nutzer([&](const std::stop_token& vorbei) {
     while (anbieter.http.count("GetAttachment") == vorher && !vorbei.stop_requested())
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -117,8 +117,7 @@ TEST_F(Assistent, takes_no_sent_mail_for_a_failure) {
   modell->sagt("Ist unterwegs.");
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(aktionen(), "mail.senden erledigt");
-  for (int i = 0; i < 500 && !OK(leser().postausgang()).empty(); ++i)
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_TRUE(bald([&] { return OK(leser().postausgang()).empty(); }));
   EXPECT_EQ(site.sent().size(), 1u);
 }
 
@@ -194,8 +193,7 @@ TEST_F(Assistent, reads_saves_and_sends_attachments) {
 
   modell->sagt("Ist eingereiht.");
   EXPECT_EQ(auftrag("ja"), "");
-  for (int i = 0; i < 500 && site.sent().empty(); ++i)
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_TRUE(bald([&] { return !site.sent().empty(); }));
   ASSERT_EQ(site.sent().size(), 1u);
   EXPECT_THAT(site.sent()[0].mime, HasSubstr("QnJlaXRlOzIgbQo="));
 }
@@ -278,10 +276,10 @@ TEST_F(Assistent, asks_again_when_an_answer_is_no_use) {
   for (int i = 0; i < 4; ++i) modell->scheitert(LlmError::unerreichbar("weg"));
   state.zeitraffer = 100'000;
   sagen("Noch da?");
-  for (int i = 0; i < 400 && status(2) == "wartet"; ++i) {
+  EXPECT_TRUE(bald([&] {
     arbeiten();
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  }
+    return status(2) != "wartet";
+  }));
   EXPECT_EQ(status(2), "fehler");
   modell->scheitert(LlmError::abgelehnt(400, "nein"));
   EXPECT_NE(auftrag("Und jetzt?"), "");
@@ -393,10 +391,10 @@ TEST_F(Assistent, finishes_a_task_when_the_mail_server_is_back) {
   modell->sagt("");
   OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
   EXPECT_EQ(arbeiten(), "");
-  for (int i = 0; i < 500 && status(1) != "erledigt"; ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  EXPECT_TRUE(bald([&] {
     EXPECT_EQ(arbeiten(), "");
-  }
+    return status(1) == "erledigt";
+  }));
   EXPECT_EQ(aktionen(), "aufgaben.speichern nicht_ausgefuehrt, aufgaben.speichern erledigt");
   EXPECT_EQ(modell->gefragt.size(), 2u);
   EXPECT_EQ(box.count("tasks"), 1u);

@@ -6,6 +6,7 @@
 #include <latch>
 #include <thread>
 
+#include "base/bald.h"
 #include "base/pool.h"
 #include "base/raw_server.h"
 
@@ -136,8 +137,8 @@ TEST(Http, AnotherThreadEndsACallAtOnce) {
     return !connection.wait_closed();
   });
   const Client client;
-  auto fastest = Clock::duration::max();  // a busy machine may hold up any single one
-  for (int i = 1; i <= 20; ++i) {
+  const auto fastest = kuerzeste(100ms, [&, i = 0]() mutable {
+    ++i;
     std::stop_source stop;
     Clock::time_point asked;
     std::jthread other([&] {
@@ -148,11 +149,10 @@ TEST(Http, AnotherThreadEndsACallAtOnce) {
     const auto response = client.send(get(server.url()), stop.get_token());
     const auto ended = Clock::now();
     other.join();
-    ASSERT_FALSE(response);
-    EXPECT_EQ(response.error().kind, Kind::cancelled);
-    fastest = std::min(fastest, ended - asked);
+    EXPECT_TRUE(!response && response.error().kind == Kind::cancelled);
     EXPECT_EQ(client.send(get(server.url()), stop.get_token()).error().kind, Kind::cancelled);
-  }
+    return ended - asked;
+  });
   EXPECT_LT(fastest, 100ms);
 }
 

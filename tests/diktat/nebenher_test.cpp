@@ -125,7 +125,7 @@ TEST_F(Nebenher, RandomDamageNeverCrashesTheLoading) {
 }
 
 TEST_F(Nebenher, AFileThatVanishesUnderTheSumsEndsOnlyThem) {
-  // Long enough to be caught in the middle: ten windows of half a minute.
+  // Long enough to be caught in the middle.
   std::jthread stutzen([&](const std::stop_token& genug) {
     while (!genug.stop_requested()) {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
@@ -133,7 +133,7 @@ TEST_F(Nebenher, AFileThatVanishesUnderTheSumsEndsOnlyThem) {
       std::filesystem::resize_file(pfade.gewichte, 4096, egal);
     }
   });
-  const auto text = umschreiben(300);
+  const auto text = umschreiben(3000);
   ASSERT_FALSE(text);
   EXPECT_FALSE(text.error().empty());
 }

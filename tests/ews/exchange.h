@@ -18,9 +18,11 @@ struct Exchange {
     return HttpUebergang::neu(http.url() + "/EWS/Exchange.asmx", "anna@firma.example", std::move(kennwort),
                               std::move(einstellungen));
   }
-  std::unique_ptr<EwsBackend> postfach(std::string adresse = "anna@firma.example") const {
+  std::unique_ptr<EwsBackend> postfach(
+      std::string adresse = "anna@firma.example",
+      std::chrono::milliseconds unsichtbar = std::chrono::milliseconds(200)) const {
     return EwsBackend::neu(uebergang(), std::move(adresse),
-                           {.zeitzone = "Europe/Berlin", .unsichtbar = std::chrono::milliseconds(200)});
+                           {.zeitzone = "Europe/Berlin", .unsichtbar = unsichtbar});
   }
   std::string ordner(std::string_view name) {
     const auto guard = site.lock();

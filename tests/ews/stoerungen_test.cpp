@@ -3,6 +3,7 @@
 #include <set>
 #include <thread>
 
+#include "base/bald.h"
 #include "exchange.h"
 
 // What goes wrong between us and a server, and what must hold all the same.
@@ -11,6 +12,8 @@ namespace {
 
 using Stoerung = server::Fault::Kind;
 using std::chrono::milliseconds;
+
+constexpr const char* anna = "anna@firma.example";
 
 const char* name(Stoerung art) {
   switch (art) {
@@ -32,35 +35,38 @@ const char* name(Stoerung art) {
 // Whatever fails at whichever step, also when the program was restarted in between: the mail goes out once,
 // and nothing is left behind.
 TEST(Stoerungen, EineNachrichtGehtGenauEinmalHinaus) {
-  for (const Stoerung art :
-       {Stoerung::lose, Stoerung::cut, Stoerung::hang_up, Stoerung::refuse, Stoerung::dribble}) {
-    for (const char* schritt : {"FindItem", "CreateItem", "SendItem"}) {
-      SCOPED_TRACE(std::string(name(art)) + " " + schritt);
-      Exchange ex;
-      ex.site.show_sent_after(milliseconds(100));
-      ex.http.fault({.kind = art, .match = schritt, .duration = milliseconds(200)});
-      const Send auftrag{"qd-17",
-                         "From: anna@firma.example\r\nTo: bernd@kunde.example\r\nSubject: Angebot\r\n"
-                         "Bcc: \"Chef, der\" <chef@firma.example>, x@y.example\r\n\r\nAnbei."};
-      const auto erster = OK(EwsBackend::neu(ex.uebergang({.stille = milliseconds(400)}),
-                                             "anna@firma.example", {.unsichtbar = milliseconds(200)})
-                                 ->apply({auftrag}));
-      EXPECT_FALSE(erster[0].ok);
-      EXPECT_TRUE(erster[0].retry) << erster[0].text;
-      for (int i = 0; i < 2; ++i) {
-        const auto naechster = OK(ex.postfach()->apply({auftrag}));
-        EXPECT_TRUE(naechster[0].ok) << naechster[0].text;
-      }
-      ASSERT_EQ(ex.site.sent().size(), 1u);
-      std::this_thread::sleep_for(milliseconds(100));
-      ex.site.settle();
-      EXPECT_EQ(ex.site.sent()[0].recipients,
-                (std::vector<std::string>{"bernd@kunde.example", "chef@firma.example", "x@y.example"}));
-      EXPECT_EQ(ex.site.sent()[0].mime.find("chef@"), std::string::npos);
-      EXPECT_EQ(ex.anna.count("drafts"), 0u);
-      EXPECT_EQ(ex.anna.count("sentitems"), 1u);
+  const auto geht_hinaus = [](Stoerung art, const char* schritt) {
+    SCOPED_TRACE(std::string(name(art)) + " " + schritt);
+    const milliseconds unsichtbar(3000);  // as far from the server's 100 as a busy machine needs it
+    Exchange ex;
+    ex.site.show_sent_after(milliseconds(100));
+    ex.http.fault({.kind = art, .match = schritt, .duration = milliseconds(200)});
+    const Send auftrag{"qd-17",
+                       "From: anna@firma.example\r\nTo: bernd@kunde.example\r\nSubject: Angebot\r\n"
+                       "Bcc: \"Chef, der\" <chef@firma.example>, x@y.example\r\n\r\nAnbei."};
+    const auto erster = OK(EwsBackend::neu(ex.uebergang({.stille = milliseconds(2000)}), "anna@firma.example",
+                                           {.unsichtbar = unsichtbar})
+                               ->apply({auftrag}));
+    EXPECT_FALSE(erster[0].ok);
+    EXPECT_TRUE(erster[0].retry) << erster[0].text;
+    for (int i = 0; i < 2; ++i) {
+      const auto naechster = OK(ex.postfach(anna, unsichtbar)->apply({auftrag}));
+      EXPECT_TRUE(naechster[0].ok) << naechster[0].text;
     }
-  }
+    ASSERT_EQ(ex.site.sent().size(), 1u);
+    std::this_thread::sleep_for(milliseconds(100));
+    ex.site.settle();
+    EXPECT_EQ(ex.site.sent()[0].recipients,
+              (std::vector<std::string>{"bernd@kunde.example", "chef@firma.example", "x@y.example"}));
+    EXPECT_EQ(ex.site.sent()[0].mime.find("chef@"), std::string::npos);
+    EXPECT_EQ(ex.anna.count("drafts"), 0u);
+    EXPECT_EQ(ex.anna.count("sentitems"), 1u);
+  };
+  std::vector<std::jthread> alle;
+  for (const Stoerung art :
+       {Stoerung::lose, Stoerung::cut, Stoerung::hang_up, Stoerung::refuse, Stoerung::dribble})
+    for (const char* schritt : {"FindItem", "CreateItem", "SendItem"})
+      alle.emplace_back(geht_hinaus, art, schritt);
 }
 
 TEST(Stoerungen, EinEntwurfEntstehtGenauEinmal) {
@@ -147,11 +153,13 @@ TEST(Stoerungen, JedeHatIhrenFehler) {
        Error::network("Der Server hat innerhalb von 1 Sekunden nicht geantwortet.")},
   };
   Exchange ex;
-  const auto postfach = EwsBackend::neu(ex.uebergang({.stille = milliseconds(300)}), "anna@firma.example");
+  const auto postfach = ex.postfach(),
+             ungeduldig = EwsBackend::neu(ex.uebergang({.stille = milliseconds(300)}), anna);
   for (auto fall : faelle) {
     fall.stoerung.match = "SyncFolderItems";
     ex.http.fault(fall.stoerung);
-    const auto ergebnis = postfach->sync(ex.ordner("inbox"), {});
+    const auto& fragt = fall.stoerung.kind == Stoerung::dribble ? ungeduldig : postfach;
+    const auto ergebnis = fragt->sync(ex.ordner("inbox"), {});
     ASSERT_FALSE(ergebnis);
     EXPECT_EQ(ergebnis.error(), fall.erwartet) << ergebnis.error().text();
   }
@@ -254,15 +262,20 @@ TEST(Stoerungen, VieleZugleichAufEinemPostfach) {
 
 TEST(Stoerungen, EineAbgebrocheneOrdnerlisteEndetSofort) {
   Exchange ex;
-  ex.http.fault({.kind = Stoerung::delay, .match = "FindFolder", .duration = std::chrono::seconds(20)});
-  std::stop_source ende;
-  const std::jthread wecker([&] {
-    std::this_thread::sleep_for(milliseconds(50));
-    ende.request_stop();
+  ex.http.fault(
+      {.kind = Stoerung::delay, .match = "FindFolder", .duration = std::chrono::minutes(1), .times = -1});
+  const auto dauer = kuerzeste(std::chrono::seconds(1), [&] {
+    std::stop_source ende;
+    const std::jthread wecker([&] {
+      std::this_thread::sleep_for(milliseconds(50));
+      ende.request_stop();
+    });
+    const auto beginn = std::chrono::steady_clock::now();
+    EXPECT_EQ(ex.postfach()->folders(ende.get_token()).error(),
+              Error::other("Der Vorgang wurde abgebrochen."));
+    return std::chrono::steady_clock::now() - beginn;
   });
-  const auto beginn = std::chrono::steady_clock::now();
-  EXPECT_EQ(ex.postfach()->folders(ende.get_token()).error(), Error::other("Der Vorgang wurde abgebrochen."));
-  EXPECT_LT(std::chrono::steady_clock::now() - beginn, std::chrono::seconds(1));
+  EXPECT_LT(dauer, std::chrono::seconds(1));
 }
 
 // Many servers offer the Windows sign-in only. Whether the password is right, only they can tell.

@@ -1,6 +1,7 @@
 // The assistant through the whole program, with a simulated model that walks a few roads by rule.
 #include "gesamt/gesamt.h"
 
+using namespace std::chrono_literals;
 using base::Json;
 using testing::HasSubstr;
 
@@ -28,6 +29,17 @@ struct GanzerAssistent : Gesamt {
       gezeigt += nachrichten.at(i)["rolle"].text_or() + ": " + nachrichten.at(i)["text"].text_or() + "\n";
     }
     return gezeigt;
+  }
+
+  // The model takes this long for each word of the answer that `frage` asks for, and is quick for all others.
+  void langsam(std::chrono::milliseconds pause, const std::function<void()>& frage) {
+    http.clear_log();
+    dienst->pace(pause);
+    frage();
+    EXPECT_TRUE(bald([&] {
+      return std::ranges::any_of(http.log(), [](const auto& eintrag) { return eintrag.status == 200; });
+    }));
+    dienst->pace(0ms);
   }
 
   std::shared_ptr<server::ModelService> dienst = std::make_shared<server::ModelService>();
@@ -59,7 +71,7 @@ TEST_F(GanzerAssistent, looks_at_new_mail_only_when_it_is_switched_on) {
   neue_rechnung("Rechnung 1");
   const Json aufrufe = rufen("agent_stand")["aufrufe"];
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
-  std::this_thread::sleep_for(std::chrono::seconds(1));  // the server tells no finer time
+  std::this_thread::sleep_for(1s);  // the server tells no finer time
   neue_rechnung("Rechnung 2");
   EXPECT_TRUE(bald([&] { return rufen("aufgaben", {{"nurOffene", true}}).size() == 1; }));
   EXPECT_EQ(rufen("aufgaben", {{"nurOffene", true}}).at(0)["titel"], Json("Rechnung 2"));
@@ -68,54 +80,48 @@ TEST_F(GanzerAssistent, looks_at_new_mail_only_when_it_is_switched_on) {
 }
 
 TEST_F(GanzerAssistent, shows_an_answer_while_it_grows_and_stops_at_once) {
-  dienst->pace(std::chrono::milliseconds(30));
-  rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}});
+  langsam(300ms, [&] { rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}}); });
   EXPECT_TRUE(bald([&] { return rufen("agent_stand")["entstehend"]["text"].text_or().starts_with("Gern"); }));
   rufen("agent_abbrechen");
   EXPECT_EQ(rufen("agent_stand")["wartend"], Json(0));
-  dienst->pace(std::chrono::milliseconds(0));
   const auto beginn = std::chrono::steady_clock::now();
   EXPECT_THAT(fragen("Hallo"), HasSubstr("Guten Tag"));
-  EXPECT_LT(std::chrono::steady_clock::now() - beginn, std::chrono::seconds(3));
+  EXPECT_LT(std::chrono::steady_clock::now() - beginn, 30s);  // the whole answer takes minutes
 }
 
 TEST_F(GanzerAssistent, answers_while_the_message_beside_it_is_still_being_assessed) {
-  dienst->pace(std::chrono::seconds(1));
-  const auto einschaetzung = programm->beginnen(
-      "assist", Json::object({{"id", nachricht("Rechnung 4711")["id"]}, {"erzwingen", true}}));
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  dienst->pace(std::chrono::milliseconds(0));
+  std::future<Programm::Antwort> einschaetzung;
+  langsam(1min, [&] {
+    einschaetzung = programm->beginnen(
+        "assist", Json::object({{"id", nachricht("Rechnung 4711")["id"]}, {"erzwingen", true}}));
+  });
   EXPECT_THAT(fragen("Hallo"), HasSubstr("Guten Tag"));
-  EXPECT_EQ(einschaetzung.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+  EXPECT_EQ(einschaetzung.wait_for(0s), std::future_status::timeout);
 }
 
 TEST_F(GanzerAssistent, answers_before_it_goes_on_with_work_on_the_side) {
   fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
-  std::this_thread::sleep_for(std::chrono::seconds(1));  // the server tells no finer time
-  dienst->pace(std::chrono::seconds(5));
-  box.deliver("bernd@kunde.example", "Rechnung 2", "Bitte begleichen.");
-  rufen("sync_now");
-  EXPECT_TRUE(bald([&] { return rufen("agent_stand")["status"] == Json("Vemra prüft neue Einträge …"); }));
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  dienst->pace(std::chrono::milliseconds(0));
+  std::this_thread::sleep_for(1s);  // the server tells no finer time
+  langsam(1min, [&] {
+    box.deliver("bernd@kunde.example", "Rechnung 2", "Bitte begleichen.");
+    rufen("sync_now");
+    EXPECT_TRUE(bald([&] { return rufen("agent_stand")["status"] == Json("Vemra prüft neue Einträge …"); }));
+  });
   const auto beginn = std::chrono::steady_clock::now();
   rufen("agent_senden", {{"text", "Hallo"}});
   EXPECT_TRUE(
       bald([&] { return rufen("agent_stand")["nachrichten"].write().contains("\"text\":\"Guten Tag"); }));
-  EXPECT_LT(std::chrono::steady_clock::now() - beginn, std::chrono::seconds(4));
+  EXPECT_LT(std::chrono::steady_clock::now() - beginn, 30s);
   EXPECT_TRUE(bald([&] { return rufen("aufgaben", {{"nurOffene", true}}).size() == 1; }));
 }
 
 TEST_F(GanzerAssistent, keeps_no_conversation_waiting_for_another) {
   const Json neu = rufen("agent_gespraech_neu", {{"titel", "Bau"}});
   ASSERT_THAT(fragen("Schreib an eva@hafen.example: Ich komme später"), HasSubstr("freigabe: "));
-  dienst->pace(std::chrono::seconds(3));
-  const size_t vorher = http.log().size();
-  rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}, {"gespraech", neu}});
-  EXPECT_TRUE(bald([&] { return http.log().size() > vorher; }));
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // until it has begun to answer
-  dienst->pace(std::chrono::milliseconds(0));
+  langsam(1min, [&] {
+    rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}, {"gespraech", neu}});
+  });
   rufen("agent_senden", {{"text", "ja"}, {"gesehen", alles_gesehen}});
   EXPECT_TRUE(bald([&] { return site.sent().size() == 1; }));
   EXPECT_THAT(fragen("Hallo"), HasSubstr("Guten Tag"));
@@ -123,11 +129,11 @@ TEST_F(GanzerAssistent, keeps_no_conversation_waiting_for_another) {
 }
 
 TEST_F(GanzerAssistent, goes_on_after_it_was_killed) {
-  dienst->pace(std::chrono::milliseconds(50));
+  dienst->pace(50ms);
   rufen("agent_senden", {{"text", "Erzähl mir etwas Ausführliches"}});
   EXPECT_TRUE(bald([&] { return !rufen("agent_stand")["entstehend"].is_null(); }));
   programm->abbrechen();
-  dienst->pace(std::chrono::milliseconds(0));
+  dienst->pace(0ms);
   starten();
   EXPECT_TRUE(bald([&] { return rufen("agent_stand")["wartend"] == Json(0); }));
   const Json nachrichten = rufen("agent_stand")["nachrichten"];

@@ -1,6 +1,7 @@
 // The assistant's memory as the settings page uses it.
 #include <gmock/gmock.h>
 
+#include "base/bald.h"
 #include "gesamt/programm.h"
 #include "server/server.h"
 

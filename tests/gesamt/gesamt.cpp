@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "auth/speicher.h"
 #include "base/http.h"
 
 using base::Json;
@@ -14,6 +15,7 @@ Gesamt::Gesamt()
 void Gesamt::TearDown() {
   programm.reset();
   std::filesystem::remove_all(daten);
+  (void)tamrek_auth::Anmeldespeicher().loeschen(tamrek_auth::eintrag_modell);  // all tests share one keychain
 }
 
 void Gesamt::starten(int schneller) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/bald.h"
 #include "gesamt/programm.h"
 #include "server/server.h"
 

@@ -126,11 +126,3 @@ base::Json Programm::rufen(const std::string& befehl, base::Json argumente) {
 std::vector<base::Json> Programm::ereignisse() {
   return als_liste(senden(base::Json::object({{"events", true}})).get().value());
 }
-
-bool bald(const std::function<bool()>& bedingung) {
-  for (int i = 0; i < 400; ++i) {
-    if (bedingung()) return true;
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-  }
-  return bedingung();
-}

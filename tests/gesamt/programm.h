@@ -48,6 +48,3 @@ private:
   int64_t letzte_ = 0;
   std::thread leser_;
 };
-
-// Waits until it holds, 20 seconds at most.
-bool bald(const std::function<bool()>& bedingung);

@@ -174,13 +174,17 @@ TEST(Fetch, RefusesBatchesThatDoNotAnswerExactlyWhatWasAsked) {
 
 // The outbox repeats a job until it is done.
 TEST(Senden, HappensExactlyOnceWhateverGetsLost) {
+  const std::chrono::seconds unsichtbar(3);
   int gesendet = 0, gesucht = 0;  // a sent mail is not found at once
-  Skript dienst([&](const server::Request& request) {
-    if (request.path.ends_with("/sendMail")) return ++gesendet, json("", 202);
-    EXPECT_EQ(request.parameter("$filter"), "internetMessageId eq '<qd-1@tamrek>'");
-    return json(gesendet && ++gesucht > 2 ? R"({"value":[{"id":"x","internetMessageId":"<qd-1@tamrek>"}]})"
-                                          : R"({"value":[]})");
-  });
+  Skript dienst(
+      [&](const server::Request& request) {
+        if (request.path.ends_with("/sendMail")) return ++gesendet, json("", 202);
+        EXPECT_EQ(request.parameter("$filter"), "internetMessageId eq '<qd-1@tamrek>'");
+        return json(gesendet && ++gesucht > 2
+                        ? R"({"value":[{"id":"x","internetMessageId":"<qd-1@tamrek>"}]})"
+                        : R"({"value":[]})");
+      },
+      unsichtbar);
   const auto senden = [&](GraphBackend& backend) {
     return backend.apply({Send{"qd-1", "From: a\r\nMessage-ID: <qd-1@tamrek>\r\n\r\nText"}})->front();
   };
@@ -194,7 +198,7 @@ TEST(Senden, HappensExactlyOnceWhateverGetsLost) {
   EXPECT_TRUE(senden(dienst.backend).retry);
   // After a restart nobody knows of the first try, so without an answer to the question nothing may go out.
   GraphBackend danach(std::make_shared<Transport>(dienst.token, dienst.http.url() + "/v1.0"), "konto", {},
-                      {.unsichtbar = std::chrono::milliseconds(150)});
+                      {.unsichtbar = unsichtbar});
   dienst.http.fault({.kind = Kind::refuse, .match = "internetMessageId", .status = 503});
   EXPECT_TRUE(senden(danach).retry);
   EXPECT_TRUE(senden(danach).ok);
@@ -219,10 +223,8 @@ TEST(Aufgaben, MovingTakesAlongWhatTheProgramDoesNotKnow) {
   EXPECT_EQ(dienst.backend.task_move(aufgabe, "l1"), "alt");
   EXPECT_TRUE(dienst.http.log().empty());
   EXPECT_EQ(dienst.backend.task_move(aufgabe, "l2"), "neu");
-  EXPECT_EQ(
-      kopie,
-      R"({"body":{"content":"Notiz"},"importance":"high","status":"inProgress","title":"Alt"})"
-      R"({"displayName":"Anfangen","isChecked":true})");
+  EXPECT_EQ(kopie, R"({"body":{"content":"Notiz"},"importance":"high","status":"inProgress","title":"Alt"})"
+                   R"({"displayName":"Anfangen","isChecked":true})");
   EXPECT_THAT(
       dienst.anfragen(),
       ElementsAre("GET /me/todo/lists/l1/tasks/alt", "GET /me/todo/lists/l1/tasks/alt/checklistItems",

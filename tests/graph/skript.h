@@ -32,10 +32,10 @@ public:
 };
 
 struct Skript {
-  explicit Skript(Antworten antworten)
+  explicit Skript(Antworten antworten, std::chrono::milliseconds unsichtbar = std::chrono::milliseconds(150))
       : http(std::make_shared<Dienst>(std::move(antworten)), /*tls=*/false),
         backend(std::make_shared<tamrek_graph::Transport>(token, http.url() + "/v1.0"), "konto", {},
-                {.unsichtbar = std::chrono::milliseconds(150)}) {}
+                {.unsichtbar = unsichtbar}) {}
 
   std::vector<std::string> anfragen() const {
     std::vector<std::string> alle;

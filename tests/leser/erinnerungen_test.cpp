@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "base/bald.h"
 #include "base/sperre.h"
 #include "leser/hilfen.h"
 
@@ -155,9 +156,8 @@ TEST(Erinnerungsfaden, MeldetFehlerUndIhrEnde) {
   ok(leser.store().ensure_account("k", "", "k", "graph"));
   ok(leser.store().set_konto_wert("k", "kalender.erinnerungen.v1", "kaputt"));
   base::Sperre<std::optional<std::string>> klage;
-  const auto bald = [&](auto bedingung) {
-    for (int i = 0; i < 5000 && !bedingung(klage.lock_trotzdem()->value_or("")); ++i)
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  const auto sobald = [&](auto bedingung) {
+    bald([&] { return bedingung(klage.lock_trotzdem()->value_or("")); });
     return *klage.lock_trotzdem();
   };
   {
@@ -167,10 +167,10 @@ TEST(Erinnerungsfaden, MeldetFehlerUndIhrEnde) {
           [] {}, stop, base::system_clock(), std::chrono::milliseconds(1));
     });
     EXPECT_THAT(
-        bald([](const std::string& text) { return !text.empty(); }),
+        sobald([](const std::string& text) { return !text.empty(); }),
         testing::Optional(testing::StartsWith("Kalendererinnerungen: Kalendererinnerungen nicht lesbar: ")));
     ok(leser.store().set_konto_wert("k", "kalender.erinnerungen.v1", R"({"minuten":-1,"quittungen":{}})"));
-    EXPECT_EQ(bald([](const std::string& text) { return text.empty(); }), std::nullopt);
+    EXPECT_EQ(sobald([](const std::string& text) { return text.empty(); }), std::nullopt);
   }
   std::filesystem::remove_all(daten);
 }

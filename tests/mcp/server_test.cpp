@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "base/bald.h"
 #include "base/http.h"
 
 namespace tamrek_mcp {
@@ -30,12 +31,6 @@ struct Echo : Backend {
   }
   std::atomic<int> wartende = 0, gestoppte = 0;
 };
-
-template <class F>
-bool bald(F bedingung) {
-  for (int i = 0; i < 2000 && !bedingung(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  return bedingung();
-}
 
 struct Mcp : testing::Test {
   using Antwort = base::http::Response;
@@ -218,12 +213,11 @@ TEST_F(Mcp, stops_calls_that_nobody_waits_for) {
   std::stop_source tot;
   const std::string letzte = bereit();
   std::jthread agent([&] {
-    (void)http.send(
-        {.method = "POST",
-         .url = "http://127.0.0.1:" + std::to_string(server->port()) + "/mcp",
-         .headers = kopf(letzte),
-         .body = R"({"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"warten"}})"},
-        tot.get_token());
+    (void)http.send({.method = "POST",
+                     .url = "http://127.0.0.1:" + std::to_string(server->port()) + "/mcp",
+                     .headers = kopf(letzte),
+                     .body = R"({"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"warten"}})"},
+                    tot.get_token());
   });
   EXPECT_TRUE(bald([&] { return backend->wartende == gerufen + 1; }));
   tot.request_stop();

@@ -144,6 +144,7 @@ TEST(Vektoren, FindTheNearestAcrossRestarts) {
     EXPECT_EQ(index->vektoren()->sichern(false), false);
     EXPECT_EQ(index->vektoren()->sichern(true), true);
     EXPECT_EQ(index->vektoren()->sichern(true), false);
+    ASSERT_TRUE(index->vektoren()->abwarten());
   }
   auto index = SearchIndex::open(ordner.pfad, {});
   ASSERT_TRUE(index);
@@ -171,6 +172,7 @@ TEST(Vektoren, MailComesAndGoesAsLongAsTheProgramRuns) {
         index->vektoren()->ablegen("anna/" + std::to_string(i), richtung(static_cast<size_t>(i % 64))));
     if (i >= da) index->vektoren()->entfernen("anna/" + std::to_string(i - da));
   }
+  ASSERT_TRUE(index->vektoren()->abwarten());
   EXPECT_EQ(index->vektoren()->anzahl(), da);
   EXPECT_FALSE(index->vektoren()->hat("anna/19899"));
   EXPECT_EQ(index->vektoren()->suchen(richtung(5), da)->size(), da);

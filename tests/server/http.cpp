@@ -101,6 +101,7 @@ struct HttpServer::Inner {
     int socket = -1;
     const uint64_t number = next();
     std::atomic<bool> done = false;
+    std::atomic<bool> acted = false;  // on its last request, whose answer may take for ever
     std::thread thread;
   };
 
@@ -151,9 +152,10 @@ struct HttpServer::Inner {
     while (true) {
       tcp::socket socket(io);
       error_code error;
-      acceptor.accept(socket, error);
-      std::lock_guard guard(mutex);
+      acceptor.wait(tcp::acceptor::wait_read, error);
+      std::lock_guard guard(mutex);  // also while accepting: settle() must not miss who has just come in
       if (stopping) return;
+      if (!error) acceptor.accept(socket, error);
       if (error) continue;
       socket.set_option(tcp::no_delay(true), error);
       connections.remove_if([](Connection& old) {
@@ -191,6 +193,17 @@ struct HttpServer::Inner {
     return text;
   }
   void set_time(int64_t ms) { time_ahead = ms / 1000 - std::time(nullptr); }
+
+  void settle() {
+    const auto busy = [&] {
+      std::lock_guard guard(mutex);
+      pollfd waiting{.fd = acceptor.native_handle(), .events = POLLIN, .revents = 0};
+      if (poll(&waiting, 1, 0) > 0) return true;
+      return !std::ranges::all_of(connections,
+                                  [](const Connection& each) { return each.done || each.acted; });
+    };
+    while (busy()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
 
   // False when the server stops.
   bool pause(std::chrono::milliseconds time) {
@@ -234,6 +247,7 @@ struct HttpServer::Inner {
       std::lock_guard guard(inner.mutex);
       return good && !inner.stopping;
     }
+    bool pause(std::chrono::milliseconds time) override { return inner.pause(time); }
   };
 
   template <class Socket>
@@ -291,6 +305,8 @@ struct HttpServer::Inner {
         response = {.status = 500, .headers = {}, .body = exception.what(), .stream = {}};
       }
     }
+    connection.acted =
+        fault && (fault->kind == Kind::lose || fault->kind == Kind::cut || fault->kind == Kind::dribble);
     if (fault && fault->kind == Kind::lose) return false;
     {
       std::lock_guard guard(mutex);
@@ -435,6 +451,9 @@ void HttpServer::fault(Fault fault) {
 void HttpServer::clear_faults() {
   std::lock_guard guard(inner_->mutex);
   inner_->faults.clear();
+}
+void HttpServer::settle() {
+  inner_->settle();
 }
 void HttpServer::set_time(int64_t ms) {
   inner_->set_time(ms);

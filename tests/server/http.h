@@ -33,6 +33,7 @@ public:
   virtual ~Stream() = default;
   virtual bool write(std::string_view piece) = 0;  // false: the peer is gone or the server stops
   virtual bool open() = 0;
+  virtual bool pause(std::chrono::milliseconds time) = 0;  // false: the server stops
 };
 
 struct Response {
@@ -103,6 +104,7 @@ public:
   std::vector<LogEntry> log() const;
   size_t count(std::string_view operation) const;  // logged requests of exactly this operation
   void clear_log();
+  void settle();  // once all clients have gone: waits until what they asked for is carried out
 
 private:
   struct Inner;

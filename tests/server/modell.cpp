@@ -240,7 +240,7 @@ Response ModelService::chat(const json& body) {
       size_t end = std::min(text.size(), i + length);
       while (end < text.size() && (text[end] & 0xC0) == 0x80) ++end;
       if (!out.write(piece({{"content", text.substr(i, end - i)}}, nullptr))) return;
-      if (pause.count() > 0) std::this_thread::sleep_for(pause);
+      if (pause.count() > 0 && !out.pause(pause)) return;
       i = end;
     }
     if (wrong == "umlaut") {

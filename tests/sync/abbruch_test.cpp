@@ -124,7 +124,7 @@ struct Abbruch : testing::Test {
     ASSERT_TRUE(WIFSIGNALED(ende)) << "the worker ended by itself";
     // The server may still be busy with its last request. Started again this fast, the next worker's requests
     // would overtake it, as no user could make them do.
-    std::this_thread::sleep_for(60ms);
+    anbieter.http.settle();
   }
 
   void stoeren() {

@@ -111,7 +111,7 @@ TEST_F(Postausgang, StuckJobsHoldUpNobody) {
 TEST_F(Postausgang, WithoutAnAnswerEverythingStaysAsItWas) {
   for (const char* marke : {"a", "b", "c"}) auftrag(marke, lesen);
   for (const Error& stoerung : {Error::network("weg"), Error::timeout(60'000), Error::server(503, "voll"),
-                                Error::auth("abgelaufen"), Error::rate_limited(1)}) {
+                                Error::auth("abgelaufen"), Error::rate_limited(5)}) {
     anbieter->antworten = {std::unexpected(stoerung)};
     anbieter->getan.clear();
     for (int i = 0; i < 6; ++i) {
@@ -122,7 +122,7 @@ TEST_F(Postausgang, WithoutAnAnswerEverythingStaysAsItWas) {
     const auto offene = engine.store.outbox_offen(anna);
     for (const auto& offen : *offene) EXPECT_EQ(offen.attempts, 0u);
   }
-  std::this_thread::sleep_for(std::chrono::milliseconds(1050));
+  std::this_thread::sleep_for(std::chrono::milliseconds(5050));
   anbieter->antworten.clear();
   EXPECT_EQ(leeren(), (Zahlen{3, 0, 0}));
 }

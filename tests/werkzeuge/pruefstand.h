@@ -1,8 +1,7 @@
 #pragma once
 
-#include <thread>
-
 #include "app/dto/abgleich.h"
+#include "base/bald.h"
 #include "base/zeit.h"
 #include "shell/mit_postfach.h"
 #include "shell/werkzeuge/werkzeuge.h"
@@ -13,16 +12,6 @@ namespace tamrek::werkzeuge {
 using base::Json;
 
 inline constexpr int64_t stunde = 3'600'000;
-
-// Waits until it holds, ten seconds at most: the outbox works in the background.
-template <class F>
-bool bald(F bedingung) {
-  for (int i = 0; i < 500; ++i) {
-    if (bedingung()) return true;
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  }
-  return false;
-}
 
 struct Werkzeuge : MitPostfach {
   std::expected<Json, std::string> versuchen(std::string_view name, const Json& argumente) {
