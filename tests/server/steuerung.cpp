@@ -8,6 +8,9 @@ namespace server {
 
 using nlohmann::json;
 
+// Tests ask again and again for what was sent; one huge mail must not make each answer take seconds.
+constexpr size_t shown = 1 << 20;
+
 std::optional<Response> control_mailboxes(Site& site, const Request& request) {
   const auto reply = [](const json& value) {
     return Response{200, {{"Content-Type", "application/json"}}, value.dump(), {}};
@@ -18,7 +21,8 @@ std::optional<Response> control_mailboxes(Site& site, const Request& request) {
       list.push_back({{"from", mail.from},
                       {"recipients", mail.recipients},
                       {"subject", mail.subject},
-                      {"mime", mail.mime}});
+                      {"size", mail.mime.size()},
+                      {"mime", mail.mime.substr(0, shown)}});
     return reply(list);
   }
   if (request.method != "POST") return std::nullopt;

@@ -1,7 +1,7 @@
 // Contacts, tasks and notes in the real pages, with both kinds of mailbox server behind them.
 import assert from "node:assert/strict";
 import { after, afterEach, before, describe, test } from "node:test";
-import { anmelden, bis, starteProgramm } from "./programm.mjs";
+import { angeboteBleiben, anmelden, bis, halteAuf, starteProgramm } from "./programm.mjs";
 
 for (const [art, verbinde] of Object.entries(anmelden)) {
   describe(art, () => {
@@ -10,7 +10,6 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
     before(async () => {
       p = await starteProgramm({ nachrichten: 20 });
       await verbinde(p);
-      await p.rufe("sync_zubehoer");
       seite = await p.oeffneHauptfenster();
       await seite.getByRole("listbox", { name: /Posteingang/ }).waitFor();
     });
@@ -73,6 +72,7 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
       const [neu] = await beimAnbieter("aufgaben", (a) => a.titel === "Kranbuch holen", { nurOffene: true });
       assert.equal(neu.faelligMs, morgen);
 
+      await angeboteBleiben(seite);
       await seite.keyboard.press("Space");
       await beimAnbieter("aufgaben", (a) => a.titel === "Kranbuch holen" && a.erledigt, { nurOffene: false });
       await seite.getByRole("button", { name: "Rückgängig" }).click();
@@ -150,6 +150,7 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
       await zeile(/^Letzter Gedanke/).click();
       const [n] = await beimAnbieter("notizen", notizen("Letzter Gedanke"));
       await seite.getByLabel("Text der Notiz").click();
+      const lassWissen = await halteAuf(seite, "notizen");
       await p.rufe("notiz_merken", {
         id: n.id,
         titel: n.titel,
@@ -157,6 +158,7 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
         html: "",
       });
       await seite.keyboard.type("Von hier");
+      await lassWissen();
       await seite.getByRole("button", { name: "Beide behalten" }).click();
       await seite.getByLabel("Text der Notiz").getByText("Von anderswo").waitFor();
       const texte = (await p.rufe("notizen")).filter((x) => x.titel.startsWith("Letzter Gedanke"));

@@ -168,6 +168,9 @@ test("a question about a message carries it along, until it is sent or taken awa
 
 test("while an answer grows the reader stays where he is, and can stop it", async () => {
   const oben = () => verlauf().evaluate((e) => e.scrollTop);
+  const tempo = (pace) =>
+    fetch(new URL("/_control/model", p.gegenstellen.model), { method: "POST", body: JSON.stringify({ pace }) });
+  await tempo(60); // half a minute for the whole answer
   await frage("Erzähl ausführlich von der Ablage");
   const entstehende = verlauf().locator("[aria-busy]");
   await entstehende.getByText("Zuerst").waitFor();
@@ -183,6 +186,7 @@ test("while an answer grows the reader stays where he is, and can stop it", asyn
 
   await tafel.getByRole("button", { name: "Stopp" }).click();
   await entstehende.waitFor({ state: "detached" });
+  await tempo(15);
   await tafel.getByRole("button", { name: "Stopp" }).waitFor({ state: "detached" });
   await verlauf().getByText("Zuletzt").first().waitFor({ state: "detached" });
 });

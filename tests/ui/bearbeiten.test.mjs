@@ -23,10 +23,12 @@ before(async () => {
   rmSync(join(paket, "archiv.js"));
   execFileSync(join(wurzel, "scripts/plugin-packen"), [paket, `${paket}.zip`]);
   await p.rufe("plugin_einspielen", { quelle: `${paket}.zip` });
-  let stand;
-  do stand = await p.rufe("plugin_hol_stand");
-  while (stand.laeuft);
-  assert.equal(stand.klage, "");
+  const { klage } = await bis(async () => {
+    const stand = await p.rufe("plugin_hol_stand");
+    return !stand.laeuft && stand;
+  });
+  assert.equal(klage, "");
+  await p.rufe("sync_now");
   await p.starteNachAbsturz();
   seite = await p.oeffnePosteingang();
 });
@@ -72,7 +74,7 @@ test("an attachment is changed and goes into a new message", async () => {
   const gesendet = async () => JSON.stringify(await p.steuere("sent"));
   await bis(async () => (await gesendet()).includes("neue Fassung"));
   assert.match(await gesendet(), /wordprocessingml/);
-  assert.deepEqual(await p.rufe("bearbeitungen_offen"), []);
+  await bis(async () => (await p.rufe("bearbeitungen_offen")).length === 0);
   await brief.close();
 });
 
@@ -127,7 +129,7 @@ test("a new document outlives its window and the program, and is put away with a
   await fenster.getByRole("button", { name: "Ersetzen" }).click();
   await fenster.getByText("„Neu.docx“ ist gespeichert").waitFor();
   await fenster.close();
-  assert.deepEqual(await p.rufe("bearbeitungen_offen"), []);
+  await bis(async () => (await p.rufe("bearbeitungen_offen")).length === 0);
 });
 
 test("a file of this computer is changed, and discarded with a question", async () => {
@@ -140,7 +142,7 @@ test("a file of this computer is changed, and discarded with a question", async 
   await fenster.getByRole("button", { name: "Verwerfen …" }).click();
   await fenster.getByRole("dialog").getByRole("button", { name: "Verwerfen", exact: true }).click();
   await fenster.locator("iframe").waitFor({ state: "detached" });
-  assert.deepEqual(await p.rufe("bearbeitungen_offen"), []);
+  await bis(async () => (await p.rufe("bearbeitungen_offen")).length === 0);
   assert.deepEqual(readFileSync(pfad), vorher);
   await fenster.close();
 });
@@ -177,6 +179,6 @@ test("the editor gets the fonts of this computer", async () => {
   const [, id] = /"(k\w+\/000)"/.exec(liste);
   assert.equal((await holeSchrift(`/fonts/${id}`)).status(), 200);
   await p.starteNachAbsturz();
-  while (!(await p.rufe("schriften_stand")).da); // is found in the background
+  await bis(async () => (await p.rufe("schriften_stand")).da); // is found in the background
   assert.equal((await p.rufe("schriften_verwerfen")).da, false);
 });

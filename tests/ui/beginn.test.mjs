@@ -9,7 +9,10 @@ test("what is typed before there is an account is kept, from its first letter on
   const seite = await p.oeffneHauptfenster();
   await seite.getByRole("heading", { name: "Postfach verbinden" }).waitFor();
   // The other views are fetched in the background; none has been shown yet.
-  await seite.waitForTimeout(2_000);
+  await seite.waitForFunction(() => {
+    const da = performance.getEntriesByType("resource").map((e) => e.name);
+    return ["aufgaben", "notizen", "kalender"].every((name) => da.some((d) => d.includes(`/${name}-`)));
+  });
   const drueckt = async (...tasten) => {
     for (const taste of tasten) await seite.keyboard.press(taste);
   };
@@ -35,8 +38,8 @@ test("what is typed before there is an account is kept, from its first letter on
   await seite.getByRole("listbox", { name: /Posteingang/ }).waitFor();
   const mit = async (cmd, titel, args) =>
     (await p.rufe(cmd, { ...args, konto: address })).filter((e) => e.titel === titel).length;
-  assert.equal(await mit("aufgaben", "Früh begonnen", { nurOffene: true }), 1);
-  assert.equal(await mit("notizen", "Früh notiert"), 1);
+  await bis(async () => (await mit("aufgaben", "Früh begonnen", { nurOffene: true })) === 1);
+  await bis(async () => (await mit("notizen", "Früh notiert")) === 1);
 
   await drueckt("Control+2", "Control+n");
   await seite.keyboard.type("Termin zum Tag");
@@ -75,16 +78,16 @@ test("a mailbox that comes back has its calendar and contacts at once", async (t
     .getByRole("navigation", { name: "Ansichten" })
     .getByRole("button", { name: /^Kontakte: \d/ });
   await verbinde();
-  await kontakte.waitFor({ timeout: 60_000 });
+  await kontakte.waitFor();
 
   await seite.keyboard.press("Control+,");
   await seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name: "Konten" }).click();
   await seite.getByRole("button", { name: /^Entfernen/ }).first().click();
   await seite.getByRole("button", { name: "Postfach entfernen" }).click();
-  await kontakte.waitFor({ state: "detached", timeout: 60_000 });
+  await kontakte.waitFor({ state: "detached" });
   await seite.keyboard.press("Control+1");
   await verbinde();
-  await kontakte.waitFor({ timeout: 60_000 });
+  await kontakte.waitFor();
   await bis(async () => (await p.rufe("bestand", { konto: address })).termine > 0);
   assert.deepEqual(p.klagen, []);
 });

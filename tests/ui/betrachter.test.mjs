@@ -88,7 +88,7 @@ test("a film is played from an address that is gone afterwards", async () => {
   assert.equal(teil.status(), 206);
   assert.match(teil.headers()["content-range"], /^bytes 4-7\/\d+$/);
   await schliesse();
-  assert.equal((await seite.request.get(url)).status(), 404);
+  await bis(async () => (await seite.request.get(url)).status() === 404);
 });
 
 test("a film that lies in no file comes from such an address, too", async () => {
@@ -105,7 +105,7 @@ test("what can't be shown says why", async () => {
   await oeffne(/kaputt.pdf/);
   await betrachter.getByText("der Name sagt PDF, der Inhalt nicht").waitFor();
   await betrachter.getByRole("button", { name: "Ordner zeigen" }).click();
-  assert.ok((await p.ereignisse()).some((e) => e.ziel === D));
+  await bis(async () => (await p.ereignisse()).some((e) => e.ziel === D));
   await schliesse();
 });
 

@@ -1,7 +1,7 @@
 // What somebody types and changes stays, and goes where it was meant.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });
@@ -29,8 +29,10 @@ test("several tasks are typed one after the other, due dates included", async ()
   }
   await seite.keyboard.type("x");
   assert.equal(await seite.getByLabel("Neue Aufgabe", { exact: true }).inputValue(), "x");
-  const offene = (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel);
-  assert.ok(offene.includes("Angebot schreiben") && offene.includes("Saal buchen"));
+  await bis(async () => {
+    const offene = (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel);
+    return offene.includes("Angebot schreiben") && offene.includes("Saal buchen");
+  });
 });
 
 test("the form for an appointment keeps its days and its rhythm, and is not lost by a slip", async () => {
@@ -90,7 +92,7 @@ test("half-written settings are still there after a look at another page", async
 test("a shorter retention asks with the number before it deletes anything here", async () => {
   await seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name: "Konten" }).click();
   assert.equal(await p.rufe("aufbewahrung_loescht", { vorMs: 0 }), 0);
-  assert.ok((await p.rufe("aufbewahrung_loescht", { vorMs: Date.now() + 1000 })) >= 20);
+  await bis(async () => (await p.rufe("aufbewahrung_loescht", { vorMs: Date.now() + 1000 })) >= 20);
   // The mail here is younger than a month.
   await seite.route("**/aufbewahrung_loescht*", (r) => r.fulfill({ json: 3000 }));
   const behalten = seite.getByLabel("Behalten");
@@ -101,5 +103,5 @@ test("a shorter retention asks with the number before it deletes anything here",
   await behalten.selectOption("30 Tage");
   await knopf("Hier löschen").click();
   await frage.waitFor({ state: "detached" });
-  assert.equal(await p.rufe("aufbewahrung"), 30);
+  await bis(async () => (await p.rufe("aufbewahrung")) === 30);
 });

@@ -133,12 +133,16 @@ test("the frame of a message comes to rest, whatever its width", async () => {
     const gefunden = [];
     for (let breite = 300; breite < 700; breite += 50) {
       rahmen.style.width = `${breite}px`;
-      await bilder(20);
-      const vorher = rahmen.clientHeight;
-      let anders = 0;
-      for (let i = 0; i < 6; i++) {
-        await bilder(1);
-        if (rahmen.clientHeight !== vorher) anders++;
+      // It may take its time, but not for ever.
+      let anders = 1;
+      for (let versuch = 0; anders && versuch < 10; versuch++) {
+        await bilder(20);
+        const vorher = rahmen.clientHeight;
+        anders = 0;
+        for (let i = 0; i < 6; i++) {
+          await bilder(1);
+          if (rahmen.clientHeight !== vorher) anders++;
+        }
       }
       if (anders) gefunden.push(breite);
     }

@@ -4,7 +4,7 @@ import { execFileSync } from "node:child_process";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { bis, kundenregisterAnbinden, starteProgramm } from "./programm.mjs";
+import { bis, halteAuf, kundenregisterAnbinden, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -51,7 +51,8 @@ test("a contradiction comes first, with what was really said, and a decision set
   assert.equal(await seite.locator("dialog mark").innerText(), "Die Kündigungsfrist beträgt sechs Monate");
   await knopf("Schließen").click();
 
-  // The memory moves on beside the page: the decision is not taken, and the page says so.
+  // The memory moves on before the page hears of it: the decision is not taken, and the page says so.
+  const lassWissen = await halteAuf(seite, "agent_gedaechtnis_stand");
   const { intelligenz } = await p.rufe("agent_gedaechtnis_stand", {
     gespraech: 1,
   });
@@ -62,6 +63,7 @@ test("a contradiction comes first, with what was really said, and a decision set
     befehl: { art: "umbenennen", faden: buero.id, titel: "Kanzlei" },
   });
   await knopf("Als gültig übernehmen").first().click();
+  await lassWissen();
   await seite.getByText("Nicht übernommen: Das Gedächtnis hat sich inzwischen geändert.").waitFor();
   await seite.getByText("Kanzlei", { exact: true }).waitFor();
   await knopf("Als gültig übernehmen").first().click();

@@ -79,7 +79,7 @@ test("switched on, new mail is worked on by the user's rules, and its cost is se
   // What came while it was off is no news.
   assert.equal(await aufgabe("Rechnung 1"), false);
   assert.ok((await aufrufe()) > vorher);
-  await einstellungen.getByText(`sind heute ${await aufrufe()} verbraucht`).waitFor();
+  await bis(async () => einstellungen.getByText(`sind heute ${await aufrufe()} verbraucht`).count());
 });
 
 test("once a day it makes a proposal", async () => {
@@ -95,10 +95,9 @@ test("once a day it makes a proposal", async () => {
 test("at its limit it waits, goes on when the user raises it, and can be paused", async () => {
   await setzeLimit(10);
   await einstellungen.getByText("Vom Tageslimit (10 Aufrufe)").waitFor();
-  while ((await aufrufe()) < 10) {
-    await tafel.getByLabel("Nachricht an Vemra").fill("Hallo");
-    await seite.keyboard.press("Enter");
-    await seite.waitForTimeout(300);
+  for (let bisher; (bisher = await aufrufe()) < 10; ) {
+    await sage("Hallo");
+    await bis(async () => (await aufrufe()) > bisher);
   }
   await bringe("Rechnung 3");
   await tafel.getByTitle(/^Tageslimit erreicht/).waitFor();

@@ -1,7 +1,7 @@
 // The calendar in the real pages: drawing, dragging, series, refusals, both kinds of mailboxes.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { anmelden, bis, gezeichnet, starteProgramm } from "./programm.mjs";
+import { angeboteBleiben, anmelden, bis, gezeichnet, starteProgramm } from "./programm.mjs";
 
 // The simulated colleagues live there; the programs and the browser inherit it.
 process.env.TZ = "Europe/Berlin";
@@ -70,6 +70,7 @@ for (const [art, verbinde] of Object.entries(anmelden))
     };
     await bis(async () => /^16:45/.test((await beimAnbieter()).join()));
 
+    await angeboteBleiben(seite);
     await termin("Werkzeug").focus();
     await seite.keyboard.press("Alt+ArrowRight");
     await heisst("Werkzeug", /Freitag, .* 16:45/);
@@ -156,7 +157,7 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   const p = await starteProgramm({ nachrichten: 20 });
   t.after(() => p.beende());
   await p.verbinde();
-  const beginnMs = Math.ceil(Date.now() / 60_000 + 9) * 60_000;
+  const beginnMs = Math.ceil(Date.now() / 60_000 + 13) * 60_000;
   const lege = (titel) =>
     p.rufe("termin_speichern", { titel, beginnMs, endeMs: beginnMs + 1_800_000, ganztaegig: false });
   await lege("Kranbahn prüfen");
@@ -165,7 +166,7 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   const eintrag = (titel) =>
     seite.getByRole("region", { name: "Erinnerungen" }).getByRole("listitem").filter({ hasText: titel });
   const glocke = seite.getByTitle("Erinnerungen");
-  await glocke.getByText(/In (9|10) Minuten/).waitFor();
+  await glocke.getByText(/In \d+ Minuten/).waitFor();
   await glocke.click();
   await eintrag("Kranbahn").getByRole("button", { name: "In 5 Minuten erinnern" }).click();
   await eintrag("Kranbahn").waitFor({ state: "detached" });

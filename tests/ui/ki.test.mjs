@@ -54,6 +54,7 @@ test("a message is summed up, and its text stays text", async () => {
 test("the message stays where it is while its summary arrives", async () => {
   const tempo = (pace) =>
     fetch(new URL("/_control/model", p.gegenstellen.model), { method: "POST", body: JSON.stringify({ pace }) });
+  await tempo(60); // also for the summary that begins by itself
   await p.steuere("deliver", {
     to: p.gegenstellen.address,
     from: "jonas.weidner@fremd.example",
@@ -62,7 +63,6 @@ test("the message stays where it is while its summary arrives", async () => {
     text: "Guten Tag,\n\nwir brauchen bis Freitag eine Zusage. Können Sie den Termin halten?\n\nJonas Weidner",
   });
   await seite.getByRole("button", { name: "Abgleichen" }).click();
-  await tempo(15);
   await seite.locator(".qd-zeile", { hasText: "Seilwinde 7" }).first().click();
   await seite.getByRole("heading", { name: "Seilwinde 7" }).waitFor();
   await hilfe().getByRole("status").waitFor();
@@ -131,7 +131,7 @@ test("an answer is seen while it grows, and leaving it ends the call", async () 
     fetch(adresse, { method: "POST", body: JSON.stringify({ pace }) });
   const kosten = () => p.rufe("verbrauch", { abMs: 0 });
   const bisher = await kosten();
-  await tempo(30); // two to three seconds for the whole answer
+  await tempo(200); // a quarter of a minute for the whole answer
   await fordere("Antwort vorbereiten");
   await hilfe().getByText("Du bestätigst").waitFor();
   await hilfe().getByRole("button", { name: "Abbrechen" }).click();
@@ -155,13 +155,13 @@ test("an answer is seen while it grows, and leaving it ends the call", async () 
 
 test("the search finds what is meant", async () => {
   const sinn = seite.getByText("Dem Sinn nach").first();
-  for (let versuch = 0; versuch < 40 && !(await sinn.count()); versuch++) {
+  await bis(async () => {
     await seite.getByPlaceholder("Nachrichten suchen").fill("");
-    await seite
-      .getByPlaceholder("Nachrichten suchen")
-      .fill("Geldforderung Überweisung");
-    await seite.waitForTimeout(700);
-  }
-  assert.equal(await sinn.count(), 1);
+    await seite.getByPlaceholder("Nachrichten suchen").fill("Geldforderung Überweisung");
+    return sinn.waitFor({ timeout: 3000 }).then(
+      () => true,
+      () => false,
+    );
+  });
   await seite.getByText("Kein Treffer für „Geldforderung Überweisung“.").waitFor();
 });

@@ -82,7 +82,7 @@ test("it tells who has written a mail, and invites nobody without a yes", async 
   await einladen.click();
   await dialog.getByRole("button", { name: "Einmal erlauben" }).click();
   await akte().getByText("Die Einladung ist unterwegs.").waitFor();
-  assert.equal(await telefonate(), 1);
+  await bis(async () => (await telefonate()) === 1);
 });
 
 test("its page changes its colours together with the window", async () => {
@@ -135,7 +135,7 @@ test("the spam filter's page is that of its plugin once it is there", async () =
   execFileSync(join(wurzel, "scripts/plugin-packen"), [ordner, join(p.angebot, "filter.zip")]);
 
   await p.rufe("plugin_einspielen", { quelle: join(p.angebot, "filter.zip") });
-  while ((await p.rufe("plugin_hol_stand")).laeuft);
+  await bis(async () => !(await p.rufe("plugin_hol_stand")).laeuft);
   await seite.reload();
   await knopf("Quarantäne").click();
   await seite.frameLocator("iframe").getByText("4 Werkzeuge").waitFor();

@@ -9,9 +9,12 @@ import { createInterface } from "node:readline";
 const { chromium } = createRequire(new URL("../../ui/package.json", import.meta.url))("playwright-core");
 const BIN = process.env.BIN ?? new URL("../../build/bin", import.meta.url).pathname;
 
-/** Asks until there is an answer, and gives it back. A busy machine may take long for what is instant elsewhere. */
+// So long a busy machine may take for what is instant elsewhere.
+const GEDULD = 120_000;
+
+/** Asks until there is an answer, and gives it back. */
 export async function bis(frage, was = frage.toString()) {
-  for (const ende = Date.now() + 60_000; Date.now() < ende; ) {
+  for (const ende = Date.now() + GEDULD; Date.now() < ende; ) {
     const antwort = await frage();
     if (antwort) return antwort;
     await new Promise((weiter) => setTimeout(weiter, 50));
@@ -22,6 +25,28 @@ export async function bis(frage, was = frage.toString()) {
 /** Until the page has taken in what the mouse did. */
 export const gezeichnet = (seite) =>
   seite.evaluate(() => new Promise((r) => requestAnimationFrame(() => requestAnimationFrame(() => r()))));
+
+/** Keeps the page waiting for the answers to a command until the returned function is called. */
+export async function halteAuf(seite, befehl) {
+  const muster = `**/aufruf/${befehl}*`;
+  let weiter;
+  const frei = new Promise((los) => (weiter = los));
+  await seite.route(muster, async (weg) => {
+    await frei;
+    await weg.continue().catch(() => undefined);
+  });
+  return async () => {
+    weiter();
+    await seite.unroute(muster);
+  };
+}
+
+/** What offers to undo something stands for seconds only. From now on it stays long enough for a busy machine. */
+export const angeboteBleiben = (seite) =>
+  seite.evaluate(() => {
+    const uhr = window.setTimeout;
+    window.setTimeout = (tu, ms, ...mehr) => uhr(tu, ms === 5_000 || ms === 10_000 ? 120_000 : ms, ...mehr);
+  });
 
 /** Runs a program that talks in lines of JSON; each line goes to `hoere`. */
 function starte(name, argumente, umgebung, hoere) {
@@ -56,7 +81,7 @@ function starte(name, argumente, umgebung, hoere) {
     },
     async beende() {
       prozess.stdin.end();
-      const uhr = setTimeout(() => prozess.kill("SIGKILL"), 10_000);
+      const uhr = setTimeout(() => prozess.kill("SIGKILL"), 60_000);
       await ende;
       clearTimeout(uhr);
     },
@@ -122,7 +147,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     viewport: { width: 1440, height: 900 },
     locale: "de-DE",
   });
-  kontext.setDefaultTimeout(60_000);
+  kontext.setDefaultTimeout(GEDULD);
   const klagen = [];
   kontext.on("page", (seite) => seite.on("pageerror", (e) => klagen.push(String(e))));
 
@@ -133,6 +158,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     const antwort = await steuerung.request.fetch(adresse, {
       method: methode,
       data: inhalt,
+      timeout: GEDULD,
     });
     return antwort.json();
   };
@@ -172,8 +198,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       programm = starteKern();
       ({ serve } = await programm.erste);
     },
-    verbinde() {
-      return this.rufe("exchange_verbinden", {
+    async verbinde() {
+      await this.rufe("exchange_verbinden", {
         server: gegenstellen.ews,
         adresse: gegenstellen.address,
         benutzer: gegenstellen.address,
@@ -181,6 +207,11 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
         windowsAnmeldung: false,
         aufbewahrungTage: 0,
       });
+      await this.holeZubehoer();
+    },
+    /** Contacts, appointments, tasks and notes come after the mail. */
+    holeZubehoer() {
+      return this.rufe("sync_zubehoer", { konto: gegenstellen.address });
     },
     async oeffneHauptfenster() {
       const seite = await kontext.newPage();
@@ -251,5 +282,6 @@ export const anmelden = {
     });
     await (await p.imBrowser()).close();
     await verbunden;
+    await p.holeZubehoer();
   },
 };

@@ -1,7 +1,7 @@
 // The settings page of the spam filter: connecting it, and what becomes of the mail it holds back.
 import assert from "node:assert/strict";
 import { after, afterEach, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -38,7 +38,7 @@ test("the user connects the filter in the browser", async () => {
   await seite.keyboard.press("Control+,");
   await knopf("Spamfilter").click();
   await seite.getByText("bestätigt bis").waitFor();
-  assert.equal(await seite.locator(".qd-quarantaene li").count(), 50);
+  await bis(async () => (await seite.locator(".qd-quarantaene li").count()) === 50);
 });
 
 test("held mail is acted on only after a yes", async () => {

@@ -1,7 +1,7 @@
 // Invitations, contacts and reminders in the pages, with both kinds of mailboxes.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { anmelden, starteProgramm } from "./programm.mjs";
+import { anmelden, bis, starteProgramm } from "./programm.mjs";
 
 for (const [art, verbinde] of Object.entries(anmelden))
   test(`${art}: answering an invitation, noting its sender, setting the reminder`, async (t) => {
@@ -16,7 +16,10 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await einladung.getByPlaceholder("Kommentar an den Organisator").fill("Komme später");
     await einladung.getByRole("button", { name: "Vorbehalt" }).click();
     await einladung.getByText("unter Vorbehalt zugesagt").waitFor();
-    const antworten = (await p.steuere("sent")).filter((m) => /Kostenrunde/.test(m.subject));
+    const antworten = await bis(async () => {
+      const da = (await p.steuere("sent")).filter((m) => /Kostenrunde/.test(m.subject));
+      return da.length && da;
+    });
     assert.deepEqual(
       antworten.map((m) => m.recipients),
       [["bernd.jaeger@nordlicht.example"]],
@@ -47,7 +50,7 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await seite.getByText("Ansicht", { exact: true }).click();
     const vorlauf = seite.getByLabel(p.gegenstellen.address);
     await seite.waitForFunction(() => document.querySelector("select:disabled") === null);
-    assert.equal(await vorlauf.inputValue(), "15");
+    await bis(async () => (await vorlauf.inputValue()) === "15");
     const gesetzt = seite.waitForResponse(/erinnerung_einstellen/);
     await vorlauf.selectOption("30 Minuten vorher");
     await gesetzt;

@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { bis, starteProgramm } from "./programm.mjs";
+import { angeboteBleiben, bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -55,7 +55,7 @@ test("connecting a mailbox brings its mail", async () => {
   await seite.getByLabel("Kennwort").fill(password);
   await seite.getByRole("button", { name: "Noch einmal versuchen" }).click();
   await seite.getByRole("listbox", { name: /Posteingang/ }).waitFor();
-  assert.ok((await seite.locator(".qd-zeile").count()) > 5);
+  await bis(async () => (await seite.locator(".qd-zeile").count()) > 5);
 });
 
 test("reading a message marks it as read, here and at the provider", async () => {
@@ -84,11 +84,14 @@ test("a search finds words in the text and leads to the message", async () => {
   const treffer = seite
     .getByRole("listbox", { name: "Treffer" })
     .locator(".qd-zeile", { hasText: "Ohne das Wort" });
-  for (let versuch = 0; versuch < 30 && !(await treffer.count()); versuch++) {
+  await bis(async () => {
     await seite.getByPlaceholder("Nachrichten suchen").fill("");
     await seite.getByPlaceholder("Nachrichten suchen").fill("Quittenmarmelade");
-    await seite.waitForTimeout(700);
-  }
+    return treffer.waitFor({ timeout: 3000 }).then(
+      () => true,
+      () => false,
+    );
+  });
   assert.equal(
     await treffer.locator("mark").first().textContent(),
     "Quittenmarmelade",
@@ -165,11 +168,11 @@ test("files of 40 MB go out in small pieces", async () => {
     ziel.dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer }));
   }, 20 * mb);
   const anhaenge = brief.getByRole("region", { name: "Anhänge" });
-  await anhaenge.getByText("20 MB").nth(1).waitFor({ timeout: 60_000 });
+  await anhaenge.getByText("20 MB").nth(1).waitFor();
   // The dialogue for the files has given the focus back.
   await brief.keyboard.press("Control+Enter");
   const [mail] = await gesendet("Aufnahmen");
-  assert.ok(mail.mime.length > 40 * mb * (4 / 3));
+  assert.ok(mail.size > 40 * mb * (4 / 3));
 
   // In one piece, these files stopped the window for seconds.
   assert.ok(Math.max(...anfragen) < 2 * mb);
@@ -220,10 +223,15 @@ test("what the server refuses waits in the outbox and goes out once", async () =
   await p.steuere("faults", undefined, "DELETE");
   // The answer to the next attempt gets lost on its way: the message must not go out again.
   await p.steuere("faults", { kind: "lose", match: "SendItem" });
-  await seite.getByRole("button", { name: "Jetzt senden" }).click();
+  const senden = seite.getByRole("button", { name: "Jetzt senden" });
+  await senden.click();
   await gesendet("Mit Geduld");
-  await seite.getByRole("button", { name: "Jetzt senden" }).click();
-  await seite.getByText("Alles ist hinausgegangen.").waitFor();
+  // The program tries again by itself, too.
+  await bis(async () => {
+    if (await seite.getByText("Alles ist hinausgegangen.").count()) return true;
+    await senden.click({ timeout: 2000 }).catch(() => undefined);
+    return false;
+  });
   assert.equal((await gesendet("Mit Geduld")).length, 1);
   await brief.close();
   await ordner("Posteingang").click();
@@ -314,6 +322,7 @@ test("a text whose window was closed is offered again", async () => {
 });
 
 test("a deleted message comes back, before and after the provider has heard of it", async () => {
+  await angeboteBleiben(seite);
   for (const [betreff, pause] of [
     ["Versehen eins", 0],
     ["Versehen zwei", 3000],

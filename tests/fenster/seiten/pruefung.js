@@ -1,6 +1,6 @@
 // Tries from inside the page what a page can do to the program, and reports what came of it.
 const ergebnis = {};
-const frist = (versprechen, ms = 20000) =>
+const frist = (versprechen, ms = 120000) =>
   Promise.race([versprechen, new Promise((weiter) => setTimeout(() => weiter("keine Antwort"), ms))]);
 
 async function rufen(name, args, ursprung = "aufruf://localhost") {
@@ -13,11 +13,11 @@ async function rufen(name, args, ursprung = "aufruf://localhost") {
 }
 
 // A window that is just closing above this one swallows what the pointer does, so the test's hand tries again.
-function immerWieder(geste) {
-  const los = () => fetch(`bericht://localhost/${geste}`, { method: "POST" });
-  clearInterval(hand);
-  hand = setInterval(los, 4000);
-  los();
+// Each time it waits longer, since a slow machine must get through with one try before the next disturbs it.
+function immerWieder(geste, pause = 4000) {
+  clearTimeout(hand);
+  hand = setTimeout(() => immerWieder(geste, 2 * pause), pause);
+  fetch(`bericht://localhost/${geste}`, { method: "POST" });
 }
 let hand;
 
