@@ -16,7 +16,7 @@ Error fehler(const base::http::Error& error) {
   using Kind = base::http::Error::Kind;
   if (error.kind == Kind::cancelled) return Error::other("Der Vorgang wurde abgebrochen.");
   if (error.kind == Kind::timeout) return Error::timeout(static_cast<uint64_t>(error.elapsed.count()));
-  return Error::network(error.text);
+  return Error::network(tamrek_core::netzursache(error));
 }
 
 std::string kurz(std::string_view text) {

@@ -1,5 +1,7 @@
 // The road to the program: one POST for each command.
 
+import { ohneTechnik } from "./grund/serverfehler";
+
 /** A command that the program refused, with the sentence to show. */
 export class Ablehnung extends Error {
   constructor(
@@ -26,7 +28,7 @@ function ablehnungAus(grund: unknown, fehlt: boolean): Ablehnung {
     return new Ablehnung(grund.text, freigabe, fehlt);
   }
   const text = typeof grund === "string" ? grund : JSON.stringify(grund);
-  return new Ablehnung(PROGRAMMFEHLER.test(text) ? UNKLAR : text, null, fehlt);
+  return new Ablehnung(PROGRAMMFEHLER.test(text) ? UNKLAR : ohneTechnik(text), null, fehlt);
 }
 
 export function fehltHier(fehler: unknown): boolean {
@@ -77,6 +79,6 @@ export async function invoke(name: string, args: object = {}, marke?: string): P
     throw new Ablehnung(UNKLAR);
   }
   const ablehnung = ablehnungAus(wert, antwort.status === 404);
-  if (ablehnung.message === UNKLAR) console.error(name, wert);
+  if (ablehnung.message !== wert) console.error(name, wert);
   throw ablehnung;
 }

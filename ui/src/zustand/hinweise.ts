@@ -112,6 +112,9 @@ function meldeAnmeldung(konto: string, noetig: boolean): void {
   });
 }
 
+/** The user has just signed in again; the next sync needs a while to find that out. */
+export const angemeldet = (konto: string) => meldeAnmeldung(konto, false);
+
 /** What went wrong in fetching a part of a mailbox. Without complaints it went well. */
 export function meldeAbgleich(
   bereich: string,

@@ -1,13 +1,16 @@
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
-import { zahl } from "../../grund/text";
+import { mehrzahl, zahl } from "../../grund/text";
 import { Gerippe, Leiste } from "../../teile/Zustand";
 import { Abschnitt } from "./Abschnitt";
 
+const fortschritt = (offen: number) =>
+  offen ? `entsteht noch — ${mehrzahl(offen, "Nachricht fehlt", "Nachrichten fehlen")}` : "vollständig";
+
 export function Ueber() {
   const programm = useLaden("ueber", () => Promise.all([befehle.fassung(), befehle.ueber()]));
-  const ablage = useLaden("status", befehle.status);
-  const s = ablage.wert;
+  const ablage = useLaden("status", () => Promise.all([befehle.status(), befehle.modell_lesen()]));
+  const [s, modell] = ablage.wert ?? [];
   return (
     <>
       <Abschnitt titel="QXV Vemra">
@@ -27,24 +30,14 @@ export function Ueber() {
       </Abschnitt>
       <Abschnitt titel="Ablage auf diesem Rechner">
         {ablage.fehler && <Leiste art="fehler">{ablage.fehler}</Leiste>}
-        {s && (
+        {s && modell && (
           <dl className="qd-angaben">
             <dt>Nachrichten</dt>
             <dd>{zahl(s.messageCount)}</dd>
             <dt>Suchindex</dt>
-            <dd>
-              {s.volltextOffen
-                ? `entsteht noch — ${zahl(s.volltextOffen)} Nachrichten fehlen`
-                : "vollständig"}
-            </dd>
+            <dd>{fortschritt(s.volltextOffen)}</dd>
             <dt>Suche nach Bedeutung</dt>
-            <dd>
-              {s.embedBacklog
-                ? `entsteht noch — ${zahl(s.embedBacklog)} Nachrichten fehlen`
-                : s.semanticReady
-                  ? "vollständig"
-                  : "nicht eingerichtet"}
-            </dd>
+            <dd>{modell.einbettModell ? fortschritt(s.embedBacklog) : "nicht eingerichtet"}</dd>
             <dt>Speicherort</dt>
             <dd>
               {s.storage}

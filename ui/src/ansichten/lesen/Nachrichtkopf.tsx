@@ -11,7 +11,10 @@ const SICHTBAR = 6;
 
 export function Nachrichtkopf({ n, konto }: { n: NachrichtVoll; konto: string }) {
   const [karte, setKarte] = useState<Adresse | null>(null);
-  const absender = { name: n.fromLabel, email: n.fromEmail };
+  const namen = useNamen();
+  // Own mail often comes back without the name.
+  const wer = (n.fromLabel === n.fromEmail && namen(n.fromEmail)) || n.fromLabel;
+  const absender = { name: wer, email: n.fromEmail };
   return (
     <header className="qd-nachrichtkopf">
       <h1 title={n.subject}>{n.subject || "(ohne Betreff)"}</h1>
@@ -23,13 +26,14 @@ export function Nachrichtkopf({ n, konto }: { n: NachrichtVoll; konto: string })
       <div className="qd-nachrichtkopf-wer">
         <div className="qd-absender">
           <button type="button" onClick={() => setKarte(absender)}>
-            <strong>{n.fromLabel}</strong>
-            {n.fromEmail && n.fromEmail !== n.fromLabel && <span>{n.fromEmail}</span>}
+            <strong>{wer}</strong>
+            {n.fromEmail && n.fromEmail !== wer && <span>{n.fromEmail}</span>}
           </button>
           <time title={vollesDatum(n.receivedAt)}>{kurzzeit(n.receivedAt)}</time>
         </div>
         <Empfaenger name="An" liste={n.anListe} onWahl={setKarte} />
         <Empfaenger name="Cc" liste={n.ccListe} onWahl={setKarte} />
+        <Empfaenger name="Bcc" liste={n.bccListe} onWahl={setKarte} />
       </div>
       {karte && <Adresskarte adresse={karte} konto={konto} onSchliessen={() => setKarte(null)} />}
     </header>

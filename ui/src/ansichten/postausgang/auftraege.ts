@@ -11,14 +11,20 @@ interface Postausgang {
 
 export const postausgang = speicher<Postausgang>({ fehler: null });
 
-let lauf = 0;
+let neueste = Promise.resolve();
 
-export async function ladePostausgang(): Promise<void> {
-  const meiner = ++lauf;
-  try {
-    const auftraege = await befehle.postausgang();
-    if (meiner === lauf) postausgang.setze({ auftraege, fehler: null });
-  } catch (e) {
-    if (meiner === lauf) postausgang.setze((p) => ({ ...p, fehler: fehlertext(e) }));
-  }
+/** Once it is done, what is known is at least as new as the call. */
+export function ladePostausgang(): Promise<void> {
+  const meine: Promise<void> = befehle.postausgang().then(
+    (auftraege) => {
+      if (meine !== neueste) return neueste;
+      postausgang.setze({ auftraege, fehler: null });
+    },
+    (e: unknown) => {
+      if (meine !== neueste) return neueste;
+      postausgang.setze((p) => ({ ...p, fehler: fehlertext(e) }));
+    },
+  );
+  neueste = meine;
+  return meine;
 }

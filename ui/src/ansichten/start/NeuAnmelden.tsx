@@ -6,9 +6,10 @@ import { Dialog } from "../../teile/Dialog";
 import { Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
-import { Leiste } from "../../teile/Zustand";
-import { setzeNeuAnmelden } from "../../zustand/hinweise";
+import { Erklaerung } from "../../teile/Zustand";
+import { angemeldet, setzeNeuAnmelden } from "../../zustand/hinweise";
 import { postfaecher } from "../../zustand/postfach";
+import { deuteVerbindungsfehler } from "./verbindungsfehler";
 import { nachVerbinden } from "./verbunden";
 
 const offen = speicher<string | null>(null);
@@ -46,6 +47,7 @@ function Anmeldung({ konto, imBrowser }: { konto: string; imBrowser: boolean }) 
       await l.befehle.neu_anmelden({ adresse: konto, kennwort: imBrowser ? null : kennwort });
       if (laufende.current !== l) return;
       offen.setze(null);
+      angemeldet(konto);
       melde(`${konto} ist wieder angemeldet.`);
       await nachVerbinden();
     } catch (e) {
@@ -91,7 +93,7 @@ function Anmeldung({ konto, imBrowser }: { konto: string; imBrowser: boolean }) 
           data-fokus
         />
       )}
-      {fehler && <Leiste art="fehler">{fehler}</Leiste>}
+      {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler)} />}
     </Dialog>
   );
 }
