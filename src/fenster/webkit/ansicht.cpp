@@ -5,6 +5,7 @@
 
 #include "base/json.h"
 #include "fenster/webkit/ablage.h"
+#include "fenster/webkit/leinwand.h"
 
 namespace fenster {
 namespace {
@@ -134,8 +135,8 @@ WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung,
   WebKitWebsitePolicies* regeln =
       webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
   auto* ansicht =
-      WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", kontext, "network-session", sitzung,
-                                   "website-policies", regeln, nullptr));
+      WEBKIT_WEB_VIEW(g_object_new(hat_grafikkarte() ? WEBKIT_TYPE_WEB_VIEW : leinwand_type(), "web-context",
+                                   kontext, "network-session", sitzung, "website-policies", regeln, nullptr));
   g_object_unref(regeln);
   umbenennen(ansicht, label);
   WebKitSettings* einstellungen = webkit_web_view_get_settings(ansicht);
