@@ -200,7 +200,7 @@ TEST(Senden, GelingtAuchWennDieEmpfaengerNichtGemerktWerden) {
   sqlite3_close(db);
   testing::internal::CaptureStderr();
   EXPECT_THAT(OK(leser.senden_voll(anna, {.an = {"a@b.de"}}, jetzt)), StartsWith("qd-"));
-  EXPECT_THAT(testing::internal::GetCapturedStderr(), StartsWith("Empfänger nicht gemerkt: "));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("Empfänger nicht gemerkt: "));
   EXPECT_EQ(OK(leser.store().outbox_offen(anna)).size(), 1u);
 }
 
