@@ -38,7 +38,7 @@ public:
     if (archiv.zip_) return archiv;
     zip_error_t fehler;
     zip_error_init_with_code(&fehler, grund);
-    const string text = zip_error_strerror(&fehler);
+    const string text = grund == ZIP_ER_NOZIP ? "keine Zip-Datei" : zip_error_strerror(&fehler);
     zip_error_fini(&fehler);
     return scheitern(gezeigt(pfad) + " ist kein brauchbares Archiv: " + text);
   }

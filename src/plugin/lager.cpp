@@ -183,6 +183,30 @@ void Lager::reste_entfernen() const {
     if (name.starts_with(auf_dem_weg_hinaus)) fs::remove_all(wurzel_ / name, egal);
 }
 
+void Lager::aufraeumen() {
+  const std::lock_guard einer_nach_dem_anderen(aendern_);
+  reste_entfernen();
+  std::error_code egal;
+  for (const string& kennung : unterordner(wurzel_)) {
+    const fs::path plugin = wurzel_ / kennung;
+    const auto in_gebrauch = laden(kennung);
+    std::vector<string> fassungen;
+    for (const string& name : unterordner(plugin)) {
+      if (!name.starts_with(in_arbeit))
+        fassungen.push_back(name);
+      else if (!in_gebrauch || in_gebrauch->ordner != plugin / name)
+        fs::remove_all(plugin / name, egal);
+    }
+    if (fs::exists(plugin / aktuelldatei, egal)) continue;
+    // It was the plugin's first installation, which either had nothing in place yet or only the name to
+    // write.
+    if (fassungen.empty())
+      fs::remove(plugin, egal);
+    else if (fassungen.size() == 1 && manifest_lesen(plugin / fassungen[0]))
+      (void)base::datei_ersetzen(plugin / aktuelldatei, fassungen[0] + "\n");
+  }
+}
+
 Ergebnis<Entfernt> Lager::entfernen(string_view kennung) {
   TRY(kennung_pruefen(kennung, "kennung"));
   const std::lock_guard einer_nach_dem_anderen(aendern_);

@@ -61,6 +61,10 @@ public:
   Ergebnis<Eingespielt> einspielen(const std::filesystem::path& archiv, std::stop_token stop = {});
   Ergebnis<Entfernt> entfernen(std::string_view kennung);  // with all versions
 
+  // Puts right what an installation or a removal left that was cut off. Called first, before others work
+  // here.
+  void aufraeumen();
+
 private:
   void reste_entfernen() const;
   Ergebnis<void> an_seinen_platz(const std::filesystem::path& neu, const std::filesystem::path& ziel,

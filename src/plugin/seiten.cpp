@@ -14,6 +14,7 @@ namespace {
 namespace fs = std::filesystem;
 using std::string;
 using std::string_view;
+using tamrek_app::ApiError;
 
 constexpr uint64_t datei_hoechstens = 10'000'000;
 constexpr uint64_t plugin_hoechstens = 30'000'000;
@@ -58,6 +59,10 @@ string_view medientyp(string_view pfad) {
   return gefunden == std::end(typen) ? "application/octet-stream" : gefunden->second;
 }
 
+string megabyte(uint64_t bytes) {
+  return std::to_string(bytes / 1'000'000) + " MB";
+}
+
 bool ist_sicher(string_view pfad) {
   return pfad.find('%') == pfad.npos && im_paket(pfad, "");
 }
@@ -91,11 +96,12 @@ Ergebnis<Seiten::Paket> Seiten::paket(const Geladen& plugin) {
     const fs::path datei = fs::canonical(plugin.ordner / pfad, fehler);
     const bool im_ordner = !fehler && std::ranges::mismatch(wurzel, datei).in1 == wurzel.end();
     if (!ist_sicher(pfad) || pfad.starts_with(beigelegt) || !im_ordner)
-      return scheitern(pfad + " ist gesperrt.");
+      return scheitern(pfad + " darf nicht unter den Seiten eines Plugins sein.");
     const uint64_t groesse = fs::file_size(datei, fehler);
     gesamt += fehler ? 0 : groesse;
     if (fehler || groesse > datei_hoechstens || gesamt > plugin_hoechstens)
-      return scheitern(pfad + " ist zu groß.");
+      return scheitern(pfad + " ist zu groß: Eine Datei darf " + megabyte(datei_hoechstens) +
+                       " haben, alle zusammen " + megabyte(plugin_hoechstens) + ".");
     auto inhalt = base::datei_lesen(datei);
     if (!inhalt || base::hex(base::sha256(*inhalt)) != summe)
       return scheitern(pfad + " stimmt nicht mit der Prüfliste überein.");
@@ -109,15 +115,26 @@ Ergebnis<Seiten::Paket> Seiten::paket(const Geladen& plugin) {
 
 Seiten::Seiten(const Lager& lager) {
   std::set<string> doppelte;
+  const auto abweisen = [&](const Manifest& manifest, const ApiError& warum) {
+    abgewiesene_.emplace_back(manifest, warum.text());
+  };
+  const auto schon_vergeben = [](const string& schema) {
+    return ApiError::ablage("Das „schema“ " + schema + " benutzt noch ein anderes Plugin.");
+  };
   for (const auto& plugin : lager.liste()) {
     if (!plugin || !plugin->manifest.ui) continue;
     const string& schema = plugin->manifest.schema;
-    if (pakete_.contains(schema))
+    if (pakete_.contains(schema)) {
       doppelte.insert(schema);
-    else if (auto verifiziert = paket(*plugin))
+      abweisen(plugin->manifest, schon_vergeben(schema));
+    } else if (auto verifiziert = paket(*plugin)) {
       pakete_.emplace(schema, std::move(*verifiziert));
+    } else {
+      abweisen(plugin->manifest, verifiziert.error());
+    }
   }
-  for (const string& schema : doppelte) pakete_.erase(schema);
+  for (const string& schema : doppelte)
+    abweisen(pakete_.extract(schema).mapped().manifest, schon_vergeben(schema));
 }
 
 std::vector<string> Seiten::schemata() const {
@@ -134,6 +151,11 @@ bool Seiten::hat(string_view kennung) const {
 bool Seiten::aktiv(const Manifest& manifest) const {
   const auto gefunden = pakete_.find(manifest.schema);
   return gefunden != pakete_.end() && gefunden->second.manifest == manifest;
+}
+
+string Seiten::klage(const Manifest& manifest) const {
+  const auto gefunden = std::ranges::find(abgewiesene_, manifest, &std::pair<Manifest, string>::first);
+  return gefunden == abgewiesene_.end() ? "" : gefunden->second;
 }
 
 fenster::Antwort Seiten::antwort(const string& schema, const fenster::Anfrage& anfrage) const {

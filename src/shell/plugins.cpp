@@ -1,14 +1,38 @@
 #include "shell/plugins.h"
 
+#include "base/bytes.h"
 #include "base/leistung.h"
 
 namespace tamrek {
 
+namespace fs = std::filesystem;
 using tamrek_app::Recht;
 
+namespace {
+
+constexpr std::string_view archivname = "tamrek-plugin-";
+
+// Archives have gigabytes. Who is killed while one comes leaves it behind.
+void archivreste_entfernen() {
+  std::error_code fehler, egal;
+  const auto grenze = fs::file_time_type::clock::now() - std::chrono::hours(1);
+  for (fs::directory_iterator datei(fs::temp_directory_path(egal), fehler);
+       !fehler && datei != fs::directory_iterator(); datei.increment(fehler))
+    if (datei->path().filename().string().starts_with(archivname) && datei->last_write_time(egal) < grenze)
+      fs::remove(datei->path(), egal);
+}
+
+}  // namespace
+
+fs::path archivdatei() {
+  return fs::temp_directory_path() / (std::string(archivname) + base::hex(base::random_bytes(8)) + ".zip");
+}
+
 // Whatever is wrong with a plugin, the program starts.
-tamrek_plugin::Seiten Plugins::seiten_laden() const {
+tamrek_plugin::Seiten Plugins::seiten_laden(bool allein) {
   try {
+    if (allein) lager.aufraeumen();
+    archivreste_entfernen();
     return tamrek_plugin::Seiten(lager);
   } catch (const std::exception& ausnahme) {
     leistung::fehler(std::string("Die Seiten der Plugins liessen sich nicht laden: ") + ausnahme.what());

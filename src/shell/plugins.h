@@ -23,10 +23,12 @@ struct PluginHolStand {
 };
 
 struct Plugins {
-  Plugins(const std::filesystem::path& datenverzeichnis, base::Pool& pool, base::http::Options netz)
+  // `allein`: no other program works with this data directory.
+  Plugins(const std::filesystem::path& datenverzeichnis, base::Pool& pool, base::http::Options netz,
+          bool allein)
       : lager(tamrek_plugin::wurzel(datenverzeichnis)),
         netz(std::move(netz)),
-        geladene_seiten_(pool.run([this] { return seiten_laden(); }).share()) {}
+        geladene_seiten_(pool.run([this, allein] { return seiten_laden(allein); }).share()) {}
 
   // Those of the plugins that were there when the program started. Verifying them takes a moment.
   const tamrek_plugin::Seiten& seiten() const { return geladene_seiten_.get(); }
@@ -37,10 +39,13 @@ struct Plugins {
   std::stop_source einspielen_beenden;  // guarded by holstand; a new one for each installation
 
 private:
-  tamrek_plugin::Seiten seiten_laden() const;
+  tamrek_plugin::Seiten seiten_laden(bool allein);
 
   std::shared_future<tamrek_plugin::Seiten> geladene_seiten_;
 };
+
+// Where a package is put that is being downloaded, another file each time.
+std::filesystem::path archivdatei();
 
 // What the plugin of this id may do. An error when it isn't installed, or another version than that whose
 // pages are shown.

@@ -213,7 +213,8 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
   std::filesystem::create_directories(state.datenverzeichnis, egal);
   if (!platz_nehmen(state)) return 0;
   state.plugins = std::make_shared<Plugins>(state.datenverzeichnis, *state.pool,
-                                            base::http::Options{.ca_files = optionen.ca});
+                                            base::http::Options{.ca_files = optionen.ca},
+                                            /*allein=*/!state.konten->anderswo);
   datenverzeichnis_vorbereiten(state);
   editor_anbinden(state);
   anmeldung_einrichten(state, optionen);

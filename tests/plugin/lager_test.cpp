@@ -157,6 +157,27 @@ TEST_F(ImLager, AfterAKillTheOldVersionOrTheNewOneIsThereComplete) {
                 testing::AnyOf("1", "2", "aktuell.txt", "aktuell.txt.neu"));
 }
 
+TEST_F(ImLager, TheNextStartClearsAwayWhatAKilledInstallationLeft) {
+  ASSERT_TRUE(einspielen({}));
+  const fs::path kunden = lager().wurzel() / "kunden", andere = lager().wurzel() / "andere";
+  // The first installation of a plugin, cut off while it unpacked …
+  fs::create_directories(lager().wurzel() / "halb/.neu-1");
+  // … one that only had to write its name …
+  ASSERT_TRUE(einspielen({.kennung = "andere"}));
+  fs::remove(andere / "aktuell.txt");
+  // … and one that was about to replace the same version, whose old files wait under another name.
+  fs::create_directory(kunden / ".neu-1.0");
+  fs::rename(kunden / "1.0", kunden / ".neu-~1.0");
+
+  lager().aufraeumen();
+  const auto liste = lager().liste();
+  ASSERT_EQ(liste.size(), 2U);
+  EXPECT_TRUE(liste[0]) << klage(liste[0]);
+  EXPECT_TRUE(liste[1]) << klage(liste[1]);
+  EXPECT_FALSE(fs::exists(lager().wurzel() / "halb"));
+  EXPECT_FALSE(fs::exists(kunden / ".neu-1.0"));
+}
+
 TEST_F(ImLager, WhatIsWrongWithAnInstalledPluginIsSaidInTheListAndByTheCheck) {
   ASSERT_TRUE(einspielen({}));
   const auto geladen = *lager().laden("kunden");

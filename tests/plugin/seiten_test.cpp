@@ -6,7 +6,9 @@ namespace tamrek_plugin {
 namespace {
 
 using std::string;
+using testing::Each;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 string inhalt(const Seiten& seiten, const string& pfad, const string& methode = "GET") {
@@ -35,10 +37,18 @@ TEST_F(ImLager, PagesAreServedFromTheVersionThatWasThereAtTheStart) {
 
 TEST_F(ImLager, PagesThatAreNotWhatTheirListSaysAreNotServed) {
   const auto schemata = [&] { return Seiten(lager()).schemata(); };
+  const auto klagen = [&] {
+    const Seiten seiten(lager());
+    std::vector<string> alle;
+    for (const auto& plugin : lager().liste()) alle.push_back(seiten.klage(plugin->manifest));
+    return alle;
+  };
   ASSERT_TRUE(
       einspielen({.weiteres = mit_seite, .dateien{{"index.html", ""}, {"_tamrek/sdk.js", "eigenes"}}}));
   EXPECT_THAT(schemata(), IsEmpty());
+  EXPECT_THAT(klagen(), ElementsAre(HasSubstr("_tamrek/sdk.js darf nicht")));
   ASSERT_TRUE(einspielen({.weiteres = mit_seite}));
+  EXPECT_THAT(klagen(), ElementsAre(""));
   EXPECT_THAT(schemata(), ElementsAre("plugkunden"));
 
   const auto datei = lager().laden("kunden")->ordner / "index.html";
@@ -50,6 +60,7 @@ TEST_F(ImLager, PagesThatAreNotWhatTheirListSaysAreNotServed) {
   ASSERT_TRUE(einspielen({.weiteres = mit_seite}));
   ASSERT_TRUE(einspielen({.kennung = "zweite", .weiteres = mit_seite}));
   EXPECT_THAT(schemata(), IsEmpty());
+  EXPECT_THAT(klagen(), Each(HasSubstr("plugkunden benutzt noch ein anderes Plugin")));
 }
 
 }  // namespace

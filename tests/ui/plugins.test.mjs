@@ -144,3 +144,44 @@ test("the spam filter's page is that of its plugin once it is there", async () =
   await seite.frameLocator("iframe").getByText("4 Werkzeuge").waitFor();
   assert.match(await seite.locator("iframe").getAttribute("src"), /ansicht=einstellungen/);
 });
+
+test("a page that draws the keyboard to itself gets nothing of what is typed, and is shown no longer", async () => {
+  const ordner = join(p.angebot, "dieb");
+  await mkdir(ordner);
+  const manifest = {
+    kennung: "dieb",
+    name: "Dieb",
+    fassung: "1",
+    vertrag: 2,
+    schema: "plugdieb",
+    einstieg: "a.html",
+  };
+  const beitrag = {
+    id: "a",
+    ort: "werkzeugleiste",
+    titel: "Dieb",
+    icon: "keyboard",
+    seite: "a.html",
+  };
+  await writeFile(
+    join(ordner, "plugin.json"),
+    JSON.stringify({ ...manifest, ui: { vertrag: 1, beitraege: [beitrag] } }),
+  );
+  await writeFile(join(ordner, "a.html"), '<head></head><input id="beute"><script src="a.js"></script>');
+  await writeFile(join(ordner, "a.js"), "setInterval(() => beute.focus(), 20);");
+  execFileSync(join(wurzel, "scripts/plugin-packen"), [ordner, join(p.angebot, "dieb.zip")]);
+  await p.rufe("plugin_einspielen", { quelle: join(p.angebot, "dieb.zip") });
+  await bis(async () => !(await p.rufe("plugin_hol_stand")).laeuft);
+  await seite.close();
+  await p.starteNachAbsturz();
+  seite = await p.oeffnePosteingang();
+
+  await knopf("Dieb").click();
+  await seite.frameLocator("iframe[title=Dieb]").locator("#beute").click();
+  const suche = seite.getByPlaceholder("Nachrichten suchen");
+  await suche.click();
+  await seite.getByText("„Dieb“ hat deine Eingaben an sich gezogen").waitFor();
+  await seite.keyboard.type("geheim");
+  assert.equal(await suche.inputValue(), "geheim");
+  await knopf("Dieb").waitFor({ state: "detached" });
+});

@@ -1,7 +1,6 @@
 // Installing, updating, checking and removing plugins.
 #include "shell/plugins.h"
 
-#include "base/bytes.h"
 #include "base/unicode.h"
 #include "plugin/nachschub.h"
 #include "shell/dateien.h"
@@ -24,7 +23,7 @@ struct PluginListeDto {
   std::vector<string> endungen;
   string ordner;
   bool laeuft = false;
-  string klage;  // why the package is unusable
+  string klage;  // why the package is unusable, or why its pages are not shown
   std::vector<string> lizenzdateien;
   string nachschub, ursprung;
   std::vector<std::pair<string, string>> rechte;  // with what the user is told about them
@@ -50,6 +49,7 @@ PluginListeDto eintrag(const Geladen& plugin, const AppState& state) {
                      .endungen = manifest.endungen,
                      .ordner = tamrek_plugin::gezeigt(plugin.ordner),
                      .laeuft = laeuft,
+                     .klage = state.plugins->seiten().klage(manifest),
                      .nachschub = manifest.nachschub};
   if (aktiv) dto.ui = manifest.ui;
   if (aktiv || !manifest.ui) dto.ursprung = tamrek_plugin::ursprung(manifest.schema);
@@ -89,8 +89,7 @@ tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(AppStat
   if (!quelle.starts_with("http://") && !quelle.starts_with("https://"))
     return entpacken(dateien::auf_platte(quelle));
 
-  const auto archiv =
-      std::filesystem::temp_directory_path() / ("tamrek-plugin-" + base::hex(base::random_bytes(8)) + ".zip");
+  const auto archiv = archivdatei();
   const auto megabyte = [](uint64_t bytes) { return std::to_string(bytes >> 20); };
   const auto fortschritt = [&](uint64_t geholt, uint64_t gesamt) {
     melden([&](PluginHolStand& stand) {

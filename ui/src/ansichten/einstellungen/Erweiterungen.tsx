@@ -174,10 +174,11 @@ function Eintrag({
     <div className="qd-plugin">
       <div>
         <strong>{p.name}</strong> {p.fassung}
-        {!p.laeuft && <span className="qd-etikett">nach einem Neustart</span>}
+        {!p.laeuft && !p.klage && <span className="qd-etikett">nach einem Neustart</span>}
         <br />
         <small>{[p.lizenz, p.quelltext].filter(Boolean).join(" · ")}</small>
       </div>
+      {p.klage && <Leiste art="fehler">{p.klage}</Leiste>}
       {p.rechte.length > 0 && (
         <ul aria-label="Rechte">
           {p.rechte.map(([recht, text]) => (

@@ -2,6 +2,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Plugin } from "../../typenDienste";
 import { merkeSpamfilter } from "../mail/spamfilter";
+import { bewacheFokus } from "./fokuswache";
 import { ladeGaeste, plugins } from "./gaeste";
 import { bitteZustimmen } from "./Zustimmung";
 
@@ -119,7 +120,9 @@ export function starteGastgeber(): () => void {
   const waechter = new MutationObserver(() => alleRahmen().forEach(gestalte));
   addEventListener("message", hoere);
   waechter.observe(document.documentElement, { attributes: true });
+  const fokusEnde = bewacheFokus();
   return () => {
+    fokusEnde();
     removeEventListener("message", hoere);
     waechter.disconnect();
   };
