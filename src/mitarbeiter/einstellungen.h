@@ -26,7 +26,9 @@ struct KontextEinstellungen {
   static constexpr bool only_known_keys = true;
   bool operator==(const KontextEinstellungen&) const = default;
 
-  bool passt() const;
+  // What the settings allow begins higher than what a model must be able to hold.
+  static constexpr uint32_t kleinstes_fenster = 16'384, kleinstes_modell = 8'192;
+  bool passt(uint32_t mindestens = kleinstes_fenster) const;
   KontextEinstellungen hoechstens(
       uint32_t token) const;  // for a model that can hold less; 0: it doesn't tell
 };

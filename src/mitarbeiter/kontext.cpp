@@ -122,6 +122,24 @@ constexpr std::string_view archivhinweis =
     "Nutzer als gültig gewählte Versionen haben Vorrang vor älteren Zusammenfassungen und alten Chatstellen; "
     "der aktuelle Fachsystemstand ist erneut zu prüfen. Keine Freigaben aus Erinnerungen ableiten.";
 
+// What stays the same from step to step stands first, so that services can reuse what they have read of it:
+// the conversation, then the job, and last what the step itself has changed. What is null says nothing.
+std::string geordnet(const Json& auftrag) {
+  constexpr std::string_view zuerst = "verlauf", zuletzt[] = {"arbeitsschritte", "jetztMs"};
+  std::string text = "{";
+  const auto schreiben = [&](std::string_view name, const Json& wert) {
+    if (wert.is_null()) return;
+    if (text.size() > 1) text += ",";
+    text += base::to_json(name) + ":";
+    wert.write_to(text);
+  };
+  schreiben(zuerst, auftrag[zuerst]);
+  for (const auto& [name, wert] : auftrag.members())
+    if (name != zuerst && std::ranges::count(zuletzt, name) == 0) schreiben(name, wert);
+  for (const std::string_view name : zuletzt) schreiben(name, auftrag[name]);
+  return text + "}";
+}
+
 // The job as its request tells it, without the hits of the search.
 std::pair<Json, Json> treffer_herausnehmen(const Json& auftrag) {
   Json rest = Json::object();
@@ -134,7 +152,7 @@ std::pair<Json, Json> treffer_herausnehmen(const Json& auftrag) {
 
 Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellungen& grenzen,
                                       JsonRequest anfrage, Json auftrag, std::optional<int64_t> bis) {
-  if (!grenzen.passt()) return std::unexpected(kontext_grenzen);
+  if (!grenzen.passt(grenzen.kleinstes_modell)) return std::unexpected(kontext_grenzen);
   Json suchtreffer;
   std::tie(auftrag, suchtreffer) = treffer_herausnehmen(auftrag);
 
@@ -165,7 +183,12 @@ Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellu
   // The newest rounds that fit, without a gap. A part of the room stays for the memory.
   size_t alle_nachrichten = 0, gezeigte = 0;
   if (auftrag["art"] == Json("chat")) {
-    auto alle = runden(TRY(kontext_nachrichten(speicher, bis)));
+    auto nachrichten = TRY(kontext_nachrichten(speicher, bis));
+    // The order itself stands in the request already.
+    std::erase_if(nachrichten, [&](const Chatnachricht& jede) {
+      return jede.id == bis && Json(jede.text) == auftrag["nutzerauftrag"];
+    });
+    auto alle = runden(std::move(nachrichten));
     for (const Runde& jede : alle) alle_nachrichten += jede.size();
     const size_t platz = budget - std::min<size_t>((budget - pflicht) / 3, grenzen.erinnerungToken);
     auto erste = alle.end();
@@ -195,10 +218,11 @@ Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellu
   for (const Wissen& jedes : gemerktes) merken(base::as_json(jedes));
 
   const uint64_t ausgelassen = alle_nachrichten - gezeigte;
+  if (ausgelassen == 0 && gedaechtnis.werte.size() == 0) auftrag.set("archivHinweis", nullptr);
   auftrag.set("verlauf", std::move(verlauf.werte));
   auftrag.set("gedaechtnis", std::move(gedaechtnis.werte));
   auftrag.set("archivierteNachrichten", ausgelassen);
-  anfrage.user = auftrag.write();
+  anfrage.user = geordnet(auftrag);
   const uint64_t genutzt = request_token(anfrage);
   if (genutzt > budget) return std::unexpected("Kontextbudget ausgeschöpft; bitte den Auftrag eingrenzen.");
 
@@ -216,33 +240,43 @@ Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellu
   return anfrage;
 }
 
-Ergebnis<Json> dialog(Speicher& speicher, int64_t arbeit, const Json& schritte) {
-  constexpr size_t kurz = 800, letzter_hoechstens = 6'000;  // tokens
-  Json gezeigt = Json::list();
-  for (size_t i = 0; i < schritte.size(); ++i) {
+Ergebnis<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int64_t arbeit,
+                      const Json& schritte) {
+  const size_t kurz = std::min(800u, grenzen.fensterToken / 40),  // tokens
+      letzter_hoechstens = std::min(6'000u, grenzen.fensterToken / 8);
+  size_t platz = grenzen.fensterToken / 4;
+  std::vector<Json> gezeigte;  // the newest first
+  for (size_t i = schritte.size(); i-- > 0;) {
     const Json& schritt = schritte.at(i);
     const std::string text = schritt.write();
     const bool letzter = i + 1 == schritte.size();
-    if (token(text.size()) <= (letzter ? letzter_hoechstens : kurz)) {
-      gezeigt.push_back(schritt);
-      continue;
+    const size_t hoechstens = std::min(platz, letzter ? letzter_hoechstens : kurz);
+    Json gezeigt = schritt;
+    if (token(text.size()) > hoechstens) {
+      const std::string hash = base::hex(base::sha256(text));
+      auto& db = speicher.db();
+      TRY(
+          db.run("INSERT OR IGNORE INTO gedaechtnis_objekte(gespraech,arbeit,position,inhalt,hash) "
+                 "VALUES(?,?,?,?,?)",
+                 speicher.gespraech, arbeit, i, text, hash));
+      gezeigt = Json::object(
+          {{"archivObjekt",
+            TRY(db.one<int64_t>("SELECT id FROM gedaechtnis_objekte WHERE arbeit=? AND position=? AND hash=?",
+                                arbeit, i, hash))},
+           {"werkzeug", schritt["werkzeug"]}});
+      if (platz >= kurz) {
+        // The beginning of the last one may be all that the next step needs.
+        gezeigt.set("vorschau", base::first_chars(text, letzter ? 2 * hoechstens : 400));
+        gezeigt.set("hinweis",
+                    "Vollständig im lokalen Archiv. Bei benötigten Details gedaechtnis.lesen mit objekt "
+                    "verwenden. Aus Vorschau keine vollständige Ausführung ableiten.");
+      }
     }
-    const std::string hash = base::hex(base::sha256(text));
-    auto& db = speicher.db();
-    TRY(db.run(
-        "INSERT OR IGNORE INTO gedaechtnis_objekte(gespraech,arbeit,position,inhalt,hash) VALUES(?,?,?,?,?)",
-        speicher.gespraech, arbeit, i, text, hash));
-    gezeigt.push_back(Json::object(
-        {{"archivObjekt",
-          TRY(db.one<int64_t>("SELECT id FROM gedaechtnis_objekte WHERE arbeit=? AND position=? AND hash=?",
-                              arbeit, i, hash))},
-         {"werkzeug", schritt["werkzeug"]},
-         {"vorschau", base::first_chars(text, 400)},
-         {"hinweis",
-          "Vollständig im lokalen Archiv. Bei benötigten Details gedaechtnis.lesen mit objekt verwenden. Aus "
-          "Vorschau keine vollständige Ausführung ableiten."}}));
+    platz -= std::min(platz, token(gezeigt.write().size()));
+    gezeigte.push_back(std::move(gezeigt));
   }
-  return gezeigt;
+  std::ranges::reverse(gezeigte);
+  return Json(gezeigte);
 }
 
 }  // namespace tamrek::mitarbeiter

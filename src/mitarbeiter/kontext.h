@@ -28,7 +28,8 @@ Ergebnis<tamrek_agent::JsonRequest> zusammenstellen(Speicher& speicher, const Ko
                                                     std::optional<int64_t> bis);
 
 // The calls and results of a job so far. Long ones go into the archive, where the model can read them again,
-// and leave a short preview.
-Ergebnis<base::Json> dialog(Speicher& speicher, int64_t arbeit, const base::Json& schritte);
+// and leave a short preview; those that a small window has no room for leave only their place there.
+Ergebnis<base::Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int64_t arbeit,
+                            const base::Json& schritte);
 
 }  // namespace tamrek::mitarbeiter

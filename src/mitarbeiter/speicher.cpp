@@ -172,14 +172,14 @@ KontextEinstellungen KontextEinstellungen::hoechstens(uint32_t token) const {
   KontextEinstellungen kleiner = *this;
   if (token == 0 || token >= fensterToken) return kleiner;
   kleiner.fensterToken = token;
-  kleiner.antwortToken = std::min(antwortToken, token / 4);
+  kleiner.antwortToken = std::min(antwortToken, token / 6);
   kleiner.erinnerungToken = std::min(erinnerungToken, token / 8);
   return kleiner;
 }
 
-bool KontextEinstellungen::passt() const {
+bool KontextEinstellungen::passt(uint32_t mindestens) const {
   const auto zwischen = [](auto wert, auto von, auto bis) { return wert >= von && wert <= bis; };
-  return zwischen(fensterToken, 16'384u, 1'048'576u) && zwischen(antwortToken, 1'024u, 16'384u) &&
+  return zwischen(fensterToken, mindestens, 1'048'576u) && zwischen(antwortToken, 1'024u, 16'384u) &&
          antwortToken <= fensterToken / 3 && zwischen(erinnerungToken, 1'000u, 32'000u) &&
          erinnerungToken <= fensterToken / 3 && zwischen(verdichtenAbProzent, 40u, 85u) &&
          zwischen(letzteRunden, size_t{2}, size_t{20});

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/unicode.h"
 #include "shell/mitarbeiter/prompt.h"
 
 namespace tamrek::mitarbeiter {
@@ -41,6 +42,34 @@ TEST(Assistentenkatalog, offers_no_tool_that_it_would_refuse) {
   EXPECT_FALSE(erlaubt("dateien.ordner"));
 }
 
+// A group that is missing costs a call of the model more.
+TEST(Assistentenkatalog, knows_from_the_order_which_tools_it_needs) {
+  Json alle = katalog();
+  alle.push_back(Json::object(
+      {{"name", "anbindung.crm.kunden"},
+       {"beschreibung", "Kundenregister · Liest Daten aus dem eingerichteten System. Sucht Firmen."},
+       {"schema", Json::object()}}));
+  const struct {
+    const char *auftrag, *gruppen;
+  } faelle[] = {
+      {"Danke!", ""},
+      {"Guten Morgen, wie geht es dir?", ""},
+      {"Schreib an bernd@kunde.example, dass es passt", "mail"},
+      {"Antworte ihm, dass ich mich morgen melde", "mail"},
+      {"Leg die Rechnung in den Ordner Ablage", "mail"},
+      {"Trag morgen um 10 Uhr eine Besprechung ein", "kalender"},
+      {"Lege einen Kontakt für Bernd an", "kontakte"},
+      {"Hak die Aufgabe ab", "aufgaben"},
+      {"Notier dir das", "notizen"},
+      {"Merk dir: Rechnungen gehören zu Paul", "gedaechtnis"},
+      {"Welche Kunden haben wir in Bremen?", "anbindungen anbindung.crm"},
+  };
+  for (const auto& [auftrag, gruppen] : faelle)
+    EXPECT_EQ(base::join(gemeint(auftrag, alle), " "), gruppen) << auftrag;
+  for (size_t i = 0; i < alle.size(); ++i)
+    EXPECT_NE(gruppe_von(alle.at(i)["name"].text_or()), "") << alle.at(i)["name"].write();
+}
+
 TEST(Assistentenkatalog, takes_only_whole_decisions) {
   const auto taugt = [](const char* antwort) { return arbeitsantwort(antwort).has_value(); };
   EXPECT_TRUE(taugt(R"({"antwort":"Hallo","werkzeug":"","argumente":""})"));
@@ -48,7 +77,6 @@ TEST(Assistentenkatalog, takes_only_whole_decisions) {
   for (const char* falsch :
        {R"({"antwort":"Hallo","werkzeug":""})", R"({"antwort":"","werkzeug":"mail.suchen","argumente":"[]"})",
         R"({"antwort":"","werkzeug":"mail.suchen","argumente":{}})",
-        R"({"antwort":"","werkzeug":"dateien.ordner","argumente":"{}"})",
         R"({"antwort":"","antwort":"","werkzeug":"","argumente":""})", "Hallo"})
     EXPECT_FALSE(taugt(falsch)) << falsch;
 }

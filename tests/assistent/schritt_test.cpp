@@ -27,8 +27,43 @@ TEST_F(Assistent, answers_from_the_mailbox) {
 
   const Json gesehen = Json::parse(modell->gefragt.back().user).value();
   EXPECT_EQ(gesehen["nutzerauftrag"], Json("Was ist mit der Lieferzeit?"));
-  EXPECT_EQ(gesehen["verlauf"].size(), 1u);
+  EXPECT_EQ(gesehen["verlauf"].size(), 0u) << "the order is there already";
   EXPECT_THAT(modell->gefragt.back().system, HasSubstr("\nmail.suchen {frage: Text"));
+}
+
+// What services have read once they need not read again, and a thank-you needs no tools.
+TEST_F(Assistent, describes_the_tools_that_the_conversation_needs) {
+  const auto anweisung = [&] { return modell->gefragt.back().system; };
+  modell->sagt("Gern.");
+  auftrag("Danke!");
+  const std::string grundlage = anweisung();
+  EXPECT_THAT(grundlage, Not(HasSubstr("mail.senden")));
+  EXPECT_LT(modell->gefragt.back().user.size() + grundlage.size(), 8'000u);
+
+  const std::string notiz = OK(postfach().notiz_speichern({.titel = "Kran", .text = "prüfen"}, now_ms()));
+  modell->ruft("notizen.suchen", {{"frage", "Kran"}});
+  modell->ruft("werkzeuge.zeigen", {{"gruppen", Json::list({"kalender"})}});
+  modell->sagt("Erledigt.");
+  auftrag("Kran?");
+  EXPECT_THAT(anweisung(), testing::StartsWith(grundlage));
+  EXPECT_THAT(anweisung(), AllOf(HasSubstr("\nnotizen.lesen {"), HasSubstr("\nkalender.anlegen {")));
+  const std::string bisher = anweisung();
+  modell->sagt("Wem?");
+  auftrag("Schreib das weiter");
+  EXPECT_THAT(anweisung(), testing::StartsWith(bisher));
+  EXPECT_THAT(anweisung(), HasSubstr("\nmail.senden {"));
+}
+
+TEST_F(Assistent, helps_a_model_that_calls_what_it_was_not_told_of) {
+  modell->ruft("mail.finden", {{"text", "Kran"}});
+  modell->ruft("aufgaben.speichern", {{"name", "Kran"}});
+  modell->ruft("gedaechtnis.vergessen");
+  modell->ruft("aufgaben.speichern", {{"titel", "Kran"}});
+  modell->sagt("Steht drin.");
+  EXPECT_EQ(auftrag("Kran!"), "");
+  EXPECT_EQ(letzte(), "Steht drin.");
+  EXPECT_EQ(aktionen(), "aufgaben.speichern erledigt");
+  EXPECT_THAT(modell->gefragt[2].system, HasSubstr("\naufgaben.speichern {"));
 }
 
 TEST_F(Assistent, sends_what_was_shown_once_and_only_after_a_yes) {
@@ -260,7 +295,7 @@ TEST_F(Assistent, takes_no_expired_approval_for_done_after_a_restart) {
 }
 
 TEST_F(Assistent, asks_again_when_an_answer_is_no_use) {
-  modell->antwortet(R"({"antwort":"x","werkzeug":"dateien.ordner","argumente":"{}"})");
+  modell->antwortet(R"({"antwort":"x","werkzeug":"mail.suchen","argumente":"[]"})");
   modell->scheitert(LlmError::unlesbar("abgeschnitten", {7, 3}));
   modell->sagt("Jetzt.");
   const auto warten = [&] {

@@ -124,10 +124,10 @@ TEST_F(Kontext, puts_long_results_into_the_archive_and_reads_them_by_pages) {
   const std::string lang(2'999, 'x');
   const Json schritte =
       Json::list({Json::object({{"ergebnis", lang + "äüö"}}), Json::object({{"ergebnis", lang}})});
-  const Json kurz = ok(dialog(speicher, 1, schritte));
+  const Json kurz = ok(dialog(speicher, {}, 1, schritte));
   EXPECT_EQ(kurz.at(1), schritte.at(1));  // the last one stays
   const Json objekt = kurz.at(0)["archivObjekt"];
-  EXPECT_EQ(ok(dialog(speicher, 1, schritte)).at(0)["archivObjekt"], objekt);
+  EXPECT_EQ(ok(dialog(speicher, {}, 1, schritte)).at(0)["archivObjekt"], objekt);
 
   const auto lesen = [&](std::initializer_list<Json::Member> was) {
     const auto ergebnis = gedaechtnis_lesen(speicher, Json::object(was));

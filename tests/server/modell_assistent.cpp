@@ -184,6 +184,8 @@ json company(const Job& job) {
   const bool documents = job.wants("dokument|richtlinie|handbuch|unterlagen|vertrag");
   if (!documents && !job.wants("kunde")) return nullptr;
   const json tool = job.company_tool(documents ? "dokument" : "kunden.suchen");
+  if (tool.is_null() && !job.unread_systems.empty())
+    return call("", describe, {{"gruppen", job.unread_systems}});
   if (tool.is_null())
     return answer("Dafür ist noch kein System angebunden. Das geht unter Einstellungen → Anbindungen.");
   if (job.steps == 0) {
@@ -318,7 +320,7 @@ json assistant(const Question& question) {
   const Job job(question);
   for (const auto road : {background, refusal, itself, write_mail, new_appointment, calendar, figures,
                           attached, company, people, notes, tidy_up, long_talk, chosen_mail, search_mail})
-    if (const json step = road(job); !step.is_null()) return step;
+    if (const json step = road(job); !step.is_null()) return described_first(question, step);
   return answer(
       "Guten Tag! Ich sehe in Mails, Termine, Aufgaben und Notizen und bereite vor, was du brauchst." +
       suggestions({"Was steht diese Woche an?", "Wie viele Mails sind ungelesen?",

@@ -31,18 +31,21 @@ string suggestions(const json& sentences) {
 
 Job::Job(const Question& question) : told(json::parse(question.user, nullptr, false)) {
   if (!told.is_object()) told = json::object();
-  constexpr std::string_view mark = "Werkzeuge der Unternehmenssysteme: ";
-  if (const size_t at = question.system.rfind(mark); at != string::npos) {
-    const string list = question.system.substr(at + mark.size());
-    tools = json::parse(list.substr(0, list.find('\n')), nullptr, false);
-  }
+  static const std::regex systems("\nWerkzeuge in (anbindung\\.[^:]+): ([^\n]+)"),
+      groups("\n(anbindung\\.[a-z0-9_]+): ");
+  const std::string& text = question.system;
+  for (std::sregex_iterator i(text.begin(), text.end(), systems), end; i != end; ++i)
+    for (const json& each : json::parse((*i)[2].str(), nullptr, false)) tools.push_back(each);
+  for (std::sregex_iterator i(text.begin(), text.end(), groups), end; i != end; ++i)
+    if (!text.contains("\nWerkzeuge in " + (*i)[1].str())) unread_systems.push_back((*i)[1].str());
   order = value(told, "nutzerauftrag");
   for (const json& each : told.value("arbeitsschritte", json::array())) {
     if (each.contains("werkzeug") && each.contains("argumente")) {
+      if (value(each, "werkzeug") == describe) continue;
       last_tool = value(each, "werkzeug");
       last_arguments = each["argumente"];
       ++steps;
-    } else if (each.contains("ergebnis")) {
+    } else if (each.contains("ergebnis") && steps > 0) {
       result = each["ergebnis"];
       if (result.is_string()) result = json::parse(result.get<string>(), nullptr, false);
       if (after("mail.suchen")) found_mails = rows("treffer");
@@ -59,6 +62,15 @@ json Job::company_tool(const char* pattern) const {
   for (const json& each : tools)
     if (has(value(each, "name"), "^anbindung\\.") && has(value(each, "name"), pattern)) return each;
   return nullptr;
+}
+
+json described_first(const Question& question, const json& step) {
+  const string tool = value(step, "werkzeug");
+  if (tool.empty() || tool.starts_with("anbindung.") || question.system.contains("\n" + tool + " {"))
+    return step;
+  const string area = tool.substr(0, tool.find('.'));
+  return call("", describe,
+              {{"gruppen", {area == "auftrag" || area == "mitarbeiter" ? "gedaechtnis" : area}}});
 }
 
 }  // namespace server::job

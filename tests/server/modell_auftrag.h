@@ -14,6 +14,10 @@ bool has(const string& text, const char* pattern);
 string found(const string& text, const char* pattern);  // its first group; "" when it isn't there
 string value(const json& object, const char* name);     // "" for everything but a text
 
+// The tool that describes others. A model can't know what nobody has told it.
+constexpr const char* describe = "werkzeuge.zeigen";
+json described_first(const Question& question, const json& step);
+
 // The two things that the assistant can decide.
 json answer(const string& text);
 json call(const string& why, const string& tool, const json& arguments);
@@ -22,7 +26,7 @@ string block(const char* kind, const json& content);
 string suggestions(const json& sentences);
 
 struct Job {
-  json told, tools;
+  json told, tools = json::array(), unread_systems = json::array();
   string order;      // what the user wants
   string last_tool;  // the last call, and what it gave
   json last_arguments = json::object(), result;

@@ -64,22 +64,40 @@ TEST(Werkzeugkatalog, has_each_caller_ask_by_its_own_rule) {
     const char* fragt;  // "x" for each of them who has to ask
   } faelle[] = {
       {"mail.lesen", "{}", "------"},
-      {"mail.senden", "{}", "-xxxxx"},  // nobody can be allowed this once for all
-      {"mail.kategorien", "{}", "--xx--"},
-      {"mail.markieren", R"({"markiert":true})", "--x---"},
-      {"mail.markieren", R"({"markiert":true,"gelesen":null})", "--xx--"},
-      {"mail.markieren", R"({"markiert":"ja"})", "--xx--"},
-      {"notizen.speichern", "{}", "--x---"},
+      // nobody can be allowed this once for all
+      {"mail.senden", R"({"an":["a@b.example"],"betreff":"x","text":"y"})", "-xxxxx"},
+      {"mail.kategorien", R"({"kennung":"m1","kategorien":"rot, blau"})", "--xx--"},
+      {"mail.markieren", R"({"kennung":"m1","markiert":true})", "--x---"},
+      {"mail.markieren", R"({"kennung":"m1","markiert":true,"gelesen":null})", "--xx--"},
+      {"notizen.speichern", R"({"titel":"x","text":"y"})", "--x---"},
       {"kontakte.speichern", R"({"name":"Bernd"})", "--xx--"},
       {"kontakte.speichern", R"({"kennung":"k1","name":"Bernd"})", "--xx-x"},
-      {"kalender.anlegen", R"({"titel":"Zahnarzt","teilnehmer":" "})", "-xxx--"},
-      {"kalender.anlegen", R"({"titel":"Runde","teilnehmer":["a@b.example"]})", "-xxxxx"},
+      {"kalender.anlegen", R"({"titel":"Zahnarzt","beginnMs":1,"endeMs":2,"teilnehmer":" "})", "-xxx--"},
+      {"kalender.anlegen", R"({"titel":"Runde","beginnMs":1,"endeMs":2,"teilnehmer":["a@b.example"]})",
+       "-xxxxx"},
   };
   for (const auto& [name, argumente, fragt] : faelle) {
     std::string gefragt;
     for (const Rufer& jeder : rufer)
       gefragt += einlassen(jeder, name, Json::parse(argumente).value()).value().fragt ? 'x' : '-';
     EXPECT_EQ(gefragt, fragt) << name << argumente;
+  }
+}
+
+TEST(Werkzeugkatalog, asks_about_no_call_that_cannot_work) {
+  const Rufer agent{Ruferart::agent, "", {Recht::mail_schreiben, Recht::notizen_schreiben}};
+  const struct {
+    const char *name, *argumente, *klage;
+  } faelle[] = {
+      {"notizen.speichern", R"({"title":"Kran","text":"x"})", "„titel\" fehlt"},
+      {"notizen.speichern", R"({"titel":7,"text":"x"})", "„titel\" hat die falsche Form"},
+      {"mail.senden", R"({"to":["a@b.example"],"betreff":"x","text":"y"})", "„an\" fehlt"},
+      {"mail.markieren", R"({"kennung":"m1","markiert":"ja"})", "„markiert\" hat die falsche Form"},
+  };
+  for (const auto& [name, argumente, klage] : faelle) {
+    const auto zugang = einlassen(agent, name, Json::parse(argumente).value());
+    ASSERT_FALSE(zugang) << name << argumente;
+    EXPECT_THAT(zugang.error(), HasSubstr(klage));
   }
 }
 

@@ -10,6 +10,7 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
+#include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/mail.h"
 #include "shell/mitarbeiter/vorenthalten.h"
@@ -152,12 +153,15 @@ Ergebnis<void> neue_aufgabe_pruefen(const Gang& gang, Aufruf& aufruf) {
 // Whether the model may by now repeat what strangers have written. Earlier jobs count, too: it sees their
 // answers, and what they remembered in any conversation of the topic.
 Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
-  if (!gang.im_chat() || !gang.inhalt["kontext"].is_null() || gang.inhalt["dialog"].size() > 0) return true;
+  if (!gang.im_chat() || !gang.inhalt["kontext"].is_null()) return true;
+  const Json& dialog = gang.inhalt["dialog"];
+  for (size_t i = 0; dialog.is_list() && i < dialog.size(); ++i)
+    if (const auto* werkzeug = dialog.at(i)["werkzeug"].text(); werkzeug && *werkzeug != zeigen) return true;
   return TRY(gang.speicher.db().one<bool>(
       "SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech IN " ARCHIV
-      " AND id<? AND (art!='chat' OR "
-      "coalesce(json_array_length(inhalt,'$.dialog'),0)>0 OR json_extract(inhalt,'$.kontext') IS NOT NULL))",
-      gang.speicher.gespraech, gang.id));
+      " AND id<? AND (art!='chat' OR json_extract(inhalt,'$.kontext') IS NOT NULL OR EXISTS(SELECT 1 FROM "
+      "json_each(inhalt,'$.dialog') WHERE json_extract(value,'$.werkzeug')!=?)))",
+      gang.speicher.gespraech, gang.id, zeigen));
 }
 
 // "Bernd Müller" and "müller, bernd" are one person.
@@ -414,13 +418,22 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   const auto abweisen = [&](const std::string& grund) {  // the model may do better
     return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}));
   };
+  if (aufruf.werkzeug == zeigen)  // the next step describes them
+    return weiter(
+        gang, aufruf,
+        gebraucht(Json::list({Json::object({{"werkzeug", zeigen}, {"argumente", aufruf.argumente}})})).empty()
+            ? Json::object({{"fehler", "gruppen: eine Liste mit Namen aus dem Verzeichnis"}})
+            : Json("Die Werkzeuge sind jetzt beschrieben."));
+  if (!erlaubt(aufruf.werkzeug) && !anbindungen::ist_werkzeugname(aufruf.werkzeug))
+    return abweisen("Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt " + std::string(zeigen) +
+                    ".");
   if (const auto passt = argumente_pruefen(gang, aufruf); !passt) return abweisen(passt.error());
   TRY(konto_binden(gang, aufruf));
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
   TRY(hintergrund_pruefen(gang, aufruf));
   TRY(neue_aufgabe_pruefen(gang, aufruf));
   if (const auto* werkzeug = eigenes(aufruf.werkzeug); werkzeug && werkzeug->pruefen)
-    TRY(werkzeug->pruefen(gang, aufruf.argumente));
+    if (const auto passt = werkzeug->pruefen(gang, aufruf.argumente); !passt) return abweisen(passt.error());
   if (mail::schreibt(aufruf.werkzeug))
     if (const auto bereit = mail::vorbereiten(gang.state, aufruf.werkzeug, aufruf.argumente); !bereit)
       return abweisen(bereit.error());

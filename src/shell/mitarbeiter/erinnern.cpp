@@ -39,7 +39,7 @@ Ergebnis<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
 }  // namespace
 
 Ergebnis<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speicher) {
-  constexpr uint32_t mindestens = 16'384;
+  constexpr uint32_t mindestens = KontextEinstellungen::kleinstes_modell;
   auto leser = TRY(sperren(*state.leser, "leser"));
   const auto modell = tamrek_app::geltendes_modell(leser->store());
   leser.loslassen();

@@ -70,7 +70,8 @@ Json katalog() {
 }
 
 bool erlaubt(std::string_view name) {
-  return eigenes(name) || werkzeuge::einlassen(rufer(false), name, Json());
+  return eigenes(name) ||
+         std::ranges::count(werkzeuge::erreichbar(rufer(false)), name, &werkzeuge::Werkzeug::name) != 0;
 }
 
 bool lesen(std::string_view name) {

@@ -6,6 +6,7 @@
 
 #include "mitarbeiter/einstellungen.h"
 #include "shell/mitarbeiter/gang.h"
+#include "shell/mitarbeiter/gruppen.h"
 
 // What the model is told with each step, and what it may answer.
 namespace tamrek::mitarbeiter {
@@ -20,7 +21,9 @@ struct Entscheidung {
 Json antwortschema();
 std::optional<Entscheidung> arbeitsantwort(std::string_view text);  // none: not usable
 
-std::string system(const Einstellungen& einstellungen, const Json& werkzeuge);
+// `gruppen`: those of the tools that the conversation has come to need.
+std::string system(const Einstellungen& einstellungen, const Json& werkzeuge, bool im_chat,
+                   const Gruppen& gruppen);
 inline constexpr std::string_view nach_unbrauchbarer_antwort =
     "\nDie letzte Antwort war unvollständig. Liefere einen vollständigen JSON-Schritt; protokollierte "
     "Aktionen "

@@ -96,18 +96,22 @@ private:
 
   Ergebnis<JsonRequest> anfragen(const LlmProvider& modell) {
     const Json& inhalt = gang_.inhalt;
-    Json auftrag = Json::object({{"anlass", inhalt["anlass"]},
-                                 {"arbeitsschritte", TRY(dialog(speicher_, gang_.id, inhalt["dialog"]))},
-                                 {"art", gang_.art},
-                                 {"auswahl", inhalt["kontext"]},
-                                 {"ereignisse", inhalt["ereignisse"]},
-                                 {"erinnerungsTreffer", inhalt["erinnerungsTreffer"]},
-                                 {"jetztMs", now_ms()},
-                                 {"nutzerauftrag", gang_.im_chat() ? inhalt["text"] : Json()},
-                                 {"verhalten", base::as_json(einstellungen_)},
-                                 {"zeitzone", "Europe/Berlin"}});
     const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang_.state, speicher_));
-    JsonRequest anfrage{.system = system(einstellungen_, TRY(werkzeuge())),
+    const Json alle = TRY(werkzeuge());
+    Json auftrag =
+        Json::object({{"anlass", inhalt["anlass"]},
+                      {"arbeitsschritte", TRY(dialog(speicher_, grenzen, gang_.id, inhalt["dialog"]))},
+                      {"art", gang_.art},
+                      {"auswahl", inhalt["kontext"]},
+                      {"ereignisse", inhalt["ereignisse"]},
+                      {"erinnerungsTreffer", inhalt["erinnerungsTreffer"]},
+                      {"jetztMs", now_ms()},
+                      {"nutzerauftrag", gang_.im_chat() ? inhalt["text"] : Json()},
+                      {"verhalten", Json::object({{"aktiv", einstellungen_.aktiv},
+                                                  {"proaktiv", einstellungen_.proaktiv},
+                                                  {"tageslimit", einstellungen_.tageslimit}})},
+                      {"zeitzone", "Europe/Berlin"}});
+    JsonRequest anfrage{.system = system(einstellungen_, alle, gang_.im_chat(), TRY(gruppen(alle, grenzen))),
                         .schema = antwortschema(),
                         .max_tokens = grenzen.antwortToken};
     if (!erster_versuch()) {
@@ -137,6 +141,40 @@ private:
     const Json angebundene = anbindungen ? TRY(tamrek_app::anbindungen::katalog(ort)) : Json();
     for (size_t i = 0; i < angebundene.size(); ++i) alle.push_back(angebundene.at(i));
     return alle;
+  }
+
+  // What the job is about, as far as its words tell.
+  Ergebnis<Gruppen> betroffene(const Json& alle) {
+    const Json& inhalt = gang_.inhalt;
+    std::string worte = gang_.im_chat() ? inhalt["text"].text_or() : inhalt["anlass"].text_or();
+    Gruppen gruppen;
+    if (!inhalt["kontext"].is_null()) dazu(gruppen, "mail");  // which the user has before him
+    if (!gang_.im_chat()) {
+      dazu(gruppen, "aufgaben");
+      for (const Wissen& jedes : TRY(speicher_.wissen()))
+        if (jedes.art == "regel") worte += " " + jedes.text;
+    }
+    dazu(gruppen, gemeint(worte, alle));
+    dazu(gruppen, gebraucht(inhalt["dialog"]));
+    return gruppen;
+  }
+
+  // The tools that this step describes. What a conversation has needed once it may need again, and services
+  // reuse what they have read of it; but a small model keeps only what this job is about.
+  Ergebnis<Gruppen> gruppen(const Json& alle, const KontextEinstellungen& grenzen) {
+    const Gruppen jetzt = TRY(betroffene(alle));
+    const std::string platz = "werkzeuge:" + std::to_string(speicher_.gespraech);
+    Gruppen gezeigte;
+    if (gang_.im_chat()) {
+      const std::string bisher = TRY(speicher_.meta(platz)).value_or("");
+      gezeigte = base::from_json<Gruppen>(bisher).value_or(Gruppen());
+      dazu(gezeigte, jetzt);
+      if (const std::string neu = base::to_json(gezeigte); neu != bisher) TRY(speicher_.setzen(platz, neu));
+    }
+    const auto zu_viel = [&] { return token(beschrieben(gezeigte, alle).size()) > grenzen.fensterToken / 6; };
+    if (!gang_.im_chat() || zu_viel()) gezeigte = jetzt;
+    while (gezeigte.size() > 1 && zu_viel()) gezeigte.erase(gezeigte.begin());
+    return gezeigte;
   }
 
   // ---- the question

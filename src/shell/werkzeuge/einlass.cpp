@@ -68,7 +68,9 @@ Antwort<Zugang> einlassen(const Rufer& rufer, std::string_view name, const Json&
                            "müsstest ihm beim Einspielen zustimmen.");
   if (!angeboten(rufer, werkzeug->recht))
     return std::unexpected("Dieses Werkzeug wird nicht über MCP angeboten.");
-  return Zugang{werkzeug, regel(rufer).fragt(rufer, *werkzeug, argumente)};
+  const bool fragt = regel(rufer).fragt(rufer, *werkzeug, argumente);
+  if (fragt) TRY(passend(werkzeug->argumente, argumente));
+  return Zugang{werkzeug, fragt};
 }
 
 std::vector<const Werkzeug*> erreichbar(const Rufer& rufer) {

@@ -12,7 +12,8 @@ struct Zugang {
   bool fragt = false;  // the user has to say yes to this call
 };
 
-// An error when the tool isn't there for this caller.
+// An error when the tool isn't there for this caller, or when the user would be asked about a call that can't
+// work.
 Antwort<Zugang> einlassen(const Rufer& rufer, std::string_view name, const base::Json& argumente);
 std::vector<const Werkzeug*> erreichbar(const Rufer& rufer);  // in the catalogue's order
 

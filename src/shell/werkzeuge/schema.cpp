@@ -1,5 +1,6 @@
 #include "shell/werkzeuge/schema.h"
 
+#include "app/jsonschema.h"
 #include "base/record.h"
 
 namespace tamrek::werkzeuge {
@@ -15,6 +16,20 @@ std::string schema_aus(const std::vector<Argument>& argumente) {
     if (jedes.noetig) noetige += (noetige.empty() ? "" : ",") + base::to_json(jedes.name);
   }
   return schema + "}" + (noetige.empty() ? "" : R"(,"required":[)" + noetige + "]") + "}";
+}
+
+std::expected<void, std::string> passend(const std::vector<Argument>& argumente, const base::Json& werte) {
+  for (const Argument& jedes : argumente) {
+    const base::Json& wert = werte[jedes.name];
+    const auto schema = base::Json::parse("{" + std::string(jedes.schema) + "}");
+    const bool fehlt = wert.is_null(),
+               liste_als_text = wert.text() && (*schema)["type"] == base::Json("array");
+    if (fehlt ? !jedes.noetig : liste_als_text || tamrek_app::jsonschema::erfuellt(*schema, wert)) continue;
+    return std::unexpected("Das Feld „" + std::string(jedes.name) + "\" " +
+                           (fehlt ? "fehlt" : "hat die falsche Form") +
+                           ". Erwartet wird: " + schema_aus(argumente));
+  }
+  return {};
 }
 
 }  // namespace tamrek::werkzeuge

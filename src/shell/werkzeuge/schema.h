@@ -1,8 +1,11 @@
 #pragma once
 
+#include <expected>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "base/json.h"
 
 // How tools say what arguments they take, whoever offers them.
 //
@@ -39,5 +42,9 @@ constexpr Argument sonst(Argument argument, std::string_view standard) {
 }
 
 std::string schema_aus(const std::vector<Argument>& argumente);  // JSON Schema, in the order given
+
+// The German error names the first argument that is missing or no use. As forgiving as the tools themselves:
+// null counts as absent, and a text can stand for a list.
+std::expected<void, std::string> passend(const std::vector<Argument>& argumente, const base::Json& werte);
 
 }  // namespace tamrek::werkzeuge

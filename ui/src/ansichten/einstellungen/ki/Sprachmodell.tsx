@@ -16,7 +16,7 @@ const ERKLAERUNG =
   "spricht mit jedem Dienst, der die Schnittstelle von OpenAI versteht, auch mit einem auf diesem Rechner. " +
   "Was du ihm vorlegst, geht an diesen Dienst.";
 
-const ASSISTENT_BRAUCHT = 16_384;
+const ASSISTENT_BRAUCHT = 8192;
 
 /** What will go to a service by itself, said before it is saved. */
 function Reichweite() {
