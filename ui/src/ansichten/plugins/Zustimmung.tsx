@@ -28,12 +28,20 @@ function lassInRuhe(): void {
   ruheBis = jetzt + ruhe;
 }
 
+/** So long pages wait for an answer (public/_tamrek/sdk.js). A later yes would do what they have given up. */
+const GEDULD = 330_000;
+
 /** Whether the user allows this one call. */
 export function bitteZustimmen(anfrage: Anfrage): Promise<boolean> {
   if (performance.now() < ruheBis) return Promise.resolve(false);
-  return new Promise((antworte) =>
-    offene.setze((alle) => [...alle, { ...anfrage, nummer: ++nummer, antworte }]),
-  );
+  return new Promise((antworte) => {
+    const offen = { ...anfrage, nummer: ++nummer, antworte };
+    offene.setze((alle) => [...alle, offen]);
+    setTimeout(() => {
+      offene.setze((alle) => alle.filter((a) => a !== offen));
+      antworte(false);
+    }, GEDULD);
+  });
 }
 
 function entscheide(anfrage: Offene, ja: boolean): void {
