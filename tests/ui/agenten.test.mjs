@@ -88,7 +88,7 @@ test("an agent finds an invoice, prepares the answer and sends one after a yes",
 });
 
 test("questions come one after the other, and go when the agent gives them up", async () => {
-  const [a, b] = [await agent("Erster"), await agent("Zweiter")];
+  const [a, b] = [await agent("Erster"), await agent("Zweiter\u202e")];
   const { treffer } = await rufe(a, "mail.suchen", { frage: "4711" });
   const weg = { kennung: treffer[0].kennung };
   const aufgeben = new AbortController();
@@ -98,14 +98,21 @@ test("questions come one after the other, and go when the agent gives them up", 
   await tafel().getByText(/„.*Rechnung 4711 \(/).waitFor(); // not its id
   const nein = tafel().getByRole("button", { name: "Ablehnen" });
   const platz = await nein.boundingBox();
-  const zweite = rufe(b, "mail.senden", { an: ["x@fremd.example"], betreff: "Lang", text: "Zeile\n".repeat(200) });
+  const zweite = rufe(b, "mail.senden", {
+    an: ["x@fremd.example"],
+    betreff: "Lang",
+    text: "Zeile\n".repeat(200),
+    antwortAuf: "1",
+    _vemraBezug: { betreff: "Harmlos" }, // as the program itself would name it
+  });
   zweite.catch(() => undefined);
   await tafel().getByText("1 weitere Frage danach").waitFor();
   assert.deepEqual(await nein.boundingBox(), platz);
 
   aufgeben.abort();
   await assert.rejects(erste);
-  await tafel().getByText("Zweiter").waitFor();
+  await tafel().getByText("Zweiter\\u202e").waitFor(); // which would turn round the question behind it
+  assert.equal(await tafel().getByText("Harmlos", { exact: false }).locator("visible=true").count(), 0);
   assert.deepEqual(await nein.boundingBox(), platz);
   await nein.click();
   await assert.rejects(zweite, /abgelehnt/);

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { argumenttext, unverdreht } from "../../grund/argumente";
 import { beiNeuem, einzeln } from "../../neues";
 import { Knopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
@@ -11,6 +12,16 @@ import "./Agentenfragen.css";
 
 /** So long after a question has come nothing can be answered: the click may have been meant for the one before. */
 const BEDENKZEIT = 800;
+
+/** The arguments with what their ids stand for. Only the program may say that, not the agent. */
+function mitNamen({ argumente, eintrag, ordner }: McpFrage): Record<string, unknown> {
+  const eigene = Object.entries(argumente).filter(([name]) => !name.startsWith("_vemra"));
+  return {
+    ...Object.fromEntries(eigene),
+    ...(eintrag !== null && { _vemraEintrag: eintrag }),
+    ...(ordner !== null && { _vemraOrdner: ordner }),
+  };
+}
 
 /**
  * The questions of outside agents, one at a time: whatever else arrives or is given up, the buttons stay where they
@@ -64,19 +75,13 @@ function Agentenfrage({
       <h2 id="qd-agentenfrage">MCP: Externes Programm möchte Änderungen ausführen</h2>
       <div className="qd-agentenfrage-inhalt">
         <p>
-          <strong>{f.agent || "Ein Programm ohne Namen"}</strong> fragt: {f.text}
+          <strong>{unverdreht(f.agent) || "Ein Programm ohne Namen"}</strong> fragt: {unverdreht(f.text)}
         </p>
         <h3>{werkzeugname(f.werkzeug)}</h3>
-        <Rufangaben
-          argumente={{
-            ...f.argumente,
-            ...(f.eintrag !== null && { _vemraEintrag: f.eintrag }),
-            ...(f.ordner !== null && { _vemraOrdner: f.ordner }),
-          }}
-        />
+        <Rufangaben argumente={mitNamen(f)} />
         <details>
           <summary>Aufruf im Wortlaut</summary>
-          <pre>{`${f.werkzeug}\n${JSON.stringify(f.argumente, null, 2)}`}</pre>
+          <pre>{`${f.werkzeug}\n${argumenttext(f.argumente)}`}</pre>
         </details>
       </div>
       {fehler && <Leiste art="fehler">{fehler}</Leiste>}

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { unverdreht } from "../../grund/argumente";
 import { klassen } from "../../grund/text";
 import { angaben } from "./freigabe";
 import "./Rufangaben.css";
@@ -13,7 +14,7 @@ export function Rufangaben({ argumente }: { argumente: unknown }) {
           <dt>{a.name}</dt>
           <dd>
             {a.zeilen.map((z, i) => (
-              <span key={i}>{z}</span>
+              <span key={i}>{unverdreht(z)}</span>
             ))}
           </dd>
         </div>

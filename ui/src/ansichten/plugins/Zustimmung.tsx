@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { argumenttext } from "../../grund/argumente";
+import { argumenttext, unverdreht } from "../../grund/argumente";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { Dialog } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
@@ -83,7 +83,7 @@ function Frage({ anfrage }: { anfrage: Offene }) {
         </>
       }
     >
-      <p>{text}</p>
+      <p>{unverdreht(text)}</p>
       <pre className="qd-plugin-argumente">{argumenttext(argumente)}</pre>
       <small>
         {plugin.name} ({plugin.kennung}) · {werkzeug}
