@@ -14,12 +14,14 @@ const LINK = /^(https?|mailto|tel):/i;
 const KOPF = `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src data: https:; style-src 'unsafe-inline'; font-src data:"><meta name="referrer" content="no-referrer"><base target="_blank">`;
 
 // The frame is as high as its content. A scroll bar that comes while it grows would wrap the text anew.
+// With the first word that it hyphenates by itself, the browser reads a dictionary: the window stands still for it.
 const STIL = `
 html,body{height:auto!important;min-height:0!important}
 html{overflow:auto hidden!important}
 body{margin:0;font:14px/1.5 Arial,"Liberation Sans",sans-serif;overflow-wrap:break-word}
 img{max-width:100%}
 pre{white-space:pre-wrap}
+*{hyphens:manual!important}
 .qd-bildplatz{display:inline-block;box-sizing:border-box;max-width:100%;padding:6px 10px;border:1px solid;border-radius:4px;font:12px/1.4 Arial,"Liberation Sans",sans-serif;overflow:hidden;text-overflow:ellipsis}`;
 const HELL = `:root{color-scheme:light;background:#fff}body{color:#1c1d21}
 .qd-bildplatz{border-color:#dcdee5;background:#f6f6f8;color:#5f626c}`;

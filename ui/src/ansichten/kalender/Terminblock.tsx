@@ -3,6 +3,7 @@ import { klassen } from "../../grund/text";
 import { uhrzeit } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import type { Termin } from "../../typen";
+import { mitTrennstellen } from "./silben";
 import { tageVon, tagtext } from "./tage";
 import type { Zeiten } from "./taten";
 import { schluesselVon } from "./termine";
@@ -116,10 +117,10 @@ export function Terminblock({
     >
       {art === "block" ? (
         <span className="qd-termin-text">
-          <strong>{titelVon(t)}</strong>
+          <strong>{mitTrennstellen(titelVon(t))}</strong>
           <span>
             <time>{zeit}</time> {/* the blank lets the place begin a line */}
-            {!kurz && t.ort}
+            {!kurz && t.ort && mitTrennstellen(t.ort)}
             {t.serie && !kurz && <Ikone name="repeat" />}
           </span>
         </span>
