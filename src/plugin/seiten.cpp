@@ -59,6 +59,10 @@ string_view medientyp(string_view pfad) {
   return gefunden == std::end(typen) ? "application/octet-stream" : gefunden->second;
 }
 
+std::unexpected<ApiError> untauglich(string warum) {
+  return std::unexpected(ApiError::ungueltig(std::move(warum)));
+}
+
 string megabyte(uint64_t bytes) {
   return std::to_string(bytes / 1'000'000) + " MB";
 }
@@ -96,30 +100,30 @@ Ergebnis<Seiten::Paket> Seiten::paket(const Geladen& plugin) {
     const fs::path datei = fs::canonical(plugin.ordner / pfad, fehler);
     const bool im_ordner = !fehler && std::ranges::mismatch(wurzel, datei).in1 == wurzel.end();
     if (!ist_sicher(pfad) || pfad.starts_with(beigelegt) || !im_ordner)
-      return scheitern(pfad + " darf nicht unter den Seiten eines Plugins sein.");
+      return untauglich(pfad + " darf nicht unter den Seiten eines Plugins sein.");
     const uint64_t groesse = fs::file_size(datei, fehler);
     gesamt += fehler ? 0 : groesse;
     if (fehler || groesse > datei_hoechstens || gesamt > plugin_hoechstens)
-      return scheitern(pfad + " ist zu groß: Eine Datei darf " + megabyte(datei_hoechstens) +
-                       " haben, alle zusammen " + megabyte(plugin_hoechstens) + ".");
+      return untauglich(pfad + " ist zu groß: Eine Datei darf " + megabyte(datei_hoechstens) +
+                        " haben, alle zusammen " + megabyte(plugin_hoechstens) + ".");
     auto inhalt = base::datei_lesen(datei);
     if (!inhalt || base::hex(base::sha256(*inhalt)) != summe)
-      return scheitern(pfad + " stimmt nicht mit der Prüfliste überein.");
+      return untauglich(pfad + " stimmt nicht mit der Prüfliste überein.");
     paket.dateien.insert_or_assign(pfad, std::move(*inhalt));
   }
   for (const UiBeitrag& beitrag : plugin.manifest.ui->beitraege)
     if (!paket.dateien.contains(beitrag.seite))
-      return scheitern(beitrag.seite + " steht nicht in der Prüfliste.");
+      return untauglich(beitrag.seite + " steht nicht in der Prüfliste.");
   return paket;
 }
 
 Seiten::Seiten(const Lager& lager) {
   std::set<string> doppelte;
   const auto abweisen = [&](const Manifest& manifest, const ApiError& warum) {
-    abgewiesene_.emplace_back(manifest, warum.text());
+    abgewiesene_.emplace_back(manifest, "Die Seiten lassen sich nicht zeigen: " + warum.text());
   };
   const auto schon_vergeben = [](const string& schema) {
-    return ApiError::ablage("Das „schema“ " + schema + " benutzt noch ein anderes Plugin.");
+    return ApiError::ungueltig("Das „schema“ " + schema + " benutzt noch ein anderes Plugin.");
   };
   for (const auto& plugin : lager.liste()) {
     if (!plugin || !plugin->manifest.ui) continue;

@@ -83,6 +83,16 @@ test("it tells who has written a mail, and invites nobody without a yes", async 
   await dialog.getByRole("button", { name: "Einmal erlauben" }).click();
   await akte().getByText("Die Einladung ist unterwegs.").waitFor();
   await bis(async () => (await telefonate()) === 1);
+
+  // An id says nothing: the question names the appointment.
+  const termin = (await termine()).find((t) => t.titel.startsWith("Telefonat"));
+  const abgesagt = akte()
+    .locator("body")
+    .evaluate((_, kennung) => TAMREK.rufen("kalender.absagen", { kennung }), termin.id);
+  await dialog.getByText("„Telefonat mit Stahlbau Ostheim GmbH").waitFor();
+  await dialog.getByRole("button", { name: "Ablehnen" }).click();
+  assert.equal((await abgesagt).abgelehnt, true);
+  assert.equal(await telefonate(), 1);
 });
 
 test("its page changes its colours together with the window", async () => {

@@ -273,16 +273,19 @@ export interface McpStand {
   auto_optionen: [name: string, text: string][];
 }
 
-export interface McpFrage {
+/** What the ids among a call's arguments stand for. */
+export interface Betrifft {
+  eintrag: string | null;
+  ordner: string | null;
+}
+
+export interface McpFrage extends Betrifft {
   marke: string;
   werkzeug: string;
   text: string;
   argumente: Record<string, unknown>;
   /** As it calls itself. */
   agent: string;
-  /** What the ids among the arguments stand for. */
-  eintrag: string | null;
-  ordner: string | null;
 }
 
 export interface Pluginbeitrag {
@@ -332,7 +335,7 @@ export interface Pluginwerkzeug {
 
 export interface Werkzeugantwort {
   ergebnis: unknown;
-  rueckfrage: { marke: string; werkzeug: string; text: string } | null;
+  rueckfrage: ({ marke: string; werkzeug: string; text: string } & Betrifft) | null;
 }
 
 export interface Rueckmeldungsumstaende {

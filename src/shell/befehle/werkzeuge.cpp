@@ -1,6 +1,7 @@
 // The tools that plugin pages call through the window.
 #include "shell/plugins.h"
 #include "shell/rahmen/befehl.h"
+#include "shell/werkzeuge/benennen.h"
 #include "shell/werkzeuge/einlass.h"
 #include "shell/werkzeuge/rueckfragen.h"
 
@@ -23,7 +24,8 @@ struct Werkzeugangabe {
 
 struct Rueckfrage {
   string marke, werkzeug, text;
-  FIELDS(marke, werkzeug, text)
+  std::optional<string> eintrag, ordner;  // what the ids among the arguments stand for
+  FIELDS(marke, werkzeug, text, eintrag, ordner)
 };
 
 struct Rufantwort {
@@ -49,7 +51,11 @@ Antwort<Rufantwort> rufen(AppState& state, string plugin, string name, Json argu
   Rufer rufer = TRY(als_plugin(state, std::move(plugin)));
   const auto [werkzeug, fragt] = TRY(werkzeuge::einlassen(rufer, name, argumente));
   if (!fragt) return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren(state, *werkzeug, argumente))};
-  Rueckfrage frage{.werkzeug = name, .text = werkzeuge::frage_text(*werkzeug, argumente)};
+  auto betrifft = TRY(werkzeuge::benennen(state.datenverzeichnis, *werkzeug, argumente));
+  Rueckfrage frage{.werkzeug = name,
+                   .text = werkzeuge::frage_text(*werkzeug, argumente),
+                   .eintrag = std::move(betrifft.eintrag),
+                   .ordner = std::move(betrifft.ordner)};
   frage.marke = state.rueckfragen
                     ->stellen({.rufer = std::move(rufer),
                                .werkzeug = std::move(name),

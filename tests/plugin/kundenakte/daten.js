@@ -13,7 +13,7 @@ const KUNDEN = [
     domain: "stadtwerke-lindau.example",
     nummer: "K-1002",
     firma: "Stadtwerke Lindau",
-    ort: "Lübeck",
+    ort: "Lindau",
     ansprechpartner: "Jens Ahlers, +49 8382 5550110",
     auftrag: "A-24017: Förderband Süd",
     offen: 4095,

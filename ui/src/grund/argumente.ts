@@ -4,6 +4,14 @@ const alsZeichenfolge = (c: string) => `\\u${c.charCodeAt(0).toString(16).padSta
 export const unverdreht = (text: string) =>
   text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, alsZeichenfolge);
 
+/** What is asked, without the id of the entry, which is named beside it. */
+export function fragetext(text: string, argumente: unknown, eintrag: string | null): string {
+  const kennung = (argumente as { kennung?: unknown } | null)?.kennung;
+  const ohne =
+    eintrag !== null && typeof kennung === "string" ? text.replace(` ${kennung.trim()}`, "") : text;
+  return unverdreht(ohne);
+}
+
 /** The arguments of a call as the user has to judge them: exactly, and with times that can be read. */
 export function argumenttext(argumente: unknown): string {
   return (

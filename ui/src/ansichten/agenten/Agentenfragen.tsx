@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { argumenttext, unverdreht } from "../../grund/argumente";
+import { argumenttext, fragetext, unverdreht } from "../../grund/argumente";
 import { beiNeuem, einzeln } from "../../neues";
 import { Knopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
@@ -75,7 +75,8 @@ function Agentenfrage({
       <h2 id="qd-agentenfrage">MCP: Externes Programm möchte Änderungen ausführen</h2>
       <div className="qd-agentenfrage-inhalt">
         <p>
-          <strong>{unverdreht(f.agent) || "Ein Programm ohne Namen"}</strong> fragt: {unverdreht(f.text)}
+          <strong>{unverdreht(f.agent) || "Ein Programm ohne Namen"}</strong> fragt:{" "}
+          {fragetext(f.text, f.argumente, f.eintrag)}
         </p>
         <h3>{werkzeugname(f.werkzeug)}</h3>
         <Rufangaben argumente={mitNamen(f)} />

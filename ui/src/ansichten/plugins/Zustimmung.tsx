@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
-import { argumenttext, unverdreht } from "../../grund/argumente";
+import { argumenttext, fragetext, unverdreht } from "../../grund/argumente";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { Dialog } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
-import type { Plugin } from "../../typenDienste";
+import type { Betrifft, Plugin } from "../../typenDienste";
 import "./Plugins.css";
 
-interface Anfrage {
+interface Anfrage extends Betrifft {
   plugin: Plugin;
   werkzeug: string;
   text: string;
@@ -60,7 +60,7 @@ export function Zustimmungen() {
 }
 
 function Frage({ anfrage }: { anfrage: Offene }) {
-  const { plugin, werkzeug, text, argumente } = anfrage;
+  const { plugin, werkzeug, text, argumente, eintrag, ordner } = anfrage;
   // A page must not put its question under a click that was meant for something else.
   const [bereit, setBereit] = useState(false);
   useEffect(() => {
@@ -83,7 +83,13 @@ function Frage({ anfrage }: { anfrage: Offene }) {
         </>
       }
     >
-      <p>{unverdreht(text)}</p>
+      <p>{fragetext(text, argumente, eintrag)}</p>
+      {eintrag !== null && (
+        <p>
+          <strong>„{unverdreht(eintrag)}“</strong>
+          {ordner !== null && <> → „{unverdreht(ordner)}“</>}
+        </p>
+      )}
       <pre className="qd-plugin-argumente">{argumenttext(argumente)}</pre>
       <small>
         {plugin.name} ({plugin.kennung}) · {werkzeug}

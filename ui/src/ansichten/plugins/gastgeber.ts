@@ -51,11 +51,11 @@ async function rufe(plugin: Plugin, rahmen: HTMLIFrameElement, name: unknown, ar
   };
   let { ergebnis, rueckfrage } = await befehle.werkzeug_rufen(ruf);
   if (rueckfrage) {
-    const { marke, text } = rueckfrage;
+    const { marke, text, eintrag, ordner } = rueckfrage;
     // Who has left the page meanwhile has not asked for it.
     const ja =
       rahmen.isConnected &&
-      (await bitteZustimmen({ plugin, werkzeug: name, text, argumente: ruf.argumente }));
+      (await bitteZustimmen({ plugin, werkzeug: name, text, eintrag, ordner, argumente: ruf.argumente }));
     ({ ergebnis } = await befehle.werkzeug_freigeben({ marke, ja }));
   }
   if (name.startsWith("quarantaene.")) merkeVerbindung(name, ergebnis);

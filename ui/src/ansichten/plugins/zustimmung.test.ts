@@ -6,7 +6,14 @@ afterEach(() => vi.useRealTimers());
 
 test("a question that nobody answers is a no as soon as the page has given up", async () => {
   vi.useFakeTimers();
-  const antwort = bitteZustimmen({ plugin: {} as Plugin, werkzeug: "mail.senden", text: "?", argumente: {} });
+  const antwort = bitteZustimmen({
+    plugin: {} as Plugin,
+    werkzeug: "mail.senden",
+    text: "?",
+    argumente: {},
+    eintrag: null,
+    ordner: null,
+  });
   const gehoert = vi.fn();
   void antwort.then(gehoert);
   await vi.advanceTimersByTimeAsync(329_000);
