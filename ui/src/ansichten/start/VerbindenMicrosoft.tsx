@@ -3,8 +3,9 @@ import { useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { kopiere } from "../../teile/kopieren";
-import { Leiste } from "../../teile/Zustand";
+import { Erklaerung, Leiste } from "../../teile/Zustand";
 import { brichAnmeldungAb, browseranmeldung, meldeImBrowserAn, setzeAnmeldung } from "./browseranmeldung";
+import { deuteVerbindungsfehler } from "./verbindungsfehler";
 import { AUFBEWAHRUNG } from "./verbunden";
 
 export function VerbindenMicrosoft() {
@@ -46,7 +47,7 @@ export function VerbindenMicrosoft() {
           Bitte im Browser anmelden …
         </Leiste>
       )}
-      {fehler && <Leiste art="fehler">{fehler.text}</Leiste>}
+      {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler.text)} />}
       {fehler?.freigabe && (
         <div className="qd-freigabe">
           <p>Mit diesem Link erlaubt ein Administrator den Zugriff für die ganze Firma:</p>

@@ -1,6 +1,16 @@
 // Why a mailbox could not be connected: first what it means and what to do, then what the program knows.
 
 const DEUTUNGEN: readonly (readonly [RegExp, string])[] = [
+  [
+    /consent_required|AADSTS(65001|90094)/,
+    "Deine Firma hat QXV Vemra noch nicht freigegeben. Das kann nur ein Administrator.",
+  ],
+  [/\(access_denied\)/, "Die Anmeldung wurde im Browser abgebrochen."],
+  [
+    /Anmeldedienst nicht erreichbar/,
+    "Der Anmeldedienst ist nicht erreichbar. Besteht eine Verbindung zum Netz?",
+  ],
+  [/^Anmeldung abgelehnt/, "Der Anmeldedienst lehnt die Anmeldung ab."],
   [/Benutzer oder Kennwort nicht/, "Benutzer oder Kennwort stimmen nicht."],
   [
     /Schlüsselbund ist gesperrt/,
