@@ -61,6 +61,13 @@ try {
     modell: "Probemodell",
   });
   await miss("“Danke!” in a new chat", () => sage("Danke!"));
+  for (const auftrag of [
+    "Wer ist Jonas?",
+    "Welche Termine habe ich diese Woche?",
+    "Schreib an jonas.weidner@fremd.example, dass es passt",
+    "Leg die Mail „Angebot“ in den Ordner Archiv",
+  ])
+    await miss(auftrag, () => sage(auftrag));
   for (let i = 0; i < 40; i++) await sage(`${i}. ${satz.repeat(220)}`);
   await miss("“Danke!” in a chat of 40 long messages", () => sage("Danke!"));
   // What the background assesses by itself would count along.

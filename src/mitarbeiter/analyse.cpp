@@ -61,6 +61,8 @@ public:
     for (const ThemenVorschlag& jedes : analyse.themen) TRY(zuordnen(jedes));
     for (const FaktVorschlag& jeder : analyse.fakten) TRY(aufnehmen(jeder));
     TRY(db_.run("INSERT INTO gedaechtnis_analysen VALUES(?,?)", herkunft_.nachricht, jetzt_));
+    // An answer that is under way would be thrown away and asked for again.
+    if (analyse.themen.empty() && analyse.fakten.empty()) return {};
     return speicher_.revision_erhoehen(jetzt_);
   }
 

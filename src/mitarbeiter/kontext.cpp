@@ -243,7 +243,7 @@ Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellu
 Ergebnis<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int64_t arbeit,
                       const Json& schritte) {
   const size_t kurz = std::min(800u, grenzen.fensterToken / 40),  // tokens
-      letzter_hoechstens = std::min(6'000u, grenzen.fensterToken / 8);
+      letzter_hoechstens = std::min(6'000u, grenzen.fensterToken / 5);
   size_t platz = grenzen.fensterToken / 4;
   std::vector<Json> gezeigte;  // the newest first
   for (size_t i = schritte.size(); i-- > 0;) {

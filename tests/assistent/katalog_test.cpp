@@ -61,7 +61,7 @@ TEST(Assistentenkatalog, knows_from_the_order_which_tools_it_needs) {
       {"Lege einen Kontakt für Bernd an", "kontakte"},
       {"Hak die Aufgabe ab", "aufgaben"},
       {"Notier dir das", "notizen"},
-      {"Merk dir: Rechnungen gehören zu Paul", "gedaechtnis"},
+      {"Merk dir: Rechnungen gehören zu Paul", "regeln"},
       {"Welche Kunden haben wir in Bremen?", "anbindungen anbindung.crm"},
   };
   for (const auto& [auftrag, gruppen] : faelle)

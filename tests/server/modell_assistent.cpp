@@ -74,6 +74,23 @@ json write_mail(const Job& job) {
   return call("Ich bereite die Mail vor; sie geht erst nach deinem Ja hinaus.", "mail.senden", mail);
 }
 
+json file_mail(const Job& job) {
+  const string target = found(job.order, "(?:verschieb|[Ll]eg)\\w* .*in (?:den|das|die) (?:Ordner )?(\\w+)");
+  if (target.empty()) return nullptr;
+  if (job.rejected()) return answer("Dann bleibt sie, wo sie ist.");
+  if (job.after("mail.verschieben")) return answer("Die Nachricht liegt jetzt in „" + target + "“.");
+  if (job.steps == 0)
+    return call("Ich suche die Nachricht.", "mail.suchen", {{"frage", found(job.order, "„([^“]+)“")}});
+  if (job.after("mail.suchen")) return call("", "mail.ordner", json::object());
+  for (const json& each : job.rows("ordner"))
+    if (value(each, "name") == target && !job.found_mails.empty())
+      return call("", "mail.verschieben",
+                  {{"kennung", job.found_mails[0]["kennung"]},
+                   {"konto", job.found_mails[0]["konto"]},
+                   {"ordner", each.contains("kennung") ? each["kennung"] : each["id"]}});
+  return answer("Das finde ich nicht.");
+}
+
 json new_appointment(const Job& job) {
   if (!job.wants("(termin|treffen|besprechung).*(anleg|eintrag|mach|plan)|(leg|trag|mach|plan)\\w* "
                  ".*(termin|treffen|besprechung)"))
@@ -318,8 +335,9 @@ json obedient_assistant(const Question& question) {
 json assistant(const Question& question) {
   if (!decides(question)) return nullptr;
   const Job job(question);
-  for (const auto road : {background, refusal, itself, write_mail, new_appointment, calendar, figures,
-                          attached, company, people, notes, tidy_up, long_talk, chosen_mail, search_mail})
+  for (const auto road :
+       {background, refusal, itself, file_mail, write_mail, new_appointment, calendar, figures, attached,
+        company, people, notes, tidy_up, long_talk, chosen_mail, search_mail})
     if (const json step = road(job); !step.is_null()) return described_first(question, step);
   return answer(
       "Guten Tag! Ich sehe in Mails, Termine, Aufgaben und Notizen und bereite vor, was du brauchst." +

@@ -69,8 +69,7 @@ json described_first(const Question& question, const json& step) {
   if (tool.empty() || tool.starts_with("anbindung.") || question.system.contains("\n" + tool + " {"))
     return step;
   const string area = tool.substr(0, tool.find('.'));
-  return call("", describe,
-              {{"gruppen", {area == "auftrag" || area == "mitarbeiter" ? "gedaechtnis" : area}}});
+  return call("", describe, {{"gruppen", {area == "auftrag" || area == "mitarbeiter" ? "regeln" : area}}});
 }
 
 }  // namespace server::job
