@@ -49,6 +49,15 @@ Json koerper(const std::string& modell, const JsonRequest& request, bool denken,
   return koerper;
 }
 
+// Question and answer share the model's window, and more is asked for than most answers need.
+uint32_t antwortgrenze(const JsonRequest& request, uint32_t fenster) {
+  constexpr size_t wenigstens = 512;
+  const size_t frage =
+      (request.system.size() + request.user.size() + request.schema.write().size()) / 3 + 128;  // a guess
+  if (fenster < frage + wenigstens) return request.max_tokens;  // unknown, or no help
+  return static_cast<uint32_t>(std::min<size_t>(request.max_tokens, fenster - frage));
+}
+
 // What to leave out after a refusal, beside what was left out already; the same when that is no help.
 uint32_t nachgegeben(uint32_t eigenheiten, std::string_view klage) {
   const std::string klein = base::lower_ascii(klage);
@@ -119,7 +128,11 @@ std::chrono::seconds wartezeit(const base::http::Response& ablehnung) {
 }
 
 OpenAiCompatible::OpenAiCompatible(Endpunkt endpunkt, bool denken, uint32_t eigenheiten, Grenzen grenzen)
-    : endpunkt_(std::move(endpunkt)), denken_(denken), eigenheiten_(eigenheiten), grenzen_(grenzen) {}
+    : endpunkt_(std::move(endpunkt)),
+      denken_(denken),
+      eigenheiten_(eigenheiten),
+      fenster_(grenzen.fenster),
+      grenzen_(grenzen) {}
 
 uint32_t OpenAiCompatible::fenster_erfragen(std::stop_token stop) const {
   auto anfrage = anfrage_an(endpunkt_, "/models", Json());
@@ -152,16 +165,23 @@ struct OpenAiCompatible::Gespraech {
   bool andere_form = false;  // a whole answer, but not what was asked for
 };
 
-LlmErgebnis OpenAiCompatible::fragen(const JsonRequest& request, const Vorschau& vorschau,
+LlmErgebnis OpenAiCompatible::fragen(const JsonRequest& gewuenscht, const Vorschau& vorschau,
                                      std::stop_token stop) const {
   std::optional<LlmError> erste_klage;
   Verbrauch bisher;
+  JsonRequest request = gewuenscht;
+  request.max_tokens = antwortgrenze(gewuenscht, fenster_);
   for (uint32_t eigenheiten = eigenheiten_;;) {
     Gespraech gespraech = einmal_fragen(request, eigenheiten, vorschau, stop);
     LlmErgebnis& ergebnis = gespraech.ergebnis;
     uint32_t weitere = eigenheiten;
     if (!gespraech.klage.empty()) {
       if (!erste_klage) erste_klage = ergebnis.error();
+      if (const uint32_t fenster = genanntes_fenster(base::lower_ascii(gespraech.klage))) {
+        fenster_ = fenster;
+        const uint32_t kleiner = antwortgrenze(gewuenscht, fenster);
+        if (kleiner < std::exchange(request.max_tokens, kleiner)) continue;
+      }
       weitere = nachgegeben(eigenheiten, gespraech.klage);
       // Nothing was left to give way in, so the question itself is what it doesn't take.
       if (weitere == eigenheiten) return std::unexpected(*erste_klage);

@@ -25,6 +25,7 @@ std::chrono::seconds wartezeit(const base::http::Response& ablehnung);  // as th
 struct Grenzen {
   std::chrono::seconds gesamt{600};
   std::chrono::seconds stillstand{90};  // between two pieces of an answer that has begun
+  uint32_t fenster = 0;                 // tokens that the model can hold; 0: unknown until it refuses more
 };
 
 // What an endpoint does not take in a request, or not seriously. Stored, so their values never change.
@@ -49,6 +50,7 @@ public:
                             Grenzen grenzen = {});
 
   std::string name() const override { return endpunkt_.modell; }
+  uint32_t fenster() const override { return fenster_; }
   uint32_t eigenheiten() const { return eigenheiten_; }   // as far as they have shown
   uint32_t fenster_erfragen(std::stop_token stop) const;  // tokens that the model can hold; 0: not told
 
@@ -61,7 +63,7 @@ private:
 
   Endpunkt endpunkt_;
   bool denken_;
-  mutable std::atomic<uint32_t> eigenheiten_;
+  mutable std::atomic<uint32_t> eigenheiten_, fenster_;
   Grenzen grenzen_;
   base::http::Client client_;
 };

@@ -100,7 +100,8 @@ public:
   using Vorschau = std::function<void(const std::string&)>;
 
   virtual ~LlmProvider() = default;
-  virtual std::string name() const = 0;  // of the model; stored beside its results
+  virtual std::string name() const = 0;           // of the model; stored beside its results
+  virtual uint32_t fenster() const { return 0; }  // tokens that it can hold; 0: nobody has said
 
   LlmErgebnis complete_json(const JsonRequest& request, std::stop_token stop = {}) const {
     return fragen(request, nullptr, std::move(stop));

@@ -295,8 +295,23 @@ std::optional<std::string> textvorschau(std::string_view text) {
 
 bool ist_zu_lang(std::string_view klage) {
   return std::ranges::any_of(
-      std::array{"context length", "context_length", "maximum context", "too many tokens"},
+      std::array{"context length", "context_length", "maximum context", "context size", "too many tokens"},
       [&](const char* worte) { return klage.contains(worte); });
+}
+
+uint32_t genanntes_fenster(std::string_view klage) {
+  constexpr size_t nah = 30;
+  for (const std::string_view worte :
+       {"n_ctx\":", "context length is", "context length of", "context size of"}) {
+    const size_t platz = klage.find(worte);
+    if (platz == std::string_view::npos) continue;
+    const std::string_view danach = klage.substr(platz + worte.size(), nah);
+    const size_t zahl = danach.find_first_of("0123456789");
+    if (zahl == std::string_view::npos) continue;
+    const size_t ende = danach.find_first_not_of("0123456789", zahl);
+    return base::parse_u32(danach.substr(zahl, ende - zahl)).value_or(0);
+  }
+  return 0;
 }
 
 std::string ablehnung_deuten(int status, std::string_view koerper) {

@@ -42,7 +42,8 @@ tamrek_agent::Endpunkt Modellzugang::endpunkt(const std::string& modell) const {
   return {einstellung.url, base::blank(modell) ? uebliches_modell : modell, schluessel};
 }
 std::shared_ptr<OpenAiCompatible> Modellzugang::anbieter() const {
-  return std::make_shared<OpenAiCompatible>(endpunkt(), einstellung.denken, einstellung.eigenheiten);
+  return std::make_shared<OpenAiCompatible>(endpunkt(), einstellung.denken, einstellung.eigenheiten,
+                                            tamrek_agent::Grenzen{.fenster = einstellung.fenster});
 }
 bool Modellzugang::gleicher_dienst(const Modellzugang& anderer) const {
   const auto adresse = [](std::string_view url) {

@@ -148,6 +148,24 @@ TEST_F(Modell, works_with_every_kind_of_server) {
   }
 }
 
+// Many local ones do, and some say so only when they are asked for more.
+TEST_F(Modell, works_with_one_that_holds_little) {
+  for (const std::set<std::string>& art : {std::set<std::string>{"small"}, {"small", "silent"}}) {
+    dienst->kind(art);
+    einrichten();
+    EXPECT_EQ(rufen("schreibhilfe", {{"hilfe", Json::object({{"art", "rechtschreibung"}})},
+                                     {"text", "Das ist Standart"}})["text"],
+              Json("Das ist Standard"));
+    for (const char* frage : {"Hallo", "Wie viele Mails sind ungelesen?"}) {
+      rufen("agent_senden", {{"text", frage}, {"gespraech", 1}});
+      EXPECT_TRUE(bald([&] { return rufen("agent_stand", {{"gespraech", 1}})["wartend"] == Json(0); }));
+      const Json verlauf = rufen("agent_stand", {{"gespraech", 1}})["nachrichten"];
+      ASSERT_GT(verlauf.size(), 0u);
+      EXPECT_THAT(verlauf.at(verlauf.size() - 1)["text"].text_or(), Not(HasSubstr("Auftrag"))) << frage;
+    }
+  }
+}
+
 TEST_F(Modell, assesses_and_helps_and_books_what_it_costs) {
   einrichten();
   const std::string rechnung = id("Rechnung 4711");

@@ -114,7 +114,7 @@ Response ModelService::answer(const Request& request) {
   if (request.method == "GET" && request.path.ends_with("/models")) {
     json model = {{"id", "probemodell"}, {"object", "model"}};
     const std::lock_guard lock(mutex_);
-    if (kind_.contains("small")) model["max_model_len"] = small_window;
+    if (kind_.contains("small") && !kind_.contains("silent")) model["max_model_len"] = small_window;
     return as_json(200, {{"object", "list"}, {"data", {model}}});
   }
   const bool is_chat = request.path.ends_with("/chat/completions");

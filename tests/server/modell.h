@@ -54,6 +54,7 @@ public:
   //   open-thoughts   sends its thoughts without their beginning, before the answer
   //   chatty          puts a sentence before the answer
   //   small           can hold 8,192 tokens, and says so in its list of models
+  //   silent          … but only where it refuses more
   void kind(std::set<std::string> words);
 
   Response answer(const Request& request) override;

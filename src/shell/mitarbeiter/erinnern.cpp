@@ -40,10 +40,8 @@ Ergebnis<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
 
 Ergebnis<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speicher) {
   constexpr uint32_t mindestens = KontextEinstellungen::kleinstes_modell;
-  auto leser = TRY(sperren(*state.leser, "leser"));
-  const auto modell = tamrek_app::geltendes_modell(leser->store());
-  leser.loslassen();
-  const uint32_t fenster = modell ? modell->einstellung.fenster : 0;
+  const std::shared_ptr<LlmProvider> modell = *state.modell->lock_trotzdem();
+  const uint32_t fenster = modell ? modell->fenster() : 0;
   if (fenster > 0 && fenster < mindestens)
     return std::unexpected("Das Modell fasst nur " + std::to_string(fenster) +
                            " Token. Der Assistent braucht " + std::to_string(mindestens) + ".");

@@ -54,6 +54,7 @@ public:
     TRY(speicher_.setzen("status", gang_.im_chat() ? "Vemra denkt über deine Nachricht nach …"
                                                    : "Vemra prüft neue Einträge …"));
     TRY(erinnern(gang_));
+    const uint32_t fenster = modell->fenster();
     const JsonRequest anfrage = TRY(anfragen(*modell));
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
 
@@ -68,6 +69,8 @@ public:
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
     if (!antwort && gang_.stop.stop_requested()) return platz_machen();
     if (fehlt && !gang_.im_chat()) return auf_modell_warten();
+    // It has said only now how little it can hold.
+    if (!antwort && modell->fenster() != fenster) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
     if (!antwort) return gescheitert(antwort.error());
     // What was forgotten meanwhile must not come back in an answer.
     if (TRY(speicher_.gedaechtnis_revision()) != gang_.inhalt["gedaechtnisRevision"].int64())
