@@ -100,7 +100,7 @@ TEST_F(Anhaenge, a_message_is_forwarded_with_everything_or_not_at_all) {
   };
 
   // The list came without attachments, the server is slow to tell them, and one of them fails.
-  graph.fault({.kind = Fault::Kind::delay, .match = "$batch", .duration = std::chrono::seconds(1)});
+  graph.fault({.kind = Fault::Kind::delay, .match = "$batch", .duration = std::chrono::seconds(8)});
   graph.fault({.kind = Fault::Kind::cut, .match = "/attachments/{id}", .skip = 1});
   const Json uebernahme = programm->rufen("weiterleitung_vorbereiten", Json::object({{"id", nachricht()}}));
   EXPECT_THAT(uebernahme["klage"].text_or(), StartsWith("Diese Nachricht trägt Anhänge"));

@@ -30,7 +30,7 @@ struct Ende : Gesamt {
 };
 
 TEST_F(Ende, what_was_accepted_is_sent_before_the_program_ends) {
-  starten(10);
+  starten(1);
   ASSERT_TRUE(exchange());
   ews.fault({.kind = Art::delay, .match = "CreateItem", .duration = 1500ms, .times = 3});
   for (const char* betreff : {"Eins", "Zwei", "Drei"}) senden(betreff);
@@ -54,9 +54,9 @@ TEST_F(Ende, mail_that_has_to_wait_is_named) {
 }
 
 TEST_F(Ende, an_appointment_on_its_way_is_finished) {
-  starten(10);
+  starten(1);
   ASSERT_TRUE(exchange());
-  ews.fault({.kind = Art::delay, .match = "CreateItem", .duration = 1s});
+  ews.fault({.kind = Art::delay, .match = "CreateItem", .duration = 3s});
   const size_t vorher = ews.count("CreateItem");
   auto termin = programm->beginnen(
       "termin_speichern",
@@ -73,7 +73,8 @@ TEST_F(Ende, a_second_start_shows_the_running_program) {
   programm->ereignisse();
   Programm zweites(daten);
   EXPECT_TRUE(bald([&] { return waitpid(zweites.prozess(), nullptr, WNOHANG) != 0; }));
-  const auto gesehen = programm->ereignisse();
+  std::vector<Json> gesehen;
+  EXPECT_TRUE(bald([&] { return !(gesehen = programm->ereignisse()).empty(); }));
   ASSERT_EQ(gesehen.size(), 1u);
   EXPECT_EQ(gesehen[0]["art"], Json("fenster_vorn"));
   EXPECT_EQ(gesehen[0]["fenster"], Json("main"));

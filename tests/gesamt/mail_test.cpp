@@ -69,7 +69,7 @@ TEST_F(Mail, goes_out_once_whatever_happens) {
   EXPECT_TRUE(bald([&] { return wartend().size() == 0; }));
 
   // The program ends while the server works on it.
-  const auto begonnen = aufhalten("SendItem", 300ms);
+  const auto begonnen = aufhalten("SendItem", 3s);
   senden("Programm beendet");
   EXPECT_TRUE(bald(begonnen));
   programm->abbrechen();
@@ -96,7 +96,7 @@ TEST_F(Mail, knows_when_its_server_answers_again) {
 }
 
 TEST_F(Mail, goes_out_in_the_middle_of_a_long_sync) {
-  ews.fault({.kind = server::Fault::Kind::delay, .match = "SyncFolderItems", .duration = 500ms, .times = -1});
+  ews.fault({.kind = server::Fault::Kind::delay, .match = "SyncFolderItems", .duration = 3s, .times = -1});
   const auto abgleich = programm->beginnen("sync_now");
   senden("Eilig");
   EXPECT_TRUE(bald([&] { return !versandt().empty(); }));
@@ -111,7 +111,7 @@ TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
   const auto loeschen = [&] { return rufen("loeschen", {{"id", id}}); };
 
   // It still waits for the one before it.
-  const auto markiert = aufhalten("UpdateItem", 500ms);
+  const auto markiert = aufhalten("UpdateItem", 10s);
   rufen("markiert", {{"id", nachricht("Rechnung")["id"]}, {"markiert", true}});
   ASSERT_TRUE(bald(markiert));
   Json marke = loeschen();
@@ -121,7 +121,7 @@ TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
   EXPECT_EQ(nachricht("Angebot")["id"], id);
 
   // The server is busy with it: too late to discard it, so the message is moved back.
-  const auto begonnen = aufhalten("MoveItem", 300ms);
+  const auto begonnen = aufhalten("MoveItem", 3s);
   marke = loeschen();
   ASSERT_TRUE(bald(begonnen));
   EXPECT_EQ(rufen("auftrag_verwerfen", {{"marke", marke}}), Json(false));
@@ -141,7 +141,7 @@ TEST_F(Mail, reading_and_searching_never_wait_for_the_server) {
   EXPECT_EQ(ergebnis["gesamt"], Json(1));
   EXPECT_EQ(ergebnis["treffer"].at(0)["quelle"], Json("volltext"));
 
-  auto abgleich = abgleichen(1000ms);
+  auto abgleich = abgleichen(15s);
   ergebnis = suchen();
   EXPECT_EQ(ergebnis["bedeutung"], Json("unverfuegbar")) << "the kernel is free";
   const Json id = nachricht("Rechnung")["id"];

@@ -116,7 +116,7 @@ TEST_F(Microsoft, mail_of_any_size_goes_out_once_whatever_happens) {
   }));
 
   // The program ends in the middle of it.
-  graph.fault({.kind = Fault::Kind::delay, .match = "/send", .duration = 300ms});
+  graph.fault({.kind = Fault::Kind::delay, .match = "/send", .duration = 3s});
   const size_t vorher = graph.log().size();
   senden("Mittel", 2'500'000);
   EXPECT_TRUE(bald([&] {

@@ -29,8 +29,7 @@ TEST_F(Postausgang, an_edit_that_is_given_up_is_undone_in_the_local_copy) {
     const Json liste = programm->rufen("postausgang");
     return liste.size() == 1 && liste.at(0)["haengt"] == Json(true);
   };
-  for (int i = 0; i < 10 && !haengt(); ++i) programm->rufen("postausgang_anstossen");
-  ASSERT_TRUE(haengt());
+  ASSERT_TRUE(bald([&] { return haengt() || (programm->rufen("postausgang_anstossen"), false); }));
   EXPECT_TRUE(bald([&] { return mails().size() == 1; })) << "it is still there";
 
   // The user insists.

@@ -58,6 +58,8 @@ test("while a tool writes: it is not repeated, and the chat says that its outcom
   const laeuft = async () =>
     (await p.rufe("agent_stand", { gespraech: 1 })).aktionen.some((a) => a.status === "laeuft");
   await bis(laeuft);
+  const angekommen = async () => (await p.steuere("log")).filter((e) => e.body.includes("Richtfest")).length;
+  await bis(angekommen);
   await stuerzeAb();
   await tafel.getByText("Eine Arbeit wurde beim Beenden unterbrochen.").last().waitFor();
   const karte = tafel.locator("details", { hasText: "Ausgang unklar — bitte prüfen" });
@@ -66,7 +68,6 @@ test("while a tool writes: it is not repeated, and the chat says that its outcom
   await seite.waitForTimeout(3000);
   const { aktionen, wartend, status } = await p.rufe("agent_stand", { gespraech: 1 });
   assert.deepEqual([aktionen[0].status, wartend, status], ["ausgang_unbekannt", 0, "Bereit"]);
-  const log = await p.steuere("log");
-  assert.equal(log.filter((e) => e.body.includes("Richtfest")).length, 1);
+  assert.equal(await angekommen(), 1);
   assert.deepEqual(p.klagen, []);
 });
