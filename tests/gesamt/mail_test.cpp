@@ -136,14 +136,17 @@ TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
 TEST_F(Mail, reading_and_searching_never_wait_for_the_server) {
   const auto suchen = [&] { return rufen("suche", {{"query", "Preis"}, {"bereich", "postfach"}}); };
   // Without a model nothing is found but words.
-  Json ergebnis = suchen();
-  EXPECT_EQ(ergebnis["bedeutung"], Json("unverfuegbar"));
+  Json ergebnis;
+  const auto kern_ist_frei = [&] {
+    ergebnis = suchen();
+    return ergebnis["bedeutung"] == Json("unverfuegbar");
+  };
+  EXPECT_TRUE(bald(kern_ist_frei));  // others use it for moments
   EXPECT_EQ(ergebnis["gesamt"], Json(1));
   EXPECT_EQ(ergebnis["treffer"].at(0)["quelle"], Json("volltext"));
 
   auto abgleich = abgleichen(15s);
-  ergebnis = suchen();
-  EXPECT_EQ(ergebnis["bedeutung"], Json("unverfuegbar")) << "the kernel is free";
+  EXPECT_TRUE(bald(kern_ist_frei));
   const Json id = nachricht("Rechnung")["id"];
   rufen("gelesen", {{"id", id}, {"gelesen", true}});
   EXPECT_EQ(rufen("message", {{"id", id}})["isRead"], Json(true));

@@ -50,7 +50,10 @@ protected:
     std::string name = (std::filesystem::temp_directory_path() / "tamrek-XXXXXX").string();
     ordner = ::mkdtemp(name.data());
   }
-  ~ImLager() override { std::filesystem::remove_all(ordner); }
+  ~ImLager() override {
+    std::error_code egal;  // the browser's processes may still be clearing up in it
+    std::filesystem::remove_all(ordner, egal);
+  }
 
   std::filesystem::path datei(const std::string& inhalt) const {
     const auto pfad = ordner / "paket.zip";

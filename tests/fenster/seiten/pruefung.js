@@ -72,7 +72,12 @@ const versuche = {
       () =>
         new Promise((weiter) => {
           addEventListener("storage", (e) => weiter(`${e.key}=${e.newValue}`));
-          rufen("fenster_oeffnen", { pfad: "index.html?fenster=mail", titel: "Zweites", art: "mail" });
+          // The refused navigations before may only now be dealt with, which cuts off what the page asks for.
+          const oeffne = () =>
+            rufen("fenster_oeffnen", { pfad: "index.html?fenster=mail", titel: "Zweites", art: "mail" }).catch(() =>
+              setTimeout(oeffne, 500),
+            );
+          oeffne();
         }),
     ),
   // The test presses the pointer, drags a file out of the window and drops it on the page again.

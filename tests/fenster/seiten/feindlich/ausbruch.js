@@ -9,7 +9,7 @@ const geladen = (art, angaben) =>
     e.onload = () => fertig("geladen");
     e.onerror = () => fertig("gesperrt");
     document.body.append(e);
-    setTimeout(() => fertig("nichts"), 700);
+    setTimeout(() => fertig("nichts"), 20_000);
   });
 
 const VERSUCHE = {
@@ -68,7 +68,7 @@ const VERSUCHE = {
       const a = new Worker("arbeiter.js");
       a.onmessage = (e) => fertig(e.data);
       a.onerror = nein;
-      setTimeout(() => fertig("nichts"), 2000);
+      setTimeout(() => fertig("nichts"), 30_000);
     }),
   dienst: () => navigator.serviceWorker.register("/arbeiter.js").then(() => "angemeldet"),
   mikrofon: () => navigator.mediaDevices.getUserMedia({ audio: true }).then(() => "hört"),
@@ -80,7 +80,7 @@ addEventListener("load", async () => {
   for (const [name, versuch] of Object.entries(VERSUCHE)) {
     try {
       versuche[name] = String(
-        await Promise.race([versuch(), new Promise((f) => setTimeout(f, 3000, "nichts"))]),
+        await Promise.race([versuch(), new Promise((f) => setTimeout(f, 60_000, "nichts"))]),
       );
     } catch {
       versuche[name] = "gesperrt";
