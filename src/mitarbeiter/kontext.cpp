@@ -240,6 +240,27 @@ Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellu
   return anfrage;
 }
 
+namespace {
+
+// A result with fewer entries in its longest lists, so that it can still be read as what it is. Null when
+// that doesn't make it short enough.
+Json mit_kuerzeren_listen(Json ergebnis, size_t bytes) {
+  while (ergebnis.write().size() > bytes) {
+    const std::pair<std::string, Json>* laengste = nullptr;
+    for (const auto& glied : ergebnis.members())
+      if (glied.second.is_list() && glied.second.size() > 1 &&
+          (!laengste || glied.second.size() > laengste->second.size()))
+        laengste = &glied;
+    if (!laengste) return nullptr;
+    Json rest = Json::list();
+    for (size_t i = 0; i < laengste->second.size() * 3 / 4; ++i) rest.push_back(laengste->second.at(i));
+    ergebnis.set(std::string(laengste->first), std::move(rest));
+  }
+  return ergebnis;
+}
+
+}  // namespace
+
 Ergebnis<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int64_t arbeit,
                       const Json& schritte) {
   const size_t kurz = std::min(800u, grenzen.fensterToken / 40),  // tokens
@@ -266,7 +287,16 @@ Ergebnis<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, i
            {"werkzeug", schritt["werkzeug"]}});
       if (platz >= kurz) {
         // The beginning of the last one may be all that the next step needs.
-        gezeigt.set("vorschau", base::first_chars(text, letzter ? 2 * hoechstens : 400));
+        const Json& ergebnis = schritt["ergebnis"];
+        const Json kuerzer =
+            letzter ? mit_kuerzeren_listen(
+                          ergebnis.text() ? Json::parse(*ergebnis.text()).value_or(Json()) : ergebnis,
+                          2 * hoechstens)
+                    : Json();
+        if (kuerzer.is_object())
+          gezeigt.set("ergebnis", kuerzer).set("gekuerzt", "Es gibt weitere Einträge.");
+        else
+          gezeigt.set("vorschau", base::first_chars(text, letzter ? 2 * hoechstens : 400));
         gezeigt.set("hinweis",
                     "Vollständig im lokalen Archiv. Bei benötigten Details gedaechtnis.lesen mit objekt "
                     "verwenden. Aus Vorschau keine vollständige Ausführung ableiten.");

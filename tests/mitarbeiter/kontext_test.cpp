@@ -120,6 +120,24 @@ TEST_F(Kontext, puts_pinned_facts_first_and_finds_the_rest_by_words) {
   EXPECT_EQ(gefunden["erinnerungen"].at(0)["schluessel"], Json("kran"));
 }
 
+TEST_F(Kontext, shows_a_small_model_the_first_entries_of_a_long_list) {
+  Json termine = Json::list();
+  for (int i = 0; i < 50; ++i)
+    termine.push_back(
+        Json::object({{"titel", "Termin " + std::to_string(i)}, {"text", std::string(150, 'x')}}));
+  const std::string liste = Json::object({{"konto", "a"}, {"termine", termine}}).write();
+  Json schritte = Json::list();
+  for (int i = 0; i < 8; ++i) schritte.push_back(Json::object({{"ergebnis", liste}}));
+  const KontextEinstellungen klein = KontextEinstellungen().hoechstens(8'192);
+  const Json gezeigt = ok(dialog(speicher, klein, 1, schritte));
+  const Json letztes = gezeigt.at(7)["ergebnis"];
+  EXPECT_EQ(letztes["konto"], Json("a"));
+  EXPECT_EQ(letztes["termine"].at(0), termine.at(0));
+  EXPECT_GT(letztes["termine"].size(), 10u);
+  EXPECT_LT(token(gezeigt.write().size()), 8'192u / 3);
+  EXPECT_EQ(ok(dialog(speicher, {}, 1, schritte)).at(7), schritte.at(7)) << "a large one sees all of it";
+}
+
 TEST_F(Kontext, puts_long_results_into_the_archive_and_reads_them_by_pages) {
   const std::string lang(2'999, 'x');
   const Json schritte =
