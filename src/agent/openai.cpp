@@ -140,7 +140,7 @@ uint32_t OpenAiCompatible::fenster_erfragen(std::stop_token stop) const {
   anfrage.body.clear();
   anfrage.limits.total = std::chrono::seconds(10);
   anfrage.limits.max_body = 8 << 20;
-  const auto antwort = client_.send(anfrage, std::move(stop));
+  const auto antwort = client_.send(anfrage, stop);
   const auto liste = antwort && antwort->ok() ? Json::parse(antwort->body) : std::unexpected("");
   if (!liste) return 0;
   const Json& modelle = (*liste)["data"];
@@ -233,7 +233,7 @@ OpenAiCompatible::Gespraech OpenAiCompatible::einmal_fragen(const JsonRequest& r
     return !leser.fertig;
   };
 
-  const auto antwort = client_.send(anfrage, std::move(stop));
+  const auto antwort = client_.send(anfrage, stop);
   // What breaks off in the middle has been paid for all the same.
   const Verbrauch verbrauch = begonnen ? verbrauch_von(leser, request) : Verbrauch();
   const auto gescheitert = [](LlmError fehler) {
