@@ -150,7 +150,8 @@ Ergebnis<void> Manifest::pruefen() const {
 std::vector<Recht> Manifest::rechte() const {
   std::vector<Recht> bekannte;
   for (const string& text : rechte_)
-    if (const auto recht = base::enum_from<Recht>(text)) bekannte.push_back(*recht);
+    if (const auto recht = base::enum_from<Recht>(text); recht && std::ranges::count(bekannte, *recht) == 0)
+      bekannte.push_back(*recht);
   return bekannte;
 }
 

@@ -63,7 +63,7 @@ struct Manifest {
 
   Ergebnis<void> pruefen() const;  // names the first thing that is wrong
 
-  std::vector<tamrek_app::Recht> rechte() const;
+  std::vector<tamrek_app::Recht> rechte() const;  // each once, however often it is asked for
   bool bearbeitet(std::string_view dateiname) const;
   std::optional<std::string> vorlage(std::string_view endung) const;
 

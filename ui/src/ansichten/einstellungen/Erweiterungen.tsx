@@ -16,6 +16,9 @@ import { Abschnitt } from "./Abschnitt";
 import { Editorschriften } from "./Editorschriften";
 import { versuche } from "./versuche";
 
+/** So much of what a package says of itself is shown. */
+const ANGABEN = 300;
+
 export function Erweiterungen() {
   const liste = useLaden("plugins", befehle.plugin_liste);
   const [bezug, setBezug] = useState<Pluginbezug | null>(null);
@@ -176,7 +179,7 @@ function Eintrag({
         <strong>{p.name}</strong> {p.fassung}
         {!p.laeuft && !p.klage && <span className="qd-etikett">nach einem Neustart</span>}
         <br />
-        <small>{[p.lizenz, p.quelltext].filter(Boolean).join(" · ")}</small>
+        <small>{[p.lizenz, p.quelltext].filter(Boolean).join(" · ").slice(0, ANGABEN)}</small>
       </div>
       {p.klage && <Leiste art="fehler">{p.klage}</Leiste>}
       {p.rechte.length > 0 && (

@@ -1,5 +1,6 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { engpass } from "../../grund/engpass";
 import type { Plugin } from "../../typenDienste";
 import { merkeSpamfilter } from "../mail/spamfilter";
 import { bewacheFokus } from "./fokuswache";
@@ -42,6 +43,16 @@ export function gestalte(rahmen: HTMLIFrameElement): void {
 
 const alleRahmen = () => [...document.querySelectorAll<HTMLIFrameElement>("iframe[data-tamrek-plugin]")];
 
+/** By plugin: one that calls in a loop waits for itself, and nobody else for it. */
+const durchlaesse = new Map<string, ReturnType<typeof engpass>>();
+const RUFE_ZUGLEICH = 6;
+
+function durchlass({ kennung }: Plugin): ReturnType<typeof engpass> {
+  const da = durchlaesse.get(kennung) ?? engpass(RUFE_ZUGLEICH);
+  durchlaesse.set(kennung, da);
+  return da;
+}
+
 async function rufe(plugin: Plugin, rahmen: HTMLIFrameElement, name: unknown, argumente: unknown) {
   if (typeof name !== "string") throw new Error("Ohne Werkzeugnamen geht das nicht.");
   const ruf = {
@@ -49,7 +60,7 @@ async function rufe(plugin: Plugin, rahmen: HTMLIFrameElement, name: unknown, ar
     werkzeug: name,
     argumente: (argumente ?? {}) as Record<string, unknown>,
   };
-  let { ergebnis, rueckfrage } = await befehle.werkzeug_rufen(ruf);
+  let { ergebnis, rueckfrage } = await durchlass(plugin)(() => befehle.werkzeug_rufen(ruf));
   if (rueckfrage) {
     const { marke, text, eintrag, ordner } = rueckfrage;
     // Who has left the page meanwhile has not asked for it.
