@@ -63,7 +63,7 @@ async function sichere(art, name) {
       ),
       pause(15_000).then(() => "keine Antwort"),
     ]);
-    if (antwort === "ja") return true;
+    if (antwort === "ja" || antwort.includes("schon im Postausgang")) return true;
     if (versuch === 29) console.log(name, antwort);
     await pause(300);
   }

@@ -1,10 +1,15 @@
 #include "app/ablage.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
+#include <set>
 #include <system_error>
 
+#include "base/sperre.h"
 #include "base/try.h"
 
 namespace tamrek_app {
@@ -21,6 +26,21 @@ ApiResult<tamrek_store::Store> store_oeffnen(const std::filesystem::path& datenv
     if (fehler) return std::unexpected(ApiError::ablage(fehler.message()));
   }
   return TRY(tamrek_store::Store::open(pfad / "tamrek.db"));
+}
+
+ApiResult<void> kernrecht_nehmen(const std::filesystem::path& datenverzeichnis) {
+  static base::Sperre<std::set<std::filesystem::path>> unsere;
+  const auto genommen = unsere.lock_trotzdem();
+  if (genommen->contains(datenverzeichnis)) return {};
+  const int datei =
+      ::open((datenverzeichnis / "kern.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR);
+  // Some disks know no such locks.
+  if (datei >= 0 && ::flock(datei, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+    ::close(datei);
+    return std::unexpected(ApiError::ablage("Ein anderes Fenster von QXV Vemra arbeitet schon damit."));
+  }
+  genommen->insert(datenverzeichnis);
+  return {};
 }
 
 }  // namespace tamrek_app

@@ -11,4 +11,7 @@ namespace tamrek_app {
 // only, since all mail lies in it.
 ApiResult<tamrek_store::Store> store_oeffnen(const std::filesystem::path& datenverzeichnis);
 
+// The right to keep a kernel on the directory: for one program, until it ends.
+ApiResult<void> kernrecht_nehmen(const std::filesystem::path& datenverzeichnis);
+
 }  // namespace tamrek_app

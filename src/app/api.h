@@ -10,13 +10,13 @@
 #include "app/eingaben.h"
 #include "app/fehler.h"
 #include "core/backend.h"
-#include "search/index.h"
 #include "store/store.h"
 #include "sync/engine.h"
 
 namespace tamrek_search {
 class Embedder;
 class Textpflege;
+class Vektorindex;
 }  // namespace tamrek_search
 
 namespace tamrek_app {
@@ -32,8 +32,8 @@ struct SyncResultDto;
 // any number of further mailboxes beside it. What the user does with single entries goes through Postfach,
 // which needs no kernel.
 //
-// One thread at a time: the program keeps it in a base::Sperre for the length of an operation, waits for the
-// provider included. `now` is the current time.
+// One thread at a time: the program keeps it in a base::Sperre. Nobody holds it while a provider, the search
+// index or a large deletion takes its time; such operations get a Zugriff. `now` is the current time.
 //
 // The bodies are in app/api/, in the files that the headings below name.
 class Api {
@@ -58,8 +58,7 @@ public:
   const std::string& konto_id() const { return haupt_->account; }  // "" without a main account
   const Verzeichnis& datenverzeichnis() const { return datenverzeichnis_; }
   tamrek_store::Store& store() { return haupt_->store; }  // holds the rows of all accounts
-  tamrek_search::SearchIndex& index() { return index_; }
-  const std::shared_ptr<tamrek_search::Vektorindex>& vektoren() { return index_.vektoren(); }
+  const std::shared_ptr<tamrek_search::Vektorindex>& vektoren() const { return vektoren_; }
   bool ist_angebunden(const std::string& konto) { return engine_von(konto) != nullptr; }
   // Where to announce which mailboxes are attached, whenever that changes.
   void postfaecher_setzen(std::shared_ptr<Postfaecher> postfaecher) { postfaecher_ = std::move(postfaecher); }
@@ -74,24 +73,26 @@ public:
   // ---- vectors of mail (einbetten.cpp)
   const std::shared_ptr<Einbetter>& einbetter() const { return einbetter_; }  // null: the built-in one
   // Null takes the model away; the vectors stay for its return. Answers how many were dropped because they
-  // are another model's.
-  ApiResult<uint64_t> einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64_t breite);
+  // are another model's. Without a width it stays as it is.
+  static ApiResult<uint64_t> einbetter_setzen(const Zugriff& kern, const std::shared_ptr<Einbetter>& neu,
+                                              std::optional<uint64_t> breite);
   // Who embeds the texts that wait. Null: they go on waiting, until the model of this index is set up again.
   std::shared_ptr<tamrek_search::Embedder> text_einbetter();
   void einbettverbrauch_buchen(Einbetter& einbetter, int64_t now);
   // Queues all mail of an account that has no vector; answers how many.
-  ApiResult<uint64_t> einbettungen_nachtragen(const std::string& konto, int64_t now);
+  static ApiResult<uint64_t> einbettungen_nachtragen(tamrek_store::Store& store,
+                                                     const tamrek_search::Vektorindex& vektoren,
+                                                     const std::string& konto, int64_t now);
 
   // ---- search by meaning (bedeutung.cpp). A question becomes a vector first. That may take a model long, so
   // it is done without holding the kernel.
   ApiResult<std::shared_ptr<Einbetter>> frage_einbetter();  // null while mail lacks its vector
   // The mail that passes the filter and is nearer than `unsinn` comes to any, the nearest first, without
-  // trash and junk; the empty account or folder means all. Takes the kernel for single short steps, as a sync
-  // does.
+  // trash and junk; the empty account or folder means all.
   static ApiResult<std::vector<SuchtrefferDto>> bedeutung_suchen(
-      const Zugriff& kern, const std::vector<float>& frage, const std::vector<std::vector<float>>& unsinn,
-      const std::string& konto, const std::string& ordner, const tamrek_store::Suchfilter& filter,
-      uint64_t grenze);
+      tamrek_store::Store& store, const tamrek_search::Vektorindex& vektoren, const std::vector<float>& frage,
+      const std::vector<std::vector<float>>& unsinn, const std::string& konto, const std::string& ordner,
+      const tamrek_store::Suchfilter& filter, uint64_t grenze);
 
   // ---- syncing (sync.cpp)
   static ApiResult<SyncResultDto> abgleichen(const Zugriff& kern, const Melder& fortschritt, int64_t now);
@@ -118,8 +119,16 @@ public:
   // These two drop the mail of the main account when another kind of provider kept it before.
   ApiResult<void> graph_verbindung_merken();
   ApiResult<void> ews_verbindung_merken(const std::string& server, const std::string& benutzer);
-  ApiResult<uint64_t> konto_entfernen(const std::string& konto);  // the number of messages removed
-  ApiResult<std::vector<std::string>> alles_entfernen();          // the ids of the accounts
+  // Removing accounts. They are gone for everybody at once, with the mailboxes that others share with them,
+  // whose ids are the answer; the next of the user's own accounts becomes the main one. All that is stored of
+  // them goes afterwards, which may take minutes and goes on with the next start if need be.
+  ApiResult<std::vector<std::string>> konten_abmelden(const std::vector<std::string>& konten);
+  static ApiResult<void> abgemeldete_loeschen(const Zugriff& kern);
+  // To be called before an account is connected: it may be one of them.
+  static ApiResult<void> platz_schaffen(const Zugriff& kern, const std::string& konto);
+  // Also before that: when the account comes from another kind of provider, what was kept from there goes.
+  static ApiResult<void> anderes_leeren(const Zugriff& kern, const std::string& konto,
+                                        const std::string& protokoll);
   ApiResult<StatusDto> status();
 
 private:
@@ -127,7 +136,7 @@ private:
       Api&, const std::filesystem::path&, const std::function<std::expected<Api, std::string>()>&);
   using Engine = std::unique_ptr<tamrek_sync::SyncEngine>;
 
-  Api(Engine haupt, Verzeichnis datenverzeichnis, tamrek_search::SearchIndex index);
+  Api(Engine haupt, Verzeichnis datenverzeichnis, uint64_t breite);
   static ApiResult<Api> bauen(const Verzeichnis& datenverzeichnis,
                               std::unique_ptr<tamrek_core::Backend> backend, const std::string& konto);
   void jede_engine(const auto& tun) {
@@ -138,16 +147,19 @@ private:
   using Arbeit = std::function<ApiResult<void>(const Zugriff&, const std::vector<tamrek_sync::SyncEngine*>&)>;
   // Calls `arbeit` with an engine for each mailbox, the main one first, or for `konto` alone.
   static ApiResult<void> mit_engines(const Zugriff& kern, const Kontowahl& konto, const Arbeit& arbeit);
-  ApiResult<void> textindex_anstossen();
-  ApiResult<uint64_t> konto_loeschen(const std::string& konto);  // leaves traces in the index
+  void textindex_anstossen();
+  // The account, if it comes from another kind of provider, and those shared with it.
+  static ApiResult<std::vector<std::string>> andere_herkunft(tamrek_store::Store& store,
+                                                             const std::string& konto,
+                                                             const std::string& protokoll);
   ApiResult<void> neu_holen(const std::string& protokoll);
   ApiResult<void> protokoll_merken(const std::string& protokoll);
 
   Engine haupt_;
   std::vector<Engine> teilkonten_;  // further mailboxes, in the order they were attached
   Verzeichnis datenverzeichnis_;
-  tamrek_search::SearchIndex index_;
-  std::unique_ptr<tamrek_search::Textpflege> textpflege_;  // none without files
+  std::shared_ptr<tamrek_search::Vektorindex> vektoren_;
+  std::shared_ptr<tamrek_search::Textpflege> textpflege_;  // none without files
   std::shared_ptr<Einbetter> einbetter_;
   std::shared_ptr<Postfaecher> postfaecher_;
   bool einbettungen_nachtragen_ = true;  // the next sync looks for mail without a vector

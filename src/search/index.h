@@ -4,13 +4,15 @@
 #include <cstdint>
 #include <expected>
 #include <filesystem>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+// What the two halves of the search index of all mail have in common: full text, and under the same keys one
+// vector a mail. Each half has a thread of its own, on which alone its library works: that may take long, or
+// never come back. What was not written when the program ends may be lost, and gets queued again.
 namespace tamrek_search {
 
 enum class VectorScalar { F32, F16, I8 };
@@ -19,7 +21,7 @@ struct IndexSettings {
   uint64_t dimensions = 64;           // components of a vector
   uint64_t writer_heap = 50'000'000;  // bytes that pending changes may take
   VectorScalar scalar = VectorScalar::F32;
-  std::chrono::milliseconds geduld{10'000};  // opening and closing wait no longer for the vectors
+  std::chrono::milliseconds geduld{10'000};  // opening waits no longer for the vectors
   uint64_t nachtraege = 500;  // changed vectors kept beside the large files; each delays the opening by 1 ms
 };
 
@@ -31,9 +33,6 @@ struct Document {
   int64_t received_at = 0;
   std::optional<std::vector<float>> embedding;
 };
-
-class Vektorindex;
-class Volltext;
 
 struct Hit {
   std::string key;
@@ -66,36 +65,5 @@ private:
 
 template <class T>
 using SearchResult = std::expected<T, SearchError>;
-
-// The search index of all mail of one kernel: full text and, under the same keys, one vector a mail.
-//
-// What was not written when the object goes may be lost, and gets queued again. Only one index may be open on
-// a folder.
-class SearchIndex {
-public:
-  static SearchResult<SearchIndex> open(const std::filesystem::path& dir, const IndexSettings& settings);
-  static SearchResult<SearchIndex> in_memory(const IndexSettings& settings);
-  SearchIndex(SearchIndex&&) noexcept;
-  SearchIndex& operator=(SearchIndex&&) noexcept;
-  ~SearchIndex();
-
-  // Changes of the text are buffered until commit(), those of the vectors until their sichern().
-  SearchResult<void> upsert(const Document& document);  // replaces the one with the same key
-  SearchResult<void> remove(std::string_view key);      // with its vector
-  SearchResult<void> commit();
-  SearchResult<uint64_t> doc_count() const;  // as of the last commit
-  // Builds the files anew, so that they keep nothing of what was removed. The text comes again in the
-  // background, and the vectors are written there: abwarten() tells when.
-  SearchResult<void> spuren_tilgen();
-
-  // The halves. Others may work on them meanwhile.
-  const std::shared_ptr<Volltext>& volltext() const;
-  const std::shared_ptr<Vektorindex>& vektoren() const;
-
-private:
-  struct Inneres;
-  explicit SearchIndex(std::unique_ptr<Inneres> inneres);
-  std::unique_ptr<Inneres> inneres_;
-};
 
 }  // namespace tamrek_search

@@ -43,19 +43,33 @@ Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> auf
   return ladung;
 }
 
-QueueResult<QueueReport> ablegen(Store& store, Vektorindex& vektoren, const Ladung& ladung) {
+QueueResult<QueueReport> ablegen(Store& store, Vektorindex& vektoren, const Ladung& ladung,
+                                 const Pruefer& wenn_gueltig) {
   QueueReport report;
-  for (size_t i = 0; i < ladung.texte.size(); ++i) {
+  // While the model worked, the message may have gone or changed; and again while its vector is entered.
+  std::vector<size_t> wartende;
+  for (size_t i = 0; i < ladung.texte.size(); ++i)
+    if (TRY(store.embed_wartet(ladung.texte[i].key, ladung.texte[i].text))) wartende.push_back(i);
+  std::vector<SearchResult<void>> abgelegt(ladung.texte.size());
+  bool gueltig = false;
+  wenn_gueltig([&] {
+    gueltig = true;
+    for (const size_t i : wartende)
+      if (ladung.vektoren[i]) abgelegt[i] = vektoren.ablegen(ladung.texte[i].key, *ladung.vektoren[i]);
+  });
+  if (!gueltig) wartende.clear();
+  for (const size_t i : wartende) {
     const auto& [key, account, text, attempts] = ladung.texte[i];
     const auto& vektor = ladung.vektoren[i];
-    // While the model worked, the message may have gone or changed.
-    if (!TRY(store.embed_wartet(key, text))) continue;
-    if (!vektor) {
+    if (!TRY(store.embed_wartet(key, text))) {
+      if (!TRY(store.absender_von(account, std::string_view(key).substr(account.size() + 1))))
+        vektoren.entfernen(key);
+    } else if (!vektor) {
       const bool wiederholen = vektor.error().any_text();
       const uint32_t versuche = TRY(store.embed_failed(key, vektor.error().text()));
       ++(wiederholen && versuche < Store::haengt_ab ? report.deferred : report.given_up);
-    } else if (auto abgelegt = vektoren.ablegen(key, *vektor); !abgelegt) {
-      TRY(store.embed_failed(key, abgelegt.error().text()));
+    } else if (!abgelegt[i]) {
+      TRY(store.embed_failed(key, abgelegt[i].error().text()));
       ++report.given_up;
     } else {
       TRY(store.embed_done(key));

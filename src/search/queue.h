@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <expected>
+#include <functional>
 #include <set>
 #include <stop_token>
 #include <string>
@@ -14,6 +15,8 @@
 #include "store/store.h"
 
 namespace tamrek_search {
+
+class Vektorindex;
 
 class EmbedError {
 public:
@@ -92,7 +95,12 @@ struct Ladung {
 };
 // May take long. A text that the model refuses does not take the others with it.
 Ladung rechnen(Embedder& embedder, std::vector<tamrek_store::EinbettAuftrag> texte);
-QueueResult<QueueReport> ablegen(tamrek_store::Store& store, Vektorindex& vektoren, const Ladung& ladung);
+// `wenn_gueltig` calls what it gets, which enters the vectors at once; not when another model was chosen
+// meanwhile.
+using Pruefer = std::function<void(const std::function<void()>&)>;
+QueueResult<QueueReport> ablegen(
+    tamrek_store::Store& store, Vektorindex& vektoren, const Ladung& ladung,
+    const Pruefer& wenn_gueltig = [](const auto& eintragen) { eintragen(); });
 // Both together: has at most `limit` texts embedded.
 QueueResult<QueueReport> run_once(tamrek_store::Store& store, Vektorindex& vektoren, Embedder& embedder,
                                   uint32_t limit);

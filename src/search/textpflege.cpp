@@ -5,10 +5,18 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <condition_variable>
 #include <future>
+#include <mutex>
+#include <thread>
+#include <utility>
+#include <vector>
 
+#include "base/leistung.h"
 #include "base/pool.h"
 #include "core/texte.h"
+#include "search/ordnerrecht.h"
 
 namespace tamrek_search {
 
@@ -23,6 +31,7 @@ QueueResult<void> textindex_nachziehen(tamrek_store::Store& store, Volltext& vol
     const auto zeilen = TRY(store.textindex_offen(bis, portion));
     gelesen = static_cast<uint32_t>(zeilen.size());
     offen += gelesen;
+    if (offen == 0) break;
     if (!zeilen.empty()) bis = zeilen.back().lauf;
     const bool schreiben = offen && (offen >= ladung || gelesen < portion);
     SearchResult<void> ergebnis;
@@ -66,36 +75,113 @@ void nebenher(const std::function<void()>& arbeit) {
 
 }  // namespace
 
-Textpflege::Textpflege(Oeffner store, std::shared_ptr<Volltext> volltext)
-    : store_(std::move(store)),
-      volltext_(std::move(volltext)),
-      faden_([this](const std::stop_token& stop) { laufen(stop); }) {}
-Textpflege::~Textpflege() = default;
+struct Textpflege::Werkstatt {
+  mutable std::mutex mutex;  // never held while the library works
+  std::condition_variable neues, fertig;
+  bool gewuenscht = false, ende = false, beendet = false;
+  std::vector<std::promise<SearchResult<void>>> leerungen;
+  std::chrono::milliseconds geduld{10'000};  // for those who close it
+  std::atomic<int> ruhende = 0;
+  std::atomic<bool> gestoert = false;  // somebody wants something else than the current work
+  std::atomic<uint64_t> anzahl = 0;
+
+  void arbeiten(const Oeffner& oeffner, const std::filesystem::path& ordner, const IndexSettings& settings) {
+    std::error_code egal;
+    std::filesystem::create_directories(ordner, egal);
+    const Ordnerrecht recht(ordner / "text");
+    auto volltext = Volltext::open(ordner, settings.writer_heap);
+    if (!volltext) {
+      tamrek::leistung::fehler(volltext.error().text());
+      return;
+    }
+    std::unique_lock lock(mutex);
+    for (;;) {
+      anzahl = volltext->doc_count();
+      neues.wait(lock, [&] { return ende || !leerungen.empty() || (gewuenscht && !ruhende); });
+      if (ende) return;
+      gestoert = false;
+      gewuenscht = false;
+      auto auftraege = std::exchange(leerungen, {});
+      lock.unlock();
+      for (auto& auftrag : auftraege) auftrag.set_value(volltext->leeren());
+      base::guarded("Textindex", [&] { nachziehen(oeffner, *volltext); });
+      lock.lock();
+      if (gestoert || ruhende) gewuenscht = true;
+    }
+  }
+
+  // A failure leaves everything noted, and the next call tries again.
+  void nachziehen(const Oeffner& oeffner, Volltext& volltext) {
+    const auto halt = [&] { return gestoert || ruhende; };
+    if (halt()) return;
+    if (auto store = oeffner()) (void)textindex_nachziehen(*store, volltext, nebenher, halt);
+  }
+
+  void stoeren() {
+    gestoert = true;
+    neues.notify_one();
+  }
+};
+
+Textpflege::Textpflege(Oeffner store, const std::filesystem::path& ordner, const IndexSettings& settings)
+    : werkstatt_(std::make_shared<Werkstatt>()) {
+  // Detached, for one that hangs can't be joined.
+  std::thread([werkstatt = werkstatt_, store = std::move(store), ordner, settings] {
+    base::guarded("Textindex", [&] { werkstatt->arbeiten(store, ordner, settings); });
+    const std::lock_guard lock(werkstatt->mutex);
+    werkstatt->ende = werkstatt->beendet = true;
+    werkstatt->leerungen.clear();  // whoever waits for one hears of it
+    werkstatt->fertig.notify_all();
+  }).detach();
+}
+
+Textpflege::~Textpflege() {
+  std::unique_lock lock(werkstatt_->mutex);
+  werkstatt_->ende = true;
+  werkstatt_->stoeren();
+  werkstatt_->fertig.wait_for(lock, werkstatt_->geduld, [&] { return werkstatt_->beendet; });
+}
+
+void Textpflege::loslassen() {
+  const std::lock_guard lock(werkstatt_->mutex);
+  werkstatt_->geduld = {};
+  werkstatt_->ende = true;
+  werkstatt_->stoeren();
+}
 
 void Textpflege::anstossen() {
-  const std::lock_guard lock(mutex_);
-  gewuenscht_ = true;
-  neues_.notify_all();
+  const std::lock_guard lock(werkstatt_->mutex);
+  werkstatt_->gewuenscht = true;
+  werkstatt_->neues.notify_one();
+}
+
+uint64_t Textpflege::anzahl() const {
+  return werkstatt_->anzahl;
 }
 
 std::shared_ptr<void> Textpflege::ruhe() {
-  ++*ruhende_;
-  return {nullptr, [ruhende = ruhende_](void*) { --*ruhende; }};
+  ++werkstatt_->ruhende;
+  return {nullptr, [werkstatt = werkstatt_](void*) {
+            const std::lock_guard lock(werkstatt->mutex);
+            --werkstatt->ruhende;
+            werkstatt->neues.notify_one();
+          }};
 }
 
-void Textpflege::laufen(const std::stop_token& stop) {
-  std::unique_lock lock(mutex_);
-  while (neues_.wait(lock, stop, [&] { return gewuenscht_ && !*ruhende_; })) {
-    gewuenscht_ = false;
-    lock.unlock();
-    // A failure leaves everything noted, and the next call tries again.
-    base::guarded("Textindex", [&] {
-      if (auto store = store_())
-        (void)textindex_nachziehen(*store, *volltext_, nebenher,
-                                   [&] { return stop.stop_requested() || *ruhende_; });
-    });
-    lock.lock();
-    if (*ruhende_) gewuenscht_ = true;
+SearchResult<void> Textpflege::leeren(std::chrono::milliseconds hoechstens) {
+  std::promise<SearchResult<void>> auftrag;
+  auto bald = auftrag.get_future();
+  {
+    const std::lock_guard lock(werkstatt_->mutex);
+    if (!werkstatt_->ende) werkstatt_->leerungen.push_back(std::move(auftrag));
+    werkstatt_->stoeren();
+  }
+  if (bald.wait_for(hoechstens) != std::future_status::ready)
+    return std::unexpected(SearchError::text_index("noch beschäftigt"));
+  try {
+    return bald.get();
+  } catch (const std::future_error&) {
+    return std::unexpected(SearchError::text_index("geschlossen"));
   }
 }
 

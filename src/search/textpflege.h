@@ -1,11 +1,10 @@
 #pragma once
 
-#include <atomic>
-#include <condition_variable>
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <memory>
-#include <mutex>
-#include <thread>
 
 #include "search/queue.h"
 #include "search/volltext.h"
@@ -18,29 +17,28 @@ QueueResult<void> textindex_nachziehen(tamrek_store::Store& store, Volltext& vol
                                        const std::function<void(const std::function<void()>&)>& arbeit,
                                        const std::function<bool()>& halt);
 
-// Does so in the background, with time that nobody else wants.
+// The text half of the index: keeps it in line with the store in the background, with time that nobody else
+// wants. Any thread may use it, and only who asks for an answer waits for the library.
 class Textpflege {
 public:
   using Oeffner = std::function<tamrek_store::Result<tamrek_store::Store>()>;
 
-  Textpflege(Oeffner store, std::shared_ptr<Volltext> volltext);
+  Textpflege(Oeffner store, const std::filesystem::path& ordner, const IndexSettings& settings);
   ~Textpflege();  // breaks off; the rest is done another time
   Textpflege(const Textpflege&) = delete;
 
   void anstossen();
+  uint64_t anzahl() const;  // messages in it
   // Nothing is done for as long as the result lives: a first sync is through sooner without this beside it.
   std::shared_ptr<void> ruhe();
+  // Starts over with new files, so that the old ones keep nothing of what was removed. Waits until they are
+  // gone; the new ones are filled later.
+  SearchResult<void> leeren(std::chrono::milliseconds hoechstens = std::chrono::minutes(5));
+  void loslassen();  // the end needn't wait until it has let go of the folder
 
 private:
-  void laufen(const std::stop_token& stop);
-
-  Oeffner store_;
-  std::shared_ptr<Volltext> volltext_;
-  std::mutex mutex_;
-  std::condition_variable_any neues_;
-  bool gewuenscht_ = false;
-  std::shared_ptr<std::atomic<int>> ruhende_ = std::make_shared<std::atomic<int>>(0);
-  std::jthread faden_;
+  struct Werkstatt;
+  std::shared_ptr<Werkstatt> werkstatt_;
 };
 
 }  // namespace tamrek_search

@@ -6,7 +6,6 @@
 #include <functional>
 #include <future>
 #include <mutex>
-#include <set>
 #include <thread>
 #include <unordered_set>
 #include <utility>
@@ -16,6 +15,7 @@
 #include "base/try.h"
 #include "search/ablage.h"
 #include "search/bestand.h"
+#include "search/ordnerrecht.h"
 
 namespace tamrek_search {
 namespace {
@@ -34,41 +34,16 @@ SearchResult<T> als_vektorfehler(std::expected<T, std::string> ergebnis) {
     return std::move(*ergebnis);
 }
 
-// Nobody writes into a folder while an index that was closed before is still busy with it.
-class Ordnerrecht {
-public:
-  explicit Ordnerrecht(std::optional<std::filesystem::path> ordner) : ordner_(std::move(ordner)) {
-    if (!ordner_) return;
-    std::unique_lock lock(alle().mutex);
-    alle().frei.wait(lock, [&] { return alle().belegt.insert(*ordner_).second; });
-  }
-  ~Ordnerrecht() {
-    if (!ordner_) return;
-    const std::lock_guard lock(alle().mutex);
-    alle().belegt.erase(*ordner_);
-    alle().frei.notify_all();
-  }
-  Ordnerrecht(const Ordnerrecht&) = delete;
-
-private:
-  struct Alle {
-    std::mutex mutex;
-    std::condition_variable frei;
-    std::set<std::filesystem::path> belegt;
-  };
-  static Alle& alle() {
-    static auto* const eine = new Alle;  // a thread that hangs may outlive everything else
-    return *eine;
-  }
-  std::optional<std::filesystem::path> ordner_;
-};
-
 // What only the library's thread touches.
 struct Werk {
   Vektorbestand bestand;
   std::unique_ptr<Vektorablage> ablage = nullptr;  // none: in memory
 
   SearchResult<void> ganz_sichern() { return ablage ? ablage->ganz_sichern(bestand) : SearchResult<void>(); }
+  SearchResult<void> neu_aufbauen() {
+    TRY(als_vektorfehler(bestand.neu_aufbauen()));
+    return ganz_sichern();
+  }
 };
 
 }  // namespace
@@ -82,7 +57,7 @@ struct Vektorindex::Werkstatt {
   bool ende = false, beendet = false;
   std::optional<SearchError> fehler;
 
-  std::chrono::milliseconds geduld;
+  std::chrono::milliseconds geduld{10'000};  // for those who close it
   uint64_t breite;
   std::unordered_set<uint64_t> bekannte;  // hashes of the keys: those are long, and many
   uint64_t ungesichert = 0;               // changes
@@ -137,7 +112,9 @@ struct Vektorindex::Werkstatt {
   }
 
   void arbeiten(const std::optional<std::filesystem::path>& ordner, const IndexSettings& settings) {
-    const Ordnerrecht recht(ordner);
+    std::error_code egal;
+    if (ordner) std::filesystem::create_directories(*ordner, egal);
+    const Ordnerrecht recht(ordner ? std::optional(*ordner / "vektoren") : std::nullopt);
     auto werk = laden(ordner, settings);
     std::unique_lock lock(mutex);
     if (!werk) fehler = werk.error();
@@ -158,7 +135,6 @@ struct Vektorindex::Werkstatt {
 
 Vektorindex::Vektorindex(const std::optional<std::filesystem::path>& ordner, const IndexSettings& settings)
     : werkstatt_(std::make_shared<Werkstatt>()) {
-  werkstatt_->geduld = settings.geduld;
   werkstatt_->breite = settings.dimensions;
   // Detached, for one that hangs can't be joined; schliessen() waits for the others.
   std::thread([werkstatt = werkstatt_, ordner, settings] {
@@ -173,6 +149,13 @@ Vektorindex::Vektorindex(const std::optional<std::filesystem::path>& ordner, con
 
 Vektorindex::~Vektorindex() {
   schliessen();
+}
+
+void Vektorindex::loslassen() {
+  const std::lock_guard lock(werkstatt_->mutex);
+  werkstatt_->geduld = {};
+  werkstatt_->ende = true;
+  werkstatt_->neues.notify_one();
 }
 
 void Vektorindex::schliessen() {
@@ -225,6 +208,20 @@ void Vektorindex::entfernen(std::string_view key) {
   });
 }
 
+void Vektorindex::konto_entfernen(std::string_view konto) {
+  const std::lock_guard lock(werkstatt_->mutex);
+  werkstatt_->schreiben([werkstatt = werkstatt_.get(), beginn = std::string(konto) + "/"](Werk& werk) -> SearchResult<void> {
+    std::vector<uint64_t> marken;
+    for (const auto& [nummer, key] : werk.bestand.paare())
+      if (key.starts_with(beginn) && werk.bestand.entfernen(key)) marken.push_back(base::fnv1a(key));
+    {
+      const std::lock_guard wieder(werkstatt->mutex);
+      for (const uint64_t marke : marken) werkstatt->bekannte.erase(marke);
+    }
+    return werk.neu_aufbauen();
+  });
+}
+
 bool Vektorindex::sichern(bool force) {
   const std::lock_guard lock(werkstatt_->mutex);
   const uint64_t anzahl = werkstatt_->ungesichert;
@@ -232,14 +229,6 @@ bool Vektorindex::sichern(bool force) {
   werkstatt_->schreiben(
       [](Werk& werk) { return werk.ablage ? werk.ablage->sichern(werk.bestand) : SearchResult<void>(); });
   return true;
-}
-
-void Vektorindex::neu_aufbauen() {
-  const std::lock_guard lock(werkstatt_->mutex);
-  werkstatt_->schreiben([](Werk& werk) -> SearchResult<void> {
-    TRY(als_vektorfehler(werk.bestand.neu_aufbauen()));
-    return werk.ganz_sichern();
-  });
 }
 
 bool Vektorindex::breite_setzen(uint64_t breite, bool auf_jeden_fall) {

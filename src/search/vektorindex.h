@@ -34,7 +34,8 @@ public:
   void entfernen(std::string_view key);
   // Writes the changes when they are many, or any at all with `force`; answers whether it does.
   bool sichern(bool force);
-  void neu_aufbauen();  // and writes it: the files keep nothing of what was removed
+  // All vectors of an account, whether anybody still knows its mail or not; the files keep nothing of them.
+  void konto_entfernen(std::string_view konto);
   // Starts over without vectors when the width is another one, or in any case; answers whether it does.
   bool breite_setzen(uint64_t breite, bool auf_jeden_fall = false);
 
@@ -42,8 +43,10 @@ public:
   SearchResult<std::vector<Hit>> suchen(const std::vector<float>& query, uint64_t k) const;
   // Until all changes so far are done. Answers the first failure since the last call.
   SearchResult<void> abwarten(std::chrono::milliseconds hoechstens = std::chrono::minutes(5)) const;
-  // Takes no more changes, and lets go of the folder once those so far are done.
+  // Take no more changes, and let go of the folder once those so far are done. The second doesn't wait for
+  // that, as the end otherwise does.
   void schliessen();
+  void loslassen();
 
 private:
   struct Werkstatt;

@@ -2,8 +2,6 @@
 
 #include <xapian.h>
 
-#include <atomic>
-#include <mutex>
 #include <unordered_map>
 
 #include "base/bytes.h"
@@ -55,14 +53,13 @@ auto gefangen(F&& f) -> decltype(f()) {
 }  // namespace
 
 struct Volltext::Inneres {
-  std::string dir;  // empty: in memory
+  std::string dir;
   Xapian::WritableDatabase db;
   Xapian::Stem deutsch{"german"}, englisch{"english"};
   uint64_t heap = 0;
   uint64_t offen = 0;  // estimated bytes of the changes that the engine holds in memory
-  std::atomic<uint64_t> sichtbar = 0;
+  uint64_t sichtbar = 0;
   bool neu = false;
-  std::mutex mutex;
 
   void oeffnen(int art) {
     db = Xapian::WritableDatabase();  // lets go of the folder
@@ -76,11 +73,11 @@ struct Volltext::Inneres {
   }
   // What is pending must not be written when the program ends in the middle of it.
   void beginnen() {
-    if (!dir.empty()) db.begin_transaction();
+    db.begin_transaction();
     offen = 0;
   }
   void schreiben() {
-    if (!dir.empty()) db.commit_transaction();
+    db.commit_transaction();
     sichtbar = db.get_doccount();
     beginnen();
   }
@@ -89,7 +86,6 @@ struct Volltext::Inneres {
   // program from starting nor mail from coming in.
   template <class F>
   SearchResult<void> versuchen(F&& arbeit) {
-    const std::lock_guard lock(mutex);
     return gefangen([&]() -> SearchResult<void> {
       try {
         arbeit();
@@ -139,15 +135,6 @@ SearchResult<Volltext> Volltext::open(const std::filesystem::path& dir, uint64_t
   });
 }
 
-SearchResult<Volltext> Volltext::in_memory(uint64_t heap) {
-  return gefangen([&]() -> SearchResult<Volltext> {
-    auto inneres = std::make_unique<Inneres>();
-    inneres->heap = heap;
-    inneres->db = Xapian::WritableDatabase("", Xapian::DB_BACKEND_INMEMORY);
-    return Volltext(std::move(inneres));
-  });
-}
-
 SearchResult<void> Volltext::upsert(const Document& document) {
   return inneres_->versuchen([&] {
     const bool englisch = lang::detect(document.subject + " " + document.body) == lang::Sprache::Englisch;
@@ -186,24 +173,21 @@ SearchResult<void> Volltext::commit() {
 }
 
 void Volltext::verwerfen() {
-  const std::lock_guard lock(inneres_->mutex);
   (void)gefangen([&]() -> SearchResult<void> {
-    if (!inneres_->dir.empty()) inneres_->db.cancel_transaction();
+    inneres_->db.cancel_transaction();
     inneres_->beginnen();
     return {};
   });
 }
 
 SearchResult<void> Volltext::leeren() {
-  const std::lock_guard lock(inneres_->mutex);
   return gefangen([&]() -> SearchResult<void> {
-    if (!inneres_->dir.empty()) inneres_->oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
+    inneres_->oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
     return {};
   });
 }
 
 bool Volltext::neu_begonnen() {
-  const std::lock_guard lock(inneres_->mutex);
   return std::exchange(inneres_->neu, false);
 }
 

@@ -8,11 +8,10 @@
 
 namespace tamrek_search {
 
-// The full-text half of the index. Any thread may use it.
+// The full-text index. One thread at a time.
 class Volltext {
 public:
   static SearchResult<Volltext> open(const std::filesystem::path& dir, uint64_t heap);
-  static SearchResult<Volltext> in_memory(uint64_t heap);
   Volltext(Volltext&&) noexcept;
   Volltext& operator=(Volltext&&) noexcept;
   ~Volltext();
@@ -23,7 +22,7 @@ public:
   uint64_t doc_count() const;  // as of the last commit
   // Takes back what was changed since the last commit, and is quick about it.
   void verwerfen();
-  // Starts over with new files, so that the old ones keep nothing of what was removed. For an index on disk.
+  // Starts over with new files, so that the old ones keep nothing of what was removed.
   SearchResult<void> leeren();
   // Whether it was empty or damaged when it was opened, or has turned out to be damaged since the last call.
   bool neu_begonnen();

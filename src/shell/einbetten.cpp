@@ -76,10 +76,7 @@ public:
     auto jetzt = tamrek_app::Ausgenommene::lesen((*leser)->store());
     leser->loslassen();
     if (!jetzt || (bekannt_ && *jetzt == *bekannt_)) return;
-    if (std::exchange(bekannt_, std::move(*jetzt)))
-      if (auto kern = state.kern->lock(); kern && (*kern)->einbetter())
-        for (const std::string& konto : (*kern)->konten().value_or(std::vector<std::string>()))
-          (void)(*kern)->einbettungen_nachtragen(konto, now_ms());  // else with the next start
+    if (std::exchange(bekannt_, std::move(*jetzt))) (void)alles_einbetten(state);  // else with the next start
   }
 
 private:
@@ -132,6 +129,7 @@ Runde runde(AppState& state, Stapel& stapel, Geduld& geduld) {
   if (!kern) return Runde::leer;
   const auto modell = (*kern)->einbetter();
   const auto einbetter = (*kern)->text_einbetter();
+  const auto vektoren = (*kern)->vektoren();
   kern->loslassen();
   if (!einbetter || geduld.vergeblich(modell)) return Runde::leer;
 
@@ -150,7 +148,14 @@ Runde runde(AppState& state, Stapel& stapel, Geduld& geduld) {
   stapel.gelungen(ladung.texte.size(), std::chrono::steady_clock::now() - beginn);
   geduld.gelungen();
 
-  const auto abgelegt = queue::ablegen((*wieder)->store(), *(*wieder)->vektoren(), ladung);
+  wieder->loslassen();
+
+  // On a connection of its own: writing may have to wait for others.
+  auto leser = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
+  if (!leser) return Runde::spaeter;
+  const auto abgelegt = queue::ablegen(leser->store(), *vektoren, ladung, [&](const auto& eintragen) {
+    if (auto kern = state.kern->lock(); kern && (*kern)->einbetter() == modell) eintragen();
+  });
   if (!abgelegt) leistung::fehler("Einbettungen nicht abgelegt: " + abgelegt.error().text());
   // Without any failure a sync was just quicker with all of them.
   const bool weiter = abgelegt && (abgelegt->embedded > 0 || abgelegt->deferred + abgelegt->given_up == 0);
@@ -158,6 +163,19 @@ Runde runde(AppState& state, Stapel& stapel, Geduld& geduld) {
 }
 
 }  // namespace
+
+tamrek_app::ApiResult<void> alles_einbetten(AppState& state) {
+  std::shared_ptr<tamrek_search::Vektorindex> vektoren;
+  TRY(kern_schrittweise(state, "kern")([&](tamrek_app::Api& kern) -> tamrek_app::ApiResult<void> {
+    if (kern.einbetter()) vektoren = kern.vektoren();
+    return {};
+  }));
+  if (!vektoren) return {};
+  auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
+  for (const std::string& konto : TRY(leser.store().accounts()))
+    TRY(tamrek_app::Api::einbettungen_nachtragen(leser.store(), *vektoren, konto, now_ms()));
+  return {};
+}
 
 void einbetten_starten(AppState& state) {
   state.pool->keep("Einbettungen", [&state] {

@@ -78,6 +78,8 @@ std::string geraetekennung() {
 std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const Freigabe& freigabe,
                                                          std::unique_ptr<tamrek_core::Backend>& backend,
                                                          const std::stop_token& stop) {
+  if (auto platz = tamrek_app::Api::platz_schaffen(kern_schrittweise(state), freigabe.adresse); !platz)
+    return std::unexpected(FreigabeFehler{platz.error().text()});
   {
     auto kern = kern_abwarten(state);
     if (!kern && kern.error() == base::SperreFehler::belegt)
@@ -215,7 +217,10 @@ private:
     for (int versuch = 0; versuch < 10 && !stop_.stop_requested(); ++versuch) {
       auto kern = state_.kern->try_lock();
       if (kern) {
-        if (stop_.stop_requested() || !(*kern)->konto_entfernen(adresse)) return;
+        if (stop_.stop_requested() || !(*kern)->konten_abmelden({adresse})) return;
+        kern->loslassen();
+        if (const auto weg = tamrek_app::Api::abgemeldete_loeschen(kern_schrittweise(state_)); !weg)
+          leistung::fehler(weg.error().text());  // the next start tries again
         geteilt_push_starten(state_, zugang_.konto);
         state_.hinweise->setzen(Hinweisquelle::freigaben,
                                 "Der Zugriff auf " + adresse +

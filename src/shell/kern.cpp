@@ -227,6 +227,9 @@ void kern_oeffnen(AppState& state) {
       kern_erneuern(state, *kern);
     }
     leser_erneuern(state);
+    // Of accounts whose removal didn't come to its end.
+    if (const auto weg = Api::abgemeldete_loeschen(kern_schrittweise(state)); !weg)
+      leistung::fehler(weg.error().text());
     nachholen(state);
   });
   bald.wait();

@@ -10,7 +10,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
-#include "search/vektorindex.h"
+#include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 #include "shell/rahmen/sperren.h"
 
@@ -53,17 +53,18 @@ void modell_einsetzen(AppState& state, Modell modell) {
 }
 
 std::expected<void, std::string> einbetter_einsetzen(AppState& state, const Modellzugang& zugang) {
-  auto kern = TRY(sperren(*state.kern, "kern"));
-  const std::string modell = kern->store().meta("llm_einbett_modell").value_or("").value_or("");
+  const std::string modell =
+      TRY(sperren(*state.leser, "leser"))->store().meta("llm_einbett_modell").value_or("").value_or("");
   if (base::blank(modell)) return {};
-  TRY(kern->einbetter_setzen(std::make_shared<tamrek_app::Endpunkteinbetter>(zugang.endpunkt(modell)),
-                             kern->vektoren()->breite()));
+  TRY(tamrek_app::Api::einbetter_setzen(
+      kern_schrittweise(state, "kern"),
+      std::make_shared<tamrek_app::Endpunkteinbetter>(zugang.endpunkt(modell)), std::nullopt));
   return {};
 }
 std::expected<void, std::string> einbetter_abschalten(AppState& state) {
-  auto kern = TRY(sperren(*state.kern, "kern"));
-  TRY(kern->einbetter_setzen(nullptr, 0));
-  TRY(kern->store_schreiben("llm_einbett_modell", ""));
+  const auto kern = kern_schrittweise(state, "kern");
+  TRY(tamrek_app::Api::einbetter_setzen(kern, nullptr, std::nullopt));
+  TRY(kern([](tamrek_app::Api& api) { return api.store_schreiben("llm_einbett_modell", ""); }));
   return {};
 }
 

@@ -72,7 +72,9 @@ Result<std::optional<std::string>> Einblick::gleiche_aufgabe(std::string_view ko
 }
 
 Result<std::vector<std::string>> Einblick::konten() {
-  return db_->all<std::string>("SELECT id FROM accounts");
+  return db_->all<std::string>(
+      "SELECT id FROM accounts WHERE id NOT IN (SELECT account FROM "
+      "account_settings WHERE key = 'entfernt')");
 }
 
 Result<std::optional<int64_t>> Einblick::neueste_mail() {

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "store/datenbank.h"
 #include "store/loeschen.h"
 #include "store/store.h"
@@ -27,14 +29,45 @@ Result<void> Store::set_konto_wert(std::string_view account, std::string_view ke
       account, key, value);
 }
 
+// An account that is being removed keeps its row until nothing is left of it, and has this setting.
+#define ENTFERNT "account_settings WHERE key = 'entfernt'"
+
 Result<std::vector<AccountId>> Store::accounts() {
-  return db_->all<AccountId>("SELECT id FROM accounts ORDER BY id");
+  return db_->all<AccountId>("SELECT id FROM accounts WHERE id NOT IN (SELECT account FROM " ENTFERNT
+                             ") ORDER BY id");
+}
+
+Result<std::vector<AccountId>> Store::entfernte_konten() {
+  return db_->all<AccountId>("SELECT account FROM " ENTFERNT);
+}
+
+Result<void> Store::konten_abmelden(const std::vector<AccountId>& ids, std::string_view hauptkonto) {
+  const std::string liste = base::to_json(ids);
+  return db_->transaction([&]() -> Result<void> {
+    for (const Sql sql : {Sql("INSERT OR REPLACE INTO account_settings (account, key, value) "
+                              "SELECT value, 'entfernt', '1' FROM json_each(?1)"),
+                          // Its mail is hidden by the mark, as are its settings.
+                          Sql("DELETE FROM outbox WHERE account IN (SELECT value FROM json_each(?1))"),
+                          Sql("DELETE FROM embed_queue WHERE account IN (SELECT value FROM json_each(?1))"),
+                          Sql("DELETE FROM folders WHERE account IN (SELECT value FROM json_each(?1))"),
+                          Sql("DELETE FROM termine WHERE account IN (SELECT value FROM json_each(?1))"),
+                          Sql("DELETE FROM aufgaben WHERE account IN (SELECT value FROM json_each(?1))"),
+                          Sql("DELETE FROM notizen WHERE account IN (SELECT value FROM json_each(?1))")})
+      TRY(db_->run(sql, liste));
+    return db_->run(
+        "UPDATE meta SET value = ?2 WHERE key = 'ms_konto' AND value IN (SELECT value FROM json_each(?1))",
+        liste, hauptkonto);
+  });
 }
 
 Result<void> Store::ensure_account(std::string_view id, std::string_view display_name, std::string_view email,
                                    std::string_view backend) {
-  return db_->run("INSERT OR IGNORE INTO accounts (id, display_name, email, backend) VALUES (?1, ?2, ?3, ?4)",
-                  id, display_name, email, backend);
+  TRY(db_->run("INSERT OR IGNORE INTO accounts (id, display_name, email, backend) VALUES (?1, ?2, ?3, ?4)",
+               id, display_name, email, backend));
+  if (std::ranges::count(TRY(entfernte_konten()), id))
+    return std::unexpected(
+        StoreError::datenbank(std::string(id) + " wird noch entfernt. Bitte gleich noch einmal versuchen."));
+  return {};
 }
 
 Result<std::vector<KontoUebersicht>> Store::account_uebersicht() {
@@ -43,7 +76,7 @@ Result<std::vector<KontoUebersicht>> Store::account_uebersicht() {
            (SELECT COUNT(*) FROM folders WHERE account = a.id),
            (SELECT COALESCE(SUM(gesamt), 0) FROM ordner_stand WHERE account = a.id),
            COALESCE((SELECT value FROM account_settings WHERE account = a.id AND key = 'protokoll'), 'graph')
-    FROM accounts a ORDER BY a.id)");
+    FROM accounts a WHERE a.id NOT IN (SELECT account FROM )" ENTFERNT R"() ORDER BY a.id)");
 }
 
 // Both begin with the sync state: should the removal be interrupted, the next sync fetches everything again.

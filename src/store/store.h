@@ -58,6 +58,10 @@ public:
   Result<void> ensure_account(std::string_view id, std::string_view display_name, std::string_view email,
                               std::string_view backend);  // an existing account stays unchanged
   Result<std::vector<KontoUebersicht>> account_uebersicht();
+  // Hides accounts at once, whatever happens next; delete_account() then takes all the time it needs. One of
+  // them may be the main account, whose place `hauptkonto` takes.
+  Result<void> konten_abmelden(const std::vector<AccountId>& ids, std::string_view hauptkonto);
+  Result<std::vector<AccountId>> entfernte_konten();  // hidden, but not deleted yet
   // Both answer the ids of the messages that were stored. Large mailboxes go in steps, so that other
   // connections can write meanwhile.
   Result<std::vector<ItemId>> delete_account(std::string_view account);

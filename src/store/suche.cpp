@@ -98,13 +98,18 @@ Result<Wortfunde> woerter_finden(Datenbank& db, const std::string& ausdruck) {
   TRY(jede_nummer(
       db, "SELECT rowid FROM mail_fts WHERE mail_fts MATCH ?1", [&](int64_t nr) { funde.dazu(nr); },
       ausdruck));
-  // Mail in the trash and in the junk folder is never found.
-  if (funde.size())
+  // Mail in the trash and in the junk folder is never found, nor what is left of a removed account.
+  if (funde.size()) {
+    TRY(jede_nummer(db,
+                    "SELECT m.nr FROM account_settings s CROSS JOIN messages m INDEXED BY messages_zeit "
+                    "ON m.account = s.account WHERE s.key = 'entfernt'",
+                    [&](int64_t nr) { funde.weg(nr); }));
     TRY(jede_nummer(
         db,
         "SELECT m.nr FROM folders f CROSS JOIN messages m ON m.account = f.account AND m.folder = f.id "
         "WHERE f.role IN ('trash', 'junk')",
         [&](int64_t nr) { funde.weg(nr); }));
+  }
   return funde;
 }
 

@@ -102,10 +102,13 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
     if (this->api.einbetter()) this->api.einbettverbrauch_buchen(*this->api.einbetter(), this->jetzt);
     return bericht.embedded;
   };
+  const auto einsetzen = [&](const std::shared_ptr<Einbetter>& neu) {
+    return OK(Api::einbetter_setzen([&](const Api::Schritt& tun) { return tun(this->api); }, neu, 8));
+  };
   const auto vektoren = [&] { return OK(this->api.status()).indexedVectors; };
   this->box.deliver("bernd@kunde.example", "Angebot", "Text");
   OK(this->api.sync_now(this->jetzt));
-  EXPECT_EQ(OK(this->api.einbetter_setzen(std::make_shared<Modell>(), 8)), 1u);
+  EXPECT_EQ(einsetzen(std::make_shared<Modell>()), 1u);
   EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).restored, 1u);
   EXPECT_EQ(einbetten(), 1u);
   EXPECT_EQ(OK(this->api.store().verbrauch_summe(0)).eingabe, 10u);
@@ -121,13 +124,13 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
   this->api.vektoren()->sichern(true);
 
   // While the model is away, its vectors stay and new mail waits for it.
-  OK(this->api.einbetter_setzen(nullptr, 0));
+  einsetzen(nullptr);
   this->api = OK(Api::ohne_konto(std::nullopt));
   this->api = this->kern();
   this->box.deliver("bernd@kunde.example", "Erinnerung", "Text");
   for (int i = 0; i < 6; ++i) EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).embedBacklog, 1u);
   EXPECT_EQ(einbetten(), 0u);
-  EXPECT_EQ(OK(this->api.einbetter_setzen(std::make_shared<Modell>(), 8)), 0u);
+  EXPECT_EQ(einsetzen(std::make_shared<Modell>()), 0u);
   EXPECT_EQ(einbetten(), 1u);
   EXPECT_EQ(vektoren(), 3u);
 

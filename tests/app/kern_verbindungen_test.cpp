@@ -91,11 +91,19 @@ TEST_F(Verbindungen, VerschwindenMitIhremKonto) {
   EXPECT_FALSE(api.geteilt_anbinden(anna, std::make_unique<KeinKonto>()));
 
   OK(api.store().upsert_message({.id = "m", .account = "team@x", .folder = "f"}));
-  EXPECT_EQ(OK(api.konto_entfernen("team@x")), 1u);
+  const auto schritt = [&](const Api::Schritt& tun) { return tun(api); };
+  EXPECT_THAT(OK(api.konten_abmelden({"team@x"})), ElementsAre("team@x"));
   EXPECT_THAT(postfaecher->konten(), ElementsAre(anna));
   EXPECT_THAT(OK(geteilte_verbindungen(daten.pfad, anna)), IsEmpty());
-  EXPECT_THAT(OK(api.alles_entfernen()), ElementsAre(anna));
+  EXPECT_THAT(OK(api.konten()), ElementsAre(anna)) << "gone before anything is deleted";
+  OK(Api::abgemeldete_loeschen(schritt));
+  EXPECT_EQ(OK(api.store().message_count("team@x")), 0u);
+  EXPECT_THAT(OK(api.konten_abmelden({anna})), ElementsAre(anna));
   EXPECT_EQ(OK(api.konto()), std::nullopt);
+  // Connected again before all of it is gone.
+  EXPECT_FALSE(Api::mit_backend(daten.pfad, std::make_unique<KeinKonto>(), anna, anna));
+  OK(Api::platz_schaffen(schritt, anna));
+  OK(Api::mit_backend(daten.pfad, std::make_unique<KeinKonto>(), anna, anna));
 }
 
 }  // namespace

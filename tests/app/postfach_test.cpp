@@ -118,7 +118,7 @@ TEST_F(Gleichzeitig, WasDerAnbieterHatIstGespeichertAuchWennHierKeinPlatzIst) {
 // The provider answers only after the user has removed the account.
 TEST_F(Gleichzeitig, FuerEinEntferntesKontoWirdNichtsMehrGespeichert) {
   anbieter->aufgaben.push_back({.id = "a", .account = anna, .title = "alt"});
-  anbieter->unterwegs = [&] { OK(api.konto_entfernen(anna)); };
+  anbieter->unterwegs = [&] { OK(api.konten_abmelden({anna})); };
   Postfach vorher = postfach();
   OK(vorher.sync_zubehoer(jetzt));
   EXPECT_FALSE(vorher.aufgabe_speichern({.titel = "neu"}, jetzt));

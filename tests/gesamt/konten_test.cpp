@@ -3,6 +3,7 @@
 
 #include "auth/speicher.h"
 #include "gesamt/gesamt.h"
+#include "store/store.h"
 
 using base::Json;
 using testing::HasSubstr;
@@ -205,6 +206,34 @@ TEST_F(Konten, another_account_takes_the_place_of_the_main_one) {
   site.mailbox(anna)->deliver("bernd@kunde.example", "Nachfrage", "Und?");
   programm->rufen("sync_now");
   EXPECT_EQ(konten(), "anna@firma.example ews 2\n");
+}
+
+// As after a kill in the middle of it.
+TEST_F(Konten, a_removal_that_was_cut_off_is_brought_to_its_end) {
+  ASSERT_TRUE(exchange("geheim", team));
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  programm.reset();
+  const auto datei = daten / "TAMREK" / "tamrek.db";
+  {
+    auto store = tamrek_store::Store::open(datei);
+    ASSERT_TRUE(store && store->konten_abmelden({anna}, team));
+  }
+  starten();
+  const auto gefunden = [&] {
+    return programm->rufen("suche", *Json::parse(R"({"query":"Angebot","bereich":"alles"})"))["treffer"]
+        .size();
+  };
+  EXPECT_EQ(gefunden(), 0u);
+  EXPECT_EQ(konten(), "team@firma.example ews 1\n");
+  EXPECT_EQ(programm->rufen("konto_aktuell"), Json(team));
+  EXPECT_TRUE(bald([&] {
+    auto store = tamrek_store::Store::open(datei);
+    return store && store->entfernte_konten()->empty() && store->message_count(anna) == 0;
+  }));
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  EXPECT_EQ(gefunden(), 1u);
 }
 
 TEST_F(Konten, a_damaged_database_is_put_aside_and_everything_comes_again) {

@@ -5,11 +5,11 @@
 
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <random>
 
 #include "base/bytes.h"
 #include "base/datei.h"
-#include "search/index.h"
 #include "search/vektorindex.h"
 
 // What is left of the vectors when the program ends in the middle of writing them.
@@ -34,16 +34,16 @@ std::vector<float> vektor(unsigned saat) {
   return vektor;
 }
 
-SearchIndex oeffnen(const fs::path& ordner, uint64_t nachtraege = 20) {
-  auto index = SearchIndex::open(ordner, {.nachtraege = nachtraege});
-  if (!index) throw std::runtime_error(index.error().text());
-  return std::move(*index);
+using Index = std::unique_ptr<Vektorindex>;
+
+Index oeffnen(const fs::path& ordner, uint64_t nachtraege = 20) {
+  return std::make_unique<Vektorindex>(ordner, IndexSettings{.nachtraege = nachtraege});
 }
 
-void erwarten(const SearchIndex& index, const Stand& stand) {
-  EXPECT_EQ(index.vektoren()->anzahl(), stand.size());
+void erwarten(const Index& index, const Stand& stand) {
+  EXPECT_EQ(index->anzahl(), stand.size());
   for (const auto& [key, saat] : stand) {
-    const auto treffer = index.vektoren()->suchen(vektor(saat), 1);
+    const auto treffer = index->suchen(vektor(saat), 1);
     ASSERT_TRUE(treffer && treffer->size() == 1);
     EXPECT_EQ(treffer->front().key, key);
     EXPECT_GT(treffer->front().score, 0.999f) << key;
@@ -51,20 +51,20 @@ void erwarten(const SearchIndex& index, const Stand& stand) {
 }
 
 struct Probe {
-  SearchIndex index;
+  Index index;
   Stand stand;
 
   void setzen(unsigned nummer, unsigned saat) {
     const std::string key = "anna/" + std::to_string(nummer);
-    ASSERT_TRUE(index.vektoren()->ablegen(key, vektor(saat)));
+    ASSERT_TRUE(index->ablegen(key, vektor(saat)));
     stand[key] = saat;
   }
   void entfernen(unsigned nummer) {
     const std::string key = "anna/" + std::to_string(nummer);
-    index.vektoren()->entfernen(key);
+    index->entfernen(key);
     stand.erase(key);
   }
-  void sichern() { ASSERT_TRUE(index.vektoren()->sichern(true) && index.vektoren()->abwarten()); }
+  void sichern() { ASSERT_TRUE(index->sichern(true) && index->abwarten()); }
 };
 
 constexpr const char *vektoren = "vektoren.usearch", *schluessel = "vektoren.schluessel.json",
@@ -95,7 +95,7 @@ TEST(Vektorablage, ChangesAfterARestartLeaveTheFileThatIsReadAlone) {
   probe.sichern();
   const auto vorher = base::datei_lesen(ordner.pfad / vektoren);
   const auto neustart = [&] {
-    (void)SearchIndex(std::move(probe.index));  // lets go of the folder
+    probe.index.reset();  // lets go of the folder
     probe.index = oeffnen(ordner.pfad, 10'000);
   };
   neustart();
@@ -198,8 +198,8 @@ TEST(Vektorablage, AnotherModelStartsOver) {
       probe.sichern();
     }
     altes_journal = *base::datei_lesen(ordner.pfad / journal);
-    ASSERT_EQ(probe.index.vektoren()->breite_setzen(64, /*auf_jeden_fall=*/true), true);
-    ASSERT_TRUE(probe.index.vektoren()->abwarten());
+    ASSERT_EQ(probe.index->breite_setzen(64, /*auf_jeden_fall=*/true), true);
+    ASSERT_TRUE(probe.index->abwarten());
     EXPECT_FALSE(fs::exists(ordner.pfad / journal));
   }
   ASSERT_TRUE(base::datei_ersetzen(ordner.pfad / journal, altes_journal));
@@ -220,8 +220,7 @@ TEST(Vektorablage, KilledProcessLosesNothingThatWasSaved) {
       auto index = oeffnen(ordner.pfad, 7);
       for (unsigned i = naechste;; ++i) {
         const std::string key = "anna/" + std::to_string(i % 40);
-        const auto& vektoren = index.vektoren();
-        if (!vektoren->ablegen(key, vektor(i)) || !vektoren->sichern(true) || !vektoren->abwarten()) _exit(1);
+        if (!index->ablegen(key, vektor(i)) || !index->sichern(true) || !index->abwarten()) _exit(1);
         if (write(rohr[1], &i, sizeof i) != sizeof i) _exit(1);
       }
     }
@@ -244,7 +243,7 @@ TEST(Vektorablage, KilledProcessLosesNothingThatWasSaved) {
     // One more may have been written than was reported.
     const auto index = oeffnen(ordner.pfad, 7);
     const std::string offen = "anna/" + std::to_string(naechste % 40);
-    if (const auto treffer = index.vektoren()->suchen(vektor(naechste), 1);
+    if (const auto treffer = index->suchen(vektor(naechste), 1);
         treffer && !treffer->empty() && treffer->front().score > 0.999f)
       stand[offen] = naechste;
     erwarten(index, stand);

@@ -4,11 +4,13 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "base/bytes.h"
 #include "base/datei.h"
 #include "search/queue.h"
 #include "search/sprache.h"
+#include "search/textpflege.h"
 #include "search/vektorindex.h"
 
 namespace tamrek_search {
@@ -25,22 +27,27 @@ Document mail(const std::string& id, const std::string& betreff = "Angebot") {
   return {"anna/" + id, "anna", betreff, "Sehr geehrte Frau Berg, anbei der Bericht.", "Bernd", 5, {}};
 }
 
+auto oeffnen(const std::filesystem::path& ordner) {
+  std::filesystem::create_directories(ordner);
+  return Volltext::open(ordner, IndexSettings().writer_heap);
+}
+
 TEST(Volltext, ReplacesRemovesAndCountsWhatIsCommitted) {
   const Ordner ordner;
   const std::string lang(2000, 'k');  // ids of some servers are longer than a term may be
   {
-    auto index = SearchIndex::open(ordner.pfad, {});
+    auto index = oeffnen(ordner.pfad);
     ASSERT_TRUE(index) << index.error().text();
     for (const std::string& id : {std::string("1"), std::string("1"), std::string("2"), lang})
       ASSERT_TRUE(index->upsert(mail(id)));
     EXPECT_EQ(index->doc_count(), 0u);
     ASSERT_TRUE(index->commit());
     EXPECT_EQ(index->doc_count(), 3u);
-    const auto zweiter = SearchIndex::open(ordner.pfad, {});
+    const auto zweiter = oeffnen(ordner.pfad);
     ASSERT_FALSE(zweiter);
     EXPECT_THAT(zweiter.error().text(), HasSubstr("Volltextindex: "));
   }
-  auto index = SearchIndex::open(ordner.pfad, {});
+  auto index = oeffnen(ordner.pfad);
   ASSERT_TRUE(index) << index.error().text();
   ASSERT_TRUE(index->remove("anna/" + lang));
   ASSERT_TRUE(index->remove("anna/nie da"));
@@ -53,7 +60,7 @@ TEST(Volltext, DamagedIndexStartsAfresh) {
   for (const char* datei : {"iamglass", "docdata.glass"}) {
     const Ordner ordner;
     {
-      auto index = SearchIndex::open(ordner.pfad, {});
+      auto index = oeffnen(ordner.pfad);
       ASSERT_TRUE(index);
       for (int i = 0; i < 1000; ++i) ASSERT_TRUE(index->upsert(mail(std::to_string(i))));
       ASSERT_TRUE(index->commit());
@@ -62,11 +69,11 @@ TEST(Volltext, DamagedIndexStartsAfresh) {
     std::string inhalt = *base::datei_lesen(pfad);
     std::fill(inhalt.begin() + static_cast<ptrdiff_t>(inhalt.size() / 2), inhalt.end(), '\0');
     std::ofstream(pfad) << inhalt;
-    auto index = SearchIndex::open(ordner.pfad, {});
+    auto index = oeffnen(ordner.pfad);
     ASSERT_TRUE(index) << datei << ": " << index.error().text();
     for (int i = 0; i < 1000; ++i) ASSERT_TRUE(index->upsert(mail(std::to_string(i)))) << datei;
     EXPECT_TRUE(index->commit()) << datei;
-    EXPECT_GT(*index->doc_count(), 0u) << datei;
+    EXPECT_GT(index->doc_count(), 0u) << datei;
   }
 }
 
@@ -75,7 +82,7 @@ TEST(Volltext, DamagedIndexStartsAfresh) {
 TEST(Volltext, HalfMadeIndexStartsAfresh) {
   namespace fs = std::filesystem;
   const Ordner fertig, ordner;
-  { ASSERT_TRUE(SearchIndex::open(fertig.pfad, {})); }
+  { ASSERT_TRUE(oeffnen(fertig.pfad)); }
   size_t versuche = 0;
   for (const auto& datei : fs::directory_iterator(fertig.pfad))
     for (const int rest : {-1, 0, 1, 30}) {
@@ -86,7 +93,7 @@ TEST(Volltext, HalfMadeIndexStartsAfresh) {
         fs::remove(diese);
       else if (fs::file_size(diese) >= static_cast<uintmax_t>(rest))
         fs::resize_file(diese, static_cast<uintmax_t>(rest));
-      auto index = SearchIndex::open(ordner.pfad, {});
+      auto index = oeffnen(ordner.pfad);
       ASSERT_TRUE(index) << diese << " " << rest << ": " << index.error().text();
       ASSERT_TRUE(index->upsert(mail("1"))) << diese << " " << rest;
       ASSERT_TRUE(index->commit()) << diese << " " << rest;
@@ -123,36 +130,34 @@ std::vector<float> richtung(size_t achse, size_t breite = 64) {
   return vektor;
 }
 
-bool gesichert(SearchIndex& index) {
-  return index.vektoren()->sichern(true) && index.vektoren()->abwarten();
+bool gesichert(Vektorindex& index) {
+  return index.sichern(true) && index.abwarten();
 }
 
 TEST(Vektoren, FindTheNearestAcrossRestarts) {
   const Ordner ordner;
   {
-    auto index = SearchIndex::open(ordner.pfad, {});
-    ASSERT_TRUE(index);
-    EXPECT_EQ(index->vektoren()->stand().art, Vektorstand::Art::Neu);
-    EXPECT_TRUE(index->vektoren()->suchen(richtung(1), 3)->empty());
+    Vektorindex index(ordner.pfad, IndexSettings{});
+    EXPECT_EQ(index.stand().art, Vektorstand::Art::Neu);
+    EXPECT_TRUE(index.suchen(richtung(1), 3)->empty());
     for (size_t i = 0; i < 3000; ++i)  // several times the room reserved at first
-      ASSERT_TRUE(index->vektoren()->ablegen("anna/" + std::to_string(i), richtung(i % 64)));
-    ASSERT_TRUE(index->vektoren()->ablegen("anna/7", richtung(8)));  // moves
-    ASSERT_TRUE(index->remove("anna/8"));
-    EXPECT_EQ(index->vektoren()->anzahl(), 2999u);
-    EXPECT_EQ(index->vektoren()->ablegen("anna/9", richtung(1, 63)).error().text(),
+      ASSERT_TRUE(index.ablegen("anna/" + std::to_string(i), richtung(i % 64)));
+    ASSERT_TRUE(index.ablegen("anna/7", richtung(8)));  // moves
+    index.entfernen("anna/8");
+    EXPECT_EQ(index.anzahl(), 2999u);
+    EXPECT_EQ(index.ablegen("anna/9", richtung(1, 63)).error().text(),
               "Falsche Vektorlänge: erwartet 64, bekommen 63");
-    EXPECT_EQ(index->vektoren()->sichern(false), false);
-    EXPECT_EQ(index->vektoren()->sichern(true), true);
-    EXPECT_EQ(index->vektoren()->sichern(true), false);
-    ASSERT_TRUE(index->vektoren()->abwarten());
+    EXPECT_EQ(index.sichern(false), false);
+    EXPECT_EQ(index.sichern(true), true);
+    EXPECT_EQ(index.sichern(true), false);
+    ASSERT_TRUE(index.abwarten());
   }
-  auto index = SearchIndex::open(ordner.pfad, {});
-  ASSERT_TRUE(index);
-  EXPECT_EQ(index->vektoren()->stand().art, Vektorstand::Art::Geladen);
-  EXPECT_TRUE(index->vektoren()->hat("anna/7"));
-  EXPECT_FALSE(index->vektoren()->hat("anna/8"));
-  ASSERT_TRUE(index->vektoren()->ablegen("anna/neu", richtung(8)));
-  auto treffer = index->vektoren()->suchen(richtung(8), 100);
+  Vektorindex index(ordner.pfad, IndexSettings{});
+  EXPECT_EQ(index.stand().art, Vektorstand::Art::Geladen);
+  EXPECT_TRUE(index.hat("anna/7"));
+  EXPECT_FALSE(index.hat("anna/8"));
+  ASSERT_TRUE(index.ablegen("anna/neu", richtung(8)));
+  auto treffer = index.suchen(richtung(8), 100);
   ASSERT_TRUE(treffer);
   std::set<std::string> nah;
   for (const Hit& hit : *treffer)
@@ -164,18 +169,17 @@ TEST(Vektoren, FindTheNearestAcrossRestarts) {
 
 // The library marks each place that a vector leaves, and without an unmarked one it looked for ever.
 TEST(Vektoren, MailComesAndGoesAsLongAsTheProgramRuns) {
-  auto index = SearchIndex::in_memory({});
-  ASSERT_TRUE(index);
+  Vektorindex index(std::nullopt, {});
   constexpr int da = 100;
   for (int i = 0; i < 20'000; ++i) {
     ASSERT_TRUE(
-        index->vektoren()->ablegen("anna/" + std::to_string(i), richtung(static_cast<size_t>(i % 64))));
-    if (i >= da) index->vektoren()->entfernen("anna/" + std::to_string(i - da));
+        index.ablegen("anna/" + std::to_string(i), richtung(static_cast<size_t>(i % 64))));
+    if (i >= da) index.entfernen("anna/" + std::to_string(i - da));
   }
-  ASSERT_TRUE(index->vektoren()->abwarten());
-  EXPECT_EQ(index->vektoren()->anzahl(), da);
-  EXPECT_FALSE(index->vektoren()->hat("anna/19899"));
-  EXPECT_EQ(index->vektoren()->suchen(richtung(5), da)->size(), da);
+  ASSERT_TRUE(index.abwarten());
+  EXPECT_EQ(index.anzahl(), da);
+  EXPECT_FALSE(index.hat("anna/19899"));
+  EXPECT_EQ(index.suchen(richtung(5), da)->size(), da);
 }
 
 // An index that is still busy with a folder stands for a library that doesn't come back.
@@ -199,27 +203,47 @@ TEST(Vektoren, NobodyWaitsForALibraryThatHangs) {
 }
 
 // An account was removed, for instance because the computer passes on to somebody else.
-TEST(Vektoren, RemovedMailLeavesNoTraceInTheFiles) {
+TEST(Konto, LeavesNoTraceInTheFiles) {
   const Ordner ordner;
-  auto index = SearchIndex::open(ordner.pfad, {});
-  ASSERT_TRUE(index);
+  const auto datei = ordner.pfad / "tamrek.db";
   const std::vector<float> geheim(64, 1234.5f), bleibt(64, -2.0f);
-  ASSERT_TRUE(index->upsert(mail("weg", "Betriebsgeheimnis")) &&
-              index->vektoren()->ablegen("anna/weg", geheim));
-  ASSERT_TRUE(index->upsert(mail("da")) && index->vektoren()->ablegen("anna/da", bleibt));
-  ASSERT_TRUE(index->commit() && gesichert(*index));
-  const auto spuren = [&] {
-    const std::string_view vektor(reinterpret_cast<const char*>(geheim.data()), 64 * sizeof(float));
+  const auto spuren = [&](std::string_view was) {
     int anzahl = 0;
-    for (const auto& datei : std::filesystem::recursive_directory_iterator(ordner.pfad))
-      if (const auto inhalt = base::datei_lesen(datei.path()))
-        anzahl += inhalt->contains("betriebsgeheim") || inhalt->contains(vektor);
+    for (const auto& eine : std::filesystem::directory_iterator(ordner.pfad / "index"))
+      if (const auto inhalt = base::datei_lesen(eine.path())) anzahl += inhalt->contains(was);
     return anzahl;
   };
-  ASSERT_GT(spuren(), 0);
-  ASSERT_TRUE(index->remove("anna/weg") && index->spuren_tilgen() && index->vektoren()->abwarten());
-  EXPECT_EQ(spuren(), 0);
-  EXPECT_EQ(index->vektoren()->suchen(bleibt, 5)->size(), 1u);
+  const std::string_view vektor(reinterpret_cast<const char*>(geheim.data()), 64 * sizeof(float));
+  std::filesystem::create_directories(ordner.pfad);
+  auto store = tamrek_store::Store::open(datei);
+  ASSERT_TRUE(store);
+  for (const char* konto : {"weg", "weg@anderswo"})
+    ASSERT_TRUE(store->upsert_message(
+        {.id = "1", .account = konto, .folder = "f", .subject = std::string("Geheim") + konto}));
+  Vektorindex vektoren(ordner.pfad / "index", IndexSettings{});
+  ASSERT_TRUE(vektoren.ablegen("weg/1", geheim) && vektoren.ablegen("weg@anderswo/1", bleibt) &&
+              gesichert(vektoren));
+  Textpflege text([&] { return tamrek_store::Store::open(datei); }, ordner.pfad / "index", {});
+  const auto im_text = [&](uint64_t anzahl) {
+    text.anstossen();
+    for (int i = 0; i < 3000 && text.anzahl() != anzahl; ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return text.anzahl() == anzahl;
+  };
+  ASSERT_TRUE(im_text(2));
+  ASSERT_GT(spuren(vektor), 0);
+  ASSERT_GT(spuren("geheimweg"), 0);
+
+  ASSERT_TRUE(store->delete_message("weg", "1"));
+  vektoren.konto_entfernen("weg");
+  const auto geleert = text.leeren();
+  ASSERT_TRUE(geleert) << geleert.error().text();
+  ASSERT_TRUE(vektoren.abwarten());
+  EXPECT_EQ(spuren(vektor), 0);
+  EXPECT_EQ(vektoren.anzahl(), 1u);
+  EXPECT_EQ(vektoren.suchen(bleibt, 5)->size(), 1u);
+  EXPECT_TRUE(im_text(1));
+  EXPECT_EQ(spuren("weg/1"), 0);
 }
 
 // The library takes bare pointers and believes its file.
@@ -228,8 +252,8 @@ TEST(Vektoren, UnusableFilesAreDroppedAndNeverRead) {
   const auto vektoren = ordner.pfad / "vektoren.usearch",
              schluessel = ordner.pfad / "vektoren.schluessel.json";
   {
-    auto index = SearchIndex::open(ordner.pfad, {});
-    ASSERT_TRUE(index && index->vektoren()->ablegen("anna/1", richtung(1)) && gesichert(*index));
+    Vektorindex index(ordner.pfad, IndexSettings{});
+    ASSERT_TRUE(index.ablegen("anna/1", richtung(1)) && gesichert(index));
   }
   const std::string gut = *base::datei_lesen(vektoren), zuordnung = *base::datei_lesen(schluessel);
   std::string riesig = gut;
@@ -250,20 +274,19 @@ TEST(Vektoren, UnusableFilesAreDroppedAndNeverRead) {
   for (const auto& fall : faelle) {
     ASSERT_TRUE(base::datei_ersetzen(vektoren, fall.vektoren));
     ASSERT_TRUE(base::datei_ersetzen(schluessel, fall.schluessel));
-    auto index = SearchIndex::open(ordner.pfad, {.dimensions = fall.breite});
-    ASSERT_TRUE(index);
-    EXPECT_THAT(index->vektoren()->stand().grund, testing::StartsWith(fall.grund));
-    EXPECT_EQ(index->vektoren()->anzahl(), *fall.grund ? 0u : 1u);
-    EXPECT_TRUE(index->vektoren()->ablegen("anna/1", richtung(1, fall.breite)));
-    EXPECT_EQ(index->vektoren()->suchen(richtung(1, fall.breite), 5)->size(), 1u);
+    Vektorindex index(ordner.pfad, {.dimensions = fall.breite});
+    EXPECT_THAT(index.stand().grund, testing::StartsWith(fall.grund));
+    EXPECT_EQ(index.anzahl(), *fall.grund ? 0u : 1u);
+    EXPECT_TRUE(index.ablegen("anna/1", richtung(1, fall.breite)));
+    EXPECT_EQ(index.suchen(richtung(1, fall.breite), 5)->size(), 1u);
   }
-  auto index = SearchIndex::open(ordner.pfad, {});
-  EXPECT_EQ(index->vektoren()->breite_setzen(64), false);
-  EXPECT_EQ(index->vektoren()->breite_setzen(128), true);
-  EXPECT_TRUE(index->vektoren()->abwarten());
-  EXPECT_EQ(index->vektoren()->anzahl(), 0u);
+  Vektorindex index(ordner.pfad, IndexSettings{});
+  EXPECT_EQ(index.breite_setzen(64), false);
+  EXPECT_EQ(index.breite_setzen(128), true);
+  EXPECT_TRUE(index.abwarten());
+  EXPECT_EQ(index.anzahl(), 0u);
   EXPECT_EQ(base::datei_lesen(schluessel), "[]");
-  EXPECT_TRUE(index->vektoren()->ablegen("anna/1", richtung(1, 128)));
+  EXPECT_TRUE(index.ablegen("anna/1", richtung(1, 128)));
 }
 
 }  // namespace

@@ -23,7 +23,7 @@ struct Modell : Embedder {
 
 struct Warteschlange : testing::Test {
   tamrek_store::Store store = *tamrek_store::Store::open_in_memory();
-  SearchIndex index = *SearchIndex::in_memory({});
+  Vektorindex vektoren{std::nullopt, {}};
   Modell modell;
 
   void ablegen(const std::string& id, const std::string& betreff, const std::string& ordner = "eingang") {
@@ -37,12 +37,12 @@ struct Warteschlange : testing::Test {
     ASSERT_TRUE(store.upsert_message(mail));
   }
   std::array<uint64_t, 4> lauf() {
-    const auto report = queue::run_once(store, *index.vektoren(), modell, 64);
+    const auto report = queue::run_once(store, vektoren, modell, 64);
     EXPECT_TRUE(report) << report.error().text();
     return {report->embedded, report->deferred, report->given_up, report->backlog};
   }
   uint64_t nachtragen() {
-    return queue::nachtragen(store, *index.vektoren(), anna, 7, {"papierkorb"}).value_or(999);
+    return queue::nachtragen(store, vektoren, anna, 7, {"papierkorb"}).value_or(999);
   }
 };
 using Zahlen = std::array<uint64_t, 4>;
@@ -72,14 +72,14 @@ TEST_F(Warteschlange, FailuresAreCountedAndAnHourWithoutTheModelHeals) {
     EXPECT_EQ(lauf(), fall.erwartet);
   }
   EXPECT_EQ(modell.aufrufe, 7);  // a refused lot is tried text by text
-  EXPECT_EQ(index.vektoren()->anzahl(), 0u);
+  EXPECT_EQ(vektoren.anzahl(), 0u);
 
   modell.antwort.reset();
   EXPECT_EQ(lauf(), (Zahlen{0, 0, 0, 2}));
   EXPECT_EQ(nachtragen(), 2u);
   EXPECT_EQ(lauf(), (Zahlen{2, 0, 0, 0}));
   EXPECT_EQ(nachtragen(), 0u);
-  EXPECT_TRUE(index.vektoren()->hat(tamrek_core::doc_key(anna, "2")));
+  EXPECT_TRUE(vektoren.hat(tamrek_core::doc_key(anna, "2")));
 }
 
 TEST_F(Warteschlange, AutomaticMessagesAreTakenOutOnce) {

@@ -12,28 +12,22 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "search/textpflege.h"
+#include "search/vektorindex.h"
 
 namespace tamrek_app {
 
 using tamrek_core::Backend;
-using tamrek_search::SearchIndex;
 using tamrek_store::Store;
 
-namespace {
-
-tamrek_search::IndexSettings indexbau(Store& store) {
-  const auto wert = store.meta("llm_einbett_breite");
-  const uint32_t breite = wert && *wert ? base::parse_u32(**wert).value_or(0) : 0;
-  return {.dimensions = breite ? breite : tamrek_search::demo_breite};
-}
-
-}  // namespace
-
-Api::Api(Engine haupt, Verzeichnis datenverzeichnis, SearchIndex index)
-    : haupt_(std::move(haupt)), datenverzeichnis_(std::move(datenverzeichnis)), index_(std::move(index)) {
-  if (datenverzeichnis_)
-    textpflege_ = std::make_unique<tamrek_search::Textpflege>(
-        [datei = *datenverzeichnis_ / "tamrek.db"] { return Store::open(datei); }, index_.volltext());
+Api::Api(Engine haupt, Verzeichnis datenverzeichnis, uint64_t breite)
+    : haupt_(std::move(haupt)), datenverzeichnis_(std::move(datenverzeichnis)) {
+  // Both halves of the index open by themselves: the disk may be slow, and nobody can do without the kernel.
+  const tamrek_search::IndexSettings einstellungen{.dimensions = breite, .geduld = {}};
+  const auto ordner = datenverzeichnis_ ? std::optional(*datenverzeichnis_ / "index") : std::nullopt;
+  vektoren_ = std::make_shared<tamrek_search::Vektorindex>(ordner, einstellungen);
+  if (ordner)
+    textpflege_ = std::make_shared<tamrek_search::Textpflege>(
+        [datei = *datenverzeichnis_ / "tamrek.db"] { return Store::open(datei); }, *ordner, einstellungen);
 }
 Api::Api(Api&&) noexcept = default;
 Api& Api::operator=(Api&&) noexcept = default;
@@ -42,11 +36,10 @@ Api::~Api() = default;
 ApiResult<Api> Api::bauen(const Verzeichnis& datenverzeichnis, std::unique_ptr<Backend> backend,
                           const std::string& konto) {
   Store store = datenverzeichnis ? TRY(store_oeffnen(*datenverzeichnis)) : TRY(Store::open_in_memory());
-  const auto einstellungen = indexbau(store);
-  SearchIndex index = datenverzeichnis ? TRY(SearchIndex::open(*datenverzeichnis / "index", einstellungen))
-                                       : TRY(SearchIndex::in_memory(einstellungen));
+  if (datenverzeichnis) TRY(kernrecht_nehmen(*datenverzeichnis));
+  const auto breite = base::parse_u32(store.meta("llm_einbett_breite").value_or("").value_or("")).value_or(0);
   return Api(Engine(new tamrek_sync::SyncEngine{std::move(backend), std::move(store), konto}),
-             datenverzeichnis, std::move(index));
+             datenverzeichnis, breite ? breite : tamrek_search::demo_breite);
 }
 
 ApiResult<Api> Api::mit_backend(const Verzeichnis& datenverzeichnis, std::unique_ptr<Backend> backend,
@@ -105,6 +98,9 @@ std::expected<void, std::string> kern_tauschen(
       if (const auto alte = absprachen.find(engine.account); alte != absprachen.end())
         engine.absprache = alte->second;
     });
+    // The new index waits for the files by itself.
+    kern.vektoren_->loslassen();
+    if (kern.textpflege_) kern.textpflege_->loslassen();
     kern = std::move(neu);
   };
   auto zwischendurch = Api::ohne_konto(std::nullopt);

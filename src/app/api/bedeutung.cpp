@@ -23,22 +23,23 @@ bool passt(const tamrek_store::Suchfilter& filter, const tamrek_store::MessageRo
 }
 
 // The first of them that may be shown, at most `grenze`.
-ApiResult<std::vector<SuchtrefferDto>> passende(Api& api, const std::vector<tamrek_search::Hit>& nahe,
+ApiResult<std::vector<SuchtrefferDto>> passende(tamrek_store::Store& store,
+                                                const std::vector<tamrek_search::Hit>& nahe,
                                                 const std::string& konto, const std::string& ordner,
                                                 const tamrek_store::Suchfilter& filter, uint64_t grenze) {
+  const auto konten = TRY(store.accounts());
   std::map<std::string, std::vector<tamrek_core::Folder>> ordner_von;
   std::vector<SuchtrefferDto> treffer;
   for (const auto& [key, aehnlichkeit] : nahe) {
     if (treffer.size() == grenze) break;
     const size_t trenner = key.find('/');
-    const std::string account = trenner == key.npos ? api.konto_id() : key.substr(0, trenner);
-    if (!konto.empty() && account != konto) continue;
-    auto zeile = TRY(api.store().message_row(account, std::string_view(key).substr(trenner + 1)));
+    const std::string account = key.substr(0, trenner);
+    if ((!konto.empty() && account != konto) || !std::ranges::count(konten, account)) continue;
+    auto zeile = TRY(store.message_row(account, std::string_view(key).substr(trenner + 1)));
     if (!zeile || (!ordner.empty() && zeile->folder != ordner) || !passt(filter, *zeile)) continue;
 
     auto bekannt = ordner_von.find(account);
-    if (bekannt == ordner_von.end())
-      bekannt = ordner_von.emplace(account, TRY(api.store().folders(account))).first;
+    if (bekannt == ordner_von.end()) bekannt = ordner_von.emplace(account, TRY(store.folders(account))).first;
     const auto seiner = std::ranges::find(bekannt->second, zeile->folder, &tamrek_core::Folder::id);
     const bool benannt = seiner != bekannt->second.end();
     if (benannt && (seiner->role == FolderRole::trash || seiner->role == FolderRole::junk)) continue;
@@ -77,32 +78,24 @@ const std::vector<std::string>& unsinnsworte() {
 }
 
 ApiResult<std::vector<SuchtrefferDto>> Api::bedeutung_suchen(
-    const Zugriff& kern, const std::vector<float>& frage, const std::vector<std::vector<float>>& unsinn,
-    const std::string& konto, const std::string& ordner, const tamrek_store::Suchfilter& filter,
-    uint64_t grenze) {
-  std::shared_ptr<tamrek_search::Vektorindex> vektoren;
-  TRY(kern([&](Api& api) -> ApiResult<void> {
-    vektoren = api.vektoren();
-    return {};
-  }));
+    tamrek_store::Store& store, const tamrek_search::Vektorindex& vektoren, const std::vector<float>& frage,
+    const std::vector<std::vector<float>>& unsinn, const std::string& konto, const std::string& ordner,
+    const tamrek_store::Suchfilter& filter, uint64_t grenze) {
   float zufall = 0;
   for (const std::vector<float>& wort : unsinn)
-    for (const auto& [key, aehnlichkeit] : TRY(vektoren->suchen(wort, 1)))
+    for (const auto& [key, aehnlichkeit] : TRY(vektoren.suchen(wort, 1)))
       zufall = std::max(zufall, aehnlichkeit);
   const float mindestens = zufall + (1 - zufall) / 10;
 
   // The index knows nothing of accounts and folders. When they leave too little over, more is asked for.
   constexpr uint64_t weitester_kreis = 2048;
-  const uint64_t hoechstens = std::min(weitester_kreis, vektoren->anzahl());
+  const uint64_t hoechstens = std::min(weitester_kreis, vektoren.anzahl());
   for (uint64_t k = std::min(hoechstens, 4 * grenze);; k = std::min(hoechstens, 4 * k)) {
-    auto nahe = TRY(vektoren->suchen(frage, k));  // the nearest first
+    auto nahe = TRY(vektoren.suchen(frage, k));  // the nearest first
     const size_t alle = nahe.size();
     std::erase_if(nahe, [&](const tamrek_search::Hit& hit) { return hit.score < mindestens; });
-    std::vector<SuchtrefferDto> treffer;  // a wider search may order the near ones anew
-    TRY(kern([&](Api& api) -> ApiResult<void> {
-      treffer = TRY(passende(api, nahe, konto, ordner, filter, grenze));
-      return {};
-    }));
+    // Made anew each time: a wider search may order the near ones differently.
+    auto treffer = TRY(passende(store, nahe, konto, ordner, filter, grenze));
     if (treffer.size() == grenze || nahe.size() < alle || k == hoechstens) return treffer;
   }
 }

@@ -34,28 +34,42 @@ std::expected<Endpunkteinbetter::Vektoren, EmbedError> Endpunkteinbetter::embed(
   return std::move(ergebnis->vektoren);
 }
 
-ApiResult<uint64_t> Api::einbetter_setzen(std::shared_ptr<Einbetter> neu, uint64_t breite) {
-  // The vectors stay when the model goes: with the same one they are good again.
-  if (neu) {
-    constexpr const char* herkunft = "llm_einbett_herkunft";  // the model that made the vectors
-    const std::string modell = neu->modellname();
-    auto bisher = TRY(store().meta(herkunft));
-    if (!bisher) bisher = TRY(store().meta("llm_einbett_modell"));
-    const uint64_t vorher = vektoren()->anzahl();
-    const bool geleert = vektoren()->breite_setzen(breite, vorher > 0 && bisher != modell);
-    // What lies on the disk must never pass for this model's. When the library doesn't answer, all stays as
-    // it is.
-    if (geleert) TRY(vektoren()->abwarten(std::chrono::seconds(10)));
-    TRY(store().set_meta("llm_einbett_breite", std::to_string(breite)));
-    TRY(store().set_meta(herkunft, modell));
-    TRY(store().set_meta("llm_einbett_modell", modell));
-    if (einbetter_) einbetter_->beenden();
-    einbetter_ = std::move(neu);
-    einbettungen_nachtragen_ = true;
-    return geleert ? vorher : 0;
+ApiResult<uint64_t> Api::einbetter_setzen(const Zugriff& kern, const std::shared_ptr<Einbetter>& neu,
+                                          std::optional<uint64_t> breite) {
+  constexpr const char* herkunft = "llm_einbett_herkunft";  // the model that made the vectors
+  const std::string modell = neu ? neu->modellname() : "";
+  uint64_t verworfen = 0;
+  std::shared_ptr<tamrek_search::Vektorindex> vektoren;
+  bool geleert = false;
+  TRY(kern([&](Api& api) -> ApiResult<void> {
+    // The vectors stay when the model goes: with the same one they are good again.
+    if (neu) {
+      vektoren = api.vektoren();
+      auto bisher = TRY(api.store().meta(herkunft));
+      if (!bisher) bisher = TRY(api.store().meta("llm_einbett_modell"));
+      // What lies on the disk must never pass for this model's. Until it is gone it counts as nobody's.
+      if (bisher != modell) TRY(api.store().set_meta(herkunft, ""));
+      const uint64_t vorher = vektoren->anzahl();
+      geleert = vektoren->breite_setzen(breite.value_or(vektoren->breite()), bisher != modell);
+      if (geleert) verworfen = vorher;
+      TRY(api.store().set_meta("llm_einbett_breite", std::to_string(vektoren->breite())));
+      TRY(api.store().set_meta("llm_einbett_modell", modell));
+      api.einbettungen_nachtragen_ = true;
+    }
+    if (const auto alter = std::exchange(api.einbetter_, neu)) alter->beenden();
+    return {};
+  }));
+  if (!neu) return 0;
+  if (const auto geschrieben = geleert ? vektoren->abwarten() : tamrek_search::SearchResult<void>();
+      !geschrieben) {
+    tamrek::leistung::fehler(geschrieben.error().text());
+    return verworfen;
   }
-  if (einbetter_) std::exchange(einbetter_, nullptr)->beenden();
-  return 0;
+  TRY(kern([&](Api& api) -> ApiResult<void> {
+    if (api.einbetter_ == neu) TRY(api.store().set_meta(herkunft, modell));
+    return {};
+  }));
+  return verworfen;
 }
 
 void Api::einbettverbrauch_buchen(Einbetter& einbetter, int64_t now) {
@@ -72,13 +86,15 @@ std::shared_ptr<tamrek_search::Embedder> Api::text_einbetter() {
   return std::make_shared<tamrek_search::DemoEmbedder>();
 }
 
-ApiResult<uint64_t> Api::einbettungen_nachtragen(const std::string& konto, int64_t now) {
-  if (!vektoren()->geladen() || TRY(Ausgenommene::lesen(store())).postfach(konto)) return 0;
+ApiResult<uint64_t> Api::einbettungen_nachtragen(tamrek_store::Store& store,
+                                                 const tamrek_search::Vektorindex& vektoren,
+                                                 const std::string& konto, int64_t now) {
+  if (!vektoren.geladen() || TRY(Ausgenommene::lesen(store)).postfach(konto)) return 0;
   std::set<std::string> auslassen;
-  for (const auto& ordner : TRY(store().folders(konto)))
+  for (const auto& ordner : TRY(store.folders(konto)))
     if (!tamrek_sync::durchsuchbar(ordner)) auslassen.insert(ordner.id);
-  TRY(queue::autoantworten_austragen(store()));
-  return TRY(queue::nachtragen(store(), *vektoren(), konto, now, auslassen));
+  TRY(queue::autoantworten_austragen(store));
+  return TRY(queue::nachtragen(store, vektoren, konto, now, auslassen));
 }
 
 }  // namespace tamrek_app

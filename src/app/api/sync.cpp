@@ -113,11 +113,14 @@ public:
       TRY(vergessen(abgelaufen));
       ergebnis_.deleted += abgelaufen.size();
     }
-    if (nachtragen)
+    if (nachtragen) {
+      std::shared_ptr<tamrek_search::Vektorindex> vektoren;
       TRY(kern_([&](Api& api) -> ApiResult<void> {
-        ergebnis_.restored = TRY(api.einbettungen_nachtragen(konto_, now_));
+        vektoren = api.vektoren();
         return {};
       }));
+      ergebnis_.restored = TRY(Api::einbettungen_nachtragen(store_, *vektoren, konto_, now_));
+    }
     TRY(einbetten());
     ergebnis_.versandt = TRY(engine_.flush_outbox(auftraege_je_lauf, now_)).sent;
     return std::move(ergebnis_);
@@ -249,14 +252,27 @@ private:
 
   // A real model is asked in the background, where nobody waits for it.
   ApiResult<void> einbetten() {
-    return kern_([&](Api& api) -> ApiResult<void> {
-      const auto eingebauter = api.einbetter() ? nullptr : api.text_einbetter();
-      tamrek_search::QueueReport bericht{.backlog = TRY(store_.embed_backlog())};
-      if (eingebauter) bericht = TRY(queue::run_once(store_, *api.vektoren(), *eingebauter, texte_je_lauf));
-      ergebnis_.embedded = bericht.embedded;
-      ergebnis_.embedBacklog = bericht.backlog;
+    std::shared_ptr<tamrek_search::Vektorindex> vektoren;
+    std::shared_ptr<tamrek_search::Embedder> eingebauter;
+    TRY(kern_([&](Api& api) -> ApiResult<void> {
+      vektoren = api.vektoren();
+      if (!api.einbetter()) eingebauter = api.text_einbetter();
       return {};
-    });
+    }));
+    tamrek_search::QueueReport bericht{.backlog = TRY(store_.embed_backlog())};
+    if (eingebauter) {
+      const auto ladung =
+          queue::rechnen(*eingebauter, TRY(store_.embed_pending(texte_je_lauf, Store::haengt_ab)));
+      bericht = TRY(queue::ablegen(store_, *vektoren, ladung, [&](const auto& eintragen) {
+        (void)kern_([&](Api& api) -> ApiResult<void> {
+          if (!api.einbetter()) eintragen();
+          return {};
+        });
+      }));
+    }
+    ergebnis_.embedded = bericht.embedded;
+    ergebnis_.embedBacklog = bericht.backlog;
+    return {};
   }
 
   const Api::Zugriff& kern_;
@@ -283,26 +299,33 @@ void dazuzaehlen(SyncResultDto& summe, const SyncResultDto& teil) {
 
 // A kernel without files is the only one who can read its store, so it is kept for the whole time.
 ApiResult<void> Api::mit_engines(const Zugriff& kern, const Kontowahl& konto, const Arbeit& arbeit) {
-  std::vector<Engine> engines;
+  struct Postfach {
+    std::shared_ptr<tamrek_core::Backend> backend;
+    std::string account;
+    std::shared_ptr<Absprache> absprache;
+  };
+  std::vector<Postfach> postfaecher;
+  Verzeichnis datenverzeichnis;
   TRY(kern([&](Api& api) -> ApiResult<void> {
     if (!api.datenverzeichnis_) {
       if (api.konto_id().empty() || (konto && *konto != api.konto_id())) return {};
       return arbeit([&](const Schritt& schritt) { return schritt(api); }, {api.haupt_.get()});
     }
-    const auto dazu = [&](const SyncEngine& engine) -> ApiResult<void> {
-      if (engine.account.empty() || (konto && *konto != engine.account)) return {};
-      Store eigener = TRY(store_oeffnen(*api.datenverzeichnis_));
-      TRY(eigener.fuer_grosse_mengen());
-      engines.emplace_back(
-          new SyncEngine{engine.backend, std::move(eigener), engine.account, engine.absprache});
-      return {};
-    };
-    TRY(dazu(*api.haupt_));
+    datenverzeichnis = api.datenverzeichnis_;
     if (!api.konto_id().empty())
-      for (const Engine& jede : api.teilkonten_) TRY(dazu(*jede));
+      api.jede_engine([&](const SyncEngine& engine) {
+        if (!konto || *konto == engine.account)
+          postfaecher.push_back({engine.backend, engine.account, engine.absprache});
+      });
     return {};
   }));
-  if (engines.empty()) return {};
+  if (postfaecher.empty()) return {};
+  std::vector<Engine> engines;
+  for (const Postfach& jedes : postfaecher) {
+    Store eigener = TRY(store_oeffnen(*datenverzeichnis));
+    TRY(eigener.fuer_grosse_mengen());
+    engines.emplace_back(new SyncEngine{jedes.backend, std::move(eigener), jedes.account, jedes.absprache});
+  }
   std::vector<SyncEngine*> alle;
   for (const Engine& jede : engines) alle.push_back(jede.get());
   return arbeit(kern, alle);
@@ -316,11 +339,15 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
     std::optional<ApiError> hauptfehler;  // the other mailboxes may lie on another server
     bool nachtragen = false;
     std::shared_ptr<void> textpflege_ruht;
+    std::shared_ptr<tamrek_search::Vektorindex> vektoren;
     TRY(kern([&](Api& api) -> ApiResult<void> {
       if (api.textpflege_) textpflege_ruht = api.textpflege_->ruhe();
-      nachtragen = api.einbettungen_nachtragen_ && api.vektoren()->geladen();
+      nachtragen = api.einbettungen_nachtragen_;
+      vektoren = api.vektoren();
       return {};
     }));
+    if (nachtragen && !vektoren->geladen()) (void)vektoren->abwarten(std::chrono::seconds(10));
+    nachtragen &= vektoren->geladen();
     for (SyncEngine* engine : engines) {
       const bool haupt = engine == engines.front();
       const auto teil =
@@ -334,13 +361,13 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
     if (hauptfehler) return std::unexpected(*hauptfehler);
     summe.haengtImPostausgang = TRY(engines.front()->store.outbox_stand(Store::haengt_ab)).offen;
     textpflege_ruht.reset();
-    std::shared_ptr<tamrek_search::Vektorindex> vektoren;
     TRY(kern([&](Api& api) -> ApiResult<void> {
       if (nachtragen) api.einbettungen_nachtragen_ = false;
       vektoren = api.vektoren();
-      vektoren->sichern(/*force=*/true);
-      return api.textindex_anstossen();
+      api.textindex_anstossen();
+      return {};
     }));
+    vektoren->sichern(/*force=*/true);
     if (const auto gesichert = vektoren->abwarten(); !gesichert)
       tamrek::leistung::fehler("Vektoren nicht sicherbar: " + gesichert.error().text());
     return {};
@@ -354,7 +381,10 @@ ApiResult<uint64_t> Api::ordner_abgleichen(const Zugriff& zugriff, const std::st
   if (konto.empty()) return neue;
   TRY(mit_engines(zugriff, konto, [&](const Zugriff& kern, const auto& engines) -> ApiResult<void> {
     neue = TRY(Kontolauf(kern, *engines.front(), now).nur(ordner));
-    return kern([](Api& api) { return api.textindex_anstossen(); });
+    return kern([](Api& api) -> ApiResult<void> {
+      api.textindex_anstossen();
+      return {};
+    });
   }));
   return neue;
 }
@@ -376,13 +406,8 @@ ApiResult<void> Api::aus_dem_index(const std::string& konto, const std::vector<s
   return {};
 }
 
-ApiResult<void> Api::textindex_anstossen() {
-  if (textpflege_)
-    textpflege_->anstossen();
-  else
-    TRY(tamrek_search::textindex_nachziehen(
-        store(), *index_.volltext(), [](const auto& arbeit) { arbeit(); }, [] { return false; }));
-  return {};
+void Api::textindex_anstossen() {
+  if (textpflege_) textpflege_->anstossen();
 }
 
 }  // namespace tamrek_app

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdint>
+#include <mutex>
 
 #include "app/ablage.h"
 #include "app/api.h"
@@ -12,6 +13,7 @@
 #include "app/konto.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "search/textpflege.h"
 #include "search/vektorindex.h"
 #include "store/rettung.h"
 
@@ -193,17 +195,45 @@ ApiResult<void> Api::konto_vergessen() {
 
 // Each provider has ids of its own: what was kept from another one would never be brought up to date again.
 // That goes for the mailboxes shared with the account as well, which are reached the same way from now on.
+ApiResult<std::vector<std::string>> Api::andere_herkunft(Store& store, const std::string& konto,
+                                                         const std::string& protokoll) {
+  std::vector<std::string> betroffen;
+  const std::vector<std::string> alle = TRY(store.accounts());
+  if (!std::ranges::count(alle, konto) ||
+      TRY(store.konto_wert(konto, "protokoll")).value_or("graph") == protokoll)
+    return betroffen;
+  betroffen.push_back(konto);
+  for (const std::string& jedes : alle)
+    if (jedes != konto && TRY(store.konto_wert(jedes, "eas_haupt")) == konto) betroffen.push_back(jedes);
+  return betroffen;
+}
+
+ApiResult<void> Api::anderes_leeren(const Zugriff& kern, const std::string& konto,
+                                    const std::string& protokoll) {
+  std::vector<std::string> betroffen;
+  Verzeichnis datenverzeichnis;
+  TRY(kern([&](Api& api) -> ApiResult<void> {
+    datenverzeichnis = api.datenverzeichnis_;
+    betroffen = TRY(andere_herkunft(api.store(), konto, protokoll));
+    for (const std::string& jedes : betroffen)
+      if (const auto* engine = api.engine_von(jedes)) engine->absprache->beenden();
+    return {};
+  }));
+  if (betroffen.empty() || !datenverzeichnis) return {};
+  Store store = TRY(store_oeffnen(*datenverzeichnis));
+  for (const std::string& jedes : betroffen) {
+    const auto nachrichten = TRY(store.konto_leeren(jedes));
+    TRY(kern([&](Api& api) { return api.aus_dem_index(jedes, nachrichten); }));
+  }
+  return {};
+}
+
 ApiResult<void> Api::neu_holen(const std::string& protokoll) {
   haupt_->absprache->beenden();  // nothing that is still under way with the old one may be stored
   haupt_->absprache = std::make_shared<tamrek_sync::Absprache>();
   bekanntgeben();
-  std::vector<std::string> betroffen{konto_id()};
-  for (const std::string& jedes : TRY(store().accounts())) {
-    if (jedes == konto_id() || TRY(store().konto_wert(jedes, "eas_haupt")) != konto_id()) continue;
-    betroffen.push_back(jedes);
-    TRY(store().set_konto_wert(jedes, "protokoll", protokoll + "-geteilt"));
-  }
-  for (const std::string& jedes : betroffen) {
+  for (const std::string& jedes : TRY(andere_herkunft(store(), konto_id(), protokoll))) {
+    if (jedes != konto_id()) TRY(store().set_konto_wert(jedes, "protokoll", protokoll + "-geteilt"));
     for (const auto& aufgabe : TRY(store().aufgaben(jedes, UINT32_MAX)))
       if (!ist_eigene_kennung("a", aufgabe.id)) TRY(store().aufgabe_loeschen(jedes, aufgabe.id));
     for (const auto& notiz : TRY(store().notizen(jedes, UINT32_MAX)))
@@ -246,39 +276,78 @@ ApiResult<void> Api::ews_verbindung_merken(const std::string& server, const std:
 
 // ---- removing
 
-ApiResult<uint64_t> Api::konto_loeschen(const std::string& konto) {
-  std::vector<std::string> betroffen{konto};
-  // Nobody could open the mailboxes any more that others share with it.
-  for (const std::string& jedes : TRY(store().accounts()))
-    if (jedes != konto && TRY(store().konto_wert(jedes, "eas_haupt")) == konto) betroffen.push_back(jedes);
+ApiResult<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::string>& konten) {
+  std::vector<std::string> betroffen = konten;
+  const std::vector<std::string> alle = TRY(store().accounts());
+  std::string nachfolger;
+  for (const std::string& jedes : alle) {
+    if (std::ranges::count(konten, jedes)) continue;
+    const std::string haupt = TRY(store().konto_wert(jedes, "eas_haupt")).value_or(jedes);
+    // Nobody could open the mailboxes any more that others share with it.
+    if (std::ranges::count(konten, haupt)) betroffen.push_back(jedes);
+    const Text protokoll = TRY(store().konto_wert(jedes, "protokoll"));
+    if (haupt == jedes && nachfolger.empty() && protokoll != "eas") nachfolger = jedes;
+  }
   for (const std::string& jedes : betroffen)
     if (const auto* engine = engine_von(jedes)) engine->absprache->beenden();
   std::erase_if(teilkonten_,
                 [&](const Engine& engine) { return std::ranges::count(betroffen, engine->account); });
   bekanntgeben();
-  uint64_t anzahl = 0;
-  for (const std::string& jedes : betroffen) {
-    const auto nachrichten = TRY(store().delete_account(jedes));
-    TRY(aus_dem_index(jedes, nachrichten));
-    anzahl += nachrichten.size();
+  TRY(store().konten_abmelden(betroffen, nachfolger));
+  return betroffen;
+}
+
+ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
+  static std::mutex einer_zugleich;
+  std::unique_lock lock(einer_zugleich);
+  Verzeichnis datenverzeichnis;
+  std::shared_ptr<tamrek_search::Vektorindex> vektoren;
+  std::shared_ptr<tamrek_search::Textpflege> textpflege;
+  TRY(kern([&](Api& api) -> ApiResult<void> {
+    datenverzeichnis = api.datenverzeichnis_;
+    vektoren = api.vektoren_;
+    textpflege = api.textpflege_;
+    return {};
+  }));
+  if (!datenverzeichnis) return {};
+  Store store = TRY(store_oeffnen(*datenverzeichnis));
+  const auto konten = TRY(store.entfernte_konten());
+  if (konten.empty()) return {};
+  const auto datei = store.datei();
+  TRY(tamrek_store::sicherheitskopie_erneuern(datei));  // or the accounts would come back with it
+  for (const std::string& konto : konten) {
+    TRY(store.konto_leeren(konto));
+    vektoren->konto_entfernen(konto);
   }
-  if (datenverzeichnis_) tamrek_store::sicherheitskopie_loeschen(*datenverzeichnis_ / "tamrek.db");
-  return anzahl;
+  const auto text_leer = textpflege->leeren();
+  const auto vektoren_weg = vektoren->abwarten();
+  bool dieselben = false;
+  TRY(kern([&](Api& api) -> ApiResult<void> {
+    dieselben = api.vektoren_ == vektoren;
+    return {};
+  }));
+  if (!dieselben) {  // the kernel was exchanged meanwhile, and nobody knows how far they came
+    lock.unlock();
+    return abgemeldete_loeschen(kern);
+  }
+  TRY(text_leer);
+  TRY(vektoren_weg);
+  // The mark goes last: until then, the next start begins here once more.
+  for (const std::string& konto : konten) TRY(store.delete_account(konto));
+  tamrek_store::sicherheitskopie_loeschen(datei);  // its file keeps traces
+  TRY(tamrek_store::sicherheitskopie_erneuern(datei));
+  textpflege->anstossen();
+  return {};
 }
 
-ApiResult<uint64_t> Api::konto_entfernen(const std::string& konto) {
-  const uint64_t anzahl = TRY(konto_loeschen(konto));
-  if (anzahl) TRY(index_.spuren_tilgen());
-  TRY(textindex_anstossen());
-  return anzahl;
-}
-
-ApiResult<std::vector<std::string>> Api::alles_entfernen() {
-  std::vector<std::string> konten = TRY(store().accounts());
-  for (const std::string& jedes : konten) TRY(konto_loeschen(jedes));
-  TRY(index_.spuren_tilgen());
-  TRY(konto_vergessen());
-  return konten;
+ApiResult<void> Api::platz_schaffen(const Zugriff& kern, const std::string& konto) {
+  bool belegt = false;
+  TRY(kern([&](Api& api) -> ApiResult<void> {
+    belegt = std::ranges::count(TRY(api.store().entfernte_konten()), konto) > 0;
+    return {};
+  }));
+  if (belegt) TRY(abgemeldete_loeschen(kern));
+  return {};
 }
 
 ApiResult<StatusDto> Api::status() {
@@ -287,7 +356,7 @@ ApiResult<StatusDto> Api::status() {
                    .messageCount = TRY(store().message_count(konto_id())),
                    .embedBacklog = TRY(store().embed_backlog()),
                    .volltextOffen = TRY(store().volltext_offen()),
-                   .indexedDocuments = TRY(index_.doc_count()),
+                   .indexedDocuments = textpflege_ ? textpflege_->anzahl() : 0,
                    .indexedVectors = vektoren()->anzahl(),
                    .storage = store().auf_platte() ? "Platte" : "Arbeitsspeicher",
                    .vectorStart = vektorstand[static_cast<size_t>(vektoren()->stand().art)],

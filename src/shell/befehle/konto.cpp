@@ -7,7 +7,6 @@
 #include "app/postfaecher.h"
 #include "app/verbindungen.h"
 #include "base/try.h"
-#include "search/vektorindex.h"
 #include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 #include "shell/kern.h"
@@ -55,36 +54,42 @@ Antwort<void> vergessen(AppState& state, std::vector<std::string> konten) {
 }
 
 Antwort<void> konto_trennen(AppState& state) {
-  auto kern = TRY(kern_zum_entfernen(state));
-  waechter_anhalten(state);
-  state.hinweise->leeren();
-  const Antwort<void> vergessen_worden = vergessen(state, TRY(kern->alles_entfernen()));
-  TRY(ohne_konto_weiter(state, *kern));
+  std::vector<std::string> konten;
+  {
+    auto kern = TRY(kern_zum_entfernen(state));
+    waechter_anhalten(state);
+    state.hinweise->leeren();
+    konten = TRY(kern->konten_abmelden(TRY(kern->konten())));
+    TRY(kern->konto_vergessen());
+    TRY(ohne_konto_weiter(state, *kern));
+  }
+  const Antwort<void> vergessen_worden = vergessen(state, std::move(konten));
+  TRY(Api::abgemeldete_loeschen(kern_schrittweise(state, "kern")));
   return vergessen_worden;
 }
 
 Antwort<void> konto_entfernen(AppState& state, std::string adresse) {
-  auto kern = TRY(kern_zum_entfernen(state));
-  const auto haupt = TRY(kern->konto());
-  const bool ist_haupt = haupt == adresse;
-  if (ist_haupt) waechter_anhalten(state);
-  TRY(kern->freigabe_abwaehlen(adresse));
-  TRY(kern->konto_entfernen(adresse));
+  {
+    auto kern = TRY(kern_zum_entfernen(state));
+    const auto haupt = TRY(kern->konto());
+    const bool ist_haupt = haupt == adresse;
+    if (ist_haupt) waechter_anhalten(state);
+    TRY(kern->freigabe_abwaehlen(adresse));
+    TRY(kern->konten_abmelden({adresse}));
+    if (ist_haupt) {
+      // The next of the user's own accounts has taken its place.
+      TRY(kern->konto_merken(TRY(kern->konto()).value_or("")));
+      kern_erneuern(state, *kern);
+    } else if (haupt) {
+      geteilt_push_starten(state, *haupt);
+    }
+  }
   if (auto geloescht = state.anmeldedienst->speicher.loeschen(adresse); !geloescht) {
     state.hinweise->setzen(Hinweisquelle::konto, geloescht.error().text());
     state.konten->unvergessen.lock_trotzdem()->push_back(adresse);
   }
-  if (!ist_haupt) {
-    if (haupt) geteilt_push_starten(state, *haupt);
-    const auto vektoren = kern->vektoren();
-    kern.loslassen();
-    (void)vektoren->abwarten();  // until nothing of the account is left on the disk
-    return {};
-  }
-  // The next of the user's own accounts takes its place.
-  const auto eigene = TRY(tamrek_app::weitere_eigene_verbindungen(state.datenverzeichnis, adresse));
-  TRY(kern->konto_merken(eigene.empty() ? "" : eigene.front().konto));
-  kern_erneuern(state, *kern);
+  // Until nothing of the account is left on the disk. Nobody else waits for that.
+  TRY(Api::abgemeldete_loeschen(kern_schrittweise(state, "kern")));
   return {};
 }
 

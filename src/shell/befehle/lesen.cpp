@@ -100,6 +100,7 @@ std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
 
   auto kern = TRY(kern_nehmen());
   const auto einbetter = kern->frage_einbetter();
+  const auto index = kern->vektoren();
   kern.loslassen();
   if (!einbetter) return gescheitert(einbetter.error());
   if (!*einbetter) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
@@ -113,8 +114,11 @@ std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
   vektoren->pop_back();
 
   TRY(kern_nehmen())->einbettverbrauch_buchen(**einbetter, now_ms());
-  auto treffer = tamrek_app::Api::bedeutung_suchen(kern_schrittweise(state, "kern"), frage, *vektoren, konto,
-                                                   ordner, filter, 8);
+  // A connection of its own: whoever types on needs the other one.
+  auto leser = Leser::oeffnen(state.datenverzeichnis);
+  if (!leser) return gescheitert(leser.error());
+  auto treffer =
+      tamrek_app::Api::bedeutung_suchen(leser->store(), *index, frage, *vektoren, konto, ordner, filter, 8);
   if (!treffer) return gescheitert(treffer.error());
   return std::move(*treffer);
 }

@@ -6,6 +6,8 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "shell/befehle/hilfen.h"
+#include "shell/einbetten.h"
+#include "shell/hintergrund.h"
 #include "shell/modell.h"
 #include "shell/rahmen/befehl.h"
 
@@ -199,9 +201,9 @@ Antwort<EinbettDto> einbett_modell_setzen(AppState& state, Leitung& leitung, std
   if (!breite)
     return std::unexpected("Der Endpunkt nimmt „" + modell +
                            "“ nicht als Einbettungsmodell: " + breite.error().text());
-  auto kern = TRY(sperren(*state.kern, "kern"));
-  const uint64_t verworfen = TRY(kern->einbetter_setzen(einbetter, *breite));
-  for (const std::string& konto : TRY(kern->konten())) TRY(kern->einbettungen_nachtragen(konto, now_ms()));
+  const uint64_t verworfen =
+      TRY(tamrek_app::Api::einbetter_setzen(kern_schrittweise(state, "kern"), einbetter, *breite));
+  TRY(alles_einbetten(state));
   return EinbettDto{*breite, verworfen};
 }
 

@@ -6,6 +6,7 @@
 #include "base/unicode.h"
 #include "ews/adressen.h"
 #include "shell/freigaben.h"
+#include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 #include "shell/kern.h"
 #include "shell/postausgang.h"
@@ -52,6 +53,13 @@ Antwort<void> kern_mit(AppState& state, Api& kern, const std::string& konto,
   });
 }
 
+// What takes long for somebody who was here before is done without the kernel.
+Ergebnis<void> raum_schaffen(AppState& state, const std::string& konto, const std::string& protokoll) {
+  const auto kern = kern_schrittweise(state, "kern");
+  TRY(schlicht(Api::platz_schaffen(kern, konto)));
+  return schlicht(Api::anderes_leeren(kern, konto, protokoll));
+}
+
 void restliche_anbinden(AppState& state, Api& kern) {
   anbindung_melden(state, uebrige_anbinden(kern, *state.anbieter));
   postausgang_im_hintergrund(state, true);  // what has waited for its mailbox
@@ -84,6 +92,7 @@ Ergebnis<std::string> konto_verbinden(AppState& state, Leitung& leitung, std::op
   TRY(schlicht(state.anmeldedienst->speicher.schreiben(anmeldung)));
 
   const std::string& konto = anmeldung.konto;
+  TRY(raum_schaffen(state, konto, "graph"));
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   waechter_anhalten(state);
   TRY(schlicht(kern_mit(state, *kern, konto, state.anbieter->graph(konto))));
@@ -142,6 +151,7 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, ExchangeEingabe eingab
   auto freigaben = ews_freigaben_vorbereiten(state, zugang);
   TRY(schlicht(state.anmeldedienst->speicher.schreiben({.konto = adresse, .erneuerung = kennwort})));
 
+  TRY(raum_schaffen(state, adresse, "ews"));
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   TRY(schlicht(kern_mit(state, *kern, adresse, state.anbieter->ews(zugang, adresse))));
   TRY(schlicht(kern->konto_merken(adresse)));
