@@ -173,7 +173,8 @@ SearchResult<void> Textpflege::leeren(std::chrono::milliseconds hoechstens) {
   auto bald = auftrag.get_future();
   {
     const std::lock_guard lock(werkstatt_->mutex);
-    if (!werkstatt_->ende) werkstatt_->leerungen.push_back(std::move(auftrag));
+    if (werkstatt_->ende) return std::unexpected(SearchError::text_index("geschlossen"));
+    werkstatt_->leerungen.push_back(std::move(auftrag));
     werkstatt_->stoeren();
   }
   if (bald.wait_for(hoechstens) != std::future_status::ready)

@@ -26,7 +26,20 @@ std::unique_ptr<tamrek_core::Backend> Anbieter::ews(const EwsZugang& zugang,
   return tamrek_ews::EwsBackend::neu(ews_uebergang(zugang), postfach);
 }
 
-std::expected<std::optional<std::string>, std::string> Anbieter::kennwort(const std::string& konto) const {
+std::shared_ptr<void> Anbieter::kennwoerter_bereitlegen(const std::vector<std::string>& konten) const {
+  auto neue = std::make_shared<Bereitgelegte>();
+  for (const std::string& konto : konten) neue->emplace(konto, gelesen(konto));
+  *bereitgelegte_.lock_trotzdem() = neue;
+  return neue;
+}
+
+Anbieter::Kennwort Anbieter::kennwort(const std::string& konto) const {
+  if (const auto bereit = bereitgelegte_.lock_trotzdem()->lock())
+    if (const auto dieses = bereit->find(konto); dieses != bereit->end()) return dieses->second;
+  return gelesen(konto);
+}
+
+Anbieter::Kennwort Anbieter::gelesen(const std::string& konto) const {
   auto anmeldung = dienst_->speicher.lesen(konto);
   if (!anmeldung) return std::unexpected(anmeldung.error().text());
   // A refresh token lies in the same place and must never reach an Exchange server.

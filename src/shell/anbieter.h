@@ -1,12 +1,14 @@
 #pragma once
 
 #include <expected>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "auth/tokenquelle.h"
+#include "base/sperre.h"
 #include "core/backend.h"
 #include "ews/uebergang.h"
 
@@ -32,12 +34,19 @@ public:
   std::shared_ptr<tamrek_ews::Uebergang> ews_uebergang(const EwsZugang& zugang) const;
 
   // The stored password of an Exchange account, none when there is none. The error is a German sentence.
-  std::expected<std::optional<std::string>, std::string> kennwort(const std::string& konto) const;
+  using Kennwort = std::expected<std::optional<std::string>, std::string>;
+  Kennwort kennwort(const std::string& konto) const;
+  // Reads passwords beforehand: the keychain may ask the user something, and whoever holds the kernel must
+  // not wait for that. For as long as the answer lives, kennwort() gives what was read.
+  std::shared_ptr<void> kennwoerter_bereitlegen(const std::vector<std::string>& konten) const;
 
 private:
+  Kennwort gelesen(const std::string& konto) const;
+  using Bereitgelegte = std::map<std::string, Kennwort>;
   std::shared_ptr<tamrek_auth::Anmeldedienst> dienst_;
   std::string graph_;
   std::vector<std::string> ca_;
+  mutable base::Sperre<std::weak_ptr<const Bereitgelegte>> bereitgelegte_;
 };
 
 }  // namespace tamrek

@@ -184,6 +184,7 @@ void nachholen(AppState& state) {
       ruhe = anfangs;
       continue;
     }
+    const auto kennwoerter = kennwoerter_bereitlegen(state);
     auto kern = state.kern->lock();
     if (!kern) return;
     kern_erneuern(state, **kern);
@@ -197,6 +198,13 @@ void anbindung_melden(AppState& state, const Anbindung& bericht) {
   std::optional<std::string> text;
   if (!bericht.klagen.empty()) text = base::join(bericht.klagen, "\n");
   state.hinweise->setzen(Hinweisquelle::start, std::move(text));
+}
+
+std::shared_ptr<void> kennwoerter_bereitlegen(const AppState& state, std::vector<std::string> konten) {
+  const auto eigene = tamrek_app::weitere_eigene_verbindungen(state.datenverzeichnis, "");
+  for (const Verbindung& jede : eigene.value_or(std::vector<Verbindung>()))
+    if (jede.art != Verbindung::Art::graph) konten.push_back(jede.konto);
+  return state.anbieter->kennwoerter_bereitlegen(konten);
 }
 
 void kern_erneuern(AppState& state, Api& kern) {

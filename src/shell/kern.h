@@ -24,6 +24,9 @@ void anbindung_melden(AppState& state, const Anbindung& bericht);
 // Makes the kernel, whose lock the caller holds, the one of the remembered main account, with all other
 // mailboxes and their watchers. What is wrong is left as a notice.
 void kern_erneuern(AppState& state, tamrek_app::Api& kern);
+// To be kept by whoever takes the kernel for that: the passwords that it takes.
+std::shared_ptr<void> kennwoerter_bereitlegen(const AppState& state,
+                                              std::vector<std::string> neue_konten = {});
 
 // Does so for the first time, beside the window, and again for as long as something is missing: another
 // program may still have the mailboxes, or the keychain not be open. Answers when the kernel is locked.

@@ -1,6 +1,9 @@
 #pragma once
 
-#include <map>
+#include <algorithm>
+#include <deque>
+#include <string>
+#include <utility>
 
 #include "app/anbieter.h"
 #include "base/record.h"
@@ -13,10 +16,17 @@
 namespace tamrek_app {
 
 // What a form of the page held when it was first saved in this run of the program: `eintrag`, if that is now.
+// Nobody has more than a few forms open whose saving failed.
 template <class T>
 T erster_stand(const std::string& formular, const T& eintrag) {
-  static base::Sperre<std::map<std::string, T>> alle;
-  return alle.lock_trotzdem()->try_emplace(eintrag.account + " " + formular, eintrag).first->second;
+  constexpr size_t hoechstens = 50;
+  static base::Sperre<std::deque<std::pair<std::string, T>>> sperre;
+  const std::string name = eintrag.account + " " + formular;
+  const auto alle = sperre.lock_trotzdem();
+  const auto dieses = std::ranges::find(*alle, name, &std::pair<std::string, T>::first);
+  if (dieses != alle->end()) return dieses->second;
+  if (alle->size() == hoechstens) alle->pop_front();
+  return alle->emplace_back(name, eintrag).second;
 }
 
 // Has the provider make a new entry, once: the mark of the attempt is on disk before, so that whoever got no

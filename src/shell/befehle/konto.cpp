@@ -70,6 +70,7 @@ Antwort<void> konto_trennen(AppState& state) {
 
 Antwort<void> konto_entfernen(AppState& state, std::string adresse) {
   {
+    const auto kennwoerter = kennwoerter_bereitlegen(state);
     auto kern = TRY(kern_zum_entfernen(state));
     const auto haupt = TRY(kern->konto());
     const bool ist_haupt = haupt == adresse;

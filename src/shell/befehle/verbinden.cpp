@@ -93,6 +93,7 @@ Ergebnis<std::string> konto_verbinden(AppState& state, Leitung& leitung, std::op
 
   const std::string& konto = anmeldung.konto;
   TRY(raum_schaffen(state, konto, "graph"));
+  const auto kennwoerter = kennwoerter_bereitlegen(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   waechter_anhalten(state);
   TRY(schlicht(kern_mit(state, *kern, konto, state.anbieter->graph(konto))));
@@ -152,6 +153,7 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, ExchangeEingabe eingab
   TRY(schlicht(state.anmeldedienst->speicher.schreiben({.konto = adresse, .erneuerung = kennwort})));
 
   TRY(raum_schaffen(state, adresse, "ews"));
+  const auto kennwoerter = kennwoerter_bereitlegen(state, {adresse});
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   TRY(schlicht(kern_mit(state, *kern, adresse, state.anbieter->ews(zugang, adresse))));
   TRY(schlicht(kern->konto_merken(adresse)));
@@ -207,6 +209,7 @@ Ergebnis<void> neu_anmelden(AppState& state, Leitung& leitung, std::string adres
     return std::unexpected(VerbindenFehler::schlicht(adresse + " ist hier kein Konto."));
   TRY(schlicht(state.anmeldedienst->speicher.schreiben(
       TRY(neues_geheimnis(state, leitung, *konto, kennwort.value_or(""))))));
+  const auto kennwoerter = kennwoerter_bereitlegen(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   kern_erneuern(state, *kern);
   return {};
