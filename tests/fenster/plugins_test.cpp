@@ -65,7 +65,8 @@ TEST_F(Pluginfenster, a_plugin_reaches_nothing_but_its_own_files) {
   tamrek::AppState state;
   state.pool = std::make_shared<base::Pool>();
   state.plattform = plattform.get();
-  state.plugins = std::make_shared<tamrek::Plugins>(ordner, *state.pool, base::http::Options{});
+  state.plugins =
+      std::make_shared<tamrek::Plugins>(ordner, *state.pool, base::http::Options{}, /*allein=*/true);
   tamrek::Verteiler verteiler(&state, *plattform, *state.pool);
   tamrek::aufrufe_anbinden(*plattform, verteiler, *state.neuigkeiten);
   tamrek::pluginseiten_anbinden(state);
