@@ -12,6 +12,8 @@
 namespace tamrek_dokument::docx {
 namespace {
 
+constexpr uint32_t spalten_hoechstens = 63;  // Word makes no more
+
 uint32_t zahl_bis(const std::string& text, uint32_t hoechstens) {  // 0 when it is none
   const uint32_t zahl = base::parse_u32(text).value_or(0);
   return zahl <= hoechstens ? zahl : 0;
@@ -145,6 +147,10 @@ private:
       zeile_.clear();
     } else if (name == "tc" && tabellentiefe_ == 1) {
       zelle_ = {};
+    } else if (name == "gridBefore" && tabellentiefe_ == 1) {
+      leere_zellen(zahl_bis(element.attr("val").value_or(""), spalten_hoechstens));
+    } else if (name == "gridSpan" && tabellentiefe_ == 1) {
+      spalten_ = std::max(1u, zahl_bis(element.attr("val").value_or(""), spalten_hoechstens));
     } else if (in_laufeigenschaften_ && name == "b") {
       aussehen_.fett = an();
     } else if (in_laufeigenschaften_ && name == "i") {
@@ -227,6 +233,7 @@ private:
       textfeld_beenden();
     } else if (name == "tc" && tabellentiefe_ == 1) {
       if (noch_eines()) zeile_.push_back(std::exchange(zelle_, {}));
+      leere_zellen(std::exchange(spalten_, 1) - 1);
     } else if (name == "tr" && tabellentiefe_ == 1) {
       if (!std::exchange(zeile_geloescht_, false) && tabelle_ && noch_eines())
         tabelle_->zeilen.push_back(std::exchange(zeile_, {}));
@@ -249,6 +256,11 @@ private:
     stil_ = stil;
     aussehen_ = std::move(aussehen);
     umgebend_.pop_back();
+  }
+
+  // Beside a cell that is several columns wide: the next ones stay below their headings.
+  void leere_zellen(uint32_t anzahl) {
+    for (; anzahl > 0 && noch_eines(); --anzahl) zeile_.emplace_back();
   }
 
   void stoppen() {
@@ -324,6 +336,7 @@ private:
   uint64_t tabellentiefe_ = 0;  // cells take the paragraphs of the tables within them
   std::vector<Zelle> zeile_;
   Zelle zelle_;
+  uint32_t spalten_ = 1;                // that the cell takes
   std::vector<Umgebend> umgebend_;      // the paragraphs around the text box that is being read
   std::vector<Zeichnung> zeichnungen_;  // open ones
   std::vector<bool> alternativen_;      // open ones, and whether one of their forms was taken

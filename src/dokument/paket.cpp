@@ -28,10 +28,11 @@ bool ist_teilname(std::string_view name) {
   return true;
 }
 
+constexpr const char* beschaedigt = "sie ist unvollständig oder beschädigt";
+
 std::unexpected<Fehler> ungueltig(zip_error_t& ursache) {
-  auto fehler = scheitern(Art::ungueltig, zip_error_strerror(&ursache));
   zip_error_fini(&ursache);
-  return fehler;
+  return scheitern(Art::ungueltig, beschaedigt);
 }
 
 }  // namespace
@@ -90,7 +91,7 @@ Ergebnis<std::string> Paket::teil(std::string_view name) {
   char stueck[64 << 10];
   while (inhalt.size() <= hoechstens) {
     const int64_t bytes = zip_fread(datei.get(), stueck, sizeof stueck);
-    if (bytes < 0) return scheitern(Art::unlesbar, zip_error_strerror(zip_file_get_error(datei.get())));
+    if (bytes < 0) return scheitern(Art::unlesbar, "ein Teil ist beschädigt");
     if (bytes == 0) {
       gelesen_ += inhalt.size();
       return inhalt;

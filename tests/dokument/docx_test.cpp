@@ -201,6 +201,17 @@ TEST(Docx, flattens_nested_tables) {
             "[abc;,]|danach");
 }
 
+TEST(Docx, keeps_cells_below_their_headings_beside_wide_ones) {
+  const auto zelle = [](const std::string& text, const std::string& breite = "") {
+    return "<w:tc><w:tcPr>" + breite + "</w:tcPr>" + absatz("", text) + "</w:tc>";
+  };
+  EXPECT_EQ(lesen("<w:tbl><w:tr>" + zelle("Pos") + zelle("Text") + zelle("Menge") + zelle("Preis") +
+                  "</w:tr><w:tr>" + zelle("1") + zelle("pauschal", R"(<w:gridSpan w:val="2"/>)") +
+                  zelle("95") + R"(</w:tr><w:tr><w:trPr><w:gridBefore w:val="3"/></w:trPr>)" + zelle("95") +
+                  "</w:tr><w:tr>" + zelle("x", R"(<w:gridSpan w:val="4000000000"/>)") + "</w:tr></w:tbl>"),
+            "[Pos;Text;Menge;Preis,1;pauschal;;95,;;;95,x]");
+}
+
 TEST(Docx, stops_at_its_limits_and_says_so) {
   EXPECT_EQ(lesen(absatz("", "abc") + absatz("", "de&amp;f"), {.text_bytes = 5}), "abc|de !abgeschnitten1");
   const std::string tabelle = "<w:tbl><w:tr><w:tc>" + absatz("") + "</w:tc></w:tr></w:tbl>";

@@ -1,8 +1,10 @@
 // The order matters: the viewer takes the library from the place where that puts itself.
 import * as pdfjs from "pdfjs-dist";
+import type { PDFPageProxy } from "pdfjs-dist";
 import { EventBus, PDFLinkService, PDFViewer } from "pdfjs-dist/web/pdf_viewer.mjs";
 import arbeiter from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import { useEffect, useRef, useState } from "react";
+import { zahl } from "../../grund/text";
 import { alsBytes } from "./betrachter";
 import { GROESSTER, KLEINSTER, Werkzeuge, Zoom } from "./Werkzeuge";
 import "./Pdf.css";
@@ -17,6 +19,18 @@ const PASSEND = "page-width";
 /** In pixels. A file of a few bytes can ask for a picture that fills the memory; larger ones are left out. */
 const BILD_HOECHSTENS = 2 ** 27;
 
+/** Each costs time and memory, and a small file can have any number of them. */
+const SEITEN_HOECHSTENS = 10_000;
+
+/** Steps of drawing one page. Detailed plans have hundreds of thousands. */
+const SCHRITTE_HOECHSTENS = 4_000_000;
+
+const istUferlos = (seite: PDFPageProxy | undefined) =>
+  [...(seite?._intentStates.values() ?? [])].some(
+    (s: { operatorList?: { fnArray: unknown[] } }) =>
+      (s.operatorList?.fnArray.length ?? 0) > SCHRITTE_HOECHSTENS,
+  );
+
 const oeffne = (daten: string) =>
   pdfjs.getDocument({
     data: alsBytes(daten),
@@ -29,9 +43,10 @@ const oeffne = (daten: string) =>
     maxImageSize: BILD_HOECHSTENS,
   });
 
-/** The first page as a small picture that is at most `mass` pixels high and wide. */
-export async function ersteSeite(daten: string, mass: number): Promise<HTMLCanvasElement> {
+/** The first page as a small picture that is at most `mass` pixels high and wide, unless that takes too long. */
+export async function ersteSeite(daten: string, mass: number, frist: number): Promise<HTMLCanvasElement> {
   const aufgabe = oeffne(daten);
+  const uhr = setTimeout(() => void aufgabe.destroy(), frist);
   try {
     const seite = await (await aufgabe.promise).getPage(1);
     const { width, height } = seite.getViewport({ scale: 1 });
@@ -42,6 +57,7 @@ export async function ersteSeite(daten: string, mass: number): Promise<HTMLCanva
     await seite.render({ canvas, viewport }).promise;
     return canvas;
   } finally {
+    clearTimeout(uhr);
     void aufgabe.destroy();
   }
 }
@@ -82,6 +98,10 @@ export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string)
     const mitErsterSeite = aufgabe.promise.then((d) => d.getPage(1).then(() => d));
     mitErsterSeite.then(
       (dokument) => {
+        if (dokument.numPages > SEITEN_HOECHSTENS)
+          return klage.current(
+            `Das PDF hat ${zahl(dokument.numPages)} Seiten. Die Vorschau zeigt höchstens ${zahl(SEITEN_HOECHSTENS)}.`,
+          );
         viewer.setDocument(dokument);
         linkService.setDocument(dokument);
         setSeiten(dokument.numPages);
@@ -92,6 +112,10 @@ export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string)
         klage.current(kennwort ? "Das PDF ist mit einem Kennwort geschützt." : "Das PDF ist beschädigt.");
       },
     );
+    const wache = setInterval(() => {
+      if ([...viewer.getCachedPageViews()].some((s: { pdfPage?: PDFPageProxy }) => istUferlos(s.pdfPage)))
+        klage.current("Das PDF ist zu aufwendig gezeichnet für die Vorschau.");
+    }, 300);
     const groesse = new ResizeObserver(() => {
       const wert = viewer.currentScaleValue;
       if (viewer.pdfDocument && isNaN(Number(wert))) viewer.currentScaleValue = wert;
@@ -110,6 +134,7 @@ export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string)
     const fenster = rahmen.current!;
     fenster.addEventListener("wheel", rad, { passive: false });
     return () => {
+      clearInterval(wache);
       fenster.removeEventListener("wheel", rad);
       groesse.disconnect();
       viewer.setDocument(null as never);

@@ -30,7 +30,6 @@ const AKTIONEN: Aktionen<Dateieintrag> = [
     text: "Öffnen",
     symbol: "folder-open",
     taste: "Eingabe",
-    geht: (e) => e.ordner || e.zeigbar,
     tu: (e) => (e.ordner ? ordner.setze(e.pfad) : zeigeDatei(e.pfad)),
   },
   {
@@ -82,7 +81,7 @@ export function Dateien() {
         }}
         gewaehlt={gewaehlt}
         onWahl={(e) => setGewaehlt([e.pfad])}
-        onDatei={(e) => e.zeigbar && zeigeDatei(e.pfad)}
+        onDatei={(e) => zeigeDatei(e.pfad)}
         onMenue={(ereignis, e) => zeigeMenue(ereignis, menueAus(AKTIONEN, e))}
       />
     </div>

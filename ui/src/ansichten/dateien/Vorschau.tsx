@@ -14,12 +14,13 @@ const MASS = 56;
 // One file at a time: the disk and the program have other things to do. One on a drive that doesn't answer
 // holds up the others only for a while.
 let letzte: Promise<unknown> = Promise.resolve();
-const geduld = () => new Promise((fertig) => setTimeout(fertig, 3000));
+const GEDULD_MS = 3000;
+const geduld = () => new Promise((fertig) => setTimeout(fertig, GEDULD_MS));
 
 async function verkleinert(pfad: string): Promise<string> {
   const { art, daten } = await befehle.anhang_von_platte({ pfad });
   const klein = /\.pdf$/i.test(pfad)
-    ? await import("../betrachter/Pdf").then((m) => m.ersteSeite(daten, MASS))
+    ? await import("../betrachter/Pdf").then((m) => m.ersteSeite(daten, MASS, GEDULD_MS))
     : await bildVon(art, daten);
   return klein.toDataURL("image/webp", 0.8);
 }
