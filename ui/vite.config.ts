@@ -16,15 +16,22 @@ const nurWoff2 = {
     }),
 };
 
-/** What only some PDF files need: foreign characters, fonts that they leave out, rare kinds of pictures. */
+/** What only some PDF files need: foreign characters, fonts that they leave out, rare kinds of pictures, comments. */
 const PDF = "node_modules/pdfjs-dist";
-const BEIGABEN = { zeichen: "cmaps", schriften: "standard_fonts", bilder: "wasm", farben: "iccs" };
+const BEIGABEN = {
+  zeichen: "cmaps",
+  schriften: "standard_fonts",
+  bilder: "wasm",
+  farben: "iccs",
+  marken: "web/images",
+};
+const NUR_OBERFLAECHE = /^(?!annotation-).*\.(svg|gif)$/; // buttons of a viewer that isn't used here
 const pdfBeigaben: Plugin = {
   name: "pdf-beigaben",
   apply: "build",
   generateBundle() {
     for (const [ordner, quelle] of Object.entries(BEIGABEN))
-      for (const name of readdirSync(`${PDF}/${quelle}`))
+      for (const name of readdirSync(`${PDF}/${quelle}`).filter((n) => !NUR_OBERFLAECHE.test(n)))
         this.emitFile({
           type: "asset",
           fileName: `pdf/${ordner}/${name}`,

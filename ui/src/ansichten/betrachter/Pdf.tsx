@@ -1,6 +1,5 @@
 // The order matters: the viewer takes the library from the place where that puts itself.
 import * as pdfjs from "pdfjs-dist";
-import type { PDFPageProxy } from "pdfjs-dist";
 import { EventBus, PDFLinkService, PDFViewer } from "pdfjs-dist/web/pdf_viewer.mjs";
 import arbeiter from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import { useEffect, useRef, useState } from "react";
@@ -21,15 +20,6 @@ const BILD_HOECHSTENS = 2 ** 27;
 
 /** Each costs time and memory, and a small file can have any number of them. */
 const SEITEN_HOECHSTENS = 10_000;
-
-/** Steps of drawing one page. Detailed plans have hundreds of thousands. */
-const SCHRITTE_HOECHSTENS = 4_000_000;
-
-const istUferlos = (seite: PDFPageProxy | undefined) =>
-  [...(seite?._intentStates.values() ?? [])].some(
-    (s: { operatorList?: { fnArray: unknown[] } }) =>
-      (s.operatorList?.fnArray.length ?? 0) > SCHRITTE_HOECHSTENS,
-  );
 
 const oeffne = (daten: string) =>
   pdfjs.getDocument({
@@ -80,6 +70,7 @@ export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string)
       container: rahmen.current!,
       eventBus,
       linkService,
+      imageResourcesPath: beigabe("marken"),
       annotationMode: pdfjs.AnnotationMode.ENABLE,
       removePageBorders: true,
     });
@@ -112,10 +103,6 @@ export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string)
         klage.current(kennwort ? "Das PDF ist mit einem Kennwort geschützt." : "Das PDF ist beschädigt.");
       },
     );
-    const wache = setInterval(() => {
-      if ([...viewer.getCachedPageViews()].some((s: { pdfPage?: PDFPageProxy }) => istUferlos(s.pdfPage)))
-        klage.current("Das PDF ist zu aufwendig gezeichnet für die Vorschau.");
-    }, 300);
     const groesse = new ResizeObserver(() => {
       const wert = viewer.currentScaleValue;
       if (viewer.pdfDocument && isNaN(Number(wert))) viewer.currentScaleValue = wert;
@@ -134,7 +121,6 @@ export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string)
     const fenster = rahmen.current!;
     fenster.addEventListener("wheel", rad, { passive: false });
     return () => {
-      clearInterval(wache);
       fenster.removeEventListener("wheel", rad);
       groesse.disconnect();
       viewer.setDocument(null as never);
