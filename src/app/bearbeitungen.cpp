@@ -220,6 +220,7 @@ void Bearbeitungen::abgelegt(const std::string& schluessel, Dokument dokument) {
   sitzung.inhalt = std::make_shared<const std::string>(std::move(dokument.inhalt));
   std::error_code egal;
   fs::remove(datei(schluessel), egal);
+  geaendert_();
 }
 
 ApiResult<std::string> Bearbeitungen::abschliessen(

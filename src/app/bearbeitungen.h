@@ -42,7 +42,7 @@ public:
   };
 
   // Takes up what an earlier run has left in the folder. `geaendert` hears of every document that is saved,
-  // sent or discarded.
+  // put away, sent or discarded.
   Bearbeitungen(std::filesystem::path ordner, std::function<void()> geaendert);
 
   // Answers the key by which the editor's window knows the document.

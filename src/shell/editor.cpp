@@ -166,7 +166,13 @@ fenster::Antwort Editor::antwort(tamrek_app::Bearbeitungen& bearbeitungen, Schri
 void editor_anbinden(AppState& state) {
   state.bearbeitungen = std::make_shared<tamrek_app::Bearbeitungen>(
       state.datenverzeichnis / "bearbeitungen",
-      [&state] { state.neuigkeiten->melden(Neuigkeit::dokumente); });
+      [&state] {
+        state.neuigkeiten->melden(Neuigkeit::dokumente);
+        state.pool->post([&state] {  // the documents are locked here
+          if (state.bearbeitungen->offene().empty())
+            state.hinweise->setzen(Hinweisquelle::bearbeitungen, std::nullopt);
+        });
+      });
   if (const auto offene = state.bearbeitungen->offene(); !offene.empty())
     state.hinweise->setzen(
         Hinweisquelle::bearbeitungen,

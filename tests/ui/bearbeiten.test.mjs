@@ -130,6 +130,21 @@ test("a new document outlives its window and the program, and is put away with a
   await fenster.getByText("„Neu.docx“ ist gespeichert").waitFor();
   await fenster.close();
   await bis(async () => (await p.rufe("bearbeitungen_offen")).length === 0);
+  await seite.getByText("„Neu.docx“ ist bearbeitet").waitFor({ state: "detached" });
+});
+
+test("a letter whose attachments the program no longer knows can still be sent", async () => {
+  await seite.evaluate(() => {
+    const leer = { an: "", cc: "", bcc: "", html: "", mailId: "", konto: "", modus: "neu", seit: Date.now() };
+    const brief = { ...leer, betreff: "Nach dem Absturz", uebernahme: "vergessen" };
+    localStorage.setItem("qd.fensterdraft.alt", JSON.stringify(brief));
+  });
+  const brief = await p.kontext.newPage();
+  await brief.goto(`${new URL(seite.url()).origin}/index.html?fenster=verfassen&token=alt`);
+  await brief.getByRole("button", { name: "Ohne diese Anhänge weiter" }).click();
+  await sende(brief, "Nach dem Absturz");
+  await bis(async () => JSON.stringify(await p.steuere("sent")).includes("Nach dem Absturz"));
+  await brief.close();
 });
 
 test("a file of this computer is changed, and discarded with a question", async () => {

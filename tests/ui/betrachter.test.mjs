@@ -72,6 +72,36 @@ test("a PDF has sharp pages with text to mark", async () => {
   await schliesse();
 });
 
+test("a PDF's comments can be read, and one without an end is refused", async () => {
+  const pdf = (kinder, anzahl) => {
+    const teile = [
+      "<</Type/Catalog/Pages 2 0 R>>",
+      `<</Type/Pages/Kids[${kinder}]/Count ${anzahl}>>`,
+      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 500 500]/Annots[4 0 R]>>",
+      "<</Type/Annot/Subtype/Text/Contents(Frist fehlt)/T(Berg)/Rect[50 400 70 420]>>",
+    ];
+    let text = "%PDF-1.4\n";
+    let stellen = "0000000000 65535 f \n";
+    teile.forEach((teil, i) => {
+      stellen += `${String(text.length).padStart(10, "0")} 00000 n \n`;
+      text += `${i + 1} 0 obj ${teil} endobj\n`;
+    });
+    return `${text}xref\n0 5\n${stellen}trailer <</Size 5/Root 1 0 R>>\nstartxref\n${text.length}\n%%EOF`;
+  };
+  writeFileSync(join(D, "anmerkung.pdf"), pdf("3 0 R", 1));
+  writeFileSync(join(D, "uferlos.pdf"), pdf("3 0 R ".repeat(10_001), 10_001));
+  await seite.getByRole("button", { name: "Neu lesen" }).click();
+  await oeffne(/anmerkung.pdf/);
+  const marke = betrachter.locator(".textAnnotation");
+  await bis(() => marke.locator("img").evaluate((bild) => bild.naturalWidth > 0));
+  await marke.hover();
+  await betrachter.getByText("Frist fehlt").waitFor();
+  await schliesse();
+  await oeffne(/uferlos.pdf/);
+  await betrachter.getByText("Das PDF hat 10.001 Seiten").waitFor();
+  await schliesse();
+});
+
 test("a film is played from an address that is gone afterwards", async () => {
   await oeffne(/film.webm/);
   const film = betrachter.locator("video");

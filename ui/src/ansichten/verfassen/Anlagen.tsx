@@ -38,7 +38,7 @@ export function Anlagen({
   onEntfernen: (anlage: Datei) => void;
   onVerzicht: (name: string) => void;
 }) {
-  const { wert, fehler, tu } = uebernahme;
+  const { wert, fehler, tu, verzichte } = uebernahme;
   const klagen = [
     fehler,
     wert?.klage,
@@ -98,6 +98,11 @@ export function Anlagen({
           {text}
         </p>
       ))}
+      {verzichte && (
+        <Knopf klein onClick={verzichte}>
+          Ohne diese Anhänge weiter
+        </Knopf>
+      )}
       {gescheitert && wert && (
         <Knopf klein onClick={() => tu(() => befehle.weiterleitung_erneut({ marke: wert.marke }))}>
           Noch einmal versuchen

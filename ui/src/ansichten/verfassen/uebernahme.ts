@@ -12,6 +12,8 @@ export interface Uebernahmestand {
   sendbar: boolean;
   /** Runs one of the commands that answer the new state. */
   tu: (was: () => Promise<Uebernahme>) => Promise<void>;
+  /** There when nothing is known about the attachments: the message goes without them. */
+  verzichte: (() => void) | null;
 }
 
 /** The attachments that the program fetches for a forwarded or continued message. */
@@ -19,6 +21,7 @@ export function useUebernahme(e: Entwurf): Uebernahmestand {
   const noetig = Boolean(e.uebernahme) || (Boolean(e.mailId) && /weiterleiten|entwurf/.test(e.modus));
   const [wert, setWert] = useState<Uebernahme | null>(null);
   const [fehler, setFehler] = useState<string | null>(null);
+  const [ohne, setOhne] = useState(false);
   const lauf = useRef(0);
 
   const tu = useCallback(async (was: () => Promise<Uebernahme>) => {
@@ -49,5 +52,11 @@ export function useUebernahme(e: Entwurf): Uebernahmestand {
     return () => clearTimeout(uhr);
   }, [wert, tu]);
 
-  return { wert, fehler, sendbar: !noetig || (wert?.sendbar ?? false), tu };
+  return {
+    wert,
+    fehler: ohne ? null : fehler,
+    sendbar: !noetig || ohne || (wert?.sendbar ?? false),
+    tu,
+    verzichte: fehler && !wert && !ohne ? () => setOhne(true) : null,
+  };
 }
