@@ -119,7 +119,8 @@ test("a summary of old messages can be kept out of the memory", async () => {
   await seite.getByLabel("Nie zusammenfassen").fill("2");
   await knopf("Speichern").click();
   await seite.getByText("Gespeichert.").last().waitFor();
-  await sage("Fass das Gespräch zusammen");
+  await p.rufe("agent_senden", { text: "Fass das Gespräch zusammen", gespraech: 1 });
+  await bis(async () => !(await p.rufe("agent_stand", { gespraech: 1 })).wartend);
   await neuLaden();
   await teil("Zusammenfassungen");
   await seite.getByText("Es begann mit: Merk dir zu Nordhafen").waitFor();
