@@ -207,7 +207,7 @@ Ergebnis<Eingespielt> Lager::einspielen(const fs::path& pfad, std::stop_token st
   fs::remove_all(neu, egal);
   auto geprueft = [&]() -> Ergebnis<uint64_t> {
     TRY(alles_auspacken(archiv, neu, stand, stop));
-    const uint64_t dateien = TRY(pruefsummen_pruefen(neu, manifest));
+    const uint64_t dateien = TRY(pruefsummen_pruefen(neu, manifest, stop));
     TRY(vollstaendig(neu, manifest, text));
     return dateien;
   }();

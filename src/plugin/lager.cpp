@@ -25,7 +25,7 @@ string genannt(string_view name) {
 }
 
 // Packages with models have files of gigabytes.
-std::expected<string, string> sha256_hex(const fs::path& datei) {
+std::expected<string, string> sha256_hex(const fs::path& datei, const std::stop_token& stop) {
   std::error_code fehler;
   if (!fs::is_regular_file(datei, fehler))
     return std::unexpected(fehler ? fehler.message() : string("keine Datei"));
@@ -33,11 +33,11 @@ std::expected<string, string> sha256_hex(const fs::path& datei) {
   const std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> summe(EVP_MD_CTX_new(), EVP_MD_CTX_free);
   EVP_DigestInit_ex(summe.get(), EVP_sha256(), nullptr);
   std::vector<char> stueck(256 << 10);
-  while (strom) {
+  while (strom && !stop.stop_requested()) {
     strom.read(stueck.data(), static_cast<std::streamsize>(stueck.size()));
     EVP_DigestUpdate(summe.get(), stueck.data(), static_cast<size_t>(strom.gcount()));
   }
-  if (!strom.eof()) return std::unexpected(systemfehler());
+  if (!stop.stop_requested() && !strom.eof()) return std::unexpected(systemfehler());
   string bytes(32, '\0');
   EVP_DigestFinal_ex(summe.get(), reinterpret_cast<unsigned char*>(bytes.data()), nullptr);
   return base::hex(bytes);
@@ -103,10 +103,12 @@ Ergebnis<std::vector<Pruefzeile>> pruefliste_lesen(const fs::path& ordner, const
   return zeilen;
 }
 
-Ergebnis<uint64_t> pruefsummen_pruefen(const fs::path& ordner, const Manifest& manifest) {
+Ergebnis<uint64_t> pruefsummen_pruefen(const fs::path& ordner, const Manifest& manifest,
+                                       const std::stop_token& stop) {
   const auto zeilen = TRY(pruefliste_lesen(ordner, manifest));
   for (const auto& [summe, pfad] : zeilen) {
-    const auto gefunden = sha256_hex(ordner / pfad);
+    const auto gefunden = sha256_hex(ordner / pfad, stop);
+    if (stop.stop_requested()) return scheitern(abgebrochen);
     if (!gefunden) return scheitern(pfad + " fehlt im Paket oder ist unlesbar: " + gefunden.error());
     if (!base::equal_ignoring_ascii_case(summe, *gefunden))
       return scheitern(pfad + " stimmt nicht mit der Prüfliste überein — das Paket ist beschädigt.");

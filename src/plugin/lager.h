@@ -87,7 +87,8 @@ struct Pruefzeile {
 Ergebnis<std::vector<Pruefzeile>> pruefliste_lesen(const std::filesystem::path& ordner,
                                                    const Manifest& manifest);
 // Answers the number of files that were compared with the list. Others are not looked at.
-Ergebnis<uint64_t> pruefsummen_pruefen(const std::filesystem::path& ordner, const Manifest& manifest);
+Ergebnis<uint64_t> pruefsummen_pruefen(const std::filesystem::path& ordner, const Manifest& manifest,
+                                       const std::stop_token& stop = {});
 
 // All files below the folder together. Links count as themselves.
 uint64_t groesse_von(const std::filesystem::path& ordner);

@@ -1,6 +1,7 @@
 // Installing, updating, checking and removing plugins.
 #include "shell/plugins.h"
 
+#include "base/shutdown.h"
 #include "base/unicode.h"
 #include "plugin/nachschub.h"
 #include "shell/dateien.h"
@@ -112,7 +113,8 @@ void einspielen_und_melden(AppState& state, const string& quelle, const std::sto
   state.neuigkeiten->melden(Neuigkeit::plugins);
   PluginHolStand ende{.phase = "fehler"};
   try {
-    const auto eingespielt = holen_und_einspielen(state, quelle, stop);
+    const base::StopSign ende_oder_abbruch(stop);
+    const auto eingespielt = holen_und_einspielen(state, quelle, ende_oder_abbruch.token());
     if (eingespielt) {
       const Manifest& manifest = eingespielt->manifest;
       ende.phase = "fertig";
@@ -142,10 +144,10 @@ Antwort<void> einspielen(AppState& state, string quelle) {
   if (stand->laeuft) return std::unexpected("Es wird schon eingespielt — einen Moment.");
   *stand = {.laeuft = true, .phase = "holt", .text = "wird geholt …"};
   state.plugins->einspielen_beenden = {};
-  state.pool->post(
-      [&state, quelle = std::move(quelle), stop = state.plugins->einspielen_beenden.get_token()] {
-        einspielen_und_melden(state, quelle, stop);
-      });
+  state.pool->post("Plugin einspielen", [&state, quelle = std::move(quelle),
+                                         stop = state.plugins->einspielen_beenden.get_token()] {
+    einspielen_und_melden(state, quelle, stop);
+  });
   return {};
 }
 
@@ -167,7 +169,8 @@ Antwort<tamrek_plugin::Entfernt> entfernen(AppState& state, string kennung) {
 
 Antwort<string> pruefen(AppState& state, string kennung) {
   const Geladen plugin = TRY(state.plugins->lager.laden(kennung));
-  const uint64_t dateien = TRY(tamrek_plugin::pruefsummen_pruefen(plugin.ordner, plugin.manifest));
+  const uint64_t dateien =
+      TRY(tamrek_plugin::pruefsummen_pruefen(plugin.ordner, plugin.manifest, base::shutdown_token()));
   return "„" + plugin.manifest.name + "“ " + plugin.manifest.fassung + ": " + std::to_string(dateien) +
          " Dateien geprüft, keine Abweichung.";
 }
