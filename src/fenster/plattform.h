@@ -66,6 +66,8 @@ struct Fenster {
   int min_breite = 0, min_hoehe = 0;
   // When the user closes the window, its page gets the event "qd-schliessen" instead and closes it itself.
   bool seite_schliesst = false;
+  // What its page does never holds up the other windows. Such a window takes longer to open.
+  bool eigener_prozess = false;
 };
 
 // All operations may be called from any thread.

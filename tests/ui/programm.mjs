@@ -239,14 +239,25 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       await zeile.waitFor();
       return { seite, zeile };
     },
-    /** The window that `tu` makes the program open. */
-    async neuesFenster(tu, groesse = { width: 1080, height: 780 }) {
+    /** The window that `tu` makes the program open. `bereit`: from a page that was kept ready for it. */
+    async neuesFenster(tu, { bereit = false, ...groesse } = {}) {
       await this.ereignisse();
       await tu();
       const da = await bis(async () => (await this.ereignisse()).find((e) => e.art === "fenster_offen"));
       const seite = await kontext.newPage();
-      await seite.setViewportSize(groesse);
-      await seite.goto(`${new URL(da.seite, serve).href}&window=${encodeURIComponent(da.fenster)}`);
+      await seite.setViewportSize({ width: 1080, height: 780, ...groesse });
+      const zeige = (was) =>
+        seite.goto(`${new URL(was, serve).href}&window=${encodeURIComponent(da.fenster)}`);
+      if (!bereit) await zeige(da.seite);
+      else {
+        await zeige("index.html?fenster=vorrat");
+        await seite.locator(".qd-schreibfeld-text").waitFor();
+        await seite.evaluate(async (was) => {
+          const e = new CustomEvent("qd-fenster", { cancelable: true, detail: { seite: was } });
+          document.dispatchEvent(e);
+          await e.detail.steht;
+        }, da.seite);
+      }
       return seite;
     },
     async beende() {

@@ -187,7 +187,7 @@ test("an answer quotes the message and marks it as answered", async () => {
   await seite
     .locator(".qd-nachrichtkopf h1", { hasText: "Frage zum Vertrag" })
     .waitFor();
-  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+r"));
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+r"), { bereit: true });
   await brief
     .locator(".qd-insel-zitat b", { hasText: "bis Freitag" })
     .waitFor();

@@ -1,4 +1,5 @@
-import { StrictMode, type ComponentType } from "react";
+import { StrictMode, type ComponentType, type ReactNode } from "react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { Betrachterplatz } from "./ansichten/betrachter/Betrachterplatz";
 import { Dateifragen } from "./ansichten/dateien/waehlen";
@@ -12,7 +13,11 @@ import { Buehne } from "./teile/Buehne";
 const FENSTER: Record<string, () => ComponentType | Promise<ComponentType>> = {
   bearbeiten: async () => (await import("./ansichten/bearbeiten/Bearbeiten")).Bearbeiten,
   mail: () => Nachrichtenfenster,
-  verfassen: async () => (await import("./ansichten/verfassen/Verfassen")).Verfassen,
+  verfassen: async () => {
+    const { ladeVoraus, Verfassen } = await import("./ansichten/verfassen/Verfassen");
+    await ladeVoraus();
+    return Verfassen;
+  },
   notizen: async () => (await import("./ansichten/notizen/Notizfenster")).Notizfenster,
 };
 
@@ -26,29 +31,58 @@ document.addEventListener("qd-link", (e) => {
   if (e instanceof CustomEvent && typeof e.detail === "string") oeffneLink(e.detail);
 });
 
-const art = new URLSearchParams(location.search).get("fenster") ?? "";
-const eigenes = Object.hasOwn(FENSTER, art) ? FENSTER[art] : undefined;
+const blatt = createRoot(wurzel);
 
-async function zeige(ort: HTMLElement) {
-  // What React itself waits for, it shows 300 ms later at the earliest.
-  const Ansicht = await eigenes?.();
-  createRoot(ort).render(
-    <StrictMode>
-      <Buehne>
-        {Ansicht ? (
-          <main className="qd-fenster">
-            <Ansicht />
-          </main>
-        ) : (
-          <Hauptfenster />
-        )}
-        <Dateifragen />
-        <Betrachterplatz />
-      </Buehne>
-    </StrictMode>,
+/** The page is complete when this is done. */
+function zeichne(inhalt: ReactNode) {
+  flushSync(() =>
+    blatt.render(
+      <StrictMode>
+        <Buehne>
+          {inhalt}
+          <Dateifragen />
+          <Betrachterplatz />
+        </Buehne>
+      </StrictMode>,
+    ),
   );
 }
 
-// A process kept ready for the next window only reads the scripts.
-if (art === "vorrat") void import("./ansichten/verfassen/Verfassen");
-else void zeige(wurzel);
+async function zeige() {
+  const art = new URLSearchParams(location.search).get("fenster") ?? "";
+  const eigenes = Object.hasOwn(FENSTER, art) ? FENSTER[art] : undefined;
+  // What React itself waits for, it shows 300 ms later at the earliest.
+  const Ansicht = await eigenes?.();
+  zeichne(
+    Ansicht ? (
+      <main key={art} className="qd-fenster">
+        <Ansicht />
+      </main>
+    ) : (
+      <Hauptfenster />
+    ),
+  );
+}
+
+/** A page kept ready has read the scripts. It becomes a window's page when the program says which. */
+async function warte() {
+  const { Probebrief } = await import("./ansichten/verfassen/Verfassen");
+  let frei = true;
+  const werde = (e: Event) => {
+    const { detail } = e as CustomEvent<{ seite: string; steht?: Promise<void> }>;
+    e.preventDefault();
+    frei = false;
+    history.replaceState(null, "", detail.seite);
+    detail.steht = zeige();
+  };
+  document.addEventListener("qd-fenster", werde, { once: true });
+  zeichne(
+    <main className="qd-fenster">
+      <Probebrief />
+    </main>,
+  );
+  setTimeout(() => frei && zeichne(null), 1000);
+}
+
+if (new URLSearchParams(location.search).get("fenster") === "vorrat") void warte();
+else void zeige();

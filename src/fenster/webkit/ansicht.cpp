@@ -1,6 +1,7 @@
 #include "fenster/webkit/ansicht.h"
 
 #include <filesystem>
+#include <memory>
 #include <string_view>
 
 #include "base/json.h"
@@ -130,13 +131,16 @@ bool hat_grafikkarte() {
   return false;
 }
 
-WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung, const std::string& label) {
+WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung, const std::string& label,
+                       WebKitWebView* neben) {
   // A film begins by itself, also when fetching it took longer than the click on it counts.
   WebKitWebsitePolicies* regeln =
       webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr);
+  const GType art = hat_grafikkarte() ? WEBKIT_TYPE_WEB_VIEW : leinwand_type();
   auto* ansicht =
-      WEBKIT_WEB_VIEW(g_object_new(hat_grafikkarte() ? WEBKIT_TYPE_WEB_VIEW : leinwand_type(), "web-context",
-                                   kontext, "network-session", sitzung, "website-policies", regeln, nullptr));
+      WEBKIT_WEB_VIEW(neben ? g_object_new(art, "related-view", neben, "website-policies", regeln, nullptr)
+                            : g_object_new(art, "web-context", kontext, "network-session", sitzung,
+                                           "website-policies", regeln, nullptr));
   g_object_unref(regeln);
   umbenennen(ansicht, label);
   WebKitSettings* einstellungen = webkit_web_view_get_settings(ansicht);
@@ -163,6 +167,28 @@ void ereignis_melden(WebKitWebView* ansicht, std::string_view name, std::string_
   skript += "}))";
   webkit_web_view_evaluate_javascript(ansicht, skript.c_str(), static_cast<gssize>(skript.size()), nullptr,
                                       nullptr, nullptr, nullptr, nullptr);
+}
+
+void seite_wechseln(WebKitWebView* ansicht, const std::string& seite, void (*fertig)(WebKitWebView*)) {
+  // The page leaves a promise with the event.
+  std::string skript = "const e = new CustomEvent('qd-fenster', {cancelable: true, detail: {seite: ";
+  base::write_json_text(skript, seite);
+  skript += "}}); if (document.dispatchEvent(e)) return false; await e.detail.steht; return true;";
+  struct Wechsel {
+    std::string adresse;
+    void (*fertig)(WebKitWebView*);
+  };
+  webkit_web_view_call_async_javascript_function(
+      ansicht, skript.c_str(), static_cast<gssize>(skript.size()), nullptr, nullptr, nullptr, nullptr,
+      [](GObject* quelle, GAsyncResult* ergebnis, gpointer daten) {
+        const std::unique_ptr<Wechsel> wechsel(static_cast<Wechsel*>(daten));
+        auto* hier = WEBKIT_WEB_VIEW(quelle);
+        JSCValue* steht = webkit_web_view_call_async_javascript_function_finish(hier, ergebnis, nullptr);
+        if (!steht || !jsc_value_to_boolean(steht)) webkit_web_view_load_uri(hier, wechsel->adresse.c_str());
+        if (steht) g_object_unref(steht);
+        wechsel->fertig(hier);
+      },
+      new Wechsel{std::string(eigener_ursprung) + "/" + seite, fertig});
 }
 
 void umbenennen(WebKitWebView* ansicht, const std::string& label) {

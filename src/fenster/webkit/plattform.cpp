@@ -21,6 +21,12 @@ extern "C" void symbole_register_resource();  // made from the folder symbole/
 namespace fenster {
 namespace {
 
+// The page kept ready is made when the program has come to rest.
+constexpr std::chrono::seconds nach_dem_start(15), nach_einem_fenster(1);
+
+constexpr const char* kommt = "tamrek-kommt";  // a window that isn't shown yet has the clock that will do it
+constexpr guint laengstens_unsichtbar = 200;   // ms
+
 constexpr const char* gtk_schalter = "GDK_DEBUG";
 constexpr const char* kein_bildschirm = "Es ist kein Bildschirm erreichbar (DISPLAY, WAYLAND_DISPLAY).";
 
@@ -93,6 +99,7 @@ public:
   std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) override {
     return am_hauptfaden([this, label, marke]() -> std::expected<void, std::string> {
       const auto gefunden = fenster_.find(label);
+      if (gefunden != fenster_.end()) vorstellen(gefunden->second);
       // An invisible one is about to go.
       if (gefunden == fenster_.end() || !gtk_widget_get_visible(GTK_WIDGET(gefunden->second)))
         return std::unexpected("window not found");
@@ -236,18 +243,18 @@ private:
     if (!bildschirm_) return std::unexpected(kein_bildschirm);
     if (fenster_.contains(fenster.label))
       return std::unexpected("a window with label `" + fenster.label + "` already exists");
+    const bool bereit = vorrat_ && !fenster.eigener_prozess;
+    WebKitWebView* seite = bereit ? vorrat_
+                                  : ansicht(kontext(), sitzung(), fenster.label,
+                                            fenster.eigener_prozess ? nullptr : hauptansicht());
+    if (bereit) umbenennen(seite, fenster.label);
     auto* rahmen = GTK_WINDOW(gtk_window_new());
     gtk_window_set_title(rahmen, fenster.titel.c_str());
     gtk_window_set_default_size(rahmen, fenster.breite, fenster.hoehe);
-    WebKitWebView* seite = vorrat_;
-    if (seite)
-      umbenennen(seite, fenster.label);
-    else
-      seite = ansicht(kontext(), sitzung(), fenster.label);
     gtk_widget_set_size_request(GTK_WIDGET(seite), fenster.min_breite, fenster.min_hoehe);
     gtk_window_set_child(rahmen, GTK_WIDGET(seite));
-    vorrat_aufgeben();
-    if (fenster.label != hauptfenster) vorrat_anlegen(std::chrono::seconds(2));
+    if (bereit) vorrat_aufgeben();  // it is the window's now
+    vorrat_anlegen(fenster.label == hauptfenster ? nach_dem_start : nach_einem_fenster);
     // A draft is found again by its subject. Until a page names itself, its title is that of the program.
     g_signal_connect(seite, "notify::title",
                      G_CALLBACK(+[](WebKitWebView* ansicht, GParamSpec*, GtkWindow* w) {
@@ -261,39 +268,64 @@ private:
     g_signal_connect(seite, "script-dialog", G_CALLBACK(hat_ungespeichertes), this);
     g_signal_connect_swapped(seite, "close", G_CALLBACK(gtk_window_destroy), rahmen);
     g_signal_connect_data(
-        rahmen, "destroy",
-        G_CALLBACK(+[](GtkWindow*, Schliessend* zu) { zu->plattform->fenster_.erase(zu->label); }),
+        rahmen, "destroy", G_CALLBACK(+[](GtkWindow* w, Schliessend* zu) {
+          if (const guint uhr = GPOINTER_TO_UINT(g_object_steal_data(G_OBJECT(w), kommt)))
+            g_source_remove(uhr);
+          zu->plattform->fenster_.erase(zu->label);
+        }),
         new Schliessend{this, fenster.label},
         [](gpointer daten, GClosure*) { delete static_cast<Schliessend*>(daten); }, GConnectFlags(0));
     fenster_[fenster.label] = rahmen;
-    webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
-    gtk_window_present(rahmen);
+    if (!bereit || webkit_web_view_is_loading(seite)) {
+      webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
+      gtk_window_present(rahmen);
+      return {};
+    }
+    // To paint an empty window first would take as long as the page needs to be complete.
+    const guint uhr = g_timeout_add(
+        laengstens_unsichtbar,
+        [](gpointer daten) -> gboolean { return vorstellen(GTK_WINDOW(daten)), G_SOURCE_REMOVE; }, rahmen);
+    g_object_set_data(G_OBJECT(rahmen), kommt, GUINT_TO_POINTER(uhr));
+    seite_wechseln(seite, fenster.seite, [](WebKitWebView* fertige) {
+      if (GtkRoot* wurzel = gtk_widget_get_root(GTK_WIDGET(fertige))) vorstellen(GTK_WINDOW(wurzel));
+    });
     return {};
   }
 
-  // To start the process of a page takes longer than the page itself. Whoever opens one further window opens
-  // another soon, and finds a view whose process runs and has read the program's scripts. Nothing of what it
-  // shows is kept: the window's own page is loaded in its place.
+  // Shows a window that only waits for its page.
+  static void vorstellen(GtkWindow* rahmen) {
+    const guint uhr = GPOINTER_TO_UINT(g_object_steal_data(G_OBJECT(rahmen), kommt));
+    if (!uhr) return;
+    g_source_remove(uhr);
+    gtk_window_present(rahmen);
+  }
+
+  WebKitWebView* hauptansicht() {
+    const auto gefunden = fenster_.find(std::string(hauptfenster));
+    return gefunden == fenster_.end() ? nullptr : WEBKIT_WEB_VIEW(gtk_window_get_child(gefunden->second));
+  }
+
+  // To start a page takes longer than to fill it. So one is kept ready in the main window's process: it has
+  // read the program's scripts and stands empty until a window needs it.
   void vorrat_anlegen(std::chrono::seconds nach) {
+    if (vorrat_) return;
+    vorrat_aufgeben();
     vorratsuhr_ = g_timeout_add_seconds(
         static_cast<guint>(nach.count()),
         [](gpointer daten) -> gboolean {
           auto* plattform = static_cast<WebkitPlattform*>(daten);
           plattform->vorratsuhr_ = 0;
-          if (plattform->fenster_.empty()) return G_SOURCE_REMOVE;
-          plattform->vorrat_ = ansicht(plattform->kontext(), plattform->sitzung(), "vorrat");
+          WebKitWebView* neben = plattform->hauptansicht();
+          if (!neben) return G_SOURCE_REMOVE;
+          plattform->vorrat_ = ansicht(plattform->kontext(), plattform->sitzung(), "vorrat", neben);
           g_object_ref_sink(plattform->vorrat_);
+          // What is laid out before it is shown is as wide as it will be.
+          auto* widget = GTK_WIDGET(plattform->vorrat_);
+          gtk_widget_measure(widget, GTK_ORIENTATION_HORIZONTAL, -1, nullptr, nullptr, nullptr, nullptr);
+          const GtkAllocation platz{0, 0, 1080, 780};
+          gtk_widget_size_allocate(widget, &platz, -1);
           webkit_web_view_load_uri(plattform->vorrat_,
                                    (std::string(eigener_ursprung) + std::string(vorratsseite)).c_str());
-          constexpr guint so_lange = 600;  // it takes 50 MB
-          plattform->vorratsuhr_ = g_timeout_add_seconds(
-              so_lange,
-              [](gpointer p) -> gboolean {
-                static_cast<WebkitPlattform*>(p)->vorratsuhr_ = 0;
-                static_cast<WebkitPlattform*>(p)->vorrat_aufgeben();
-                return G_SOURCE_REMOVE;
-              },
-              daten);
           return G_SOURCE_REMOVE;
         },
         this);
@@ -304,6 +336,7 @@ private:
   }
 
   static void endgueltig_schliessen(GtkWindow* rahmen) {
+    vorstellen(rahmen);  // nothing else can be closed
     g_signal_handlers_disconnect_matched(rahmen, G_SIGNAL_MATCH_FUNC, 0, 0, nullptr,
                                          reinterpret_cast<gpointer>(seite_fragen), nullptr);
     gtk_window_close(rahmen);
@@ -406,7 +439,7 @@ private:
   std::map<std::string, GtkWindow*> fenster_;
   bool ohne_frage_ = false;  // the session ends
   WebKitWebView* vorrat_ = nullptr;
-  guint vorratsuhr_ = 0;  // makes it, or gives it up
+  guint vorratsuhr_ = 0;  // makes it
   Stroeme stroeme_;
 };
 

@@ -32,6 +32,7 @@ Antwort<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, s
     fenster.breite = 1280;
     fenster.hoehe = 860;
     fenster.seite_schliesst = true;  // the editor may have changes that aren't saved
+    fenster.eigener_prozess = true;  // and is the work of others
   }
   if (auto offen = plattform.oeffnen(fenster); !offen)
     return std::unexpected("Das Fenster liess sich nicht öffnen: " + offen.error());

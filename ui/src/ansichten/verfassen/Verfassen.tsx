@@ -8,14 +8,14 @@ import { vervollstaendige } from "./anfang";
 import { Brief } from "./Brief";
 import { liesStand, merkeStand } from "./zwischenstand";
 
-const token = new URLSearchParams(location.search).get("token") ?? "";
-const VON_AUSSEN = token.startsWith("mcp-");
 const WEG = "Der Zwischenstand dieses Fensters ist nicht mehr da — bitte im Hauptfenster neu beginnen.";
+
+const istVonAussen = (token: string) => token.startsWith("mcp-");
 
 let geholt: Promise<Entwurf> | undefined;
 
 /** The program hands a prepared text out once; after that it lies in the page storage. */
-function holeVorbereiteten(): Promise<Entwurf> {
+function holeVorbereiteten(token: string): Promise<Entwurf> {
   geholt ??= befehle.mcp_fensterinhalt({ token }).then((e) => {
     merkeStand(token, e);
     return e;
@@ -23,19 +23,64 @@ function holeVorbereiteten(): Promise<Entwurf> {
   return geholt;
 }
 
-async function lade() {
-  const da = liesStand(token) ?? (VON_AUSSEN ? await holeVorbereiteten().catch(() => null) : null);
+async function lade(token: string) {
+  const da =
+    liesStand(token) ?? (istVonAussen(token) ? await holeVorbereiteten(token).catch(() => null) : null);
   if (!da) throw new Ablehnung(WEG);
-  const [konten, signaturen] = await Promise.all([befehle.konten(), befehle.signaturen()]);
-  const { dateien = [], ...entwurf } = await vervollstaendige(da, signaturen);
+  const alle = befehle.signaturen();
+  const [konten, signaturen, { dateien = [], ...entwurf }] = await Promise.all([
+    befehle.konten(),
+    alle,
+    vervollstaendige(da, alle),
+  ]);
   return { entwurf, dateien, konten, signaturen };
+}
+
+const tokenDesFensters = () => new URLSearchParams(location.search).get("token") ?? "";
+
+type Geladenes = Awaited<ReturnType<typeof lade>>;
+
+const GEDULD = 150;
+let erstes: Promise<Geladenes> | undefined;
+let voraus: Geladenes | undefined;
+
+/** Loads the letter before anything is drawn, unless that takes longer than a reader would notice. */
+export async function ladeVoraus(): Promise<void> {
+  erstes = lade(tokenDesFensters());
+  const da = erstes.then(
+    (wert) => void (voraus = wert),
+    () => undefined,
+  );
+  await Promise.race([da, new Promise((weiter) => setTimeout(weiter, GEDULD))]);
+}
+
+const NIEMANDES: Entwurf = {
+  an: "",
+  cc: "",
+  bcc: "",
+  betreff: "",
+  html: "<p></p><blockquote data-qd-zitat><p>…</p></blockquote>",
+  mailId: "",
+  konto: "",
+  modus: "neu",
+};
+
+/** A letter that nobody writes. What was drawn once is drawn in a third of the time. */
+export function Probebrief() {
+  return <Brief token="" entwurf={NIEMANDES} dateien={[]} konten={[]} signaturen={[]} />;
 }
 
 /** The compose window. */
 export function Verfassen() {
-  const { wert, fehler, neu } = useLaden(token, lade);
-  if (wert) return <Brief token={token} {...wert} />;
-  if (!fehler) return VON_AUSSEN ? <Leer>Vorbereitete Nachricht wird geladen …</Leer> : <Gerippe />;
+  const token = tokenDesFensters();
+  const { wert, fehler, neu } = useLaden(token, () => {
+    const da = erstes ?? lade(token);
+    erstes = undefined;
+    return da;
+  });
+  const brief = wert ?? voraus;
+  if (brief) return <Brief token={token} {...brief} />;
+  if (!fehler) return istVonAussen(token) ? <Leer>Vorbereitete Nachricht wird geladen …</Leer> : <Gerippe />;
   return (
     <Leer
       symbol="warning-circle"

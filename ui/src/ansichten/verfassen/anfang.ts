@@ -58,10 +58,17 @@ async function ladeNachricht(id: string, konto: string): Promise<NachrichtVoll> 
 }
 
 /** Completes what the opener of the window has given; what it has given stays. */
-export async function vervollstaendige(e: Entwurf, signaturen: readonly Signatur[]): Promise<Entwurf> {
+export async function vervollstaendige(
+  e: Entwurf,
+  alleSignaturen: Promise<readonly Signatur[]>,
+): Promise<Entwurf> {
   if (e.fertig) return e;
   const konto = e.konto || (await befehle.konto_aktuell()) || "";
-  const n = e.mailId ? await ladeNachricht(e.mailId, konto) : null;
+  const [n, eigene, signaturen] = await Promise.all([
+    e.mailId ? ladeNachricht(e.mailId, konto) : null,
+    e.modus === "antwort" || e.modus === "allen" ? befehle.eigene_adressen() : [],
+    alleSignaturen,
+  ]);
   const fertig = { ...e, konto, fertig: true };
 
   if (e.modus === "entwurf" && n) {
@@ -76,7 +83,7 @@ export async function vervollstaendige(e: Entwurf, signaturen: readonly Signatur
   }
   if (n && e.modus === "weiterleiten") fertig.betreff = mitKuerzel("WG", n.subject);
   if (n && (e.modus === "antwort" || e.modus === "allen")) {
-    const { an, cc } = empfaengerFuer(n, e.modus, await befehle.eigene_adressen());
+    const { an, cc } = empfaengerFuer(n, e.modus, eigene);
     fertig.an = e.an || an.join(", ");
     fertig.cc = e.cc || cc.join(", ");
     // A prepared answer brings a subject of its own.

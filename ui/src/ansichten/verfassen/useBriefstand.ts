@@ -93,7 +93,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     addEventListener("beforeunload", merke);
     return () => removeEventListener("beforeunload", merke);
   }, [merke]);
-  useEffect(() => haltePlatz(token, () => !abgegeben.current), [token]);
+  useEffect(() => (token ? haltePlatz(token, () => !abgegeben.current) : undefined), [token]);
   useEffect(() => {
     document.title = felder.betreff || "Neue Nachricht";
   }, [felder.betreff]);
