@@ -132,14 +132,19 @@ Result<void> anlegen(const fs::path& neu) {
   return {};
 }
 
-// The copy doesn't know what was sent since: such mail waits for the user. Other changes may be long
-// outdated.
-constexpr const char* alte_auftraege =
-    "DELETE FROM outbox WHERE client_token NOT GLOB 'qd-*';"
-    "UPDATE outbox SET attempts = 5, last_error = 'Die Datenbank war verloren, und diese Nachricht kommt aus "
-    "der "
-    "Sicherheitskopie. Vielleicht ist sie schon versandt: Bitte erst in den gesendeten Nachrichten "
-    "nachsehen.' WHERE done_at IS NULL";
+// The copy doesn't know what was sent in the last moments. Before new mail goes out, the provider is asked
+// for its mark, as after every crash. Older mail waits for the user, who may have moved it since, and other
+// changes may be long outdated.
+constexpr int64_t neu_ms = 600'000;
+std::string alte_auftraege(int64_t jetzt) {
+  return "DELETE FROM outbox WHERE client_token NOT GLOB 'qd-*';"
+         "UPDATE outbox SET attempts = 5, last_error = 'Die Datenbank war verloren, und diese Nachricht "
+         "kommt aus "
+         "der "
+         "Sicherheitskopie. Vielleicht ist sie schon versandt: Bitte erst in den gesendeten Nachrichten "
+         "nachsehen.' WHERE done_at IS NULL AND created_at < " +
+         std::to_string(jetzt - neu_ms);
+}
 
 std::string abgleichen(const Rettung::Tabelle& tabelle) {
   const auto& [name, bedingung, loescht_nichts] = tabelle;
@@ -169,7 +174,7 @@ Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei
                                     {.anlegen = anlegen,
                                      .behalten = nur_hier(),
                                      .kopie = sicherheitskopie(datei),
-                                     .kopie_aufbereiten = alte_auftraege});
+                                     .kopie_aufbereiten = alte_auftraege(jetzt)});
 }
 
 Result<void> sicherheitskopie_erneuern(const fs::path& datei, std::string_view nur) {

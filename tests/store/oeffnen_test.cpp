@@ -240,7 +240,7 @@ TEST(Oeffnen, WhatExistsOnlyHereOutlivesTheWholeFile) {
       }
       if (!mit_protokoll) std::filesystem::remove(stand.datei().string() + "-wal");
       std::ofstream(stand.datei(), std::ios::trunc) << rest;
-      ASSERT_TRUE(ok(beschaedigte_beiseitelegen(stand.datei(), 7)));
+      ASSERT_TRUE(ok(beschaedigte_beiseitelegen(stand.datei(), 3'600'000)));
       Store store = ok(Store::open(stand.datei()));
       EXPECT_EQ(ok(store.accounts()), std::vector<std::string>{"konto"});
       EXPECT_EQ(sql(stand.datei(), "SELECT group_concat(id) FROM (SELECT id FROM notizen ORDER BY id)"),
@@ -254,6 +254,7 @@ TEST(Oeffnen, WhatExistsOnlyHereOutlivesTheWholeFile) {
 // The user has been told that it is on its way.
 TEST(Oeffnen, MailThatWasJustAcceptedOutlivesTheWholeFile) {
   const Ordner ordner;
+  constexpr int64_t stunde = 3'600'000;
   {
     Store store = ok(Store::open(ordner.datei()));
     ok(store.ensure_account("konto", "Konto", "konto", "graph"));
@@ -263,15 +264,16 @@ TEST(Oeffnen, MailThatWasJustAcceptedOutlivesTheWholeFile) {
     }
     ok(store.mark_done_mit_kennung("qd-1-versandt", 2, std::nullopt));
     ok(sicherheitskopie_erneuern(ordner.datei(), "outbox"));
-    const auto gesichert = ok(vorab_sichern(ordner.datei(), "qd-3-neu", "konto", "Brief", 3));
+    const auto gesichert = ok(vorab_sichern(ordner.datei(), "qd-3-neu", "konto", "Brief", stunde));
   }
   std::filesystem::resize_file(ordner.datei(), 0);
-  ASSERT_TRUE(ok(beschaedigte_beiseitelegen(ordner.datei(), 7)));
+  ASSERT_TRUE(ok(beschaedigte_beiseitelegen(ordner.datei(), stunde + 1000)));
   Store store = ok(Store::open(ordner.datei()));
   std::vector<std::string> offene;
   for (const auto& jeder : ok(store.outbox_offen("konto"))) {
     offene.push_back(jeder.client_token);
-    EXPECT_GE(jeder.attempts, Store::haengt_ab) << "it may have been sent meanwhile";
+    EXPECT_EQ(jeder.attempts, jeder.created_at == stunde ? 0 : Store::haengt_ab)
+        << "what is older may have been sent and moved";
   }
   EXPECT_EQ(offene, (std::vector<std::string>{"qd-2-offen", "qd-3-neu"}));
   EXPECT_TRUE(ok(store.outbox_kennt("-versandt"))) << "its window may send it again";
