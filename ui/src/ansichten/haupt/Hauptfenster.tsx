@@ -1,4 +1,4 @@
-import { Suspense, useEffect } from "react";
+import { Activity, Suspense, useEffect, useState, type ComponentType, type ReactNode } from "react";
 import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { Auffang } from "../../teile/Auffang";
@@ -54,11 +54,28 @@ const AKTIONEN: Aktionen<Hauptansicht> = [
   },
 ];
 
+function Inhaltsplatz({ Inhalt }: { Inhalt: ComponentType }) {
+  return (
+    <Auffang>
+      <Suspense>
+        <Inhalt />
+      </Suspense>
+    </Auffang>
+  );
+}
+
+/** Comes with its first showing and is only hidden afterwards. */
+function Bleibend({ an, children }: { an: boolean; children: ReactNode }) {
+  const [gezeigt, setGezeigt] = useState(an);
+  if (an && !gezeigt) setGezeigt(true);
+  return gezeigt && <Activity mode={an ? "visible" : "hidden"}>{children}</Activity>;
+}
+
 export function Hauptfenster() {
   const { id } = useSpeicher(weg);
   const ansichten = useSpeicher(alleAnsichten);
   const ansicht = ansichten.find((a) => a.id === id) ?? ansichten[0]!;
-  const { Spalte, Inhalt } = ansicht;
+  const { Spalte } = ansicht;
   useEffect(starteHaupttakte, []);
   useEffect(starteGastgeber, []);
   useEffect(ladeAnsichten, []);
@@ -88,11 +105,14 @@ export function Hauptfenster() {
               </Seitenspalte>
             )}
             <main className="qd-haupt-inhalt">
-              <Auffang key={ansicht.id}>
-                <Suspense>
-                  <Inhalt />
-                </Suspense>
-              </Auffang>
+              {ansichten
+                .filter((a) => a.bleibt)
+                .map((a) => (
+                  <Bleibend key={a.id} an={a === ansicht}>
+                    <Inhaltsplatz Inhalt={a.Inhalt} />
+                  </Bleibend>
+                ))}
+              {!ansicht.bleibt && <Inhaltsplatz key={ansicht.id} Inhalt={ansicht.Inhalt} />}
             </main>
           </div>
           <div className="qd-oben-rechts">

@@ -49,6 +49,8 @@ export interface Hauptansicht {
   /** In a narrow window the side bar shows its symbols only, until the pointer comes. */
   faltet?: boolean;
   Inhalt: ComponentType;
+  /** Once shown it stays in the page, hidden while others are shown: for what takes long to build. */
+  bleibt?: boolean;
   /** The number at the symbol. A hook. */
   useZahl?: () => Zahl;
 }
@@ -129,6 +131,7 @@ export const ANSICHTEN: readonly Hauptansicht[] = [
     gleicheAb: gleicheZubehoerAb,
     Spalte: teil(kalender, "Kalenderspalte"),
     Inhalt: teil(kalender, "Kalender"),
+    bleibt: true,
     useZahl: anzahlVon("termine", "Termine"),
   },
   {

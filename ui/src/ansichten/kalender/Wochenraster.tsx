@@ -26,6 +26,9 @@ const ERSTE_STUNDE = 7;
 const KUERZESTE = 24;
 const BAHNEN = 4;
 
+/** As it was last measured: the first drawing is right with it. */
+let leistenbreite = 0;
+
 const oben = (minute: number) => `${(minute / TAGESMINUTEN) * 100}%`;
 const hoehe = (von: number, bis: number) => `${((bis - von) / TAGESMINUTEN) * 100}%`;
 
@@ -88,10 +91,13 @@ export function Wochenraster({
   const benutze = () => void (benutzt.current = true);
 
   // Scroll bars take room on some systems: the head keeps in line with the columns.
-  const [leiste, setLeiste] = useState(0);
+  const [leiste, setLeiste] = useState(leistenbreite);
   useEffect(() => {
     const kasten = rollt.current!;
-    const messe = new ResizeObserver(() => setLeiste(kasten.offsetWidth - kasten.clientWidth));
+    const messe = new ResizeObserver(() => {
+      // While the view is hidden it has no width.
+      if (kasten.offsetWidth) setLeiste((leistenbreite = kasten.offsetWidth - kasten.clientWidth));
+    });
     messe.observe(kasten);
     return () => messe.disconnect();
   }, []);

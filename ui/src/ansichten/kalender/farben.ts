@@ -3,7 +3,7 @@
 import { useMemo } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { speicher, useSpeicher } from "../../grund/speicher";
+import { behalte, speicher, useSpeicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
 
@@ -47,7 +47,8 @@ export function useFarben(): (adresse: string) => string {
 }
 
 export async function ladeFarben(): Promise<void> {
-  gewaehlt.setze(await befehle.kalender_farben());
+  const wahl = await befehle.kalender_farben();
+  gewaehlt.setze((alt) => behalte(alt, wahl));
 }
 
 export async function setzeFarbe(adresse: string, farbe: string | null): Promise<void> {

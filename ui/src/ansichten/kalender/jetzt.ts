@@ -2,12 +2,14 @@ import { useEffect } from "react";
 import { speicher, useSpeicher } from "../../grund/speicher";
 
 const MINUTE = 60_000;
-const jetzt = speicher(Date.now());
+/** Whoever looks twice within a minute sees the same, and nothing is drawn anew. */
+const dieseMinute = () => Date.now() - (Date.now() % MINUTE);
+const jetzt = speicher(dieseMinute());
 
 /** The present, to the minute. */
 export function useJetzt(): number {
   useEffect(() => {
-    const weiter = () => jetzt.setze(Date.now());
+    const weiter = () => jetzt.setze(dieseMinute());
     weiter();
     let uhr: ReturnType<typeof setTimeout>;
     const plane = () => {
