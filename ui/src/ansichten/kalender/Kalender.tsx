@@ -93,6 +93,14 @@ export function Kalender() {
     neu();
     return beiAenderung(neu);
   }, []);
+  // The view stays in the page when another one is shown; what was only begun doesn't.
+  useEffect(
+    () => () => {
+      setKarte(null);
+      setZug(null);
+    },
+    [],
+  );
   useTasten(KALENDERAKTIONEN, null);
   useEffect(() => {
     // The arrow keys need no click before them.
