@@ -3,6 +3,7 @@ import {
   useCallback,
   useEffect,
   useId,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -37,6 +38,8 @@ interface ListenEigenschaften<T> {
   ueberschrifthoehe?: number;
   zeile: (eintrag: T, gewaehlt: boolean) => ReactNode;
   fuss?: ReactNode;
+  /** The view, and what of it is shown: who comes back to the same finds the list where it was. */
+  ort?: readonly [ansicht: string, was: string];
   ref?: Ref<HTMLDivElement>;
 }
 
@@ -45,6 +48,13 @@ interface Gezeichnet {
   start: number;
   zeile: ReactNode;
 }
+
+interface Lage {
+  was: string;
+  gewaehlt: string | null;
+  anker: { kennung: string; abstand: number } | null;
+}
+const verlassen = new Map<string, Lage>();
 
 /** A list of any length with rows of one height; only the visible ones exist in the page. */
 export function Liste<T>(p: ListenEigenschaften<T>) {
@@ -78,6 +88,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   const stelle = gewaehlt === null ? -1 : eintraege.findIndex((e) => kennung(e) === gewaehlt);
 
   // When rows arrive above the visible ones, what the user reads stays where it is.
+  const selbst = useRef<string | null>(null);
   const anker = useRef<{ kennung: string; abstand: number } | null>(null);
   useEffect(() => {
     const kasten = rollkasten.current;
@@ -89,6 +100,22 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     }
     // Only new entries may move the view.
   }, [eintraege]);
+  const zuletztGewaehlt = useRef(gewaehlt);
+  zuletztGewaehlt.current = gewaehlt;
+  useLayoutEffect(() => {
+    if (!p.ort) return;
+    const [ansicht, was] = p.ort;
+    const alt = verlassen.get(ansicht);
+    const i = alt?.was === was ? eintraege.findIndex((e) => kennung(e) === alt.anker?.kennung) : -1;
+    if (alt?.anker && i >= 0) {
+      anker.current = alt.anker;
+      rollkasten.current!.scrollTop = (virtuell.measurementsCache[i]?.start ?? 0) + alt.anker.abstand;
+      // It may have been scrolled out of view on purpose.
+      selbst.current = alt.gewaehlt;
+    }
+    return () =>
+      void verlassen.set(ansicht, { was, gewaehlt: zuletztGewaehlt.current, anker: anker.current });
+  }, []);
   const merkeAnker = () => {
     const oben = rollkasten.current!.scrollTop;
     const zeile = virtuell.getVirtualItemForOffset(oben);
@@ -107,7 +134,6 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
   const hier = stelle >= 0 ? stelle : platz.current - 1;
 
   // A choice made elsewhere comes into view. After a click nothing may move under the pointer.
-  const selbst = useRef<string | null>(null);
   useEffect(() => {
     if (stelle < 0) return;
     if (selbst.current !== gewaehlt) zeige(stelle);

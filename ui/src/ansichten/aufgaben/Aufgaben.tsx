@@ -66,6 +66,7 @@ export function Aufgaben() {
             !stand.fehler && <Gerippe />
           ) : eintraege.length ? (
             <Liste<Aufgabe | Ueberschrift>
+              ort={["aufgaben", fach?.id ?? ""]}
               name="Aufgaben"
               eintraege={zeilen}
               kennung={(z) => (istUeberschrift(z) ? z.gruppe : schluessel(z))}

@@ -119,6 +119,7 @@ function Kontaktliste({
     <Liste
       // A search begins at its own top, and after it the chosen contact is in view again.
       key={String(gesucht)}
+      {...(!gesucht && { ort: ["kontakte", kontakte.fach.lies()?.id ?? ""] as const })}
       name="Kontakte"
       eintraege={eintraege}
       kennung={schluessel}

@@ -73,6 +73,7 @@ export function Nachrichtenliste() {
       {l.zeilen && l.zeilen.length > 0 && (
         <Liste
           key={`${l.konto}/${l.ordner}`}
+          ort={["mail", `${l.konto}/${l.ordner}`]}
           name={`Nachrichten in ${ordner?.name ?? "diesem Ordner"}`}
           eintraege={eintraege}
           kennung={(e) => ("gruppe" in e ? e.gruppe : e.id)}
