@@ -2,9 +2,9 @@ import { fehlertext } from "../aufruf";
 import { befehle } from "../befehle";
 import { melde } from "../teile/Meldungen";
 import type { Entwurf } from "../typen";
-import { schreibt } from "./tasten";
 import { absatzHtml } from "./text";
 import { merkeSeite, vergissSeite } from "./seitenspeicher";
+import { tippeVor } from "./vortippen";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
 
@@ -25,28 +25,6 @@ export function oeffneNachricht(id: string, konto: string, betreff: string): voi
   oeffneFenster("mail", betreff || "(ohne Betreff)", { id, konto }).catch((e: unknown) =>
     melde(fehlertext(e), "fehler"),
   );
-}
-
-/**
- * Who writes at once types before the new window has the keyboard. A correction must not reach the list here,
- * where the same key puts a message away.
- */
-function schuetzeVorTippen(): void {
-  const ende = new AbortController();
-  const auf = { capture: true, signal: ende.signal };
-  addEventListener(
-    "keydown",
-    (e) => {
-      if (e.key.startsWith("Arrow")) return ende.abort(); // back at work in this window
-      if ((e.key !== "Backspace" && e.key !== "Delete") || schreibt(e.target)) return;
-      e.preventDefault();
-      e.stopImmediatePropagation();
-    },
-    auf,
-  );
-  addEventListener("blur", (e) => e.target === window && ende.abort(), auf);
-  addEventListener("pointerdown", () => ende.abort(), auf);
-  setTimeout(() => ende.abort(), 5000);
 }
 
 /**
@@ -73,11 +51,12 @@ export async function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
     melde("Die Nachricht ist zu groß, um sie in ein eigenes Fenster zu übergeben.", "fehler");
     return false;
   }
-  schuetzeVorTippen();
+  const dochNicht = tippeVor(token);
   try {
     await oeffneFenster("verfassen", entwurf.betreff || "Neue Nachricht", { token });
     return true;
   } catch (e) {
+    dochNicht();
     vergissSeite(schluessel);
     melde(fehlertext(e), "fehler");
     return false;

@@ -19,6 +19,7 @@ import { Schreibhilfe, Schreibvorschlag, useSchreibfrage } from "./Schreibhilfe"
 import { Signaturwahl, useSignatur } from "./Signaturwahl";
 import { useUebernahme } from "./uebernahme";
 import { useBriefstand } from "./useBriefstand";
+import { useVorgetipptes } from "./useVorgetipptes";
 import { UNVOLLSTAENDIG, useVersand } from "./useVersand";
 import "./Brief.css";
 
@@ -93,6 +94,7 @@ export function Brief({ token, entwurf, dateien, konten, signaturen }: BriefEige
   const signatur = useSignatur(editor, signaturen, entwurf);
   const schreibfrage = useSchreibfrage();
   useHerrenloseTasten(".qd-schreibfeld-text");
+  useVorgetipptes(token, brief, entwurf.an ? "text" : "an");
   const [zieht, setZieht] = useState(false);
 
   const marke = uebernahme.wert?.marke;

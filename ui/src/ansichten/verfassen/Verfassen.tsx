@@ -6,6 +6,7 @@ import { Gerippe, Leer } from "../../teile/Zustand";
 import type { Entwurf } from "../../typen";
 import { vervollstaendige } from "./anfang";
 import { Brief } from "./Brief";
+import { haltTippenFest } from "../../grund/vortippen";
 import { liesStand, merkeStand } from "./zwischenstand";
 
 const WEG = "Der Zwischenstand dieses Fensters ist nicht mehr da — bitte im Hauptfenster neu beginnen.";
@@ -46,6 +47,7 @@ let voraus: Geladenes | undefined;
 
 /** Loads the letter before anything is drawn, unless that takes longer than a reader would notice. */
 export async function ladeVoraus(): Promise<void> {
+  haltTippenFest();
   erstes = lade(tokenDesFensters());
   const da = erstes.then(
     (wert) => void (voraus = wert),
