@@ -241,7 +241,7 @@ test("a deletion that the program does not confirm counts as failed", async () =
   await vorschau.getByRole("checkbox").check();
   await vorschau.getByRole("button", { name: "Endgültig bereinigen" }).click();
   await seite.getByText("Die Bereinigung wurde nicht bestätigt.").waitFor();
-  await seite.unrouteAll();
+  await seite.unrouteAll({ behavior: "wait" });
 });
 
 test("a fact is compared with the system that knows better", async () => {

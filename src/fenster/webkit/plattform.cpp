@@ -57,16 +57,20 @@ public:
     gtk_window_set_default_icon_name("qxv-vemra");
   }
 
+  ~WebkitPlattform() override { *selbst_ = nullptr; }
+
   void schema(std::string name, Schema bedienen) override {
-    auto* eintrag = new Eingetragen{this, std::move(bedienen)};
+    auto* eintrag = new Eingetragen{selbst_, std::move(bedienen)};
     webkit_web_context_register_uri_scheme(
         kontext(), name.c_str(),
         [](WebKitURISchemeRequest* anfrage, gpointer daten) {
           auto* schema = static_cast<Eingetragen*>(daten);
+          WebkitPlattform* plattform = *schema->plattform;
+          if (!plattform) return;
           schema_bedienen(
               anfrage, schema->bedienen,
-              [plattform = schema->plattform](auto aufgabe) { return plattform->posten(std::move(aufgabe)); },
-              schema->plattform->stroeme_);
+              [plattform](auto aufgabe) { return plattform->posten(std::move(aufgabe)); },
+              plattform->stroeme_);
         },
         eintrag, [](gpointer daten) { delete static_cast<Eingetragen*>(daten); });
     WebKitSecurityManager* sicherheit = webkit_web_context_get_security_manager(kontext());
@@ -170,7 +174,9 @@ public:
   std::expected<void, std::string> laufen(const std::function<bool()>& fertig) override {
     if (!bildschirm_) return std::unexpected(kein_bildschirm);
     // At the end of a session, or of the terminal.
-    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) g_unix_signal_add(signal, alle_schliessen, this);
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP})
+      g_unix_signal_add_full(G_PRIORITY_DEFAULT, signal, alle_schliessen, new Selbst(selbst_),
+                             [](gpointer daten) { delete static_cast<Selbst*>(daten); });
     while (!fenster_.empty() || !fertig()) {
       const bool offen = !fenster_.empty();
       g_main_context_iteration(nullptr, TRUE);
@@ -190,8 +196,11 @@ public:
   }
 
 private:
+  // Null once this is gone: signals, and requests of pages that are about to end, may still come then.
+  using Selbst = std::shared_ptr<WebkitPlattform*>;
+
   struct Eingetragen {
-    WebkitPlattform* plattform;
+    Selbst plattform;
     Schema bedienen;
   };
   struct Schliessend {
@@ -209,8 +218,10 @@ private:
   }
 
   static gboolean alle_schliessen(gpointer daten) {
-    static_cast<WebkitPlattform*>(daten)->ohne_frage_ = true;
-    const auto fenster = static_cast<WebkitPlattform*>(daten)->fenster_;
+    WebkitPlattform* plattform = **static_cast<Selbst*>(daten);
+    if (!plattform) return G_SOURCE_CONTINUE;
+    plattform->ohne_frage_ = true;
+    const auto fenster = plattform->fenster_;
     for (const auto& [label, rahmen] : fenster) endgueltig_schliessen(rahmen);
     return G_SOURCE_CONTINUE;
   }
@@ -429,6 +440,7 @@ private:
     return {};
   }
 
+  const Selbst selbst_ = std::make_shared<WebkitPlattform*>(this);
   const std::filesystem::path speicher_;
   const std::thread::id hauptfaden_ = std::this_thread::get_id();
   bool bildschirm_ = false;

@@ -103,11 +103,12 @@ const versuche = {
     }),
 };
 
-if (new URLSearchParams(location.search).get("fenster") === "mail") {
+const fenster = new URLSearchParams(location.search).get("fenster");
+if (fenster === "mail") {
   const sperre = await navigator.locks.request("qd.probe", { ifAvailable: true }, (s) => (s ? "frei" : "belegt"));
   localStorage.setItem("qd.probe", `vom zweiten Fenster: ${sperre}`);
   await rufen("fenster_schliessen");
-} else {
+} else if (fenster !== "vorrat") {
   for (const [name, versuch] of Object.entries(versuche))
     ergebnis[name] = String(await frist(Promise.resolve().then(versuch)).catch((f) => `Fehler: ${f}`));
   await fetch("bericht://localhost/fertig", { method: "POST", body: JSON.stringify(ergebnis) });
