@@ -1,5 +1,6 @@
 import type { Editor } from "@tiptap/react";
 import { useEffect } from "react";
+import { flushSync } from "react-dom";
 import { holeVorgetipptes } from "../../grund/vortippen";
 import type { Briefstand } from "./useBriefstand";
 
@@ -55,7 +56,8 @@ export function useVorgetipptes(token: string, { editor, setze }: Briefstand, or
     return holeVorgetipptes(
       token,
       (text) => ersetze("", text),
-      (text) => ersetze(bisher, (bisher += text)),
+      // The next key reads the line from the page, so it has to stand there.
+      (text) => flushSync(() => ersetze(bisher, (bisher += text))),
     );
   }, [token, editor, setze, ort]);
 }
