@@ -14,8 +14,8 @@ import "./Erinnerungen.css";
 async function zeigeTag(ms: number): Promise<void> {
   zeigeErinnerungen(false);
   zeige("kalender");
-  const { gehe, tagVon } = await import("../kalender/index");
-  await gehe({ tag: tagVon(ms) });
+  const { geheZu, tagVon } = await import("../kalender/index");
+  await geheZu(tagVon(ms));
 }
 
 /** The panel in the upper right corner of every main view. */

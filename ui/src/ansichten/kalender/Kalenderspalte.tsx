@@ -6,7 +6,7 @@ import { zeigeMenue } from "../../teile/Menue";
 import { Symbolknopf } from "../../teile/Knopf";
 import { Monat } from "../../teile/Monat";
 import { postfaecher } from "../../zustand/postfach";
-import { bereich, blick, gehe } from "./blick";
+import { bereich, blick, geheZu } from "./blick";
 import { ausgeblendet } from "./editor";
 import { FARBEN, ladeFarben, setzeFarbe, useFarben } from "./farben";
 import { useJetzt } from "./jetzt";
@@ -33,7 +33,7 @@ export function Kalenderspalte() {
         heute={tagVon(useJetzt()) * TAG_MS}
         bereich={[von * TAG_MS, bis * TAG_MS]}
         wochennummer={(ms) => kalenderwoche(ms / TAG_MS)}
-        onWahl={(ms) => void gehe({ tag: ms / TAG_MS })}
+        onWahl={(ms) => void geheZu(ms / TAG_MS)}
       />
       <h2 className="qd-spaltentitel">Kalender</h2>
       <ul>

@@ -1,6 +1,6 @@
 import type { Aktionen } from "../../grund/aktionen";
 import type { Termin } from "../../typen";
-import { ARTEN, blaettere, blick, gehe } from "./blick";
+import { ARTEN, blaettere, blick, gehe, geheZu } from "./blick";
 import { bearbeite, neuerTermin, ueblicheZeit } from "./editor";
 import { heute } from "./tage";
 import { loesche } from "./taten";
@@ -11,7 +11,7 @@ export function neuerTerminHier(): void {
 }
 
 export const KALENDERAKTIONEN: Aktionen<null> = [
-  { name: "heute", text: "Heute", symbol: "calendar-check", taste: "H", tu: () => gehe({ tag: heute() }) },
+  { name: "heute", text: "Heute", symbol: "calendar-check", taste: "H", tu: () => geheZu(heute()) },
   { name: "zurueck", text: "Zurück", symbol: "caret-left", taste: "Bild auf", tu: () => blaettere(-1) },
   { name: "weiter", text: "Weiter", symbol: "caret-right", taste: "Bild ab", tu: () => blaettere(1) },
   ...ARTEN.map(([art, text]) => ({

@@ -35,17 +35,27 @@ export function bereich({ art, tag }: Blick): [Tag, Tag] {
   return [montag(erster), montag(plusMonate(erster, 1) - 1) + 6];
 }
 
+/** A weekend counts as part of its working week, which doesn't show it. */
+export function zeigtTag(b: Blick): boolean {
+  return b.tag <= bereich(b)[1];
+}
+
 /** How long a jump waits for its appointments before it shows the days without them. */
 const GEDULD = 250;
 let sprung = 0;
 
 /** Shows other days. Their appointments are read first, so that no empty grid flashes by. */
-export async function gehe(neu: Partial<Blick>): Promise<void> {
+export async function gehe(neu: Partial<Blick>, merke = true): Promise<void> {
   const meiner = ++sprung;
   const ziel = { ...blick.lies(), ...neu };
-  if (neu.art) merkeSeite("ansicht.kalender", neu.art);
+  if (neu.art && merke) merkeSeite("ansicht.kalender", neu.art);
   await Promise.race([ladeTage(...bereich(ziel)), new Promise((fertig) => setTimeout(fertig, GEDULD))]);
   if (meiner === sprung) blick.setze(ziel);
+}
+
+/** Shows this very day. On a weekend the working week gives way to the whole one, but stays what is remembered. */
+export function geheZu(tag: Tag): Promise<void> {
+  return gehe(zeigtTag({ ...blick.lies(), tag }) ? { tag } : { art: "woche", tag }, false);
 }
 
 export function blaettere(schritt: 1 | -1): Promise<void> {

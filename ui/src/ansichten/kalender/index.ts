@@ -1,5 +1,5 @@
 export { neuerTerminHier } from "./aktionen";
-export { gehe } from "./blick";
+export { geheZu } from "./blick";
 export { Kalender } from "./Kalender";
 export { Kalenderkopf } from "./Kalenderkopf";
 export { Kalenderspalte } from "./Kalenderspalte";
