@@ -2,6 +2,7 @@
 
 #include "server/dateien.h"
 #include "server/erzeugen_texte.h"
+#include "server/kalender.h"
 
 namespace server {
 namespace {
@@ -154,6 +155,7 @@ void fill_contacts(Mailbox& box, int64_t now, const std::vector<Address>& collea
 }
 
 void fill_tasks(Mailbox& box, int64_t now) {
+  const int64_t today = to_local(now, "Europe/Berlin") / day;
   const Id standard = box.folder("tasks")->id;
   const Id site = box.add_folder("Baustelle Würzburg", standard, "IPF.Task").id;
   for (const Todo& todo : todos) {
@@ -162,7 +164,7 @@ void fill_tasks(Mailbox& box, int64_t now) {
     item.created_at = now - 30 * day;
     Task task;
     task.status = todo.status;
-    if (todo.due) task.due = (now / day + *todo.due) * day;
+    if (todo.due) task.due = (today + *todo.due) * day;
     if (task.status == "Completed") task.completed = now - day;
     item.data = task;
     box.add(std::move(item), todo.on_site ? site : standard);

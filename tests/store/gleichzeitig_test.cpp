@@ -97,7 +97,7 @@ TEST(Gleichzeitig, AKilledProcessLosesNothingCommitted) {
   Ordner ordner;
   ok(Store::open(ordner.datei()));
   std::set<std::string> bestaetigt;
-  for (int runde = 0; runde < 25 || (bestaetigt.size() <= 100 && runde < 500); ++runde) {
+  for (int runde = 0; runde < 25; ++runde) {
     int rohr[2];
     ASSERT_EQ(pipe(rohr), 0);
     const pid_t kind = fork();
@@ -117,13 +117,22 @@ TEST(Gleichzeitig, AKilledProcessLosesNothingCommitted) {
       }
     }
     close(rohr[1]);
-    std::this_thread::sleep_for(std::chrono::microseconds(zufall() % 60'000 + 5'000));
+    std::string gemeldet;
+    const auto hoere = [&] {
+      char puffer[4096];
+      const ssize_t n = read(rohr[0], puffer, sizeof puffer);
+      if (n > 0) gemeldet.append(puffer, static_cast<size_t>(n));
+      return n > 0;
+    };
+    // So many it gets done on a busy machine, too.
+    const auto genug = static_cast<ptrdiff_t>(zufall() % 20);
+    while (std::ranges::count(gemeldet, '\n') < genug && hoere()) {
+    }
+    std::this_thread::sleep_for(std::chrono::microseconds(zufall() % 10'000));
     kill(kind, SIGKILL);
     waitpid(kind, nullptr, 0);
-    std::string gemeldet;
-    char puffer[4096];
-    for (ssize_t n; (n = read(rohr[0], puffer, sizeof puffer)) > 0;)
-      gemeldet.append(puffer, static_cast<size_t>(n));
+    while (hoere()) {
+    }
     close(rohr[0]);
     for (size_t i = 0, ende; (ende = gemeldet.find('\n', i)) != gemeldet.npos; i = ende + 1)
       bestaetigt.insert(gemeldet.substr(i, ende - i));

@@ -62,15 +62,19 @@ for (const [art, verbinde] of Object.entries(anmelden)) {
     test("a task is typed with its due date, ticked off and opened again", async () => {
       await ansicht("Aufgaben");
       await seite.getByText("Überfällig").waitFor();
+      const morgen = () => {
+        const d = new Date();
+        return Date.UTC(d.getFullYear(), d.getMonth(), d.getDate() + 1);
+      };
+      const getippt = morgen();
       await seite.keyboard.press("Control+n");
       await seite.keyboard.type("Kranbuch holen");
       await seite.getByPlaceholder("Frist: morgen").fill("morgen");
       await seite.keyboard.press("Enter");
-      await zeile(/Kranbuch holen.*Morgen/).click();
-      const jetzt = new Date();
-      const morgen = Date.UTC(jetzt.getFullYear(), jetzt.getMonth(), jetzt.getDate() + 1);
+      // Midnight may come in between.
+      await zeile(/Kranbuch holen.*(Morgen|Heute)/).click();
       const [neu] = await beimAnbieter("aufgaben", (a) => a.titel === "Kranbuch holen", { nurOffene: true });
-      assert.equal(neu.faelligMs, morgen);
+      assert.ok([getippt, morgen()].includes(neu.faelligMs));
 
       await angeboteBleiben(seite);
       await seite.keyboard.press("Space");

@@ -78,7 +78,7 @@ test("switched on, new mail is worked on by the user's rules, and its cost is se
   assert.equal(await aufgabe("Rechnung 2"), true);
   // What came while it was off is no news.
   assert.equal(await aufgabe("Rechnung 1"), false);
-  assert.ok((await aufrufe()) > vorher);
+  assert.notEqual(await aufrufe(), vorher);
   await bis(async () => einstellungen.getByText(`sind heute ${await aufrufe()} verbraucht`).count());
 });
 
@@ -97,7 +97,7 @@ test("at its limit it waits, goes on when the user raises it, and can be paused"
   await einstellungen.getByText("Vom Tageslimit (10 Aufrufe)").waitFor();
   for (let bisher; (bisher = await aufrufe()) < 10; ) {
     await sage("Hallo");
-    await bis(async () => (await aufrufe()) > bisher);
+    await bis(async () => (await aufrufe()) !== bisher); // fewer when a new day has begun
   }
   await bringe("Rechnung 3");
   await tafel.getByTitle(/^Tageslimit erreicht/).waitFor();

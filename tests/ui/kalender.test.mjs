@@ -3,8 +3,6 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { angeboteBleiben, anmelden, bis, gezeichnet, starteProgramm } from "./programm.mjs";
 
-// The simulated colleagues live there; the programs and the browser inherit it.
-process.env.TZ = "Europe/Berlin";
 const STUNDE = 52;
 
 for (const [art, verbinde] of Object.entries(anmelden))

@@ -9,6 +9,9 @@ import { createInterface } from "node:readline";
 const { chromium } = createRequire(new URL("../../ui/package.json", import.meta.url))("playwright-core");
 const BIN = process.env.BIN ?? new URL("../../build/bin", import.meta.url).pathname;
 
+// The simulated colleagues live there; the programs and the browser inherit it.
+process.env.TZ = "Europe/Berlin";
+
 // So long a busy machine may take for what is instant elsewhere.
 const GEDULD = 120_000;
 
