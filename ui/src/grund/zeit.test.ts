@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from "vitest";
-import { tagesbeginn, dauer, kurzzeit, ortsform, utcTag, zeitgruppe } from "./zeit";
+import { tagesbeginn, dauer, kurzzeit, mitternacht, ortsform, utcTag, zeitgruppe } from "./zeit";
 
 const am = (jahr: number, monat: number, tag = 1, h = 0, min = 0) =>
   new Date(jahr, monat, tag, h, min).getTime();
@@ -29,6 +29,27 @@ describe("dates", () => {
     expect(gruppe.name).toBe(name);
     expect(zeitgruppe(gruppe.ab, mittwoch).name).toBe(name);
     expect(zeitgruppe(gruppe.ab - 1, mittwoch).name).not.toBe(name);
+  });
+
+  it("counts days, not hours, when clocks change", () => {
+    vi.stubEnv("TZ", "Europe/Berlin");
+    // Night has 23 hours before 28 March and 25 before 31 October 2027.
+    for (const jetzt of [
+      am(2027, 2, 27, 23, 30),
+      am(2027, 2, 28, 0, 30),
+      am(2027, 9, 31, 0, 30),
+      am(2027, 9, 31, 23, 30),
+    ]) {
+      const d = new Date(jetzt);
+      const tag = (tage: number) => am(d.getFullYear(), d.getMonth(), d.getDate() + tage);
+      expect([-7, -1, 0, 1, 8].map((t) => mitternacht(jetzt, t))).toEqual([-7, -1, 0, 1, 8].map(tag));
+      expect([tag(-1), tag(0), tag(1)].map((ms) => zeitgruppe(ms, jetzt).name)).toEqual([
+        "Gestern",
+        "Heute",
+        "Demnächst",
+      ]);
+    }
+    vi.unstubAllEnvs();
   });
 
   it("keeps all-day dates on their day in every time zone", () => {

@@ -48,13 +48,15 @@ export function vollesDatum(ms: number): string {
   return `${lang.format(ms)} um ${uhr.format(ms)}`;
 }
 
-export function mitternacht(ms: number): number {
-  return new Date(ms).setHours(0, 0, 0, 0);
+/** The midnight here with which the day begins, or one `tage` later: a day can have 23 or 25 hours. */
+export function mitternacht(ms: number, tage = 0): number {
+  const d = new Date(ms);
+  if (tage) d.setDate(d.getDate() + tage);
+  return d.setHours(0, 0, 0, 0);
 }
 
 function montag(ms: number): number {
-  const d = new Date(mitternacht(ms));
-  return d.setDate(d.getDate() - ((d.getDay() + 6) % 7));
+  return mitternacht(ms, -((new Date(ms).getDay() + 6) % 7));
 }
 
 /** Today "14:05", this week "Mo 14:05", else "03.02.2026". */
@@ -88,15 +90,14 @@ const tagname = ortsform({ weekday: "long" });
 /** Under which heading something stands in a list by time: "Gestern", "Mittwoch", "Letzte Woche", "März 2025". */
 export function zeitgruppe(ms: number, jetzt = Date.now()): { name: string; ab: number } {
   const heute = mitternacht(jetzt);
-  const morgen = new Date(heute).setDate(new Date(heute).getDate() + 1);
+  const morgen = mitternacht(jetzt, 1);
   if (ms >= morgen) return { name: "Demnächst", ab: morgen };
   if (ms >= heute) return { name: "Heute", ab: heute };
-  // Through noon: a day can have 23 hours.
-  const gestern = mitternacht(heute - TAG_MS / 2);
+  const gestern = mitternacht(jetzt, -1);
   if (ms >= gestern) return { name: "Gestern", ab: gestern };
   const woche = montag(jetzt);
   if (ms >= woche) return { name: tagname.format(ms), ab: mitternacht(ms) };
-  const letzte = montag(woche - TAG_MS / 2);
+  const letzte = mitternacht(woche, -7);
   if (ms >= letzte) return { name: "Letzte Woche", ab: letzte };
   const d = new Date(ms);
   const jahr = d.getFullYear() === new Date(jetzt).getFullYear() ? "" : ` ${d.getFullYear()}`;

@@ -25,7 +25,8 @@ import {
   type Aufgabe,
   type Ueberschrift,
 } from "./aufgaben";
-import { fristtext } from "../../grund/frist";
+import { fristtext, heute } from "../../grund/frist";
+import { useHeute } from "../../grund/zeit";
 import { Fristfeld } from "../../teile/Fristfeld";
 import { gruppeVon } from "./frist";
 import { Haken } from "./Haken";
@@ -48,7 +49,8 @@ export function Aufgaben() {
   const { eintraege, stand, fach, gewaehlt } = useBestand(aufgaben);
   useHerrenloseTasten(".qd-rahmen-liste .qd-liste");
   const aufgabe = aufgaben.finde(gewaehlt);
-  const zeilen = useMemo(() => gruppiert(eintraege ?? []), [eintraege]);
+  const ab = heute(useHeute());
+  const zeilen = useMemo(() => gruppiert(eintraege ?? [], ab), [eintraege, ab]);
   return (
     <Rahmen
       name="aufgaben"
@@ -84,7 +86,11 @@ export function Aufgaben() {
                     {z.name} <small>{zahl(z.anzahl)}</small>
                   </div>
                 ) : (
-                  <Zeile a={z} ordner={fach ? undefined : ordnername(z, stand.je?.[z.konto]?.faecher)} />
+                  <Zeile
+                    a={z}
+                    ab={ab}
+                    ordner={fach ? undefined : ordnername(z, stand.je?.[z.konto]?.faecher)}
+                  />
                 )
               }
             />
@@ -110,7 +116,7 @@ function ordnername(a: Aufgabe, faecher: readonly Fach[] = []): string | undefin
   return f && !f.standard ? f.name : undefined;
 }
 
-function Zeile({ a, ordner }: { a: Aufgabe; ordner?: string }) {
+function Zeile({ a, ab, ordner }: { a: Aufgabe; ab: number; ordner?: string }) {
   return (
     <div className={klassen("qd-aufgabe qd-zeile-trennt", a.erledigt && "qd-erledigt")}>
       <Haken a={a} inListe onHaken={() => hakeAb(a)} />
@@ -124,8 +130,8 @@ function Zeile({ a, ordner }: { a: Aufgabe; ordner?: string }) {
       )}
       {ordner && <small>{ordner}</small>}
       {a.faelligMs !== null && (
-        <time className={klassen(gruppeVon(a) === "ueberfaellig" && "qd-ueberfaellig")}>
-          {fristtext(a.faelligMs)}
+        <time className={klassen(gruppeVon(a, ab) === "ueberfaellig" && "qd-ueberfaellig")}>
+          {fristtext(a.faelligMs, ab)}
         </time>
       )}
     </div>

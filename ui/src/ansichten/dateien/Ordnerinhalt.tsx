@@ -10,7 +10,7 @@ import {
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { groesse, klassen, mehrzahl } from "../../grund/text";
-import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { kurzzeit, useHeute, vollesDatum } from "../../grund/zeit";
 import { beiNeuem } from "../../neues";
 import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
@@ -58,6 +58,7 @@ export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
   const { pfad, gewaehlt, nurOrdner } = p;
   const { wert, fehler, laedt, neu } = useLaden(pfad, () => befehle.ordner_lesen({ pfad }));
   useEffect(() => beiNeuem("dokumente", neu), [neu]);
+  useHeute(); // times of today look different tomorrow
   const langsam = useLangsam(laedt, pfad);
   const an = useMemo(() => new Set(gewaehlt), [gewaehlt]);
   const weg = useMemo(() => wegZu(pfad), [pfad]);

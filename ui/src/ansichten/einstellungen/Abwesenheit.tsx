@@ -5,7 +5,7 @@ import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { absatzHtml, textAusHtml } from "../../grund/text";
 import { useUnfertig } from "../../grund/unfertig";
-import { mitternacht, TAG_MS } from "../../grund/zeit";
+import { mitternacht } from "../../grund/zeit";
 import { Auswahl, Textblock } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
@@ -55,13 +55,12 @@ function zurueck(alt: string, text: string): string {
 }
 
 function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; onGespeichert: () => void }) {
-  const morgen = mitternacht(Date.now() + TAG_MS);
   // Providers keep some window also while none is planned.
   const geplant = alt.stand === "geplant";
   const { wert, offen, aendere, verwirf } = useUnfertig(`abwesenheit ${konto}`, {
     stand: alt.stand,
-    von: (geplant && alt.vonMs) || morgen,
-    bis: (geplant && alt.bisMs) || morgen + 7 * TAG_MS,
+    von: (geplant && alt.vonMs) || mitternacht(Date.now(), 1),
+    bis: (geplant && alt.bisMs) || mitternacht(Date.now(), 8),
     innen: textAusHtml(alt.innen),
     aussen: textAusHtml(alt.aussen),
     kreis: alt.aussenkreis,

@@ -4,7 +4,7 @@ import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { mehrzahl, zahl } from "../../grund/text";
-import { mitternacht, TAG_MS } from "../../grund/zeit";
+import { mitternacht } from "../../grund/zeit";
 import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
@@ -22,12 +22,9 @@ const ZEITRAEUME = [
 
 /** What the assistant and its memory have used. */
 async function ladeVerbrauch() {
-  const heute = mitternacht(Date.now());
   return Promise.all(
     ZEITRAEUME.map(async ([tage, name]) => {
-      const { zeilen } = await befehle.verbrauch({
-        abMs: mitternacht(heute - (tage - 1) * TAG_MS + TAG_MS / 2),
-      });
+      const { zeilen } = await befehle.verbrauch({ abMs: mitternacht(Date.now(), 1 - tage) });
       const eigene = zeilen.filter((z) => z.anlass.startsWith("desktop-"));
       return {
         name,

@@ -9,7 +9,7 @@ import { postfaecher } from "../../zustand/postfach";
 import { beiAenderung } from "../../zustand/takte";
 import { OhnePostfach } from "../start/OhnePostfach";
 import { KALENDERAKTIONEN, TERMINAKTIONEN } from "./aktionen";
-import { bereich, blaettere, blick } from "./blick";
+import { bereich, blaettere, blick, folgeDemTag } from "./blick";
 import { ausgeblendet, neuerTermin, ueblicheZeit } from "./editor";
 import { ladeFarben, useFarben } from "./farben";
 import { geplant } from "./formular";
@@ -87,6 +87,7 @@ export function Kalender() {
   const [von, bis] = bereich(b);
 
   useEffect(() => void ladeFarben().catch(() => undefined), []);
+  useEffect(folgeDemTag, [tagVon(jetzt)]);
   useEffect(() => void ladeTage(von, bis), [von, bis, konten]);
   useEffect(() => {
     const neu = () => void ladeNeu(...bereich(blick.lies()));

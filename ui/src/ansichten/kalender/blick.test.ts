@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { bereich, blick, gehe, geheZu } from "./blick";
-import { montag } from "./tage";
+import { bereich, blick, folgeDemTag, gehe, geheZu } from "./blick";
+import { heute, montag, zeitpunkt } from "./tage";
 
 vi.mock("./termine", () => ({ ladeTage: () => Promise.resolve() }));
 
@@ -13,4 +13,23 @@ test("a day that is jumped to is shown, also on a weekend of the working week", 
     expect(von <= woche + i && woche + i <= bis).toBe(true);
     expect(blick.lies().art).toBe(i < 5 ? "arbeitswoche" : "woche");
   }
+});
+
+test("who looks at today in the evening looks at the new day in the morning", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const abends = () => vi.setSystemTime(zeitpunkt(20_813, 23 * 60));
+  const morgens = () => vi.setSystemTime(zeitpunkt(20_814, 8 * 60));
+  for (const [angesehen, danach] of [
+    [20_813, 20_814],
+    [20_800, 20_800],
+  ] as const) {
+    abends();
+    folgeDemTag();
+    await gehe({ tag: angesehen });
+    morgens();
+    folgeDemTag();
+    await vi.waitFor(() => expect(blick.lies().tag).toBe(danach));
+  }
+  expect(heute()).toBe(20_814);
+  vi.useRealTimers();
 });

@@ -58,6 +58,14 @@ export function geheZu(tag: Tag): Promise<void> {
   return gehe(zeigtTag({ ...blick.lies(), tag }) ? { tag } : { art: "woche", tag }, false);
 }
 
+let heutiger = heute();
+/** Who looks at the present day in a window that stays open overnight, looks at the next one in the morning. */
+export function folgeDemTag(): void {
+  const bisher = heutiger;
+  heutiger = heute();
+  if (heutiger !== bisher && blick.lies().tag === bisher) void gehe({ tag: heutiger });
+}
+
 export function blaettere(schritt: 1 | -1): Promise<void> {
   const { art, tag } = blick.lies();
   if (art === "monat") return gehe({ tag: plusMonate(tag, schritt) });

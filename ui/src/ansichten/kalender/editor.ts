@@ -9,16 +9,18 @@ import { liesSeite } from "../../grund/seitenspeicher";
 import type { NachrichtVoll, Termin } from "../../typen";
 import { fehltPostfach } from "../start/OhnePostfach";
 import { alsEintrag, dazu } from "../verfassen/empfaenger";
-import { heute, minuteVon, zeitpunkt } from "./tage";
+import { heute, minuteVon, zeitpunkt, type Tag } from "./tage";
 import { editor } from "./formular";
 import { zumBearbeiten, type Eingabe, type Zeiten } from "./taten";
 
 /** Addresses whose calendar is not shown. */
 export const ausgeblendet = speicher<readonly string[]>(liesSeite("kalender.aus", []));
 
-/** The next full hour today, nine o'clock on any other day. */
-export function ueblicheZeit(tag = heute()): Zeiten {
-  const stunde = tag === heute() ? Math.min(23, Math.floor(minuteVon(Date.now()) / 60) + 1) : 9;
+/** The next full hour today, nine on any other day. Late at night that is tomorrow, unless a day was chosen. */
+export function ueblicheZeit(gewaehlt?: Tag): Zeiten {
+  const naechste = Math.floor(minuteVon(Date.now()) / 60) + 1;
+  const tag = gewaehlt ?? heute() + (naechste > 23 ? 1 : 0);
+  const stunde = tag === heute() ? Math.min(23, naechste) : 9;
   const beginnMs = zeitpunkt(tag, stunde * 60);
   return { ganztaegig: false, beginnMs, endeMs: beginnMs + 3_600_000 };
 }

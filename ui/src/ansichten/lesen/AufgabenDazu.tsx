@@ -6,7 +6,8 @@ import { klassen } from "../../grund/text";
 import { beiAenderung } from "../../zustand/takte";
 import { aendere } from "../aufgaben/aufgaben";
 import { zeigeAufgabe } from "../aufgaben/ausNachricht";
-import { fristtext } from "../../grund/frist";
+import { fristtext, heute } from "../../grund/frist";
+import { useHeute } from "../../grund/zeit";
 import { Haken } from "../aufgaben/Haken";
 import "./AufgabenDazu.css";
 
@@ -14,6 +15,7 @@ import "./AufgabenDazu.css";
 export function AufgabenDazu({ id, konto }: { id: string; konto: string }) {
   const dazu = useLaden(`${konto}/${id}`, () => befehle.aufgaben_zu_nachricht({ nachricht: id, konto }));
   useEffect(() => beiAenderung(dazu.neu), [dazu.neu]);
+  const ab = heute(useHeute());
   if (!dazu.wert?.length) return null;
   return (
     <section className="qd-block qd-aufgaben-dazu">
@@ -36,7 +38,7 @@ export function AufgabenDazu({ id, konto }: { id: string; konto: string }) {
             ) : (
               <span>{a.titel}</span>
             )}
-            {a.faelligMs !== null && <time>{fristtext(a.faelligMs)}</time>}
+            {a.faelligMs !== null && <time>{fristtext(a.faelligMs, ab)}</time>}
           </li>
         ))}
       </ul>

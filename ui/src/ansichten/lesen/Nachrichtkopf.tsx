@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { kurzzeit, useHeute, vollesDatum } from "../../grund/zeit";
 import type { Adresse, NachrichtVoll } from "../../typen";
 import { useNamen } from "../../zustand/namen";
 import { Kategoriemarken } from "../mail/Kategorien";
@@ -10,6 +10,7 @@ import "./Nachrichtkopf.css";
 const SICHTBAR = 6;
 
 export function Nachrichtkopf({ n, konto }: { n: NachrichtVoll; konto: string }) {
+  useHeute(); // times of today look different tomorrow
   const [karte, setKarte] = useState<Adresse | null>(null);
   const namen = useNamen();
   // Own mail often comes back without the name.

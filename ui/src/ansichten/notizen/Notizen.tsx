@@ -2,7 +2,7 @@ import { useEffect, useMemo } from "react";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
-import { kurzzeit } from "../../grund/zeit";
+import { kurzzeit, useHeute } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
@@ -34,6 +34,7 @@ export function Notizsuche() {
 }
 
 export function Notizen({ eigenesFenster = false }) {
+  useHeute(); // times of today look different tomorrow
   const { eintraege, stand, fach, gewaehlt } = useBestand(notizen);
   const offen = useSpeicher(blatt);
   const geschrieben = useSpeicher(zettel);

@@ -43,10 +43,8 @@ const ZEITRAUM = [
 ] as const;
 
 async function lade(tage: number) {
-  const heute = new Date(mitternacht(Date.now()));
-  const beginn = Array.from({ length: tage }, (_, i) =>
-    new Date(heute).setDate(heute.getDate() - (tage - 1 - i)),
-  );
+  const jetzt = Date.now();
+  const beginn = Array.from({ length: tage }, (_, i) => mitternacht(jetzt, i + 1 - tage));
   const ab = await Promise.all(beginn.map((abMs) => befehle.verbrauch({ abMs })));
   const seit = ab.map((v) => v.eingabeToken + v.ausgabeToken);
   return {
