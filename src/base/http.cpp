@@ -125,12 +125,18 @@ public:
       if (code != CURLM_OK) return std::unexpected(Error{Error::Kind::network, curl_multi_strerror(code)});
       int left = 0;
       while (const CURLMsg* message = curl_multi_info_read(line_.multi, &left))
-        if (message->msg == CURLMSG_DONE) return result(message->data.result);
+        if (message->msg == CURLMSG_DONE) {
+          out_of_date_ = certificate_out_of_date(message->data.result);
+          return result(message->data.result);
+        }
       const auto wait = time_left();
       if (!wait) return std::unexpected(wait.error());
       curl_multi_poll(line_.multi, nullptr, 0, static_cast<int>(wait->count()), nullptr);
     }
   }
+
+  // By this computer's clock; none when no certificate was judged.
+  std::optional<bool> out_of_date() const { return out_of_date_; }
 
 private:
   template <class T>
@@ -302,6 +308,15 @@ private:
     return std::unexpected(std::move(error));
   }
 
+  // Whether there was a certificate, and whether it counts today. What broke off says nothing of it.
+  std::optional<bool> certificate_out_of_date(CURLcode code) const {
+    if (response_.status) return false;
+    if (kind_of(code) != Error::Kind::tls) return std::nullopt;
+    long verdict = X509_V_OK;
+    curl_easy_getinfo(line_.easy, CURLINFO_SSL_VERIFYRESULT, &verdict);
+    return verdict == X509_V_ERR_CERT_NOT_YET_VALID || verdict == X509_V_ERR_CERT_HAS_EXPIRED;
+  }
+
   void moved(uint64_t bytes) {
     moved_ += bytes;
     if (moved_ < request_.limits.idle_bytes) return;
@@ -341,6 +356,7 @@ private:
   std::exception_ptr thrown_;
   bool may_redirect_ = false, decoded_ = false, headers_done_ = false, sent_ = false;
   bool too_large_ = false, enough_ = false, dead_connection_ = false;
+  std::optional<bool> out_of_date_;
   std::array<char, CURL_ERROR_SIZE> error_text_{};
 };
 
@@ -417,8 +433,16 @@ struct Client::State {
     auto line = take(origin);
     if (!line) line = std::make_unique<Line>();
     line->origin = origin;
-    auto response = Exchange(options, *line, request, begin).run(url, loopback, may_redirect, stop);
+    std::optional<bool> out_of_date;
+    auto response = [&] {
+      Exchange exchange(options, *line, request, begin);
+      auto answer = exchange.run(url, loopback, may_redirect, stop);
+      out_of_date = exchange.out_of_date();
+      return answer;
+    }();
     give_back(std::move(line));
+    if (options.on_certificate && target.scheme == "https" && out_of_date)
+      options.on_certificate(target.host, *out_of_date);
     return response;
   }
 };

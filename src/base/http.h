@@ -74,6 +74,9 @@ std::string own_name();  // with the version, as servers hear it
 struct Options {
   std::string user_agent = own_name();
   std::vector<std::string> ca_files;  // trusted besides the system's
+  // Told after each attempt over TLS, on the calling thread, whether the host's certificate is out of date by
+  // this computer's clock.
+  std::function<void(const std::string& host, bool out_of_date)> on_certificate{};
 };
 
 // Keeps connections open between calls. Any number of threads may call at the same time.

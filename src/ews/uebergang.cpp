@@ -29,6 +29,11 @@ namespace {
 // Fewer bytes within the time limit count as silence: a server that trickles would hold a call for days.
 constexpr uint64_t fortschritt = 64;
 
+base::http::Options als_vemra(base::http::Options netz) {
+  netz.user_agent = "QXV Vemra";
+  return netz;
+}
+
 }  // namespace
 
 using SignIn = base::http::Request::SignIn;
@@ -39,7 +44,7 @@ struct HttpUebergang::Zustand {
         benutzer(std::move(benutzer)),
         kennwort(std::move(kennwort)),
         einstellungen(std::move(e)),
-        client({.user_agent = "QXV Vemra", .ca_files = einstellungen.ca_files}) {}
+        client(als_vemra(einstellungen.netz)) {}
 
   std::string url, benutzer, kennwort;
   Einstellungen einstellungen;

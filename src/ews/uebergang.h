@@ -11,6 +11,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/http.h"
+
 // How requests reach an Exchange server.
 namespace tamrek_ews {
 
@@ -46,7 +48,7 @@ public:
 class HttpUebergang final : public Uebergang {
 public:
   struct Einstellungen {
-    std::vector<std::string> ca_files;                // trusted besides the system's
+    base::http::Options netz{};                       // its user agent is ours
     std::chrono::milliseconds stille{60'000};         // without progress in either direction
     std::chrono::milliseconds strom_stille{120'000};  // the same for strom()
   };

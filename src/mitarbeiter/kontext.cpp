@@ -242,9 +242,47 @@ Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellu
 
 namespace {
 
-// A result with fewer entries in its longest lists, so that it can still be read as what it is. Null when
-// that doesn't make it short enough.
-Json mit_kuerzeren_listen(Json ergebnis, size_t bytes) {
+std::string nur_worte(std::string_view text) {
+  std::string worte = " ";
+  for (const char zeichen : base::lower(text)) {
+    const auto c = static_cast<unsigned char>(zeichen);
+    worte += c >= 0x80 || std::isalnum(c) ? zeichen : ' ';
+  }
+  return worte + " ";
+}
+
+// How much of the job an entry speaks of. Endings don't count, but whole words count for more.
+size_t naehe(std::string_view auftrag, const Json& eintrag) {
+  constexpr size_t stamm = 5;
+  const std::string text = nur_worte(eintrag.write());
+  size_t punkte = 0;
+  for (const std::string_view wort : base::split(auftrag, ' ')) {
+    if (wort.empty()) continue;
+    if (text.contains(" " + std::string(wort) + " "))
+      punkte += 1 + base::char_count(wort);
+    else if (base::char_count(wort) > stamm &&
+             text.contains(" " + std::string(base::first_chars(wort, stamm))))
+      punkte += 1;
+  }
+  return punkte;
+}
+
+// Three quarters of them, in their order: first what the job speaks of.
+Json naechste(const Json& liste, std::string_view auftrag) {
+  std::vector<std::pair<size_t, size_t>> folge;  // how near, and where it stands
+  for (size_t i = 0; i < liste.size(); ++i) folge.emplace_back(naehe(auftrag, liste.at(i)), i);
+  std::ranges::stable_sort(folge, std::greater(), &std::pair<size_t, size_t>::first);
+  folge.resize(folge.size() * 3 / 4);
+  std::ranges::sort(folge, {}, &std::pair<size_t, size_t>::second);
+  Json rest = Json::list();
+  for (const auto& [_, platz] : folge) rest.push_back(liste.at(platz));
+  return rest;
+}
+
+}  // namespace
+
+Json mit_kuerzeren_listen(Json ergebnis, size_t bytes, std::string_view auftrag) {
+  const std::string worte = nur_worte(auftrag);
   while (ergebnis.write().size() > bytes) {
     const std::pair<std::string, Json>* laengste = nullptr;
     for (const auto& glied : ergebnis.members())
@@ -252,18 +290,15 @@ Json mit_kuerzeren_listen(Json ergebnis, size_t bytes) {
           (!laengste || glied.second.size() > laengste->second.size()))
         laengste = &glied;
     if (!laengste) return nullptr;
-    Json rest = Json::list();
-    for (size_t i = 0; i < laengste->second.size() * 3 / 4; ++i) rest.push_back(laengste->second.at(i));
-    ergebnis.set(std::string(laengste->first), std::move(rest));
+    ergebnis.set(std::string(laengste->first), naechste(laengste->second, worte))
+        .set("gekuerzt", "Es gibt weitere Einträge.");
   }
   return ergebnis;
 }
 
-}  // namespace
-
 Ergebnis<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int64_t arbeit,
-                      const Json& schritte) {
-  const size_t kurz = std::min(800u, grenzen.fensterToken / 40),  // tokens
+                      const Json& schritte, std::string_view auftrag) {
+  const size_t kurz = std::min(800u, grenzen.fensterToken / 25),  // tokens
       letzter_hoechstens = std::min(6'000u, grenzen.fensterToken / 5);
   size_t platz = grenzen.fensterToken / 4;
   std::vector<Json> gezeigte;  // the newest first
@@ -286,15 +321,13 @@ Ergebnis<Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, i
                                 arbeit, i, hash))},
            {"werkzeug", schritt["werkzeug"]}});
       if (platz >= kurz) {
-        // The beginning of the last one may be all that the next step needs.
+        // What is left of it may be all that the next step needs.
         const Json& ergebnis = schritt["ergebnis"];
         const Json kuerzer =
-            letzter ? mit_kuerzeren_listen(
-                          ergebnis.text() ? Json::parse(*ergebnis.text()).value_or(Json()) : ergebnis,
-                          2 * hoechstens)
-                    : Json();
+            mit_kuerzeren_listen(ergebnis.text() ? Json::parse(*ergebnis.text()).value_or(Json()) : ergebnis,
+                                 2 * hoechstens, auftrag);
         if (kuerzer.is_object())
-          gezeigt.set("ergebnis", kuerzer).set("gekuerzt", "Es gibt weitere Einträge.");
+          gezeigt.set("ergebnis", kuerzer);
         else
           gezeigt.set("vorschau", base::first_chars(text, letzter ? 2 * hoechstens : 400));
         gezeigt.set("hinweis",

@@ -30,6 +30,10 @@ Ergebnis<tamrek_agent::JsonRequest> zusammenstellen(Speicher& speicher, const Ko
 // The calls and results of a job so far. Long ones go into the archive, where the model can read them again,
 // and leave a short preview; those that a small window has no room for leave only their place there.
 Ergebnis<base::Json> dialog(Speicher& speicher, const KontextEinstellungen& grenzen, int64_t arbeit,
-                            const base::Json& schritte);
+                            const base::Json& schritte, std::string_view auftrag);
+
+// A result with fewer entries in its longest lists, so that it can still be read as what it is. What the
+// words of the job speak of stays longest. No object when that doesn't make it short enough.
+base::Json mit_kuerzeren_listen(base::Json ergebnis, size_t bytes, std::string_view auftrag);
 
 }  // namespace tamrek::mitarbeiter

@@ -8,17 +8,16 @@ namespace tamrek {
 std::unique_ptr<tamrek_core::Backend> Anbieter::graph(const std::string& konto,
                                                       const std::optional<std::string>& postfach) const {
   auto token = tamrek_auth::Tokenquelle::neu(dienst_, konto);
-  const base::http::Options einstellungen{.ca_files = ca_};
   auto transport = graph_.empty()
-                       ? std::make_shared<tamrek_graph::Transport>(
-                             std::move(token), "https://graph.microsoft.com/v1.0", einstellungen)
-                       : std::make_shared<tamrek_graph::Transport>(std::move(token), graph_, einstellungen);
+                       ? std::make_shared<tamrek_graph::Transport>(std::move(token),
+                                                                   "https://graph.microsoft.com/v1.0", netz_)
+                       : std::make_shared<tamrek_graph::Transport>(std::move(token), graph_, netz_);
   return std::make_unique<tamrek_graph::GraphBackend>(std::move(transport), postfach.value_or(konto),
                                                       postfach);
 }
 
 std::shared_ptr<tamrek_ews::Uebergang> Anbieter::ews_uebergang(const EwsZugang& zugang) const {
-  return tamrek_ews::HttpUebergang::neu(zugang.server, zugang.benutzer, zugang.kennwort, {.ca_files = ca_});
+  return tamrek_ews::HttpUebergang::neu(zugang.server, zugang.benutzer, zugang.kennwort, {.netz = netz_});
 }
 
 std::unique_ptr<tamrek_core::Backend> Anbieter::ews(const EwsZugang& zugang,

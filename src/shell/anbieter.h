@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "auth/tokenquelle.h"
+#include "base/http.h"
 #include "base/sperre.h"
 #include "core/backend.h"
 #include "ews/uebergang.h"
@@ -22,10 +23,9 @@ struct EwsZugang {
 // Makes the connections to the mailbox providers. Making one sends no request.
 class Anbieter {
 public:
-  // `graph` is the base address of Microsoft Graph, "" for the real one; `ca` are files with certificates to
-  // trust besides the system's.
-  Anbieter(std::shared_ptr<tamrek_auth::Anmeldedienst> dienst, std::string graph, std::vector<std::string> ca)
-      : dienst_(std::move(dienst)), graph_(std::move(graph)), ca_(std::move(ca)) {}
+  // `graph` is the base address of Microsoft Graph, "" for the real one.
+  Anbieter(std::shared_ptr<tamrek_auth::Anmeldedienst> dienst, std::string graph, base::http::Options netz)
+      : dienst_(std::move(dienst)), graph_(std::move(graph)), netz_(std::move(netz)) {}
 
   // The mailbox of `konto`, or another one that this account may open.
   std::unique_ptr<tamrek_core::Backend> graph(const std::string& konto,
@@ -45,7 +45,7 @@ private:
   using Bereitgelegte = std::map<std::string, Kennwort>;
   std::shared_ptr<tamrek_auth::Anmeldedienst> dienst_;
   std::string graph_;
-  std::vector<std::string> ca_;
+  base::http::Options netz_;
   mutable base::Sperre<std::weak_ptr<const Bereitgelegte>> bereitgelegte_;
 };
 

@@ -200,14 +200,15 @@ Aufraeumbericht anhaenge_aufraeumen(const fs::path& wurzel, std::chrono::seconds
 namespace {
 
 // By the clock of a mailbox's server when ours is ahead of it: else a text that was left unfinished yesterday
-// could lose its files.
-system_clock::time_point verlaessliche_zeit(AppState& state) {
-  auto jetzt = system_clock::now();
+// could lose its files. None when no server has answered; a clock that is far off keeps them all away.
+std::optional<system_clock::time_point> verlaessliche_zeit(AppState& state) {
+  std::optional<system_clock::time_point> jetzt;
   for (const std::string& konto : state.postfaecher->konten())
     if (const auto postfach = state.postfaecher->oeffnen(konto))
       if (const auto backend = postfach->backend())
         if (const auto zeit = (*backend)->serverzeit())
-          jetzt = std::min(jetzt, system_clock::time_point(std::chrono::milliseconds(*zeit)));
+          jetzt = std::min(jetzt.value_or(system_clock::now()),
+                           system_clock::time_point(std::chrono::milliseconds(*zeit)));
   return jetzt;
 }
 
@@ -217,10 +218,11 @@ void anhaenge_aufraeumen_starten(AppState& state) {
   state.pool->post("Anhangfächer", [&state] {
     if (!pause(state, 60s)) return;  // by then a server has answered
     const auto jetzt = verlaessliche_zeit(state);
+    if (!jetzt) return;
     // A text that was left unfinished is offered again, and its files with it.
-    anhaenge_aufraeumen(anlagen::ordner(state.datenverzeichnis), 90 * 24h, jetzt);
+    anhaenge_aufraeumen(anlagen::ordner(state.datenverzeichnis), 90 * 24h, *jetzt);
     const fs::path ablage = anhangablage();
-    const auto bericht = anhaenge_aufraeumen(ablage, 7 * 24h, jetzt);
+    const auto bericht = anhaenge_aufraeumen(ablage, 7 * 24h, *jetzt);
     for (const std::string& fehler : bericht.fehler) leistung::fehler("Anhangfaecher: " + fehler);
     leistung::schreiben("anhangfaecher", 0,
                         std::to_string(bericht.geraeumt) + " geraeumt, " + std::to_string(bericht.behalten) +

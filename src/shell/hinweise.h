@@ -13,6 +13,7 @@ namespace tamrek {
 // Who has something to tell the user. Each replaces only what it said itself.
 enum class Hinweisquelle {
   datenbank,
+  uhr,
   start,  // which mailboxes are not attached, and why
   konto,
   freigaben,

@@ -45,6 +45,7 @@
 #include "shell/plugins.h"
 #include "shell/postausgang.h"
 #include "shell/schaeden.h"
+#include "shell/uhrwacht.h"
 #include "shell/waechter.h"
 #include "shell/werkzeuge/rueckfragen.h"
 #include "shell/zweitstart.h"
@@ -120,6 +121,12 @@ bool platz_nehmen(AppState& state) {
 }
 
 void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
+  const base::http::Options postfachnetz{
+      .ca_files = optionen.ca,
+      .on_certificate = [wacht = std::make_shared<Uhrwacht>(state.hinweise)](const std::string& server,
+                                                                             bool ausser_der_zeit) {
+        wacht->gesehen(server, ausser_der_zeit);
+      }};
   auto registrierung = optionen.identitaet.empty()
                            ? tamrek_auth::registrierung_aus_umgebung()
                            : tamrek_auth::registrierung_aus_umgebung(optionen.identitaet);
@@ -130,12 +137,11 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
     return {};
   };
   state.anmeldedienst = std::make_shared<tamrek_auth::Anmeldedienst>(
-      tamrek_auth::Anmelder(std::move(registrierung), {.ca_files = optionen.ca}), base::system_clock(),
-      im_browser);
+      tamrek_auth::Anmelder(std::move(registrierung), postfachnetz), base::system_clock(), im_browser);
   state.netz = std::make_shared<base::http::Client>(base::http::Options{.ca_files = optionen.ca});
   state.sperrwerk = std::make_shared<tamrek_app::sperrwerk::Sperrwerk>(
       im_browser, base::http::Options{.ca_files = optionen.ca});
-  state.anbieter = std::make_shared<Anbieter>(state.anmeldedienst, optionen.graph, optionen.ca);
+  state.anbieter = std::make_shared<Anbieter>(state.anmeldedienst, optionen.graph, postfachnetz);
 }
 
 void zustand_anlegen(AppState& state, const Optionen& optionen) {

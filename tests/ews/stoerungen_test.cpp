@@ -320,7 +320,8 @@ TEST(Stoerungen, OhneSichereAnmeldungGehtNichtsHinaus) {
   const std::string url = https.url() + "/EWS/Exchange.asmx";
   EXPECT_NE(versuch(url, "geheim").find("nicht vertrauenswürdig"), std::string::npos);
   EXPECT_TRUE(https.log().empty());
-  auto vertraut = HttpUebergang::neu(url, "anna@firma.example", "geheim", {.ca_files = {server::ca_file()}});
+  auto vertraut =
+      HttpUebergang::neu(url, "anna@firma.example", "geheim", {.netz = {.ca_files = {server::ca_file()}}});
   EXPECT_TRUE(EwsBackend::neu(std::move(vertraut), "anna@firma.example")->folders());
 }
 

@@ -65,6 +65,26 @@ TEST_P(Anbieter, nothing_is_made_twice_when_an_answer_is_lost_or_the_program_kil
   EXPECT_EQ(rufen("sync_zubehoer")["klagen"].size(), 0u);
 }
 
+// By a clock that is years off, no server's certificate counts.
+TEST_P(Anbieter, a_wrong_clock_is_named_once_and_costs_nothing) {
+  verbinden();
+  dienst().expire(true);
+  starten();  // without the connections that are open
+  rufen("senden",
+        {{"an", Json::list({"bernd@kunde.example"})}, {"betreff", "Eilig"}, {"html", "<p>Hallo</p>"}});
+  const auto hinweis = [&] { return rufen("hinweis").text_or(); };
+  ASSERT_TRUE(bald([&] { return hinweis().contains("Bitte Datum und Uhrzeit prüfen."); }));
+  (void)klage("sync_now");
+  EXPECT_EQ(hinweis().find("Datum"), hinweis().rfind("Datum"));
+  EXPECT_TRUE(versandt().empty());
+  dienst().expire(false);
+  EXPECT_TRUE(bald([&] {
+    (void)klage("sync_now");
+    return versandt().size() == 1 && !hinweis().contains("Datum");
+  }));
+  EXPECT_THAT(versandt(), ElementsAre("Eilig"));
+}
+
 TEST_P(Anbieter, a_form_that_is_changed_after_a_lost_answer_makes_no_second_entry) {
   verbinden();
   for (const auto& [ordner, befehl, argumente] : {eintraege[0], eintraege[1]}) {

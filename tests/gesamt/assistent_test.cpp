@@ -62,6 +62,26 @@ TEST_F(GanzerAssistent, answers_with_cards_and_acts_after_a_yes) {
   EXPECT_GT(stand["aufrufe"].int64(), 5);
 }
 
+// Neither a small model nor a large one sees all of so many folders.
+TEST_F(GanzerAssistent, files_a_mail_into_one_of_many_folders) {
+  std::vector<server::Id> ordner;
+  for (int i = 0; i < 300; ++i) ordner.push_back(box.create_folder("Projekt" + std::to_string(i)));
+  rufen("sync_now");
+  size_t nummer = 277;
+  for (const std::set<std::string>& art : {std::set<std::string>{}, {"small"}}) {
+    dienst->kind(art);
+    rufen("modell_setzen", {{"url", http.url() + "/v1"}, {"modell", "probemodell"}});
+    const std::string ziel = "Projekt" + std::to_string(nummer);
+    EXPECT_THAT(fragen("Bitte verschieb „Rechnung 4711“ in den Ordner " + ziel), HasSubstr("freigabe: "));
+    EXPECT_THAT(fragen("ja"), HasSubstr("liegt jetzt in „" + ziel));
+    EXPECT_TRUE(bald([&] {
+      const auto guard = site.lock();
+      return box.folder(ordner[nummer])->items.size() == 1;
+    }));
+    nummer = 133;
+  }
+}
+
 TEST_F(GanzerAssistent, looks_at_new_mail_only_when_it_is_switched_on) {
   const auto neue_rechnung = [&](const char* betreff) {
     box.deliver("bernd@kunde.example", betreff, "Bitte begleichen.");

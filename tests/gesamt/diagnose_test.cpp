@@ -30,6 +30,11 @@ TEST_F(Diagnose, a_report_holds_what_was_shown_and_the_log_names_nobody) {
                    {"betreff", "Kündigung Meier"},
                    {"html", "<p>Vertraulich!</p>"}});
   (void)klage("sync_now");
+  (void)klage("termin_speichern", {{"titel", "Kündigung Meier"},
+                                   {"beginnMs", 1893456000000},
+                                   {"endeMs", 1893459600000},
+                                   {"ganztaegig", false},
+                                   {"teilnehmer", Json::list()}});
   programm->schliessen();
   starten();
   (void)klage("sync_now");
@@ -39,6 +44,7 @@ TEST_F(Diagnose, a_report_holds_what_was_shown_and_the_log_names_nobody) {
   const Json umstaende = rufen("rueckmeldung_umstaende");
   const std::string protokoll = umstaende["protokoll"].text_or();
   EXPECT_THAT(protokoll, HasSubstr("\tstart\t0\tQXV Vemra"));
+  EXPECT_THAT(protokoll, HasSubstr("termin_speichern: Postfach: Der Server meldet einen Fehler (500)"));
   for (const char* geheimnis : {"anna", "bernd", "Meier", "Vertraulich", "geheim", "Kennwort-123"})
     EXPECT_THAT(protokoll, Not(HasSubstr(geheimnis)));
 

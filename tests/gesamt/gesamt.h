@@ -37,7 +37,7 @@ struct Gesamt : testing::Test {
       std::make_shared<server::GraphService>(site, identitaet);
   server::HttpServer ews{ewsdienst, /*tls=*/true};
   server::HttpServer login{identitaet, /*tls=*/false};
-  server::HttpServer graph{graphdienst, /*tls=*/false};
+  server::HttpServer graph{graphdienst, /*tls=*/true};
   std::unique_ptr<Programm> programm;
 
 private:

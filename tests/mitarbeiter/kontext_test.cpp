@@ -129,23 +129,26 @@ TEST_F(Kontext, shows_a_small_model_the_first_entries_of_a_long_list) {
   Json schritte = Json::list();
   for (int i = 0; i < 8; ++i) schritte.push_back(Json::object({{"ergebnis", liste}}));
   const KontextEinstellungen klein = KontextEinstellungen().hoechstens(8'192);
-  const Json gezeigt = ok(dialog(speicher, klein, 1, schritte));
+  const Json gezeigt = ok(dialog(speicher, klein, 1, schritte, ""));
   const Json letztes = gezeigt.at(7)["ergebnis"];
   EXPECT_EQ(letztes["konto"], Json("a"));
   EXPECT_EQ(letztes["termine"].at(0), termine.at(0));
   EXPECT_GT(letztes["termine"].size(), 10u);
   EXPECT_LT(token(gezeigt.write().size()), 8'192u / 3);
-  EXPECT_EQ(ok(dialog(speicher, {}, 1, schritte)).at(7), schritte.at(7)) << "a large one sees all of it";
+  const Json gesucht = ok(dialog(speicher, klein, 1, schritte, "Verlege Termin 43!"));
+  EXPECT_THAT(gesucht.at(7)["ergebnis"].write(), HasSubstr("Termin 43\""));
+  EXPECT_THAT(gesucht.at(6)["ergebnis"].write(), HasSubstr("Termin 43\"")) << "an earlier step";
+  EXPECT_EQ(ok(dialog(speicher, {}, 1, schritte, "")).at(7), schritte.at(7)) << "a large one sees all of it";
 }
 
 TEST_F(Kontext, puts_long_results_into_the_archive_and_reads_them_by_pages) {
   const std::string lang(2'999, 'x');
   const Json schritte =
       Json::list({Json::object({{"ergebnis", lang + "äüö"}}), Json::object({{"ergebnis", lang}})});
-  const Json kurz = ok(dialog(speicher, {}, 1, schritte));
+  const Json kurz = ok(dialog(speicher, {}, 1, schritte, ""));
   EXPECT_EQ(kurz.at(1), schritte.at(1));  // the last one stays
   const Json objekt = kurz.at(0)["archivObjekt"];
-  EXPECT_EQ(ok(dialog(speicher, {}, 1, schritte)).at(0)["archivObjekt"], objekt);
+  EXPECT_EQ(ok(dialog(speicher, {}, 1, schritte, "")).at(0)["archivObjekt"], objekt);
 
   const auto lesen = [&](std::initializer_list<Json::Member> was) {
     const auto ergebnis = gedaechtnis_lesen(speicher, Json::object(was));

@@ -108,7 +108,9 @@ struct HttpServer::Inner {
   std::shared_ptr<Service> service;
   const bool tls;
   net::io_context io;
-  net::ssl::context tls_context{net::ssl::context::tls_server};
+  net::ssl::context tls_context{net::ssl::context::tls_server},
+      expired_context{net::ssl::context::tls_server};
+  std::atomic<bool> expired = false;
   tcp::acceptor acceptor{io};
 
   mutable std::mutex mutex;
@@ -120,12 +122,16 @@ struct HttpServer::Inner {
   std::thread accepting;
   std::atomic<int64_t> time_ahead = 0;  // seconds
 
+  static void prepare(net::ssl::context& context, const std::string& certificate) {
+    context.use_certificate_chain(net::buffer(certificate));
+    context.use_private_key(net::buffer(authority().key_pem), net::ssl::context::pem);
+  }
+
   Inner(std::shared_ptr<Service> s, bool with_tls, unsigned short port)
       : service(std::move(s)), tls(with_tls) {
     if (tls) {
-      const Authority& from = authority();
-      tls_context.use_certificate_chain(net::buffer(from.certificate_pem));
-      tls_context.use_private_key(net::buffer(from.key_pem), net::ssl::context::pem);
+      prepare(tls_context, authority().certificate_pem);
+      prepare(expired_context, authority().expired_pem);
     }
     const tcp::endpoint address(net::ip::address_v4::loopback(), port);
     acceptor.open(address.protocol());
@@ -177,7 +183,7 @@ struct HttpServer::Inner {
 
   void talk(Connection& connection, tcp::socket& socket) {
     if (!tls) return serve(connection, socket);
-    net::ssl::stream<tcp::socket&> stream(socket, tls_context);
+    net::ssl::stream<tcp::socket&> stream(socket, expired ? expired_context : tls_context);
     error_code error;
     stream.handshake(net::ssl::stream_base::server, error);
     if (error) return;
@@ -435,6 +441,9 @@ struct HttpServer::Inner {
 HttpServer::HttpServer(std::shared_ptr<Service> service, bool tls, unsigned short port)
     : inner_(std::make_unique<Inner>(std::move(service), tls, port)) {}
 HttpServer::~HttpServer() = default;
+void HttpServer::expire(bool expired) {
+  inner_->expired = expired;
+}
 
 unsigned short HttpServer::port() const {
   return inner_->acceptor.local_endpoint().port();

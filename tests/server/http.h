@@ -95,6 +95,8 @@ public:
   ~HttpServer();  // ends all connections
   HttpServer(const HttpServer&) = delete;
 
+  void expire(bool expired);  // new connections get a certificate that is out of date, as by a wrong clock
+
   unsigned short port() const;
   std::string url() const;  // "https://localhost:1234", without a final slash
 

@@ -27,14 +27,15 @@ void extension(X509* certificate, X509* issuer, int nid, const char* value) {
 }
 
 // Signed by the issuer, or by itself when there is none.
-Certificate certificate(const char* name, EVP_PKEY* key, X509* issuer, EVP_PKEY* issuer_key) {
+Certificate certificate(const char* name, EVP_PKEY* key, X509* issuer, EVP_PKEY* issuer_key,
+                        int last_day = 30) {
   Certificate made(X509_new(), X509_free);
   X509_set_version(made.get(), 2);
   uint64_t serial = 0;
   RAND_bytes(reinterpret_cast<unsigned char*>(&serial), sizeof serial);
   ASN1_INTEGER_set_uint64(X509_get_serialNumber(made.get()), serial >> 1);
-  X509_gmtime_adj(X509_getm_notBefore(made.get()), -86400);
-  X509_gmtime_adj(X509_getm_notAfter(made.get()), 30 * 86400);
+  X509_gmtime_adj(X509_getm_notBefore(made.get()), (last_day - 31) * 86400);
+  X509_gmtime_adj(X509_getm_notAfter(made.get()), last_day * 86400);
   X509_NAME_add_entry_by_txt(X509_get_subject_name(made.get()), "CN", MBSTRING_UTF8,
                              reinterpret_cast<const unsigned char*>(name), -1, -1, 0);
   X509_set_issuer_name(made.get(), X509_get_subject_name(issuer ? issuer : made.get()));
@@ -67,9 +68,11 @@ const Authority& authority() {
     Key ca_key(EVP_EC_gen("P-256"), EVP_PKEY_free), key(EVP_EC_gen("P-256"), EVP_PKEY_free);
     Certificate ca = certificate("Test authority", ca_key.get(), nullptr, nullptr);
     Certificate leaf = certificate("localhost", key.get(), ca.get(), ca_key.get());
+    Certificate expired = certificate("localhost", key.get(), ca.get(), ca_key.get(), -1);
     return Authority{
         .ca_pem = pem([&](BIO* out) { PEM_write_bio_X509(out, ca.get()); }),
         .certificate_pem = pem([&](BIO* out) { PEM_write_bio_X509(out, leaf.get()); }),
+        .expired_pem = pem([&](BIO* out) { PEM_write_bio_X509(out, expired.get()); }),
         .key_pem = pem([&](BIO* out) {
           PEM_write_bio_PrivateKey(out, key.get(), nullptr, nullptr, 0, nullptr, nullptr);
         }),

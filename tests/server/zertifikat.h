@@ -5,9 +5,9 @@
 namespace server {
 
 // A certificate authority that lives as long as the process, and one certificate of it for localhost and
-// 127.0.0.1. The key never leaves memory.
+// 127.0.0.1; also as it would be after its last day. The key never leaves memory.
 struct Authority {
-  std::string ca_pem, certificate_pem, key_pem;
+  std::string ca_pem, certificate_pem, expired_pem, key_pem;
 };
 const Authority& authority();
 

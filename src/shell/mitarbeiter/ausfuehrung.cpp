@@ -10,6 +10,7 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
+#include "mitarbeiter/kontext.h"
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/mail.h"
@@ -26,6 +27,14 @@ Ergebnis<void> melden(Speicher& speicher, std::string_view text) {
   if (!base::blank(text))
     TRY(speicher.nachricht("assistent", ohne_zustimmungen(std::string(text)), now_ms()));
   return {};
+}
+
+Ergebnis<std::string> auftragsworte(const Gang& gang) {
+  if (gang.im_chat()) return gang.inhalt["text"].text_or();
+  std::string worte = gang.inhalt["anlass"].text_or();
+  for (const Wissen& jedes : TRY(gang.speicher.wissen()))
+    if (jedes.art == "regel") worte += " " + jedes.text;
+  return worte;
 }
 
 namespace {
@@ -301,6 +310,9 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   Json ergebnis = ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error()}});
   if (!gang.im_chat() && werkzeuge::finden(aufruf.werkzeug))
     ergebnis = TRY(erlaubtes(gang.state, aufruf.argumente, ergebnis));
+  if (Json kuerzer = mit_kuerzeren_listen(ergebnis, ergebnis_zeichen, TRY(auftragsworte(gang)));
+      kuerzer.is_object())
+    ergebnis = std::move(kuerzer);
   return gang.speicher.db().transaction([&]() -> Ergebnis<void> {
     if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
     TRY(quellen_zeigen(gang.speicher, aufruf, ergebnis));

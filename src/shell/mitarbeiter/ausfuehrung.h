@@ -10,6 +10,8 @@ namespace tamrek::mitarbeiter {
 Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung);
 Ergebnis<void> freigabe_ausfuehren(Gang& gang);  // a job that carries an approved action
 
+Ergebnis<std::string> auftragsworte(const Gang& gang);  // that tell what a job is about
+
 Ergebnis<void> melden(Speicher& speicher, std::string_view text);  // says nothing when it is blank
 
 }  // namespace tamrek::mitarbeiter

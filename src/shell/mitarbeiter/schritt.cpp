@@ -101,19 +101,20 @@ private:
     const Json& inhalt = gang_.inhalt;
     const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang_.state, speicher_));
     const Json alle = TRY(werkzeuge());
-    Json auftrag =
-        Json::object({{"anlass", inhalt["anlass"]},
-                      {"arbeitsschritte", TRY(dialog(speicher_, grenzen, gang_.id, inhalt["dialog"]))},
-                      {"art", gang_.art},
-                      {"auswahl", inhalt["kontext"]},
-                      {"ereignisse", inhalt["ereignisse"]},
-                      {"erinnerungsTreffer", inhalt["erinnerungsTreffer"]},
-                      {"jetztMs", now_ms()},
-                      {"nutzerauftrag", gang_.im_chat() ? inhalt["text"] : Json()},
-                      {"verhalten", Json::object({{"aktiv", einstellungen_.aktiv},
-                                                  {"proaktiv", einstellungen_.proaktiv},
-                                                  {"tageslimit", einstellungen_.tageslimit}})},
-                      {"zeitzone", "Europe/Berlin"}});
+    Json auftrag = Json::object(
+        {{"anlass", inhalt["anlass"]},
+         {"arbeitsschritte",
+          TRY(dialog(speicher_, grenzen, gang_.id, inhalt["dialog"], TRY(auftragsworte(gang_))))},
+         {"art", gang_.art},
+         {"auswahl", inhalt["kontext"]},
+         {"ereignisse", inhalt["ereignisse"]},
+         {"erinnerungsTreffer", inhalt["erinnerungsTreffer"]},
+         {"jetztMs", now_ms()},
+         {"nutzerauftrag", gang_.im_chat() ? inhalt["text"] : Json()},
+         {"verhalten", Json::object({{"aktiv", einstellungen_.aktiv},
+                                     {"proaktiv", einstellungen_.proaktiv},
+                                     {"tageslimit", einstellungen_.tageslimit}})},
+         {"zeitzone", "Europe/Berlin"}});
     JsonRequest anfrage{.system = system(einstellungen_, alle, gang_.im_chat(), TRY(gruppen(alle, grenzen))),
                         .schema = antwortschema(),
                         .max_tokens = grenzen.antwortToken};
@@ -149,15 +150,10 @@ private:
   // What the job is about, as far as its words tell.
   Ergebnis<Gruppen> betroffene(const Json& alle) {
     const Json& inhalt = gang_.inhalt;
-    std::string worte = gang_.im_chat() ? inhalt["text"].text_or() : inhalt["anlass"].text_or();
     Gruppen gruppen;
     if (!inhalt["kontext"].is_null()) dazu(gruppen, "mail");  // which the user has before him
-    if (!gang_.im_chat()) {
-      dazu(gruppen, "aufgaben");
-      for (const Wissen& jedes : TRY(speicher_.wissen()))
-        if (jedes.art == "regel") worte += " " + jedes.text;
-    }
-    dazu(gruppen, gemeint(worte, alle));
+    if (!gang_.im_chat()) dazu(gruppen, "aufgaben");
+    dazu(gruppen, gemeint(TRY(auftragsworte(gang_)), alle));
     dazu(gruppen, gebraucht(inhalt["dialog"]));
     return gruppen;
   }

@@ -6,6 +6,24 @@
 
 namespace tamrek {
 
+namespace {
+
+// The page says in plain words what a server refused, and nothing of how it called wrongly. Whoever helps the
+// user reads here what it was.
+void vermerken(std::string_view befehl, const Befehlsantwort& antwort) {
+  if (antwort.gelungen) return;
+  constexpr std::string_view vom_server = "Postfach: ", falsch_gerufen = "\"invalid args";
+  std::string_view text = antwort.json;
+  if (text.ends_with('"')) text.remove_suffix(1);
+  const std::string wer = std::string(befehl) + ": ";
+  if (const size_t ab = text.find(vom_server); ab != text.npos)
+    leistung::fehler(wer + std::string(text.substr(ab)));
+  else if (text.starts_with(falsch_gerufen))
+    leistung::fehler(wer + std::string(text.substr(1, text.find(": ") - 1)));  // then comes what was given
+}
+
+}  // namespace
+
 Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool& pool,
                      std::vector<Befehl> befehle)
     : state_(state), plattform_(plattform), befehle_(std::move(befehle)), pool_(pool), der_reihe_nach_(pool) {
@@ -31,6 +49,7 @@ void Verteiler::rufen(std::string_view name, std::string argumente, std::string 
   auto lauf = [this, befehl, argumente = std::move(argumente), rufer = Rufer::am_fenster(std::move(fenster)),
                antworten = std::move(antworten), marke, leitung = std::move(leitung)] {
     Befehlsantwort antwort = ausfuehren(*befehl, argumente, rufer, *leitung);
+    vermerken(befehl->name, antwort);
     leitungen_.schliessen(marke);
     antworten(std::move(antwort));
   };
@@ -60,6 +79,7 @@ Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& ar
     ursache = ausnahme.what();
   } catch (...) {
   }
+  leistung::fehler(std::string(befehl.name) + ": " + ursache);
   std::string text(befehl.abriss_text);
   if (text.ends_with(' ')) text += ursache;
   return {false, befehl.fehlerform(std::move(text))};

@@ -3,6 +3,7 @@
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
 #include "app/dto/sendung.h"
+#include "base/unicode.h"
 #include "base/zeit.h"
 #include "shell/werkzeuge/ruempfe.h"
 
@@ -114,17 +115,20 @@ Antwort<Json> mail_liste(Leser& leser, const Argumente& argumente) {
 
 Antwort<Json> mail_ordner(Leser& leser, const Argumente& argumente) {
   const auto gewaehlt = argumente.konto();
+  const string gesucht = base::lower(argumente.gefuellt("name").value_or(""));
   Json ordner = Json::list(), postfaecher = Json::list();
   for (const KontoDto& konto : TRY(leser.konten_uebersicht())) {
     if (gewaehlt && konto.adresse != *gewaehlt) continue;
     postfaecher.push_back(
         Json::object({{"konto", konto.adresse}, {"name", konto.name}, {"hauptpostfach", konto.verbunden}}));
-    for (const auto& jeder : TRY(leser.folders(konto.adresse)))
+    for (const auto& jeder : TRY(leser.folders(konto.adresse))) {
+      if (!base::lower(jeder.name).contains(gesucht)) continue;
       ordner.push_back(Json::object({{"kennung", jeder.id},
                                      {"konto", jeder.konto},
                                      {"name", jeder.name},
                                      {"art", jeder.role},
                                      {"ungelesen", jeder.unread}}));
+    }
   }
   if (gewaehlt && postfaecher.size() == 0)
     return std::unexpected("Dieses Postfach ist nicht in QXV Vemra vorhanden: " + *gewaehlt);

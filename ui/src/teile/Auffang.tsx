@@ -1,4 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
+import { befehle } from "../befehle";
 import { Knopf } from "./Knopf";
 import { Leer } from "./Zustand";
 
@@ -18,6 +19,9 @@ export class Auffang extends Component<Eigenschaften, { gescheitert: boolean }> 
 
   override componentDidCatch(fehler: unknown, wo: ErrorInfo) {
     console.error(fehler, wo.componentStack);
+    // Its message may quote what was to be shown, so the log gets only the kind and the place.
+    const art = fehler instanceof Error ? fehler.name : typeof fehler;
+    void befehle.protokoll_marke({ text: `Seite: ${art}${wo.componentStack ?? ""}` }).catch(() => undefined);
   }
 
   override render() {
