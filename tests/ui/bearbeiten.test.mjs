@@ -130,7 +130,8 @@ test("a new document outlives its window and the program, and is put away with a
   await fenster.getByText("„Neu.docx“ ist gespeichert").waitFor();
   await fenster.close();
   await bis(async () => (await p.rufe("bearbeitungen_offen")).length === 0);
-  await seite.getByText("„Neu.docx“ ist bearbeitet").waitFor({ state: "detached" });
+  // Two places may be saying so for a moment.
+  await bis(async () => (await seite.getByText("„Neu.docx“ ist bearbeitet").count()) === 0);
 });
 
 test("a letter whose attachments the program no longer knows can still be sent", async () => {
