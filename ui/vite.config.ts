@@ -40,10 +40,37 @@ const pdfBeigaben: Plugin = {
   },
 };
 
+/**
+ * Documents come from strangers, and a few kilobytes can ask for gigabytes. The library has no bounds for these
+ * places, so its worker gets them here: it says that it is too much, and the page ends it.
+ */
+const HOECHSTENS: [RegExp, string][] = [
+  // bytes of one unpacked stream
+  [/ensureBuffer\((\w+)\)\{(?!\})/g, "$1>2**29"],
+  // drawing steps of a page
+  [/addOp\((\w+),(\w+)\)\{/g, "this.totalLength>5e5"],
+  // numbers in a single path
+  [/buildPath\((\w+),(\w+),(\w+)\)\{/g, "$3.pathBuffer.length>2e7"],
+];
+const pdfGrenzen: Plugin = {
+  name: "pdf-grenzen",
+  apply: "build",
+  generateBundle(_, alle) {
+    const arbeiter = Object.values(alle).find((d) => d.fileName.includes("pdf.worker"));
+    if (arbeiter?.type !== "asset") return this.error("Der Arbeiter für PDF-Dateien fehlt.");
+    let text = Buffer.from(arbeiter.source).toString();
+    for (const [stelle, zuviel] of HOECHSTENS) {
+      if (text.match(stelle)?.length !== 1) this.error(`Im Arbeiter für PDF-Dateien fehlt ${stelle}.`);
+      text = text.replace(stelle, `$&if(${zuviel}){postMessage("zuviel");throw Error("zuviel")}`);
+    }
+    arbeiter.source = text;
+  },
+};
+
 export default defineConfig(({ mode }) => ({
   // Relative, because the window serves the files from its own scheme.
   base: "./",
-  plugins: [react(), pdfBeigaben, ...(mode === "probe" ? [probe()] : [])],
+  plugins: [react(), pdfBeigaben, pdfGrenzen, ...(mode === "probe" ? [probe()] : [])],
   css: { postcss: { plugins: [nurWoff2] } },
   server: { hmr: false },
   build: {

@@ -3,6 +3,7 @@ import assert from "node:assert/strict";
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
+import { deflateSync } from "node:zlib";
 import { bis, starteProgramm } from "./programm.mjs";
 
 const D = join(process.env.HOME, "Documents");
@@ -72,33 +73,60 @@ test("a PDF has sharp pages with text to mark", async () => {
   await schliesse();
 });
 
+/** One page, again and again; the fourth object is for what it refers to. */
+function pdf(seite, viertes, seiten = 1) {
+  const teile = [
+    "<</Type/Catalog/Pages 2 0 R>>",
+    `<</Type/Pages/Kids[${"3 0 R ".repeat(seiten)}]/Count ${seiten}>>`,
+    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 500 500]${seite}>>`,
+    viertes,
+  ];
+  let text = "%PDF-1.4\n";
+  let stellen = "0000000000 65535 f \n";
+  teile.forEach((teil, i) => {
+    stellen += `${String(text.length).padStart(10, "0")} 00000 n \n`;
+    text += `${i + 1} 0 obj ${teil} endobj\n`;
+  });
+  return `${text}xref\n0 5\n${stellen}trailer <</Size 5/Root 1 0 R>>\nstartxref\n${text.length}\n%%EOF`;
+}
+
 test("a PDF's comments can be read, and one without an end is refused", async () => {
-  const pdf = (kinder, anzahl) => {
-    const teile = [
-      "<</Type/Catalog/Pages 2 0 R>>",
-      `<</Type/Pages/Kids[${kinder}]/Count ${anzahl}>>`,
-      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 500 500]/Annots[4 0 R]>>",
-      "<</Type/Annot/Subtype/Text/Contents(Frist fehlt)/T(Berg)/Rect[50 400 70 420]>>",
-    ];
-    let text = "%PDF-1.4\n";
-    let stellen = "0000000000 65535 f \n";
-    teile.forEach((teil, i) => {
-      stellen += `${String(text.length).padStart(10, "0")} 00000 n \n`;
-      text += `${i + 1} 0 obj ${teil} endobj\n`;
-    });
-    return `${text}xref\n0 5\n${stellen}trailer <</Size 5/Root 1 0 R>>\nstartxref\n${text.length}\n%%EOF`;
-  };
-  writeFileSync(join(D, "anmerkung.pdf"), pdf("3 0 R", 1));
-  writeFileSync(join(D, "uferlos.pdf"), pdf("3 0 R ".repeat(10_001), 10_001));
+  const marke = "<</Type/Annot/Subtype/Text/Contents(Frist fehlt)/T(Berg)/Rect[50 400 70 420]>>";
+  writeFileSync(join(D, "anmerkung.pdf"), pdf("/Annots[4 0 R]", marke));
+  writeFileSync(join(D, "uferlos.pdf"), pdf("", "null", 10_001));
   await seite.getByRole("button", { name: "Neu lesen" }).click();
   await oeffne(/anmerkung.pdf/);
-  const marke = betrachter.locator(".textAnnotation");
-  await bis(() => marke.locator("img").evaluate((bild) => bild.naturalWidth > 0));
-  await marke.hover();
+  const zeichen = betrachter.locator(".textAnnotation");
+  await bis(() => zeichen.locator("img").evaluate((bild) => bild.naturalWidth > 0));
+  await zeichen.hover();
   await betrachter.getByText("Frist fehlt").waitFor();
   await schliesse();
   await oeffne(/uferlos.pdf/);
   await betrachter.getByText("Das PDF hat 10.001 Seiten").waitFor();
+  await schliesse();
+});
+
+test("a small PDF that would fill the memory is refused", async () => {
+  const schritte = deflateSync("0 0 m " + "9 9 l ".repeat(7_000_000)).toString("hex");
+  const strom = `<</Filter[/ASCIIHexDecode/FlateDecode]/Length ${schritte.length}>>stream\n${schritte}\nendstream`;
+  writeFileSync(join(D, "schritte.pdf"), pdf("/Contents 4 0 R", strom));
+  await seite.getByRole("button", { name: "Neu lesen" }).click();
+  await oeffne(/schritte.pdf/);
+  await betrachter.getByText("zu aufwendig").waitFor();
+  await schliesse();
+});
+
+test("of a large picture a smaller version is shown", async () => {
+  const bmp = Buffer.alloc(62 + 628 * 4000); // black and white, each line fills whole words
+  bmp.write("BM");
+  for (const [stelle, wert] of [[10, 62], [14, 40], [18, 5000], [22, 4000], [26, 1 + (1 << 16)], [58, 0xffffff]])
+    bmp.writeInt32LE(wert, stelle);
+  writeFileSync(join(D, "luftbild.bmp"), bmp);
+  await seite.getByRole("button", { name: "Neu lesen" }).click();
+  await oeffne(/luftbild.bmp/);
+  await betrachter.getByText("5000 × 4000 (verkleinert gezeigt)").waitFor();
+  const flaeche = betrachter.getByRole("img", { name: "luftbild.bmp" });
+  assert.equal(await flaeche.evaluate((c) => c.width), 4096);
   await schliesse();
 });
 

@@ -1,9 +1,14 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState, type HTMLAttributes, type MouseEvent } from "react";
 import { klassen } from "../../grund/text";
 import type { Dokumentansicht } from "../../typenDienste";
+import { fuelle, verkleinere } from "./verkleinern";
 import { GROESSTER, KLEINSTER, Werkzeuge, Zoom } from "./Werkzeuge";
 
 type Bilddaten = Extract<Dokumentansicht, { art: "bild" }>["bild"];
+
+/** Of larger pictures a smaller version is shown: each zoom step would hold the window up. */
+const GANZ_BIS = 16_000_000;
+const VERKLEINERT = 4096;
 
 /** A picture as large as the window, or as large as the user wants it. */
 export function Bild({
@@ -17,6 +22,7 @@ export function Bild({
 }) {
   const rahmen = useRef<HTMLDivElement>(null);
   const [mass, setMass] = useState<{ breite: number; hoehe: number } | null>(null);
+  const [grosses, setGrosses] = useState<{ breite: number; hoehe: number } | null>(null);
   const [platz, setPlatz] = useState({ breite: 1, hoehe: 1 });
   const [eigener, setEigener] = useState<number | null>(null);
   useLayoutEffect(() => {
@@ -73,29 +79,77 @@ export function Bild({
     r.addEventListener("wheel", rad, { passive: false });
     return () => r.removeEventListener("wheel", rad);
   }, []);
+  const gezeigt = {
+    style: mass ? { width: mass.breite * zoom, height: mass.hoehe * zoom } : undefined,
+    onDoubleClick: (e: MouseEvent) => (eigener === null ? setze(1, e) : setEigener(null)),
+  };
   return (
     <>
       <Werkzeuge>
         {mass && (
           <small>
             {mass.breite} × {mass.hoehe}
+            {grosses && " (verkleinert gezeigt)"}
           </small>
         )}
         <Zoom zoom={zoom} onZoom={setze} eingepasst={eigener === null} onEinpassen={() => setEigener(null)} />
       </Werkzeuge>
       <div ref={rahmen} className={klassen("qd-bildrahmen", mass && "qd-da")} tabIndex={0} data-fokus>
-        <img
-          src={`data:${bild.art};base64,${bild.daten}`}
-          alt={name}
-          draggable={false}
-          style={mass ? { width: mass.breite * zoom, height: mass.hoehe * zoom } : undefined}
-          onLoad={(e) =>
-            setMass({ breite: e.currentTarget.naturalWidth, hoehe: e.currentTarget.naturalHeight })
-          }
-          onError={() => onKlage("Das Bild ist beschädigt.")}
-          onDoubleClick={(e) => (eigener === null ? setze(1, e) : setEigener(null))}
-        />
+        {grosses ? (
+          <Verkleinert
+            bild={bild}
+            name={name}
+            gelesen={mass !== null}
+            {...gezeigt}
+            onGelesen={(gelungen) => (gelungen ? setMass(grosses) : onKlage("Das Bild ist beschädigt."))}
+          />
+        ) : (
+          <img
+            src={`data:${bild.art};base64,${bild.daten}`}
+            alt={name}
+            draggable={false}
+            {...gezeigt}
+            onLoad={({ currentTarget: { naturalWidth: breite, naturalHeight: hoehe } }) =>
+              (breite * hoehe > GANZ_BIS ? setGrosses : setMass)({ breite, hoehe })
+            }
+            onError={() => onKlage("Das Bild ist beschädigt.")}
+          />
+        )}
       </div>
+    </>
+  );
+}
+
+function Verkleinert({
+  name,
+  bild,
+  gelesen,
+  onGelesen,
+  ...gezeigt
+}: {
+  name: string;
+  bild: Bilddaten;
+  gelesen: boolean;
+  onGelesen: (gelungen: boolean) => void;
+} & Pick<HTMLAttributes<HTMLCanvasElement>, "style" | "onDoubleClick">) {
+  const flaeche = useRef<HTMLCanvasElement>(null);
+  const melde = useRef(onGelesen);
+  melde.current = onGelesen;
+  useEffect(() => {
+    const schluss = new AbortController();
+    verkleinere(bild.art, bild.daten, VERKLEINERT, schluss.signal).then(
+      (klein) => {
+        if (klein) fuelle(flaeche.current!, klein);
+        melde.current(klein !== null);
+      },
+      () => {}, // closed meanwhile
+    );
+    return () => schluss.abort();
+  }, [bild]);
+  return (
+    <>
+      {!gelesen && <p role="status">Das Bild ist sehr groß und wird verkleinert …</p>}
+      <canvas ref={flaeche} role="img" aria-label={name} {...gezeigt} />
     </>
   );
 }

@@ -8,8 +8,6 @@ import { alsBytes } from "./betrachter";
 import { GROESSTER, KLEINSTER, Werkzeuge, Zoom } from "./Werkzeuge";
 import "./Pdf.css";
 
-pdfjs.GlobalWorkerOptions.workerSrc = arbeiter;
-
 /** Where vite puts what only some documents need. */
 const beigabe = (ordner: string) => new URL(`pdf/${ordner}/`, document.baseURI).href;
 
@@ -21,8 +19,19 @@ const BILD_HOECHSTENS = 2 ** 27;
 /** Each costs time and memory, and a small file can have any number of them. */
 const SEITEN_HOECHSTENS = 10_000;
 
-const oeffne = (daten: string) =>
-  pdfjs.getDocument({
+/**
+ * The file is read beside the window, by a worker that is gone as soon as nobody needs the file any more, whatever
+ * it is doing. `onZuviel`: showing the file would fill the memory.
+ */
+function oeffne(daten: string, onZuviel: () => void) {
+  const port = new Worker(arbeiter, { type: "module" });
+  port.addEventListener("message", ({ data }) => {
+    if (data !== "zuviel") return;
+    port.terminate();
+    onZuviel();
+  });
+  const aufgabe = pdfjs.getDocument({
+    worker: pdfjs.PDFWorker.create({ port }),
     data: alsBytes(daten),
     cMapUrl: beigabe("zeichen"),
     standardFontDataUrl: beigabe("schriften"),
@@ -32,12 +41,25 @@ const oeffne = (daten: string) =>
     enableXfa: false,
     maxImageSize: BILD_HOECHSTENS,
   });
+  const schliesse = () => {
+    const frist = setTimeout(() => port.terminate(), 1000);
+    void aufgabe.destroy().finally(() => {
+      clearTimeout(frist);
+      port.terminate();
+    });
+  };
+  return { aufgabe, schliesse };
+}
 
 /** The first page as a small picture that is at most `mass` pixels high and wide, unless that takes too long. */
 export async function ersteSeite(daten: string, mass: number, frist: number): Promise<HTMLCanvasElement> {
-  const aufgabe = oeffne(daten);
-  const uhr = setTimeout(() => void aufgabe.destroy(), frist);
-  try {
+  let gibAuf = () => {};
+  const zuviel = new Promise<never>((_, gescheitert) => {
+    gibAuf = () => gescheitert(new Error("Zu aufwendig"));
+  });
+  const uhr = setTimeout(gibAuf, frist);
+  const { aufgabe, schliesse } = oeffne(daten, gibAuf);
+  const zeichne = async () => {
     const seite = await (await aufgabe.promise).getPage(1);
     const { width, height } = seite.getViewport({ scale: 1 });
     const viewport = seite.getViewport({ scale: mass / Math.max(width, height) });
@@ -46,9 +68,12 @@ export async function ersteSeite(daten: string, mass: number, frist: number): Pr
     canvas.height = Math.max(1, Math.round(viewport.height));
     await seite.render({ canvas, viewport }).promise;
     return canvas;
+  };
+  try {
+    return await Promise.race([zeichne(), zuviel]);
   } finally {
     clearTimeout(uhr);
-    void aufgabe.destroy();
+    schliesse();
   }
 }
 
@@ -85,7 +110,9 @@ export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string)
       setZoom(scale);
       setEingepasst(Boolean(presetValue));
     });
-    const aufgabe = oeffne(daten);
+    const { aufgabe, schliesse } = oeffne(daten, () =>
+      klage.current("Das PDF ist für die Vorschau zu aufwendig gezeichnet."),
+    );
     const mitErsterSeite = aufgabe.promise.then((d) => d.getPage(1).then(() => d));
     mitErsterSeite.then(
       (dokument) => {
@@ -124,7 +151,7 @@ export function Pdf({ daten, onKlage }: { daten: string; onKlage: (text: string)
       fenster.removeEventListener("wheel", rad);
       groesse.disconnect();
       viewer.setDocument(null as never);
-      void aufgabe.destroy();
+      schliesse();
     };
   }, [daten]);
 

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { befehle } from "../../befehle";
 import { Ikone } from "../../teile/Ikone";
 import type { Dateieintrag } from "../../typenDienste";
+import { fuelle, verkleinere } from "../betrachter/verkleinern";
 
 const ZEIGBAR = /\.(png|jpe?g|gif|bmp|webp|pdf)$/i;
 const HOECHSTENS = 5 * 1024 * 1024;
@@ -26,14 +27,10 @@ async function verkleinert(pfad: string): Promise<string> {
 }
 
 async function bildVon(art: string, daten: string): Promise<HTMLCanvasElement> {
-  const bild = new Image();
-  bild.src = `data:${art};base64,${daten}`;
-  await bild.decode();
-  const mass = MASS / Math.max(bild.naturalWidth, bild.naturalHeight, 1);
+  const bild = await verkleinere(art, daten, MASS, AbortSignal.timeout(GEDULD_MS));
+  if (!bild) throw new Error("unlesbar");
   const flaeche = document.createElement("canvas");
-  flaeche.width = Math.max(1, Math.round(bild.naturalWidth * mass));
-  flaeche.height = Math.max(1, Math.round(bild.naturalHeight * mass));
-  flaeche.getContext("2d")?.drawImage(bild, 0, 0, flaeche.width, flaeche.height);
+  fuelle(flaeche, bild);
   return flaeche;
 }
 
@@ -49,14 +46,11 @@ export function Vorschau({ e, ikone }: { e: Dateieintrag; ikone: string }) {
     const lies = async () => {
       // Rows that were scrolled away meanwhile don't matter any more.
       if (!sichtbar) return;
-      try {
-        const klein = await verkleinert(e.pfad);
-        gelesen.set(schluessel, klein);
-        if (gelesen.size > MERKEN) gelesen.delete(gelesen.keys().next().value!);
-        if (sichtbar) setBild(klein);
-      } catch {
-        // The symbol stays.
-      }
+      // What gives no picture keeps its symbol, and isn't tried again.
+      const klein = await verkleinert(e.pfad).catch(() => "");
+      gelesen.set(schluessel, klein);
+      if (gelesen.size > MERKEN) gelesen.delete(gelesen.keys().next().value!);
+      if (sichtbar) setBild(klein);
     };
     letzte = letzte.then(() => Promise.race([lies(), geduld()]));
     return () => void (sichtbar = false);

@@ -1,0 +1,32 @@
+import { alsBytes } from "./betrachter";
+import type { Auftrag } from "./verkleinerer";
+import Verkleinerer from "./verkleinerer?worker";
+
+/** The picture with at most so many pixels on its longer side; null when it can't be read. */
+export async function verkleinere(
+  art: string,
+  daten: string,
+  hoechstens: number,
+  abbruch: AbortSignal,
+): Promise<ImageBitmap | null> {
+  abbruch.throwIfAborted();
+  const arbeiter = new Verkleinerer();
+  try {
+    return await new Promise((fertig, gescheitert) => {
+      abbruch.addEventListener("abort", () => gescheitert(abbruch.reason as Error));
+      arbeiter.onerror = () => fertig(null);
+      arbeiter.onmessage = ({ data }: MessageEvent<ImageBitmap | null>) => fertig(data);
+      const auftrag: Auftrag = { bild: new Blob([alsBytes(daten)], { type: art }), hoechstens };
+      arbeiter.postMessage(auftrag);
+    });
+  } finally {
+    arbeiter.terminate();
+  }
+}
+
+/** A canvas that shows the picture, which is gone afterwards. */
+export function fuelle(flaeche: HTMLCanvasElement, bild: ImageBitmap): void {
+  flaeche.width = bild.width;
+  flaeche.height = bild.height;
+  flaeche.getContext("bitmaprenderer")!.transferFromImageBitmap(bild);
+}
