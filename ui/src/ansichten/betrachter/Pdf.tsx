@@ -25,11 +25,7 @@ const SEITEN_HOECHSTENS = 10_000;
  */
 function oeffne(daten: string, onZuviel: () => void) {
   const port = new Worker(arbeiter, { type: "module" });
-  port.addEventListener("message", ({ data }) => {
-    if (data !== "zuviel") return;
-    port.terminate();
-    onZuviel();
-  });
+  port.addEventListener("message", ({ data }) => data === "zuviel" && onZuviel());
   const aufgabe = pdfjs.getDocument({
     worker: pdfjs.PDFWorker.create({ port }),
     data: alsBytes(daten),
@@ -41,6 +37,7 @@ function oeffne(daten: string, onZuviel: () => void) {
     enableXfa: false,
     maxImageSize: BILD_HOECHSTENS,
   });
+  // The library lets go of its memory only when the worker says goodbye; one that hangs never does.
   const schliesse = () => {
     const frist = setTimeout(() => port.terminate(), 1000);
     void aufgabe.destroy().finally(() => {

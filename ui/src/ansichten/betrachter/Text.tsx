@@ -3,39 +3,58 @@ import { klassen } from "../../grund/text";
 import type { Absatz, Lauf, Tabelle } from "../../typenDienste";
 import { Stufen } from "./Stufen";
 
+/** About how many lines and cells are laid out at a time. */
 const JE_STUFE = 150;
+const ZEICHEN_JE_STUFE = 30_000;
+/** The parts of a table have columns of their own, so only one that takes long comes in parts. */
+const JE_TABELLE = 10 * JE_STUFE;
 
-/** Parts of a table with thousands of rows. */
-function zerlegt(bloecke: readonly (Absatz | Tabelle)[]): (Absatz | Tabelle)[] {
-  return bloecke.flatMap((b) => {
-    if (b.art === "absatz" || b.zeilen.length <= JE_STUFE) return [b];
-    const teile: Tabelle[] = [];
-    for (let i = 0; i < b.zeilen.length; i += JE_STUFE)
-      teile.push({ art: "tabelle", zeilen: b.zeilen.slice(i, i + JE_STUFE) });
-    return teile;
+type Block = Absatz | Tabelle;
+type Zeile = Tabelle["zeilen"][number];
+
+const summe = <T,>(teile: readonly T[], mass: (teil: T) => number) => teile.reduce((s, t) => s + mass(t), 0);
+const laufgewicht = (l: Lauf) => 0.1 + (l.text.length * JE_STUFE) / ZEICHEN_JE_STUFE;
+const absatzgewicht = (a: Pick<Absatz, "laeufe">) => 1 + summe(a.laeufe, laufgewicht);
+const zeilengewicht = (z: Zeile) => summe(z, (zelle) => 0.3 + summe(zelle.absaetze, absatzgewicht));
+const gewicht = (b: Block) => (b.art === "absatz" ? absatzgewicht(b) : summe(b.zeilen, zeilengewicht));
+
+function buendel<T>(teile: readonly T[], mass: (teil: T) => number, hoechstens = JE_STUFE): T[][] {
+  const alle: T[][] = [[]];
+  let voll = 0;
+  for (const teil of teile) {
+    if (voll >= hoechstens) {
+      alle.push([]);
+      voll = 0;
+    }
+    alle.at(-1)!.push(teil);
+    voll += mass(teil);
+  }
+  return alle;
+}
+
+/** Parts of a table with thousands of rows, and of a paragraph that never ends. */
+function zerlegt(b: Block): Block[] {
+  if (b.art === "tabelle")
+    return buendel(b.zeilen, zeilengewicht, JE_TABELLE).map((zeilen) => ({ ...b, zeilen }));
+  if (gewicht(b) <= JE_STUFE) return [b];
+  const laeufe = b.laeufe.flatMap((l) => {
+    const stellen = schnitte(l.text, " ");
+    return stellen.map((von, i) => ({ ...l, text: l.text.slice(von, stellen[i + 1]) }));
   });
+  return buendel(laeufe, laufgewicht).map((teil) => ({ ...b, laeufe: teil }));
 }
 
 /** A text document as pages of paper without an end. */
-export function Schriftstueck({ bloecke }: { bloecke: readonly (Absatz | Tabelle)[] }) {
-  const stuecke = useMemo(() => {
-    const alle: (Absatz | Tabelle)[][] = [[]];
-    let gewicht = 0;
-    for (const b of zerlegt(bloecke)) {
-      if (gewicht >= JE_STUFE) {
-        alle.push([]);
-        gewicht = 0;
-      }
-      alle.at(-1)!.push(b);
-      gewicht += b.art === "absatz" ? 1 : b.zeilen.length;
-    }
-    return alle;
-  }, [bloecke]);
-  const stufe = useCallback((i: number) => stuecke[i]!.map((b, j) => <Block key={j} b={b} />), [stuecke]);
+export function Schriftstueck({ bloecke }: { bloecke: readonly Block[] }) {
+  const stuecke = useMemo(() => buendel(bloecke.flatMap(zerlegt), gewicht), [bloecke]);
+  const stufe = useCallback(
+    (i: number) => stuecke[i]!.map((b, j) => <Blockansicht key={j} b={b} />),
+    [stuecke],
+  );
   return <Stufen klasse="qd-papier" anzahl={stuecke.length} stufe={stufe} />;
 }
 
-function Block({ b }: { b: Absatz | Tabelle }) {
+function Blockansicht({ b }: { b: Block }) {
   if (b.art === "absatz") return <Zeilen a={b} />;
   return (
     <table>
@@ -100,14 +119,12 @@ function Stueck({ l, mitNummer }: { l: Lauf; mitNummer: boolean }) {
   return art ? <span className={art}>{text}</span> : text;
 }
 
-const ZEICHEN_JE_STUFE = 30_000;
-
-/** Cut after a line, or within one that never ends. */
-function schnitte(text: string): number[] {
+/** Cut after a line (or what else ends with `trenner`), or within one that never ends. */
+function schnitte(text: string, trenner = "\n"): number[] {
   const stellen = [0];
   while (stellen.at(-1)! + ZEICHEN_JE_STUFE < text.length) {
     const ab = stellen.at(-1)! + ZEICHEN_JE_STUFE;
-    const zeile = text.indexOf("\n", ab);
+    const zeile = text.indexOf(trenner, ab);
     const ende = zeile < 0 || zeile > ab + ZEICHEN_JE_STUFE ? ab : zeile;
     // Both halves of a character outside the basic plane stay together.
     stellen.push(ende + (zeile === ende || /[\uD800-\uDBFF]/.test(text[ende]!) ? 1 : 0));
