@@ -67,10 +67,26 @@ test("the form for an appointment keeps its days and its rhythm, and is not lost
   await knopf("Weiter bearbeiten").click();
   await seite.mouse.click(5, 5);
   await knopf("Weiter bearbeiten").click();
+  await seite.reload(); // as by an update
   assert.equal(await lies("Titel"), "Messebau");
+  assert.equal(await lies("Ende, Tag"), letzter);
+  await formular.getByText("Jede 2. Woche").waitFor();
   await knopf("Abbrechen", formular).click();
   await knopf("Verwerfen").click();
   await formular.waitFor({ state: "detached" });
+});
+
+test("a contact that is being written outlives the page, and is gone when it was cancelled", async () => {
+  await ansicht("Kontakte");
+  await seite.keyboard.press("Control+n");
+  const name = seite.getByLabel("Name", { exact: true });
+  await name.fill("Frau Halb");
+  await seite.reload();
+  assert.equal(await name.inputValue(), "Frau Halb");
+  await knopf("Abbrechen").click();
+  await seite.reload();
+  await seite.getByText("Alle Kontakte").first().waitFor();
+  assert.equal(await name.count(), 0);
 });
 
 test("half-written settings are still there after a look at another page", async () => {

@@ -11,7 +11,7 @@ import type { Adresse } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { adresseVon, istAdresse } from "../verfassen/empfaenger";
 import { alleEmpfaenger, Empfaengerfeld } from "../verfassen/Empfaengerfeld";
-import { editor, geplant } from "./formular";
+import { editor, editorplatz, geplant } from "./formular";
 import { minuteVon, tageVon, tagVon, TAGESMINUTEN, wochentag, zeitpunkt } from "./tage";
 import { aendereTermin, istFremd, legeAn, nurHier, type Eingabe, type Zeiten } from "./taten";
 import { alsRegel, ausRegel } from "./wiederholung";
@@ -63,9 +63,10 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   const schliesse = () => editor.setze(null);
   const jetzt = JSON.stringify([e, gefuegt(zeit), alleEmpfaenger(gaeste), regel]);
   const anfang = useRef(jetzt);
+  const geaendert = jetzt !== anfang.current || !!ungesichert;
   /** Esc and a click beside the form are quickly done, and a text is quickly lost. */
   const verlasse = async () => {
-    if (jetzt === anfang.current && !ungesichert) return schliesse();
+    if (!geaendert) return schliesse();
     const antwort = await frage({
       titel: alt ? "Änderungen verwerfen?" : "Termin verwerfen?",
       text: `„${e.titel.trim() || "Neuer Termin"}“ ist noch nicht gespeichert.`,
@@ -102,6 +103,17 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   };
 
   const eingeladen = alt ? [] : alleEmpfaenger(gaeste);
+  useEffect(() => {
+    const bisher: Eingabe = {
+      ...e,
+      ...gefuegt(zeit),
+      teilnehmer: alleEmpfaenger(gaeste),
+      regel: regelText(),
+    };
+    editorplatz.sichere(geaendert ? { alt, ganz, eingabe: bisher, ungesichert: true } : null);
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- `jetzt` says all of it
+  }, [jetzt]);
+  useEffect(() => () => editorplatz.sichere(null), []);
   const speichere = () => {
     const zeiten = gefuegt(zeit);
     const falsch = eingeladen.find((g) => !istAdresse(g));

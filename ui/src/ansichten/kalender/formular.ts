@@ -1,5 +1,6 @@
 // The form for an appointment can be opened from every view, and from the window of a message.
 
+import { formularplatz } from "../../grund/formularplatz";
 import { speicher } from "../../grund/speicher";
 import type { Termin } from "../../typen";
 import type { Eingabe, Zeiten } from "./taten";
@@ -14,7 +15,9 @@ interface Editorstand {
   ungesichert?: boolean;
 }
 
-export const editor = speicher<Editorstand | null>(null);
+export const editorplatz = formularplatz<Editorstand>("termin");
+
+export const editor = speicher<Editorstand | null>(editorplatz.anfang);
 
 /** The times in the open form: the calendar behind it shows them. */
 export const geplant = speicher<(Zeiten & { titel: string }) | null>(null);

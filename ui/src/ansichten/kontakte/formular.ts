@@ -2,6 +2,7 @@
 
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { formularplatz } from "../../grund/formularplatz";
 import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
@@ -50,7 +51,14 @@ export interface Formular {
   angaben: Kontaktangaben;
 }
 
-export const formular = speicher<Formular | null>(null);
+const platz = formularplatz<Formular>("kontakt");
+
+export const formular = speicher<Formular | null>(platz.anfang);
+
+formular.horche(() => {
+  const f = formular.lies();
+  platz.sichere(f && istGeaendert(f) ? f : null);
+});
 
 const KEINE_ANSCHRIFT: Anschrift = {
   art: "geschaeftlich",
