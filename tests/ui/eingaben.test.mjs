@@ -17,6 +17,20 @@ after(async () => {
   await p.beende();
 });
 
+test("what arrives while another view is shown stands in the list afterwards", async () => {
+  await ansicht("Kalender");
+  await seite.locator("[data-termin]").first().waitFor();
+  const { address: to } = p.gegenstellen;
+  await p.steuere("deliver", { to, from: "a@fremd.example", name: "A", subject: "Derweil gekommen", text: "x" });
+  const ungelesen = () => seite.locator(".qd-ansichten").getByRole("button", { name: "E-Mail" }).innerText();
+  const vorher = await ungelesen();
+  await p.rufe("sync_now");
+  await bis(async () => (await ungelesen()) !== vorher);
+  await seite.waitForTimeout(2500); // no more news that would bring it anyway
+  await ansicht("E-Mail");
+  await seite.locator(".qd-zeile", { hasText: "Derweil gekommen" }).waitFor();
+});
+
 test("several tasks are typed one after the other, due dates included", async () => {
   await ansicht("Aufgaben");
   await seite.getByLabel("Neue Aufgabe", { exact: true }).click();

@@ -55,7 +55,11 @@ export function taktBeiBedarf<T>(
 type Hoerer = () => void;
 const hoerer = new Set<Hoerer>();
 let geplant: ReturnType<typeof setTimeout> | undefined;
-let zuletzt = 0;
+let zuletzt = -1000;
+let meldungen = 0;
+
+/** How many changes were reported: who didn't listen for a while sees whether one was missed. */
+export const aenderungsstand = () => meldungen;
 
 /** Calls when the store has changed: what is visible loads again. */
 export function beiAenderung(tu: Hoerer): () => void {
@@ -69,10 +73,11 @@ export function meldeAenderung(): void {
   geplant = setTimeout(
     () => {
       geplant = undefined;
-      zuletzt = Date.now();
+      zuletzt = performance.now();
+      meldungen++;
       for (const h of [...hoerer]) h();
     },
-    Math.max(0, zuletzt + 1000 - Date.now()),
+    Math.max(0, zuletzt + 1000 - performance.now()),
   );
 }
 

@@ -117,7 +117,7 @@ export async function lade(): Promise<void> {
   const { gespraech } = chat.lies();
   const meine = ++gefragt;
   laufend++;
-  zuletzt = Date.now();
+  zuletzt = performance.now();
   try {
     const stand = await befehle.agent_stand({ gespraech });
     if (meine < gezeigt || chat.lies().gespraech !== gespraech) return;
@@ -192,7 +192,7 @@ export function starteTakt(): () => void {
       if (laufend || chat.lies().fehler)
         uhr ??= setTimeout(() => void spaeter(), laufend ? RUHE : NACH_FEHLER);
     };
-    uhr = setTimeout(() => void spaeter(), Math.max(0, zuletzt + RUHE - Date.now()));
+    uhr = setTimeout(() => void spaeter(), Math.max(0, zuletzt + RUHE - performance.now()));
   };
   const endeNeues = beiNeuem("mitarbeiter", frage);
   frage();

@@ -11,7 +11,7 @@ import { detail, ladeDetailNach, oeffneDetail } from "../lesen/detail";
 import { Lesebereich } from "../lesen/Lesebereich";
 import { Start } from "../start/Start";
 import { setzeGelesen } from "./aendern";
-import { ladeListe, offen } from "./liste";
+import { ladeListe, listeVeraltet, offen } from "./liste";
 import { Nachrichtdialoge } from "./Nachrichtdialoge";
 import { Nachrichtenliste } from "./Nachrichtenliste";
 import { nimmAngeboteAn, nimmLetztenZurueck } from "./rueckgaengig";
@@ -35,17 +35,17 @@ export function Mailinhalt() {
   const sucht = useSpeicher(suche, (s) => s.ergebnis !== null || s.fehler !== null);
   const suchtNoch = useSpeicher(suche, (s) => s.laedt);
   const bezug = useSpeicher(offen);
-  const zuletzt = useRef(0);
+  const zuletzt = useRef(-Infinity);
   const [breite, setBreite] = useBreite("ansicht.liste", 392, 300, 640);
 
-  useEffect(
-    () =>
-      beiAenderung(() => {
-        void ladeListe();
-        ladeDetailNach();
-      }),
-    [],
-  );
+  useEffect(() => {
+    const lade = () => {
+      void ladeListe();
+      ladeDetailNach();
+    };
+    if (listeVeraltet()) lade();
+    return beiAenderung(lade);
+  }, []);
   useEffect(nimmAngeboteAn, []);
   useHerrenloseTasten(".qd-mail-liste .qd-liste");
   useTasten(AKTIONEN, null);
@@ -55,8 +55,8 @@ export function Mailinhalt() {
       return;
     }
     // Whoever holds an arrow key passes messages by: neither fetch nor mark them.
-    const eilig = Date.now() - zuletzt.current < 150;
-    zuletzt.current = Date.now();
+    const eilig = performance.now() - zuletzt.current < 150;
+    zuletzt.current = performance.now();
     const uhr = setTimeout(
       () => void oeffneDetail(bezug.id, bezug.konto, () => void setzeGelesen(bezug, true)),
       eilig ? 150 : 0,

@@ -7,7 +7,7 @@ import { speicher } from "../../grund/speicher";
 import type { Nachricht } from "../../typen";
 import type { Einschaetzung, Einschaetzungsmarke } from "../../typenDienste";
 import { findeOrdner, ladeOrdner, postfaecher } from "../../zustand/postfach";
-import { meldeAnderenFenstern } from "../../zustand/takte";
+import { aenderungsstand, meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "../lesen/detail";
 import { aendereTreffer, nimmTreffer, schliesseSuche } from "./suche";
 
@@ -72,9 +72,15 @@ async function liesZeilen(
   return [...zeilen.values()];
 }
 
+let gelesenBei = 0;
+
+/** Whether something has changed since: while another view is shown, nobody reads the list anew. */
+export const listeVeraltet = () => gelesenBei !== aenderungsstand();
+
 export async function ladeListe(): Promise<void> {
   const vorher = liste.lies();
   if (!vorher) return;
+  gelesenBei = aenderungsstand();
   const { konto, ordner } = vorher;
   const meiner = ++lauf;
   const stand = aenderungen;

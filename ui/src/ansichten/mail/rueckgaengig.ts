@@ -12,10 +12,10 @@ const AUFSCHUB = 2500;
 /** Fetches a folder anew, at most once every 2 s; a call in between is put off. */
 async function zieheNach(ordner: string, konto: string): Promise<void> {
   const schluessel = `${konto}\n${ordner}`;
-  if (Date.now() - (zuletztGezogen.get(schluessel) ?? 0) < ABSTAND) {
+  if (performance.now() - (zuletztGezogen.get(schluessel) ?? -Infinity) < ABSTAND) {
     await new Promise((weiter) => setTimeout(weiter, AUFSCHUB));
   }
-  zuletztGezogen.set(schluessel, Date.now());
+  zuletztGezogen.set(schluessel, performance.now());
   await befehle.ordner_nachziehen({ ordner, konto });
 }
 

@@ -131,10 +131,12 @@ export function hueteZettel(): () => void {
   const versuche = new Map<string, number>();
   const raeumeAuf = async () => {
     for (const z of Object.values(zettel.lies())) {
-      const ruht = Date.now() - z.seit > RUHE;
-      const wartet = z.fehler && Date.now() - (versuche.get(z.schluessel) ?? 0) < PAUSE_NACH_FEHLER;
+      // Also when the clock was put back since.
+      const ruht = Math.abs(Date.now() - z.seit) > RUHE;
+      const wartet =
+        z.fehler && performance.now() - (versuche.get(z.schluessel) ?? -Infinity) < PAUSE_NACH_FEHLER;
       if (!ruht || wartet || z.konflikt || istLeer(z)) continue;
-      versuche.set(z.schluessel, Date.now());
+      versuche.set(z.schluessel, performance.now());
       await sichere(z.schluessel);
     }
   };
