@@ -60,7 +60,8 @@ Ergebnis<Hoerer> Hoerer::laden(const Modellpfade& pfade) {
   return hoerer;
 }
 
-Ergebnis<std::string> Hoerer::umschreiben(std::span<const float> aufnahme) const {
+Ergebnis<std::string> Hoerer::umschreiben(std::span<const float> aufnahme,
+                                          const std::function<void(std::string_view)>& weiter) const {
   if (aufnahme.empty()) return std::unexpected(HoerFehler{HoerFehler::Art::leer});
   Kerne kerne;
   const std::vector<float> bilder = klang_.bilder(kerne, aufnahme);
@@ -70,8 +71,10 @@ Ergebnis<std::string> Hoerer::umschreiben(std::span<const float> aufnahme) const
     const std::string stueck =
         TRY(fenster_umschreiben(kerne, bilder.data() + i * fenster_bilder * klang_.tonlagen()));
     const std::string_view worte = base::trim(stueck);
+    const size_t bisher = text.size();
     if (!text.empty() && !worte.empty()) text += ' ';
     text += worte;
+    if (weiter && text.size() > bisher) weiter(std::string_view(text).substr(bisher));
   }
   return text;
 }

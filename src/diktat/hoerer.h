@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "diktat/fehler.h"
@@ -15,7 +16,9 @@ class Hoerer {
 public:
   static Ergebnis<Hoerer> laden(const Modellpfade& pfade);
 
-  Ergebnis<std::string> umschreiben(std::span<const float> aufnahme) const;  // "" when nobody speaks
+  // "" when nobody speaks. `weiter` gets each piece of the text as soon as it stands.
+  Ergebnis<std::string> umschreiben(std::span<const float> aufnahme,
+                                    const std::function<void(std::string_view stueck)>& weiter = {}) const;
 
 private:
   struct Zeichen {

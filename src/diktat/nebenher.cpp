@@ -13,6 +13,7 @@
 #include <csignal>
 #include <cstring>
 
+#include "base/unicode.h"
 #include "diktat/hoerer.h"
 
 extern char** environ;
@@ -21,7 +22,10 @@ namespace tamrek_diktat {
 namespace {
 
 constexpr std::string_view auftrag = "--diktat";
-constexpr int gelungen = 0, misslungen = 3;  // statuses of the process; its output is the text or the reason
+// Statuses of the process. Its output is the text, piece by piece; the reason of a failure stands behind a
+// mark.
+constexpr int gelungen = 0, misslungen = 3;
+constexpr char vor_dem_grund = '\0';
 
 std::unexpected<std::string> abriss(const std::string& grund) {
   return std::unexpected("Das Diktat brach ab: " + grund);
@@ -72,7 +76,8 @@ std::expected<pid_t, int> starten(const Modellpfade& pfade, int eingang, int aus
 }
 
 // What the process writes until it ends; none when it is no longer wanted.
-std::optional<std::string> mitlesen(int ausgang, const std::stop_token& stop) {
+std::optional<std::string> mitlesen(int ausgang, const std::stop_token& stop,
+                                    const std::function<void(const std::string&)>& zeigen) {
   const Datei genug(eventfd(0, EFD_CLOEXEC));
   const std::stop_callback wecken(stop, [&] { eventfd_write(genug, 1); });
   std::string text;
@@ -84,15 +89,17 @@ std::optional<std::string> mitlesen(int ausgang, const std::stop_token& stop) {
     if (!beide[0].revents) continue;
     const ssize_t n = read(ausgang, stueck, sizeof stueck);
     if (n == 0 || (n < 0 && errno != EINTR)) return text;
-    if (n > 0) text.append(stueck, static_cast<size_t>(n));
+    if (n <= 0) continue;
+    text.append(stueck, static_cast<size_t>(n));
+    if (zeigen && !text.contains(vor_dem_grund) && base::is_valid_utf8(text)) zeigen(text);
   }
 }
 
 }  // namespace
 
-std::expected<std::string, std::string> nebenher_umschreiben(const Modellpfade& pfade,
-                                                             std::span<const float> aufnahme,
-                                                             const std::stop_token& stop) {
+std::expected<std::string, std::string> nebenher_umschreiben(
+    const Modellpfade& pfade, std::span<const float> aufnahme, const std::stop_token& stop,
+    const std::function<void(const std::string&)>& zeigen) {
   const Datei ton(memfd_create("aufnahme", MFD_CLOEXEC));
   int enden[2];
   if (ton < 0 || !schreiben(ton, reinterpret_cast<const char*>(aufnahme.data()), aufnahme.size_bytes()) ||
@@ -104,14 +111,15 @@ std::expected<std::string, std::string> nebenher_umschreiben(const Modellpfade& 
   if (!pid) return abriss(std::strerror(pid.error()));
   antworten.schliessen();
 
-  auto text = mitlesen(lesen, stop);
+  auto text = mitlesen(lesen, stop, zeigen);
   if (!text) kill(*pid, SIGKILL);
   int status = 0;
   while (waitpid(*pid, &status, 0) < 0 && errno == EINTR) {
   }
   if (!text) return abriss("es wurde beendet.");
   if (WIFEXITED(status) && WEXITSTATUS(status) == gelungen) return std::move(*text);
-  if (WIFEXITED(status) && WEXITSTATUS(status) == misslungen) return std::unexpected(std::move(*text));
+  if (WIFEXITED(status) && WEXITSTATUS(status) == misslungen)
+    return std::unexpected(text->substr(text->find(vor_dem_grund) + 1));
   return abriss(WIFSIGNALED(status) ? strsignal(WTERMSIG(status)) : "Status " + std::to_string(status));
 }
 
@@ -131,10 +139,12 @@ std::optional<int> als_diktat_gestartet(int argc, char** argv) {
   std::vector<float> aufnahme(static_cast<size_t>(stand.st_size) / sizeof(float));
   if (pread(0, aufnahme.data(), aufnahme.size() * sizeof(float), 0) != stand.st_size) return 1;
   const auto hoerer = Hoerer::laden({argv[2], argv[3], argv[4]});
-  const auto text = hoerer ? hoerer->umschreiben(aufnahme) : std::unexpected(hoerer.error());
-  const std::string antwort = text ? *text : text.error().text();
+  bool gehoert = true;  // somebody reads it
+  const auto weiter = [&](std::string_view stueck) { gehoert &= schreiben(1, stueck.data(), stueck.size()); };
+  const auto text = hoerer ? hoerer->umschreiben(aufnahme, weiter) : std::unexpected(hoerer.error());
+  if (!text) weiter(vor_dem_grund + text.error().text());
   // There is nothing to put away that the system doesn't take back faster.
-  _exit(schreiben(1, antwort.data(), antwort.size()) ? (text ? gelungen : misslungen) : 1);
+  _exit(!gehoert ? 1 : text ? gelungen : misslungen);
 }
 
 }  // namespace tamrek_diktat

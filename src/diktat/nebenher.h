@@ -1,6 +1,7 @@
 #pragma once
 
 #include <expected>
+#include <functional>
 #include <optional>
 #include <span>
 #include <stop_token>
@@ -12,10 +13,11 @@
 // middle of its sums, and a broken model ends only itself.
 namespace tamrek_diktat {
 
-// Loads the model and writes the recording down. The error is the sentence for the user.
-std::expected<std::string, std::string> nebenher_umschreiben(const Modellpfade& pfade,
-                                                             std::span<const float> aufnahme,
-                                                             const std::stop_token& stop);
+// Loads the model and writes the recording down; `zeigen` gets the text so far each time that there is more.
+// The error is the sentence for the user.
+std::expected<std::string, std::string> nebenher_umschreiben(
+    const Modellpfade& pfade, std::span<const float> aufnahme, const std::stop_token& stop,
+    const std::function<void(const std::string&)>& zeigen = {});
 
 // The other side of it: every program that calls the function above begins with this one, and ends with the
 // status that it answers. None when the program was started for something else.

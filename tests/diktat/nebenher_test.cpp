@@ -26,13 +26,15 @@ struct Nebenher : testing::Test {
     std::vector<float> aufnahme;
     for (const std::vector<float> eine = diktat_test::ton(1); mal > 0; --mal)
       aufnahme.insert(aufnahme.end(), eine.begin(), eine.end());
-    return nebenher_umschreiben(pfade, aufnahme, stop.get_token());
+    return nebenher_umschreiben(pfade, aufnahme, stop.get_token(),
+                                [&](const std::string& bisher) { gezeigt.push_back(bisher); });
   }
 
   const diktat_test::Ordner ordner;
   const Modell modell{80, "F16", 3};
   const Modellpfade pfade = modell.schreiben(ordner.pfad);
   std::stop_source stop;
+  std::vector<std::string> gezeigt;
 };
 
 TEST_F(Nebenher, AnswersWhatTheModelWrites) {
@@ -41,6 +43,12 @@ TEST_F(Nebenher, AnswersWhatTheModelWrites) {
   ASSERT_TRUE(dort) << dort.error();
   EXPECT_EQ(*dort, *hier);
   EXPECT_GT(dort->size(), 20);
+
+  const auto lang = umschreiben(60);  // two of the model's windows
+  ASSERT_TRUE(lang) << lang.error();
+  EXPECT_EQ(gezeigt[0], *dort);
+  EXPECT_THAT(*lang, StartsWith(gezeigt[1])) << "what there was so far";
+  EXPECT_EQ(gezeigt.back(), *lang);
 }
 
 TEST_F(Nebenher, ABrokenModelEndsWithItsSentence) {

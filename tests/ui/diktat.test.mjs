@@ -91,12 +91,31 @@ test("Abbrechen ends it while it listens and while it writes", async () => {
   assert.equal(await eingabe().inputValue(), "Bleibt");
 });
 
-test("a letter is dictated, too", async () => {
+test("what was said until the microphone goes away is written", async () => {
+  await eingabe().fill("");
+  await seite.evaluate(() => {
+    const geraete = navigator.mediaDevices;
+    const oeffne = geraete.getUserMedia.bind(geraete);
+    geraete.getUserMedia = async (was) => (window.strom = await oeffne(was));
+  });
+  await knopf("Diktieren").click();
+  await seite.waitForFunction(
+    () => Number(document.querySelector(".qd-pegel")?.style.getPropertyValue("--pegel")) > 0.1,
+  );
+  await seite.evaluate(() => window.strom.getAudioTracks()[0].dispatchEvent(new Event("ended")));
+  await seite.waitForFunction(() => document.querySelector("textarea").value.length > 3);
+  await knopf("Diktieren").and(seite.locator(":enabled")).waitFor();
+});
+
+test("a letter is dictated while its subject is typed", async () => {
   const fenster = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   const text = fenster.getByLabel("Text der Nachricht");
   await text.click();
   await fenster.keyboard.type("Hallo Anna,");
   await knopf("Diktieren", fenster).click();
   await knopf("Diktat beenden", fenster).click();
+  await fenster.getByLabel("Betreff").fill("Kran");
   await text.getByText(/^Hallo Anna, \S/).waitFor();
+  await fenster.keyboard.type("bahn");
+  assert.equal(await fenster.getByLabel("Betreff").inputValue(), "Kranbahn");
 });

@@ -32,7 +32,7 @@ Antwort<std::string> diktat_hier(AppState& state, Leitung& leitung, std::vector<
   const auto& ordner = modell->ordner;
   return tamrek_diktat::nebenher_umschreiben(
       {ordner / dateien.gewichte, ordner / dateien.wortschatz, ordner / dateien.aufbau}, *ton,
-      base::StopSign(leitung.stop()).token());
+      base::StopSign(leitung.stop()).token(), [&](const std::string& bisher) { leitung.zeigen(bisher); });
 }
 
 }  // namespace

@@ -37,6 +37,11 @@ async function darfHoeren(): Promise<boolean> {
   return antwort === "ja" && merkeSeite("mikrofon", true);
 }
 
+/** The end of a text, from a whole word on: it shows that the writing goes on. */
+function zuletzt(text: string): string {
+  return text.length > 30 ? text.slice(-30).replace(/^\S*\s/, "") : text;
+}
+
 /** One dictation, from the press of the button until its text is there. */
 interface Lauf {
   aufnahme?: Aufnahme;
@@ -50,6 +55,7 @@ interface Lauf {
 export function Diktat({ onText }: { onText: (text: string) => void }) {
   const da = useSpeicher(hatDiktat);
   const [stand, setStand] = useState<"still" | "hoert" | "schreibt">("still");
+  const [bisher, setBisher] = useState("");
   const lauf = useRef<Lauf | null>(null);
   const pegel = useRef<HTMLSpanElement>(null);
   useEffect(pruefeDiktat, []);
@@ -68,8 +74,9 @@ export function Diktat({ onText }: { onText: (text: string) => void }) {
     if (meiner !== lauf.current || !aufnahme) return;
     meiner.aufnahme = undefined;
     meiner.ende?.();
-    const draht = leitung(() => undefined);
+    const draht = leitung((text) => meiner === lauf.current && setBisher(text));
     meiner.ende = draht.lege;
+    setBisher("");
     setStand("schreibt");
     const text = await draht.befehle.diktat_hier({ aufnahme: aufnahme.beende() });
     if (meiner !== lauf.current) return;
@@ -115,7 +122,7 @@ export function Diktat({ onText }: { onText: (text: string) => void }) {
           {stand === "hoert" ? (
             <span ref={pegel} className="qd-pegel" role="img" aria-label="Lautstärke" />
           ) : (
-            <span role="status">Wird geschrieben&nbsp;…</span>
+            <span role="status">Wird geschrieben&nbsp;… {zuletzt(bisher)}</span>
           )}
           <Knopf klein art="leise" onClick={brichAb}>
             Abbrechen
