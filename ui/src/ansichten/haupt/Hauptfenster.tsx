@@ -1,4 +1,4 @@
-import { Activity, Suspense, useEffect, useState, type ComponentType, type ReactNode } from "react";
+import { Activity, memo, Suspense, useEffect, useState, type ComponentType, type ReactNode } from "react";
 import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { Auffang } from "../../teile/Auffang";
@@ -54,7 +54,8 @@ const AKTIONEN: Aktionen<Hauptansicht> = [
   },
 ];
 
-function Inhaltsplatz({ Inhalt }: { Inhalt: ComponentType }) {
+/** What the window itself changes draws no view anew. */
+const Inhaltsplatz = memo(function Inhaltsplatz({ Inhalt }: { Inhalt: ComponentType }) {
   return (
     <Auffang>
       <Suspense>
@@ -62,7 +63,7 @@ function Inhaltsplatz({ Inhalt }: { Inhalt: ComponentType }) {
       </Suspense>
     </Auffang>
   );
-}
+});
 
 /** Comes with its first showing and is only hidden afterwards. */
 function Bleibend({ an, children }: { an: boolean; children: ReactNode }) {
