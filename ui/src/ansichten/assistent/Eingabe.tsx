@@ -20,6 +20,7 @@ import {
   stoppe,
   zuLang,
 } from "./gespraech";
+import "../../teile/Feld.css";
 import "./Eingabe.css";
 
 function Bezug() {
@@ -107,8 +108,7 @@ export function Eingabe() {
       )}
       <Bezug />
       <div className="qd-chatfeld">
-        {/* The text itself gives the height, so that measuring it moves nothing. */}
-        <div className="qd-chattext" data-text={text}>
+        <div className="qd-waechst qd-chattext" data-text={text}>
           <textarea
             ref={feld}
             rows={1}

@@ -69,21 +69,23 @@ function Titelfeld({ a }: { a: Aufgabe }) {
   // Another task was chosen while this one was being written.
   useEffect(() => () => offen.current(), []);
   return (
-    <textarea
-      rows={1}
-      aria-label="Titel"
-      value={text ?? a.titel}
-      onChange={(e) => setText(e.target.value.replaceAll("\n", " "))}
-      onBlur={uebernimm}
-      onKeyDown={(e) => {
-        if (e.key === "Enter") {
-          e.preventDefault();
-          uebernimm();
-        } else if (e.key === "Escape" && text !== null) {
-          e.stopPropagation();
-          setText(null);
-        }
-      }}
-    />
+    <div className="qd-waechst" data-text={text ?? a.titel}>
+      <textarea
+        rows={1}
+        aria-label="Titel"
+        value={text ?? a.titel}
+        onChange={(e) => setText(e.target.value.replaceAll("\n", " "))}
+        onBlur={uebernimm}
+        onKeyDown={(e) => {
+          if (e.key === "Enter") {
+            e.preventDefault();
+            uebernimm();
+          } else if (e.key === "Escape" && text !== null) {
+            e.stopPropagation();
+            setText(null);
+          }
+        }}
+      />
+    </div>
   );
 }
