@@ -61,7 +61,10 @@ for (const [art, verbinde] of Object.entries(anmelden))
     // All three changes reach the provider, in their order.
     const beimAnbieter = async () => {
       await p.rufe("sync_zubehoer");
-      const alle = await p.rufe("termine", { vonMs: Date.now(), bisMs: Date.now() + 15 * 86_400_000 });
+      const alle = await p.rufe("termine", {
+        vonMs: Date.now(),
+        bisMs: Date.now() + 15 * 86_400_000,
+      });
       return alle
         .filter((t) => t.titel === "Werkzeug zählen")
         .map((t) => new Date(t.beginnMs).toTimeString());
@@ -89,7 +92,12 @@ for (const [art, verbinde] of Object.entries(anmelden))
 
     if (art === "Exchange") {
       // Refused: it goes back and says so.
-      await p.steuere("faults", { kind: "refuse", match: "UpdateItem", status: 500, times: -1 });
+      await p.steuere("faults", {
+        kind: "refuse",
+        match: "UpdateItem",
+        status: 500,
+        times: -1,
+      });
       await ziehe(await oben("Spanisch"), [donnerstag.x + 40, um(20) + 10]);
       await seite.getByRole("button", { name: "Nur diesen Termin" }).click();
       await seite.locator(".qd-meldung-fehler").waitFor();
@@ -112,7 +120,9 @@ test("a cancelled meeting looks cancelled, and its message takes it out of the c
   await p.rufe("sync_zubehoer", { konto: p.gegenstellen.address });
   const seite = await p.oeffnePosteingang();
   const besuch = async () =>
-    (await p.rufe("termine", { vonMs: 0, bisMs: 4e12 })).filter((t) => t.titel.endsWith("Besuch der Stadtwerke Lindau"));
+    (await p.rufe("termine", { vonMs: 0, bisMs: 4e12 })).filter((t) =>
+      t.titel.endsWith("Besuch der Stadtwerke Lindau"),
+    );
   assert.deepEqual(
     (await besuch()).map((t) => t.entfaellt),
     [true],
@@ -157,14 +167,25 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   await p.verbinde();
   const beginnMs = Math.ceil(Date.now() / 60_000 + 13) * 60_000;
   const lege = (titel) =>
-    p.rufe("termin_speichern", { titel, beginnMs, endeMs: beginnMs + 1_800_000, ganztaegig: false });
-  await lege("Kranbahn prüfen");
+    p.rufe("termin_speichern", {
+      titel,
+      beginnMs,
+      endeMs: beginnMs + 1_800_000,
+      ganztaegig: false,
+    });
+  await lege(
+    "Kranbahn prüfen, mit den Sachverständigen für die Grundstücksverkehrsgenehmigungszuständigkeit",
+  );
   await lege("Anruf Emden");
   const seite = await p.oeffneHauptfenster();
   const eintrag = (titel) =>
     seite.getByRole("region", { name: "Erinnerungen" }).getByRole("listitem").filter({ hasText: titel });
   const glocke = seite.getByTitle("Erinnerungen");
   await glocke.getByText(/In \d+ Minuten/).waitFor();
+  // However long the title, what stands beside it keeps its place.
+  await seite.setViewportSize({ width: 1000, height: 700 });
+  const vemra = await seite.getByRole("button", { name: "Vemra" }).boundingBox();
+  assert.ok(vemra.x + vemra.width <= 1000, `${vemra.x + vemra.width}`);
   await glocke.click();
   await eintrag("Kranbahn").getByRole("button", { name: "In 5 Minuten erinnern" }).click();
   await eintrag("Kranbahn").waitFor({ state: "detached" });
@@ -175,6 +196,13 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   const monat = await seite.getByRole("button", { name: "Monat", exact: true }).boundingBox();
   const { x } = await glocke.boundingBox();
   assert.ok(monat.x + monat.width <= x, `${monat.x + monat.width} > ${x}`);
+  // So few rows fit there that each working day has more.
+  await seite.getByRole("button", { name: "Monat", exact: true }).click();
+  await seite
+    .getByRole("button", { name: /weitere am/ })
+    .first()
+    .click();
+  await seite.getByRole("button", { name: "Tag", exact: true, pressed: true }).waitFor();
   await glocke.click();
   await eintrag("Anruf").getByRole("button", { name: "Schließen" }).click();
   await eintrag("Anruf").waitFor({ state: "detached" });
