@@ -1,4 +1,5 @@
 import { useEffect, type KeyboardEvent as ReactKeyboardEvent } from "react";
+import { befehle } from "../befehle";
 
 /** Gives an element the focus and the key that was pressed elsewhere. */
 export function reicheWeiter(e: KeyboardEvent, element: HTMLElement): void {
@@ -22,6 +23,26 @@ export function useHerrenloseTasten(ziel: string): void {
     addEventListener("keydown", taste, true);
     return () => removeEventListener("keydown", taste, true);
   }, [ziel]);
+}
+
+const LAENGSTENS = 3000;
+
+/**
+ * Until the page has all keys that were pressed before now. The window hands it one after the other, each when it
+ * is done with the last, but clicks at once: on a busy machine they overtake. While keys wait, at least one comes
+ * with each answer of the program.
+ */
+export async function alleTastenDa(): Promise<void> {
+  let kam = true;
+  const taste = () => (kam = true);
+  const ende = new AbortController();
+  for (const art of ["keydown", "keyup"])
+    addEventListener(art, taste, { capture: true, signal: ende.signal });
+  for (const anfang = performance.now(); kam && performance.now() - anfang < LAENGSTENS;) {
+    kam = false;
+    await befehle.fassung().catch(() => undefined);
+  }
+  ende.abort();
 }
 
 /** True where keys write text, so that they are no shortcuts there. */

@@ -147,7 +147,13 @@ export function Brief({ token, entwurf, dateien, konten, signaturen }: BriefEige
       onDropCapture={lege}
     >
       <Ladebalken an={versand.laeuft !== null} />
-      <div className="qd-brief-taten" role="toolbar" aria-label="Nachricht">
+      <div
+        className="qd-brief-taten"
+        role="toolbar"
+        aria-label="Nachricht"
+        // Keys that a click has overtaken are still meant for the text.
+        onMouseDown={(e) => e.preventDefault()}
+      >
         <Aktionsknopf {...aktion} name="senden" art="haupt" mitText />
         <Aktionsknopf {...aktion} name="anhaengen" mitText />
         {versand.laeuft && (

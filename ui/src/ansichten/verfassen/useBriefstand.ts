@@ -20,6 +20,8 @@ export interface Felder {
 
 export interface Briefstand {
   felder: Felder;
+  /** The same as it is now, for whoever has waited. */
+  jetzt: () => Felder;
   setze: (neu: Partial<Felder> | ((alt: Felder) => Partial<Felder>)) => void;
   editor: RefObject<Editor | null>;
   /** Names of files that are still on their way. */
@@ -100,6 +102,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
 
   return {
     felder,
+    jetzt: () => jetzt.current,
     setze,
     editor,
     kommend,

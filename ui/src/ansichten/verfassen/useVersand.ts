@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { befehle } from "../../befehle";
+import { alleTastenDa } from "../../grund/tasten";
 import type { Briefstand } from "./useBriefstand";
 import { gibFrei } from "./dateien";
 import { alleEmpfaenger } from "./Empfaengerfeld";
@@ -40,6 +41,7 @@ export function useVersand(token: string, brief: Briefstand, { marke, sendbar }:
     if (belegt.current) return;
     belegt.current = true;
     try {
+      await alleTastenDa();
       await tu();
     } finally {
       belegt.current = false;
@@ -49,7 +51,7 @@ export function useVersand(token: string, brief: Briefstand, { marke, sendbar }:
   const uebergib = async (weg: Versandweg) => {
     if (lage.fort) return;
     if (!sendbar) return setLage({ ...lage, fehler: UNVOLLSTAENDIG });
-    const { an, cc, bcc, betreff } = brief.felder;
+    const { an, cc, bcc, betreff } = brief.jetzt();
     if (weg === "senden" && !betreff.trim() && !(await frageNachBetreff())) return;
     setLage({ laeuft: weg, fort: null, fehler: null });
     // That it goes out shows first, whatever takes a moment afterwards.
@@ -75,7 +77,7 @@ export function useVersand(token: string, brief: Briefstand, { marke, sendbar }:
       if (wahl === "speichern") await uebergib("entwurf");
       if (wahl !== "weg") return;
       brief.gibAb();
-      gibFrei(brief.felder.anlagen);
+      gibFrei(brief.jetzt().anlagen);
       if (marke) await befehle.weiterleitung_freigeben({ marke }).catch(() => undefined);
       await schliesse(token);
     });
