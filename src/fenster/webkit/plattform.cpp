@@ -22,10 +22,13 @@ namespace fenster {
 namespace {
 
 // The page kept ready is made when the program has come to rest.
-constexpr std::chrono::seconds nach_dem_start(15), nach_einem_fenster(1);
+constexpr std::chrono::seconds nach_dem_start(15), nach_einem_fenster(2);
+// That holds up the other windows' pages for a moment, so nobody may be typing.
+constexpr gint64 tipppause = 2 * G_USEC_PER_SEC;
 
 constexpr const char* kommt = "tamrek-kommt";  // a window that isn't shown yet has the clock that will do it
-constexpr guint laengstens_unsichtbar = 200;   // ms
+// Milliseconds. A window shown before its page is complete would wait for it, and all others with it.
+constexpr guint laengstens_unsichtbar = 700;
 
 constexpr const char* gtk_schalter = "GDK_DEBUG";
 constexpr const char* kein_bildschirm = "Es ist kein Bildschirm erreichbar (DISPLAY, WAYLAND_DISPLAY).";
@@ -286,6 +289,14 @@ private:
         }),
         new Schliessend{this, fenster.label},
         [](gpointer daten, GClosure*) { delete static_cast<Schliessend*>(daten); }, GConnectFlags(0));
+    GtkEventController* tasten = gtk_event_controller_key_new();
+    gtk_event_controller_set_propagation_phase(tasten, GTK_PHASE_CAPTURE);
+    g_signal_connect_swapped(tasten, "key-pressed", G_CALLBACK(+[](WebkitPlattform* plattform) -> gboolean {
+                               plattform->getippt_ = g_get_monotonic_time();
+                               return FALSE;
+                             }),
+                             this);
+    gtk_widget_add_controller(GTK_WIDGET(rahmen), tasten);
     fenster_[fenster.label] = rahmen;
     if (!bereit || webkit_web_view_is_loading(seite)) {
       webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
@@ -325,6 +336,7 @@ private:
         static_cast<guint>(nach.count()),
         [](gpointer daten) -> gboolean {
           auto* plattform = static_cast<WebkitPlattform*>(daten);
+          if (g_get_monotonic_time() - plattform->getippt_ < tipppause) return G_SOURCE_CONTINUE;
           plattform->vorratsuhr_ = 0;
           WebKitWebView* neben = plattform->hauptansicht();
           if (!neben) return G_SOURCE_REMOVE;
@@ -452,6 +464,7 @@ private:
   bool ohne_frage_ = false;  // the session ends
   WebKitWebView* vorrat_ = nullptr;
   guint vorratsuhr_ = 0;  // makes it
+  gint64 getippt_ = 0;    // when a key was pressed last
   Stroeme stroeme_;
 };
 

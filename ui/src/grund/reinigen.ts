@@ -104,13 +104,16 @@ function reinige(knoten: Node, ziel: Node, dok: Document): void {
 const letzte: { html: string; rein: string }[] = [];
 const GEMERKT = 6;
 
-export function bereinigen(html: string): string {
-  const bekannt = letzte.find((l) => l.html === html || l.rein === html);
-  if (bekannt) return bekannt.rein;
-  const rein = bereinige(html);
+/** HTML that this page has made itself, of plain text, needs no cleaning. */
+export function merkeRein(rein: string, html = rein): string {
   letzte.unshift({ html, rein });
   letzte.length = Math.min(letzte.length, GEMERKT);
   return rein;
+}
+
+export function bereinigen(html: string): string {
+  const bekannt = letzte.find((l) => l.html === html || l.rein === html);
+  return bekannt ? bekannt.rein : merkeRein(bereinige(html), html);
 }
 
 function bereinige(html: string): string {

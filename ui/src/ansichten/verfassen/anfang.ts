@@ -2,7 +2,7 @@
 
 import { Ablehnung } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { bereinigen, ohneInnereBilder } from "../../grund/reinigen";
+import { bereinigen, merkeRein, ohneInnereBilder } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { absatzHtml } from "../../grund/text";
 import { vollesDatum } from "../../grund/zeit";
@@ -14,8 +14,24 @@ export function mitKuerzel(kuerzel: "AW" | "WG", betreff: string): string {
   return betreff.toUpperCase().startsWith(`${kuerzel}:`) ? betreff : `${kuerzel}: ${betreff}`.trim();
 }
 
+/** So many lines of a paragraph the page lays out in a moment. */
+const ZEILEN = 200;
+
+/** A paragraph of a letter in plain text. A long one gets parts, which looks the same. */
+function absatz(text: string): string {
+  const zeilen = text.split("\n");
+  if (zeilen.length <= ZEILEN) return absatzHtml(text);
+  const teile = Array.from({ length: Math.ceil(zeilen.length / ZEILEN) }, (_, i) =>
+    absatzHtml(zeilen.slice(i * ZEILEN, (i + 1) * ZEILEN).join("\n")).replace(
+      /^<p>(.*)<\/p>$/s,
+      "<div>$1</div>",
+    ),
+  );
+  return `<div style="margin: 1em 0">${teile.join("")}</div>`;
+}
+
 function inhalt(n: NachrichtVoll): string {
-  if (!n.html) return n.body.map(absatzHtml).join("");
+  if (!n.html) return merkeRein(n.body.map(absatz).join(""));
   return bereinigen(ohneInnereBilder(mitInnerenStilen(n.html)));
 }
 

@@ -19,7 +19,56 @@ function element(art: Inselart, html: string): HTMLElement {
   return e;
 }
 
-const LANG = 100_000;
+/** So many characters the page lays out in a moment. */
+const STUECK = 15_000;
+/** Milliseconds until the next ones, when nobody types. */
+const PAUSE = 50;
+const TIPPPAUSE = 600;
+
+let getippt = 0;
+addEventListener("keydown", () => (getippt = performance.now()), true);
+
+/** Moves what is in an element to another one, in pieces of about that length. */
+function* ziehUm(von: ParentNode, nach: ParentNode): Generator<void, void, void> {
+  let laenge = 0;
+  for (let kind = von.firstChild; kind; kind = von.firstChild) {
+    const lang = kind.textContent?.length ?? 0;
+    if (lang > STUECK && kind instanceof Element) {
+      const huelle = kind.cloneNode(false) as Element;
+      nach.append(huelle);
+      yield* ziehUm(kind, huelle);
+      kind.remove();
+    } else {
+      nach.append(kind);
+      laenge += lang + 1;
+      if (laenge < STUECK) continue;
+      laenge = 0;
+      yield;
+    }
+  }
+}
+
+/**
+ * To lay out a long quotation takes the page half a second. So it comes in pieces, and one can write above it
+ * meanwhile. What is answered brings the rest at once, or with `false` never.
+ */
+function fuelleNachUndNach(ziel: HTMLElement): (rest?: boolean) => void {
+  if ((ziel.textContent?.length ?? 0) <= STUECK) return () => undefined;
+  const ganzes = document.createDocumentFragment();
+  ganzes.append(...ziel.childNodes);
+  const stuecke = ziehUm(ganzes, ziel);
+  stuecke.next();
+  const weiter = () => {
+    const tippt = getippt + TIPPPAUSE - performance.now();
+    if (tippt > 0 || !stuecke.next().done) uhr = setTimeout(weiter, Math.max(tippt, PAUSE));
+  };
+  let uhr = setTimeout(weiter, TIPPPAUSE);
+  return (rest = true) => {
+    clearTimeout(uhr);
+    if (rest) for (const _ of stuecke);
+    else stuecke.return();
+  };
+}
 
 /**
  * A block whose HTML stays as it came: quoted mail, signatures and tables from other programs
@@ -55,9 +104,11 @@ export const Insel = Node.create({
       const inhalt = element(node.attrs.art as Inselart, node.attrs.html as string);
       inhalt.contentEditable = "true";
       dom.append(inhalt);
-      // To lay out a long quotation takes the page half a second: the letter can be written in before.
-      dom.hidden = (node.attrs.html as string).length > LANG;
-      if (dom.hidden) requestAnimationFrame(() => setTimeout(() => (dom.hidden = false)));
+      const fuelle = fuelleNachUndNach(inhalt);
+      // Whoever changes it, or prints it, has all of it before.
+      const ganz = () => fuelle();
+      inhalt.addEventListener("focusin", ganz);
+      addEventListener("beforeprint", ganz);
       const uebernimm = () => {
         if (!offene.delete(uebernimm)) return;
         const stelle = getPos();
@@ -87,7 +138,8 @@ export const Insel = Node.create({
         update: (neu) => {
           if (neu.type !== node.type || neu.attrs.art !== node.attrs.art) return false;
           // The text that was typed here is newer than the document.
-          if (neu.attrs.html !== inhalt.innerHTML && neu.attrs.html !== node.attrs.html) {
+          if (neu.attrs.html !== node.attrs.html && neu.attrs.html !== inhalt.innerHTML) {
+            fuelle(false);
             offene.delete(uebernimm);
             inhalt.innerHTML = bereinigen(neu.attrs.html as string);
           }
@@ -96,7 +148,11 @@ export const Insel = Node.create({
         },
         stopEvent: (e) => inhalt.contains(e.target as globalThis.Node),
         ignoreMutation: () => true,
-        destroy: () => offene.delete(uebernimm),
+        destroy: () => {
+          fuelle(false);
+          removeEventListener("beforeprint", ganz);
+          offene.delete(uebernimm);
+        },
       };
     },
 });
