@@ -34,8 +34,9 @@ std::expected<SyncResultDto, std::string> abgleichen(AppState& state) {
   messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
                               " weg"
                         : "gescheitert");
-  if (!ergebnis) return std::unexpected(ergebnis.error().text());
-  return *ergebnis;
+  if (ergebnis) return *ergebnis;
+  leistung::fehler(ergebnis.error().text());
+  return std::unexpected(ergebnis.error().text());
 }
 
 namespace {

@@ -45,6 +45,7 @@ TEST_F(Diagnose, a_report_holds_what_was_shown_and_the_log_names_nobody) {
   const std::string protokoll = umstaende["protokoll"].text_or();
   EXPECT_THAT(protokoll, HasSubstr("\tstart\t0\tQXV Vemra"));
   EXPECT_THAT(protokoll, HasSubstr("termin_speichern: Postfach: Der Server meldet einen Fehler (500)"));
+  EXPECT_THAT(protokoll, HasSubstr("\tfehler\t0\tSynchronisierung: "));
   for (const char* geheimnis : {"anna", "bernd", "Meier", "Vertraulich", "geheim", "Kennwort-123"})
     EXPECT_THAT(protokoll, Not(HasSubstr(geheimnis)));
 
