@@ -37,9 +37,9 @@ async function darfHoeren(): Promise<boolean> {
   return antwort === "ja" && merkeSeite("mikrofon", true);
 }
 
-/** The end of a text, from a whole word on: it shows that the writing goes on. */
-function zuletzt(text: string): string {
-  return text.length > 30 ? text.slice(-30).replace(/^\S*\s/, "") : text;
+/** How far the writing has come, in no more room than the words it begins with. */
+function fortschritt(bisher: string): string {
+  return bisher ? `… ${bisher.slice(-16).replace(/^\S*\s+(?=\S)/, "")} …` : "Wird geschrieben …";
 }
 
 /** One dictation, from the press of the button until its text is there. */
@@ -122,7 +122,7 @@ export function Diktat({ onText }: { onText: (text: string) => void }) {
           {stand === "hoert" ? (
             <span ref={pegel} className="qd-pegel" role="img" aria-label="Lautstärke" />
           ) : (
-            <span role="status">Wird geschrieben&nbsp;… {zuletzt(bisher)}</span>
+            <span role="status">{fortschritt(bisher)}</span>
           )}
           <Knopf klein art="leise" onClick={brichAb}>
             Abbrechen
