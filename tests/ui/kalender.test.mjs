@@ -37,23 +37,25 @@ for (const [art, verbinde] of Object.entries(anmelden))
       const { x, y } = await termin(name).boundingBox();
       return [x + 20, y + 10];
     };
-    const spalte = (tag) => seite.locator(".qd-woche-spalte").nth(tag).boundingBox();
+    // Weeks with more whole days begin further down.
+    const am = async (tag, stunde) => {
+      const { x, y } = await seite.locator(".qd-woche-spalte").nth(tag).boundingBox();
+      return [x + 40, y + stunde * STUNDE];
+    };
 
     // Next week has nothing of today's in it, and is there at once.
     await termin("Angebotsrunde").waitFor();
     await seite.keyboard.press("PageDown");
     await termin("Lenkungskreis Verladebrücke").waitFor();
 
-    const freitag = await spalte(4);
-    const donnerstag = await spalte(3);
-    const um = (stunde) => freitag.y + stunde * STUNDE;
-    await ziehe([freitag.x + 40, um(16)], [freitag.x + 40, um(17.5)]);
+    const [donnerstag, freitag] = [3, 4];
+    await ziehe(await am(freitag, 16), await am(freitag, 17.5));
     await seite.getByLabel("Titel").fill("Werkzeug zählen");
     await seite.keyboard.press("Enter");
     await heisst("Werkzeug", /Freitag, .* 16:00 bis 17:30/);
 
     // Moved and made longer before the server can have answered.
-    await ziehe(await oben("Werkzeug"), [donnerstag.x + 40, um(17) + 10]);
+    await ziehe(await oben("Werkzeug"), await am(donnerstag, 17.2));
     await heisst("Werkzeug", /Donnerstag, .* 17:00 bis 18:30/);
     await termin("Werkzeug").focus();
     await seite.keyboard.press("Alt+ArrowUp");
@@ -79,12 +81,12 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await heisst("Werkzeug", /Donnerstag, .* 16:45 bis 18:15/);
 
     // One date of a series, then all of them.
-    await ziehe(await oben("Angebotsrunde"), [freitag.x + 40, um(15) + 10]);
+    await ziehe(await oben("Angebotsrunde"), await am(freitag, 15.2));
     await seite.getByRole("button", { name: "Nur diesen Termin" }).click();
     await heisst("Angebotsrunde", /Freitag, .* 15:00 bis 16:00/);
     await seite.keyboard.press("PageDown");
     await heisst("Angebotsrunde", /Montag, .* 14:30 bis 15:30/);
-    await ziehe(await oben("Risikorunde"), [donnerstag.x + 40, um(12) + 10]);
+    await ziehe(await oben("Risikorunde"), await am(donnerstag, 12.2));
     await seite.getByRole("button", { name: "Ganze Serie" }).click();
     await heisst("Risikorunde", /Donnerstag, .* 12:00 bis 13:00/);
     await seite.keyboard.press("PageDown");
@@ -98,7 +100,7 @@ for (const [art, verbinde] of Object.entries(anmelden))
         status: 500,
         times: -1,
       });
-      await ziehe(await oben("Spanisch"), [donnerstag.x + 40, um(20) + 10]);
+      await ziehe(await oben("Spanisch"), await am(donnerstag, 20.2));
       await seite.getByRole("button", { name: "Nur diesen Termin" }).click();
       await seite.locator(".qd-meldung-fehler").waitFor();
       await heisst("Spanisch", /18:30 bis 20:00/);
