@@ -82,10 +82,10 @@ ApiResult<Bearbeitungen::Sitzung> Bearbeitungen::finden(const std::string& schlu
   if (gefunden != (*tabelle)->sitzungen.end() && gefunden->second.uebergeben.empty()) return gefunden->second;
 
   std::string grund = "Vielleicht wurde sie schon angehängt oder verworfen.";
-  for (const auto& [weg, warum] : (*tabelle)->weggeraeumt)
-    if (weg == schluessel)
+  for (const auto& weg : (*tabelle)->weggeraeumt)
+    if (weg.schluessel == schluessel)
       grund =
-          warum == Grund::abgelaufen
+          weg.grund == Grund::abgelaufen
               ? "Es stand länger als 12 Stunden offen, und so lange wird eine Bearbeitung nicht aufgehoben."
               : "Es waren zu viele Editor-Fenster gleichzeitig offen — zusammen mehr als 400 MB, und dann "
                 "weicht das älteste. Mit weniger offenen Fenstern passiert das nicht.";
@@ -97,7 +97,7 @@ ApiResult<Bearbeitungen::Sitzung> Bearbeitungen::finden(const std::string& schlu
 void Bearbeitungen::platz_schaffen(Tabelle& tabelle, uint64_t bytes, int64_t jetzt) {
   auto& sitzungen = tabelle.sitzungen;
   const auto wegraeumen = [&](auto sitzung, Grund grund) {
-    tabelle.weggeraeumt.emplace_back(sitzung->first, grund);
+    tabelle.weggeraeumt.emplace_back(sitzung->first, grund, std::move(sitzung->second.angaben));
     if (tabelle.weggeraeumt.size() > hoechstzahl) tabelle.weggeraeumt.pop_front();
     return sitzungen.erase(sitzung);
   };
@@ -121,8 +121,7 @@ void Bearbeitungen::platz_schaffen(Tabelle& tabelle, uint64_t bytes, int64_t jet
   }
 }
 
-ApiResult<std::string> Bearbeitungen::beginnen(Dokument dokument, std::optional<std::string> nachricht,
-                                               const Kontowahl& konto, int64_t jetzt) {
+ApiResult<std::string> Bearbeitungen::beginnen(Dokument dokument, Herkunft herkunft, int64_t jetzt) {
   const uint64_t groesse = dokument.inhalt.size();
   if (groesse > dokument_hoechstens)
     return ablehnung("„" + dokument.name + "“ ist " + std::to_string(groesse / mb) +
@@ -131,21 +130,29 @@ ApiResult<std::string> Bearbeitungen::beginnen(Dokument dokument, std::optional<
   if (groesse == 0) return ablehnung("„" + dokument.name + "“ ist leer — da gibt es nichts zu bearbeiten.");
 
   const std::string schluessel = neuer_schluessel(dokument.name, jetzt);
+  std::optional<std::string> summe;
+  if (herkunft.pfad) summe = base::fnv1a_hex(dokument.inhalt);
   const std::lock_guard aendern(aendern_);  // a document that is just being saved must not give way
   auto tabelle = tabelle_.lock_trotzdem();
   platz_schaffen(*tabelle, groesse, jetzt);
   tabelle->sitzungen.emplace(
       schluessel, Sitzung{.angaben = {.name = std::move(dokument.name),
                                       .art = std::move(dokument.art),
-                                      .nachricht = std::move(nachricht),
-                                      .konto = konto,
-                                      .angelegt = jetzt},
+                                      .nachricht = std::move(herkunft.nachricht),
+                                      .konto = std::move(herkunft.konto),
+                                      .angelegt = jetzt,
+                                      .anhang = std::move(herkunft.anhang),
+                                      .pfad = std::move(herkunft.pfad),
+                                      .summe = std::move(summe)},
                           .groesse = groesse,
                           .inhalt = std::make_shared<const std::string>(std::move(dokument.inhalt))});
   return schluessel;
 }
 
 BearbeitungStandDto Bearbeitungen::als_dto(const std::string& schluessel, const Sitzung& sitzung) {
+  const Angaben& angaben = sitzung.angaben;
+  std::optional<std::string> quelle = angaben.pfad;
+  if (!quelle && angaben.nachricht) quelle = *angaben.nachricht + "/" + angaben.anhang.value_or("");
   return {.schluessel = schluessel,
           .name = sitzung.angaben.name,
           .art = sitzung.angaben.art,
@@ -153,7 +160,9 @@ BearbeitungStandDto Bearbeitungen::als_dto(const std::string& schluessel, const 
           .groesse = sitzung.groesse,
           .nachricht = sitzung.angaben.nachricht,
           .konto = sitzung.angaben.konto,
-          .gesichert = !sitzung.inhalt || sitzung.abgelegt};
+          .gesichert = !sitzung.inhalt || sitzung.abgelegt,
+          .quelle = std::move(quelle),
+          .pfad = angaben.pfad};
 }
 
 ApiResult<BearbeitungStandDto> Bearbeitungen::stand(const std::string& schluessel) const {
@@ -178,8 +187,18 @@ ApiResult<Bearbeitungen::Dokument> Bearbeitungen::quelle(const std::string& schl
                   sitzung.fassung};
 }
 
+void Bearbeitungen::wiederbeleben(const std::string& schluessel) {
+  auto tabelle = tabelle_.lock_trotzdem();
+  auto& weg = tabelle->weggeraeumt;
+  const auto gefunden = std::ranges::find(weg, schluessel, &Tabelle::Weggeraeumt::schluessel);
+  if (gefunden == weg.end()) return;
+  tabelle->sitzungen.emplace(schluessel, Sitzung{.angaben = std::move(gefunden->angaben)});
+  weg.erase(gefunden);
+}
+
 ApiResult<void> Bearbeitungen::ergebnis_ablegen(const std::string& schluessel, std::string inhalt) {
   const std::lock_guard aendern(aendern_);
+  if (!inhalt.empty()) wiederbeleben(schluessel);
   const Sitzung sitzung = TRY(finden(schluessel));
   if (inhalt.empty())
     return ablehnung("Der Editor hat für „" + sitzung.angaben.name +
@@ -209,12 +228,22 @@ ApiResult<Bearbeitungen::Dokument> Bearbeitungen::ergebnis(const std::string& sc
   return dokument;
 }
 
-void Bearbeitungen::abgelegt(const std::string& schluessel, Dokument dokument) {
+bool Bearbeitungen::fremd_geaendert(const std::string& schluessel, std::string_view auf_platte) {
+  const std::string summe = base::fnv1a_hex(auf_platte);
+  auto tabelle = tabelle_.lock_trotzdem();
+  const auto gefunden = tabelle->sitzungen.find(schluessel);
+  if (gefunden == tabelle->sitzungen.end()) return false;
+  return std::exchange(gefunden->second.angaben.summe, summe) != summe;
+}
+
+void Bearbeitungen::abgelegt(const std::string& schluessel, Dokument dokument, std::string pfad) {
   const std::lock_guard aendern(aendern_);
   auto tabelle = tabelle_.lock_trotzdem();
   const auto gefunden = tabelle->sitzungen.find(schluessel);
   if (gefunden == tabelle->sitzungen.end()) return;
   Sitzung& sitzung = gefunden->second;
+  sitzung.angaben.pfad = std::move(pfad);
+  sitzung.angaben.summe = base::fnv1a_hex(dokument.inhalt);
   if (sitzung.fassung != dokument.fassung || !sitzung.uebergeben.empty()) return;  // saved again meanwhile
   sitzung.abgelegt = true;
   sitzung.inhalt = std::make_shared<const std::string>(std::move(dokument.inhalt));

@@ -23,8 +23,10 @@ struct BearbeitungStandDto {
   bool gespeichert = false;  // in the editor
   uint64_t groesse = 0;
   std::optional<std::string> nachricht, konto;
-  bool gesichert = false;  // would be there again after a crash
-  FIELDS(schluessel, name, art, gespeichert, groesse, nachricht, konto, gesichert)
+  bool gesichert = false;             // would be there again after a crash
+  std::optional<std::string> quelle;  // the same for all documents that were opened from one place
+  std::optional<std::string> pfad;    // of the user's own file
+  FIELDS(schluessel, name, art, gespeichert, groesse, nachricht, konto, gesichert, quelle, pfad)
 };
 
 // The documents that are open in the editor. What the editor has saved is kept on disk until the user has put
@@ -40,14 +42,17 @@ public:
     std::string name, art, inhalt;  // art: the media type
     uint64_t fassung = 0;           // how often it has been saved
   };
+  // Where a document comes from: an attachment, a file, or neither when it is new.
+  struct Herkunft {
+    std::optional<std::string> nachricht{}, konto{}, anhang{}, pfad{};
+  };
 
   // Takes up what an earlier run has left in the folder. `geaendert` hears of every document that is saved,
   // put away, sent or discarded.
   Bearbeitungen(std::filesystem::path ordner, std::function<void()> geaendert);
 
   // Answers the key by which the editor's window knows the document.
-  ApiResult<std::string> beginnen(Dokument dokument, std::optional<std::string> nachricht,
-                                  const Kontowahl& konto, int64_t jetzt);
+  ApiResult<std::string> beginnen(Dokument dokument, Herkunft herkunft, int64_t jetzt);
   ApiResult<BearbeitungStandDto> stand(const std::string& schluessel) const;
   std::vector<BearbeitungStandDto> offene() const;  // saved, but put nowhere yet; the oldest first
 
@@ -57,7 +62,9 @@ public:
 
   // ---- what becomes of the saved document
   ApiResult<Dokument> ergebnis(const std::string& schluessel) const;
-  void abgelegt(const std::string& schluessel, Dokument dokument);  // lies in a folder of the user's
+  void abgelegt(const std::string& schluessel, Dokument dokument, std::string pfad);
+  // Whether the user's file has another content than the document knows of. Asked again, it knows this one.
+  bool fremd_geaendert(const std::string& schluessel, std::string_view auf_platte);
   // Lets `anhaengen` put it into a new message and answers the mark that it gives. The document stays on disk
   // until that message is on its way.
   ApiResult<std::string> abschliessen(const std::string& schluessel,
@@ -71,7 +78,9 @@ private:
     std::string name, art;
     std::optional<std::string> nachricht, konto;
     int64_t angelegt = 0;
-    FIELDS(name, art, nachricht, konto, angelegt)
+    std::optional<std::string> anhang{}, pfad{};
+    std::optional<std::string> summe{};  // of the file at `pfad`, when it was read or written last
+    FIELDS(name, art, nachricht, konto, angelegt, anhang, pfad, summe)
   };
   struct Sitzung {
     Angaben angaben;
@@ -86,7 +95,12 @@ private:
   enum class Grund { abgelaufen, verdraengt };
   struct Tabelle {
     std::map<std::string, Sitzung> sitzungen;
-    std::deque<std::pair<std::string, Grund>> weggeraeumt;
+    struct Weggeraeumt {
+      std::string schluessel;
+      Grund grund;
+      Angaben angaben;
+    };
+    std::deque<Weggeraeumt> weggeraeumt;
   };
 
   std::filesystem::path datei(const std::string& schluessel) const { return ordner_ / schluessel; }
@@ -95,6 +109,8 @@ private:
   static BearbeitungStandDto als_dto(const std::string& schluessel, const Sitzung& sitzung);
   // A copy of the session; only a large content is shared.
   ApiResult<Sitzung> finden(const std::string& schluessel) const;
+  // Its window may still be open and the user at work in it.
+  void wiederbeleben(const std::string& schluessel);
   void platz_schaffen(Tabelle& tabelle, uint64_t bytes, int64_t jetzt);
   template <class F>
   void mit_marke(const std::string& marke, F tun);

@@ -152,6 +152,11 @@ std::expected<bool, std::string> datei_anlegen(const std::filesystem::path& pfad
                                                bool ersetzen) {
   const auto neu = pfad.parent_path() / ("." + hex(random_bytes(8)) + ".neu");
   auto written = write_synced(neu, inhalt);
+  // Who could read or change the file can still do so.
+  if (struct stat old{}; written && ersetzen && ::lstat(pfad.c_str(), &old) == 0 && S_ISREG(old.st_mode)) {
+    const bool same_group = ::lchown(neu.c_str(), static_cast<uid_t>(-1), old.st_gid) == 0;
+    ::chmod(neu.c_str(), old.st_mode & (same_group ? 0777 : 0707));
+  }
   if (written && (ersetzen ? ::rename(neu.c_str(), pfad.c_str()) == 0 : move_to_free_name(neu, pfad))) {
     sync_folder(pfad);
     return true;

@@ -88,6 +88,11 @@ std::expected<std::string, std::string> datei_ablegen(const std::string& ordner,
     if (fehler || !liegt_in(datei, innen))
       return absage(name, "zeigt aus „" + ordner + "“ hinaus — dorthin schreibt QXV Vemra nicht.");
   }
+  // Replacing needs only the folder's consent, but a file that is protected was meant to stay.
+  struct stat stand {};
+  if (ueberschreiben && ::stat(datei.c_str(), &stand) == 0 &&
+      ((stand.st_mode & 0222) == 0 || ::access(datei.c_str(), W_OK) != 0))
+    return absage(name, "ist schreibgeschützt.");
   const auto geschrieben = base::datei_anlegen(datei, inhalt, ueberschreiben);
   if (!geschrieben) return absage(name, "liess sich nicht schreiben: " + geschrieben.error());
   if (!*geschrieben) return std::unexpected("SCHON_DA:" + ziel.string());

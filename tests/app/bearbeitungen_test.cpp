@@ -23,7 +23,7 @@ struct ImEditor : testing::Test {
   ~ImEditor() override { fs::remove_all(daten); }
 
   std::string beginnen(int64_t jetzt, const std::string& inhalt = "alt") {
-    return tabelle->beginnen({.name = "Plan.docx", .art = "", .inhalt = inhalt}, {}, {}, jetzt).value();
+    return tabelle->beginnen({.name = "Plan.docx", .art = "", .inhalt = inhalt}, {}, jetzt).value();
   }
   void neuer_start() {
     tabelle.emplace(ordner(), [] {});
@@ -77,9 +77,9 @@ TEST_F(ImEditor, what_was_saved_again_meanwhile_does_not_count_as_put_away) {
   ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "eins"));
   auto erste = tabelle->ergebnis(schluessel).value();
   ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "zwei"));
-  tabelle->abgelegt(schluessel, std::move(erste));
+  tabelle->abgelegt(schluessel, std::move(erste), "/a");
   EXPECT_EQ(tabelle->offene().size(), 1);
-  tabelle->abgelegt(schluessel, tabelle->ergebnis(schluessel).value());
+  tabelle->abgelegt(schluessel, tabelle->ergebnis(schluessel).value(), "/a");
   EXPECT_THAT(tabelle->offene(), IsEmpty());
   EXPECT_EQ(tabelle->quelle(schluessel)->inhalt, "zwei");
   EXPECT_TRUE(fs::is_empty(ordner()));
@@ -95,6 +95,21 @@ TEST_F(ImEditor, only_unchanged_documents_give_way) {
   beginnen(2);
   EXPECT_THAT(tabelle->stand(erste).error().text(), HasSubstr("mehr als 400 MB"));
   EXPECT_TRUE(tabelle->stand(geaendert));
+  // What its window still held and saves now is kept.
+  ASSERT_TRUE(tabelle->ergebnis_ablegen(alt, "spät"));
+  EXPECT_EQ(tabelle->ergebnis(alt)->inhalt, "spät");
+}
+
+TEST_F(ImEditor, a_file_that_another_program_changed_is_noticed_once_for_each_change) {
+  const std::string schluessel =
+      tabelle->beginnen({.name = "a", .art = "", .inhalt = "alt"}, {.pfad = "/a"}, 1).value();
+  ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "neu"));
+  neuer_start();
+  EXPECT_FALSE(tabelle->fremd_geaendert(schluessel, "alt"));
+  EXPECT_TRUE(tabelle->fremd_geaendert(schluessel, "fremd"));
+  EXPECT_FALSE(tabelle->fremd_geaendert(schluessel, "fremd"));
+  tabelle->abgelegt(schluessel, tabelle->ergebnis(schluessel).value(), "/a");
+  EXPECT_FALSE(tabelle->fremd_geaendert(schluessel, "neu"));
 }
 
 TEST_F(ImEditor, without_room_on_the_disk_a_document_lives_on_in_memory) {

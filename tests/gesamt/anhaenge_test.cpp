@@ -206,10 +206,15 @@ TEST_F(Anhaenge, names_from_strangers_decide_nothing) {
   // Saved: the old file stays until the user agrees, and no link leads outside.
   const fs::path ziel = ordner / name;
   std::ofstream(ziel) << "alt";
+  fs::permissions(ziel, fs::perms(0664));
   EXPECT_EQ(rufen("anhang_ablegen", 0).error(), Json("SCHON_DA:" + ziel.string()));
   EXPECT_EQ(base::datei_lesen(ziel), "alt");
   EXPECT_EQ(rufen("anhang_ablegen", 0, {{"ueberschreiben", true}}), Json(ziel.string()));
   EXPECT_EQ(base::datei_lesen(ziel), "neu");
+  EXPECT_EQ(fs::status(ziel).permissions(), fs::perms(0664));  // colleagues can still work with it
+  fs::permissions(ziel, fs::perms(0444));
+  EXPECT_THAT(rufen("anhang_ablegen", 0, {{"ueberschreiben", true}}).error().text_or(),
+              HasSubstr("schreibgeschützt"));
   fs::create_symlink(daten / "draussen", ordner / "neu.pdf");
   EXPECT_THAT(
       rufen("anhang_ablegen", 0, {{"wunschname", "neu.pdf"}, {"ueberschreiben", true}}).error().text_or(),

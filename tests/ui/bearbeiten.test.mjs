@@ -148,6 +148,32 @@ test("a letter whose attachments the program no longer knows can still be sent",
   await brief.close();
 });
 
+test("a file is open in one window at a time, and what others wrote into it isn't replaced unasked", async () => {
+  const pfad = join(dokumente, "Neu.docx");
+  const vorher = readFileSync(pfad);
+  await seite.getByRole("navigation", { name: "Orte" }).getByRole("button", { name: "Dokumente" }).click();
+  const oeffne = async () => {
+    await seite.getByRole("option", { name: /Neu.docx/ }).click({ button: "right" });
+    await seite.getByRole("menuitem", { name: "Bearbeiten" }).click();
+  };
+  const fenster = await p.neuesFenster(oeffne);
+  await schreibe(fenster, "Hier geändert");
+  await oeffne();
+  await seite.getByText("„Neu.docx“ ist schon in einem eigenen Fenster offen.").waitFor();
+  writeFileSync(pfad, "von anderswo");
+  await fenster.getByRole("button", { name: "Ablegen …" }).click();
+  await fenster.getByRole("dialog").getByRole("button", { name: "Speichern", exact: true }).click();
+  await fenster.getByText("Die Datei wurde geändert, seit du sie geöffnet hast.").waitFor();
+  writeFileSync(pfad, "von anderswo, noch einmal");
+  await fenster.getByRole("button", { name: "Ersetzen" }).click();
+  await fenster.getByText("Die Datei wurde geändert, seit du sie geöffnet hast.").waitFor();
+  assert.equal(readFileSync(pfad, "utf8"), "von anderswo, noch einmal");
+  await fenster.getByRole("button", { name: "Ersetzen" }).click();
+  await fenster.getByText("„Neu.docx“ ist gespeichert").waitFor();
+  await fenster.close();
+  writeFileSync(pfad, vorher);
+});
+
 test("a file of this computer is changed, and discarded with a question", async () => {
   const pfad = join(dokumente, "Neu.docx");
   const vorher = readFileSync(pfad);

@@ -87,6 +87,10 @@ export interface Bearbeitung {
   konto: string | null;
   /** Outlives the program. */
   gesichert: boolean;
+  /** The same for all documents that were opened from one place. */
+  quelle: string | null;
+  /** Of the user's own file. */
+  pfad: string | null;
 }
 
 export interface Schriftenstand {

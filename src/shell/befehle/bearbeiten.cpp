@@ -89,9 +89,9 @@ Antwort<void> bearbeitbar(const AppState& state, const string& name) {
 }
 
 Antwort<BearbeitungStandDto> beginnen(AppState& state, Bearbeitungen::Dokument dokument,
-                                      std::optional<string> nachricht = {}, const Kontowahl& konto = {}) {
+                                      Bearbeitungen::Herkunft herkunft = {}) {
   return TRY(state.bearbeitungen->stand(
-      TRY(state.bearbeitungen->beginnen(std::move(dokument), std::move(nachricht), konto, now_ms()))));
+      TRY(state.bearbeitungen->beginnen(std::move(dokument), std::move(herkunft), now_ms()))));
 }
 
 struct Anhangwahl {
@@ -107,7 +107,7 @@ Antwort<BearbeitungStandDto> bearbeitung_beginnen(AppState& state, Anhangwahl wa
   return beginnen(
       state,
       {.name = anhang_name_saeubern(wahl.name), .art = art_fuer(wahl.name), .inhalt = std::move(inhalt)},
-      wahl.id, wahl.konto);
+      {.nachricht = wahl.id, .konto = wahl.konto, .anhang = wahl.anhang});
 }
 
 Antwort<BearbeitungStandDto> bearbeitung_datei(AppState& state, string pfad) {
@@ -115,7 +115,8 @@ Antwort<BearbeitungStandDto> bearbeitung_datei(AppState& state, string pfad) {
   const string name = base::valid_utf8(std::filesystem::path(pfad).filename().string());
   TRY(bearbeitbar(state, name));
   string inhalt = TRY(dateien::datei_lesen(pfad, Bearbeitungen::dokument_hoechstens));
-  return beginnen(state, {.name = name, .art = art_fuer(name), .inhalt = std::move(inhalt)});
+  return beginnen(state, {.name = name, .art = art_fuer(name), .inhalt = std::move(inhalt)},
+                  {.pfad = std::move(pfad)});
 }
 
 Antwort<BearbeitungStandDto> bearbeitung_neu(AppState& state, string endung, std::optional<string> name) {
@@ -144,15 +145,29 @@ struct Ablageziel {
   FIELDS(schluessel, ordner, name, ueberschreiben)
 };
 
+// The user's own file, which another program or another window may have changed since it was opened. The page
+// asks about that in other words than about a file that merely has the same name.
+bool inzwischen_geaendert(AppState& state, const string& schluessel, const std::filesystem::path& ziel) {
+  const auto stand = state.bearbeitungen->stand(schluessel);
+  std::error_code fehler;
+  if (!stand || !stand->pfad || !std::filesystem::equivalent(dateien::auf_platte(*stand->pfad), ziel, fehler))
+    return false;
+  const auto auf_platte = base::datei_lesen(ziel);
+  return auf_platte && state.bearbeitungen->fremd_geaendert(schluessel, *auf_platte);
+}
+
 Antwort<string> bearbeitung_ablegen(AppState& state, Ablageziel ziel) {
   auto dokument = TRY(state.bearbeitungen->ergebnis(ziel.schluessel));
   const string name = TRY(ablagename(ziel.name, dokument.name));
-  const auto pfad =
-      datei_ablegen(dateien::auf_platte(ziel.ordner), name, dokument.inhalt, ziel.ueberschreiben);
+  const auto ordner = dateien::auf_platte(ziel.ordner);
+  if (inzwischen_geaendert(state, ziel.schluessel, ordner / name))
+    return std::unexpected("GEAENDERT:" + base::valid_utf8((ordner / name).string()));
+  const auto pfad = datei_ablegen(ordner, name, dokument.inhalt, ziel.ueberschreiben);
   if (!pfad) return std::unexpected(base::valid_utf8(pfad.error()));
-  state.bearbeitungen->abgelegt(ziel.schluessel, std::move(dokument));
+  string gezeigt = base::valid_utf8(*pfad);
+  state.bearbeitungen->abgelegt(ziel.schluessel, std::move(dokument), gezeigt);
   state.neuigkeiten->melden(Neuigkeit::dokumente);
-  return base::valid_utf8(*pfad);
+  return gezeigt;
 }
 
 tamrek_app::ApiResult<string> bearbeitung_abschliessen(AppState& state, string schluessel) {

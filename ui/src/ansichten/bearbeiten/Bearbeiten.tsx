@@ -26,6 +26,8 @@ export function Bearbeiten() {
   const [schreibt, setSchreibt] = useState(false);
   const modell = useSpeicher(hatModell);
   useEffect(() => belege(schluessel), [schluessel]);
+  const quelle = wert?.quelle;
+  useEffect(() => (quelle ? belege(quelle) : undefined), [quelle]);
   useEffect(ladeEditor, []);
   useEffect(pruefeModell, []);
   useEffect(() => (offen ? beiNeuem("dokumente", neu) : undefined), [offen, neu]);
@@ -114,7 +116,7 @@ function Wege({
   /** Whether the editor still has the document. */
   onOffen: (offen: boolean) => void;
 }) {
-  const { schluessel, name } = b;
+  const { schluessel, name, pfad } = b;
   const haengeAn = async () => {
     onOffen(false);
     try {
@@ -138,7 +140,9 @@ function Wege({
         Verwerfen …
       </Knopf>
       <Knopf
-        onClick={() => speichereUnter(name, (ziel) => befehle.bearbeitung_ablegen({ schluessel, ...ziel }))}
+        onClick={() =>
+          speichereUnter(name, (ziel) => befehle.bearbeitung_ablegen({ schluessel, ...ziel }), pfad)
+        }
       >
         Ablegen …
       </Knopf>

@@ -19,21 +19,44 @@ export function bearbeitbar(name: string): boolean {
   return name.includes(".") && Boolean(editor.lies()?.endungen.includes(endung));
 }
 
-const sperre = (schluessel: string) => `qd.bearbeiten.${schluessel}`;
+const sperre = (was: string) => `qd.bearbeiten.${was}`;
 
 /** Keeps the document for this window until it closes: of two windows the later save would undo the other's. */
-export function belege(schluessel: string): void {
-  void navigator.locks?.request(sperre(schluessel), () => new Promise(() => {}));
+export function belege(was: string): void {
+  void navigator.locks?.request(sperre(was), () => new Promise(() => {}));
+}
+
+async function istBelegt(namen: readonly string[]): Promise<boolean> {
+  const belegt = await navigator.locks?.query();
+  return Boolean(belegt?.held?.some((s) => s.name && namen.includes(s.name)));
+}
+
+// A window that is just coming up holds nothing yet.
+const kommende = new Set<string>();
+
+/** Runs `oeffne` unless another window has the document; false then. */
+async function alsEinziges(namen: string[], oeffne: () => Promise<void>): Promise<boolean> {
+  if (namen.some((n) => kommende.has(n))) return false;
+  namen.forEach((n) => kommende.add(n));
+  try {
+    if (await istBelegt(namen)) return false;
+    await oeffne();
+    for (let i = 0; i < 50 && !(await istBelegt(namen.slice(-1))); i++)
+      await new Promise((weiter) => setTimeout(weiter, 100));
+    return true;
+  } finally {
+    namen.forEach((n) => kommende.delete(n));
+  }
 }
 
 /** Opens the window for a document that `beginne` gives to the editor. */
 export async function bearbeite(beginne: () => Promise<Bearbeitung>): Promise<void> {
   try {
-    const { schluessel, name } = await beginne();
-    const belegt = await navigator.locks?.query();
-    if (belegt?.held?.some((s) => s.name === sperre(schluessel)))
-      return void melde(`„${name}“ ist schon in einem eigenen Fenster offen.`);
-    await oeffneFenster("bearbeiten", name, { schluessel });
+    const { schluessel, name, quelle, gespeichert } = await beginne();
+    const namen = [schluessel, ...(quelle ? [quelle] : [])].map(sperre);
+    if (await alsEinziges(namen, () => oeffneFenster("bearbeiten", name, { schluessel }))) return;
+    if (!gespeichert) await befehle.bearbeitung_verwerfen({ schluessel });
+    melde(`„${name}“ ist schon in einem eigenen Fenster offen.`);
   } catch (e) {
     melde(fehlertext(e), "fehler");
   }

@@ -5,6 +5,7 @@ import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import type { Anlage } from "../../typen";
 import type { Dokumentansicht } from "../../typenDienste";
+import { ordnerVon } from "../dateien/ordner";
 
 export interface Quelle {
   name: string;
@@ -58,11 +59,10 @@ export function zeigeAnlage(anlage: Anlage): void {
 /** A file on this computer. */
 export function zeigeDatei(pfad: string): void {
   const name = pfad.slice(pfad.lastIndexOf("/") + 1);
-  const ordner = pfad.slice(0, pfad.lastIndexOf("/")) || "/";
   zeige({
     name,
     hole: () => befehle.dokument_lesen({ pfad }),
-    sonst: { text: "Ordner zeigen", tu: () => befehle.ordner_zeigen({ pfad: ordner }) },
+    sonst: { text: "Ordner zeigen", tu: () => befehle.ordner_zeigen({ pfad: ordnerVon(pfad) }) },
   });
 }
 

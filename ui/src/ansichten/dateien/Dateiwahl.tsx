@@ -19,7 +19,7 @@ export function Dateiwahl({
   wunsch: Wunsch;
   antworte: (wahl: Gewaehlt | null) => void;
 }) {
-  const [pfad, setPfad] = useState(ordner.lies());
+  const [pfad, setPfad] = useState(wunsch.ordner ?? ordner.lies());
   const [gewaehlt, setGewaehlt] = useState<Pick<Dateieintrag, "pfad" | "ordner">[]>([]);
   const [name, setName] = useState(wunsch.name);
   const speichert = wunsch.art === "speichern";

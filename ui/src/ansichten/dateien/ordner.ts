@@ -36,3 +36,5 @@ export function wegZu(pfad: string): { name: string; pfad: string }[] {
   if (letzter) weg.push({ name: letzter, pfad });
   return weg;
 }
+
+export const ordnerVon = (pfad: string) => pfad.slice(0, pfad.lastIndexOf("/")) || "/";

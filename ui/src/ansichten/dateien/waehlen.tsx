@@ -1,5 +1,6 @@
 import { lazy, Suspense } from "react";
 import { speicher, useSpeicher } from "../../grund/speicher";
+import { ordnerVon } from "./ordner";
 
 export interface Wunsch {
   titel: string;
@@ -8,6 +9,8 @@ export interface Wunsch {
   /** One file, some of one folder, or a folder together with a file name in it. */
   art: "datei" | "dateien" | "speichern";
   name: string;
+  /** Where to begin; else where the user was last. */
+  ordner?: string;
 }
 export interface Gewaehlt {
   ordner: string;
@@ -40,9 +43,15 @@ export async function waehleDatei(titel: string, ja: string): Promise<string | u
   return (await waehle({ titel, ja, art: "datei", name: "" }))?.pfade[0];
 }
 
-/** Where something is to be saved, and under which name. */
-export function waehleZiel(name: string): Promise<{ ordner: string; name: string } | null> {
-  return waehle({ titel: "Speichern unter …", ja: "Speichern", art: "speichern", name });
+/** Where something is to be saved, and under which name. `bisher`: the file that it comes from. */
+export function waehleZiel(
+  name: string,
+  bisher: string | null,
+): Promise<{ ordner: string; name: string } | null> {
+  const wo = bisher
+    ? { ordner: ordnerVon(bisher), name: bisher.slice(bisher.lastIndexOf("/") + 1) }
+    : { name };
+  return waehle({ titel: "Speichern unter …", ja: "Speichern", art: "speichern", ...wo });
 }
 
 // Loaded when somebody asks for the first time.
