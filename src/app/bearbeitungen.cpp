@@ -187,6 +187,25 @@ ApiResult<Bearbeitungen::Dokument> Bearbeitungen::quelle(const std::string& schl
                   sitzung.fassung};
 }
 
+bool Bearbeitungen::sichern(const std::string& schluessel, const Angaben& angaben,
+                            const std::string& inhalt) const {
+  std::error_code egal;  // writing will say what is wrong
+  fs::create_directories(ordner_, egal);
+  const auto gesichert = base::datei_ersetzen(datei(schluessel), base::to_json(angaben) + "\n" + inhalt);
+  if (!gesichert)
+    leistung::fehler("Ein bearbeitetes Dokument bleibt nur im Arbeitsspeicher: " + gesichert.error());
+  return gesichert.has_value();
+}
+
+void Bearbeitungen::nachsichern() {
+  const std::lock_guard aendern(aendern_);
+  auto offen = tabelle_.lock_trotzdem()->sitzungen;
+  std::erase_if(offen, [](const auto& eine) { return eine.second.schutzlos() || !eine.second.inhalt; });
+  for (const auto& [schluessel, sitzung] : offen)
+    if (sichern(schluessel, sitzung.angaben, *sitzung.inhalt))
+      tabelle_.lock_trotzdem()->sitzungen.at(schluessel).inhalt = nullptr;
+}
+
 void Bearbeitungen::wiederbeleben(const std::string& schluessel) {
   auto tabelle = tabelle_.lock_trotzdem();
   auto& weg = tabelle->weggeraeumt;
@@ -203,12 +222,7 @@ ApiResult<void> Bearbeitungen::ergebnis_ablegen(const std::string& schluessel, s
   if (inhalt.empty())
     return ablehnung("Der Editor hat für „" + sitzung.angaben.name +
                      "“ eine leere Datei abgeliefert — das wird nicht angehängt.");
-  std::error_code egal;  // writing will say what is wrong
-  fs::create_directories(ordner_, egal);
-  const auto gesichert =
-      base::datei_ersetzen(datei(schluessel), base::to_json(sitzung.angaben) + "\n" + inhalt);
-  if (!gesichert)
-    leistung::fehler("Ein bearbeitetes Dokument bleibt nur im Arbeitsspeicher: " + gesichert.error());
+  const bool gesichert = sichern(schluessel, sitzung.angaben, inhalt);
 
   auto tabelle = tabelle_.lock_trotzdem();
   Sitzung& neu = tabelle->sitzungen.at(schluessel);

@@ -60,6 +60,9 @@ public:
   ApiResult<Dokument> quelle(const std::string& schluessel) const;  // as it was saved last
   ApiResult<void> ergebnis_ablegen(const std::string& schluessel, std::string inhalt);
 
+  // What didn't fit on the disk when it was saved: there may be room now. For the end of the program.
+  void nachsichern();
+
   // ---- what becomes of the saved document
   ApiResult<Dokument> ergebnis(const std::string& schluessel) const;
   void abgelegt(const std::string& schluessel, Dokument dokument, std::string pfad);
@@ -105,6 +108,7 @@ private:
 
   std::filesystem::path datei(const std::string& schluessel) const { return ordner_ / schluessel; }
   void wiederfinden();
+  bool sichern(const std::string& schluessel, const Angaben& angaben, const std::string& inhalt) const;
   ApiResult<std::string> inhalt_von(const std::string& schluessel, const Sitzung& sitzung) const;
   static BearbeitungStandDto als_dto(const std::string& schluessel, const Sitzung& sitzung);
   // A copy of the session; only a large content is shared.

@@ -1,5 +1,6 @@
 #include "shell/abschied.h"
 
+#include "app/bearbeitungen.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
 #include "base/leistung.h"
@@ -62,6 +63,7 @@ void Abschied::verschieben() {
 
 void Abschied::nehmen(const std::stop_token& verschoben) {
   const auto beginn = std::chrono::steady_clock::now();
+  state_.bearbeitungen->nachsichern();
   // What has been saved last may still be on its way into the outbox.
   const auto beschaeftigt = [&] { return !verteiler_.unvollendet().empty() || postausgang_laeuft(state_); };
   for (auto post = ungesendet(state_); beschaeftigt(); post = ungesendet(state_)) {

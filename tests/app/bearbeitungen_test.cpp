@@ -118,6 +118,10 @@ TEST_F(ImEditor, without_room_on_the_disk_a_document_lives_on_in_memory) {
   ASSERT_TRUE(tabelle->ergebnis_ablegen(schluessel, "neu"));
   EXPECT_FALSE(tabelle->stand(schluessel)->gesichert);
   EXPECT_EQ(tabelle->ergebnis(schluessel)->inhalt, "neu");
+  fs::remove(ordner());
+  tabelle->nachsichern();
+  neuer_start();
+  EXPECT_EQ(tabelle->ergebnis(schluessel)->inhalt, "neu");
 }
 
 }  // namespace
