@@ -13,6 +13,8 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "core/zeit.h"
+#include "core/zeitzone.h"
 #include "search/queue.h"
 #include "shell/befehle/hilfen.h"
 #include "shell/hintergrund.h"
@@ -35,6 +37,14 @@ constexpr uint32_t listenlaenge = 10'000;
 Antwort<std::vector<FolderDto>> folders(AppState& state, Kontowahl konto) {
   auto leser = TRY(sperren(*state.leser));
   return leser->folders(konto);
+}
+
+// Due dates lie on the UTC midnights of their days. By the clock on the wall a task is due when its day
+// begins here.
+tamrek_app::ApiResult<tamrek_app::BestandDto> bestand(Leser& leser, Kontowahl konto) {
+  const int64_t jetzt = now_ms();
+  const auto wanduhr = tamrek_core::zeit::wanduhr_aus_iso(tamrek_core::Zeitzone("").wanduhr(jetzt));
+  return leser.bestand(konto, wanduhr.value_or(jetzt));
 }
 
 // A page may ask for a part: the first screen, and the rest while nobody waits for it.
@@ -183,8 +193,7 @@ BEFEHLE(lesen) {
   return {
       befehl("adressen", adressen).abriss("Die Adressen liessen sich nicht holen: "),
       befehl("antwort_suchen", konto_zuletzt(&Leser::antwort_suchen), "id", "konto"),
-      befehl(
-          "bestand", [](Leser& leser, Kontowahl konto) { return leser.bestand(konto, now_ms()); }, "konto"),
+      befehl("bestand", bestand, "konto"),
       befehl("folders", folders, "konto").abriss("Die Ordnerliste liess sich nicht holen: "),
       befehl("message", message, "id", "konto"),
       befehl("messages", messages).abriss("Die Liste liess sich nicht holen: "),

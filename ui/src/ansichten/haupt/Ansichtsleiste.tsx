@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
+import { useHeute } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
@@ -15,10 +16,11 @@ export function Ansichtsleiste() {
   const gezeigt = useSpeicher(weg, (w) => ansichten.find((a) => a.id === w.id));
   const hier = gezeigt?.in ?? gezeigt?.id;
   const konten = useSpeicher(postfaecher, (p) => p.konten);
+  const heute = useHeute(); // a new day brings tasks that are due
   useEffect(() => {
     ladeBestand();
     return beiAenderung(ladeBestand);
-  }, [konten]);
+  }, [konten, heute]);
   return (
     <nav className="qd-ansichten" aria-label="Ansichten">
       {ansichten
