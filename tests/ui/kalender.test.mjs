@@ -167,6 +167,9 @@ test("a reminder comes, can wait, and leads to its day", async (t) => {
   const p = await starteProgramm({ nachrichten: 20 });
   t.after(() => p.beende());
   await p.verbinde();
+  // On a working day others may be due, and nearer.
+  for (const { konto, schluessel } of await p.rufe("erinnerungen"))
+    await p.rufe("erinnerung_quittieren", { konto, schluessel });
   const beginnMs = Math.ceil(Date.now() / 60_000 + 13) * 60_000;
   const lege = (titel) =>
     p.rufe("termin_speichern", {
