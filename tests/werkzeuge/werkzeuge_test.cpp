@@ -163,6 +163,9 @@ TEST_F(Werkzeuge, find_read_and_file_mail) {
   EXPECT_THAT(klage("mail.markieren", {{"kennung", kennung}, {"gelesen", "true"}}), HasSubstr("Weder"));
   const uint64_t vorher = state.sync_stand->load();
   const std::string archiv = rufen("mail.ordner_anlegen", {{"name", "Archiv"}})["ordner"]["id"].text_or();
+  const Json gefunden = rufen("mail.ordner", {{"name", "arch"}})["ordner"];
+  ASSERT_EQ(gefunden.size(), 1u);
+  EXPECT_EQ(gefunden.at(0)["kennung"], Json(archiv));
   const Json auftrag = rufen("mail.verschieben", {{"kennung", kennung}, {"ordner", archiv}});
   EXPECT_GT(state.sync_stand->load(), vorher);
   EXPECT_TRUE(bald([&] {
