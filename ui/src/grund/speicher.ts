@@ -32,6 +32,15 @@ export function useSpeicher<T, U>(s: Speicher<T>, teil?: (wert: T) => U): T | U 
   return useSyncExternalStore(s.horche, () => (teil ? teil(s.lies()) : s.lies()));
 }
 
+/** Works something out once for each value that never changes, however often it is asked for. */
+export function einmal<O extends object, T>(rechne: (o: O) => T): (o: O) => T {
+  const bekannt = new WeakMap<O, T>();
+  return (o) => {
+    if (!bekannt.has(o)) bekannt.set(o, rechne(o));
+    return bekannt.get(o)!;
+  };
+}
+
 /** The old value where the new one says the same, so that nothing is drawn anew for it. */
 export function behalte<T>(alt: T | undefined, neu: T): T {
   return alt !== undefined && JSON.stringify(alt) === JSON.stringify(neu) ? alt : neu;

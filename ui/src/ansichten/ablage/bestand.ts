@@ -1,7 +1,7 @@
 // What contacts, tasks and notes have in common: entries in folders, of all accounts together.
 
 import { fehlertext } from "../../aufruf";
-import { behalte, speicher, type Speicher } from "../../grund/speicher";
+import { behalte, einmal, speicher, type Speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
 import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
@@ -54,6 +54,13 @@ export class Bestand<E extends Eintrag> {
   private offen = 0;
   /** The changes of each entry, in their order; they answer its id, null when the program has refused it. */
   private readonly reihen = new Map<string, Promise<string | null>>();
+
+  /** Everything of all accounts in its order: with thousands of entries too slow for each showing. */
+  readonly alle = einmal((je: NonNullable<Stand<E>["je"]>): readonly E[] => {
+    const konten = Object.values(je);
+    const alle = konten.flatMap((k) => k.eintraege);
+    return konten.length > 1 ? alle.sort(this.quelle.vergleiche) : alle;
+  });
 
   constructor(readonly quelle: Quelle<E>) {
     this.fach.horche(() => this.suche(this.suchtext.lies(), 0));

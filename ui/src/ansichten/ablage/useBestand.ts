@@ -7,16 +7,17 @@ import { fachVon, type Eintrag, type Fach } from "./fach";
 
 /** What the list shows: the search's result or everything, in the chosen folder. */
 export function sichtbare<E extends Eintrag>(
-  { je, treffer }: Stand<E>,
-  fach: Fach | null,
-  vergleiche: (a: E, b: E) => number,
+  bestand: Bestand<E>,
+  { je, treffer }: Stand<E> = bestand.stand.lies(),
+  fach: Fach | null = bestand.fach.lies(),
 ): readonly E[] | undefined {
   if (!je) return undefined;
-  const konten = Object.values(je);
-  const alle = treffer ?? konten.flatMap((k) => k.eintraege);
-  if (!fach) return konten.length > 1 ? alle.toSorted(vergleiche) : alle;
-  const faecher = je[fach.konto]?.faecher ?? [];
-  return alle.filter((e) => e.konto === fach.konto && (fachVon(e, faecher)?.id ?? "") === fach.id);
+  if (!fach && treffer && Object.keys(je).length > 1) return treffer.toSorted(bestand.quelle.vergleiche);
+  if (!fach) return treffer ?? bestand.alle(je);
+  const { eintraege = [], faecher = [] } = je[fach.konto] ?? {};
+  return (treffer ?? eintraege).filter(
+    (e) => e.konto === fach.konto && (fachVon(e, faecher)?.id ?? "") === fach.id,
+  );
 }
 
 /** Loads while the view is shown, and again whenever the program has something new. */
@@ -29,7 +30,7 @@ export function useBestand<E extends Eintrag>(b: Bestand<E>) {
   return {
     stand,
     fach,
-    eintraege: useMemo(() => sichtbare(stand, fach, b.quelle.vergleiche), [b, stand, fach]),
+    eintraege: useMemo(() => sichtbare(b, stand, fach), [b, stand, fach]),
     gewaehlt: useSpeicher(b.wahl),
   };
 }

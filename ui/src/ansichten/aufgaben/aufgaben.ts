@@ -93,7 +93,7 @@ export function lege(
 export async function hakeAb(a: Aufgabe): Promise<void> {
   const erledigt = !a.erledigt;
   if (erledigt && aufgaben.wahl.lies() === schluessel(a)) {
-    const reihe = gruppiert(sichtbare(aufgaben.stand.lies(), aufgaben.fach.lies(), frueher) ?? [])
+    const reihe = gruppiert(sichtbare(aufgaben) ?? [])
       .filter((z) => "id" in z && !z.erledigt)
       .map((z) => schluessel(z as Aufgabe));
     const hier = reihe.indexOf(schluessel(a));

@@ -1,4 +1,4 @@
-import { useSpeicher } from "../../grund/speicher";
+import { einmal, useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { initialen } from "../../grund/text";
 import { Knopf } from "../../teile/Knopf";
@@ -88,6 +88,18 @@ export function Kontakte() {
   );
 }
 
+/** The first contact under a letter carries it, so that the eye finds its way. */
+const ersteJeBuchstabe = einmal((eintraege: readonly Kontakt[]) => {
+  const erste = new Set<Kontakt>();
+  let vorher = "";
+  for (const k of eintraege) {
+    const b = anfangsbuchstabe(k);
+    if (b !== vorher) erste.add(k);
+    vorher = b;
+  }
+  return erste;
+});
+
 function Kontaktliste({
   eintraege,
   gewaehlt,
@@ -107,14 +119,7 @@ function Kontaktliste({
         Keine Kontakte.
       </Leer>
     );
-  // The first contact under a letter carries it, so that the eye finds its way.
-  const erste = new Set<Kontakt>();
-  let vorher = "";
-  for (const k of eintraege) {
-    const b = anfangsbuchstabe(k);
-    if (b !== vorher) erste.add(k);
-    vorher = b;
-  }
+  const erste = ersteJeBuchstabe(eintraege);
   return (
     <Liste
       // A search begins at its own top, and after it the chosen contact is in view again.
