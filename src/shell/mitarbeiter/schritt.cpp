@@ -92,6 +92,9 @@ private:
     gang_.inhalt.set("budgetTag", now_ms() / 86'400'000);
     TRY(speicher_.fortsetzen(gang_.id, gang_.inhalt));
     TRY(speicher_.status(gang_.id, "budget"));
+    // The user may have raised the limit since this step began.
+    if (TRY(speicher_.einstellungen()).tageslimit > einstellungen_.tageslimit)
+      return speicher_.status(gang_.id, "wartet");
     return speicher_.setzen("status",
                             "Tageslimit erreicht. Wartende Arbeit wird morgen fortgesetzt; das Limit kannst "
                             "du im Chat anpassen.");

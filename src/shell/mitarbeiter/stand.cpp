@@ -12,16 +12,19 @@ Ergebnis<void> einstellen(Speicher& speicher, const std::filesystem::path& daten
     return std::unexpected("Tageslimit: 10–2000; Persönlichkeit: höchstens 8000 Zeichen.");
   if (!neu.kontext.passt()) return std::unexpected(kontext_grenzen);
   const Einstellungen bisher = TRY(speicher.einstellungen());
-  if (neu.tageslimit > bisher.tageslimit)
-    TRY(speicher.db().run("UPDATE arbeit SET status='wartet' WHERE status='budget'"));
-  if (neu.aktiv && !bisher.aktiv) {
+  const bool beginnt = neu.aktiv && !bisher.aktiv;
+  if (beginnt) {
     // What came while it was off is no news.
     const int64_t jetzt = now_ms();
     TRY(speicher.setzen("seit", std::to_string(jetzt)));
     TRY(speicher.ereignisse(datenverzeichnis, jetzt));
-    TRY(speicher.db().run("UPDATE arbeit SET status='wartet' WHERE status='pausiert'"));
   }
-  return speicher.setzen("einstellungen", base::to_json(neu));
+  TRY(speicher.setzen("einstellungen", base::to_json(neu)));
+  // Only now: by the old settings the work would be put aside once more.
+  if (beginnt) TRY(speicher.db().run("UPDATE arbeit SET status='wartet' WHERE status='pausiert'"));
+  if (neu.tageslimit > bisher.tageslimit)
+    TRY(speicher.db().run("UPDATE arbeit SET status='wartet' WHERE status='budget'"));
+  return {};
 }
 
 Ergebnis<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeichnis,
