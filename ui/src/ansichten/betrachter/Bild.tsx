@@ -87,12 +87,19 @@ export function Bild({
     <>
       <Werkzeuge>
         {mass && (
-          <small>
-            {mass.breite} × {mass.hoehe}
-            {grosses && " (verkleinert gezeigt)"}
-          </small>
+          <>
+            <small>
+              {mass.breite} × {mass.hoehe}
+              {grosses && " (verkleinert gezeigt)"}
+            </small>
+            <Zoom
+              zoom={zoom}
+              onZoom={setze}
+              eingepasst={eigener === null}
+              onEinpassen={() => setEigener(null)}
+            />
+          </>
         )}
-        <Zoom zoom={zoom} onZoom={setze} eingepasst={eigener === null} onEinpassen={() => setEigener(null)} />
       </Werkzeuge>
       <div ref={rahmen} className={klassen("qd-bildrahmen", mass && "qd-da")} tabIndex={0} data-fokus>
         {grosses ? (

@@ -6,6 +6,14 @@ export interface Auftrag {
   hoechstens: number;
 }
 
+/** That is how a picture comes whose file ends too early. */
+function istLeer(bild: ImageBitmap): boolean {
+  const stift = new OffscreenCanvas(bild.width, bild.height).getContext("2d")!;
+  stift.drawImage(bild, 0, 0);
+  const { data } = stift.getImageData(0, 0, bild.width, bild.height);
+  return new Uint32Array(data.buffer).every((punkt) => punkt === 0);
+}
+
 addEventListener("message", async ({ data: { bild, hoechstens } }: MessageEvent<Auftrag>) => {
   try {
     const ganz = await createImageBitmap(bild);
@@ -16,7 +24,7 @@ addEventListener("message", async ({ data: { bild, hoechstens } }: MessageEvent<
       resizeHeight: seite(ganz.height),
       resizeQuality: "medium",
     });
-    postMessage(klein, { transfer: [klein] });
+    postMessage(istLeer(klein) ? null : klein, { transfer: [klein] });
   } catch {
     postMessage(null);
   }
