@@ -12,6 +12,7 @@ constexpr const char* seite = R"(<!doctype html><title></title>
 <script>
 const zeige = (art) => {
   if (art !== "brief") return;
+  document.body.style.background = "ivory";  // who watches can tell the windows apart
   document.body.innerHTML = "<div contenteditable style='font: 11pt Carlito'><br></div>";
   document.body.firstChild.focus();
 };

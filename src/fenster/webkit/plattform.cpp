@@ -22,9 +22,9 @@ namespace fenster {
 namespace {
 
 // The page kept ready is made when the program has come to rest.
-constexpr std::chrono::seconds nach_dem_start(15), nach_einem_fenster(2);
+constexpr std::chrono::seconds nach_dem_start(15), nach_einem_fenster(1);
 // That holds up the other windows' pages for a moment, so nobody may be typing.
-constexpr gint64 tipppause = 2 * G_USEC_PER_SEC;
+constexpr gint64 tipppause = G_USEC_PER_SEC;
 
 constexpr const char* kommt = "tamrek-kommt";  // a window that isn't shown yet has the clock that will do it
 // Milliseconds. A window shown before its page is complete would wait for it, and all others with it.

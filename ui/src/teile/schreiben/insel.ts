@@ -20,7 +20,7 @@ function element(art: Inselart, html: string): HTMLElement {
 }
 
 /** So many characters the page lays out in a moment. */
-const STUECK = 15_000;
+const STUECK = 8_000;
 /** Milliseconds until the next ones, when nobody types. */
 const PAUSE = 50;
 const TIPPPAUSE = 600;
