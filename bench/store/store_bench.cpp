@@ -5,6 +5,7 @@
 
 #include "base/unicode.h"
 #include "postfach.h"
+#include "store/packen.h"
 #include "store/store.h"
 #include "vergleich.h"
 
@@ -56,7 +57,7 @@ private:
   sqlite3* db_ = nullptr;
 };
 
-// What upsert_message asks of SQLite, with the values ready to bind.
+// What storing messages asks of SQLite, with the values ready to bind.
 class BlankesSpeichern {
 public:
   explicit BlankesSpeichern(Blank& db)
@@ -75,10 +76,15 @@ public:
             db.prepare("INSERT INTO adressen_bekannt (schluessel, name, anzahl) VALUES (?1, ?2, 1) "
                        "ON CONFLICT(schluessel) DO UPDATE SET anzahl = anzahl + 1, name = excluded.name")),
         kategorie_(db.prepare("INSERT INTO kategorien_bekannt (name, zuletzt) VALUES (?1, 1) "
-                              "ON CONFLICT(name) DO UPDATE SET zuletzt = excluded.zuletzt")) {}
+                              "ON CONFLICT(name) DO UPDATE SET zuletzt = excluded.zuletzt")),
+        volltext_(
+            db.prepare("INSERT INTO mail_fts (rowid, subject, from_name, from_email, empfaenger, body_text) "
+                       "SELECT m.nr, subject, from_name, from_email, empfaenger, body_text "
+                       "FROM volltext_neu n CROSS JOIN messages m ON m.nr = n.nr ORDER BY n.nr")),
+        erledigt_(db.prepare("DELETE FROM volltext_neu")) {}
 
   struct Werte {
-    std::string kategorien, vorschau, empfaenger, anhaenge, an, cc, extensions;
+    std::string kategorien, vorschau, empfaenger, anhaenge, an, cc, extensions, html;
   };
   static Werte werte(const Message& m) {
     return {base::to_json(m.kategorien),
@@ -87,10 +93,17 @@ public:
             base::to_json(m.attachments),
             base::to_json(m.to),
             base::to_json(m.cc),
-            base::to_json(m.extensions)};
+            base::to_json(m.extensions),
+            tamrek_store::gepackt(*m.body_html)};
+  }
+  void buendel(auto&& arbeit) {
+    Blank::run(begin_);
+    arbeit();
+    Blank::run(volltext_);
+    Blank::run(erledigt_);
+    Blank::run(commit_);
   }
   void operator()(const Message& m, const Werte& werte) {
-    Blank::run(begin_);
     Blank::bind(bekannt_, 1, m.account);
     Blank::bind(bekannt_, 2, m.id);
     Blank::run(bekannt_);
@@ -102,7 +115,7 @@ public:
     sqlite3_bind_int64(nachricht_, ++nr, m.has_attachments);
     for (const std::string* text :
          {&m.from.email, &*m.from.name, &m.subject, &werte.kategorien, &werte.vorschau, &werte.empfaenger,
-          &werte.anhaenge, &werte.an, &werte.cc, &werte.extensions, &*m.body_text, &*m.body_html})
+          &werte.anhaenge, &werte.an, &werte.cc, &werte.extensions, &*m.body_text, &werte.html})
       Blank::bind(nachricht_, ++nr, *text);
     Blank::run(nachricht_);
     adresse(m.from);
@@ -112,7 +125,6 @@ public:
       Blank::bind(kategorie_, 1, kategorie);
       Blank::run(kategorie_);
     }
-    Blank::run(commit_);
   }
 
 private:
@@ -121,10 +133,50 @@ private:
     Blank::bind(adresse_, 2, *address.name);
     Blank::run(adresse_);
   }
-  sqlite3_stmt *begin_, *commit_, *bekannt_, *nachricht_, *adresse_, *kategorie_;
+  sqlite3_stmt *begin_, *commit_, *bekannt_, *nachricht_, *adresse_, *kategorie_, *volltext_, *erledigt_;
 };
 
 using bench::ok;
+
+// Stores this many more messages on both sides, so many a transaction.
+void einspielen(bench::Vergleich& vergleich, const char* name, tamrek_store::Store& store,
+                const std::filesystem::path& blanke, bench::Post& post, int menge, size_t buendel) {
+  Blank db(blanke);
+  BlankesSpeichern speichern(db);
+  double eigene_zeit = 0, blanke_zeit = 0;
+  std::vector<Message> block;
+  std::vector<BlankesSpeichern::Werte> werte;
+  const auto in_buendeln = [&](auto&& eines) {
+    for (size_t von = 0; von < block.size(); von += buendel)
+      eines(von, std::min(von + buendel, block.size()));
+  };
+  for (int i = 0; i < menge; i += 1000) {
+    block.clear();
+    werte.clear();
+    for (int j = 0; j < 1000; ++j)
+      werte.push_back(BlankesSpeichern::werte(block.emplace_back(post.naechste())));
+    eigene_zeit += bench::seconds(
+        [&] {
+          in_buendeln([&](size_t von, size_t bis) {
+            ok(store.gebuendelt([&]() -> tamrek_store::Result<void> {
+              for (size_t j = von; j < bis; ++j) ok(store.upsert_message(block[j]));
+              return {};
+            }));
+          });
+        },
+        bench::prozessor);
+    blanke_zeit += bench::seconds(
+        [&] {
+          in_buendeln([&](size_t von, size_t bis) {
+            speichern.buendel([&] {
+              for (size_t j = von; j < bis; ++j) speichern(block[j], werte[j]);
+            });
+          });
+        },
+        bench::prozessor);
+  }
+  vergleich.zeile(name, 1.5, eigene_zeit, blanke_zeit);
+}
 
 }  // namespace
 
@@ -136,31 +188,10 @@ int main(int argc, char** argv) {
   bench::Vergleich vergleich(bench::prozessor);
   auto store = ok(tamrek_store::Store::open(eigene));
   ok(tamrek_store::Store::open(blanke));
-  {
-    Blank db(blanke);
-    BlankesSpeichern speichern(db);
-    bench::Post post;
-    double eigene_zeit = 0, blanke_zeit = 0;
-    std::vector<Message> block;
-    std::vector<BlankesSpeichern::Werte> werte;
-    for (int i = 0; i < menge; i += 1000) {
-      block.clear();
-      werte.clear();
-      for (int j = 0; j < 1000; ++j)
-        werte.push_back(BlankesSpeichern::werte(block.emplace_back(post.naechste())));
-      eigene_zeit += bench::seconds(
-          [&] {
-            for (const Message& message : block) ok(store.upsert_message(message));
-          },
-          bench::prozessor);
-      blanke_zeit += bench::seconds(
-          [&] {
-            for (size_t j = 0; j < block.size(); ++j) speichern(block[j], werte[j]);
-          },
-          bench::prozessor);
-    }
-    vergleich.zeile("store all messages with full text", 1.5, eigene_zeit, blanke_zeit);
-  }
+  bench::Post post;
+  // As a sync does it, and as single new mail comes.
+  einspielen(vergleich, "store mail, a hundred at a time", store, blanke, post, menge, 100);
+  einspielen(vergleich, "store mail, one at a time", store, blanke, post, menge / 10, 1);
 
   Blank db(eigene);
   const std::string konto = bench::konto;
