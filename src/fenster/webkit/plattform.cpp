@@ -238,9 +238,20 @@ private:
     while (!genug) g_main_context_iteration(nullptr, TRUE);
   }
 
+  // Each web process measures its own memory, every 30 seconds by itself. That is costly, and most of what a
+  // window at rest does.
+  static auto speicherwacht() {
+    std::unique_ptr<WebKitMemoryPressureSettings, decltype(&webkit_memory_pressure_settings_free)> wacht(
+        webkit_memory_pressure_settings_new(), webkit_memory_pressure_settings_free);
+    webkit_memory_pressure_settings_set_poll_interval(wacht.get(), 180);
+    return wacht;
+  }
+
   WebKitWebContext* kontext() {
     if (!kontext_) {
-      kontext_ = webkit_web_context_new();
+      const auto wacht = speicherwacht();
+      kontext_ = WEBKIT_WEB_CONTEXT(
+          g_object_new(WEBKIT_TYPE_WEB_CONTEXT, "memory-pressure-settings", wacht.get(), nullptr));
       // The pages are German on every system, so their date fields must be, too.
       const char* const sprachen[] = {"de-DE", nullptr};
       webkit_web_context_set_preferred_languages(kontext_, sprachen);
@@ -248,8 +259,10 @@ private:
     return kontext_;
   }
   WebKitNetworkSession* sitzung() {
-    if (!sitzung_)
+    if (!sitzung_) {
+      webkit_network_session_set_memory_pressure_settings(speicherwacht().get());
       sitzung_ = webkit_network_session_new(speicher_.c_str(), (speicher_ / "zwischenspeicher").c_str());
+    }
     return sitzung_;
   }
 

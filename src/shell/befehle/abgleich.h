@@ -15,6 +15,7 @@ struct Abgleichstand {
   base::Sperre<tamrek_app::FortschrittDto> fortschritt;
   base::Sperre<std::optional<tamrek_app::StatusDto>> letzter_status;
   base::Sperre<Abgleichbericht> bericht;
+  base::Sperre<std::string> bild;  // what the pages could tell of the last sync
   std::atomic<std::chrono::steady_clock::time_point> zuletzt;  // when a sync ended
 };
 
