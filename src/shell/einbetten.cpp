@@ -182,7 +182,7 @@ void einbetten_starten(AppState& state) {
     Stapel stapel;
     Geduld geduld(state);
     Freigegebenes freigegebenes;
-    constexpr auto anfangs = 3s, laengstens = 15s;  // a sync takes the new ones itself
+    constexpr auto anfangs = 3s, laengstens = 30s;  // a sync takes the new ones itself
     for (auto ruhe = anfangs; pause(state, ruhe); ruhe = std::min(2 * ruhe, laengstens)) {
       freigegebenes.nachtragen(state);
       Runde ergebnis = Runde::weiter;

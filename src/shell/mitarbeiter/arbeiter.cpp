@@ -76,7 +76,7 @@ namespace {
 
 // Commands ring. Nobody tells when a job's pause is over, when the model is free or what another process
 // wrote.
-constexpr auto pause_mit_arbeit = 2'000ms, pause_ohne_arbeit = 10'000ms;
+constexpr auto pause_mit_arbeit = 2'000ms, pause_ohne_arbeit = 30'000ms;
 constexpr int64_t tag_ms = 86'400'000, aufnahme_alle_ms = 30'000, pause_nach_fehler_ms = 30'000;
 
 Ergebnis<Speicher> oeffnen(AppState& state) {
