@@ -1,7 +1,9 @@
 #include "search/queue.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
+#include <thread>
 
 #include "core/texte.h"
 #include "search/vektorindex.h"
@@ -100,11 +102,16 @@ QueueResult<uint64_t> nachtragen(Store& store, const Vektorindex& vektoren, std:
       nach_alter.emplace_back(-kopf.received_at, kopf.id);
   }
   std::ranges::sort(nach_alter);
-  TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
-    for (const auto& [alter, id] : nach_alter)
-      TRY(store.enqueue_embedding(tamrek_core::doc_key(account, id), account, "", now));
-    return {};
-  }));
+  // Others want to write meanwhile, and SQLite lets them try every now and then only.
+  constexpr size_t buendel = 2000;
+  for (size_t von = 0; von < nach_alter.size(); von += buendel) {
+    if (von) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
+      for (size_t i = von; i < std::min(von + buendel, nach_alter.size()); ++i)
+        TRY(store.enqueue_embedding(tamrek_core::doc_key(account, nach_alter[i].second), account, "", now));
+      return {};
+    }));
+  }
   return nach_alter.size();
 }
 

@@ -172,6 +172,7 @@ tamrek_app::ApiResult<void> alles_einbetten(AppState& state) {
   }));
   if (!vektoren) return {};
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
+  TRY(leser.store().fuer_grosse_mengen());
   for (const std::string& konto : TRY(leser.store().accounts()))
     TRY(tamrek_app::Api::einbettungen_nachtragen(leser.store(), *vektoren, konto, now_ms()));
   return {};

@@ -51,6 +51,10 @@ Result<void> Store::fuer_grosse_mengen() {
   return db_->run("PRAGMA cache_size = -32000");  // KiB
 }
 
+Result<void> Store::fuer_kleine_aenderungen() {
+  return db_->run("PRAGMA wal_autocheckpoint = 16000");  // in case that nobody else does it
+}
+
 std::function<void()> Store::abbrecher() const {
   return db_->abbrecher();
 }

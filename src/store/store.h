@@ -39,6 +39,9 @@ public:
 
   // For a connection that writes much and doesn't live long: keeps more of the file in memory.
   Result<void> fuer_grosse_mengen();
+  // For one that others wait for: leaves it to the rest to empty the log into the file, which takes a slow disk
+  // seconds.
+  Result<void> fuer_kleine_aenderungen();
 
   // Makes many small changes one transaction, which is several times as fast; a failure undoes them all.
   // Nobody else can write meanwhile: no waiting inside, and no more than some hundred changes.

@@ -36,6 +36,7 @@ Api::~Api() = default;
 ApiResult<Api> Api::bauen(const Verzeichnis& datenverzeichnis, std::unique_ptr<Backend> backend,
                           const std::string& konto) {
   Store store = datenverzeichnis ? TRY(store_oeffnen(*datenverzeichnis)) : TRY(Store::open_in_memory());
+  TRY(store.fuer_kleine_aenderungen());
   if (datenverzeichnis) TRY(kernrecht_nehmen(*datenverzeichnis));
   const auto breite = base::parse_u32(store.meta("llm_einbett_breite").value_or("").value_or("")).value_or(0);
   return Api(Engine(new tamrek_sync::SyncEngine{std::move(backend), std::move(store), konto}),

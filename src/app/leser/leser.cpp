@@ -8,7 +8,9 @@ namespace tamrek_app {
 using tamrek_store::Store;
 
 ApiResult<Leser> Leser::oeffnen(const std::filesystem::path& datenverzeichnis) {
-  return Leser(TRY(store_oeffnen(datenverzeichnis)));
+  Store store = TRY(store_oeffnen(datenverzeichnis));
+  TRY(store.fuer_kleine_aenderungen());
+  return Leser(std::move(store));
 }
 
 ApiResult<Leser> Leser::fluechtig() {
