@@ -88,6 +88,22 @@ TEST_F(Ende, new_mail_comes_without_a_page_that_asks_for_it) {
   EXPECT_TRUE(bald([&] { return !nachricht("Angebot").is_null(); }));
 }
 
+// Every third one also looks after the calendar, which may have changed unnoticed.
+TEST_F(Ende, syncs_that_find_nothing_leave_the_pages_alone) {
+  programm = std::make_unique<Programm>(
+      daten, std::vector<std::string>{"--ca", server::ca_file(), "--sync-every", "50"});
+  ASSERT_TRUE(exchange());
+  const auto laeufe = [&] { return rufen("sync_bericht")["nummer"].int64().value_or(0); };
+  const auto geaendert = [&] { return rufen("sync_stand").int64().value_or(0); };
+  ASSERT_TRUE(bald([&] { return laeufe() >= 3; }));
+  const int64_t vorher = laeufe(), stand = geaendert();
+  ASSERT_TRUE(bald([&] { return laeufe() >= vorher + 15; }));
+  EXPECT_LT(geaendert() - stand, 10);
+  box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
+  const int64_t ruhig = geaendert();
+  EXPECT_TRUE(bald([&] { return geaendert() > ruhig && !nachricht("Angebot").is_null(); }));
+}
+
 // As a bad disk leaves them. The program starts, says so, and has everything that exists only here.
 TEST_F(Ende, damaged_files_cost_neither_accounts_nor_conversations) {
   starten();
