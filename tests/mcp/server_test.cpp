@@ -178,6 +178,24 @@ TEST_F(Mcp, keeps_a_session_by_its_rules) {
   EXPECT_EQ(eroeffnen(), "") << "sixteen are enough";
 }
 
+TEST_F(Mcp, agents_that_ended_without_a_word_keep_nobody_out) {
+  const std::string wartende = bereit();
+  std::jthread ruf([&] { rufen(wartende, "1", "warten"); });
+  ASSERT_TRUE(bald([&] { return backend->wartende == 1; }));
+  jetzt += std::chrono::seconds(1);
+  const std::string aelteste = bereit();
+  jetzt += std::chrono::seconds(1);
+  for (int i = 0; i < 14; ++i) EXPECT_NE(eroeffnen(), "");
+  jetzt += std::chrono::seconds(58);
+  EXPECT_EQ(eroeffnen(), "") << "they may be at work";
+  jetzt += std::chrono::seconds(1);
+  EXPECT_NE(eroeffnen(), "");
+  EXPECT_EQ(eroeffnen(), "") << "only one of them was quiet for a minute";
+  EXPECT_EQ(senden("", kopf(aelteste), "DELETE").status, 404);
+  EXPECT_EQ(backend->gestoppte, 0);
+  EXPECT_EQ(senden("", kopf(wartende), "DELETE").status, 204);
+}
+
 TEST_F(Mcp, stops_calls_that_nobody_waits_for) {
   const std::string sitzung = bereit(), andere = bereit();
   int gerufen = 0;
