@@ -22,9 +22,9 @@ namespace fenster {
 namespace {
 
 // The page kept ready is made when the program has come to rest.
-constexpr std::chrono::seconds nach_dem_start(15), nach_einem_fenster(1);
+constexpr std::chrono::milliseconds nach_dem_start(15'000), nach_einem_fenster(1'000);
 // That holds up the other windows' pages for a moment, so nobody may be typing.
-constexpr gint64 tipppause = G_USEC_PER_SEC;
+constexpr std::chrono::milliseconds tipppause(300);
 
 constexpr const char* kommt = "tamrek-kommt";  // a window that isn't shown yet has the clock that will do it
 // Milliseconds. A window shown before its page is complete would wait for it, and all others with it.
@@ -342,15 +342,16 @@ private:
 
   // To start a page takes longer than to fill it. So one is kept ready in the main window's process: it has
   // read the program's scripts and stands empty until a window needs it.
-  void vorrat_anlegen(std::chrono::seconds nach) {
+  void vorrat_anlegen(std::chrono::milliseconds nach) {
     if (vorrat_) return;
     vorrat_aufgeben();
-    vorratsuhr_ = g_timeout_add_seconds(
+    vorratsuhr_ = g_timeout_add(
         static_cast<guint>(nach.count()),
         [](gpointer daten) -> gboolean {
           auto* plattform = static_cast<WebkitPlattform*>(daten);
-          if (g_get_monotonic_time() - plattform->getippt_ < tipppause) return G_SOURCE_CONTINUE;
           plattform->vorratsuhr_ = 0;
+          if (std::chrono::microseconds(g_get_monotonic_time() - plattform->getippt_) < tipppause)
+            return plattform->vorrat_anlegen(tipppause), G_SOURCE_REMOVE;
           WebKitWebView* neben = plattform->hauptansicht();
           if (!neben) return G_SOURCE_REMOVE;
           plattform->vorrat_ = ansicht(plattform->kontext(), plattform->sitzung(), "vorrat", neben);
