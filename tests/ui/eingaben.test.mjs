@@ -31,6 +31,16 @@ test("what arrives while another view is shown stands in the list afterwards", a
   await seite.locator(".qd-zeile", { hasText: "Derweil gekommen" }).waitFor();
 });
 
+test("folders keep their names for a screen reader where only their symbols show", async () => {
+  const gross = seite.viewportSize();
+  await seite.setViewportSize({ width: 1100, height: 700 });
+  await seite.locator(".qd-zu").waitFor();
+  for (const name of ["Posteingang", "Rechnungen"])
+    await seite.getByRole("treeitem", { name }).first().waitFor();
+  await seite.getByRole("button", { name: "Postausgang" }).waitFor();
+  await seite.setViewportSize(gross);
+});
+
 test("several tasks are typed one after the other, due dates included", async () => {
   await ansicht("Aufgaben");
   await seite.getByLabel("Neue Aufgabe", { exact: true }).click();
@@ -85,6 +95,10 @@ test("the form for an appointment keeps its days and its rhythm, and is not lost
   assert.equal(await lies("Titel"), "Messebau");
   assert.equal(await lies("Ende, Tag"), letzter);
   await formular.getByText("Jede 2. Woche").waitFor();
+  // A day that can't be read isn't quietly the one before it.
+  await schreib("Ende, Tag", "irgendwann");
+  await knopf("Speichern", formular).click();
+  await formular.getByText("Ein Datum ist unklar.").waitFor();
   await knopf("Abbrechen", formular).click();
   await knopf("Verwerfen").click();
   await formular.waitFor({ state: "detached" });
@@ -134,4 +148,20 @@ test("a shorter retention asks with the number before it deletes anything here",
   await knopf("Hier löschen").click();
   await frage.waitFor({ state: "detached" });
   await bis(async () => (await p.rufe("aufbewahrung")) === 30);
+});
+
+test("a contact whose mailbox was removed meanwhile goes to one that is still there", async () => {
+  const [hier, fort] = (await p.rufe("konten")).map((k) => k.adresse);
+  await ansicht("Kontakte");
+  await seite.keyboard.press("Control+n");
+  const name = seite.getByLabel("Name", { exact: true });
+  await name.fill("Heimatlos");
+  const buch = seite.getByLabel("Adressbuch", { exact: true });
+  await buch.selectOption(await buch.locator("option", { hasText: fort }).first().innerText());
+  await p.rufe("konto_entfernen", { adresse: fort });
+  await seite.reload();
+  assert.equal(await name.inputValue(), "Heimatlos");
+  await knopf("Speichern").click();
+  await name.waitFor({ state: "detached" });
+  assert.ok((await p.rufe("kontakte", { konto: hier })).some((k) => k.name === "Heimatlos"));
 });

@@ -27,6 +27,13 @@ export async function ladeKonten(): Promise<void> {
   }
 }
 
+/** Where something new goes that was begun for this account: to the current one when it was removed since. */
+export function bleibendesKonto(konto: string): string {
+  const { konten, aktuell } = postfaecher.lies();
+  const fort = konten?.length && !konten.some((k) => k.adresse === konto);
+  return fort ? (aktuell ?? konten[0]!.adresse) : konto;
+}
+
 const ordnerLauf = new Map<string, number>();
 
 export async function ladeOrdner(konto: string): Promise<void> {

@@ -8,7 +8,7 @@ import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import type { Adresse } from "../../typen";
-import { postfaecher } from "../../zustand/postfach";
+import { bleibendesKonto, postfaecher } from "../../zustand/postfach";
 import { adresseVon, istAdresse } from "../verfassen/empfaenger";
 import { alleEmpfaenger, Empfaengerfeld } from "../verfassen/Empfaengerfeld";
 import { editor, editorplatz, geplant } from "./formular";
@@ -48,6 +48,7 @@ export default function Termineditor() {
 function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<typeof editor.lies>>) {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
   const [e, setE] = useState(eingabe);
+  const konto = alt ? e.konto : bleibendesKonto(e.konto);
   const [zeit, setZeit] = useState(() => zerlegt(eingabe));
   const [gaeste, setGaeste] = useState({ fest: eingabe.teilnehmer, text: "" });
   const [regel, setRegel] = useState(() => (eingabe.regel ? ausRegel(eingabe.regel) : null));
@@ -116,12 +117,17 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   useEffect(() => () => editorplatz.sichere(null), []);
   const speichere = () => {
     const zeiten = gefuegt(zeit);
+    // With the day before it the appointment would be another one than the user wrote.
+    const unklar = document.querySelector<HTMLElement>(".qd-termineditor .qd-frist-unklar input");
+    unklar?.focus();
     const falsch = eingeladen.find((g) => !istAdresse(g));
     const klage = !e.titel.trim()
       ? "Ein Termin braucht einen Titel."
-      : zeiten.endeMs < zeiten.beginnMs
-        ? "Der Termin endet vor seinem Beginn."
-        : falsch && `„${falsch}“ ist keine vollständige Adresse.`;
+      : unklar
+        ? "Ein Datum ist unklar."
+        : zeiten.endeMs < zeiten.beginnMs
+          ? "Der Termin endet vor seinem Beginn."
+          : falsch && `„${falsch}“ ist keine vollständige Adresse.`;
     if (klage) {
       setFehler(klage);
       return;
@@ -129,6 +135,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
     const fertig: Eingabe = {
       ...e,
       ...zeiten,
+      konto,
       titel: e.titel.trim(),
       teilnehmer: eingeladen.map(adresseVon),
       regel: regelText(),
@@ -231,7 +238,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
         {!alt && (konten?.length ?? 0) > 1 && (
           <label className="qd-feld">
             <span>Kalender</span>
-            <select className="qd-eingabe" value={e.konto} onChange={(w) => setze({ konto: w.target.value })}>
+            <select className="qd-eingabe" value={konto} onChange={(w) => setze({ konto: w.target.value })}>
               {konten!.map((k) => (
                 <option key={k.adresse} value={k.adresse}>
                   {k.name && k.name !== k.adresse ? `${k.name} (${k.adresse})` : k.adresse}

@@ -9,6 +9,7 @@ import { schluessel } from "../ablage/bestand";
 import {
   formular,
   HOECHSTENS,
+  mitZiel,
   NUMMERNARTEN,
   speichere,
   verlasse,
@@ -31,7 +32,10 @@ const ANSCHRIFT = [
   ["land", "Land"],
 ] as const;
 
-export function Kontaktformular({ formular: f }: { formular: Formular }) {
+export function Kontaktformular({ formular: stand }: { formular: Formular }) {
+  // Accounts come and go while it is written.
+  useSpeicher(postfaecher);
+  const f = mitZiel(stand);
   const [fehler, setFehler] = useState<string | null>(null);
   const [arbeitet, arbeite] = useArbeit();
   const { angaben } = f;

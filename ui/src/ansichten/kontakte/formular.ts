@@ -7,6 +7,7 @@ import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Anschrift, Kontakt, Nummernart } from "../../typen";
+import { bleibendesKonto } from "../../zustand/postfach";
 
 export const HOECHSTENS = 3;
 
@@ -113,8 +114,15 @@ export function istGeaendert({ anfang, angaben }: Formular): boolean {
   return JSON.stringify(bereinigt(anfang)) !== JSON.stringify(bereinigt(angaben));
 }
 
+/** The form with the account and address book that a new contact goes to by now. */
+export function mitZiel(f: Formular): Formular {
+  const konto = f.kontakt ? f.konto : bleibendesKonto(f.konto);
+  return konto === f.konto ? f : { ...f, konto, ordner: "" };
+}
+
 /** Answers the id under which the contact is stored. */
-export function speichere({ nummer, kontakt, konto, ordner, anfang, angaben }: Formular): Promise<string> {
+export function speichere(f: Formular): Promise<string> {
+  const { nummer, kontakt, konto, ordner, anfang, angaben } = mitZiel(f);
   return befehle.kontakt_speichern({
     id: kontakt?.id,
     ...bereinigt(angaben),
