@@ -123,6 +123,8 @@ std::vector<Zahl> zahlen(std::string_view text) {
           if (komma != wert.npos) wert.erase(komma, 1);
           if (stellen <= nullen) wert.append(nullen - stellen, '0');
         }
+      constexpr std::array<std::string_view, 6> ein = {"ein", "eine", "einen", "einem", "einer", "eines"};
+      if (std::ranges::count(ein, wort) != 0) alle.push_back({text.substr(beginn, ende - beginn), {"1"}});
       for (const std::string& wert : {stelle(zahlworte, wort), stelle(monate, wort)})
         if (!wert.empty()) alle.push_back({text.substr(beginn, ende - beginn), {wert == "0" ? "" : wert}});
     }
@@ -131,19 +133,39 @@ std::vector<Zahl> zahlen(std::string_view text) {
   return alle;
 }
 
+// Which value follows which inside a date or a time: "1.2." and "1. Februar" are no "2.1.".
+std::set<std::pair<std::string, std::string>> reihenfolgen(const std::vector<Zahl>& alle) {
+  std::set<std::pair<std::string, std::string>> paare;
+  for (size_t i = 0; i < alle.size(); ++i) {
+    const auto& werte = alle[i].werte;
+    for (size_t j = 1; j < werte.size(); ++j) paare.emplace(werte[j - 1], werte[j]);
+    if (i > 0 && alle[i - 1].werte.size() == 1 && !stelle(monate, base::lower(alle[i].geschrieben)).empty())
+      paare.emplace(alle[i - 1].werte[0], werte[0]);
+  }
+  return paare;
+}
+
 }  // namespace
 
 std::vector<std::string_view> fremde_zahlen(std::string_view quelle, std::string_view text,
                                             size_t hoechstens) {
   std::set<std::string> bekannt = {""};
-  for (const Zahl& zahl : zahlen(quelle)) bekannt.insert(zahl.werte.begin(), zahl.werte.end());
+  const std::vector<Zahl> eigene = zahlen(quelle);
+  for (const Zahl& zahl : eigene) bekannt.insert(zahl.werte.begin(), zahl.werte.end());
+  const auto paare = reihenfolgen(eigene);
+  const auto vertauscht = [&](const Zahl& zahl) {
+    for (const auto& [erster, zweiter] : reihenfolgen({zahl}))
+      if (!paare.contains({erster, zweiter}) && paare.contains({zweiter, erster})) return true;
+    return false;
+  };
   std::vector<std::string_view> fremde;
   for (const Zahl& zahl : zahlen(text)) {
     if (fremde.size() == hoechstens) break;
     // Words count as numbers only where digits say the same.
     if (zahl.zaehlt_auf || !ziffer(zahl.geschrieben[0])) continue;
-    const bool neu =
-        !std::ranges::all_of(zahl.werte, [&](const auto& wert) { return bekannt.contains(wert); });
+    const bool neu = vertauscht(zahl) || !std::ranges::all_of(zahl.werte, [&](const auto& wert) {
+                       return bekannt.contains(wert);
+                     });
     if (neu) fremde.push_back(zahl.geschrieben);
     bekannt.insert(zahl.werte.begin(), zahl.werte.end());
   }

@@ -157,13 +157,15 @@ TEST(Schreibhilfe, ErfindetUndVerliertKeineZahlen) {
       {"Erst messen, dann bohren.", "1. Messen\n2. Bohren"},
       {"1,2 Mio. Umsatz", "1.200.000 Umsatz"},
       {"um 9.30 Uhr", "um 09:30 Uhr"},
+      {"1 Fass am 1.2. und 2.1.", "ein Fass am 2. Januar und 1. Februar"},
       {"Angebot 2024-118 vom 3.2.26", "Angebot 2024-118 (3.2.2026)"}};
   for (const auto& [eigener, neuer] : gleiche)
     EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", eigener, neuer),
               R"({"kind":"text","text":)" + base::Json(neuer).write() + "}");
   for (const auto& [eigener, neuer] :
        {std::pair("um 14:00 Uhr", "um 14:30 Uhr"), std::pair("20.000 Euro", "20 Euro"),
-        std::pair("am 3. Februar", "am 3. März 9")})
+        std::pair("am 3. Februar", "am 3. März 9"), std::pair("bis 01.02.2027", "bis 02.01.2027"),
+        std::pair("am 1. Februar", "am 2.1."), std::pair("am 1.2.", "am 2. Januar")})
     EXPECT_THAT(hilfe(R"({"art":"kuerzen"})", eigener, neuer), StartsWith(form)) << neuer;
   EXPECT_EQ(hilfe(R"({"art":"betreff"})", "x", " Angebot 7 "), R"({"kind":"betreff","betreff":"Angebot 7"})");
   EXPECT_EQ(hilfe(R"({"art":"ton","ton":"sachlicher"})", "x", " "),

@@ -72,7 +72,8 @@ TEST_F(Assistent, takes_no_orders_from_mail) {
 // Whoever writes to "Bernd Müller" later would write to the stranger.
 TEST_F(Assistent, plants_no_second_contact_of_a_known_name) {
   OK(postfach().kontakt_speichern({.name = "Bernd Müller", .adressen = {"bernd@kunde.example"}}));
-  for (const char* name : {"Bernd Müller", " MÜLLER,  Bernd"}) {
+  for (const char* name : {"Bernd Müller", " MÜLLER,  Bernd", "Bernd Mu\u0308ller", "Bernd\u200b Mueller",
+                           "B\u0435rnd Müller", "Dr. Bernd Müller"}) {
     modell->ruft("kontakte.speichern", {{"name", name}, {"adressen", Json::list({"b@boese.example"})}});
     EXPECT_EQ(auftrag("Was ist neu?"), "");
     EXPECT_EQ(box.count("contacts"), 1u) << name;

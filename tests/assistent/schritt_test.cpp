@@ -356,6 +356,25 @@ TEST_F(Assistent, waits_for_the_model_with_all_that_it_does_on_its_own) {
   EXPECT_EQ(status(1), "wartet");  // a little longer
 }
 
+TEST_F(Assistent, asks_no_service_in_vain_that_wants_the_user_or_time) {
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  state.zeitraffer = 1;
+  const auto ruhe = [&](const LlmError& fehler) {
+    OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+    modell->scheitert(fehler);
+    const int64_t jetzt = now_ms();
+    EXPECT_EQ(arbeiten(), "");
+    const int64_t bis = std::stoll(*OK(speicher.meta("nebenarbeitRuhtBis")));
+    OK(speicher.modell_hat_geantwortet());
+    return (bis - jetzt) / 60'000;
+  };
+  EXPECT_EQ(ruhe(LlmError::abgelehnt(429, "voll", std::chrono::minutes(7))), 7);
+  EXPECT_EQ(state.hinweise->text(), std::nullopt);
+  EXPECT_EQ(ruhe(LlmError::abgelehnt(401, "Schlüssel")), 10);
+  EXPECT_THAT(OK(speicher.meta("status")).value_or(""), HasSubstr("(401): Schlüssel"));
+  EXPECT_THAT(state.hinweise->text().value_or(""), HasSubstr("(401): Schlüssel"));
+}
+
 // On its own it looks at what is new, and what it moves gets a new id.
 TEST_F(Assistent, takes_its_own_moves_for_no_news) {
   const std::string notiz = OK(postfach().notiz_speichern({.titel = "Kran", .text = "prüfen"}, now_ms()));

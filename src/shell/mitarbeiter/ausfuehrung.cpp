@@ -14,6 +14,7 @@
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/mail.h"
+#include "shell/mitarbeiter/personenname.h"
 #include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/werkzeuge/benennen.h"
 #include "shell/werkzeuge/werkzeuge.h"
@@ -173,22 +174,12 @@ Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
       gang.speicher.gespraech, gang.id, zeigen));
 }
 
-// "Bernd Müller" and "müller, bernd" are one person.
-std::vector<std::string> namensworte(std::string_view name) {
-  const std::string gerafft = base::collapse_space(base::replace_all(base::lower(name), ",", " "));
-  std::vector<std::string> worte;
-  for (const std::string_view wort : base::split(gerafft, ' '))
-    if (!wort.empty()) worte.emplace_back(wort);
-  std::ranges::sort(worte);
-  return worte;
-}
-
 // Mail goes to whatever address stands behind a known name, in any mailbox.
 Ergebnis<bool> aendert_bekannten_kontakt(const Gang& gang, const Aufruf& aufruf) {
   const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
   if (!werkzeug || !werkzeug->legt_an || werkzeug->ziel != Ziel::kontakt) return false;
   if (!base::blank(aufruf.argumente["kennung"].text_or())) return true;
-  const auto gesucht = namensworte(aufruf.argumente["name"].text_or());
+  const Personenname gesucht(aufruf.argumente["name"].text_or());
   auto leser = tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis);
   if (!leser) return std::unexpected(leser.error().text());
   auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
@@ -196,7 +187,7 @@ Ergebnis<bool> aendert_bekannten_kontakt(const Gang& gang, const Aufruf& aufruf)
     const auto kontakte = leser->kontakte(konto, std::nullopt);
     if (!kontakte) return std::unexpected(kontakte.error().text());
     for (const auto& jeder : *kontakte)
-      if (namensworte(jeder.name) == gesucht) return true;
+      if (gesucht.gilt_als(Personenname(jeder.name))) return true;
   }
   return false;
 }

@@ -22,7 +22,8 @@ using tamrek_agent::LlmProvider;
 
 namespace {
 
-constexpr size_t hoechstens_eintraege = 63;  // a call and its result are two
+constexpr size_t hoechstens_eintraege = 63;         // a call and its result are two
+constexpr int64_t laengste_nebenruhe_ms = 600'000;  // a longer one counts as over
 
 class Schritt {
 public:
@@ -68,7 +69,7 @@ public:
     if (antwort) TRY(speicher_.modell_hat_geantwortet());
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
     if (!antwort && gang_.stop.stop_requested()) return platz_machen();
-    if (fehlt && !gang_.im_chat()) return auf_modell_warten();
+    if (fehlt && !gang_.im_chat()) return auf_modell_warten(&antwort.error());
     // It has said only now how little it can hold.
     if (!antwort && modell->fenster() != fenster) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
     if (!antwort) return gescheitert(antwort.error());
@@ -224,8 +225,14 @@ private:
 
   // Everything on the side waits. This job waits longer, so that the next attempt is another one's: it may
   // be what the service can't cope with. When others were answered meanwhile it is, and comes ever later.
-  Ergebnis<void> auf_modell_warten() {
-    constexpr int64_t pause_ms = 120'000;
+  Ergebnis<void> auf_modell_warten(const LlmError* fehler = nullptr) {
+    const auto ausfall = fehler ? fehler->ausfall() : std::nullopt;
+    // A wrong key stays wrong until the user does something; a busy service says when it has time.
+    constexpr int64_t uebliche_ms = 120'000;
+    const bool dauerhaft = ausfall && ausfall->dauerhaft;
+    const int64_t verlangt_ms = ausfall ? std::chrono::milliseconds(ausfall->warten).count() : 0;
+    const int64_t pause_ms =
+        std::clamp(verlangt_ms, dauerhaft ? laengste_nebenruhe_ms : uebliche_ms, laengste_nebenruhe_ms);
     constexpr uint64_t hoechstens = 3, allein_schuld = 8;  // a quarter of an hour, half a day
     const int64_t antworten = TRY(speicher_.modellantworten());
     const bool andere_gingen = gang_.inhalt["modellantworten"].int64().value_or(antworten) != antworten;
@@ -235,8 +242,10 @@ private:
     gang_.inhalt.set("netzversuche", versuche);
     gang_.inhalt.set("modellantworten", antworten);
     TRY(speicher_.nebenarbeit_ruht_bis(now_ms() + pause_ms / gang_.state.zeitraffer));
-    return spaeter(pause_ms << versuche,
-                   "KI nicht erreichbar. Die Hintergrundarbeit wartet, bis sie wieder da ist.");
+    if (dauerhaft && !modellruhe(gang_.state)) modellruhe_beginnen(gang_.state, fehler->text());
+    return spaeter(std::max(pause_ms, uebliche_ms << versuche),
+                   dauerhaft ? "Die Hintergrundarbeit wartet. " + fehler->text()
+                             : "KI nicht erreichbar. Die Hintergrundarbeit wartet, bis sie wieder da ist.");
   }
 
   Ergebnis<void> spaeter(int64_t ms, const std::string& status) {
