@@ -37,6 +37,15 @@ Ergebnis<void> Speicher::auftrag(std::string_view art, const Json& inhalt, int64
 Ergebnis<void> Speicher::nebenarbeit_ruht_bis(int64_t zeit) {
   return setzen("nebenarbeitRuhtBis", std::to_string(zeit));
 }
+Ergebnis<void> Speicher::nebenarbeit_geht_weiter() {
+  return db_->transaction([&]() -> Ergebnis<void> {
+    TRY(db_->run("DELETE FROM meta WHERE id='nebenarbeitRuhtBis'"));
+    TRY(
+        db_->run("UPDATE arbeit SET inhalt=json_set(inhalt,'$.bereitMs',0) WHERE status='wartet' AND CASE "
+                 "WHEN json_valid(inhalt) THEN json_extract(inhalt,'$.netzversuche')>0 END"));
+    return setzen("status", "Bereit");
+  });
+}
 Ergebnis<void> Speicher::modell_hat_geantwortet() {
   TRY(db_->run("DELETE FROM meta WHERE id='nebenarbeitRuhtBis'"));
   TRY(

@@ -110,6 +110,7 @@ public:
   Ergebnis<bool> spaeter_etwas();  // whether a job waits for its time or for the model
   // Without a model the work on the side waits as a whole, instead of failing job by job.
   Ergebnis<void> nebenarbeit_ruht_bis(int64_t zeit);
+  Ergebnis<void> nebenarbeit_geht_weiter();  // the user has seen to the model
   Ergebnis<void> modell_hat_geantwortet();
   Ergebnis<int64_t> modellantworten();  // how often it has
   Ergebnis<void> fortsetzen(int64_t arbeit, const base::Json& inhalt);

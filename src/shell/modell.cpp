@@ -12,6 +12,7 @@
 #include "base/zeit.h"
 #include "shell/hintergrund.h"
 #include "shell/hinweise.h"
+#include "shell/mitarbeiter/arbeiter.h"
 #include "shell/rahmen/sperren.h"
 
 namespace tamrek {
@@ -105,6 +106,11 @@ void modellruhe_beenden(AppState& state) {
   if (!modellruhe(state)) return;
   if (auto leser = state.leser->lock()) (void)(*leser)->store().set_meta(ruht, "");
   state.hinweise->setzen(Hinweisquelle::modell, std::nullopt);
+  auto speicher = mitarbeiter::Speicher::oeffnen(state.datenverzeichnis);
+  if (const auto weiter = speicher ? speicher->nebenarbeit_geht_weiter() : std::unexpected(speicher.error());
+      !weiter)
+    leistung::fehler("Hintergrundarbeit wartet weiter: " + weiter.error().text());
+  state.mitarbeiter->laeuten();
 }
 bool modellruhe(AppState& state) {
   auto leser = state.leser->lock();

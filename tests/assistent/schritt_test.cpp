@@ -5,6 +5,9 @@
 #include "assistent/umgebung.h"
 #include "base/bald.h"
 #include "server/dateien.h"
+#include "shell/hinweise.h"
+#include "shell/mitarbeiter/arbeiter.h"
+#include "shell/modell.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -373,6 +376,13 @@ TEST_F(Assistent, asks_no_service_in_vain_that_wants_the_user_or_time) {
   EXPECT_EQ(ruhe(LlmError::abgelehnt(401, "Schlüssel")), 10);
   EXPECT_THAT(OK(speicher.meta("status")).value_or(""), HasSubstr("(401): Schlüssel"));
   EXPECT_THAT(state.hinweise->text().value_or(""), HasSubstr("(401): Schlüssel"));
+
+  state.mitarbeiter = std::make_shared<Klingel>();
+  modellruhe_beenden(state);  // he has entered another one
+  EXPECT_EQ(state.hinweise->text(), std::nullopt);
+  for (int i = 0; i < 2; ++i) modell->sagt("");
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(status(1) + status(2), "erledigterledigt");
 }
 
 // On its own it looks at what is new, and what it moves gets a new id.
