@@ -86,6 +86,7 @@ try {
   }
   await p.rufe("sync_now").catch(() => {});
   console.log(`8.0 h: ${(await stand()).wartend} jobs wait`);
+  await pause(1000); // the last mails become jobs
   for (let i = 0; i < 600 && (await stand()).wartend; i++) await pause(100);
 
   const morgens = await stand();
