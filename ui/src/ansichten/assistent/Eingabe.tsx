@@ -46,7 +46,7 @@ function wartetAufFreigabe(aktionen: readonly Aktion[], letzte: Chatnachricht | 
 
 /** Where the user writes, or why that is not possible now. */
 export function Eingabe() {
-  const { gespraech, stand, nachrichten, unterwegs } = useSpeicher(chat);
+  const { gespraech, stand, nachrichten } = useSpeicher(chat);
   const text = useSpeicher(entwuerfe, (e) => e[gespraech] ?? "");
   const ruf = useSpeicher(eingabeRuf);
   const feld = useRef<HTMLTextAreaElement>(null);
@@ -131,7 +131,7 @@ export function Eingabe() {
           gefuellt
           titel="Senden (Eingabe)"
           className="qd-chatsenden"
-          disabled={!text.trim() || lang || ohneModell || unterwegs !== null}
+          disabled={!text.trim() || lang || ohneModell}
           onClick={() => void sendeEntwurf().then(() => feld.current?.focus())}
         />
       </div>

@@ -234,7 +234,9 @@ export function kontextAus({ id, konto, betreff }: Mailbezug): Record<string, st
   return kontext;
 }
 
-/** Sends exactly this text. False when the program did not take it. */
+let davor: Promise<unknown> = Promise.resolve();
+
+/** Sends exactly this text, after all earlier ones. False when the program did not take it. */
 export function sende(text: string, mail: Mailbezug | null = null): Promise<boolean> {
   const { gespraech, stand, nachrichten } = chat.lies();
   const gesehen = juengste(nachrichten) || null;
@@ -243,21 +245,24 @@ export function sende(text: string, mail: Mailbezug | null = null): Promise<bool
   chat.setze((c) => ({ ...c, unterwegs: text }));
   // The button that sent it may go with this.
   eingabeRuf.setze((n) => n + 1);
-  return melden(async () => {
+  const gesendet = melden(async () => {
+    await davor;
     await befehle.agent_senden({ text, gespraech, kontext: mail && kontextAus(mail), gesehen });
     // A conversation is called after its first question until the user names it.
     if (erste && titel?.titel === NEUER_TITEL)
       await befehle
         .agent_gespraech_aendern({ id: gespraech, titel: titelAus(text), archiviert: false })
         .catch(() => undefined);
-  }).finally(() => chat.setze((c) => (c.unterwegs === text ? { ...c, unterwegs: null } : c)));
+  });
+  davor = gesendet;
+  return gesendet.finally(() => chat.setze((c) => (c.unterwegs === text ? { ...c, unterwegs: null } : c)));
 }
 
 /** Sends what is written. It comes back into the input when the program refuses it. */
 export async function sendeEntwurf(): Promise<void> {
-  const { gespraech, unterwegs } = chat.lies();
+  const { gespraech } = chat.lies();
   const text = entwuerfe.lies()[gespraech] ?? "";
-  if (!text.trim() || zuLang(text) || unterwegs !== null) return;
+  if (!text.trim() || zuLang(text)) return;
   const mail = bezug.lies();
   // The page storage keeps the text until the program has it.
   entwuerfe.setze(({ [gespraech]: _, ...andere }) => andere);
