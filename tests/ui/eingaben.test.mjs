@@ -53,6 +53,11 @@ test("several tasks are typed one after the other, due dates included", async ()
   }
   await seite.keyboard.type("x");
   assert.equal(await seite.getByLabel("Neue Aufgabe", { exact: true }).inputValue(), "x");
+  // A due date that can't be read isn't left out quietly.
+  await seite.getByLabel("Frist", { exact: true }).fill("mrogen");
+  await knopf("Anlegen").click();
+  assert.equal(await seite.evaluate(() => document.activeElement.ariaLabel), "Frist");
+  assert.equal(await seite.getByLabel("Neue Aufgabe", { exact: true }).inputValue(), "x");
   await bis(async () => {
     const offene = (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel);
     return offene.includes("Angebot schreiben") && offene.includes("Saal buchen");

@@ -7,6 +7,13 @@ import { Symbolknopf } from "./Knopf";
 import { Monat } from "./Monat";
 import "./Fristfeld.css";
 
+/** Leads to a date that can't be read, if there is one: without it nothing is sent off. */
+export function zeigeUnklareFrist(formular: ParentNode): boolean {
+  const feld = formular.querySelector<HTMLElement>(".qd-frist-unklar input");
+  feld?.focus();
+  return feld !== null;
+}
+
 /** A due date, or another day, to type ("morgen", "fr", "24.12.") or to pick. */
 export function Fristfeld({
   wert,

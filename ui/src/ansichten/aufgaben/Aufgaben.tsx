@@ -27,7 +27,7 @@ import {
 } from "./aufgaben";
 import { fristtext, heute } from "../../grund/frist";
 import { useHeute } from "../../grund/zeit";
-import { Fristfeld } from "../../teile/Fristfeld";
+import { Fristfeld, zeigeUnklareFrist } from "../../teile/Fristfeld";
 import { gruppeVon } from "./frist";
 import { Haken } from "./Haken";
 import "../../teile/Feld.css";
@@ -160,7 +160,7 @@ function NeueAufgabe({ fach }: { fach: Fach | null }) {
       className="qd-feldkasten qd-neue-aufgabe"
       onSubmit={(e) => {
         e.preventDefault();
-        void sende();
+        if (!zeigeUnklareFrist(e.currentTarget)) void sende();
       }}
     >
       <Ikone name="plus" />

@@ -5,6 +5,7 @@ import { menueAus, type Aktionen } from "../../grund/aktionen";
 import { verfasse } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
+import { useHerrenloseTasten } from "../../grund/tasten";
 import { zeigeMenue } from "../../teile/Menue";
 import { melde } from "../../teile/Meldungen";
 import { Gerippe } from "../../teile/Zustand";
@@ -63,6 +64,7 @@ export function Dateiorte() {
 /** The file browser. */
 export function Dateien() {
   const pfad = useSpeicher(ordner);
+  useHerrenloseTasten(".qd-dateiansicht .qd-liste");
   const [gewaehlt, setGewaehlt] = useState<string[]>([]);
   // Nothing was looked at before: the first place is as good as any.
   const anfang = useLaden(pfad === null ? "anfang" : "", async () => {

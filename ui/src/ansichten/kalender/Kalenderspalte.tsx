@@ -43,7 +43,11 @@ export function Kalenderspalte() {
               <input
                 type="checkbox"
                 checked={!aus.includes(adresse)}
-                onChange={(e) => schalte(adresse, e.target.checked)}
+                onChange={(e) => {
+                  schalte(adresse, e.target.checked);
+                  // After a click the keys belong to the calendar again.
+                  if (!e.target.matches(":focus-visible")) e.target.blur();
+                }}
               />
               <span>{name || adresse}</span>
             </label>

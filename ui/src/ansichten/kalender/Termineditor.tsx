@@ -5,6 +5,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
 import { Dialog, frage } from "../../teile/Dialog";
 import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
+import { zeigeUnklareFrist } from "../../teile/Fristfeld";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import type { Adresse } from "../../typen";
@@ -47,6 +48,7 @@ export default function Termineditor() {
 
 function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<typeof editor.lies>>) {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
+  const blatt = useRef<HTMLDivElement>(null);
   const [e, setE] = useState(eingabe);
   const konto = alt ? e.konto : bleibendesKonto(e.konto);
   const [zeit, setZeit] = useState(() => zerlegt(eingabe));
@@ -118,8 +120,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   const speichere = () => {
     const zeiten = gefuegt(zeit);
     // With the day before it the appointment would be another one than the user wrote.
-    const unklar = document.querySelector<HTMLElement>(".qd-termineditor .qd-frist-unklar input");
-    unklar?.focus();
+    const unklar = zeigeUnklareFrist(blatt.current!);
     const falsch = eingeladen.find((g) => !istAdresse(g));
     const klage = !e.titel.trim()
       ? "Ein Termin braucht einen Titel."
@@ -168,6 +169,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
       }
     >
       <div
+        ref={blatt}
         className="qd-termineditor"
         onKeyDown={(k) => {
           if (k.key !== "Enter" || !(k.ctrlKey || k.metaKey)) return;
