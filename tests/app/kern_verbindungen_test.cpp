@@ -101,9 +101,16 @@ TEST_F(Verbindungen, VerschwindenMitIhremKonto) {
   EXPECT_THAT(OK(api.konten_abmelden({anna})), ElementsAre(anna));
   EXPECT_EQ(OK(api.konto()), std::nullopt);
   // Connected again before all of it is gone.
-  EXPECT_FALSE(Api::mit_backend(daten.pfad, std::make_unique<KeinKonto>(), anna, anna));
+  const auto verbinden = [&] {
+    return kern_tauschen(api, daten.pfad, [&]() -> std::expected<Api, std::string> {
+      auto neu = Api::mit_backend(daten.pfad, std::make_unique<KeinKonto>(), anna, anna);
+      if (!neu) return std::unexpected(neu.error().text());
+      return std::move(*neu);
+    });
+  };
+  EXPECT_FALSE(verbinden());
   OK(Api::platz_schaffen(schritt, anna));
-  OK(Api::mit_backend(daten.pfad, std::make_unique<KeinKonto>(), anna, anna));
+  EXPECT_TRUE(verbinden());
 }
 
 }  // namespace

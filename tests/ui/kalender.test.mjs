@@ -43,9 +43,9 @@ for (const [art, verbinde] of Object.entries(anmelden))
       return [x + 40, y + stunde * STUNDE];
     };
 
-    // Next week has nothing of today's in it, and is there at once.
+    // Next week has nothing of today's in it, and is there at once; on a weekend it is the one that opens.
     await termin("Angebotsrunde").waitFor();
-    await seite.keyboard.press("PageDown");
+    if (new Date().getDay() % 6) await seite.keyboard.press("PageDown");
     await termin("Lenkungskreis Verladebrücke").waitFor();
 
     const [donnerstag, freitag] = [3, 4];

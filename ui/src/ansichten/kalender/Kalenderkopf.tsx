@@ -1,7 +1,7 @@
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
-import { ARTEN, blaettere, blick, gehe, geheZu, ueberschrift, zeigtTag } from "./blick";
+import { ARTEN, blaettere, blick, gehe, geheZu, ueberschrift } from "./blick";
 import { useJetzt } from "./jetzt";
 import { heute, tagVon } from "./tage";
 import "./Kalenderkopf.css";
@@ -12,11 +12,7 @@ export function Kalenderkopf() {
   const jetzt = useJetzt();
   return (
     <div className="qd-kalenderkopf">
-      <Knopf
-        title="Heute (H)"
-        disabled={b.tag === tagVon(jetzt) && zeigtTag(b)}
-        onClick={() => geheZu(heute())}
-      >
+      <Knopf title="Heute (H)" disabled={b.tag === tagVon(jetzt)} onClick={() => geheZu(heute())}>
         Heute
       </Knopf>
       <span className="qd-kalender-blaettern">

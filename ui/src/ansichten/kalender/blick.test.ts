@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { bereich, blick, folgeDemTag, gehe, geheZu } from "./blick";
+import { bereich, blaettere, blick, folgeDemTag, gehe, geheZu } from "./blick";
 import { heute, montag, zeitpunkt } from "./tage";
 
 vi.mock("./termine", () => ({ ladeTage: () => Promise.resolve() }));
@@ -31,5 +31,32 @@ test("who looks at today in the evening looks at the new day in the morning", as
     await vi.waitFor(() => expect(blick.lies().tag).toBe(danach));
   }
   expect(heute()).toBe(20_814);
+  vi.useRealTimers();
+});
+
+test("on a weekend the working week is the one that comes, and no other day changes its week", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const freitag = montag(20_813) + 4;
+  const um = (tag: number) => vi.setSystemTime(zeitpunkt(tag, 8 * 60));
+  const gezeigt = () => bereich(blick.lies())[0];
+  um(freitag);
+  folgeDemTag();
+  await gehe({ art: "arbeitswoche", tag: freitag });
+  // The window stays open.
+  for (const tag of [freitag + 1, freitag + 2, freitag + 3, freitag + 4]) {
+    um(tag);
+    folgeDemTag();
+    await vi.waitFor(() => expect(gezeigt()).toBe(freitag + 3));
+  }
+  await vi.waitFor(() => expect(blick.lies().tag).toBe(freitag + 4));
+
+  um(freitag + 1);
+  await gehe({ art: "woche", tag: freitag + 8 });
+  await gehe({ art: "arbeitswoche" });
+  expect(gezeigt()).toBe(freitag + 3);
+  await blaettere(-1);
+  expect(gezeigt()).toBe(freitag - 4);
+  await blaettere(1);
+  expect(gezeigt()).toBe(freitag + 3);
   vi.useRealTimers();
 });

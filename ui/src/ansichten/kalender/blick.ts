@@ -2,7 +2,7 @@
 
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
-import { heute, montag, monatsanfang, plusMonate, tagtext, type Tag } from "./tage";
+import { heute, montag, monatsanfang, plusMonate, tagtext, wochentag, type Tag } from "./tage";
 import { ladeTage } from "./termine";
 
 export type Art = "tag" | "arbeitswoche" | "woche" | "monat";
@@ -20,11 +20,16 @@ interface Blick {
   tag: Tag;
 }
 
+/** The working week doesn't show its weekend. Today's gives way to the week that comes, any other to its Friday. */
+function sichtbar({ art, tag }: Blick): Blick {
+  if (art !== "arbeitswoche" || wochentag(tag) < 5) return { art, tag };
+  return { art, tag: montag(tag) + (tag === heute() ? 7 : 4) };
+}
+
 const gemerkt = liesSeite<string>("ansicht.kalender", "arbeitswoche");
-export const blick = speicher<Blick>({
-  art: ARTEN.find(([a]) => a === gemerkt)?.[0] ?? "arbeitswoche",
-  tag: heute(),
-});
+export const blick = speicher<Blick>(
+  sichtbar({ art: ARTEN.find(([a]) => a === gemerkt)?.[0] ?? "arbeitswoche", tag: heute() }),
+);
 
 /** First and last day that are shown. */
 export function bereich({ art, tag }: Blick): [Tag, Tag] {
@@ -35,11 +40,6 @@ export function bereich({ art, tag }: Blick): [Tag, Tag] {
   return [montag(erster), montag(plusMonate(erster, 1) - 1) + 6];
 }
 
-/** A weekend counts as part of its working week, which doesn't show it. */
-export function zeigtTag(b: Blick): boolean {
-  return b.tag <= bereich(b)[1];
-}
-
 /** How long a jump waits for its appointments before it shows the days without them. */
 const GEDULD = 250;
 let sprung = 0;
@@ -47,7 +47,7 @@ let sprung = 0;
 /** Shows other days. Their appointments are read first, so that no empty grid flashes by. */
 export async function gehe(neu: Partial<Blick>, merke = true): Promise<void> {
   const meiner = ++sprung;
-  const ziel = { ...blick.lies(), ...neu };
+  const ziel = sichtbar({ ...blick.lies(), ...neu });
   if (neu.art && merke) merkeSeite("ansicht.kalender", neu.art);
   await Promise.race([ladeTage(...bereich(ziel)), new Promise((fertig) => setTimeout(fertig, GEDULD))]);
   if (meiner === sprung) blick.setze(ziel);
@@ -55,7 +55,7 @@ export async function gehe(neu: Partial<Blick>, merke = true): Promise<void> {
 
 /** Shows this very day. On a weekend the working week gives way to the whole one, but stays what is remembered. */
 export function geheZu(tag: Tag): Promise<void> {
-  return gehe(zeigtTag({ ...blick.lies(), tag }) ? { tag } : { art: "woche", tag }, false);
+  return gehe(sichtbar({ ...blick.lies(), tag }).tag === tag ? { tag } : { art: "woche", tag }, false);
 }
 
 let heutiger = heute();
