@@ -70,6 +70,12 @@ struct Fenster {
   bool eigener_prozess = false;
 };
 
+// Somebody else's page in a frame of a window. It shares that page's thread and memory.
+struct Gast {
+  std::string name;                // as the user knows it
+  std::function<void()> abweisen;  // it has ended the window's page, which comes again and must not show it
+};
+
 // All operations may be called from any thread.
 class Plattform {
 public:
@@ -84,6 +90,9 @@ public:
   virtual std::vector<std::string> offene() = 0;  // labels of the windows
   // Shows an open window before the others. `marke` is what the desktop gave to whoever asks for it, or "".
   virtual std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) = 0;
+
+  // Says whom the window shows now. When they keep its page from answering, the user may end it.
+  virtual void gaeste(const std::string& label, std::vector<Gast> alle) = 0;
 
   // Starts to drag a file out of the window into another program; the pointer must be pressed in it.
   virtual std::expected<void, std::string> datei_ziehen(const std::string& label,

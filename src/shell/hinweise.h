@@ -25,6 +25,7 @@ enum class Hinweisquelle {
   bearbeitungen,
   modell,
   einbetten,
+  plugins,
 };
 
 // The notices that the user interface shows. Any thread may call any operation at any time.

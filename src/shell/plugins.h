@@ -1,6 +1,7 @@
 #pragma once
 
 #include <future>
+#include <map>
 #include <string>
 
 #include "base/http.h"
@@ -35,6 +36,7 @@ struct Plugins {
 
   tamrek_plugin::Lager lager;
   const base::http::Client netz;
+  base::Sperre<std::map<std::string, std::string>> abgewiesene;  // names by id; see plugin_gezeigt
   base::Sperre<PluginHolStand> holstand;
   std::stop_source einspielen_beenden;  // guarded by holstand; a new one for each installation
 

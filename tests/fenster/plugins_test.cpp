@@ -2,11 +2,16 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <future>
+
 #include "base/datei.h"
 #include "fenster/dateien.h"
 #include "fenster/webkit/plattform.h"
 #include "plugin/paket.h"
+#include "shell/editor.h"
+#include "shell/hinweise.h"
 #include "shell/oberflaeche.h"
+#include "shell/ohne_fenster.h"
 #include "shell/plugins.h"
 
 namespace {
@@ -105,6 +110,35 @@ TEST_F(Pluginfenster, a_plugin_reaches_nothing_but_its_own_files) {
     EXPECT_EQ(ergebnis, ausnahme == ausnahmen.end() ? "gesperrt" : ausnahme->second) << versuch;
   }
   EXPECT_THAT(netz.besucher(), testing::IsEmpty());
+}
+
+// Its pages keep away until the next start, and the user reads why.
+TEST_F(Pluginfenster, a_plugin_that_has_ended_the_windows_page_is_switched_off) {
+  ASSERT_TRUE(einspielen({.weiteres = tamrek_plugin::mit_seite}));
+  OhneFenster plattform;
+  tamrek::AppState state;
+  state.pool = std::make_shared<base::Pool>();
+  state.plattform = &plattform;
+  state.hinweise = std::make_shared<tamrek::Hinweise>();
+  state.editor = std::make_shared<tamrek::Editor>(lager());
+  state.plugins =
+      std::make_shared<tamrek::Plugins>(ordner, *state.pool, base::http::Options{}, /*allein=*/true);
+  tamrek::Verteiler verteiler(&state, plattform, *state.pool);
+  const auto rufen = [&](std::string_view name, string argumente) {
+    std::promise<string> antwort;
+    verteiler.rufen(name, std::move(argumente), "main",
+                    [&](const tamrek::Befehlsantwort& a) { antwort.set_value(a.json); });
+    return antwort.get_future().get();
+  };
+
+  rufen("plugin_gezeigt", R"({"plugins":["kunden","weg"]})");
+  ASSERT_EQ(plattform.gezeigte.size(), 1U);
+  EXPECT_EQ(plattform.gezeigte[0].name, "Kundenakte");
+  EXPECT_THAT(rufen("plugin_liste", "{}"), testing::HasSubstr(R"("klage":"")"));
+  plattform.gezeigte[0].abweisen();
+  EXPECT_THAT(rufen("plugin_liste", "{}"),
+              testing::HasSubstr(R"("klage":"Bis zum nächsten Start abgeschaltet)"));
+  EXPECT_THAT(*state.hinweise->text(), testing::HasSubstr("„Kundenakte“"));
 }
 
 }  // namespace

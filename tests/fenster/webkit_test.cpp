@@ -1,12 +1,15 @@
 #include "fenster/webkit/plattform.h"
 
 #include <gtest/gtest.h>
+#include <gtk/gtk.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <latch>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -145,6 +148,55 @@ TEST(Webkit, a_view_kept_ready_becomes_a_window_like_any_other) {
   EXPECT_EQ(gesehen,
             (std::vector<std::string>{"main fenster=main", "erstes fenster=erstes", "vorrat fenster=vorrat",
                                       "zweites fenster=zweites", "vorrat fenster=vorrat"}));
+}
+
+// What the user does about a page that doesn't answer: he moves the mouse, and says yes when he is asked.
+gboolean ungeduldig(gpointer) {
+  EXPECT_EQ(std::system("xdotool mousemove 300 300 mousemove 310 300"), 0);
+  GListModel* offene = gtk_window_get_toplevels();
+  for (guint i = 0; i < g_list_model_get_n_items(offene); ++i) {
+    auto* fenster = static_cast<GtkWindow*>(g_list_model_get_item(offene, i));
+    if (GTK_IS_DIALOG(fenster)) gtk_dialog_response(GTK_DIALOG(fenster), GTK_RESPONSE_ACCEPT);
+    g_object_unref(fenster);
+  }
+  return G_SOURCE_CONTINUE;
+}
+
+// Both windows share a process with the page in the frame. So both come again, and it doesn't.
+TEST(Webkit, the_user_gets_rid_of_a_guest_that_never_lets_go) {
+  const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "gast");
+  int abgewiesen = 0;
+  std::vector<std::string> gesehen;
+  std::optional<fenster::Antworter> hauptfenster;
+  const fenster::Kopfzeilen html = {{"Content-Type", "text/html"}};
+  plattform->schema("fremd", [&](const fenster::Anfrage&, const fenster::Antworter& antworten) {
+    plattform->gaeste("main", {{"Schleife", [&abgewiesen] { ++abgewiesen; }}});
+    antworten({200, html, "<script>setTimeout(() => { for (;;); }, 100)</script>"});
+  });
+  plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    if (anfrage.pfad != "/da")
+      return antworten(
+          {200, html,
+           "<body><script>fetch('/da').then(a => a.text()).then(t => document.body.innerHTML = t)"
+           "</script>"});
+    if (anfrage.fenster == "vorrat") return;
+    gesehen.push_back(anfrage.fenster);
+    if (gesehen.size() == 1) {
+      hauptfenster = antworten;
+      EXPECT_TRUE(plattform->oeffnen({.label = "zweites"}));
+    } else if (gesehen.size() == 2) {
+      (*hauptfenster)({200, html, "<iframe src='fremd://localhost/'></iframe>"});
+    } else if (gesehen.size() == 4) {
+      for (const char* label : {"main", "zweites"}) EXPECT_TRUE(plattform->schliessen(label));
+    }
+  });
+  ASSERT_TRUE(plattform->oeffnen({.label = "main"}));
+  const guint hand = g_timeout_add(500, ungeduldig, nullptr);
+  ASSERT_TRUE(plattform->laufen());
+  g_source_remove(hand);
+  EXPECT_EQ(abgewiesen, 1);
+  std::ranges::sort(gesehen);
+  EXPECT_EQ(gesehen, (std::vector<std::string>{"main", "main", "zweites", "zweites"}));
 }
 
 }  // namespace

@@ -38,6 +38,7 @@ public:
   std::expected<void, std::string> schliessen(const std::string& label) override;
   std::vector<std::string> offene() override;
   std::expected<void, std::string> nach_vorn(const std::string& label, const std::string& marke) override;
+  void gaeste(const std::string&, std::vector<fenster::Gast>) override {}
   std::expected<void, std::string> datei_ziehen(const std::string& label,
                                                 const std::filesystem::path& datei) override;
   std::expected<void, std::string> im_system_oeffnen(const std::string& ziel) override;

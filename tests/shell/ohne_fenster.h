@@ -10,6 +10,7 @@ struct OhneFenster : fenster::Plattform {
   std::mutex mutex;
   std::vector<fenster::Fenster> geoeffnet;
   std::vector<std::string> geschlossen;
+  std::vector<fenster::Gast> gezeigte;
   std::string klage;  // when set, no window opens or closes
 
   void schema(std::string, fenster::Schema) override {}
@@ -27,6 +28,10 @@ struct OhneFenster : fenster::Plattform {
   }
   std::vector<std::string> offene() override { return {}; }
   std::expected<void, std::string> nach_vorn(const std::string&, const std::string&) override { return {}; }
+  void gaeste(const std::string&, std::vector<fenster::Gast> alle) override {
+    const std::lock_guard sperre(mutex);
+    gezeigte = std::move(alle);
+  }
   std::expected<void, std::string> datei_ziehen(const std::string&, const std::filesystem::path&) override {
     return {};
   }

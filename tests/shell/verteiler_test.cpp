@@ -226,7 +226,7 @@ TEST(Befehle, are_all_in_the_table_and_built) {
   OhneFenster plattform;
   base::Pool pool;
   const Verteiler verteiler(nullptr, plattform, pool);  // throws for unknown names and double rows
-  EXPECT_EQ(befehlstabelle.size(), 242u);
+  EXPECT_EQ(befehlstabelle.size(), 243u);
   EXPECT_THAT(verteiler.ohne_rumpf(), testing::IsEmpty());
 }
 

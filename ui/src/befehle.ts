@@ -410,6 +410,8 @@ export interface Befehle {
   plugin_liste(): D.Plugin[];
   plugin_einspielen(args: { quelle: string }): null;
   plugin_abbrechen(): null;
+  /** Those whose pages this window shows. One that keeps the window from answering can then be named. */
+  plugin_gezeigt(args: { plugins: string[] }): null;
   plugin_hol_stand(): D.Pluginbezug;
   plugin_entfernen(args: { kennung: string }): { kennung: string; fassungen: string[]; bytes: number };
   plugin_pruefen(args: { kennung: string }): string;

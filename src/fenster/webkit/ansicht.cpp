@@ -105,8 +105,8 @@ gboolean kontextmenue(WebKitWebView*, WebKitContextMenu* menue, WebKitHitTestRes
   return webkit_context_menu_get_n_items(menue) == 0;
 }
 
-void abgestuerzt(WebKitWebView* ansicht, WebKitWebProcessTerminationReason grund, gpointer) {
-  if (grund != WEBKIT_WEB_PROCESS_TERMINATED_BY_API) webkit_web_view_reload(ansicht);
+void abgestuerzt(WebKitWebView* ansicht, WebKitWebProcessTerminationReason, gpointer) {
+  webkit_web_view_reload(ansicht);
 }
 
 // The content-security policy says nothing about connections that a page only announces. To name a host is

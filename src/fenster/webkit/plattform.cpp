@@ -15,6 +15,8 @@
 #include <utility>
 
 #include "fenster/webkit/ansicht.h"
+#include "fenster/webkit/frage.h"
+#include "fenster/webkit/seitenwacht.h"
 
 extern "C" void symbole_register_resource();  // made from the folder symbole/
 
@@ -114,6 +116,13 @@ public:
       gtk_window_unminimize(gefunden->second);
       gtk_window_present(gefunden->second);
       return {};
+    });
+  }
+
+  void gaeste(const std::string& label, std::vector<Gast> alle) override {
+    posten([this, label, alle = std::move(alle)]() mutable {
+      if (const auto gefunden = fenster_.find(label); gefunden != fenster_.end())
+        seitenwacht_.gaeste(WEBKIT_WEB_VIEW(gtk_window_get_child(gefunden->second)), std::move(alle));
     });
   }
 
@@ -290,6 +299,7 @@ private:
                          gtk_window_set_title(w, titel);
                      }),
                      rahmen);
+    seitenwacht_.bewachen(rahmen, seite);
     if (fenster.seite_schliesst) g_signal_connect(rahmen, "close-request", G_CALLBACK(seite_fragen), seite);
     g_signal_connect(rahmen, "close-request", G_CALLBACK(schliesst), seite);
     g_signal_connect(seite, "script-dialog", G_CALLBACK(hat_ungespeichertes), this);
@@ -413,23 +423,17 @@ private:
       webkit_script_dialog_confirm_set_confirmed(frage, TRUE);
       return TRUE;
     }
-    GtkWidget* dialog = gtk_message_dialog_new(
-        rahmen, GtkDialogFlags(GTK_DIALOG_MODAL | GTK_DIALOG_DESTROY_WITH_PARENT), GTK_MESSAGE_QUESTION,
-        GTK_BUTTONS_NONE, "Nicht gespeicherte Änderungen verwerfen?");
-    gtk_message_dialog_format_secondary_text(
-        GTK_MESSAGE_DIALOG(dialog), "Was du seit dem letzten Speichern geändert hast, geht dann verloren.");
-    gtk_dialog_add_button(GTK_DIALOG(dialog), "Weiter bearbeiten", GTK_RESPONSE_CANCEL);
-    gtk_dialog_add_button(GTK_DIALOG(dialog), "Verwerfen", GTK_RESPONSE_ACCEPT);
-    gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_CANCEL);
-    g_signal_connect(dialog, "response",
-                     G_CALLBACK(+[](GtkDialog* beantwortet, int antwort, WebKitScriptDialog* offen) {
-                       webkit_script_dialog_confirm_set_confirmed(offen, antwort == GTK_RESPONSE_ACCEPT);
-                       webkit_script_dialog_close(offen);
-                       webkit_script_dialog_unref(offen);
-                       gtk_window_destroy(GTK_WINDOW(beantwortet));
-                     }),
-                     webkit_script_dialog_ref(frage));
-    gtk_window_present(GTK_WINDOW(dialog));
+    webkit_script_dialog_ref(frage);
+    fragen(rahmen,
+           {.titel = "Nicht gespeicherte Änderungen verwerfen?",
+            .text = "Was du seit dem letzten Speichern geändert hast, geht dann verloren.",
+            .nein = "Weiter bearbeiten",
+            .ja = "Verwerfen"},
+           [frage](bool ja) {
+             webkit_script_dialog_confirm_set_confirmed(frage, ja);
+             webkit_script_dialog_close(frage);
+             webkit_script_dialog_unref(frage);
+           });
     return TRUE;
   }
 
@@ -480,6 +484,7 @@ private:
   guint vorratsuhr_ = 0;  // makes it
   gint64 getippt_ = 0;    // when a key was pressed last
   Stroeme stroeme_;
+  Seitenwacht seitenwacht_;
 };
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "plugin/nachschub.h"
 #include "shell/dateien.h"
 #include "shell/editor.h"
+#include "shell/hinweise.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
@@ -52,6 +53,8 @@ PluginListeDto eintrag(const Geladen& plugin, const AppState& state) {
                      .laeuft = laeuft,
                      .klage = state.plugins->seiten().klage(manifest),
                      .nachschub = manifest.nachschub};
+  if (state.plugins->abgewiesene.lock_trotzdem()->contains(manifest.kennung))
+    dto.klage = "Bis zum nächsten Start abgeschaltet, weil QXV Vemra stehen blieb.";
   if (aktiv) dto.ui = manifest.ui;
   if (aktiv || !manifest.ui) dto.ursprung = tamrek_plugin::ursprung(manifest.schema);
   std::error_code egal;
@@ -68,6 +71,30 @@ std::vector<PluginListeDto> liste(AppState& state) {
     dtos.push_back(plugin ? eintrag(*plugin, state)
                           : PluginListeDto{.name = "Unbrauchbares Paket", .klage = plugin.error().text()});
   return dtos;
+}
+
+// ---- their pages
+
+void abweisen(AppState& state, const string& kennung, const string& name) {
+  string namen;
+  {
+    const auto abgewiesene = state.plugins->abgewiesene.lock_trotzdem();
+    abgewiesene->insert_or_assign(kennung, name);
+    for (const auto& [_, jeder] : *abgewiesene) namen += (namen.empty() ? "„" : ", „") + jeder + "“";
+  }
+  state.hinweise->setzen(Hinweisquelle::plugins,
+                         "Bis zum nächsten Start abgeschaltet, weil QXV Vemra stehen blieb: " + namen + ".");
+}
+
+// Which plugins' pages the calling window shows now. All its pages share a process, so one of them can take
+// the others with it.
+void gezeigt(AppState& state, const Rufer& rufer, const std::vector<string>& plugins) {
+  std::vector<fenster::Gast> gaeste;
+  for (const string& kennung : plugins)
+    if (const auto plugin = state.plugins->lager.laden(kennung))
+      gaeste.push_back({plugin->manifest.name,
+                        [&state, kennung, name = plugin->manifest.name] { abweisen(state, kennung, name); }});
+  state.plattform->gaeste(rufer.kennung, std::move(gaeste));
 }
 
 // ---- installing
@@ -201,6 +228,7 @@ BEFEHLE(plugins) {
       befehl("plugin_abbrechen", abbrechen),
       befehl("plugin_einspielen", einspielen, "quelle"),
       befehl("plugin_entfernen", entfernen, "kennung").abriss("Das Entfernen brach ab: "),
+      befehl("plugin_gezeigt", gezeigt, "plugins"),
       befehl("plugin_hol_stand", hol_stand),
       befehl("plugin_liste", liste),
       befehl("plugin_lizenzdatei", lizenzdatei, "kennung", "datei").abriss("Das Lesen ist abgerissen."),

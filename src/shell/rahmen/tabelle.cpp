@@ -217,6 +217,7 @@ constexpr auto eintraege = std::to_array<Tabelleneintrag>({
     {"plugin_abbrechen", S},
     {"plugin_editor", S},
     {"plugin_einspielen", S},
+    {"plugin_gezeigt", S},
     {"plugin_hol_stand", S},
     {"plugin_liste", S},
     {"protokoll_marke", S},

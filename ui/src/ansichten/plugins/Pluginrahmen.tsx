@@ -1,7 +1,8 @@
+import { useEffect, useLayoutEffect } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { Symbolknopf } from "../../teile/Knopf";
 import { gaeste, type Gast } from "./gaeste";
-import { gestalte } from "./gastgeber";
+import { gestalte, meldeGezeigte } from "./gastgeber";
 import { gezeigtesWerkzeug } from "./werkzeugleiste";
 import "./Plugins.css";
 
@@ -9,6 +10,8 @@ import "./Plugins.css";
 export function Pluginrahmen({ gast, kontext = {} }: { gast: Gast; kontext?: Record<string, string> }) {
   const { plugin, ursprung, seite, id, titel, angaben } = gast;
   const abfrage = new URLSearchParams({ host: location.origin, beitrag: id, ...angaben });
+  useLayoutEffect(meldeGezeigte); // before the page's first script runs
+  useEffect(() => meldeGezeigte, []); // after its last
   return (
     <iframe
       className="qd-pluginrahmen"

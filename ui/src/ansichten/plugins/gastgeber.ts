@@ -43,6 +43,16 @@ export function gestalte(rahmen: HTMLIFrameElement): void {
 
 const alleRahmen = () => [...document.querySelectorAll<HTMLIFrameElement>("iframe[data-tamrek-plugin]")];
 
+let gemeldet = "[]";
+
+/** Tells the program whom this window shows, so that it can name who keeps the window from answering. */
+export function meldeGezeigte(): void {
+  const gezeigt = [...new Set(alleRahmen().map((r) => r.dataset.tamrekPlugin ?? ""))].sort();
+  if (JSON.stringify(gezeigt) === gemeldet) return;
+  gemeldet = JSON.stringify(gezeigt);
+  befehle.plugin_gezeigt({ plugins: gezeigt }).catch(() => (gemeldet = ""));
+}
+
 /** By plugin: one that calls in a loop waits for itself, and nobody else for it. */
 const durchlaesse = new Map<string, ReturnType<typeof engpass>>();
 const RUFE_ZUGLEICH = 6;

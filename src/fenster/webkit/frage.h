@@ -1,0 +1,18 @@
+#pragma once
+
+#include <gtk/gtk.h>
+
+#include <functional>
+#include <string>
+
+namespace fenster {
+
+struct Frage {
+  std::string titel, text, nein, ja;
+};
+
+// Asks in a window of its own, which goes with the one below it; then nobody is answered. To close it is a
+// no.
+GtkWindow* fragen(GtkWindow* ueber, const Frage& frage, std::function<void(bool ja)> antwort);
+
+}  // namespace fenster

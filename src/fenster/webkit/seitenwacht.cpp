@@ -1,0 +1,148 @@
+#include "fenster/webkit/seitenwacht.h"
+
+#include <algorithm>
+#include <set>
+#include <string>
+#include <utility>
+
+#include "fenster/webkit/frage.h"
+
+namespace fenster {
+namespace {
+
+constexpr guint geduld = 10, weitere_geduld = 30;  // seconds
+// While the user works, a page with guests is asked so often. One that answers later hasn't recovered: it may
+// do one long calculation after the other.
+constexpr gint64 takt = G_USEC_PER_SEC;
+
+std::string aufzaehlung(const std::set<std::string>& namen) {
+  std::string text;
+  for (const std::string& name : namen) text += (text.empty() ? "„" : ", „") + name + "“";
+  return text;
+}
+
+}  // namespace
+
+Seitenwacht::~Seitenwacht() {
+  *selbst_ = nullptr;
+  for (auto& [_, seite] : seiten_) beruhigt(seite);
+}
+
+void Seitenwacht::bewachen(GtkWindow* fenster, WebKitWebView* ansicht) {
+  seiten_[ansicht];
+  // Its web process tells by itself when it doesn't take the user's clicks, but not reliably with several
+  // windows.
+  GtkEventController* regung = gtk_event_controller_legacy_new();
+  gtk_event_controller_set_propagation_phase(regung, GTK_PHASE_CAPTURE);
+  g_signal_connect_swapped(regung, "event", G_CALLBACK(+[](Seitenwacht* wacht) -> gboolean {
+                             wacht->alle_fragen();
+                             return FALSE;
+                           }),
+                           this);
+  gtk_widget_add_controller(GTK_WIDGET(fenster), regung);
+  g_signal_connect_swapped(
+      ansicht, "web-process-terminated",
+      G_CALLBACK(+[](Seitenwacht* wacht, int, WebKitWebView* welche) { wacht->beendet(welche); }), this);
+  g_signal_connect_swapped(ansicht, "destroy", G_CALLBACK(+[](Seitenwacht* wacht, WebKitWebView* gehende) {
+                             wacht->beruhigt(wacht->seiten_[gehende]);
+                             wacht->seiten_.erase(gehende);
+                           }),
+                           this);
+}
+
+void Seitenwacht::gaeste(WebKitWebView* ansicht, std::vector<Gast> alle) {
+  seiten_[ansicht].gaeste = std::move(alle);
+}
+
+// A guest holds up all windows of its process, so it doesn't matter which of them is used.
+void Seitenwacht::alle_fragen() {
+  for (auto& [ansicht, seite] : seiten_)
+    if (!seite.gaeste.empty() && !seite.wartet && g_get_monotonic_time() - seite.gefragt > takt)
+      lebenszeichen(ansicht, seite);
+}
+
+void Seitenwacht::lebenszeichen(WebKitWebView* ansicht, Seite& seite) {
+  seite.gefragt = g_get_monotonic_time();
+  seite.wartet = true;
+  if (!seite.uhr) uhr_stellen(ansicht, seite, geduld);
+  webkit_web_view_evaluate_javascript(
+      ansicht, "0", -1, nullptr, nullptr, nullptr,
+      [](GObject* quelle, GAsyncResult* ergebnis, gpointer daten) {
+        const std::unique_ptr<std::shared_ptr<Seitenwacht*>> wacht(
+            static_cast<std::shared_ptr<Seitenwacht*>*>(daten));
+        auto* hier = WEBKIT_WEB_VIEW(quelle);
+        if (JSCValue* wert = webkit_web_view_evaluate_javascript_finish(hier, ergebnis, nullptr))
+          g_object_unref(wert);
+        if (**wacht) (**wacht)->geantwortet(hier);
+      },
+      new std::shared_ptr(selbst_));
+}
+
+void Seitenwacht::geantwortet(WebKitWebView* ansicht) {
+  const auto gefunden = seiten_.find(ansicht);
+  if (gefunden == seiten_.end()) return;
+  Seite& seite = gefunden->second;
+  seite.wartet = false;
+  if (g_get_monotonic_time() - seite.gefragt > takt)
+    lebenszeichen(ansicht, seite);
+  else
+    beruhigt(seite);
+}
+
+void Seitenwacht::uhr_stellen(WebKitWebView* ansicht, Seite& seite, guint sekunden) {
+  using Wecker = std::pair<Seitenwacht*, WebKitWebView*>;
+  seite.uhr = g_timeout_add_seconds_full(
+      G_PRIORITY_DEFAULT, sekunden,
+      [](gpointer daten) -> gboolean {
+        const auto& [wacht, haengende] = *static_cast<Wecker*>(daten);
+        wacht->benutzer_fragen(haengende);
+        return G_SOURCE_CONTINUE;
+      },
+      new Wecker(this, ansicht), [](gpointer daten) { delete static_cast<Wecker*>(daten); });
+}
+
+void Seitenwacht::beruhigt(Seite& seite) {
+  if (!seite.uhr) return;
+  g_source_remove(std::exchange(seite.uhr, 0));
+  const bool keine_mehr = std::ranges::none_of(seiten_, [](const auto& jede) { return jede.second.uhr; });
+  if (frage_ && keine_mehr) gtk_window_destroy(frage_);
+}
+
+// Whatever ended it, and whoever was the one: to show them again could end it again, and so on.
+void Seitenwacht::beendet(WebKitWebView* ansicht) {
+  Seite& seite = seiten_[ansicht];
+  beruhigt(seite);
+  for (const Gast& gast : std::exchange(seite.gaeste, {})) gast.abweisen();
+}
+
+void Seitenwacht::benutzer_fragen(WebKitWebView* ansicht) {
+  if (frage_) return;
+  auto* ueber = GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(ansicht)));
+  std::set<std::string> namen;
+  for (const auto& [jede, seite] : seiten_) {
+    if (auto* fenster = GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(jede))); gtk_window_is_active(fenster))
+      ueber = fenster;
+    if (seite.uhr)
+      for (const Gast& gast : seite.gaeste) namen.insert(gast.name);
+  }
+  if (namen.empty()) return;  // they have gone, and the page is busy with its own
+  const bool einer = namen.size() == 1;
+  GtkWindow* frage = fragen(ueber,
+                            {.titel = "QXV Vemra reagiert nicht",
+                             .text = (einer ? "Das liegt vermutlich am Plugin "
+                                            : "Das liegt vermutlich an einem dieser Plugins: ") +
+                                     aufzaehlung(namen) + ". Schaltest du " + (einer ? "es" : "sie") +
+                                     " ab, geht es gleich weiter. Was du geschrieben hast, bleibt erhalten.",
+                             .nein = "Warten",
+                             .ja = "Abschalten"},
+                            [this, ansicht](bool ja) {
+                              const auto gefunden = seiten_.find(ansicht);
+                              if (gefunden == seiten_.end() || !gefunden->second.uhr) return;
+                              if (ja) return webkit_web_view_terminate_web_process(ansicht);
+                              g_source_remove(gefunden->second.uhr);
+                              uhr_stellen(ansicht, gefunden->second, weitere_geduld);
+                            });
+  g_set_weak_pointer(&frage_, frage);
+}
+
+}  // namespace fenster

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <webkit/webkit.h>
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "fenster/plattform.h"
+
+namespace fenster {
+
+// Guests in a window's page can keep it from ever answering again, and with it the other windows of its
+// process. Then the user is asked whether it shall come anew without them. Nothing is ended without his yes:
+// a machine under load can make any page slow.
+class Seitenwacht {
+public:
+  Seitenwacht() = default;
+  Seitenwacht(const Seitenwacht&) = delete;
+  ~Seitenwacht();
+
+  void bewachen(GtkWindow* fenster, WebKitWebView* ansicht);  // until they go
+  void gaeste(WebKitWebView* ansicht, std::vector<Gast> alle);
+
+private:
+  struct Seite {
+    std::vector<Gast> gaeste;
+    gint64 gefragt = 0;   // when it was last asked for a sign of life
+    bool wartet = false;  // for that
+    guint uhr = 0;        // runs until it answers quickly again
+  };
+
+  void alle_fragen();
+  void lebenszeichen(WebKitWebView* ansicht, Seite& seite);
+  void geantwortet(WebKitWebView* ansicht);
+  void uhr_stellen(WebKitWebView* ansicht, Seite& seite, guint sekunden);
+  void beruhigt(Seite& seite);
+  void beendet(WebKitWebView* ansicht);
+  void benutzer_fragen(WebKitWebView* ansicht);
+
+  std::map<WebKitWebView*, Seite> seiten_;
+  GtkWindow* frage_ = nullptr;
+  // Null once this is gone: what a page was asked may come back then.
+  std::shared_ptr<Seitenwacht*> selbst_ = std::make_shared<Seitenwacht*>(this);
+};
+
+}  // namespace fenster
