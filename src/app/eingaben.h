@@ -78,7 +78,8 @@ struct AufgabeEingabe {
   std::optional<std::string> quelle;  // the message it was made from; none keeps the stored one
   std::optional<std::string> ordner;  // none keeps the stored one
   std::optional<Aufgabenblick> vorher;
-  FIELDS(id, titel, faelligMs, erledigt, quelle, ordner, vorher)
+  std::optional<std::string> formular;  // as in TerminEingabe
+  FIELDS(id, titel, faelligMs, erledigt, quelle, ordner, vorher, formular)
 };
 
 struct NotizEingabe {

@@ -3,7 +3,8 @@
 #include "store/store.h"
 
 // The marks of new entries. The last one stays when it is settled: the program may end before the user hears
-// of it, and they save it again then. In the same run, the same entry once more is meant as another.
+// of it, and they save it again then. In the same run, the same entry once more is meant as another. Only a
+// form tells for certain that it is the same one, whatever it says by now.
 namespace tamrek_store {
 
 namespace {
@@ -13,30 +14,45 @@ const std::string& lauf() {
   return dieser;
 }
 
+struct Frueheres {
+  std::string marke, stand;
+  FIELDS(marke, stand)
+};
+
 }  // namespace
 
-Result<tamrek_core::Neuanlage> Store::neuanlage_beginnen(std::string_view account, std::string_view eintrag) {
-  const std::string abdruck = base::hex(base::sha256(eintrag));
+Result<tamrek_core::Neuanlage> Store::neuanlage_beginnen(std::string_view account, std::string_view eintrag,
+                                                         const std::optional<std::string>& formular) {
+  constexpr int64_t formulare = 50;  // a page keeps one of each kind, and those whose saving failed
+  const std::string abdruck =
+      base::hex(base::sha256(formular ? "Formular " + *formular : std::string(eintrag)));
   const std::string marke = base::random_uuid();
   TRY(
-      db_->run("DELETE FROM neuanlagen WHERE account = ?1 AND erledigt IS NOT NULL AND "
+      db_->run("DELETE FROM neuanlagen WHERE account = ?1 AND stand IS NULL AND erledigt IS NOT NULL AND "
                "(abdruck <> ?2 OR erledigt = ?3)",
                account, abdruck, lauf()));
+  TRY(db_->run("DELETE FROM neuanlagen WHERE nr <= (SELECT MAX(nr) FROM neuanlagen) - ?1", formulare));
   bool neu = false;
   TRY(dauerhaft([&]() -> Result<void> {
-    neu = TRY(db_->changed("INSERT OR IGNORE INTO neuanlagen (marke, account, abdruck) VALUES (?1, ?2, ?3)",
-                           marke, account, abdruck)) > 0;
+    neu = TRY(db_->changed("INSERT OR IGNORE INTO neuanlagen (marke, account, abdruck, stand, nr) "
+                           "SELECT ?1, ?2, ?3, ?4, IIF(?4 IS NULL, NULL, COALESCE(MAX(nr), 0) + 1) "
+                           "FROM neuanlagen",
+                           marke, account, abdruck,
+                           formular ? std::optional<std::string_view>(eintrag) : std::nullopt)) > 0;
     return {};
   }));
   if (neu) return tamrek_core::Neuanlage{marke};
-  const auto fruehere = TRY(db_->first<std::string>(
-      "SELECT marke FROM neuanlagen WHERE account = ?1 AND abdruck = ?2", account, abdruck));
-  if (fruehere) return tamrek_core::Neuanlage{*fruehere, true};
-  return neuanlage_beginnen(account, eintrag);  // it was settled in this moment
+  const auto frueheres = TRY(db_->first<Frueheres>(
+      "SELECT marke, COALESCE(stand, '') FROM neuanlagen WHERE account = ?1 AND abdruck = ?2", account,
+      abdruck));
+  if (frueheres) return tamrek_core::Neuanlage{frueheres->marke, true, frueheres->stand};
+  return neuanlage_beginnen(account, eintrag, formular);  // it was settled in this moment
 }
 
-Result<void> Store::neuanlage_geklaert(std::string_view marke) {
-  return db_->run("UPDATE neuanlagen SET erledigt = ?2 WHERE marke = ?1", marke, lauf());
+Result<void> Store::neuanlage_geklaert(std::string_view marke, std::string_view eintrag) {
+  return db_->run(
+      "UPDATE neuanlagen SET erledigt = ?2, stand = IIF(stand IS NULL, NULL, ?3) WHERE marke = ?1", marke,
+      lauf(), eintrag);
 }
 
 }  // namespace tamrek_store

@@ -20,6 +20,8 @@ constexpr const char* schritte[] = {
 #include "schema-6.inc"
     ,
 #include "schema-7.inc"
+    ,
+#include "schema-8.inc"
 };
 
 constexpr int64_t bekannt = std::size(schritte);

@@ -39,8 +39,8 @@ public:
 
   // For a connection that writes much and doesn't live long: keeps more of the file in memory.
   Result<void> fuer_grosse_mengen();
-  // For one that others wait for: leaves it to the rest to empty the log into the file, which takes a slow disk
-  // seconds.
+  // For one that others wait for: leaves it to the rest to empty the log into the file, which takes a slow
+  // disk seconds.
   Result<void> fuer_kleine_aenderungen();
 
   // Makes many small changes one transaction, which is several times as fast; a failure undoes them all.
@@ -206,9 +206,11 @@ public:
   Result<void> outbox_zuruecksetzen(std::string_view client_token);
 
   // ---- new entries whose answer may get lost. The mark is on disk before the provider is asked, and the
-  // same entry gets the same one until its outcome is known. `eintrag` is all that the user entered.
-  Result<tamrek_core::Neuanlage> neuanlage_beginnen(std::string_view account, std::string_view eintrag);
-  Result<void> neuanlage_geklaert(std::string_view marke);
+  // same entry gets the same one until its outcome is known. `eintrag` is all that the user entered. The same
+  // `formular` gets the same mark whatever it holds, also after a new start of the program.
+  Result<tamrek_core::Neuanlage> neuanlage_beginnen(std::string_view account, std::string_view eintrag,
+                                                    const std::optional<std::string>& formular = {});
+  Result<void> neuanlage_geklaert(std::string_view marke, std::string_view eintrag = {});
 
   // ---- embedding queue; the key is core's doc_key, and no text means that of its message
   Result<void> enqueue_embedding(std::string_view key, std::string_view account, std::string_view text,

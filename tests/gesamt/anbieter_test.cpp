@@ -91,7 +91,7 @@ TEST_P(Anbieter, a_form_that_is_changed_after_a_lost_answer_makes_no_second_entr
     SCOPED_TRACE(befehl);
     Json eingabe = Json::parse(argumente).value();
     const char* name = eingabe.find("name") ? "name" : "titel";
-    eingabe.set("formular", "eins");
+    eingabe.set("formular", "eins " + std::string(befehl));
     dienst().fault({.kind = Fault::Kind::lose, .match = GetParam().makes});
     EXPECT_FALSE(programm->versuchen(befehl, eingabe));
     eingabe.set(name, "Berichtigt");
@@ -100,10 +100,72 @@ TEST_P(Anbieter, a_form_that_is_changed_after_a_lost_answer_makes_no_second_entr
     ASSERT_TRUE(box.item(id));
     server::Contact* kontakt = box.item(id)->as<server::Contact>();
     EXPECT_EQ(kontakt ? kontakt->fields["DisplayName"] : box.item(id)->subject, "Berichtigt");
-    eingabe.set("formular", "zwei");
+    eingabe.set("formular", "zwei " + std::string(befehl));
     programm->rufen(befehl, eingabe);
     EXPECT_EQ(box.count(ordner), 2u);
   }
+}
+
+TEST_P(Anbieter, a_form_stays_the_same_when_the_program_is_killed_while_it_is_saved) {
+  verbinden();
+  const auto name_von = [&](const std::string& id) {
+    server::Item* da = box.item(id);
+    if (!da) return "not there: " + id;
+    server::Contact* kontakt = da->as<server::Contact>();
+    return kontakt ? kontakt->fields["DisplayName"] : da->subject;
+  };
+  for (const auto& [ordner, befehl, argumente] : {eintraege[0], eintraege[1], eintraege[2]}) {
+    SCOPED_TRACE(befehl);
+    Json eingabe = Json::parse(argumente).value();
+    const char* name = eingabe.find("name") ? "name" : "titel";
+    eingabe.set("formular", std::string(befehl));
+    dienst().fault({.kind = Fault::Kind::dribble, .match = GetParam().makes});
+    auto antwort = programm->beginnen(befehl, eingabe);
+    ASSERT_TRUE(bald([&] { return box.count(ordner) == 1; }));
+    programm->abbrechen();
+    starten();
+    // Another entry comes between, and then the form, which says something else by now.
+    Json anderer = eingabe;
+    anderer.set(name, "Dazwischen");
+    anderer.set("formular", "anderes " + std::string(befehl));
+    programm->rufen(befehl, anderer);
+    eingabe.set(name, "Berichtigt");
+    const std::string id = programm->rufen(befehl, eingabe).text_or();
+    EXPECT_EQ(name_von(id), "Berichtigt");
+    EXPECT_EQ(box.count(ordner), 2u);
+    // Killed once more, before the page could forget the form.
+    programm->abbrechen();
+    starten();
+    EXPECT_EQ(programm->rufen(befehl, eingabe).text_or(), id);
+    EXPECT_EQ(box.count(ordner), 2u);
+  }
+  EXPECT_EQ(site.sent().size(), 3u) << "two invitations and the new title";
+}
+
+TEST_P(Anbieter, other_guests_after_a_lost_answer_invite_nobody_twice) {
+  verbinden();
+  Json eingabe = Json::parse(eintraege[0].argumente).value();
+  const Json bernd = eingabe["teilnehmer"],
+             beide = Json::list({"bernd@kunde.example", "carla@kunde.example"});
+  eingabe.set("formular", "eins");
+  dienst().fault({.kind = Fault::Kind::lose, .match = GetParam().makes});
+  EXPECT_FALSE(programm->versuchen("termin_speichern", eingabe));
+  eingabe.set("teilnehmer", beide);
+  const auto abgelehnt = programm->versuchen("termin_speichern", eingabe);
+  ASSERT_FALSE(abgelehnt);
+  EXPECT_THAT(abgelehnt.error().write(), testing::HasSubstr("schon hinausgegangen"));
+  eingabe.set("teilnehmer", bernd);
+  programm->rufen("termin_speichern", eingabe);
+  EXPECT_EQ(box.count("calendar"), 1u);
+  EXPECT_EQ(site.sent().size(), 1u);
+
+  // Nothing has arrived of this one: everybody is invited now.
+  eingabe.set("formular", "zwei");
+  dienst().fault({.kind = Fault::Kind::hang_up, .match = GetParam().makes});
+  EXPECT_FALSE(programm->versuchen("termin_speichern", eingabe));
+  eingabe.set("teilnehmer", beide);
+  programm->rufen("termin_speichern", eingabe);
+  EXPECT_EQ(box.count("calendar"), 2u);
 }
 
 TEST_P(Anbieter, saving_changes_only_what_the_user_changed) {

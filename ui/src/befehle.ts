@@ -247,6 +247,7 @@ export interface Befehle {
     quelle?: string | null;
     ordner?: string | null;
     vorher?: Pick<T.Aufgabe, "titel" | "faelligMs" | "erledigt"> | null;
+    formular?: string | null;
     konto?: string | null;
   }): string;
   aufgabe_loeschen(args: { id: string; konto?: string | null }): boolean;

@@ -1,13 +1,11 @@
 #pragma once
 
-#include <algorithm>
-#include <deque>
+#include <concepts>
+#include <functional>
 #include <string>
-#include <utility>
 
 #include "app/anbieter.h"
 #include "base/record.h"
-#include "base/sperre.h"
 #include "base/try.h"
 #include "core/backend.h"
 #include "store/rettung.h"
@@ -15,43 +13,47 @@
 
 namespace tamrek_app {
 
-// What a form of the page held when it was first saved in this run of the program: `eintrag`, if that is now.
-// Nobody has more than a few forms open whose saving failed.
+// Where a new entry comes from. It may be saved again with other words in it.
 template <class T>
-T erster_stand(const std::string& formular, const T& eintrag) {
-  constexpr size_t hoechstens = 50;
-  static base::Sperre<std::deque<std::pair<std::string, T>>> sperre;
-  const std::string name = eintrag.account + " " + formular;
-  const auto alle = sperre.lock_trotzdem();
-  const auto dieses = std::ranges::find(*alle, name, &std::pair<std::string, T>::first);
-  if (dieses != alle->end()) return dieses->second;
-  if (alle->size() == hoechstens) alle->pop_front();
-  return alle->emplace_back(name, eintrag).second;
+struct Formular {
+  std::optional<std::string> nummer;  // tells that it is the same one, also after a new start of the program
+  // Brings what an earlier attempt has made up to date.
+  std::function<ApiResult<T>(const T& neu, const T& vorher)> aendern;
+};
+template <class T>
+Formular<T> formular(std::optional<std::string> nummer, tamrek_core::Backend& backend,
+                     tamrek_core::Result<T> (tamrek_core::Backend::*aendern)(const T&, const T&)) {
+  return {std::move(nummer), [&backend, aendern](const T& neu, const T& vorher) {
+            return vom_anbieter((backend.*aendern)(neu, vorher));
+          }};
 }
 
 // Has the provider make a new entry, once: the mark of the attempt is on disk before, so that whoever got no
 // answer, or whose program ended, gets the same entry when they save it again. Keeps the mark for as long as
-// nobody knows the outcome. `eintrag` holds only what the user entered. Where that can change before it is
-// saved again, `formular` tells that it is the same one; `aendern` then brings an earlier attempt's up to
-// date.
+// nobody knows the outcome, and that of a form for as long as it may come back. `eintrag` holds only what the
+// user entered; the answer is the entry as it is now.
 template <class T>
-ApiResult<std::string> anlegen(
-    tamrek_store::Store& store, tamrek_core::Backend& backend, const T& eintrag,
+ApiResult<T> anlegen(
+    tamrek_store::Store& store, tamrek_core::Backend& backend, T eintrag,
     tamrek_core::Result<std::string> (tamrek_core::Backend::*bei)(const T&, const tamrek_core::Neuanlage&),
-    const std::optional<std::string>& formular = {},
-    tamrek_core::Result<T> (tamrek_core::Backend::*aendern)(const T&, const T&) = nullptr) {
-  T vorher = formular ? erster_stand(*formular, eintrag) : eintrag;
-  const std::string zuerst = base::to_json(vorher);
-  const auto anlage = TRY(store.neuanlage_beginnen(eintrag.account, zuerst));
+    const Formular<T>& formular = {}) {
+  const std::string jetzt = base::to_json(eintrag);
+  const auto anlage = TRY(store.neuanlage_beginnen(eintrag.account, jetzt, formular.nummer));
   if (store.auf_platte()) nur_vermerken(tamrek_store::sicherheitskopie_erneuern(store.datei(), "neuanlagen"));
-  auto id = vom_anbieter((backend.*bei)(eintrag, anlage));
-  if (id && anlage.wiederholt && zuerst != base::to_json(eintrag)) {
-    T neu = eintrag;
-    neu.id = vorher.id = *id;
-    id = TRY(vom_anbieter((backend.*aendern)(neu, vorher))).id;
+  auto vorher = base::from_json<T>(anlage.stand);
+  T gesucht = eintrag;
+  if (vorher) {
+    gesucht.collection = eintrag.collection = vorher->collection;  // where the earlier attempt has put it
+    // Some providers find tasks by their title alone.
+    if constexpr (std::same_as<T, tamrek_core::Task>) gesucht = *vorher;
   }
-  if (id) nur_vermerken(store.neuanlage_geklaert(anlage.marke));
-  return id;
+  eintrag.id = TRY(vom_anbieter((backend.*bei)(gesucht, anlage)));
+  if (vorher && anlage.stand != jetzt) {
+    vorher->id = eintrag.id;
+    eintrag = TRY(formular.aendern(eintrag, *vorher));
+  }
+  nur_vermerken(store.neuanlage_geklaert(anlage.marke, jetzt));
+  return eintrag;
 }
 
 }  // namespace tamrek_app

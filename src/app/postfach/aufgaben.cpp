@@ -29,17 +29,24 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
 
   Backend* const backend = anbieter_fuer<Task>(*this, id);
   if (backend && id.empty()) {
-    const Task neu = aufgabe;
-    aufgabe.id = TRY(anlegen(store(), *backend, neu, &Backend::task_create));
+    const auto neu = [&] {
+      return anlegen(store(), *backend, aufgabe, &Backend::task_create,
+                     formular(eingabe.formular, *backend, &Backend::task_save));
+    };
+    aufgabe.id = TRY(neu()).id;
     // An attempt from long ago, which a sync has brought and the user has ticked off: this one is another.
-    if (const auto da = TRY(store().aufgabe(konto(), aufgabe.id)); da && da->completed != neu.completed)
-      aufgabe.id = TRY(anlegen(store(), *backend, neu, &Backend::task_create));
+    if (const auto da = TRY(store().aufgabe(konto(), aufgabe.id));
+        !eingabe.formular && da && da->completed != aufgabe.completed)
+      aufgabe.id = TRY(neu()).id;
   } else if (backend)
     aufgabe = TRY(vom_anbieter(backend->task_save(aufgabe, vorher)));
   else if (id.empty())
-    aufgabe.id = neue_kennung(Ablage<Task>::prefix, jetzt);
+    aufgabe.id = eingabe.formular ? kennung_des_formulars(Ablage<Task>::prefix, *eingabe.formular)
+                                  : neue_kennung(Ablage<Task>::prefix, jetzt);
   else
     aufgabe = zusammengefuehrt(vorher, aufgabe, bisher.value_or(aufgabe));
+  // Saved before, and perhaps ticked off since.
+  if (id.empty() && eingabe.formular && TRY(store().aufgabe(konto(), aufgabe.id))) return aufgabe.id;
   {
     const auto recht = TRY(eingriff({aufgabe.id}));
     const auto gemerkt = store().aufgabe_merken(aufgabe);

@@ -85,13 +85,18 @@ ApiResult<std::string> Postfach::kontakt_speichern(const KontaktEingabe& eingabe
                      eingabe.anschrift},
         kontakt);
   Backend& anbieter = *TRY(backend());
+  const std::string ordner = kontakt.collection;
   if (id.empty())
-    kontakt.id = TRY(anlegen(store(), anbieter, kontakt, &Backend::contact_create, eingabe.formular,
-                             &Backend::contact_save));
+    kontakt = TRY(anlegen(store(), anbieter, kontakt, &Backend::contact_create,
+                          formular(eingabe.formular, anbieter, &Backend::contact_save)));
   else
     kontakt = TRY(vom_anbieter(anbieter.contact_save(kontakt, vorher)));
-  const auto recht = TRY(eingriff({kontakt.id}));
-  nur_vermerken(store().kontakt_merken(kontakt));
+  {
+    const auto recht = TRY(eingriff({kontakt.id}));
+    nur_vermerken(store().kontakt_merken(kontakt));
+  }
+  // An earlier attempt has made it in another address book.
+  if (id.empty() && kontakt.collection != ordner) return kontakt_verschieben(kontakt.id, ordner);
   return kontakt.id;
 }
 

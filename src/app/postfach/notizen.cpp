@@ -51,7 +51,7 @@ ApiResult<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, in
   if (backend && id.empty()) {
     Note eingegeben = notiz;
     eingegeben.created_at = eingegeben.updated_at = 0;
-    notiz.id = TRY(anlegen(store(), *backend, eingegeben, &Backend::note_create));
+    notiz.id = TRY(anlegen(store(), *backend, eingegeben, &Backend::note_create)).id;
   } else if (backend)
     notiz = TRY(notiz_aendern(*backend, bisher, notiz));
   else if (id.empty())

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "app/anbieter.h"
 #include "app/konto.h"
 #include "app/postfach.h"
@@ -16,6 +18,32 @@ namespace {
 std::optional<std::string> gefuellt(const std::optional<std::string>& text) {
   if (!text || base::blank(*text)) return std::nullopt;
   return std::string(base::trim(*text));
+}
+
+bool eingeladen(const CalendarEvent& termin, const Address& gast) {
+  return std::ranges::any_of(
+      termin.teilnehmer, [&](const Address& a) { return base::lower(a.email) == base::lower(gast.email); });
+}
+
+// What a form says by now, for the appointment that it may have made before. Whoever is invited stays
+// invited, and a second appointment for the others would invite the first ones twice.
+ApiResult<CalendarEvent> nachbessern(Backend& anbieter, const CalendarEvent& neu,
+                                     const CalendarEvent& vorher) {
+  const auto fehlt_in = [](const CalendarEvent& termin) {
+    return [&](const Address& gast) { return !eingeladen(termin, gast); };
+  };
+  if (std::ranges::any_of(neu.teilnehmer, fehlt_in(vorher)) ||
+      std::ranges::any_of(vorher.teilnehmer, fehlt_in(neu))) {
+    const auto dort = TRY(vom_anbieter(anbieter.event_by_id(neu.id)));
+    if (dort && (std::ranges::any_of(neu.teilnehmer, fehlt_in(*dort)) ||
+                 std::ranges::any_of(vorher.teilnehmer, [&](const Address& gast) {
+                   return !eingeladen(neu, gast) && eingeladen(*dort, gast);
+                 })))
+      return std::unexpected(
+          ApiError::ungueltig("Die Einladung ist beim ersten Speichern schon hinausgegangen. Ihre Teilnehmer "
+                              "lassen sich danach nicht mehr ändern."));
+  }
+  return vom_anbieter(anbieter.event_save(neu, vorher));
 }
 
 }  // namespace
@@ -58,8 +86,10 @@ ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) 
 
   Backend& anbieter = *TRY(backend());
   if (id.empty()) {
-    termin.id = TRY(
-        anlegen(store(), anbieter, termin, &Backend::event_create, eingabe.formular, &Backend::event_save));
+    termin = TRY(anlegen(store(), anbieter, termin, &Backend::event_create,
+                         {eingabe.formular, [&](const CalendarEvent& neu, const CalendarEvent& davor) {
+                            return nachbessern(anbieter, neu, davor);
+                          }}));
   } else {
     termin = TRY(vom_anbieter(anbieter.event_save(termin, vorher)));
     if (bisher) termin.extensions.merge(bisher->extensions);  // the series that it belongs to

@@ -262,8 +262,7 @@ export async function legeAn(e: Eingabe): Promise<void> {
         nachricht: e.nachricht.trim() ? e.nachricht : null,
         teilnehmer: termin.teilnehmer,
         serie: regel,
-        // The guests of an appointment stay as they are: with others it is another one.
-        formular: [nummer, ...termin.teilnehmer].join(" "),
+        formular: nummer,
       }),
   );
 }
