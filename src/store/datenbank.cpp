@@ -33,6 +33,19 @@ std::string_view Row::next_text() {
               : std::string_view();
 }
 
+namespace {
+
+// While somebody else writes, for some five seconds. By itself SQLite would soon try ten times a second only,
+// and miss most of the moments in which long work lets others in.
+int anstehen(void*, int versuche) {
+  constexpr std::chrono::milliseconds abstand(2), geduld(5000);
+  if (versuche >= geduld / abstand) return 0;
+  std::this_thread::sleep_for(abstand);
+  return 1;
+}
+
+}  // namespace
+
 Result<std::unique_ptr<Datenbank>> Datenbank::open_file(const char* name, int flags) {
   sqlite3* roh = nullptr;
   const int rc = sqlite3_open_v2(name, &roh, flags | SQLITE_OPEN_NOMUTEX, nullptr);
@@ -44,7 +57,7 @@ Result<std::unique_ptr<Datenbank>> Datenbank::open_file(const char* name, int fl
   // change.
   if ((flags & SQLITE_OPEN_READWRITE) && sqlite3_db_readonly(roh, "main") == 1)
     return std::unexpected(StoreError::datenbank(sqlite3_errstr(SQLITE_READONLY)));
-  TRY(db->run("PRAGMA busy_timeout = 5000"));
+  sqlite3_busy_handler(roh, anstehen, nullptr);
   return db;
 }
 

@@ -6,22 +6,22 @@
 #include "store/datenbank.h"
 #include "store/saetze.h"
 
-// Deleting a message costs about 0.2 ms, nearly all of it for the full text. One delete of a large mailbox
-// would keep every other connection from writing for longer than it waits, and the user's commands would
-// fail. So most of a large set goes first, in steps with pauses between them.
+// Deleting a message costs about 0.2 ms, half of it for the full text. One delete of a large mailbox would
+// keep every other connection from writing for longer than it waits, and the user's commands would fail. So
+// most of a large set goes first, in steps that nobody notices, with pauses between them.
 namespace tamrek_store {
 
 // What is to be deleted, as the three statements that need the same condition.
 struct Loeschmenge {
-  Sql zaehlen;
+  Sql viele;    // whether it takes several steps
   Sql schritt;  // some of them
   Sql rest;     // all of them
 };
 #define LOESCHMENGE(bedingung)                                                       \
   Loeschmenge {                                                                      \
-    "SELECT COUNT(*) FROM messages WHERE " bedingung,                                \
+    "SELECT EXISTS (SELECT 1 FROM messages WHERE " bedingung " LIMIT 1 OFFSET 200)", \
         "DELETE FROM messages WHERE nr IN (SELECT nr FROM messages WHERE " bedingung \
-        " LIMIT 2000) RETURNING id",                                                 \
+        " LIMIT 200) RETURNING id",                                                  \
         "DELETE FROM messages WHERE " bedingung " RETURNING id"                      \
   }
 inline constexpr Loeschmenge alle_des_kontos = LOESCHMENGE("account = ?1");
@@ -31,8 +31,8 @@ template <class... P>
 Result<std::vector<ItemId>> nachrichten_vorab_loeschen(Datenbank& db, const Loeschmenge& menge,
                                                        const P&... parameter) {
   std::vector<ItemId> ids;
-  while (TRY(db.one<uint64_t>(menge.zaehlen, parameter...)) > 2000) {
-    if (!ids.empty()) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  while (TRY(db.one<bool>(menge.viele, parameter...))) {
+    if (!ids.empty()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
     TRY(db.each(
         menge.schritt, [&](Row& row) { row.read(ids.emplace_back()); }, parameter...));
   }

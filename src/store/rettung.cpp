@@ -183,7 +183,8 @@ Result<void> sicherheitskopie_erneuern(const fs::path& datei, std::string_view n
   TRY(db->run("ATTACH ?1 AS quelle", datei.string()));
   for (const auto& tabelle : nur_hier()) {
     if (!nur.empty() && nur != tabelle.name) continue;
-    TRY(db->script("BEGIN IMMEDIATE;" + abgleichen(tabelle) + ";COMMIT"));
+    // An immediate transaction would keep others from writing into the original, too.
+    TRY(db->script("BEGIN;" + abgleichen(tabelle) + ";COMMIT"));
     lock.unlock();  // mail that is being sent waits no longer than for one of them
     lock.lock();
   }

@@ -22,6 +22,8 @@ constexpr const char* schritte[] = {
 #include "schema-7.inc"
     ,
 #include "schema-8.inc"
+    ,
+#include "schema-9.inc"
 };
 
 constexpr int64_t bekannt = std::size(schritte);

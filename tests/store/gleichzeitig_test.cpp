@@ -9,6 +9,8 @@
 
 #include "base/bald.h"
 #include "hilfen.h"
+#include "store/loeschen.h"
+#include "store/rettung.h"
 
 // Several connections to one file, and processes that end in the middle of their work.
 namespace tamrek_store {
@@ -89,6 +91,38 @@ TEST(Gleichzeitig, WritersTakeTurnsAndReadersNeverWait) {
   fertig = true;
   leser.join();
   EXPECT_EQ(befund(ordner.datei()), "ok");
+}
+
+TEST(Gleichzeitig, OthersWriteWhileAMailboxIsRemoved) {
+  Ordner ordner;
+  Store store = ok(Store::open(ordner.datei()));
+  constexpr uint64_t alle = 1500;
+  ok(store.gebuendelt([&]() -> Result<void> {
+    for (uint64_t i = 0; i < alle; ++i) TRY(store.upsert_message(nachricht(std::to_string(i))));
+    return {};
+  }));
+  // In every pause, a change by somebody else gets through.
+  std::vector<uint64_t> uebrig{alle};
+  const auto db = ok(Datenbank::open(ordner.datei()));
+  db->on_change([&] {
+    uebrig.push_back(ok(store.message_count("konto")));
+    ok(store.set_meta("uebrig", std::to_string(uebrig.back())));
+  });
+  const auto weg = ok(nachrichten_vorab_loeschen(*db, alle_des_kontos, "konto"));
+  EXPECT_EQ(weg.size(), alle - uebrig.back());
+  EXPECT_LE(uebrig.back(), 200u);
+  for (size_t i = 1; i < uebrig.size(); ++i) EXPECT_LE(uebrig[i - 1] - uebrig[i], 200u);
+}
+
+TEST(Gleichzeitig, TheSafetyCopyIsMadeWhileSomebodyWrites) {
+  Ordner ordner;
+  Store store = ok(Store::open(ordner.datei()));
+  ok(store.ensure_account("konto", "Konto", "konto", "graph"));
+  ok(store.gebuendelt([&]() -> Result<void> {
+    TRY(store.set_meta("a", "1"));
+    return sicherheitskopie_erneuern(ordner.datei());
+  }));
+  EXPECT_EQ(sql(ordner.pfad / "tamrek-sicherheitskopie.db", "SELECT id FROM accounts"), "konto");
 }
 
 // The writer tells of every message after it is stored; then it dies at a random moment.

@@ -68,7 +68,7 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
       {"muell.db", beschaedigt},
       {"neuer.db",
        "Datenbankfehler: Der Datenbestand stammt aus einer neueren Programmfassung (Stand 99, bekannt ist "
-       "8)."},
+       "9)."},
       {"fremd.db", "Datenbankfehler: Die Datei gehört zu einem anderen Programm."},
       {"fehlt/x.db", "Datenbankfehler: unable to open database file"},
   };
