@@ -3,7 +3,7 @@
 
 import muster from "hyphenation.de";
 
-const LANG = 12;
+const LANG = 8;
 const WORT = new RegExp(`\\p{L}{${LANG},}`, "gu");
 const TRENNSTELLE = "\u00ad";
 /** No fewer letters than this stand alone on a line. */
