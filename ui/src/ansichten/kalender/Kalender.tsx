@@ -15,7 +15,8 @@ import { ladeFarben, useFarben } from "./farben";
 import { geplant } from "./formular";
 import { useJetzt } from "./jetzt";
 import { Monatsraster } from "./Monatsraster";
-import { tagtext, tagVon, tageVon, verschoben, type Tag } from "./tage";
+import { nieGeholt, ohneAbgleich } from "./nieGeholt";
+import { tagVon, verschoben, type Tag } from "./tage";
 import { naechster } from "./tastatur";
 import { verschiebe, wohin, type Zeiten } from "./taten";
 import { kalender, ladeNeu, ladeTage, schluesselVon, termineZwischen } from "./termine";
@@ -36,28 +37,6 @@ export interface Rastereigenschaften {
   entwurf: Vorschau | null;
   onNeu: (zeiten: Zeiten) => void;
   onVerschoben: (t: Termin, zeiten: Zeiten) => void;
-}
-
-/** The store holds this much. */
-const TAGE_ZURUECK = 31;
-const TAGE_VORAUS = 366;
-
-/** Days beyond what is fetched. Where an old appointment is known, its time was fetched once. */
-function nieGeholt(tage: readonly Tag[], termine: readonly Termin[], ab: Tag): Tag[] {
-  const bekannt = new Set(termine.flatMap((t) => tageVon(t)));
-  const fern = (von: Tag, bis: Tag) => {
-    const teil = tage.filter((t) => t >= von && t <= bis);
-    return teil.some((t) => bekannt.has(t)) ? [] : teil;
-  };
-  return [...fern(-Infinity, ab - TAGE_ZURUECK - 1), ...fern(ab + TAGE_VORAUS + 1, Infinity)];
-}
-
-function ohneAbgleich(unbekannt: readonly Tag[], tage: readonly Tag[]): string {
-  if (unbekannt.length === tage.length) return "Für diese Zeit ist nichts abgeglichen.";
-  const tag = (t: Tag) => tagtext(t, { day: "numeric", month: "long" });
-  return unbekannt[0] === tage[0]
-    ? `Bis ${tag(unbekannt.at(-1)!)} ist nichts abgeglichen.`
-    : `Ab ${tag(unbekannt[0]!)} ist nichts abgeglichen.`;
 }
 
 /** After turning the page with an arrow key: the focus goes on at the near edge, at the same height. */

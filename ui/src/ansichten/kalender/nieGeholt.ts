@@ -1,0 +1,23 @@
+// Days beyond what was ever fetched: that nothing stands there doesn't mean that they are free.
+
+import type { Termin } from "../../typen";
+import { tagtext, tageVon, type Tag } from "./tage";
+
+/** So much is fetched each time, from the present moment on, and what has become old stays here. */
+const TAGE_ZURUECK = 31;
+const TAGE_VORAUS = 366;
+
+/** `termine`: all that are known of these days. */
+export function nieGeholt(tage: readonly Tag[], termine: readonly Termin[], heute: Tag): Tag[] {
+  // The time since a known appointment was fetched, too. One far ahead was only written here.
+  const bekanntSeit = Math.min(heute - TAGE_ZURUECK + 1, ...termine.map((t) => tageVon(t)[1]));
+  return tage.filter((t) => t < bekanntSeit || t >= heute + TAGE_VORAUS);
+}
+
+export function ohneAbgleich(unbekannt: readonly Tag[], tage: readonly Tag[]): string {
+  if (unbekannt.length === tage.length) return "Für diese Zeit ist nichts abgeglichen.";
+  const tag = (t: Tag) => tagtext(t, { day: "numeric", month: "long" });
+  return unbekannt[0] === tage[0]
+    ? `Bis ${tag(unbekannt.at(-1)!)} ist nichts abgeglichen.`
+    : `Ab ${tag(unbekannt[0]!)} ist nichts abgeglichen.`;
+}
