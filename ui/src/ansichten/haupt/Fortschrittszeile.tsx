@@ -18,10 +18,12 @@ export function Fortschrittszeile() {
     f.restMs !== null && f.restMs > 0 && `noch ${dauer(f.restMs)}`,
   ].filter(Boolean);
   return (
-    <div className="qd-fortschritt" title={`${f.ordner}\n${angaben.join(" · ")}`}>
-      <span>{f.ordner ? `Abgleich: „${f.ordner}“` : "Postfach wird gelesen …"}</span>
-      {f.restMs !== null && f.restMs > 0 && <span>noch {dauer(f.restMs)}</span>}
+    <>
+      <div className="qd-fortschritt" title={`${f.ordner}\n${angaben.join(" · ")}`}>
+        <span>{f.ordner ? `Abgleich: „${f.ordner}“` : "Postfach wird gelesen …"}</span>
+        {f.restMs !== null && f.restMs > 0 && <span>noch {dauer(f.restMs)}</span>}
+      </div>
       <div className="qd-fortschritt-balken" style={{ transform: `scaleX(${anteil})` }} />
-    </div>
+    </>
   );
 }
