@@ -76,6 +76,8 @@ test("the message stays where it is while its summary arrives", async () => {
 });
 
 test("from a decision to an answer in the compose window", async () => {
+  const gross = seite.viewportSize();
+  await seite.setViewportSize({ width: 1100, height: 600 });
   await fordere("Antwort vorbereiten");
   await seite.getByRole("radio", { name: /Werde ich umsetzen/ }).click();
   await seite
@@ -86,6 +88,12 @@ test("from a decision to an answer in the compose window", async () => {
     name: "In Antwort übernehmen",
   });
   await uebernehmen.waitFor();
+  // The answer comes into view by itself.
+  await bis(async () => {
+    const { y, height } = await uebernehmen.boundingBox();
+    return y > 0 && y + height <= 600;
+  });
+  await seite.setViewportSize(gross);
   const brief = await p.neuesFenster(() => uebernehmen.click());
   const text = brief.getByRole("textbox", { name: "Text der Nachricht" });
   await text.getByText("Der Termin ist am Donnerstag.").waitFor();

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { klassen } from "../../grund/text";
+import { zeigeGanz } from "../../grund/zeigen";
 import { Auswahl, Textblock } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import type { NachrichtVoll } from "../../typen";
@@ -68,7 +69,7 @@ export function Antworthilfe({ n, konto, vorschlag, onSchliessen }: Eigenschafte
         ))}
       </div>
       {!entwuerfe && gewaehlt !== null && (
-        <div className="qd-hilfeangaben">
+        <div className="qd-hilfeangaben" ref={zeigeGanz}>
           <Textblock
             name="Das soll noch hinein"
             rows={2}
@@ -84,7 +85,7 @@ export function Antworthilfe({ n, konto, vorschlag, onSchliessen }: Eigenschafte
       )}
       <Fragestand frage={antwort} />
       {antwort.wert && (
-        <div className="qd-hilfe-text">
+        <div className="qd-hilfe-text" ref={zeigeGanz}>
           <strong>{antwort.wert.subject}</strong>
           <p>{antwort.wert.text}</p>
           <Knopf

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { zeigeGanz } from "../../grund/zeigen";
 import { Symbolknopf } from "../../teile/Knopf";
 
 /** Where the result of a help stands until it is closed. */
@@ -12,7 +13,7 @@ export function Kasten({
   children: ReactNode;
 }) {
   return (
-    <div className="qd-hilfe-kasten">
+    <div className="qd-hilfe-kasten" ref={zeigeGanz}>
       <header>
         <h3>{titel}</h3>
         <Symbolknopf symbol="x" titel="Schließen" onClick={onSchliessen} />

@@ -14,7 +14,7 @@ export function VerbindenExchange() {
   const [angaben, setAngaben] = useState(LEER);
   const [kennwort, setKennwort] = useState("");
   const [tage, setTage] = useState<number>(365);
-  const [hinweis, setHinweis] = useState<string | null>(null);
+  const [hinweis, setHinweis] = useState("\u00a0"); // its line is there from the beginning: no field moves
   const [fehler, setFehler] = useState<string | null>(null);
   const [wartet, arbeite] = useArbeit();
   const setze = (neu: Partial<typeof LEER>) => setAngaben((alt) => ({ ...alt, ...neu }));
@@ -64,7 +64,7 @@ export function VerbindenExchange() {
         if (!wartet) arbeite(verbinde);
       }}
     >
-      {hinweis && <p className="qd-start-hinweis">{hinweis}</p>}
+      <p className="qd-start-hinweis">{hinweis}</p>
       <Textfeld
         name="E-Mail-Adresse"
         type="email"
