@@ -38,6 +38,10 @@ test("folders keep their names for a screen reader where only their symbols show
   for (const name of ["Posteingang", "Rechnungen"])
     await seite.getByRole("treeitem", { name }).first().waitFor();
   await seite.getByRole("button", { name: "Postausgang" }).waitFor();
+  // Whoever is led to a folder there still sees the symbols.
+  const ordner = seite.getByRole("treeitem", { name: "Rechnungen" }).first();
+  await ordner.evaluate((e) => e.scrollIntoView({ inline: "center" }));
+  assert.ok((await ordner.locator("i").first().boundingBox()).x >= (await seite.locator(".qd-zu").boundingBox()).x);
   await seite.setViewportSize(gross);
 });
 
