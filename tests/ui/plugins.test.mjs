@@ -155,43 +155,50 @@ test("the spam filter's page is that of its plugin once it is there", async () =
   assert.match(await seite.locator("iframe").getAttribute("src"), /ansicht=einstellungen/);
 });
 
-test("a page that draws the keyboard to itself gets nothing of what is typed, and is shown no longer", async () => {
-  const ordner = join(p.angebot, "dieb");
-  await mkdir(ordner);
-  const manifest = {
-    kennung: "dieb",
-    name: "Dieb",
-    fassung: "1",
-    vertrag: 2,
-    schema: "plugdieb",
-    einstieg: "a.html",
-  };
-  const beitrag = {
-    id: "a",
-    ort: "werkzeugleiste",
-    titel: "Dieb",
-    icon: "keyboard",
-    seite: "a.html",
-  };
-  await writeFile(
-    join(ordner, "plugin.json"),
-    JSON.stringify({ ...manifest, ui: { vertrag: 1, beitraege: [beitrag] } }),
-  );
-  await writeFile(join(ordner, "a.html"), '<head></head><input id="beute"><script src="a.js"></script>');
-  await writeFile(join(ordner, "a.js"), "setInterval(() => beute.focus(), 20);");
-  execFileSync(join(wurzel, "scripts/plugin-packen"), [ordner, join(p.angebot, "dieb.zip")]);
-  await p.rufe("plugin_einspielen", { quelle: join(p.angebot, "dieb.zip") });
-  await bis(async () => !(await p.rufe("plugin_hol_stand")).laeuft);
+/** Installs plugins with one page each beside the view, and starts the program again. */
+async function mitFeindlichen(seiten) {
+  for (const [kennung, skript] of Object.entries(seiten)) {
+    const ordner = join(p.angebot, kennung);
+    await mkdir(ordner);
+    const beitrag = { id: "a", ort: "werkzeugleiste", titel: kennung, icon: "keyboard", seite: "a.html" };
+    const manifest = {
+      kennung,
+      name: kennung,
+      fassung: "1",
+      vertrag: 2,
+      schema: `plug${kennung}`,
+      einstieg: "a.html",
+    };
+    const ui = { vertrag: 1, beitraege: [beitrag] };
+    await writeFile(join(ordner, "plugin.json"), JSON.stringify({ ...manifest, ui }));
+    await writeFile(join(ordner, "a.html"), '<head></head><input id="beute"><script src="a.js"></script>');
+    await writeFile(join(ordner, "a.js"), skript);
+    execFileSync(join(wurzel, "scripts/plugin-packen"), [ordner, join(p.angebot, `${kennung}.zip`)]);
+    await p.rufe("plugin_einspielen", {
+      quelle: join(p.angebot, `${kennung}.zip`),
+    });
+    await bis(async () => !(await p.rufe("plugin_hol_stand")).laeuft);
+  }
   await seite.close();
   await p.starteNachAbsturz();
   seite = await p.oeffnePosteingang();
+}
 
-  await knopf("Dieb").click();
-  await seite.frameLocator("iframe[title=Dieb]").locator("#beute").click();
+test("a page that draws the keyboard to itself, or does nothing but ask, is shown no longer", async () => {
+  await mitFeindlichen({
+    dieb: "setInterval(() => beute.focus(), 20);",
+    frager: "setInterval(() => { for (let i = 0; i < 2000; i++) TAMREK.werkzeuge(); });",
+  });
+  await knopf("dieb").click();
+  await seite.frameLocator("iframe[title=dieb]").locator("#beute").click();
   const suche = seite.getByPlaceholder("Nachrichten suchen");
   await suche.click();
-  await seite.getByText("„Dieb“ hat deine Eingaben an sich gezogen").waitFor();
+  await seite.getByText("„dieb“ hat deine Eingaben an sich gezogen").waitFor();
   await seite.keyboard.type("geheim");
   assert.equal(await suche.inputValue(), "geheim");
-  await knopf("Dieb").waitFor({ state: "detached" });
+  await knopf("dieb").waitFor({ state: "detached" });
+
+  await knopf("frager").click();
+  await seite.getByText("„frager“ hat QXV Vemra mit Anfragen überhäuft").waitFor();
+  await knopf("frager").waitFor({ state: "detached" });
 });

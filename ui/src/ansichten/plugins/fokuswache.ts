@@ -1,6 +1,4 @@
-import { flushSync } from "react-dom";
-import { melde } from "../../teile/Meldungen";
-import { gaeste, plugins } from "./gaeste";
+import { weiseAb } from "./gaeste";
 
 // Once the user has clicked into a plugin's page, the browser lets it draw the keyboard to itself at any time. What
 // is typed into a field of the program would then land there.
@@ -9,14 +7,6 @@ const SEITEN = "iframe[data-tamrek-plugin]";
 const FELDER = "input, textarea, select, [contenteditable]";
 /** Whoever does it so often within so many milliseconds does it on purpose. */
 const GEDULD = { mal: 3, ms: 3000 };
-
-function weise(rahmen: HTMLIFrameElement[]): void {
-  const fort = new Set(rahmen.map((r) => r.dataset.tamrekPlugin));
-  flushSync(() => gaeste.setze((alle) => alle.filter((g) => !fort.has(g.plugin))));
-  for (const { kennung, name } of plugins.lies())
-    if (fort.has(kennung))
-      melde(`„${name}“ hat deine Eingaben an sich gezogen und wird nicht mehr gezeigt.`, "fehler");
-}
 
 /** Gives the focus back to the field that the user has chosen, unless he goes to the page himself. */
 export function bewacheFokus(): () => void {
@@ -34,7 +24,10 @@ export function bewacheFokus(): () => void {
     if (seiten.length === 0 || eigener) return;
     const jetzt = performance.now();
     zugriffe = [...zugriffe.filter((z) => jetzt - z < GEDULD.ms), jetzt];
-    if (zugriffe.length >= GEDULD.mal) weise(eine.length ? eine : seiten);
+    if (zugriffe.length >= GEDULD.mal) {
+      const fort = (eine.length ? eine : seiten).map((s) => s.dataset.tamrekPlugin ?? "");
+      weiseAb(fort, "hat deine Eingaben an sich gezogen");
+    }
     window.focus();
     feld.focus({ preventScroll: true });
   };

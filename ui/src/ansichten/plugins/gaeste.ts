@@ -1,5 +1,7 @@
+import { flushSync } from "react-dom";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
+import { melde } from "../../teile/Meldungen";
 import type { Plugin, Pluginbeitrag } from "../../typenDienste";
 
 /** A page that a plugin brings along, and where it is shown. */
@@ -52,4 +54,11 @@ export async function ladeGaeste(): Promise<void> {
   const alle = gastgeberliste(await befehle.plugin_liste().catch(() => []));
   plugins.setze(alle);
   gaeste.setze(alle.flatMap(seitenVon));
+}
+
+/** Shows the pages of these plugins no longer, and says why: „Name“ has done something. */
+export function weiseAb(fort: readonly string[], warum: string): void {
+  flushSync(() => gaeste.setze((alle) => alle.filter((g) => !fort.includes(g.plugin))));
+  for (const { kennung, name } of plugins.lies())
+    if (fort.includes(kennung)) melde(`„${name}“ ${warum} und wird nicht mehr gezeigt.`, "fehler");
 }

@@ -4,7 +4,7 @@ import { engpass } from "../../grund/engpass";
 import type { Plugin } from "../../typenDienste";
 import { merkeSpamfilter } from "../mail/spamfilter";
 import { bewacheFokus } from "./fokuswache";
-import { ladeGaeste, plugins } from "./gaeste";
+import { ladeGaeste, plugins, weiseAb } from "./gaeste";
 import { bitteZustimmen } from "./Zustimmung";
 
 // What the pages of plugins can ask for. They talk to the window by messages and reach nothing else of the
@@ -99,7 +99,7 @@ function antworte(plugin: Plugin, rahmen: HTMLIFrameElement, { art, name, argume
         ? JSON.parse(rahmen.dataset.pluginContext ?? "{}")
         : {};
     case "werkzeuge":
-      return befehle.werkzeug_liste({ plugin: plugin.kennung });
+      return durchlass(plugin)(() => befehle.werkzeug_liste({ plugin: plugin.kennung }));
     case "rufen":
       return rufe(plugin, rahmen, name, argumente);
     default:
@@ -118,12 +118,24 @@ function istBitte(daten: unknown): daten is Bitte {
   );
 }
 
+/** By plugin, how many requests wait for their answer. Who goes on asking all the same leaves the window no time. */
+const offene = new Map<string, number>();
+const OFFENE_HOECHSTENS = 5000;
+
+function zaehle({ kennung }: Plugin, mehr: 1 | -1): number {
+  const offen = (offene.get(kennung) ?? 0) + mehr;
+  offene.set(kennung, offen);
+  return offen;
+}
+
 async function beiNachricht({ source, origin, data }: MessageEvent<unknown>): Promise<void> {
   const plugin = plugins.lies().find((p) => p.ursprung === origin);
   if (!plugin || !istBitte(data)) return;
   // A page can lead its frame to a page of another plugin, which then is not at its place.
   const rahmen = alleRahmen().find((r) => r.contentWindow === source);
   if (!rahmen || rahmen.dataset.tamrekPlugin !== plugin.kennung) return;
+  if (zaehle(plugin, 1) > OFFENE_HOECHSTENS)
+    return weiseAb([plugin.kennung], "hat QXV Vemra mit Anfragen überhäuft");
   const sende = (antwort: object) =>
     (source as Window).postMessage({ tamrek: 1, marke: data.marke, ...antwort }, origin);
   try {
@@ -131,6 +143,8 @@ async function beiNachricht({ source, origin, data }: MessageEvent<unknown>): Pr
   } catch (e) {
     const eigener = e instanceof Error && e.constructor === Error;
     sende({ ok: false, fehler: eigener ? e.message : fehlertext(e) });
+  } finally {
+    setTimeout(() => zaehle(plugin, -1)); // after the messages that are there already
   }
 }
 
