@@ -169,7 +169,7 @@ Anbindung wiederherstellen(AppState& state, Api& kern) {
 
 // The read views had to do without the store when it could not be opened.
 void leser_erneuern(AppState& state) {
-  for (const auto& jeder : {state.leser, state.zweitleser}) {
+  for (const auto& jeder : {state.leser, state.ansicht, state.zweitleser}) {
     const auto leser = jeder->lock_trotzdem();
     if (leser->store().auf_platte()) continue;
     if (auto neu = tamrek_app::Leser::oeffnen(state.datenverzeichnis)) *leser = std::move(*neu);

@@ -92,8 +92,10 @@ void leser_oeffnen(AppState& state) {
     leser = muss(tamrek_app::Leser::fluechtig(), "Ein Leser im Arbeitsspeicher muss sich einrichten lassen");
   }
   state.leser = geteilt<tamrek_app::Leser>(std::move(*leser));
-  auto zweiter = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
-  state.zweitleser = zweiter ? geteilt<tamrek_app::Leser>(std::move(*zweiter)) : state.leser;
+  for (auto* weiterer : {&state.ansicht, &state.zweitleser}) {
+    auto eigener = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
+    *weiterer = eigener ? geteilt<tamrek_app::Leser>(std::move(*eigener)) : state.leser;
+  }
 }
 
 // Before anybody opens the database.

@@ -68,8 +68,11 @@ struct AppState {
   // ---- the mailboxes and what is stored of them. README says which of them is for what.
   Geteilt<tamrek_app::Api> kern;  // taken before the watchers' and the accounts' locks
   std::shared_ptr<tamrek_app::Postfaecher> postfaecher;
-  Geteilt<tamrek_app::Leser> leser;       // never held together with kern
-  Geteilt<tamrek_app::Leser> zweitleser;  // the same lock as leser when no second one could be opened
+  Geteilt<tamrek_app::Leser> leser;  // never held together with kern
+  // These are the same lock as leser when no more could be opened. Lists and open messages come through the
+  // first: nothing is written there, so they wait for no change that waits for others. Searches go through
+  // the second.
+  Geteilt<tamrek_app::Leser> ansicht, zweitleser;
 
   // ---- subjects
   std::shared_ptr<Abgleichstand> abgleich;

@@ -1,5 +1,6 @@
 // A sync hangs for as long as the test runs. Whatever is not about syncing or accounts goes on as ever.
 #include "gesamt/gesamt.h"
+#include "store/store.h"
 
 using base::Json;
 using namespace std::chrono_literals;
@@ -73,6 +74,30 @@ TEST_F(Gleichzeitig, a_hanging_sync_holds_up_nothing_else) {
   EXPECT_TRUE(bald([&] { return box.count("inbox") == 1; }));
   EXPECT_EQ(abgleich.wait_for(0s), std::future_status::timeout) << "the sync did not hang";
   programm->abbrechen();
+}
+
+TEST_F(Gleichzeitig, what_is_looked_at_never_waits_for_a_change_that_has_to_wait) {
+  box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
+  starten();
+  ASSERT_TRUE(exchange());
+  rufen("sync_now");
+  const Json id = nachricht("Angebot")["id"];
+  auto store = tamrek_store::Store::open(daten / "TAMREK" / "tamrek.db");
+  ASSERT_TRUE(store);
+  std::future<Programm::Antwort> aenderung;
+  const auto geschrieben = store->gebuendelt([&]() -> tamrek_store::Result<void> {
+    aenderung = programm->beginnen("gelesen", Json::object({{"id", id}, {"gelesen", true}}));
+    for (int i = 0; i < 5; ++i) {
+      std::this_thread::sleep_for(20ms);
+      rufen("folders");
+      rufen("messages");
+      rufen("message", {{"id", id}});
+    }
+    EXPECT_EQ(aenderung.wait_for(0s), std::future_status::timeout) << "they waited with it";
+    return {};
+  });
+  EXPECT_TRUE(geschrieben);
+  aenderung.wait();
 }
 
 }  // namespace

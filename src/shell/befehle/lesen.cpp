@@ -35,8 +35,7 @@ using tamrek_app::SuchtrefferDto;
 constexpr uint32_t listenlaenge = 10'000;
 
 Antwort<std::vector<FolderDto>> folders(AppState& state, Kontowahl konto) {
-  auto leser = TRY(sperren(*state.leser));
-  return leser->folders(konto);
+  return TRY(sperren(*state.ansicht))->folders(konto);
 }
 
 // Due dates lie on the UTC midnights of their days. By the clock on the wall a task is due when its day
@@ -56,7 +55,7 @@ struct Listenwahl {
 };
 Antwort<Jsonliste> messages(AppState& state, Listenwahl wahl) {
   const uint32_t anzahl = std::min(wahl.anzahl.value_or(listenlaenge), listenlaenge);
-  return TRY(sperren(*state.leser))->messages_json(wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0));
+  return TRY(sperren(*state.ansicht))->messages_json(wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0));
 }
 
 // Has a connection of its own, for gathering the addresses may take a while.
@@ -74,7 +73,7 @@ bool ist_unvollstaendig(const MessageDetailDto& nachricht) {
 }
 
 Antwort<std::optional<MessageDetailDto>> message(AppState& state, std::string id, Kontowahl konto) {
-  auto leser = TRY(sperren(*state.leser, "leser"));
+  auto leser = TRY(sperren(*state.ansicht, "ansicht"));
   auto nachricht = TRY(leser->message(konto, id));
   leser.loslassen();
   // The user reads what is there. What is missing shows up later.
