@@ -1,5 +1,6 @@
 #include "core/texte.h"
 #include "store/datenbank.h"
+#include "store/loeschen.h"
 #include "store/store.h"
 
 // The queue of texts that wait for their vector.
@@ -39,6 +40,7 @@ Result<std::vector<EinbettAuftrag>> Store::embed_pending(uint32_t n, uint32_t ma
   for (Wartend& wartend :
        TRY(db_->all<Wartend>("SELECT doc_key, q.account, text, attempts, subject, body_text " MIT_NACHRICHT
                              "WHERE attempts < ?2 AND (text <> '' OR m.id IS NOT NULL) "
+                             "AND q.account NOT IN (SELECT account FROM " ENTFERNTE_KONTEN ") "
                              "ORDER BY enqueued_at LIMIT ?1",
                              n, max_attempts)))
     auftraege.push_back(std::move(wartend.auftrag));

@@ -29,16 +29,13 @@ Result<void> Store::set_konto_wert(std::string_view account, std::string_view ke
       account, key, value);
 }
 
-// An account that is being removed keeps its row until nothing is left of it, and has this setting.
-#define ENTFERNT "account_settings WHERE key = 'entfernt'"
-
 Result<std::vector<AccountId>> Store::accounts() {
-  return db_->all<AccountId>("SELECT id FROM accounts WHERE id NOT IN (SELECT account FROM " ENTFERNT
+  return db_->all<AccountId>("SELECT id FROM accounts WHERE id NOT IN (SELECT account FROM " ENTFERNTE_KONTEN
                              ") ORDER BY id");
 }
 
 Result<std::vector<AccountId>> Store::entfernte_konten() {
-  return db_->all<AccountId>("SELECT account FROM " ENTFERNT);
+  return db_->all<AccountId>("SELECT account FROM " ENTFERNTE_KONTEN);
 }
 
 Result<void> Store::konten_abmelden(const std::vector<AccountId>& ids, std::string_view hauptkonto) {
@@ -46,9 +43,8 @@ Result<void> Store::konten_abmelden(const std::vector<AccountId>& ids, std::stri
   return db_->transaction([&]() -> Result<void> {
     for (const Sql sql : {Sql("INSERT OR REPLACE INTO account_settings (account, key, value) "
                               "SELECT value, 'entfernt', '1' FROM json_each(?1)"),
-                          // Its mail is hidden by the mark, as are its settings.
+                          // Its mail is hidden by the mark, as are its settings and the texts of its mail.
                           Sql("DELETE FROM outbox WHERE account IN (SELECT value FROM json_each(?1))"),
-                          Sql("DELETE FROM embed_queue WHERE account IN (SELECT value FROM json_each(?1))"),
                           Sql("DELETE FROM folders WHERE account IN (SELECT value FROM json_each(?1))"),
                           Sql("DELETE FROM termine WHERE account IN (SELECT value FROM json_each(?1))"),
                           Sql("DELETE FROM aufgaben WHERE account IN (SELECT value FROM json_each(?1))"),
@@ -76,8 +72,22 @@ Result<std::vector<KontoUebersicht>> Store::account_uebersicht() {
            (SELECT COUNT(*) FROM folders WHERE account = a.id),
            (SELECT COALESCE(SUM(gesamt), 0) FROM ordner_stand WHERE account = a.id),
            COALESCE((SELECT value FROM account_settings WHERE account = a.id AND key = 'protokoll'), 'graph')
-    FROM accounts a WHERE a.id NOT IN (SELECT account FROM )" ENTFERNT R"() ORDER BY a.id)");
+    FROM accounts a WHERE a.id NOT IN (SELECT account FROM )" ENTFERNTE_KONTEN R"() ORDER BY a.id)");
 }
+
+namespace {
+
+// All mail of a large account may be in it.
+Result<void> warteschlange_leeren(Datenbank& db, std::string_view account) {
+  while (
+      TRY(db.changed("DELETE FROM embed_queue WHERE rowid IN "
+                     "(SELECT rowid FROM embed_queue WHERE account = ?1 LIMIT 5000)",
+                     account)))
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  return {};
+}
+
+}  // namespace
 
 // Both begin with the sync state: should the removal be interrupted, the next sync fetches everything again.
 
@@ -93,6 +103,7 @@ Result<std::vector<ItemId>> Store::delete_account(std::string_view account) {
 
 Result<std::vector<ItemId>> Store::konto_leeren(std::string_view account) {
   TRY(db_->run("DELETE FROM sync_state WHERE account = ?1", account));
+  TRY(warteschlange_leeren(*db_, account));
   auto ids = TRY(nachrichten_vorab_loeschen(*db_, alle_des_kontos, account));
   TRY(db_->transaction([&]() -> Result<void> {
     TRY(nachrichten_loeschen(*db_, alle_des_kontos, ids, account));

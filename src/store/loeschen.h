@@ -11,6 +11,9 @@
 // most of a large set goes first, in steps that nobody notices, with pauses between them.
 namespace tamrek_store {
 
+// An account that is being removed keeps its row until nothing is left of it, and has this setting.
+#define ENTFERNTE_KONTEN "account_settings WHERE key = 'entfernt'"
+
 // What is to be deleted, as the three statements that need the same condition.
 struct Loeschmenge {
   Sql viele;    // whether it takes several steps

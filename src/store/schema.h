@@ -4,6 +4,9 @@
 
 namespace tamrek_store {
 
+// The file can give back free pages in small steps. Older ones need a VACUUM after that.
+#define SCHRUMPFBAR "PRAGMA auto_vacuum = INCREMENTAL"
+
 // Refuses a file of a newer program version or of another program, without writing to it.
 Result<void> fassung_pruefen(Datenbank& db);
 

@@ -19,6 +19,7 @@ Result<Store> Store::open_in_memory(base::Clock uhr) {
 
 Result<Store> Store::einrichten(std::unique_ptr<Datenbank> db, base::Clock uhr) {
   TRY(fassung_pruefen(*db));
+  if (TRY(db->one<int64_t>("PRAGMA page_count")) == 0) TRY(db->run(SCHRUMPFBAR));
   TRY(db->use_write_ahead_log());  // stays without effect in memory
   TRY(db->run("PRAGMA foreign_keys = ON"));
   TRY(db->run("PRAGMA synchronous = NORMAL"));

@@ -69,6 +69,9 @@ public:
   // connections can write meanwhile.
   Result<std::vector<ItemId>> delete_account(std::string_view account);
   Result<std::vector<ItemId>> konto_leeren(std::string_view account);  // keeps the account and its settings
+  // Takes what is left of deleted mail out of the file, which becomes smaller; then out of its log.
+  Result<void> spuren_tilgen();
+  Result<void> protokoll_leeren();  // the last that this connection does
   Result<NotizenUndAufgaben> notizen_und_aufgaben(std::string_view account);
   Result<void> notizen_und_aufgaben_umziehen(std::string_view von, std::string_view nach);
   Result<Bestand> bestand(std::string_view account, int64_t now_ms);

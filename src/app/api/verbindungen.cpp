@@ -313,6 +313,7 @@ ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
   Store store = TRY(store_oeffnen(*datenverzeichnis));
   const auto konten = TRY(store.entfernte_konten());
   if (konten.empty()) return {};
+  TRY(store.fuer_grosse_mengen());
   const auto datei = store.datei();
   TRY(tamrek_store::sicherheitskopie_erneuern(datei));  // or the accounts would come back with it
   for (const std::string& konto : konten) {
@@ -332,10 +333,12 @@ ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
   }
   TRY(text_leer);
   TRY(vektoren_weg);
+  TRY(store.spuren_tilgen());
   // The mark goes last: until then, the next start begins here once more.
   for (const std::string& konto : konten) TRY(store.delete_account(konto));
   tamrek_store::sicherheitskopie_loeschen(datei);  // its file keeps traces
   TRY(tamrek_store::sicherheitskopie_erneuern(datei));
+  TRY(store.protokoll_leeren());
   textpflege->anstossen();
   return {};
 }

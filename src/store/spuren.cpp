@@ -1,0 +1,64 @@
+#include <chrono>
+#include <thread>
+
+#include "store/datenbank.h"
+#include "store/loeschen.h"
+#include "store/schema.h"
+#include "store/store.h"
+
+// What deleted mail leaves in the file: its words in the full-text table, until the parts of that are merged,
+// and free pages. All of it goes in small steps, for others want to write meanwhile.
+namespace tamrek_store {
+namespace {
+
+template <class F>
+Result<void> schrittweise(F&& schritt) {
+  while (TRY(schritt())) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  return {};
+}
+
+Result<void> volltext_bereinigen(Store& store, Datenbank& db) {
+  // A few messages are entered anew more quickly than the words of a large mailbox are sorted out.
+  const bool erledigt = TRY(db.transaction([&]() -> Result<bool> {
+    if (TRY(db.one<bool>("SELECT EXISTS (SELECT 1 FROM messages LIMIT 1 OFFSET 500)")) ||
+        TRY(store.volltext_offen()) > 0)
+      return false;
+    TRY(db.run("INSERT INTO mail_fts (mail_fts) VALUES ('rebuild')"));
+    return true;
+  }));
+  if (erledigt) return {};
+  return schrittweise([&]() -> Result<bool> {
+    const auto vorher = TRY(db.one<int64_t>("SELECT total_changes()"));
+    TRY(db.run("INSERT INTO mail_fts (mail_fts, rank) VALUES ('merge', -50)"));  // pages
+    return TRY(db.one<int64_t>("SELECT total_changes()")) - vorher > 1;
+  });
+}
+
+}  // namespace
+
+Result<void> Store::spuren_tilgen() {
+  TRY(db_->run("DELETE FROM textindex_offen WHERE account IN (SELECT account FROM " ENTFERNTE_KONTEN ")"));
+  TRY(volltext_bereinigen(*this, *db_));
+  if (!TRY(db_->one<bool>("PRAGMA auto_vacuum"))) {
+    // Files from before new ones could shrink in steps have to be written anew for that.
+    constexpr int64_t schnell_geschrieben = 5000;  // pages
+    if (TRY(db_->one<int64_t>("PRAGMA page_count")) - TRY(db_->one<int64_t>("PRAGMA freelist_count")) >
+        schnell_geschrieben)
+      return {};
+    TRY(db_->run(SCHRUMPFBAR));
+    TRY(db_->run("VACUUM"));
+  }
+  return schrittweise([&]() -> Result<bool> {
+    TRY(db_->run("PRAGMA incremental_vacuum(500)"));
+    return TRY(db_->one<int64_t>("PRAGMA freelist_count")) > 0;
+  });
+}
+
+Result<void> Store::protokoll_leeren() {
+  TRY(db_->run("PRAGMA wal_checkpoint(PASSIVE)"));  // most of it while others go on writing
+  // Whoever reads for long keeps the rest until the program ends, but nobody from writing.
+  TRY(db_->run("PRAGMA busy_timeout = 100"));
+  return db_->run("PRAGMA wal_checkpoint(TRUNCATE)");
+}
+
+}  // namespace tamrek_store

@@ -1,0 +1,83 @@
+#include <fstream>
+#include <sstream>
+
+#include "hilfen.h"
+
+// What is left in the files when an account has gone.
+namespace tamrek_store {
+namespace {
+
+std::string bytes(const std::filesystem::path& datei) {
+  std::ostringstream text;
+  text << std::ifstream(datei, std::ios::binary).rdbuf();
+  return text.str();
+}
+
+void fuellen(Store& store, const std::string& konto, int i, const std::string& wort) {
+  auto mail = nachricht(std::to_string(i));
+  mail.account = konto;
+  mail.body_text = wort;
+  ok(store.upsert_message(mail));
+}
+
+struct Fall {
+  const char* name;
+  int andere;  // messages of the account that stays
+  bool alt;    // the file is from before they could shrink
+};
+class Entfernen : public testing::TestWithParam<Fall> {};
+INSTANTIATE_TEST_SUITE_P(, Entfernen,
+                         testing::Values(Fall{"FewOthers", 3, false}, Fall{"ManyOthers", 700, false},
+                                         Fall{"OldFile", 700, true}),
+                         [](const auto& fall) { return fall.param.name; });
+
+TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
+  Ordner ordner;
+  ok(Store::open(ordner.datei()));
+  if (GetParam().alt) sql(ordner.datei(), "PRAGMA journal_mode = DELETE; PRAGMA auto_vacuum = NONE; VACUUM");
+  Store zuschauer = ok(Store::open(ordner.datei()));  // so that the log isn't removed by the last one's end
+  for (const char* konto : {"bleibt", "geht"}) ok(zuschauer.ensure_account(konto, konto, konto, "graph"));
+  ok(zuschauer.gebuendelt([&]() -> Result<void> {  // side by side on the same pages
+    for (int i = 0; i < 1400; ++i) {
+      fuellen(zuschauer, "geht", i, "Quittengelee");
+      if (i < GetParam().andere) fuellen(zuschauer, "bleibt", i, "Blaubeere");
+    }
+    return {};
+  }));
+  const auto vorher = std::stol(sql(ordner.datei(), "PRAGMA page_count"));
+  ok(zuschauer.konten_abmelden({"geht"}, "bleibt"));
+  {
+    Store store = ok(Store::open(ordner.datei()));
+    ok(store.fuer_grosse_mengen());
+    ok(store.konto_leeren("geht"));
+    ok(store.spuren_tilgen());
+    ok(store.delete_account("geht"));
+    ok(store.protokoll_leeren());
+  }
+  for (const char* endung : {"", "-wal"}) {
+    const std::string inhalt = bytes(ordner.datei().string() + endung);
+    for (const char* wort : {"Quittengelee", "quittengelee"})
+      EXPECT_EQ(inhalt.find(wort), inhalt.npos) << wort << " in tamrek.db" << endung;
+  }
+  EXPECT_EQ(ok(zuschauer.volltext_suchen("Blaubeere", "", "", {}, 5, false)).gesamt,
+            static_cast<uint64_t>(GetParam().andere));
+  EXPECT_EQ(befund(ordner.datei()), "ok");
+  EXPECT_LT(std::stol(sql(ordner.datei(), "PRAGMA page_count")), vorher * 2 / 3);
+}
+
+// The texts of an account that is being removed must not get to a model any more.
+TEST(EntferntesKonto, ItsTextsNoLongerWaitForAModel) {
+  Store store = ok(Store::open_in_memory());
+  for (const char* konto : {"bleibt", "geht"}) {
+    ok(store.ensure_account(konto, konto, konto, "graph"));
+    fuellen(store, konto, 0, "Wort");
+    ok(store.enqueue_embedding(std::string(konto) + "/0", konto, "", 1));
+  }
+  ok(store.konten_abmelden({"geht"}, "bleibt"));
+  const auto offen = ok(store.embed_pending(10, Store::haengt_ab));
+  ASSERT_EQ(offen.size(), 1u);
+  EXPECT_EQ(offen.front().key, "bleibt/0");
+}
+
+}  // namespace
+}  // namespace tamrek_store
