@@ -10,6 +10,7 @@
 #include <system_error>
 
 #include "base/sperre.h"
+#include "base/systemfehler.h"
 #include "base/try.h"
 
 namespace tamrek_app {
@@ -23,7 +24,7 @@ ApiResult<tamrek_store::Store> store_oeffnen(const std::filesystem::path& datenv
     if (pfad.has_parent_path()) std::filesystem::create_directories(pfad.parent_path(), fehler);
     if (!fehler && ::mkdir(pfad.c_str(), 0700) != 0 && !std::filesystem::is_directory(pfad))
       fehler = {errno ? errno : EEXIST, std::generic_category()};
-    if (fehler) return std::unexpected(ApiError::ablage(fehler.message()));
+    if (fehler) return std::unexpected(ApiError::ablage(base::systemfehler(fehler)));
   }
   return TRY(tamrek_store::Store::open(pfad / "tamrek.db"));
 }

@@ -7,6 +7,7 @@
 #include <iostream>
 
 #include "base/datei.h"
+#include "base/systemfehler.h"
 #include "base/unicode.h"
 
 namespace tamrek_app::datenschutz {
@@ -31,7 +32,7 @@ bool vorhanden(const Pfad& datei) {
 }
 
 Ergebnis als_ergebnis(const std::error_code& fehler) {
-  if (fehler) return std::unexpected(fehler.message());
+  if (fehler) return std::unexpected(base::systemfehler(fehler));
   return {};
 }
 
@@ -75,7 +76,7 @@ Ergebnis anfordern(const Pfad& verzeichnis, const Schutz& schutz) {
 Ergebnis baum(const Pfad& pfad, const Schutz& schutz) {
   std::error_code fehler;
   const fs::file_status art = fs::symlink_status(pfad, fehler);
-  if (fehler) return std::unexpected(fehler.message());
+  if (fehler) return std::unexpected(base::systemfehler(fehler));
   if (fs::is_symlink(art)) return std::unexpected("Verknüpfung im Datenverzeichnis: " + pfad.string());
   if (auto geschuetzt = schutz(pfad); !geschuetzt)
     return std::unexpected(pfad.string() + ": " + geschuetzt.error().text);

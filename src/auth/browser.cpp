@@ -2,11 +2,11 @@
 #include <spawn.h>
 #include <sys/wait.h>
 
-#include <cstring>
 #include <thread>
 
 #include "auth/rueckruf.h"
 #include "base/bytes.h"
+#include "base/systemfehler.h"
 #include "base/unicode.h"
 
 extern char** environ;
@@ -48,7 +48,7 @@ AuthResult<void> im_browser_oeffnen(const std::string& url) {
   const int fehler = posix_spawnp(&pid, programm, &dateien, &attribute, argv, environ);
   posix_spawnattr_destroy(&attribute);
   posix_spawn_file_actions_destroy(&dateien);
-  if (fehler) return std::unexpected(AuthError::ein_ausgabe(name + ": " + std::strerror(fehler)));
+  if (fehler) return std::unexpected(AuthError::ein_ausgabe(name + ": " + base::systemfehler(fehler)));
   // Nobody waits for the browser, but somebody has to collect its end.
   std::thread([pid] { waitpid(pid, nullptr, 0); }).detach();
   return {};

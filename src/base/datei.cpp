@@ -11,13 +11,14 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/systemfehler.h"
 #include "base/try.h"
 
 namespace base {
 namespace {
 
 std::unexpected<std::string> system_error() {
-  return std::unexpected(std::error_code(errno, std::generic_category()).message());
+  return std::unexpected(systemfehler());
 }
 
 class Descriptor {

@@ -16,13 +16,13 @@
 #include <cerrno>
 #include <charconv>
 #include <condition_variable>
-#include <cstring>
 #include <list>
 #include <mutex>
 #include <utility>
 
 #include "base/leistung.h"
 #include "base/pool.h"
+#include "base/systemfehler.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -154,7 +154,7 @@ struct Server::State {
     if (listener < 0 || ::setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes) < 0 ||
         ::bind(listener, general, size) < 0 || ::listen(listener, SOMAXCONN) < 0 ||
         ::getsockname(listener, general, &size) < 0)
-      return std::unexpected(std::strerror(errno));
+      return std::unexpected(systemfehler());
     port = ntohs(address.sin_port);
     accepting = true;
     pool.post([this] { accept(); });

@@ -7,10 +7,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
-#include <cstring>
 #include <memory>
 #include <utility>
 
+#include "base/systemfehler.h"
 #include "base/unicode.h"
 
 namespace base {
@@ -46,11 +46,11 @@ std::optional<Range> parse_range(std::string_view value, uint64_t size) {
 std::expected<OpenFile, std::string> OpenFile::open(const std::filesystem::path& path) {
   // Without O_NONBLOCK a pipe of that name would hold us here.
   const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-  if (handle < 0) return std::unexpected(std::strerror(errno));
+  if (handle < 0) return std::unexpected(systemfehler());
   struct stat about {};
   const bool known = ::fstat(handle, &about) == 0;
   OpenFile file(handle, known ? static_cast<uint64_t>(about.st_size) : 0);
-  if (!known) return std::unexpected(std::strerror(errno));
+  if (!known) return std::unexpected(systemfehler());
   if (!S_ISREG(about.st_mode)) return std::unexpected("not a regular file");
   return file;
 }

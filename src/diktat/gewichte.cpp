@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "base/record.h"
+#include "base/systemfehler.h"
 
 namespace tamrek_diktat {
 namespace {
@@ -28,13 +29,13 @@ Gelesen<Gewichte> Gewichte::oeffnen(const std::filesystem::path& datei) {
   const int fd = open(datei.c_str(), O_RDONLY | O_CLOEXEC);
   struct stat stand {};
   if (fd < 0 || fstat(fd, &stand) != 0) {
-    const std::string grund = std::strerror(errno);
+    const std::string grund = base::systemfehler();
     if (fd >= 0) close(fd);
     return std::unexpected(grund);
   }
   const auto laenge = static_cast<size_t>(stand.st_size);
   void* ort = laenge < 8 ? MAP_FAILED : mmap(nullptr, laenge, PROT_READ, MAP_PRIVATE, fd, 0);
-  const std::string grund = laenge < 8 ? "die Datei ist zu kurz" : std::strerror(errno);
+  const std::string grund = laenge < 8 ? "die Datei ist zu kurz" : base::systemfehler();
   close(fd);
   if (ort == MAP_FAILED) return std::unexpected(grund);
   madvise(ort, laenge, MADV_WILLNEED);

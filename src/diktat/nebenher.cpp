@@ -11,8 +11,8 @@
 #include <unistd.h>
 
 #include <csignal>
-#include <cstring>
 
+#include "base/systemfehler.h"
 #include "base/unicode.h"
 #include "diktat/hoerer.h"
 
@@ -104,11 +104,11 @@ std::expected<std::string, std::string> nebenher_umschreiben(
   int enden[2];
   if (ton < 0 || !schreiben(ton, reinterpret_cast<const char*>(aufnahme.data()), aufnahme.size_bytes()) ||
       pipe2(enden, O_CLOEXEC) != 0)
-    return abriss(std::strerror(errno));
+    return abriss(base::systemfehler());
   const Datei lesen(enden[0]);
   Datei antworten(enden[1]);
   const auto pid = starten(pfade, ton, antworten);
-  if (!pid) return abriss(std::strerror(pid.error()));
+  if (!pid) return abriss(base::systemfehler(pid.error()));
   antworten.schliessen();
 
   auto text = mitlesen(lesen, stop, zeigen);
@@ -120,7 +120,8 @@ std::expected<std::string, std::string> nebenher_umschreiben(
   if (WIFEXITED(status) && WEXITSTATUS(status) == gelungen) return std::move(*text);
   if (WIFEXITED(status) && WEXITSTATUS(status) == misslungen)
     return std::unexpected(text->substr(text->find(vor_dem_grund) + 1));
-  return abriss(WIFSIGNALED(status) ? strsignal(WTERMSIG(status)) : "Status " + std::to_string(status));
+  return abriss(WIFSIGNALED(status) ? "Signal " + std::to_string(WTERMSIG(status))
+                                    : "Status " + std::to_string(status));
 }
 
 std::optional<int> als_diktat_gestartet(int argc, char** argv) {

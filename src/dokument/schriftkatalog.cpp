@@ -11,6 +11,7 @@
 
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/systemfehler.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "dokument/schnitte.h"
@@ -345,7 +346,8 @@ Ergebnis<void> ablegen(const fs::path& wurzel, const Katalog& katalog, const str
                        const string& paket, const string& summe) {
   std::error_code fehler;
   fs::create_directories(wurzel, fehler);
-  if (fehler) return std::unexpected(wurzel.string() + " liess sich nicht anlegen: " + fehler.message());
+  if (fehler)
+    return std::unexpected(wurzel.string() + " liess sich nicht anlegen: " + base::systemfehler(fehler));
   const Abgelegt liste{kennzeichen,         paket, summe, katalog.dateien, katalog.neue_familien,
                        katalog.neue_dateien};
   for (const auto& [name, inhalt] :
@@ -371,7 +373,8 @@ Ergebnis<void> verwerfen(const fs::path& wurzel) {
   for (const char* name : {katalogdatei, listendatei}) {
     std::error_code fehler;
     fs::remove(wurzel / name, fehler);
-    if (fehler) return std::unexpected(string(name) + " liess sich nicht entfernen: " + fehler.message());
+    if (fehler)
+      return std::unexpected(string(name) + " liess sich nicht entfernen: " + base::systemfehler(fehler));
   }
   return {};
 }

@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "base/datei.h"
+#include "base/systemfehler.h"
 #include "base/unicode.h"
 #include "plugin/lager.h"
 #include "plugin/ordner.h"
@@ -27,18 +28,33 @@ struct Schliessen {
   void operator()(zip_file_t* datei) const { zip_fclose(datei); }
 };
 
+// The library's own words are English.
+string zipfehler(zip_error_t* fehler) {
+  if (zip_error_system_type(fehler) == ZIP_ET_SYS && zip_error_code_system(fehler) != 0)
+    return base::systemfehler(zip_error_code_system(fehler));
+  switch (zip_error_code_zip(fehler)) {
+    case ZIP_ER_NOZIP:
+      return "keine Zip-Datei";
+    case ZIP_ER_NOPASSWD:
+    case ZIP_ER_ENCRNOTSUPP:
+      return "mit Kennwort verschlüsselt";
+    default:
+      return "die Datei ist beschädigt";
+  }
+}
+
 class Archiv {
 public:
   static Ergebnis<Archiv> oeffnen(const fs::path& pfad) {
     std::ifstream lesbar(pfad, std::ios::binary);
-    if (!lesbar) return scheitern(gezeigt(pfad) + " liess sich nicht öffnen: " + systemfehler());
+    if (!lesbar) return scheitern(gezeigt(pfad) + " liess sich nicht öffnen: " + base::systemfehler());
     int grund = 0;
     Archiv archiv;
     archiv.zip_.reset(zip_open(pfad.c_str(), ZIP_RDONLY, &grund));
     if (archiv.zip_) return archiv;
     zip_error_t fehler;
     zip_error_init_with_code(&fehler, grund);
-    const string text = grund == ZIP_ER_NOZIP ? "keine Zip-Datei" : zip_error_strerror(&fehler);
+    const string text = zipfehler(&fehler);
     zip_error_fini(&fehler);
     return scheitern(gezeigt(pfad) + " ist kein brauchbares Archiv: " + text);
   }
@@ -58,12 +74,13 @@ public:
     zip_stat_t angaben;
     zip_stat_init(&angaben);
     const auto i = static_cast<uint64_t>(nummer);
-    if (zip_stat_index(zip_.get(), i, 0, &angaben) != 0) return std::unexpected(zip_strerror(zip_.get()));
+    if (zip_stat_index(zip_.get(), i, 0, &angaben) != 0)
+      return std::unexpected(zipfehler(zip_get_error(zip_.get())));
     // Other methods take gigabytes of memory when a file asks for it.
     if (angaben.comp_method != ZIP_CM_STORE && angaben.comp_method != ZIP_CM_DEFLATE)
       return std::unexpected("nur unkomprimiert oder mit Deflate gepackt");
     Eintrag eintrag{std::unique_ptr<zip_file_t, Schliessen>(zip_fopen_index(zip_.get(), i, 0)), angaben.size};
-    if (!eintrag.datei) return std::unexpected(zip_strerror(zip_.get()));
+    if (!eintrag.datei) return std::unexpected(zipfehler(zip_get_error(zip_.get())));
     return eintrag;
   }
 
@@ -77,11 +94,11 @@ std::expected<void, string> auspacken(const Archiv::Eintrag& eintrag,
   char stueck[64 << 10];
   for (uint64_t gelesen = 0;;) {
     const int64_t bytes = zip_fread(eintrag.datei.get(), stueck, sizeof stueck);
-    if (bytes < 0) return std::unexpected(zip_error_strerror(zip_file_get_error(eintrag.datei.get())));
+    if (bytes < 0) return std::unexpected(zipfehler(zip_file_get_error(eintrag.datei.get())));
     if (bytes == 0) return {};
     gelesen += static_cast<uint64_t>(bytes);
     if (gelesen > eintrag.groesse) return std::unexpected("größer als angegeben");
-    if (!schreiben({stueck, static_cast<size_t>(bytes)})) return std::unexpected(systemfehler());
+    if (!schreiben({stueck, static_cast<size_t>(bytes)})) return std::unexpected(base::systemfehler());
   }
 }
 
@@ -102,7 +119,7 @@ Ergebnis<string> manifest_text(const Archiv& archiv) {
 Ergebnis<void> ordner_anlegen(const fs::path& ordner) {
   std::error_code fehler;
   fs::create_directories(ordner, fehler);
-  if (fehler) return scheitern(gezeigt(ordner) + " liess sich nicht anlegen: " + fehler.message());
+  if (fehler) return scheitern(gezeigt(ordner) + " liess sich nicht anlegen: " + base::systemfehler(fehler));
   return {};
 }
 
@@ -128,14 +145,14 @@ Ergebnis<void> alles_auspacken(const Archiv& archiv, const fs::path& ordner, Ein
     stand.bytes += eintrag->groesse;
     TRY(ordner_anlegen(ziel.parent_path()));
     std::ofstream datei(ziel, std::ios::binary);
-    if (!datei) return scheitern(gezeigt(ziel) + " liess sich nicht schreiben: " + systemfehler());
+    if (!datei) return scheitern(gezeigt(ziel) + " liess sich nicht schreiben: " + base::systemfehler());
     auto ausgepackt = auspacken(*eintrag, [&](string_view stueck) {
       return !stop.stop_requested() &&
              datei.write(stueck.data(), static_cast<std::streamsize>(stueck.size()));
     });
     if (stop.stop_requested()) return scheitern(abgebrochen);
     datei.close();
-    if (ausgepackt && !datei) ausgepackt = std::unexpected(systemfehler());
+    if (ausgepackt && !datei) ausgepackt = std::unexpected(base::systemfehler());
     if (!ausgepackt) return scheitern(name + " liess sich nicht entpacken: " + ausgepackt.error());
     ++stand.dateizahl;
   }
@@ -177,7 +194,7 @@ Ergebnis<void> Lager::an_seinen_platz(const fs::path& neu, const fs::path& ziel,
     fs::rename(ziel, beiseite(ziel), fehler);
     if (fehler)
       return scheitern("Die Fassung " + manifest.fassung + " liegt schon da und liess sich nicht ersetzen (" +
-                       fehler.message() +
+                       base::systemfehler(fehler) +
                        "). Wahrscheinlich benutzt QXV Vemra sie gerade — bitte neu starten und noch einmal "
                        "einspielen. Das entpackte Paket liegt bereit unter " +
                        gezeigt(neu) + ".");
@@ -186,7 +203,7 @@ Ergebnis<void> Lager::an_seinen_platz(const fs::path& neu, const fs::path& ziel,
   if (!fehler) return {};
   std::error_code egal;
   fs::rename(beiseite(ziel), ziel, egal);
-  return scheitern(gezeigt(neu) + " liess sich nicht an seinen Platz legen: " + fehler.message());
+  return scheitern(gezeigt(neu) + " liess sich nicht an seinen Platz legen: " + base::systemfehler(fehler));
 }
 
 Ergebnis<Eingespielt> Lager::einspielen(const fs::path& pfad, std::stop_token stop) {

@@ -10,6 +10,7 @@
 
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/systemfehler.h"
 #include "base/unicode.h"
 #include "plugin/ordner.h"
 
@@ -28,7 +29,7 @@ string genannt(string_view name) {
 std::expected<string, string> sha256_hex(const fs::path& datei, const std::stop_token& stop) {
   std::error_code fehler;
   if (!fs::is_regular_file(datei, fehler))
-    return std::unexpected(fehler ? fehler.message() : string("keine Datei"));
+    return std::unexpected(fehler ? base::systemfehler(fehler) : string("keine Datei"));
   std::ifstream strom(datei, std::ios::binary);
   const std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> summe(EVP_MD_CTX_new(), EVP_MD_CTX_free);
   EVP_DigestInit_ex(summe.get(), EVP_sha256(), nullptr);
@@ -37,7 +38,7 @@ std::expected<string, string> sha256_hex(const fs::path& datei, const std::stop_
     strom.read(stueck.data(), static_cast<std::streamsize>(stueck.size()));
     EVP_DigestUpdate(summe.get(), stueck.data(), static_cast<size_t>(strom.gcount()));
   }
-  if (!stop.stop_requested() && !strom.eof()) return std::unexpected(systemfehler());
+  if (!stop.stop_requested() && !strom.eof()) return std::unexpected(base::systemfehler());
   string bytes(32, '\0');
   EVP_DigestFinal_ex(summe.get(), reinterpret_cast<unsigned char*>(bytes.data()), nullptr);
   return base::hex(bytes);
@@ -227,7 +228,7 @@ Ergebnis<Entfernt> Lager::entfernen(string_view kennung) {
   }
   if (fehler)
     return scheitern(
-        genannt(kennung) + " liess sich nicht entfernen (" + fehler.message() +
+        genannt(kennung) + " liess sich nicht entfernen (" + base::systemfehler(fehler) +
         "). Wahrscheinlich benutzt QXV Vemra das Paket gerade — bitte neu starten und noch einmal "
         "versuchen. Der Ordner liegt unter " +
         gezeigt(ordner) + ".");

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <fstream>
 
+#include "base/systemfehler.h"
 #include "base/unicode.h"
 #include "plugin/lager.h"
 #include "plugin/ordner.h"
@@ -88,7 +89,7 @@ Ergebnis<uint64_t> herunterladen(const base::http::Client& netz, const string& a
     }
     if (!datei.is_open()) datei.open(ziel, std::ios::binary);
     if (!datei) {
-      klage = gezeigt(ziel) + " liess sich nicht schreiben: " + systemfehler();
+      klage = gezeigt(ziel) + " liess sich nicht schreiben: " + base::systemfehler();
       return false;
     }
     geholt += stueck.size();
@@ -97,7 +98,7 @@ Ergebnis<uint64_t> herunterladen(const base::http::Client& netz, const string& a
       return false;
     }
     if (!datei.write(stueck.data(), static_cast<std::streamsize>(stueck.size()))) {
-      klage = "Das Schreiben schlug fehl: " + systemfehler();
+      klage = "Das Schreiben schlug fehl: " + base::systemfehler();
       return false;
     }
     fortschritt(geholt, gesamt);
@@ -121,7 +122,7 @@ Ergebnis<uint64_t> herunterladen(const base::http::Client& netz, const string& a
     return scheitern(adresse + " antwortete mit " + std::to_string(antwort->status) +
                      " — dort liegt kein Paket.");
   datei.close();
-  if (!datei) return scheitern("Das Schreiben schlug fehl: " + systemfehler());
+  if (!datei) return scheitern("Das Schreiben schlug fehl: " + base::systemfehler());
   return geholt;
 }
 

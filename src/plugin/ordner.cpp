@@ -1,7 +1,6 @@
 #include "plugin/ordner.h"
 
 #include <algorithm>
-#include <cerrno>
 
 #include "base/unicode.h"
 
@@ -15,10 +14,6 @@ std::vector<std::string> unterordner(const std::filesystem::path& ordner) {
     if (eintrag->is_directory(egal)) namen.push_back(base::valid_utf8(eintrag->path().filename().string()));
   std::ranges::sort(namen);
   return namen;
-}
-
-std::string systemfehler() {
-  return std::error_code(errno, std::generic_category()).message();
 }
 
 }  // namespace tamrek_plugin

@@ -19,6 +19,5 @@ inline std::filesystem::path beiseite(const std::filesystem::path& fassung) {
 }
 
 std::vector<std::string> unterordner(const std::filesystem::path& ordner);  // names, sorted
-std::string systemfehler();                                                 // the text of errno
 
 }  // namespace tamrek_plugin

@@ -7,6 +7,7 @@
 #include "base/bytes.h"
 #include "base/datei.h"
 #include "base/record.h"
+#include "base/systemfehler.h"
 #include "base/try.h"
 
 namespace tamrek_search {
@@ -207,7 +208,7 @@ SearchResult<void> Vektorablage::ganz_sichern(const Vektorbestand& bestand) {
   // It goes first: its vectors may come from another model than those that are written now.
   std::error_code fehler;
   std::filesystem::remove(ordner_ / journaldatei, fehler);
-  if (fehler) return std::unexpected(SearchError::io(fehler.message()));
+  if (fehler) return std::unexpected(SearchError::io(base::systemfehler(fehler)));
   beginn_.clear();
   ab_ = bis_ = anzahl_ = 0;
 

@@ -37,7 +37,9 @@ public:
   bool any_text() const { return art_ != Art::Model; }  // every text would fail
   std::chrono::seconds wait() const { return wait_; }   // the service wants to be left alone for so long
   std::string text() const {
-    return (art_ == Art::Unreachable ? "Modell nicht erreichbar: " : "Modell meldet einen Fehler: ") + cause_;
+    const std::string kind =
+        art_ == Art::Unreachable ? "Modell nicht erreichbar" : "Modell meldet einen Fehler";
+    return cause_.starts_with(kind) ? cause_ : kind + ": " + cause_;  // the client's errors say it themselves
   }
 
 private:

@@ -10,6 +10,7 @@
 #include "base/bytes.h"
 #include "base/datei.h"
 #include "base/leistung.h"
+#include "base/systemfehler.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "shell/anlagen.h"
@@ -83,7 +84,7 @@ std::expected<std::string, std::string> datei_ablegen(const std::string& ordner,
   fs::path datei = ziel;
   if (fs::is_symlink(fs::symlink_status(ziel, fehler))) {
     const fs::path innen = fs::canonical(ordner, fehler);
-    if (fehler) return absage(ordner, "liess sich nicht aufloesen: " + fehler.message());
+    if (fehler) return absage(ordner, "liess sich nicht aufloesen: " + base::systemfehler(fehler));
     datei = fs::canonical(ziel, fehler);
     if (fehler || !liegt_in(datei, innen))
       return absage(name, "zeigt aus „" + ordner + "“ hinaus — dorthin schreibt QXV Vemra nicht.");
@@ -173,7 +174,7 @@ Aufraeumbericht anhaenge_aufraeumen(const fs::path& wurzel, std::chrono::seconds
   std::error_code fehler;
   fs::directory_iterator inhalt(wurzel, fehler);
   if (fehler) {
-    bericht.fehler.push_back(wurzel.string() + " liess sich nicht lesen: " + fehler.message());
+    bericht.fehler.push_back(wurzel.string() + " liess sich nicht lesen: " + base::systemfehler(fehler));
     return bericht;
   }
   for (; inhalt != fs::directory_iterator(); inhalt.increment(fehler)) {
@@ -186,19 +187,21 @@ Aufraeumbericht anhaenge_aufraeumen(const fs::path& wurzel, std::chrono::seconds
     if (!aenderung) {
       ++bericht.behalten;
       bericht.fehler.push_back("Das Alter von " + fach.string() + " war nicht zu ermitteln (" +
-                               aenderung.error().message() + ") — es bleibt liegen.");
+                               base::systemfehler(aenderung.error()) + ") — es bleibt liegen.");
     } else if (jetzt - *aenderung < grenze) {
       ++bericht.behalten;
     } else if (std::error_code gescheitert; fs::remove_all(fach, gescheitert), !gescheitert) {
       ++bericht.geraeumt;
     } else {
       ++bericht.behalten;
-      bericht.fehler.push_back(fach.string() + " liess sich nicht räumen (" + gescheitert.message() +
+      bericht.fehler.push_back(fach.string() + " liess sich nicht räumen (" +
+                               base::systemfehler(gescheitert) +
                                ") — vermutlich ist eine Datei daraus gerade in einem Programm geöffnet.");
     }
   }
   if (fehler)
-    bericht.fehler.push_back("Ein Eintrag in " + wurzel.string() + " war unlesbar: " + fehler.message());
+    bericht.fehler.push_back("Ein Eintrag in " + wurzel.string() +
+                             " war unlesbar: " + base::systemfehler(fehler));
   return bericht;
 }
 

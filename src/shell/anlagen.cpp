@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/systemfehler.h"
 #include "base/try.h"
 #include "shell/dateien.h"
 
@@ -27,7 +28,7 @@ Antwort<std::string> neues_fach(const fs::path& ordner) {
   const std::string marke = base::hex(base::random_bytes(8));
   std::error_code fehler;
   fs::create_directories(ordner / marke, fehler);
-  if (fehler) return nicht_abgelegt(fehler.message());
+  if (fehler) return nicht_abgelegt(base::systemfehler(fehler));
   return marke;
 }
 

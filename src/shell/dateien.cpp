@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 
 #include "base/bytes.h"
+#include "base/systemfehler.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "dokument/ansehen.h"
@@ -44,7 +44,7 @@ Antwort<std::string> bytes_lesen(const fs::path& pfad, std::string_view name, ui
   if (fs::is_other(pfad, unbekannt)) return keine_datei(name);
   errno = 0;
   std::ifstream datei(pfad, std::ios::binary);
-  if (!datei) return unlesbar(name, std::strerror(errno));
+  if (!datei) return unlesbar(name, base::systemfehler());
   std::string inhalt;
   char stueck[64 << 10];
   while (datei && inhalt.size() < hoechstens) {
@@ -52,7 +52,7 @@ Antwort<std::string> bytes_lesen(const fs::path& pfad, std::string_view name, ui
                static_cast<std::streamsize>(std::min<uint64_t>(sizeof stueck, hoechstens - inhalt.size())));
     inhalt.append(stueck, static_cast<size_t>(datei.gcount()));
   }
-  if (datei.bad()) return unlesbar(name, std::strerror(errno));
+  if (datei.bad()) return unlesbar(name, base::systemfehler());
   return inhalt;
 }
 
@@ -189,7 +189,7 @@ Antwort<Ordnerinhalt> ordner(const std::string& pfad) {
   if (!fs::is_directory(platte, fehler))
     return std::unexpected(genannt(pfad) + " ist kein Ordner — oder nicht erreichbar.");
   fs::directory_iterator eintraege(platte, fehler);
-  if (fehler) return unlesbar(pfad, fehler.message());
+  if (fehler) return unlesbar(pfad, base::systemfehler(fehler));
 
   const fs::path ort(pfad);
   Ordnerinhalt inhalt{.pfad = pfad, .name = ort.has_filename() ? ort.filename().string() : pfad};
@@ -226,7 +226,7 @@ Antwort<std::string> datei_lesen(const std::string& pfad, uint64_t hoechstens) {
   std::error_code fehler;
   const fs::path platte = auf_platte(pfad);
   const auto stand = fs::status(platte, fehler);
-  if (fehler) return unlesbar(name, fehler.message());
+  if (fehler) return unlesbar(name, base::systemfehler(fehler));
   if (!fs::is_regular_file(stand)) return keine_datei(name);
   const auto zu_gross = [&](uint64_t groesse) {
     return std::unexpected(genannt(name) + " ist " + std::to_string(groesse / mb) +
@@ -251,7 +251,7 @@ Antwort<Anhanginhalt> anhang_inhalt(const std::string& pfad) {
   std::error_code fehler;
   const fs::path platte = auf_platte(pfad);
   const auto stand = fs::status(platte, fehler);
-  if (fehler) return std::unexpected(genannt(pfad) + " ist nicht lesbar: " + fehler.message());
+  if (fehler) return std::unexpected(genannt(pfad) + " ist nicht lesbar: " + base::systemfehler(fehler));
   if (fs::is_directory(stand)) return std::unexpected(genannt(pfad) + " ist ein Ordner, keine Datei.");
   const std::string name = dateiname(pfad);
   const auto zu_gross = [&](uint64_t groesse) {

@@ -8,10 +8,10 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <cstring>
 
 #include "base/leistung.h"
 #include "base/shutdown.h"
+#include "base/systemfehler.h"
 #include "shell/befehle/konto.h"
 #include "shell/hintergrund.h"
 
@@ -90,7 +90,7 @@ void lauschen(const std::filesystem::path& datenverzeichnis,
   if (::bind(*annahme, reinterpret_cast<const sockaddr*>(&ort), sizeof ort) != 0 ||
       ::listen(*annahme, 8) != 0)
     return leistung::fehler(std::string("Ein zweiter Start findet dieses Programm nicht: ") +
-                            std::strerror(errno));
+                            base::systemfehler());
   const std::stop_callback wecken(base::shutdown_token(), [&] { ::eventfd_write(*ende, 1); });
   while (!base::shutdown_token().stop_requested()) {
     pollfd fragen[] = {{*annahme, POLLIN, 0}, {*ende, POLLIN, 0}};

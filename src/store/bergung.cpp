@@ -11,6 +11,7 @@
 #include <map>
 #include <optional>
 
+#include "base/systemfehler.h"
 #include "base/unicode.h"
 
 namespace tamrek_store {
@@ -241,7 +242,7 @@ Result<fs::path> lesbar_machen(const fs::path& datei, const fs::path& kopie, con
   if (kopf_lesbar(datei) && tabellen_lesbar(datei)) return datei;
   std::error_code egal, fehler;
   fs::copy_file(datei, kopie, fs::copy_options::overwrite_existing, fehler);
-  if (fehler) return std::unexpected(StoreError::datenbank(fehler.message()));
+  if (fehler) return std::unexpected(StoreError::datenbank(base::systemfehler(fehler)));
   fs::path protokoll = datei;
   std::fstream ziel(kopie, std::ios::binary | std::ios::in | std::ios::out);
   protokoll_einarbeiten(protokoll += "-wal", ziel, kopie);

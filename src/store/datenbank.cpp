@@ -11,6 +11,29 @@
 #include "store/rettung.h"
 
 namespace tamrek_store {
+namespace {
+
+// What comes from the computer rather than from the program has words for the user.
+std::string ursache(int art, const char* sonst = "") {
+  switch (art & 0xff) {
+    case SQLITE_FULL:
+      return "Der Datenträger ist voll.";
+    case SQLITE_BUSY:
+      return "Die Datenbank ist gerade belegt. Bitte gleich noch einmal versuchen.";
+    case SQLITE_CANTOPEN:
+      return "Die Datei lässt sich nicht öffnen.";
+    case SQLITE_READONLY:
+      return "Die Datei ist schreibgeschützt.";
+    case SQLITE_IOERR:
+      return "Der Datenträger hat einen Fehler gemeldet.";
+    case SQLITE_NOMEM:
+      return "Der Arbeitsspeicher reicht nicht.";
+    default:
+      return sonst;
+  }
+}
+
+}  // namespace
 
 void Row::damaged(std::string meldung) {
   if (fehler_.empty()) fehler_ = std::move(meldung);
@@ -49,14 +72,14 @@ int anstehen(void*, int versuche) {
 Result<std::unique_ptr<Datenbank>> Datenbank::open_file(const char* name, int flags) {
   sqlite3* roh = nullptr;
   const int rc = sqlite3_open_v2(name, &roh, flags | SQLITE_OPEN_NOMUTEX, nullptr);
-  if (!roh) return std::unexpected(StoreError::datenbank(sqlite3_errstr(rc)));
+  if (!roh) return std::unexpected(StoreError::datenbank(ursache(rc, sqlite3_errstr(rc))));
   std::unique_ptr<Datenbank> db(new Datenbank(roh));
   if (rc != SQLITE_OK) return std::unexpected(db->fehler());
   if (rang_einrichten(roh) != SQLITE_OK) return std::unexpected(db->fehler());
   // SQLite quietly opens a write-protected file for reading only; better to fail here than at the first
   // change.
   if ((flags & SQLITE_OPEN_READWRITE) && sqlite3_db_readonly(roh, "main") == 1)
-    return std::unexpected(StoreError::datenbank(sqlite3_errstr(SQLITE_READONLY)));
+    return std::unexpected(StoreError::datenbank(ursache(SQLITE_READONLY)));
   sqlite3_busy_handler(roh, anstehen, nullptr);
   return db;
 }
@@ -175,16 +198,12 @@ void Datenbank::rollback() {
 
 StoreError Datenbank::fehler() const {
   const int art = sqlite3_errcode(db_) & 0xff;
-  // What users can mend themselves.
-  if (art == SQLITE_FULL) return StoreError::datenbank("Der Datenträger ist voll.");
-  if (art == SQLITE_BUSY)
-    return StoreError::datenbank("Die Datenbank ist gerade belegt. Bitte gleich noch einmal versuchen.");
   if (art == SQLITE_CORRUPT || art == SQLITE_NOTADB) {
     if (const char* datei = sqlite3_db_filename(db_, "main"); datei && *datei)
       std::ofstream(schadensmarke(datei)).flush();
     return StoreError::beschaedigt();
   }
-  return StoreError::datenbank(sqlite3_errmsg(db_));
+  return StoreError::datenbank(ursache(art, sqlite3_errmsg(db_)));
 }
 
 void Datenbank::bind_integer(sqlite3_stmt* stmt, int nummer, int64_t wert) {

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "base/systemfehler.h"
 #include "store/bergung.h"
 #include "store/store.h"
 
@@ -87,11 +88,11 @@ Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei
   std::error_code fehler;
   fs::create_hard_link(datei, beiseite, fehler);
   if (fehler) fs::copy_file(datei, beiseite, fehler);
-  if (fehler) return std::unexpected(StoreError::datenbank(fehler.message()));
+  if (fehler) return std::unexpected(StoreError::datenbank(base::systemfehler(fehler)));
   fs::rename(daneben(datei, "-wal"), daneben(beiseite, "-wal"), egal);
   fs::remove(daneben(datei, "-shm"), egal);
   fs::rename(neu, datei, fehler);
-  if (fehler) return std::unexpected(StoreError::datenbank(fehler.message()));
+  if (fehler) return std::unexpected(StoreError::datenbank(base::systemfehler(fehler)));
   fs::remove(schadensmarke(datei), egal);
   return beiseite;
 }

@@ -11,6 +11,7 @@
 
 #include "base/leistung.h"
 #include "base/sperre.h"
+#include "base/systemfehler.h"
 
 namespace {
 
@@ -49,6 +50,20 @@ TEST_F(Datei, ReadersSeeTheOldContentOrTheNewOne) {
   schreiber_a.join();
   schreiber_b.join();
   EXPECT_FALSE(fs::exists(ordner / "a.json.neu"));
+}
+
+TEST_F(Datei, TellsInTheUsersLanguageWhatTheSystemRefused) {
+  std::ofstream(ordner / "datei") << "x";
+  fs::create_directory(ordner / "voll");
+  std::ofstream(ordner / "voll/x") << "x";
+  EXPECT_EQ(base::datei_lesen(ordner / "weg").error(), "Die Datei oder der Ordner ist nicht da");
+  EXPECT_EQ(base::datei_lesen(ordner).error(), "Das ist ein Ordner");
+  EXPECT_EQ(base::datei_ersetzen(ordner / "datei/a", "").error(),
+            "Im Pfad steht eine Datei, wo ein Ordner sein müsste");
+  EXPECT_EQ(base::datei_anhaengen("/dev/full", "x").error(), "Der Datenträger ist voll");
+  std::error_code fehler;
+  fs::remove(ordner / "voll", fehler);
+  EXPECT_EQ(base::systemfehler(fehler), "Der Ordner ist nicht leer");
 }
 
 TEST_F(Datei, BelongsToTheUserAloneWhateverLayThere) {

@@ -47,6 +47,13 @@ struct Warteschlange : testing::Test {
 };
 using Zahlen = std::array<uint64_t, 4>;
 
+TEST(Einbettfehler, SayOnceWhatHappened) {
+  const std::string fehler = "Modell meldet einen Fehler (401): kein Zutritt";
+  EXPECT_EQ(EmbedError::refused(fehler).text(), fehler);
+  EXPECT_EQ(EmbedError::unreachable(fehler).text(), "Modell nicht erreichbar: " + fehler);
+  EXPECT_EQ(EmbedError::model("zu lang").text(), "Modell meldet einen Fehler: zu lang");
+}
+
 TEST_F(Warteschlange, FailuresAreCountedAndAnHourWithoutTheModelHeals) {
   ASSERT_TRUE(store.ensure_account(anna, anna, anna, "ews"));
   ablegen("1", "Angebot");

@@ -70,7 +70,7 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
        "Datenbankfehler: Der Datenbestand stammt aus einer neueren Programmfassung (Stand 99, bekannt ist "
        "9)."},
       {"fremd.db", "Datenbankfehler: Die Datei gehört zu einem anderen Programm."},
-      {"fehlt/x.db", "Datenbankfehler: unable to open database file"},
+      {"fehlt/x.db", "Datenbankfehler: Die Datei lässt sich nicht öffnen."},
   };
   for (const auto& [name, text] : faelle) {
     const std::string vorher = inhalt(ordner.pfad / name);
@@ -291,8 +291,8 @@ TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {
       return store ? std::string("opened") : store.error().text();
     });
   };
-  EXPECT_EQ(versuch("tamrek.db"), "Datenbankfehler: attempt to write a readonly database");
-  EXPECT_EQ(versuch("neu.db"), "Datenbankfehler: unable to open database file");
+  EXPECT_EQ(versuch("tamrek.db"), "Datenbankfehler: Die Datei ist schreibgeschützt.");
+  EXPECT_EQ(versuch("neu.db"), "Datenbankfehler: Die Datei lässt sich nicht öffnen.");
   std::filesystem::permissions(ordner.pfad, std::filesystem::perms(0755));
   EXPECT_EQ(ok(ok(Store::open(ordner.datei())).meta("a")), "1");
 }

@@ -142,7 +142,9 @@ public:
         nullptr, nullptr, &fehler);
     g_strfreev(umgebung);
     if (gestartet) return {};
-    std::string text = fehler->message;
+    std::string text = g_error_matches(fehler, G_SPAWN_ERROR, G_SPAWN_ERROR_NOENT)
+                           ? "Das Programm xdg-open fehlt auf diesem Rechner"
+                           : fehler->message;
     g_error_free(fehler);
     return std::unexpected(std::move(text));
   }

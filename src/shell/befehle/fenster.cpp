@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/systemfehler.h"
 #include "base/unicode.h"
 #include "shell/dateien.h"
 #include "shell/fassung.h"
@@ -66,7 +67,7 @@ Antwort<void> ordner_zeigen(fenster::Plattform& plattform, std::string pfad) {
   const auto platte = dateien::auf_platte(pfad);
   if (!std::filesystem::is_directory(platte, fehler)) return std::unexpected("Das ist kein Ordner.");
   const auto ordner = std::filesystem::canonical(platte, fehler);
-  if (fehler) return std::unexpected(fehler.message());
+  if (fehler) return std::unexpected(base::systemfehler(fehler));
   if (auto offen = plattform.im_system_oeffnen(ordner.string()); !offen)
     return std::unexpected("Der Dateimanager liess sich nicht starten: " + offen.error());
   return {};

@@ -9,11 +9,11 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <iostream>
 
 #include "base/datei.h"
 #include "base/shutdown.h"
+#include "base/systemfehler.h"
 #include "base/try.h"
 #include "shell/fassung.h"
 #include "shell/postausgang.h"
@@ -42,7 +42,7 @@ void Updates::neu_starten() const {
   std::cout.flush();
   ::close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
   ::execv(programm.c_str(), zeiger.data());
-  std::cerr << programm.string() << " liess sich nicht starten: " << std::strerror(errno) << "\n";
+  std::cerr << programm.string() << " liess sich nicht starten: " << base::systemfehler() << "\n";
 }
 
 namespace {

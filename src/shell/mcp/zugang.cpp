@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 
 #include "app/leser.h"
 #include "auth/anmelder.h"
 #include "auth/tokenquelle.h"
+#include "base/systemfehler.h"
 #include "base/try.h"
 #include "shell/fassung.h"
 #include "shell/mcp/backend.h"
@@ -102,7 +102,7 @@ Antwort<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
     lauf->server.emplace(std::move(*server));
     return {};
   }
-  lauf->fehler = server.error() == std::strerror(EADDRINUSE)
+  lauf->fehler = server.error() == base::systemfehler(EADDRINUSE)
                      ? "Den Anschluss " + std::to_string(anschluss) + " benutzt schon ein anderes Programm."
                      : server.error();
   return std::unexpected("MCP konnte nicht gestartet werden: " + *lauf->fehler);

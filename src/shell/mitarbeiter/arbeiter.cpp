@@ -4,11 +4,11 @@
 #include <sys/file.h>
 
 #include <charconv>
-#include <cstring>
 #include <memory>
 
 #include "base/leistung.h"
 #include "base/shutdown.h"
+#include "base/systemfehler.h"
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
 #include "shell/hintergrund.h"
@@ -206,7 +206,7 @@ void laufen(AppState& state) {
   // The lock belongs to the open file, so it ends with the process, however that ends.
   const int datei =
       ::open((state.datenverzeichnis / "mitarbeiter.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-  if (datei < 0) return leistung::fehler(std::string("Mitarbeiter-Sperre: ") + std::strerror(errno));
+  if (datei < 0) return leistung::fehler(std::string("Mitarbeiter-Sperre: ") + base::systemfehler());
   const std::unique_ptr<const int, void (*)(const int*)> schliessen(&datei,
                                                                     [](const int* d) { ::close(*d); });
   while (::flock(datei, LOCK_EX | LOCK_NB) != 0)

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
-import { mehrzahl, zahl } from "../../../grund/text";
+import { mehrzahl } from "../../../grund/text";
 import { Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
 import { Leiste } from "../../../teile/Zustand";
@@ -19,7 +19,7 @@ export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaend
       const { verworfen } = await ki.einbett_modell_setzen({ modell: neues });
       setModell(neues);
       onGeaendert();
-      return verworfen > 0 ? `${zahl(verworfen)} Einträge werden neu berechnet.` : "";
+      return verworfen > 0 ? `${mehrzahl(verworfen, "Eintrag wird", "Einträge werden")} neu berechnet.` : "";
     });
   return (
     <Abschnitt
