@@ -19,6 +19,13 @@ struct Verbindung {
   bool operator==(const Verbindung&) const = default;
 };
 
+// Enters an account with the way to it, when it isn't there yet, before anything is attached to it: whoever
+// finds it, also after a kill, knows what it is. `haupt`: itself, or the account that it is shared with. The
+// first one of the user's own becomes the main account.
+ApiResult<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, const std::string& konto,
+                                const std::string& protokoll, const std::string& server,
+                                const std::string& benutzer, const std::string& haupt);
+
 ApiResult<std::optional<std::string>> gemerktes_konto(const std::filesystem::path& datenverzeichnis);
 ApiResult<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::path& datenverzeichnis);
 // The mailboxes that others share with the account `haupt`.

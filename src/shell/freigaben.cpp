@@ -89,7 +89,9 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
                          true});
     if (!kern) return std::unexpected(FreigabeFehler{std::string(unklarer_zustand)});
     if (stop.stop_requested()) return std::unexpected(FreigabeFehler{"Der Vorgang wurde abgebrochen."});
-    auto fertig = (*kern)->geteilt_anbinden(freigabe.adresse, std::move(backend));
+    auto fertig = tamrek_app::konto_eintragen(state.datenverzeichnis, freigabe.adresse, freigabe.protokoll,
+                                              freigabe.server, freigabe.benutzer, freigabe.haupt);
+    if (fertig) fertig = (*kern)->geteilt_anbinden(freigabe.adresse, std::move(backend));
     if (fertig)
       fertig = (*kern)->geteilt_merken_fuer(freigabe.adresse, freigabe.protokoll, freigabe.server,
                                             freigabe.benutzer, freigabe.geraet, freigabe.haupt);
@@ -143,7 +145,9 @@ Angebotene ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zug
 
 void ews_freigaben_anbinden(tamrek_app::Api& kern, Angebotene postfaecher, const EwsZugang& zugang) {
   for (auto& [adresse, backend] : postfaecher) {
-    auto fertig = kern.geteilt_anbinden(adresse, std::move(backend));
+    auto fertig = tamrek_app::konto_eintragen(*kern.datenverzeichnis(), adresse, "ews-geteilt", zugang.server,
+                                              zugang.benutzer, zugang.konto);
+    if (fertig) fertig = kern.geteilt_anbinden(adresse, std::move(backend));
     if (fertig)
       fertig =
           kern.geteilt_merken_fuer(adresse, "ews-geteilt", zugang.server, zugang.benutzer, "", zugang.konto);

@@ -9,6 +9,7 @@
 namespace tamrek_app {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Art = Verbindung::Art;
@@ -61,6 +62,21 @@ TEST_F(Verbindungen, WerdenNachIhrerArtGelesen) {
   EXPECT_EQ(OK(entzug_zaehlen(daten.pfad, "team-ews@x")), 2u);
   OK(entzug_verwerfen(daten.pfad, "team-ews@x"));
   EXPECT_EQ(OK(entzug_zaehlen(daten.pfad, "team-ews@x")), 1u);
+}
+
+// The program may end before anything else is known of them.
+TEST_F(Verbindungen, NeueKontenSindVonAnfangAnWasSieSind) {
+  OK(konto_eintragen(daten.pfad, anna, "ews", "s", "b", anna));
+  OK(konto_eintragen(daten.pfad, "team@x", "ews-geteilt", "s", "b", anna));
+  OK(konto_eintragen(daten.pfad, "eva@x", "graph", "", "", "eva@x"));
+  EXPECT_EQ(OK(gemerktes_konto(daten.pfad)), anna);
+  const Verbindung eva{.konto = "eva@x"};
+  const auto eigene = [&] { return OK(weitere_eigene_verbindungen(daten.pfad, "")); };
+  EXPECT_THAT(eigene(), ElementsAre(Verbindung{Art::ews, anna, "s", "b", ""}, eva));
+  EXPECT_THAT(OK(geteilte_verbindungen(daten.pfad, anna)),
+              ElementsAre(Verbindung{Art::ews, "team@x", "s", "b", ""}));
+  OK(konto_eintragen(daten.pfad, "eva@x", "ews-geteilt", "s", "b", anna));
+  EXPECT_THAT(eigene(), Contains(eva)) << "an account that is there stays what it is";
 }
 
 // Otherwise nobody would sync it any more as soon as another account is the main one again.

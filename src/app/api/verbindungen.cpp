@@ -60,6 +60,13 @@ ApiResult<void> abwaehlen(Store& store, const std::string& haupt, const std::str
   return {};
 }
 
+tamrek_store::Result<void> haupt_merken(Store& store, const std::string& konto) {
+  TRY(store.set_meta("ms_konto", konto));
+  // What was written before there was an account belongs to the first one.
+  if (!konto.empty()) TRY(store.notizen_und_aufgaben_umziehen("", konto));
+  return {};
+}
+
 int32_t ganzzahl(const Text& text) {
   std::string_view rest = text ? std::string_view(*text) : "";
   if (rest.starts_with('+') && !rest.starts_with("+-")) rest.remove_prefix(1);
@@ -71,6 +78,26 @@ int32_t ganzzahl(const Text& text) {
 }  // namespace
 
 // ---- without a kernel
+
+ApiResult<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, const std::string& konto,
+                                const std::string& protokoll, const std::string& server,
+                                const std::string& benutzer, const std::string& haupt) {
+  Store store = TRY(store_oeffnen(datenverzeichnis));
+  if (std::ranges::count(TRY(store.accounts()), konto)) return {};
+  const bool erstes = haupt == konto && !TRY(hauptkonto(store));
+  TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
+    TRY(store.ensure_account(konto, konto, konto, "graph"));  // what counts is the next line
+    TRY(store.set_konto_wert(konto, "protokoll", protokoll));
+    TRY(store.set_konto_wert(konto, "eas_haupt", haupt));
+    if (!server.empty()) {
+      TRY(store.set_konto_wert(konto, "eas_server", server));
+      TRY(store.set_konto_wert(konto, "eas_benutzer", benutzer));
+    }
+    if (erstes) TRY(haupt_merken(store, konto));
+    return {};
+  }));
+  return {};
+}
 
 ApiResult<Text> gemerktes_konto(const std::filesystem::path& datenverzeichnis) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
@@ -184,9 +211,7 @@ ApiResult<void> Api::freigabe_abwaehlen(const std::string& konto) {
 }
 
 ApiResult<void> Api::konto_merken(const std::string& konto) {
-  TRY(store_schreiben("ms_konto", konto));
-  // What was written before there was an account belongs to the first one.
-  if (!konto.empty()) TRY(store().notizen_und_aufgaben_umziehen("", konto));
+  TRY(haupt_merken(store(), konto));
   return {};
 }
 ApiResult<void> Api::konto_vergessen() {

@@ -45,10 +45,12 @@ Ergebnis<void> anwendungs_id_pruefen(const Registrierung& registrierung) {
       (id.empty() ? "nichts" : "'" + id + "'") + "."));
 }
 
-// Makes this account the main one.
+// Makes this account the main one. `zugang`: where an Exchange account is.
 Antwort<void> kern_mit(AppState& state, Api& kern, const std::string& konto,
-                       std::unique_ptr<tamrek_core::Backend> backend) {
+                       std::unique_ptr<tamrek_core::Backend> backend, const EwsZugang* zugang = nullptr) {
   return tamrek_app::kern_tauschen(kern, state.datenverzeichnis, [&]() -> Antwort<Api> {
+    TRY(tamrek_app::konto_eintragen(state.datenverzeichnis, konto, zugang ? "ews" : "graph",
+                                    zugang ? zugang->server : "", zugang ? zugang->benutzer : "", konto));
     return TRY(Api::mit_backend(state.datenverzeichnis, std::move(backend), konto, konto));
   });
 }
@@ -155,7 +157,7 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, ExchangeEingabe eingab
   TRY(raum_schaffen(state, adresse, "ews"));
   const auto kennwoerter = kennwoerter_bereitlegen(state, {adresse});
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
-  TRY(schlicht(kern_mit(state, *kern, adresse, state.anbieter->ews(zugang, adresse))));
+  TRY(schlicht(kern_mit(state, *kern, adresse, state.anbieter->ews(zugang, adresse), &zugang)));
   TRY(schlicht(kern->konto_merken(adresse)));
   TRY(schlicht(kern->ews_verbindung_merken(endpunkt, zugang.benutzer)));
   TRY(schlicht(kern->set_aufbewahrung(eingabe.aufbewahrungTage)));
