@@ -106,7 +106,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
   const agentenport = 20_000 + (process.pid % 12_000);
   const offen = new Map();
   let nummer = 0;
-  const starteKern = () =>
+  // Only at the same address do pages find what they have kept.
+  const starteKern = (port = "0") =>
     starte(
       "tamrek-probe",
       [
@@ -121,7 +122,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
         "--agents",
         agentenport,
         "--serve",
-        "0",
+        port,
       ],
       { XDG_DATA_HOME: daten },
       (antwort) => {
@@ -198,7 +199,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     async starteNachAbsturz(dazwischen = async () => undefined) {
       await programm.toete();
       await dazwischen();
-      programm = starteKern();
+      programm = starteKern(new URL(serve).port);
       ({ serve } = await programm.erste);
     },
     async verbinde() {

@@ -1,9 +1,11 @@
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
+import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
+import { melde } from "../../teile/Meldungen";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
@@ -20,10 +22,13 @@ import {
   beginneAufgabe,
   gruppiert,
   hakeAb,
+  leereZeile,
   lege,
   NEUE_AUFGABE,
+  zeile,
   type Aufgabe,
   type Ueberschrift,
+  type NeueZeile,
 } from "./aufgaben";
 import { fristtext, heute } from "../../grund/frist";
 import { useHeute } from "../../grund/zeit";
@@ -140,27 +145,26 @@ function Zeile({ a, ab, ordner }: { a: Aufgabe; ab: number; ordner?: string }) {
 
 /** One line for the next thing to do: title, due date, Enter. */
 function NeueAufgabe({ fach }: { fach: Fach | null }) {
-  const [titel, setTitel] = useState("");
-  const [frist, setFrist] = useState<number | null>(null);
-  const sende = async () => {
-    const text = titel.trim();
-    if (!text) return;
-    const konto = fach?.konto ?? postfaecher.lies().aktuell ?? "";
-    setTitel("");
-    setFrist(null);
-    // The date field goes with the title. Without the focus here, the next words would be keys of the list.
-    beginneAufgabe();
-    if (await lege({ titel: text, faelligMs: frist, konto, ordner: fach?.id ?? "" })) return;
-    // Typed words come back when the program refuses them, unless there are new ones.
-    setTitel((t) => t || text);
-    setFrist((f) => f ?? frist);
+  const { titel, faelligMs } = useSpeicher(zeile);
+  const sende = async (neu: NeueZeile) => {
+    if (await lege(neu, fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "")) return;
+    // Typed words come back when the program refuses them.
+    if (!zeile.lies().titel) return zeile.setze(neu);
+    melde(`„${neu.titel}“ ist nicht angelegt.`, "fehler", {
+      tat: { text: "Noch einmal", tu: () => void sende(neu) },
+    });
   };
   return (
     <form
       className="qd-feldkasten qd-neue-aufgabe"
       onSubmit={(e) => {
         e.preventDefault();
-        if (!zeigeUnklareFrist(e.currentTarget)) void sende();
+        if (zeigeUnklareFrist(e.currentTarget) || !titel.trim()) return;
+        const neu = { ...zeile.lies(), titel: titel.trim() };
+        zeile.setze(leereZeile());
+        // The date field goes with the title. Without the focus here, the next words would be keys of the list.
+        beginneAufgabe();
+        void sende(neu);
       }}
     >
       <Ikone name="plus" />
@@ -169,11 +173,11 @@ function NeueAufgabe({ fach }: { fach: Fach | null }) {
         aria-label="Neue Aufgabe"
         placeholder="Neue Aufgabe"
         value={titel}
-        onChange={(e) => setTitel(e.target.value)}
+        onChange={(e) => zeile.setze((z) => ({ ...z, titel: e.target.value }))}
       />
       {titel.trim() && (
         <>
-          <Fristfeld wert={frist} onWert={setFrist} />
+          <Fristfeld wert={faelligMs} onWert={(ms) => zeile.setze((z) => ({ ...z, faelligMs: ms }))} />
           <Knopf klein art="haupt" type="submit">
             Anlegen
           </Knopf>

@@ -1,7 +1,11 @@
+import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Aktionen } from "../../grund/aktionen";
 import { oeffneNachricht } from "../../grund/fenster";
 import { TAG_MS } from "../../grund/zeit";
+import { formularplatz } from "../../grund/formularplatz";
+import { speicher } from "../../grund/speicher";
+import { vorhaben } from "../../grund/vorhaben";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Aufgabe as AufgabeOhneKonto } from "../../typen";
@@ -59,6 +63,31 @@ export function gruppiert(alle: readonly Aufgabe[], ab = heute()): (Aufgabe | Ue
   });
 }
 
+type Auftrag = Parameters<typeof befehle.aufgabe_merken>[0] & { formular: string };
+
+const unterwegs = vorhaben<Auftrag>("aufgabe");
+
+/** Saves what the user typed, and keeps it until there is an answer. */
+async function merke(auftrag: Auftrag): Promise<string> {
+  unterwegs.sichere(auftrag.formular, auftrag);
+  try {
+    return await befehle.aufgabe_merken(auftrag);
+  } finally {
+    unterwegs.sichere(auftrag.formular, null);
+  }
+}
+
+/** For the main window: saves what a killed program or a closed window has left. */
+export function hueteAufgaben(): () => void {
+  const hole = (auftrag: Auftrag) =>
+    void merke(auftrag).then(aufgaben.lade, (e: unknown) =>
+      melde(`„${auftrag.titel}“ ist nicht gespeichert. ${fehlertext(e)}`, "fehler", {
+        tat: { text: "Noch einmal", tu: () => hole(auftrag) },
+      }),
+    );
+  return unterwegs.uebernimm(hole);
+}
+
 /** Changes some fields; the others stay as the provider has them. */
 export function aendere(
   a: Aufgabe,
@@ -67,7 +96,7 @@ export function aendere(
   const { titel, faelligMs, erledigt } = aufgaben.finde(schluessel(a)) ?? a;
   const vorher = { titel, faelligMs, erledigt };
   return aufgaben.schreibe(a, neu, (id) =>
-    befehle.aufgabe_merken({ id, ...vorher, ...neu, vorher, konto: a.konto }),
+    merke({ id, ...vorher, ...neu, vorher, konto: a.konto, formular: crypto.randomUUID() }),
   );
 }
 
@@ -78,14 +107,31 @@ export function beginneAufgabe(): void {
   document.getElementById(NEUE_AUFGABE)?.focus();
 }
 
+export interface NeueZeile {
+  /** Tells the program that it is the same task when it is saved again. */
+  nummer: string;
+  titel: string;
+  faelligMs: number | null;
+}
+
+export const leereZeile = (): NeueZeile => ({ nummer: crypto.randomUUID(), titel: "", faelligMs: null });
+
+const platz = formularplatz<NeueZeile>("aufgabe");
+
+/** What stands in the line for a new task. */
+export const zeile = speicher<NeueZeile>(platz.anfang ?? leereZeile());
+zeile.horche(() => platz.sichere(zeile.lies().titel ? zeile.lies() : null));
+
 /** False when the program refuses it: then it stands nowhere. */
 export function lege(
-  neu: Pick<Aufgabe, "titel" | "faelligMs" | "konto" | "ordner"> & { quelle?: string },
+  { nummer, titel, faelligMs }: NeueZeile,
+  konto: string,
+  ordner: string,
 ): Promise<boolean> {
-  const { titel, faelligMs, konto, ordner, quelle = null } = neu;
-  const id = `neu-${crypto.randomUUID()}`;
-  return aufgaben.lege({ id, titel, faelligMs, erledigt: false, quelle, ordner, konto, nurHier: false }, () =>
-    befehle.aufgabe_merken({ titel, faelligMs, erledigt: false, quelle, ordner: ordner || null, konto }),
+  const id = `neu-${nummer}`;
+  return aufgaben.lege(
+    { id, titel, faelligMs, erledigt: false, quelle: null, ordner, konto, nurHier: false },
+    () => merke({ titel, faelligMs, erledigt: false, ordner: ordner || null, konto, formular: nummer }),
   );
 }
 

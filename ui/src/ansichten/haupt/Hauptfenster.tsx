@@ -6,6 +6,8 @@ import { beiAenderung, starteHaupttakte } from "../../zustand/takte";
 import { Agentenfragen } from "../agenten/Agentenfragen";
 import { offen, zeigeAssistent } from "../assistent/gespraech";
 import { Editorort } from "../kalender/Editorort";
+import { hueteAufgaben } from "../aufgaben/aufgaben";
+import { hueteTermine } from "../kalender/formular";
 import { sucheSpamfilter } from "../mail/spamfilter";
 import { hueteZettel } from "../notizen/sichern";
 import { starteGastgeber } from "../plugins/gastgeber";
@@ -83,6 +85,8 @@ export function Hauptfenster() {
   useEffect(hueteEntwuerfe, []);
   useEffect(hueteFassung, []);
   useEffect(hueteZettel, []);
+  useEffect(hueteTermine, []);
+  useEffect(hueteAufgaben, []);
   useEffect(sucheSpamfilter, []);
   useEffect(() => {
     void ladePostausgang();

@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
@@ -7,14 +6,14 @@ import { Dialog, frage } from "../../teile/Dialog";
 import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
 import { zeigeUnklareFrist } from "../../teile/Fristfeld";
 import { Knopf } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
 import type { Adresse } from "../../typen";
 import { bleibendesKonto, postfaecher } from "../../zustand/postfach";
-import { adresseVon, istAdresse } from "../verfassen/empfaenger";
+import { istAdresse } from "../verfassen/empfaenger";
 import { alleEmpfaenger, Empfaengerfeld } from "../verfassen/Empfaengerfeld";
-import { editor, editorplatz, geplant } from "./formular";
+import { angefangene, editor, geplant } from "./formular";
+import { speichere as speichereTermin } from "./speichern";
 import { minuteVon, tageVon, tagVon, TAGESMINUTEN, wochentag, zeitpunkt } from "./tage";
-import { aendereTermin, istFremd, legeAn, nurHier, type Eingabe, type Zeiten } from "./taten";
+import { istFremd, nurHier, type Eingabe, type Zeiten } from "./taten";
 import { alsRegel, ausRegel } from "./wiederholung";
 import { Wiederholungsfeld } from "./Wiederholungsfeld";
 import { Datumsfeld, Zeitfeld } from "./Zeitfeld";
@@ -43,7 +42,7 @@ function gefuegt({ ganz, von, bis, ab, ende }: ReturnType<typeof zerlegt>): Zeit
 
 export default function Termineditor() {
   const stand = useSpeicher(editor);
-  return stand && <Formular key={`${stand.alt?.id} ${stand.eingabe.beginnMs}`} {...stand} />;
+  return stand && <Formular key={stand.eingabe.nummer} {...stand} />;
 }
 
 function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<typeof editor.lies>>) {
@@ -64,12 +63,16 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   useEffect(() => () => geplant.setze(null), []);
 
   const schliesse = () => editor.setze(null);
+  const verwirf = () => {
+    angefangene.sichere(eingabe.nummer, null);
+    schliesse();
+  };
   const jetzt = JSON.stringify([e, gefuegt(zeit), alleEmpfaenger(gaeste), regel]);
   const anfang = useRef(jetzt);
   const geaendert = jetzt !== anfang.current || !!ungesichert;
   /** Esc and a click beside the form are quickly done, and a text is quickly lost. */
   const verlasse = async () => {
-    if (!geaendert) return schliesse();
+    if (!geaendert) return verwirf();
     const antwort = await frage({
       titel: alt ? "Änderungen verwerfen?" : "Termin verwerfen?",
       text: `„${e.titel.trim() || "Neuer Termin"}“ ist noch nicht gespeichert.`,
@@ -77,7 +80,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
       nein: "Weiter bearbeiten",
       gefahr: true,
     });
-    if (antwort === "ja") schliesse();
+    if (antwort === "ja") verwirf();
   };
   const setze = (neu: Partial<Eingabe>) => setE((da) => ({ ...da, ...neu }));
   /** The end goes along with the beginning. */
@@ -113,10 +116,9 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
       teilnehmer: alleEmpfaenger(gaeste),
       regel: regelText(),
     };
-    editorplatz.sichere(geaendert ? { alt, ganz, eingabe: bisher, ungesichert: true } : null);
+    angefangene.sichere(eingabe.nummer, geaendert ? { alt, ganz, eingabe: bisher } : null);
     // eslint-disable-next-line react-hooks/exhaustive-deps -- `jetzt` says all of it
   }, [jetzt]);
-  useEffect(() => () => editorplatz.sichere(null), []);
   const speichere = () => {
     const zeiten = gefuegt(zeit);
     // With the day before it the appointment would be another one than the user wrote.
@@ -133,24 +135,19 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
       setFehler(klage);
       return;
     }
-    const fertig: Eingabe = {
-      ...e,
-      ...zeiten,
-      konto,
-      titel: e.titel.trim(),
-      teilnehmer: eingeladen.map(adresseVon),
-      regel: regelText(),
-    };
     schliesse();
-    (alt ? aendereTermin(alt, fertig, ganz) : legeAn(fertig)).catch((grund: unknown) =>
-      melde(`„${fertig.titel}“ ist nicht gespeichert. ${fehlertext(grund)}`, "fehler", {
-        tat: {
-          text: "Bearbeiten",
-          tu: () =>
-            editor.setze({ alt, ganz, eingabe: { ...fertig, teilnehmer: eingeladen }, ungesichert: true }),
-        },
-      }),
-    );
+    void speichereTermin({
+      alt,
+      ganz,
+      eingabe: {
+        ...e,
+        ...zeiten,
+        konto,
+        titel: e.titel.trim(),
+        teilnehmer: eingeladen,
+        regel: regelText(),
+      },
+    });
   };
 
   return (

@@ -55,6 +55,7 @@ export async function bearbeite(t: Termin): Promise<void> {
     alt,
     ganz,
     eingabe: {
+      nummer: crypto.randomUUID(),
       konto: t.konto,
       titel: alt.titel,
       beginnMs: alt.beginnMs,

@@ -1,23 +1,45 @@
 // The form for an appointment can be opened from every view, and from the window of a message.
 
-import { formularplatz } from "../../grund/formularplatz";
 import { speicher } from "../../grund/speicher";
+import { vorhaben } from "../../grund/vorhaben";
 import type { Termin } from "../../typen";
 import type { Eingabe, Zeiten } from "./taten";
 
-interface Editorstand {
+export interface Editorstand {
   /** The appointment that is changed; null makes a new one. */
   alt: Termin | null;
   /** `alt` stands for a whole series. */
   ganz: boolean;
   eingabe: Eingabe;
-  /** It comes back from a failure: nothing of it is kept anywhere else. */
+  /** Nothing of it is kept anywhere else: it comes back from a failure, or from an earlier run. */
   ungesichert?: boolean;
+  /** The user has saved it, and the provider hasn't answered yet. */
+  unterwegs?: boolean;
 }
 
-export const editorplatz = formularplatz<Editorstand>("termin");
+export const angefangene = vorhaben<Editorstand>("termin");
 
-export const editor = speicher<Editorstand | null>(editorplatz.anfang);
+export const editor = speicher<Editorstand | null>(null);
 
 /** The times in the open form: the calendar behind it shows them. */
 export const geplant = speicher<(Zeiten & { titel: string }) | null>(null);
+
+/** For the main window: goes on with what a killed program or a closed window has left. */
+export function hueteTermine(): () => void {
+  const wartend: Editorstand[] = [];
+  const zeigeNaechsten = () => {
+    if (!editor.lies() && wartend.length) editor.setze(wartend.shift()!);
+  };
+  const ende = [
+    editor.horche(zeigeNaechsten),
+    angefangene.uebernimm((stand) => {
+      const { beginnMs, teilnehmer } = stand.eingabe;
+      // Nobody is invited to what has begun long ago without the user's looking at it.
+      if (stand.unterwegs && (!teilnehmer.length || beginnMs > Date.now()))
+        return void import("./speichern").then((m) => m.speichere(stand));
+      wartend.push({ ...stand, unterwegs: false, ungesichert: true });
+      zeigeNaechsten();
+    }),
+  ];
+  return () => ende.forEach((e) => e());
+}

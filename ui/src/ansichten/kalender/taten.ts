@@ -210,8 +210,8 @@ export async function loesche(t: Termin): Promise<boolean> {
 
 /** What the form holds. */
 export interface Eingabe extends Zeiten {
-  /** Of a new appointment: tells the program that it is the same one when it is saved again. */
-  nummer?: string;
+  /** Of the form. Tells the program that a new appointment is the same one when it is saved again. */
+  nummer: string;
   konto: string;
   titel: string;
   ort: string;

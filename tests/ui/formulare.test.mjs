@@ -1,0 +1,158 @@
+// The program is killed while a form is written or saved. Nothing that the user wrote is lost, and nothing is there
+// twice afterwards.
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { bis, starteProgramm } from "./programm.mjs";
+
+let p, seite;
+const knopf = (name, wo = seite) =>
+  wo.getByRole("button", { name, exact: true });
+const ansicht = (name) =>
+  seite
+    .getByRole("navigation", { name: "Ansichten" })
+    .getByRole("button", { name })
+    .click();
+const terminformular = (wo = seite) =>
+  wo.getByRole("dialog", { name: "Neuer Termin" });
+
+before(async () => {
+  p = await starteProgramm({ nachrichten: 10, kontakte: 5 });
+  await p.verbinde();
+  seite = await p.oeffnePosteingang();
+});
+after(async () => {
+  assert.deepEqual(p.klagen, []);
+  await p.beende();
+});
+
+/** With all its windows at once, as by a power cut. */
+async function stuerzeAb(...fenster) {
+  await Promise.all([seite, ...fenster].map((s) => s.close()));
+  await p.starteNachAbsturz();
+  await p.steuere("faults", undefined, "DELETE");
+  seite = await p.oeffneHauptfenster();
+}
+
+/** The requests to the mail server that made something with these words. */
+const anlagen = async (worte) =>
+  (await p.steuere("log")).filter(
+    (e) => e.operation === "CreateItem" && e.body.includes(worte),
+  ).length;
+const langsam = (kind) =>
+  p.steuere("faults", { kind, match: "CreateItem", duration_ms: 600_000 });
+const allesGesichert = () =>
+  seite.evaluate(
+    () =>
+      !Object.keys(localStorage).some((schluessel) =>
+        schluessel.startsWith("qd.vorhaben."),
+      ),
+  );
+const TAG = 86_400_000;
+const termine = async (titel) =>
+  (
+    await p.rufe("termine", {
+      vonMs: Date.now() - 40 * TAG,
+      bisMs: Date.now() + 40 * TAG,
+    })
+  ).filter((t) => t.titel === titel);
+
+for (const [kind, wann] of [
+  ["delay", "before the server has it"],
+  ["dribble", "before the server's answer is here"],
+]) {
+  test(`an appointment that was being saved is there once, killed ${wann}`, async () => {
+    const titel = `Richtfest ${kind}`;
+    await ansicht("Kalender");
+    await seite.keyboard.press("Control+n");
+    await terminformular().getByLabel("Titel").fill(titel);
+    await terminformular().getByLabel("Teilnehmer").fill("eva@fremd.example");
+    await langsam(kind);
+    await knopf("Speichern und einladen", terminformular()).click();
+    await bis(() => anlagen(titel));
+    await stuerzeAb();
+    await bis(async () => (await termine(titel)).length);
+    // Once more, perhaps before the page has heard of it.
+    await stuerzeAb();
+    await p.holeZubehoer();
+    await bis(allesGesichert);
+    await p.holeZubehoer();
+    assert.equal((await termine(titel)).length, 1);
+    assert.equal(
+      (await p.steuere("sent")).filter((m) => m.subject.includes(titel)).length,
+      1,
+    );
+    assert.equal(await terminformular().count(), 0);
+  });
+}
+
+test("a contact that was being saved comes back as the same one, also with another name", async () => {
+  await ansicht("Kontakte");
+  await seite.keyboard.press("Control+n");
+  const name = () => seite.getByLabel("Name", { exact: true });
+  await name().fill("Frau Halb");
+  await langsam("dribble");
+  await knopf("Speichern").click();
+  await bis(() => anlagen("Frau Halb"));
+  await stuerzeAb();
+  assert.equal(await name().inputValue(), "Frau Halb");
+  await name().fill("Frau Ganz");
+  await knopf("Speichern").click();
+  await name().waitFor({ state: "detached" });
+  await p.holeZubehoer();
+  const da = (await p.rufe("kontakte"))
+    .map((k) => k.name)
+    .filter((n) => n.startsWith("Frau "));
+  assert.deepEqual(da, ["Frau Ganz"]);
+});
+
+test("an appointment written beside a message goes on in the main window when its own is gone", async () => {
+  await ansicht("E-Mail");
+  for (const titel of ["Beim Absturz", "Beim Schließen"]) {
+    const fenster = await p.neuesFenster(() => seite.locator(".qd-zeile", { hasText: "Sommerfest" }).dblclick());
+    await knopf("Mehr", fenster).click();
+    await fenster
+      .getByRole("menuitem", { name: "Termin daraus machen" })
+      .click();
+    await terminformular(fenster).getByLabel("Titel").fill(titel);
+    await bis(() =>
+      fenster.evaluate(
+        (t) => Object.values(localStorage).some((w) => w.includes(t)),
+        titel,
+      ),
+    );
+    assert.equal(await terminformular().count(), 0);
+    if (titel === "Beim Absturz") await stuerzeAb(fenster);
+    else await fenster.close();
+    assert.equal(
+      await terminformular().getByLabel("Titel").inputValue(),
+      titel,
+    );
+    await knopf("Abbrechen", terminformular()).click();
+    await knopf("Verwerfen").click();
+    await terminformular().waitFor({ state: "detached" });
+  }
+  await seite.reload();
+  await seite.locator(".qd-zeile").first().waitFor();
+  assert.equal(await terminformular().count(), 0);
+});
+
+test("a task that was being saved is there once, and what was typed next still stands in the line", async () => {
+  await ansicht("Aufgaben");
+  await langsam("dribble");
+  const zeile = () => seite.getByLabel("Neue Aufgabe", { exact: true });
+  await zeile().fill("Gerüst prüfen");
+  await seite.keyboard.press("Enter");
+  await zeile().fill("Kran best");
+  await bis(() => anlagen("Gerüst prüfen"));
+  await stuerzeAb();
+  assert.equal(await zeile().inputValue(), "Kran best");
+  const da = async () =>
+    (await p.rufe("aufgaben", { nurOffene: true })).filter(
+      (a) => a.titel === "Gerüst prüfen",
+    );
+  await bis(async () => (await da()).length);
+  await stuerzeAb();
+  await bis(allesGesichert);
+  await p.holeZubehoer();
+  assert.equal((await da()).length, 1);
+});
