@@ -44,8 +44,7 @@ std::expected<void, std::string> eigener_ordner(const fs::path& ordner) {
   else if ((stand.st_mode & 0077) && ::chmod(ordner.c_str(), 0700) != 0)
     fehler = errno;
   if (!fehler) return {};
-  return std::unexpected("Der Ablageordner liess sich nicht anlegen: " +
-                         std::generic_category().message(fehler));
+  return std::unexpected("Der Ablageordner liess sich nicht anlegen: " + base::systemfehler(fehler) + ".");
 }
 
 // When something was last put into the compartment or changed there.
@@ -84,7 +83,7 @@ std::expected<std::string, std::string> datei_ablegen(const std::string& ordner,
   fs::path datei = ziel;
   if (fs::is_symlink(fs::symlink_status(ziel, fehler))) {
     const fs::path innen = fs::canonical(ordner, fehler);
-    if (fehler) return absage(ordner, "liess sich nicht aufloesen: " + base::systemfehler(fehler));
+    if (fehler) return absage(ordner, "liess sich nicht aufloesen: " + base::systemfehler(fehler) + ".");
     datei = fs::canonical(ziel, fehler);
     if (fehler || !liegt_in(datei, innen))
       return absage(name, "zeigt aus „" + ordner + "“ hinaus — dorthin schreibt QXV Vemra nicht.");
@@ -95,7 +94,7 @@ std::expected<std::string, std::string> datei_ablegen(const std::string& ordner,
       ((stand.st_mode & 0222) == 0 || ::access(datei.c_str(), W_OK) != 0))
     return absage(name, "ist schreibgeschützt.");
   const auto geschrieben = base::datei_anlegen(datei, inhalt, ueberschreiben);
-  if (!geschrieben) return absage(name, "liess sich nicht schreiben: " + geschrieben.error());
+  if (!geschrieben) return absage(name, "liess sich nicht schreiben: " + geschrieben.error() + ".");
   if (!*geschrieben) return std::unexpected("SCHON_DA:" + ziel.string());
   return ziel.string();
 }
@@ -159,7 +158,7 @@ std::expected<fs::path, std::string> anhang_ins_fach(AppState& state, const tamr
   TRY(eigener_ordner(fach));
   const fs::path datei = fach / anhang_name_saeubern(name);
   if (const auto geschrieben = base::datei_anlegen(datei, inhalt, true); !geschrieben)
-    return std::unexpected("Der Anhang liess sich nicht ablegen: " + geschrieben.error());
+    return std::unexpected("Der Anhang liess sich nicht ablegen: " + geschrieben.error() + ".");
   herkunftsmarke_setzen(datei);
   return datei;
 }

@@ -14,7 +14,7 @@ namespace {
 namespace fs = std::filesystem;
 
 std::unexpected<std::string> nicht_abgelegt(const std::string& ursache) {
-  return std::unexpected("Der Anhang liess sich nicht ablegen: " + ursache);
+  return std::unexpected("Der Anhang liess sich nicht ablegen: " + ursache + ".");
 }
 
 // Each lies in a compartment of its own, like the attachments that other programs open. A mark never leads

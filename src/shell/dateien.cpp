@@ -30,7 +30,7 @@ std::string genannt(std::string_view name) {
 }
 
 std::unexpected<std::string> unlesbar(std::string_view name, const std::string& ursache) {
-  return std::unexpected(genannt(name) + " liess sich nicht lesen: " + ursache);
+  return std::unexpected(genannt(name) + " liess sich nicht lesen: " + ursache + ".");
 }
 
 std::unexpected<std::string> keine_datei(std::string_view name) {
@@ -251,7 +251,8 @@ Antwort<Anhanginhalt> anhang_inhalt(const std::string& pfad) {
   std::error_code fehler;
   const fs::path platte = auf_platte(pfad);
   const auto stand = fs::status(platte, fehler);
-  if (fehler) return std::unexpected(genannt(pfad) + " ist nicht lesbar: " + base::systemfehler(fehler));
+  if (fehler)
+    return std::unexpected(genannt(pfad) + " ist nicht lesbar: " + base::systemfehler(fehler) + ".");
   if (fs::is_directory(stand)) return std::unexpected(genannt(pfad) + " ist ein Ordner, keine Datei.");
   const std::string name = dateiname(pfad);
   const auto zu_gross = [&](uint64_t groesse) {

@@ -94,7 +94,8 @@ TEST_F(Dateien, takes_files_as_attachments_up_to_what_servers_accept) {
   for (const std::string& endlos : {rohr, std::string("/dev/zero")})
     EXPECT_THAT(anhang_lesen(endlos).error(), HasSubstr("ist keine Datei."));
   EXPECT_THAT(anhang_lesen(ort.string()).error(), HasSubstr("ist ein Ordner, keine Datei."));
-  EXPECT_THAT(anhang_lesen((ort / "fehlt").string()).error(), HasSubstr("ist nicht lesbar: "));
+  EXPECT_THAT(anhang_lesen((ort / "fehlt").string()).error(),
+              HasSubstr("ist nicht lesbar: Die Datei oder der Ordner ist nicht da."));
 }
 
 TEST_F(Dateien, gives_the_viewer_only_what_it_can_show) {

@@ -134,7 +134,7 @@ Antwort<BearbeitungStandDto> bearbeitung_neu(AppState& state, string endung, std
   auto inhalt = base::datei_lesen(datei);
   if (!inhalt)
     return std::unexpected("Die Vorlage " + tamrek_plugin::gezeigt(datei) +
-                           " liess sich nicht lesen: " + inhalt.error());
+                           " liess sich nicht lesen: " + inhalt.error() + ".");
   const string wunsch = name && !base::blank(*name) ? anhang_name_saeubern(*name) : "Neu." + endung;
   return beginnen(state, {.name = wunsch, .art = art_fuer(wunsch), .inhalt = std::move(*inhalt)});
 }
