@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, type HTMLAttributes, type MouseEvent } from "react";
 import { klassen } from "../../grund/text";
 import type { Dokumentansicht } from "../../typenDienste";
+import type { Mass } from "./verkleinerer";
 import { fuelle, verkleinere } from "./verkleinern";
 import { GROESSTER, KLEINSTER, Werkzeuge, Zoom } from "./Werkzeuge";
 
@@ -21,8 +22,8 @@ export function Bild({
   onKlage: (text: string) => void;
 }) {
   const rahmen = useRef<HTMLDivElement>(null);
-  const [mass, setMass] = useState<{ breite: number; hoehe: number } | null>(null);
-  const [grosses, setGrosses] = useState<{ breite: number; hoehe: number } | null>(null);
+  const [mass, setMass] = useState<Mass | null>(null);
+  const [grosses, setGrosses] = useState<Mass | null>(null);
   const [platz, setPlatz] = useState({ breite: 1, hoehe: 1 });
   const [eigener, setEigener] = useState<number | null>(null);
   useLayoutEffect(() => {
@@ -106,6 +107,7 @@ export function Bild({
           <Verkleinert
             bild={bild}
             name={name}
+            mass={grosses}
             gelesen={mass !== null}
             {...gezeigt}
             onGelesen={(gelungen) => (gelungen ? setMass(grosses) : onKlage("Das Bild ist beschädigt."))}
@@ -130,12 +132,14 @@ export function Bild({
 function Verkleinert({
   name,
   bild,
+  mass,
   gelesen,
   onGelesen,
   ...gezeigt
 }: {
   name: string;
   bild: Bilddaten;
+  mass: Mass;
   gelesen: boolean;
   onGelesen: (gelungen: boolean) => void;
 } & Pick<HTMLAttributes<HTMLCanvasElement>, "style" | "onDoubleClick">) {
@@ -144,7 +148,7 @@ function Verkleinert({
   melde.current = onGelesen;
   useEffect(() => {
     const schluss = new AbortController();
-    verkleinere(bild.art, bild.daten, VERKLEINERT, schluss.signal).then(
+    verkleinere(bild.art, bild.daten, VERKLEINERT, schluss.signal, mass).then(
       (klein) => {
         if (klein) fuelle(flaeche.current!, klein);
         melde.current(klein !== null);
@@ -152,7 +156,7 @@ function Verkleinert({
       () => {}, // closed meanwhile
     );
     return () => schluss.abort();
-  }, [bild]);
+  }, [bild, mass]);
   return (
     <>
       {!gelesen && <p role="status">Das Bild ist sehr groß und wird verkleinert …</p>}

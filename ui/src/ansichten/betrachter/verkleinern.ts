@@ -1,5 +1,5 @@
 import { alsBytes } from "./betrachter";
-import type { Auftrag } from "./verkleinerer";
+import type { Auftrag, Mass } from "./verkleinerer";
 import Verkleinerer from "./verkleinerer?worker";
 
 /** The picture with at most so many pixels on its longer side; null when it can't be read. */
@@ -8,6 +8,7 @@ export async function verkleinere(
   daten: string,
   hoechstens: number,
   abbruch: AbortSignal,
+  mass?: Mass,
 ): Promise<ImageBitmap | null> {
   abbruch.throwIfAborted();
   const arbeiter = new Verkleinerer();
@@ -16,7 +17,7 @@ export async function verkleinere(
       abbruch.addEventListener("abort", () => gescheitert(abbruch.reason as Error));
       arbeiter.onerror = () => fertig(null);
       arbeiter.onmessage = ({ data }: MessageEvent<ImageBitmap | null>) => fertig(data);
-      const auftrag: Auftrag = { bild: new Blob([alsBytes(daten)], { type: art }), hoechstens };
+      const auftrag: Auftrag = { bild: new Blob([alsBytes(daten)], { type: art }), hoechstens, mass };
       arbeiter.postMessage(auftrag);
     });
   } finally {
