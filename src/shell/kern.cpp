@@ -217,6 +217,19 @@ void kern_erneuern(AppState& state, Api& kern) {
   ++*state.sync_stand;
 }
 
+void entfernte_loeschen(AppState& state) {
+  state.pool->post("Entfernte Postfächer", [&state] {
+    const auto weg = Api::abgemeldete_loeschen(kern_schrittweise(state));
+    if (weg) return;
+    leistung::fehler(weg.error().text());
+    state.hinweise->setzen(
+        Hinweisquelle::konto,
+        "Ein entferntes Postfach ließ sich noch nicht ganz von diesem Rechner löschen. Beim "
+        "nächsten Start geht es weiter. " +
+            weg.error().text());
+  });
+}
+
 void kern_oeffnen(AppState& state) {
   std::promise<void> gesperrt;
   auto bald = gesperrt.get_future();
@@ -235,9 +248,7 @@ void kern_oeffnen(AppState& state) {
       kern_erneuern(state, *kern);
     }
     leser_erneuern(state);
-    // Of accounts whose removal didn't come to its end.
-    if (const auto weg = Api::abgemeldete_loeschen(kern_schrittweise(state)); !weg)
-      leistung::fehler(weg.error().text());
+    entfernte_loeschen(state);
     nachholen(state);
   });
   bald.wait();

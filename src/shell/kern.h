@@ -28,6 +28,10 @@ void kern_erneuern(AppState& state, tamrek_app::Api& kern);
 std::shared_ptr<void> kennwoerter_bereitlegen(const AppState& state,
                                               std::vector<std::string> neue_konten = {});
 
+// Takes what is left of removed accounts off the disk. Nobody waits for that, and the next start goes on with
+// it.
+void entfernte_loeschen(AppState& state);
+
 // Does so for the first time, beside the window, and again for as long as something is missing: another
 // program may still have the mailboxes, or the keychain not be open. Answers when the kernel is locked.
 void kern_oeffnen(AppState& state);

@@ -83,7 +83,7 @@ Result<void> warteschlange_leeren(Datenbank& db, std::string_view account) {
       TRY(db.changed("DELETE FROM embed_queue WHERE rowid IN "
                      "(SELECT rowid FROM embed_queue WHERE account = ?1 LIMIT 5000)",
                      account)))
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    TRY(andere_vorlassen());
   return {};
 }
 

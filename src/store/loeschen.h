@@ -1,8 +1,6 @@
 #pragma once
 
-#include <chrono>
-#include <thread>
-
+#include "base/shutdown.h"
 #include "store/datenbank.h"
 #include "store/saetze.h"
 
@@ -13,6 +11,12 @@ namespace tamrek_store {
 
 // An account that is being removed keeps its row until nothing is left of it, and has this setting.
 #define ENTFERNTE_KONTEN "account_settings WHERE key = 'entfernt'"
+
+// Between the steps of long work. What the end of the program cuts off goes on at the next start.
+inline Result<void> andere_vorlassen() {
+  if (base::rest(std::chrono::milliseconds(10))) return {};
+  return std::unexpected(StoreError::datenbank("Das Programm wird beendet."));
+}
 
 // What is to be deleted, as the three statements that need the same condition.
 struct Loeschmenge {
@@ -35,7 +39,7 @@ Result<std::vector<ItemId>> nachrichten_vorab_loeschen(Datenbank& db, const Loes
                                                        const P&... parameter) {
   std::vector<ItemId> ids;
   while (TRY(db.one<bool>(menge.viele, parameter...))) {
-    if (!ids.empty()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    if (!ids.empty()) TRY(andere_vorlassen());
     TRY(db.each(
         menge.schritt, [&](Row& row) { row.read(ids.emplace_back()); }, parameter...));
   }

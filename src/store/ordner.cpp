@@ -160,7 +160,15 @@ Result<std::vector<ItemId>> Store::nicht_genannte(std::string_view account, std:
 }
 
 Result<void> Store::baseline_abschliessen(std::string_view account, std::string_view collection) {
-  return db_->run("DELETE FROM baseline WHERE account = ?1 AND collection = ?2", account, collection);
+  // Without its mark the rest means nothing, and has time.
+  TRY(db_->run("DELETE FROM baseline WHERE account = ?1 AND collection = ?2 AND id = ''", account,
+               collection));
+  while (TRY(
+      db_->changed("DELETE FROM baseline WHERE (account, collection, id) IN (SELECT account, collection, id "
+                   "FROM baseline WHERE account = ?1 AND collection = ?2 LIMIT 5000)",
+                   account, collection)))
+    if (!db_->in_transaction()) TRY(andere_vorlassen());
+  return {};
 }
 
 }  // namespace tamrek_store

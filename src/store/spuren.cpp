@@ -1,6 +1,3 @@
-#include <chrono>
-#include <thread>
-
 #include "store/datenbank.h"
 #include "store/loeschen.h"
 #include "store/schema.h"
@@ -13,7 +10,7 @@ namespace {
 
 template <class F>
 Result<void> schrittweise(F&& schritt) {
-  while (TRY(schritt())) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  while (TRY(schritt())) TRY(andere_vorlassen());
   return {};
 }
 
@@ -35,6 +32,13 @@ Result<void> volltext_bereinigen(Store& store, Datenbank& db) {
 }
 
 }  // namespace
+
+Result<void> Store::fuer_das_entfernen() {
+  TRY(fuer_grosse_mengen());
+  // Deleted rows are overwritten. Free pages needn't be when they leave the file, and that spares a slow disk
+  // hundreds of megabytes.
+  return TRY(db_->one<bool>("PRAGMA auto_vacuum")) ? db_->run("PRAGMA secure_delete = FAST") : Result<void>();
+}
 
 Result<void> Store::spuren_tilgen() {
   TRY(db_->run("DELETE FROM textindex_offen WHERE account IN (SELECT account FROM " ENTFERNTE_KONTEN ")"));

@@ -42,6 +42,8 @@ public:
   // For one that others wait for: leaves it to the rest to empty the log into the file, which takes a slow
   // disk seconds.
   Result<void> fuer_kleine_aenderungen();
+  // For one that calls spuren_tilgen() after it has deleted much.
+  Result<void> fuer_das_entfernen();
 
   // Makes many small changes one transaction, which is several times as fast; a failure undoes them all.
   // Nobody else can write meanwhile: no waiting inside, and no more than some hundred changes.

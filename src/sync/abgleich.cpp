@@ -230,12 +230,15 @@ private:
       noch_da.insert(lieferung.verweigert.begin(), lieferung.verweigert.end());
       ab = bis;
     }
-    const auto recht = TRY(schreibrecht());
     std::vector<ItemId> entfernt;
-    for (const ItemId& id : kandidaten) {
-      if (noch_da.contains(id)) continue;
-      TRY(entfernen(id));
-      entfernt.push_back(id);
+    std::ranges::copy_if(kandidaten, std::back_inserter(entfernt),
+                         [&](const ItemId& id) { return !noch_da.contains(id); });
+    for (size_t von = 0; von < entfernt.size(); von += portion) {
+      const auto recht = TRY(schreibrecht());  // whoever removes the mailbox waits for it
+      TRY(store_.gebuendelt([&]() -> StoreResult<void> {
+        for (size_t i = von; i < std::min(von + portion, entfernt.size()); ++i) TRY(entfernen(entfernt[i]));
+        return {};
+      }));
     }
     TRY(store_.baseline_abschliessen(engine_.account, collection_));
     report_.deleted += entfernt.size();

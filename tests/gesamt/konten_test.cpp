@@ -1,5 +1,6 @@
 // Accounts from the first connection to their removal, against the simulated servers.
 #include <fstream>
+#include <sstream>
 
 #include "auth/speicher.h"
 #include "gesamt/gesamt.h"
@@ -234,6 +235,34 @@ TEST_F(Konten, a_removal_that_was_cut_off_is_brought_to_its_end) {
   ASSERT_TRUE(exchange());
   programm->rufen("sync_now");
   EXPECT_EQ(gefunden(), 1u);
+}
+
+// Whatever moment the plug is pulled at, the account stays away, and in the end nothing of it lies on the
+// disk.
+TEST_F(Konten, a_removal_outlives_every_kill_and_leaves_nothing) {
+  for (int i = 0; i < 900; ++i)
+    site.mailbox(anna)->deliver("bernd@kunde.example", "Quittengelee " + std::to_string(i), "Quittengelee");
+  ASSERT_TRUE(exchange("geheim", team));
+  ASSERT_TRUE(exchange());
+  programm->rufen("sync_now");
+  programm->rufen("konto_entfernen", Json::object({{"adresse", anna}}));
+  for (const int ms : {0, 40, 160, 640}) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
+    programm->abbrechen();
+    starten();
+    EXPECT_EQ(konten(), "team@firma.example ews 1\n");
+  }
+  const auto fundort = [&]() -> std::string {
+    for (const auto& datei : std::filesystem::recursive_directory_iterator(daten / "TAMREK")) {
+      if (!datei.is_regular_file()) continue;
+      std::ostringstream inhalt;
+      inhalt << std::ifstream(datei.path(), std::ios::binary).rdbuf();
+      for (const char* wort : {"Quittengelee", "quittengelee"})
+        if (inhalt.view().contains(wort)) return datei.path().filename();
+    }
+    return "";
+  };
+  EXPECT_TRUE(bald([&] { return fundort().empty(); })) << fundort();
 }
 
 TEST_F(Konten, a_damaged_database_is_put_aside_and_everything_comes_again) {

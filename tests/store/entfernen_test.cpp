@@ -48,7 +48,7 @@ TEST_P(Entfernen, NothingStaysInTheFileThatBecomesSmaller) {
   ok(zuschauer.konten_abmelden({"geht"}, "bleibt"));
   {
     Store store = ok(Store::open(ordner.datei()));
-    ok(store.fuer_grosse_mengen());
+    ok(store.fuer_das_entfernen());
     ok(store.konto_leeren("geht"));
     ok(store.spuren_tilgen());
     ok(store.delete_account("geht"));

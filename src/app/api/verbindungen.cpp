@@ -338,7 +338,7 @@ ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
   Store store = TRY(store_oeffnen(*datenverzeichnis));
   const auto konten = TRY(store.entfernte_konten());
   if (konten.empty()) return {};
-  TRY(store.fuer_grosse_mengen());
+  TRY(store.fuer_das_entfernen());
   const auto datei = store.datei();
   TRY(tamrek_store::sicherheitskopie_erneuern(datei));  // or the accounts would come back with it
   for (const std::string& konto : konten) {

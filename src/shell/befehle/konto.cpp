@@ -63,9 +63,8 @@ Antwort<void> konto_trennen(AppState& state) {
     TRY(kern->konto_vergessen());
     TRY(ohne_konto_weiter(state, *kern));
   }
-  const Antwort<void> vergessen_worden = vergessen(state, std::move(konten));
-  TRY(Api::abgemeldete_loeschen(kern_schrittweise(state, "kern")));
-  return vergessen_worden;
+  entfernte_loeschen(state);
+  return vergessen(state, std::move(konten));
 }
 
 Antwort<void> konto_entfernen(AppState& state, std::string adresse) {
@@ -89,8 +88,7 @@ Antwort<void> konto_entfernen(AppState& state, std::string adresse) {
     state.hinweise->setzen(Hinweisquelle::konto, geloescht.error().text());
     state.konten->unvergessen.lock_trotzdem()->push_back(adresse);
   }
-  // Until nothing of the account is left on the disk. Nobody else waits for that.
-  TRY(Api::abgemeldete_loeschen(kern_schrittweise(state, "kern")));
+  entfernte_loeschen(state);
   return {};
 }
 
