@@ -140,6 +140,9 @@ test("half-written settings are still there after a look at another page", async
   assert.equal(await seite.getByLabel("Antwort innerhalb der Firma").inputValue(), "Bin im Urlaub");
   await blatt("Signaturen");
   await seite.getByText("Viele Grüße aus Husum").waitFor();
+  await ansicht("Kalender");
+  await ansicht("Einstellungen");
+  await seite.getByText("Viele Grüße aus Husum").waitFor();
 });
 
 test("a shorter retention asks with the number before it deletes anything here", async () => {

@@ -3,13 +3,14 @@ import { speicher } from "../../grund/speicher";
 
 interface Weg {
   id: string;
-  /** A page within the view, such as "konten" in the settings. */
+  /** The page of the settings, such as "konten". It stays while another view is shown. */
   seite: string | null;
 }
 
 export const weg = speicher<Weg>({ id: liesSeite("ansicht.haupt", "mail"), seite: null });
 
-export function zeige(id: string, seite: string | null = null): void {
+/** Without a page the view comes back as it was left. */
+export function zeige(id: string, seite = weg.lies().seite): void {
   merkeSeite("ansicht.haupt", id);
   weg.setze({ id, seite });
 }

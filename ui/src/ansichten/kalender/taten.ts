@@ -7,7 +7,7 @@ import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
 import { heute, minuteVon, tagVon, tageVon, verschoben, zeitpunkt } from "./tage";
-import { aendere, kalender, kennungVon, neueKennung } from "./termine";
+import { aendere, kalender, kennungVon, neueKennung, schluesselVon } from "./termine";
 import { alsRegel, ausRegel, tageDerSerie } from "./wiederholung";
 
 export type Zeiten = Pick<Termin, "beginnMs" | "endeMs" | "ganztaegig">;
@@ -156,6 +156,9 @@ async function verschiebeSerie(t: Termin, neu: Zeiten): Promise<void> {
 /** Where an appointment would go, while the user is asked about it. */
 export const wohin = speicher<(Zeiten & { termin: Termin }) | null>(null);
 
+/** The way back of each moved appointment: a new one takes the place of the one before. */
+const angebote = new Map<string, () => void>();
+
 /** After dragging, or with the keyboard. */
 export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Zeiten): Promise<void> {
   const neu = { beginnMs, endeMs, ganztaegig };
@@ -168,10 +171,12 @@ export async function verschiebe(t: Termin, { beginnMs, endeMs, ganztaegig }: Ze
   });
   wohin.setze(null);
   if (!umfang) return;
+  angebote.get(schluesselVon(t))?.();
   const nimmWeg = melde(`„${t.titel}“ ist verschoben.`, "gut", {
     tat: { text: "Rückgängig", tu: () => void setzeUm({ ...t, ...neu }, t, umfang) },
     dauerMs: 10_000,
   });
+  angebote.set(schluesselVon(t), nimmWeg);
   if (!(await setzeUm(t, neu, umfang))) nimmWeg();
 }
 
