@@ -29,10 +29,14 @@ Attribute attribute(const std::string& service, const std::string& account) {
           &g_hash_table_unref};
 }
 
-std::unexpected<std::string> gescheitert(GError* fehler) {
-  std::string text = fehler && fehler->message ? fehler->message : "unbekannter Fehler";
+std::string ursache(GError* fehler) {
+  std::string text = fehler->message ? fehler->message : "unbekannter Fehler";
   g_clear_error(&fehler);
-  return std::unexpected(std::move(text));
+  return text;
+}
+
+std::unexpected<std::string> gescheitert(const std::string& grund) {
+  return std::unexpected("Der Schlüsselbund dieses Rechners arbeitet nicht (" + grund + ").");
 }
 
 // The user may leave the question for the keychain's password unanswered and close the program.
@@ -47,7 +51,7 @@ GCancellable* programmende() {
 // The library keeps its connection for good. When the keychain was restarted meanwhile, as updates do, the
 // connection has to be made anew.
 template <class F>
-std::expected<std::invoke_result_t<F, GError**>, std::string> rufen(const F& f) {
+std::expected<std::invoke_result_t<F, GError**>, std::string> versuchen(const F& f) {
   GError* fehler = nullptr;
   auto ergebnis = f(&fehler);
   if (fehler && fehler->domain != SECRET_ERROR) {
@@ -55,7 +59,14 @@ std::expected<std::invoke_result_t<F, GError**>, std::string> rufen(const F& f) 
     secret_service_disconnect();
     ergebnis = f(&fehler);
   }
-  if (fehler) return gescheitert(fehler);
+  if (fehler) return std::unexpected(ursache(fehler));
+  return ergebnis;
+}
+
+template <class F>
+auto rufen(const F& f) -> decltype(versuchen(f)) {
+  auto ergebnis = versuchen(f);
+  if (!ergebnis) return gescheitert(ergebnis.error());
   return ergebnis;
 }
 
@@ -87,7 +98,7 @@ std::expected<Fund, std::string> suchen(const std::string& service, const std::s
     }
   }
   g_list_free_full(liste, g_object_unref);
-  if (fehler) return gescheitert(fehler);
+  if (fehler) return gescheitert(ursache(fehler));
   return fund;
 }
 
@@ -96,8 +107,7 @@ constexpr const char* gesperrt_text = "Der Schlüsselbund ist gesperrt.";
 }  // namespace
 
 std::expected<Eintrag, std::string> eintrag(std::string service, std::string account) {
-  const auto dienst =
-      rufen(
+  const auto dienst = versuchen(
       [](GError** fehler) { return secret_service_get_sync(SECRET_SERVICE_NONE, programmende(), fehler); });
   if (!dienst)
     return std::unexpected("Auf diesem Rechner läuft kein Schlüsselbund (" + dienst.error() + ").");

@@ -117,5 +117,14 @@ TEST(Schluesselbund, DISABLED_MissingIsAnError) {
   EXPECT_FALSE(Anmeldespeicher(dienst).schreiben({"x", "", "geheim", 0, true}));
 }
 
+// The bus starts the service, but nobody has ever set a password for the keychain.
+TEST(Schluesselbund, DISABLED_WithoutAPasswordItSaysSo) {
+  const auto fehler = Anmeldespeicher(dienst).schreiben({"x", "", "geheim", 0, true});
+  ASSERT_FALSE(fehler);
+  EXPECT_TRUE(fehler.error().text().starts_with(
+      "Anmeldespeicher: Der Schlüsselbund dieses Rechners arbeitet nicht ("))
+      << fehler.error().text();
+}
+
 }  // namespace
 }  // namespace tamrek_auth

@@ -20,6 +20,10 @@ const DEUTUNGEN: readonly (readonly [RegExp, string])[] = [
     /kein Schlüsselbund/,
     "Auf diesem Rechner läuft kein Schlüsselbund. Ohne ihn lässt sich das Kennwort nicht sicher aufheben.",
   ],
+  [
+    /Schlüsselbund dieses Rechners arbeitet nicht/,
+    "Der Schlüsselbund dieses Rechners arbeitet nicht. Ohne ihn lässt sich das Kennwort nicht sicher aufheben.",
+  ],
   [/Servername ist unbekannt/, "Diesen Server gibt es nicht. Stimmt sein Name?"],
   [
     /keine Verbindung zustande|Verbindung ist abgebrochen|nicht geantwortet|Zeitüberschreitung/,
