@@ -45,6 +45,16 @@ test("folders keep their names for a screen reader where only their symbols show
   await seite.setViewportSize(gross);
 });
 
+test("a zoom of 200 % in a small window leaves the side bars their symbols, and the rest its room", async () => {
+  const gross = seite.viewportSize();
+  await seite.setViewportSize({ width: 550, height: 350 });
+  for (const name of ["Kalender", "Kontakte", "Aufgaben", "Notizen"]) {
+    await ansicht(name);
+    await bis(async () => (await seite.locator("main").boundingBox()).width >= 400, name);
+  }
+  await seite.setViewportSize(gross);
+});
+
 test("several tasks are typed one after the other, due dates included", async () => {
   await ansicht("Aufgaben");
   await seite.getByLabel("Neue Aufgabe", { exact: true }).click();

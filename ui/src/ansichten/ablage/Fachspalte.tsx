@@ -23,7 +23,7 @@ export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {
   const [neuIn, setNeuIn] = useState<string | null>(null);
   if (!stand.je) return stand.fehler ? null : <Gerippe />;
   return (
-    <div className="qd-ordnerspalte" onKeyDown={wandere}>
+    <div className="qd-ordnerspalte qd-fachspalte" onKeyDown={wandere}>
       <section role="tree" aria-label={art.name}>
         <Baumzeile
           name={art.alle}

@@ -1,4 +1,5 @@
 import { Suspense, useEffect, useRef, useState, type ReactNode } from "react";
+import { speicher, useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { verlaesst } from "../../grund/verlassen";
 import "./Seitenspalte.css";
@@ -6,8 +7,14 @@ import "./Seitenspalte.css";
 /** Who only passes by on the way to the rail opens nothing. */
 const WARTEZEIT = 300;
 
+/** So little room is left by a zoom of 200 % in a small window: every side bar folds. */
+const wenigPlatz = matchMedia("(max-width: 699px)");
+const eng = speicher(wenigPlatz.matches);
+wenigPlatz.addEventListener("change", () => eng.setze(wenigPlatz.matches));
+
 /** The side bar of a view. One that folds shows its symbols in a narrow window, and all of it when it is used. */
-export function Seitenspalte({ faltet, children }: { faltet?: boolean; children: ReactNode }) {
+export function Seitenspalte({ faltet: immer, children }: { faltet?: boolean; children: ReactNode }) {
+  const faltet = useSpeicher(eng) || immer;
   const [auf, setAuf] = useState(false);
   const uhr = useRef<ReturnType<typeof setTimeout>>(undefined);
   const setze = (neu: boolean, nach = 0) => {
