@@ -122,7 +122,8 @@ function Zeile({ k, entferne }: { k: Kontoangabe; entferne: () => Promise<void> 
   return (
     <div className="qd-konto">
       <div>
-        <strong>{k.name || k.adresse}</strong>{" "}
+        <strong>{k.name || k.adresse}</strong>
+        <wbr />
         {k.verbunden && <span className="qd-etikett">Hauptkonto</span>}
         {istAbgemeldet && <span className="qd-etikett">Anmeldung abgelaufen</span>}
         <small>
