@@ -283,8 +283,7 @@ test("a card that has run out can be prepared again, and its job goes on", async
     verlauf().getByRole("region", { name: /^Freigabe \d+: E-Mail senden/ });
   await karte().waitFor();
   await p.starteNachAbsturz();
-  seite = await p.oeffnePosteingang();
-  await seite.keyboard.press("Control+j");
+  seite = await p.oeffnePosteingang(); // the assistant stands beside it, as before
   tafel = seite.getByRole("complementary", { name: "Vemra" });
   await tafel.getByTitle("Gespräche").waitFor();
   await karte().getByRole("button", { name: "Neu vorbereiten" }).click();

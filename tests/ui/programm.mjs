@@ -225,6 +225,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     /** The main window as soon as mail stands in it. */
     async oeffnePosteingang() {
       const seite = await this.oeffneHauptfenster();
+      // It comes back with the view that was shown last.
+      await seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "E-Mail" }).click();
       await seite.locator(".qd-zeile").first().waitFor();
       return seite;
     },
