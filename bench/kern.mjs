@@ -108,6 +108,7 @@ await miss("another model for the search by meaning", () => p.rufe("einbett_mode
 gezeigt = zweites;
 const vorher = await megabytes();
 await miss("removing the account", () => p.rufe("konto_entfernen", { adresse: konto }));
+await miss("until nothing of it lies on the disk", () => warte(async () => (await platz()) < 20e6));
 console.table(tafel);
 console.log(`files before and after the removal: ${vorher}, ${await megabytes()}`);
 await p.beende();

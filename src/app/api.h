@@ -103,8 +103,9 @@ public:
   ApiResult<SyncResultDto> sync_now(int64_t now);
   ApiResult<SyncResultDto> sync_now_mit_meldung(const Melder& fortschritt, int64_t now);
   ApiResult<uint64_t> sync_ordner_von(const std::string& konto, const std::string& ordner, int64_t now);
-  // The core's part of emptying a mail folder.
-  ApiResult<void> aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten);
+  // The core's part of deleting messages.
+  static ApiResult<void> aus_dem_index(const Zugriff& kern, const std::string& konto,
+                                       const std::vector<std::string>& nachrichten);
 
   // ---- connections (verbindungen.cpp); those that need no kernel are in app/verbindungen.h
   ApiResult<void> geteilt_anbinden(const std::string& konto, std::unique_ptr<tamrek_core::Backend> backend);

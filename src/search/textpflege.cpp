@@ -25,7 +25,7 @@ QueueResult<void> textindex_nachziehen(tamrek_store::Store& store, Volltext& vol
                                        const std::function<bool()>& halt) {
   constexpr uint32_t portion = 500;    // messages held in memory
   constexpr uint32_t ladung = 20'000;  // written at once: small ones make the index rewrite itself often
-  if (volltext.neu_begonnen()) TRY(store.textindex_alles());
+  TRY(store.textindex_alles(volltext.neu_begonnen()));
   int64_t bis = 0;
   for (uint32_t offen = 0, gelesen = portion; gelesen == portion && !halt();) {
     const auto zeilen = TRY(store.textindex_offen(bis, portion));

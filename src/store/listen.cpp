@@ -157,11 +157,29 @@ Result<void> Store::textindex_erledigt(int64_t bis) {
   return db_->run("DELETE FROM textindex_offen WHERE lauf <= ?1", bis);
 }
 
-Result<void> Store::textindex_alles() {
-  return db_->transaction([&]() -> Result<void> {
-    TRY(db_->run("DELETE FROM textindex_offen"));
-    return db_->run("INSERT INTO textindex_offen (account, id) SELECT account, id FROM messages ORDER BY nr");
-  });
+Result<void> Store::textindex_alles(bool von_vorn) {
+  constexpr const char* marke = "textindex_ab";  // the last one noted, for as long as there are more
+  if (von_vorn) TRY(set_meta(marke, "0"));
+  if (!TRY(meta(marke))) return {};
+  const auto schritt = [&]() -> Result<bool> {
+    const auto ab = TRY(meta(marke));
+    if (!ab) return false;
+    if (*ab == "0") TRY(db_->run("DELETE FROM textindex_offen"));
+    const auto bis = TRY(db_->one<std::optional<int64_t>>(
+        "SELECT MAX(nr) FROM (SELECT nr FROM messages WHERE nr > ?1 ORDER BY nr LIMIT 5000)", *ab));
+    if (!bis) {
+      TRY(db_->run("DELETE FROM meta WHERE key = ?1", marke));
+      return false;
+    }
+    TRY(
+        db_->run("INSERT INTO textindex_offen (account, id) SELECT account, id FROM messages "
+                 "WHERE nr > ?1 AND nr <= ?2 ORDER BY nr",
+                 *ab, *bis));
+    TRY(set_meta(marke, std::to_string(*bis)));
+    return true;
+  };
+  while (TRY(db_->transaction(schritt))) TRY(andere_vorlassen());
+  return {};
 }
 
 }  // namespace tamrek_store

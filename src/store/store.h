@@ -148,7 +148,8 @@ public:
   // What the text index has yet to look at again, the oldest first. The store notes it with every change.
   Result<std::vector<Textindexzeile>> textindex_offen(int64_t nach, uint32_t n);
   Result<void> textindex_erledigt(int64_t bis);
-  Result<void> textindex_alles();  // notes every message
+  // Notes every message, or the rest of them when that was cut off the last time.
+  Result<void> textindex_alles(bool von_vorn);
 
   // Gives stored HTML mail its whole text where it has a preview only. False: nothing is left.
   Result<bool> kurztexte_ergaenzen(uint32_t batch, int64_t time);

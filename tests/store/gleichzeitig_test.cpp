@@ -114,6 +114,20 @@ TEST(Gleichzeitig, OthersWriteWhileAMailboxIsRemoved) {
   for (size_t i = 1; i < uebrig.size(); ++i) EXPECT_LE(uebrig[i - 1] - uebrig[i], 200u);
 }
 
+TEST(Gleichzeitig, NotingAllMailForTheIndexGoesOnWhereItWasCutOff) {
+  Store store = ok(Store::open_in_memory());
+  for (const char* id : {"a", "b", "c"}) ok(store.upsert_message(nachricht(id)));
+  const auto offen = [&] { return ids(ok(store.textindex_offen(0, 10))); };
+  ok(store.textindex_alles(true));
+  EXPECT_THAT(offen(), ElementsAre("a", "b", "c"));
+  ok(store.textindex_alles(false));
+  EXPECT_THAT(offen(), ElementsAre("a", "b", "c"));
+  ok(store.textindex_erledigt(std::numeric_limits<int64_t>::max()));
+  ok(store.set_meta("textindex_ab", "1"));  // as a kill after the first message leaves it
+  ok(store.textindex_alles(false));
+  EXPECT_THAT(offen(), ElementsAre("b", "c"));
+}
+
 TEST(Gleichzeitig, TheSafetyCopyIsMadeWhileSomebodyWrites) {
   Ordner ordner;
   Store store = ok(Store::open(ordner.datei()));

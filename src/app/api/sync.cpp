@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <chrono>
 #include <set>
+#include <span>
 
 #include "app/ablage.h"
 #include "app/anbieter.h"
@@ -35,6 +36,15 @@ constexpr uint32_t auftraege_je_lauf = 50;  // of the outbox
 
 constexpr int64_t uhr_geht_vor_ms = 600'000;
 constexpr size_t genannte_ordner = 3;
+
+// There may be a whole mailbox of them, and others need the store and the kernel, too.
+std::vector<std::span<const std::string>> portionen(std::span<const std::string> nachrichten) {
+  constexpr size_t groesse = 2000;
+  std::vector<std::span<const std::string>> teile;
+  for (; !nachrichten.empty(); nachrichten = nachrichten.subspan(teile.back().size()))
+    teile.push_back(nachrichten.first(std::min(groesse, nachrichten.size())));
+  return teile;
+}
 
 // For a provider that counts nothing itself: what is stored, and its estimate for folders never read.
 ApiResult<void> ordner_zaehlen(SyncEngine& engine, std::vector<Folder>& ordner, std::optional<int64_t> seit) {
@@ -242,12 +252,12 @@ private:
 
   // Takes messages out of the index and out of the queue for it.
   ApiResult<void> vergessen(const std::vector<std::string>& nachrichten) {
-    if (nachrichten.empty()) return {};
-    TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
-      for (const std::string& id : nachrichten) TRY(store_.embed_cancel(doc_key(konto_, id)));
-      return {};
-    }));
-    return kern_([&](Api& api) { return api.aus_dem_index(konto_, nachrichten); });
+    for (const auto& teil : portionen(nachrichten))
+      TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
+        for (const std::string& id : teil) TRY(store_.embed_cancel(doc_key(konto_, id)));
+        return {};
+      }));
+    return Api::aus_dem_index(kern_, konto_, nachrichten);
   }
 
   // A real model is asked in the background, where nobody waits for it.
@@ -401,8 +411,13 @@ ApiResult<uint64_t> Api::sync_ordner_von(const std::string& konto, const std::st
 
 // ---- the index
 
-ApiResult<void> Api::aus_dem_index(const std::string& konto, const std::vector<std::string>& nachrichten) {
-  for (const std::string& id : nachrichten) vektoren()->entfernen(doc_key(konto, id));
+ApiResult<void> Api::aus_dem_index(const Zugriff& kern, const std::string& konto,
+                                   const std::vector<std::string>& nachrichten) {
+  for (const auto& teil : portionen(nachrichten))
+    TRY(kern([&](Api& api) -> ApiResult<void> {
+      for (const std::string& id : teil) api.vektoren()->entfernen(doc_key(konto, id));
+      return {};
+    }));
   return {};
 }
 

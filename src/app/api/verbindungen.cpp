@@ -248,7 +248,7 @@ ApiResult<void> Api::anderes_leeren(const Zugriff& kern, const std::string& kont
   Store store = TRY(store_oeffnen(*datenverzeichnis));
   for (const std::string& jedes : betroffen) {
     const auto nachrichten = TRY(store.konto_leeren(jedes));
-    TRY(kern([&](Api& api) { return api.aus_dem_index(jedes, nachrichten); }));
+    TRY(aus_dem_index(kern, jedes, nachrichten));
   }
   return {};
 }
@@ -263,7 +263,8 @@ ApiResult<void> Api::neu_holen(const std::string& protokoll) {
       if (!ist_eigene_kennung("a", aufgabe.id)) TRY(store().aufgabe_loeschen(jedes, aufgabe.id));
     for (const auto& notiz : TRY(store().notizen(jedes, UINT32_MAX)))
       if (!ist_eigene_kennung("n", notiz.id)) TRY(store().notiz_loeschen(jedes, notiz.id));
-    TRY(aus_dem_index(jedes, TRY(store().konto_leeren(jedes))));
+    TRY(aus_dem_index([this](const Schritt& schritt) { return schritt(*this); }, jedes,
+                      TRY(store().konto_leeren(jedes))));
   }
   return {};
 }

@@ -20,9 +20,7 @@ Antwort<uint64_t> ordner_leeren(AppState& state, std::string ordner, Kontowahl k
   const uint64_t anzahl = geloescht.size();
   // The index may be busy for long.
   state.pool->post([&state, konto = postfach.konto(), geloescht = std::move(geloescht)] {
-    auto kern = state.kern->lock();
-    if (!kern) return;
-    if (const auto weg = (*kern)->aus_dem_index(konto, geloescht); !weg)
+    if (const auto weg = tamrek_app::Api::aus_dem_index(kern_schrittweise(state), konto, geloescht); !weg)
       leistung::fehler("Suchindex nicht bereinigt: " + weg.error().text());
   });
   return anzahl;
