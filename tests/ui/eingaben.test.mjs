@@ -35,8 +35,7 @@ test("folders keep their names for a screen reader where only their symbols show
   const gross = seite.viewportSize();
   await seite.setViewportSize({ width: 1100, height: 700 });
   await seite.locator(".qd-zu").waitFor();
-  for (const name of ["Posteingang", "Rechnungen"])
-    await seite.getByRole("treeitem", { name }).first().waitFor();
+  for (const name of ["Posteingang", "Rechnungen"]) await seite.getByRole("treeitem", { name }).first().waitFor();
   await seite.getByRole("button", { name: "Postausgang" }).waitFor();
   // Whoever is led to a folder there still sees the symbols.
   const ordner = seite.getByRole("treeitem", { name: "Rechnungen" }).first();
@@ -136,9 +135,10 @@ test("a contact that is being written outlives the page, and is gone when it was
   assert.equal(await name.count(), 0);
 });
 
-test("half-written settings are still there after a look at another page", async () => {
+test("half-written settings are still there after a look at another page, and after a new start", async () => {
   await ansicht("Einstellungen");
-  const blatt = (name) => seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name }).click();
+  const blatt = (name) =>
+    seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name }).click();
   await blatt("Abwesenheit");
   await seite.getByLabel("Automatische Antwort").first().selectOption("An");
   await seite.getByLabel("Antwort innerhalb der Firma").fill("Bin im Urlaub");
@@ -146,6 +146,10 @@ test("half-written settings are still there after a look at another page", async
   await knopf("Neue Signatur").click();
   await seite.getByRole("textbox", { name: "Signatur", exact: true }).click();
   await seite.keyboard.type("Viele Grüße aus Husum");
+  await blatt("Abwesenheit");
+  await bis(() => seite.evaluate(() => Object.values(localStorage).some((wert) => wert.includes("aus Husum"))));
+  await seite.reload();
+  await ansicht("Einstellungen");
   await blatt("Abwesenheit");
   assert.equal(await seite.getByLabel("Antwort innerhalb der Firma").inputValue(), "Bin im Urlaub");
   await blatt("Signaturen");

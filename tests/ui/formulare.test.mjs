@@ -5,15 +5,9 @@ import { after, before, test } from "node:test";
 import { bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
-const knopf = (name, wo = seite) =>
-  wo.getByRole("button", { name, exact: true });
-const ansicht = (name) =>
-  seite
-    .getByRole("navigation", { name: "Ansichten" })
-    .getByRole("button", { name })
-    .click();
-const terminformular = (wo = seite) =>
-  wo.getByRole("dialog", { name: "Neuer Termin" });
+const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });
+const ansicht = (name) => seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+const terminformular = (wo = seite) => wo.getByRole("dialog", { name: "Neuer Termin" });
 
 before(async () => {
   p = await starteProgramm({ nachrichten: 10, kontakte: 5 });
@@ -26,27 +20,19 @@ after(async () => {
 });
 
 /** With all its windows at once, as by a power cut. */
-async function stuerzeAb(...fenster) {
+async function stuerzeAb({ fenster = [], serverGehtWieder = true } = {}) {
   await Promise.all([seite, ...fenster].map((s) => s.close()));
   await p.starteNachAbsturz();
-  await p.steuere("faults", undefined, "DELETE");
+  if (serverGehtWieder) await p.steuere("faults", undefined, "DELETE");
   seite = await p.oeffneHauptfenster();
 }
 
 /** The requests to the mail server that made something with these words. */
 const anlagen = async (worte) =>
-  (await p.steuere("log")).filter(
-    (e) => e.operation === "CreateItem" && e.body.includes(worte),
-  ).length;
-const langsam = (kind) =>
-  p.steuere("faults", { kind, match: "CreateItem", duration_ms: 600_000 });
+  (await p.steuere("log")).filter((e) => e.operation === "CreateItem" && e.body.includes(worte)).length;
+const langsam = (kind) => p.steuere("faults", { kind, match: "CreateItem", duration_ms: 600_000 });
 const allesGesichert = () =>
-  seite.evaluate(
-    () =>
-      !Object.keys(localStorage).some((schluessel) =>
-        schluessel.startsWith("qd.vorhaben."),
-      ),
-  );
+  seite.evaluate(() => !Object.keys(localStorage).some((schluessel) => schluessel.startsWith("qd.vorhaben.")));
 const TAG = 86_400_000;
 const termine = async (titel) =>
   (
@@ -77,10 +63,7 @@ for (const [kind, wann] of [
     await bis(allesGesichert);
     await p.holeZubehoer();
     assert.equal((await termine(titel)).length, 1);
-    assert.equal(
-      (await p.steuere("sent")).filter((m) => m.subject.includes(titel)).length,
-      1,
-    );
+    assert.equal((await p.steuere("sent")).filter((m) => m.subject.includes(titel)).length, 1);
     assert.equal(await terminformular().count(), 0);
   });
 }
@@ -99,9 +82,7 @@ test("a contact that was being saved comes back as the same one, also with anoth
   await knopf("Speichern").click();
   await name().waitFor({ state: "detached" });
   await p.holeZubehoer();
-  const da = (await p.rufe("kontakte"))
-    .map((k) => k.name)
-    .filter((n) => n.startsWith("Frau "));
+  const da = (await p.rufe("kontakte")).map((k) => k.name).filter((n) => n.startsWith("Frau "));
   assert.deepEqual(da, ["Frau Ganz"]);
 });
 
@@ -110,23 +91,13 @@ test("an appointment written beside a message goes on in the main window when it
   for (const titel of ["Beim Absturz", "Beim Schließen"]) {
     const fenster = await p.neuesFenster(() => seite.locator(".qd-zeile", { hasText: "Sommerfest" }).dblclick());
     await knopf("Mehr", fenster).click();
-    await fenster
-      .getByRole("menuitem", { name: "Termin daraus machen" })
-      .click();
+    await fenster.getByRole("menuitem", { name: "Termin daraus machen" }).click();
     await terminformular(fenster).getByLabel("Titel").fill(titel);
-    await bis(() =>
-      fenster.evaluate(
-        (t) => Object.values(localStorage).some((w) => w.includes(t)),
-        titel,
-      ),
-    );
+    await bis(() => fenster.evaluate((t) => Object.values(localStorage).some((w) => w.includes(t)), titel));
     assert.equal(await terminformular().count(), 0);
-    if (titel === "Beim Absturz") await stuerzeAb(fenster);
+    if (titel === "Beim Absturz") await stuerzeAb({ fenster: [fenster] });
     else await fenster.close();
-    assert.equal(
-      await terminformular().getByLabel("Titel").inputValue(),
-      titel,
-    );
+    assert.equal(await terminformular().getByLabel("Titel").inputValue(), titel);
     await knopf("Abbrechen", terminformular()).click();
     await knopf("Verwerfen").click();
     await terminformular().waitFor({ state: "detached" });
@@ -146,13 +117,45 @@ test("a task that was being saved is there once, and what was typed next still s
   await bis(() => anlagen("Gerüst prüfen"));
   await stuerzeAb();
   assert.equal(await zeile().inputValue(), "Kran best");
-  const da = async () =>
-    (await p.rufe("aufgaben", { nurOffene: true })).filter(
-      (a) => a.titel === "Gerüst prüfen",
-    );
+  const da = async () => (await p.rufe("aufgaben", { nurOffene: true })).filter((a) => a.titel === "Gerüst prüfen");
   await bis(async () => (await da()).length);
   await stuerzeAb();
   await bis(allesGesichert);
   await p.holeZubehoer();
   assert.equal((await da()).length, 1);
+});
+
+test("a new title that was being saved is there after the kill", async () => {
+  const beginnMs = new Date().setHours(12, 0, 0, 0);
+  const angaben = { beginnMs, endeMs: beginnMs + 3_600_000, ganztaegig: false };
+  await p.rufe("termin_speichern", { titel: "Vorbesprechung", ...angaben });
+  await ansicht("Kalender");
+  await knopf("Tag").click();
+  await knopf("Heute").click();
+  await seite.locator("[data-termin]", { hasText: "Vorbesprechung" }).first().press("F2");
+  const formular = seite.getByRole("dialog", { name: "Termin bearbeiten" });
+  await formular.getByLabel("Titel").fill("Nachbesprechung");
+  await p.steuere("faults", { kind: "delay", match: "UpdateItem", duration_ms: 600_000 });
+  await knopf("Speichern", formular).click();
+  await bis(async () => (await p.steuere("log")).some((e) => e.operation === "UpdateItem"));
+  await stuerzeAb();
+  await bis(async () => (await termine("Nachbesprechung")).length);
+  assert.equal((await termine("Vorbesprechung")).length, 0);
+});
+
+test("an appointment that can't be saved after the kill either is there to be edited, as often as it takes", async () => {
+  await ansicht("Kalender");
+  await seite.keyboard.press("Control+n");
+  await terminformular().getByLabel("Titel").fill("Abnahme");
+  await langsam("delay");
+  await p.steuere("faults", { kind: "hang_up", match: "CreateItem", times: -1 });
+  await knopf("Speichern", terminformular()).click();
+  await bis(() => anlagen("Abnahme"));
+  await stuerzeAb({ serverGehtWieder: false });
+  await seite.getByText("„Abnahme“ ist nicht gespeichert.").waitFor();
+  await stuerzeAb();
+  assert.equal(await terminformular().getByLabel("Titel").inputValue(), "Abnahme");
+  await knopf("Speichern", terminformular()).click();
+  await bis(allesGesichert);
+  assert.equal((await termine("Abnahme")).length, 1);
 });

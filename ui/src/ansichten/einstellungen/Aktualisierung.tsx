@@ -14,7 +14,7 @@ export function Aktualisierung() {
   const spieleEin = async () => {
     const antwort = await frage({
       titel: `QXV Vemra ${f?.neue} einspielen?`,
-      text: "QXV Vemra startet dabei neu. Angefangene Nachrichten, Notizen, Termine und Kontakte bleiben erhalten, Eingaben in den Einstellungen nicht.",
+      text: "QXV Vemra startet dabei neu. Angefangene Texte bleiben erhalten, Kennwörter und Angaben zu neuen Verbindungen nicht.",
       ja: "Einspielen und neu starten",
     });
     if (antwort !== "ja") return;

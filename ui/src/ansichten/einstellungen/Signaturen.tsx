@@ -2,6 +2,7 @@ import type { Editor } from "@tiptap/react";
 import { lazy, Suspense, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { formularplatz } from "../../grund/formularplatz";
 import { useLaden } from "../../grund/laden";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { useUnfertig, vergiss } from "../../grund/unfertig";
@@ -36,7 +37,9 @@ interface Offen {
 const FORMULAR = "signatur";
 
 /** Outlives the page, as what is written in it does. */
-const offene = speicher<Offen | null>(null);
+const offenplatz = formularplatz<Offen>("signatur");
+const offene = speicher(offenplatz.anfang);
+offene.horche(() => offenplatz.sichere(offene.lies()));
 
 function wofuer(s: Signatur): string {
   const zweck = [s.standard && "neue Nachrichten", s.standardAntwort && "Antworten"].filter(Boolean);
