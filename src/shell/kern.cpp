@@ -176,6 +176,19 @@ void leser_erneuern(AppState& state) {
   }
 }
 
+// The secrets of accounts that a kill kept from being removed altogether. Only at the start: later the user
+// may be connecting one of them again.
+void entfernte_vergessen(AppState& state) {
+  std::vector<std::string> konten;
+  (void)kern_schrittweise(state)([&](Api& kern) -> tamrek_app::ApiResult<void> {
+    konten = TRY(kern.store().entfernte_konten());
+    return {};
+  });
+  for (const std::string& jedes : konten)
+    if (const auto weg = state.anmeldedienst->speicher.loeschen(jedes); !weg)
+      leistung::fehler(weg.error().text());
+}
+
 // Looks every now and then whether something is missing that comes by itself.
 void nachholen(AppState& state) {
   constexpr std::chrono::milliseconds anfangs = 1min, hoechstens = 30min;
@@ -248,6 +261,7 @@ void kern_oeffnen(AppState& state) {
       kern_erneuern(state, *kern);
     }
     leser_erneuern(state);
+    entfernte_vergessen(state);
     entfernte_loeschen(state);
     nachholen(state);
   });

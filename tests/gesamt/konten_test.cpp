@@ -232,6 +232,7 @@ TEST_F(Konten, a_removal_that_was_cut_off_is_brought_to_its_end) {
     auto store = tamrek_store::Store::open(datei);
     return store && store->entfernte_konten()->empty() && store->message_count(anna) == 0;
   }));
+  EXPECT_FALSE(tamrek_auth::Anmeldespeicher().lesen(anna).value()) << "its password is still there";
   ASSERT_TRUE(exchange());
   programm->rufen("sync_now");
   EXPECT_EQ(gefunden(), 1u);
