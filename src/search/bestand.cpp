@@ -71,11 +71,29 @@ Vektorbestand::Ergebnis<void> Vektorbestand::einsetzen(uint64_t nummer, const st
   return {};
 }
 
-Vektorbestand::Ergebnis<void> Vektorbestand::neu_aufbauen() {
-  auto neue = TRY(Vektormenge::neu(breite_, scalar_));
-  for (const auto& [nummer, key] : keys_) TRY(neue.add(nummer, TRY(menge_.get(nummer))));
-  menge_ = std::move(neue);
-  return {};
+Vektorbestand::Ergebnis<void> Vektorbestand::spuren_tilgen(const std::function<bool()>& weiter) {
+  const auto abgebrochen = [] { return std::unexpected("ended before its time"); };
+  const uint64_t luecken = menge_.luecken();
+  if (luecken > keys_.size() / 4) {
+    auto neue = TRY(Vektormenge::neu(breite_, scalar_));
+    for (const auto& [nummer, key] : keys_) {
+      TRY(neue.add(nummer, TRY(menge_.get(nummer))));
+      if (!weiter()) return abgebrochen();
+    }
+    menge_ = std::move(neue);
+    return {};
+  }
+  // A few are written over with copies of others, which are found as well as before.
+  uint64_t kopien = 0;
+  Ergebnis<void> ergebnis;
+  for (auto andere = keys_.begin(); ergebnis && kopien < luecken; ++andere) {
+    const auto vektor = menge_.get(andere->first);
+    ergebnis = vektor ? menge_.add(naechste_ + kopien, *vektor) : std::unexpected(vektor.error());
+    if (ergebnis) ++kopien;
+    if (ergebnis && !weiter()) ergebnis = abgebrochen();
+  }
+  while (kopien) TRY(menge_.remove(naechste_ + --kopien));
+  return ergebnis;
 }
 
 Vektorbestand::Ergebnis<std::vector<Hit>> Vektorbestand::suchen(const std::vector<float>& query,

@@ -27,7 +27,9 @@ public:
   // What was stored in earlier times: a set with its keys, and a single one.
   Ergebnis<void> laden(const std::filesystem::path& menge, Paare paare);
   Ergebnis<void> einsetzen(uint64_t nummer, const std::string& key, const std::vector<float>& vektor);
-  Ergebnis<void> neu_aufbauen();  // leaves no traces of what was removed
+  // Nothing stays of what was removed. With many vectors that takes minutes: `weiter` is called again and
+  // again, may search, and answers false when it has to end. Then all is as before.
+  Ergebnis<void> spuren_tilgen(const std::function<bool()>& weiter);
 
   std::optional<uint64_t> nummer(std::string_view key) const;
   Paare paare() const;

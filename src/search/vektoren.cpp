@@ -133,6 +133,10 @@ bool Vektormenge::contains(uint64_t label) const {
   return inneres_->index.contains(label);
 }
 
+uint64_t Vektormenge::luecken() const {
+  return inneres_->index.stats(0).nodes - size();
+}
+
 Vektormenge::Ergebnis<void> Vektormenge::add(uint64_t label, const std::vector<float>& vektor) {
   return gefangen([&]() -> Ergebnis<void> {
     if (auto passt = inneres_->passt(vektor); !passt) return passt;

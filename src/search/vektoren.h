@@ -27,7 +27,9 @@ public:
   uint64_t size() const;
   bool contains(uint64_t label) const;
   Ergebnis<void> add(uint64_t label, const std::vector<float>& vektor);  // makes room by itself
-  Ergebnis<void> remove(uint64_t label);  // leaves its traces until the set is built anew
+  // Leaves the vector in a gap, which one of the next to be added takes.
+  Ergebnis<void> remove(uint64_t label);
+  uint64_t luecken() const;
   Ergebnis<std::vector<float>> get(uint64_t label) const;
   Ergebnis<std::vector<std::pair<uint64_t, float>>> search(const std::vector<float>& query,
                                                            uint64_t k) const;  // with distances

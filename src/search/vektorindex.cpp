@@ -12,6 +12,7 @@
 
 #include "base/bytes.h"
 #include "base/pool.h"
+#include "base/shutdown.h"
 #include "base/try.h"
 #include "search/ablage.h"
 #include "search/bestand.h"
@@ -40,16 +41,16 @@ struct Werk {
   std::unique_ptr<Vektorablage> ablage = nullptr;  // none: in memory
 
   SearchResult<void> ganz_sichern() { return ablage ? ablage->ganz_sichern(bestand) : SearchResult<void>(); }
-  SearchResult<void> neu_aufbauen() {
-    TRY(als_vektorfehler(bestand.neu_aufbauen()));
-    return ganz_sichern();
-  }
 };
 
 }  // namespace
 
 struct Vektorindex::Werkstatt {
-  using Auftrag = std::move_only_function<SearchResult<void>(Werk&)>;
+  using Arbeit = std::move_only_function<SearchResult<void>(Werk&)>;
+  struct Auftrag {
+    Arbeit arbeit;
+    bool frage;  // changes nothing
+  };
 
   mutable std::mutex mutex;  // never held while the library works
   std::condition_variable neues, fertig;
@@ -71,14 +72,27 @@ struct Vektorindex::Werkstatt {
     if (!geladen) seither.emplace_back(marke, da);
     ++ungesichert;
   }
-  void beauftragen(Auftrag auftrag) {
+  void beauftragen(Arbeit arbeit, bool frage = false) {
     if (ende) return;
-    auftraege.push_back(std::move(auftrag));
+    auftraege.push_back({std::move(arbeit), frage});
     neues.notify_one();
   }
 
+  // To be called every now and then by what takes long: searches don't wait for it. False: it has to end.
+  bool zwischendurch(Werk& werk) {
+    std::vector<Arbeit> fragen;
+    std::unique_lock lock(mutex);
+    for (Auftrag& auftrag : auftraege)
+      if (std::exchange(auftrag.frage, false))
+        fragen.push_back(std::exchange(auftrag.arbeit, [](Werk&) -> SearchResult<void> { return {}; }));
+    const bool weiter = !ende && !base::shutdown_token().stop_requested();
+    lock.unlock();
+    for (Arbeit& frage : fragen) (void)frage(werk);
+    return weiter;
+  }
+
   // What fails is tried again with the next change.
-  void schreiben(Auftrag auftrag) {
+  void schreiben(Arbeit auftrag) {
     beauftragen(
         [this, anzahl = std::exchange(ungesichert, 0), auftrag = std::move(auftrag)](Werk& werk) mutable {
           auto geschrieben = auftrag(werk);
@@ -121,7 +135,7 @@ struct Vektorindex::Werkstatt {
     for (;;) {
       neues.wait(lock, [&] { return ende || !auftraege.empty(); });
       if (auftraege.empty()) return;
-      Auftrag auftrag = std::move(auftraege.front());
+      Arbeit auftrag = std::move(auftraege.front().arbeit);
       auftraege.pop_front();
       if (!werk) continue;
       lock.unlock();
@@ -210,16 +224,18 @@ void Vektorindex::entfernen(std::string_view key) {
 
 void Vektorindex::konto_entfernen(std::string_view konto) {
   const std::lock_guard lock(werkstatt_->mutex);
-  werkstatt_->schreiben([werkstatt = werkstatt_.get(), beginn = std::string(konto) + "/"](Werk& werk) -> SearchResult<void> {
-    std::vector<uint64_t> marken;
-    for (const auto& [nummer, key] : werk.bestand.paare())
-      if (key.starts_with(beginn) && werk.bestand.entfernen(key)) marken.push_back(base::fnv1a(key));
-    {
-      const std::lock_guard wieder(werkstatt->mutex);
-      for (const uint64_t marke : marken) werkstatt->bekannte.erase(marke);
-    }
-    return werk.neu_aufbauen();
-  });
+  werkstatt_->schreiben(
+      [werkstatt = werkstatt_.get(), beginn = std::string(konto) + "/"](Werk& werk) -> SearchResult<void> {
+        std::vector<uint64_t> marken;
+        for (const auto& [nummer, key] : werk.bestand.paare())
+          if (key.starts_with(beginn) && werk.bestand.entfernen(key)) marken.push_back(base::fnv1a(key));
+        {
+          const std::lock_guard wieder(werkstatt->mutex);
+          for (const uint64_t marke : marken) werkstatt->bekannte.erase(marke);
+        }
+        TRY(als_vektorfehler(werk.bestand.spuren_tilgen([&] { return werkstatt->zwischendurch(werk); })));
+        return werk.ganz_sichern();
+      });
 }
 
 bool Vektorindex::sichern(bool force) {
@@ -254,10 +270,12 @@ SearchResult<std::vector<Hit>> Vektorindex::suchen(const std::vector<float>& que
     const std::lock_guard lock(werkstatt_->mutex);
     if (query.size() != werkstatt_->breite)
       return std::unexpected(SearchError::dimension(werkstatt_->breite, query.size()));
-    werkstatt_->beauftragen([suche = std::move(suche)](Werk& werk) mutable -> SearchResult<void> {
-      suche(werk);
-      return {};
-    });
+    werkstatt_->beauftragen(
+        [suche = std::move(suche)](Werk& werk) mutable -> SearchResult<void> {
+          suche(werk);
+          return {};
+        },
+        /*frage=*/true);
   }
   if (treffer.wait_for(antwort_in) != std::future_status::ready)
     return std::unexpected(SearchError::vector("noch beschäftigt"));

@@ -8,6 +8,7 @@
 
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "search/bestand.h"
 #include "search/queue.h"
 #include "search/sprache.h"
 #include "search/textpflege.h"
@@ -172,8 +173,7 @@ TEST(Vektoren, MailComesAndGoesAsLongAsTheProgramRuns) {
   Vektorindex index(std::nullopt, {});
   constexpr int da = 100;
   for (int i = 0; i < 20'000; ++i) {
-    ASSERT_TRUE(
-        index.ablegen("anna/" + std::to_string(i), richtung(static_cast<size_t>(i % 64))));
+    ASSERT_TRUE(index.ablegen("anna/" + std::to_string(i), richtung(static_cast<size_t>(i % 64))));
     if (i >= da) index.entfernen("anna/" + std::to_string(i - da));
   }
   ASSERT_TRUE(index.abwarten());
@@ -244,6 +244,42 @@ TEST(Konto, LeavesNoTraceInTheFiles) {
   EXPECT_EQ(vektoren.suchen(bleibt, 5)->size(), 1u);
   EXPECT_TRUE(im_text(1));
   EXPECT_EQ(spuren("weg/1"), 0);
+}
+
+// Few removed ones are written over, for many the set is built anew.
+TEST(Vektoren, RemovedOnesLeaveNoTracesAndOthersAreFoundMeanwhile) {
+  const auto eigener = [](int i) {  // as long as no other one
+    auto vektor = richtung(static_cast<size_t>(i));
+    for (float& wert : vektor) wert *= 1 + static_cast<float>(i) / 100;
+    return vektor;
+  };
+  for (const int weg : {3, 30}) {
+    const Ordner ordner;
+    std::filesystem::create_directories(ordner.pfad);
+    auto bestand = Vektorbestand::neu(64, IndexSettings().scalar).value();
+    for (int i = 0; i < weg; ++i) ASSERT_TRUE(bestand.ablegen("weg/" + std::to_string(i), eigener(i)));
+    for (int i = 30; i < 60; ++i) ASSERT_TRUE(bestand.ablegen("da/" + std::to_string(i), eigener(i)));
+    const auto finden = [&] {
+      for (int i = 30; i < 60; ++i) {
+        const auto hits = bestand.suchen(eigener(i), 1);
+        EXPECT_TRUE(hits && hits->size() == 1 && hits->front().key == "da/" + std::to_string(i)) << i;
+      }
+      return true;
+    };
+    for (int i = 0; i < weg; ++i) bestand.entfernen("weg/" + std::to_string(i));
+    int schritte = 0;
+    EXPECT_FALSE(bestand.spuren_tilgen([&] { return ++schritte < 2; }));  // the program ends
+    finden();
+    EXPECT_TRUE(bestand.spuren_tilgen(finden));
+    finden();
+    ASSERT_TRUE(bestand.menge().save(ordner.pfad / "menge"));
+    const std::string datei = *base::datei_lesen(ordner.pfad / "menge");
+    for (int i = 0; i < 60; ++i) {
+      const auto vektor = eigener(i);
+      const std::string_view bytes(reinterpret_cast<const char*>(vektor.data()), 64 * sizeof(float));
+      EXPECT_EQ(datei.contains(bytes), i >= 30) << i;
+    }
+  }
 }
 
 // The library takes bare pointers and believes its file.

@@ -347,7 +347,7 @@ ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
     vektoren->konto_entfernen(konto);
   }
   const auto text_leer = textpflege->leeren();
-  const auto vektoren_weg = vektoren->abwarten();
+  const auto vektoren_weg = vektoren->abwarten(std::chrono::hours(24));  // with many others it takes its time
   bool dieselben = false;
   TRY(kern([&](Api& api) -> ApiResult<void> {
     dieselben = api.vektoren_ == vektoren;
