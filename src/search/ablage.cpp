@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstring>
 #include <optional>
+#include <utility>
 
 #include "base/bytes.h"
 #include "base/datei.h"
@@ -190,9 +191,10 @@ SearchResult<void> Vektorablage::falten(const Vektorbestand& bestand) {
   falten_marke_ = bis_ - stand.size();
   anzahl_ = 0;
   // The disk may take seconds for the rest.
-  falten_ = std::async(std::launch::async, [ordner = ordner_, neu, zuordnung = std::move(zuordnung)] {
-    return grosse_dateien(ordner, neu, zuordnung);
-  });
+  falten_ =
+      std::async(std::launch::async, [ordner = ordner_, neu, zuordnung = std::move(zuordnung)]() mutable {
+        return grosse_dateien(ordner, neu, std::exchange(zuordnung, {}));  // its result may wait for hours
+      });
   return {};
 }
 

@@ -4,10 +4,10 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
+#include "search/nummernbuch.h"
 #include "search/vektoren.h"
 
 namespace tamrek_search {
@@ -17,7 +17,7 @@ class Vektorbestand {
 public:
   template <class T>
   using Ergebnis = Vektormenge::Ergebnis<T>;
-  using Paare = std::vector<std::pair<uint64_t, std::string>>;
+  using Paare = Nummernbuch::Paare;
 
   static Ergebnis<Vektorbestand> neu(uint64_t breite, VectorScalar scalar);
   Ergebnis<Vektorbestand> leerer(uint64_t breite) const { return neu(breite, scalar_); }
@@ -31,27 +31,21 @@ public:
   // again, may search, and answers false when it has to end. Then all is as before.
   Ergebnis<void> spuren_tilgen(const std::function<bool()>& weiter);
 
-  std::optional<uint64_t> nummer(std::string_view key) const;
-  Paare paare() const;
+  std::optional<uint64_t> nummer(std::string_view key) const { return buch_.nummer(key); }
+  Paare paare() const { return buch_.paare(); }
   const Vektormenge& menge() const { return menge_; }
   uint64_t breite() const { return breite_; }
   Ergebnis<std::vector<Hit>> suchen(const std::vector<float>& query, uint64_t k) const;
 
 private:
-  struct Streuung {
-    using is_transparent = void;
-    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
-  };
-
   Vektorbestand(Vektormenge menge, uint64_t breite, VectorScalar scalar)
       : menge_(std::move(menge)), breite_(breite), scalar_(scalar) {}
-  void eintragen(uint64_t nummer, std::string key);
+  void eintragen(uint64_t nummer, std::string_view key);
 
   Vektormenge menge_;
   uint64_t breite_;
   VectorScalar scalar_;
-  std::unordered_map<std::string, uint64_t, Streuung, std::equal_to<>> nummern_;
-  std::unordered_map<uint64_t, const std::string*> keys_;  // those of nummern_
+  Nummernbuch buch_;
   uint64_t naechste_ = 0;
 };
 
