@@ -23,10 +23,12 @@ extern "C" void symbole_register_resource();  // made from the folder symbole/
 namespace fenster {
 namespace {
 
-// The page kept ready is made when the program has come to rest.
-constexpr std::chrono::milliseconds nach_dem_start(15'000), nach_einem_fenster(1'000);
+// The page kept ready is made when the program has come to rest and somebody uses it.
+constexpr std::chrono::milliseconds nach_dem_start(15'000), nach_der_bedienung(1'000);
 // That holds up the other windows' pages for a moment, so nobody may be typing.
 constexpr std::chrono::milliseconds tipppause(300);
+// Whoever was away for so long can wait a little for his first answer.
+constexpr std::chrono::minutes unbenutzt(15);
 
 constexpr const char* kommt = "tamrek-kommt";  // a window that isn't shown yet has the clock that will do it
 // Milliseconds. A window shown before its page is complete would wait for it, and all others with it.
@@ -292,7 +294,10 @@ private:
     gtk_widget_set_size_request(GTK_WIDGET(seite), fenster.min_breite, fenster.min_hoehe);
     gtk_window_set_child(rahmen, GTK_WIDGET(seite));
     if (bereit) vorrat_aufgeben();  // it is the window's now
-    vorrat_anlegen(fenster.label == hauptfenster ? nach_dem_start : nach_einem_fenster);
+    if (fenster.label == hauptfenster)
+      geoeffnet_ = zeitpunkt();
+    else
+      vorrat_anlegen(nach_der_bedienung);
     // A draft is found again by its subject. Until a page names itself, its title is that of the program.
     g_signal_connect(seite, "notify::title",
                      G_CALLBACK(+[](WebKitWebView* ansicht, GParamSpec*, GtkWindow* w) {
@@ -314,14 +319,15 @@ private:
         }),
         new Schliessend{this, fenster.label},
         [](gpointer daten, GClosure*) { delete static_cast<Schliessend*>(daten); }, GConnectFlags(0));
-    GtkEventController* tasten = gtk_event_controller_key_new();
-    gtk_event_controller_set_propagation_phase(tasten, GTK_PHASE_CAPTURE);
-    g_signal_connect_swapped(tasten, "key-pressed", G_CALLBACK(+[](WebkitPlattform* plattform) -> gboolean {
-                               plattform->getippt_ = g_get_monotonic_time();
-                               return FALSE;
+    GtkEventController* bedienung = gtk_event_controller_legacy_new();
+    gtk_event_controller_set_propagation_phase(bedienung, GTK_PHASE_CAPTURE);
+    g_signal_connect_swapped(bedienung, "event",
+                             G_CALLBACK(+[](WebkitPlattform* plattform, GdkEvent* ereignis) {
+                               plattform->bedient(gdk_event_get_event_type(ereignis));
+                               return gboolean(FALSE);
                              }),
                              this);
-    gtk_widget_add_controller(GTK_WIDGET(rahmen), tasten);
+    gtk_widget_add_controller(GTK_WIDGET(rahmen), bedienung);
     fenster_[fenster.label] = rahmen;
     if (!bereit || webkit_web_view_is_loading(seite)) {
       webkit_web_view_load_uri(seite, (std::string(eigener_ursprung) + "/" + fenster.seite).c_str());
@@ -352,6 +358,20 @@ private:
     return gefunden == fenster_.end() ? nullptr : WEBKIT_WEB_VIEW(gtk_window_get_child(gefunden->second));
   }
 
+  static std::chrono::microseconds zeitpunkt() { return std::chrono::microseconds(g_get_monotonic_time()); }
+
+  void bedient(GdkEventType ereignis) {
+    // A pointer also counts as moved when something moves under it.
+    if (ereignis != GDK_KEY_PRESS && ereignis != GDK_BUTTON_PRESS && ereignis != GDK_SCROLL &&
+        ereignis != GDK_TOUCH_BEGIN)
+      return;
+    bedient_ = zeitpunkt();
+    if (vorrat_ || vorratsuhr_) return;
+    const auto bis_zur_ruhe =
+        std::chrono::ceil<std::chrono::milliseconds>(geoeffnet_ + nach_dem_start - bedient_);
+    vorrat_anlegen(std::max(bis_zur_ruhe, nach_der_bedienung));
+  }
+
   // To start a page takes longer than to fill it. So one is kept ready in the main window's process: it has
   // read the program's scripts and stands empty until a window needs it.
   void vorrat_anlegen(std::chrono::milliseconds nach) {
@@ -362,7 +382,7 @@ private:
         [](gpointer daten) -> gboolean {
           auto* plattform = static_cast<WebkitPlattform*>(daten);
           plattform->vorratsuhr_ = 0;
-          if (std::chrono::microseconds(g_get_monotonic_time() - plattform->getippt_) < tipppause)
+          if (zeitpunkt() - plattform->bedient_ < tipppause)
             return plattform->vorrat_anlegen(tipppause), G_SOURCE_REMOVE;
           WebKitWebView* neben = plattform->hauptansicht();
           if (!neben) return G_SOURCE_REMOVE;
@@ -375,6 +395,16 @@ private:
           gtk_widget_size_allocate(widget, &platz, -1);
           webkit_web_view_load_uri(plattform->vorrat_,
                                    (std::string(eigener_ursprung) + std::string(vorratsseite)).c_str());
+          plattform->vorratsuhr_ = g_timeout_add_seconds(
+              300,
+              [](gpointer gleicher) -> gboolean {
+                auto* wirt = static_cast<WebkitPlattform*>(gleicher);
+                if (zeitpunkt() - wirt->bedient_ < unbenutzt) return G_SOURCE_CONTINUE;
+                wirt->vorratsuhr_ = 0;
+                wirt->vorrat_aufgeben();
+                return G_SOURCE_REMOVE;
+              },
+              plattform);
           return G_SOURCE_REMOVE;
         },
         this);
@@ -483,8 +513,9 @@ private:
   std::map<std::string, GtkWindow*> fenster_;
   bool ohne_frage_ = false;  // the session ends
   WebKitWebView* vorrat_ = nullptr;
-  guint vorratsuhr_ = 0;  // makes it
-  gint64 getippt_ = 0;    // when a key was pressed last
+  guint vorratsuhr_ = 0;  // makes it, and gives it up
+  std::chrono::microseconds geoeffnet_{},
+      bedient_{};  // when the main window was, and any of them the last time
   Stroeme stroeme_;
   Seitenwacht seitenwacht_;
 };
