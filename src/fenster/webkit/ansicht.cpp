@@ -105,8 +105,31 @@ gboolean kontextmenue(WebKitWebView*, WebKitContextMenu* menue, WebKitHitTestRes
   return webkit_context_menu_get_n_items(menue) == 0;
 }
 
+// The page comes again at once. One whose process ends while it loads would go on like that as fast as the
+// machine can, so from the second time on it has to wait.
 void abgestuerzt(WebKitWebView* ansicht, WebKitWebProcessTerminationReason, gpointer) {
-  webkit_web_view_reload(ansicht);
+  constexpr const char* zuletzt = "tamrek-abgestuerzt";  // seconds
+  constexpr guint kurz = 10;
+  const auto jetzt = static_cast<guint>(g_get_monotonic_time() / G_USEC_PER_SEC);
+  const guint vorher = GPOINTER_TO_UINT(g_object_get_data(G_OBJECT(ansicht), zuletzt));
+  g_object_set_data(G_OBJECT(ansicht), zuletzt, GUINT_TO_POINTER(jetzt));
+  if (vorher == 0 || jetzt - vorher > kurz) return webkit_web_view_reload(ansicht);
+  auto* spaeter = new GWeakRef;
+  g_weak_ref_init(spaeter, ansicht);
+  g_timeout_add_seconds_full(
+      G_PRIORITY_DEFAULT, kurz / 2,
+      [](gpointer daten) -> gboolean {
+        if (auto* noch_da = static_cast<WebKitWebView*>(g_weak_ref_get(static_cast<GWeakRef*>(daten)))) {
+          webkit_web_view_reload(noch_da);
+          g_object_unref(noch_da);
+        }
+        return G_SOURCE_REMOVE;
+      },
+      spaeter,
+      [](gpointer daten) {
+        g_weak_ref_clear(static_cast<GWeakRef*>(daten));
+        delete static_cast<GWeakRef*>(daten);
+      });
 }
 
 // The content-security policy says nothing about connections that a page only announces. To name a host is
