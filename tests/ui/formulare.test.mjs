@@ -159,3 +159,24 @@ test("an appointment that can't be saved after the kill either is there to be ed
   await bis(allesGesichert);
   assert.equal((await termine("Abnahme")).length, 1);
 });
+
+test("a message that was sent just before the kill is not offered as an unsent one", async () => {
+  const brief = await p.neuesFenster(async () => {
+    await ansicht("E-Mail");
+    await seite.keyboard.press("Control+n");
+  });
+  await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
+  await brief.getByLabel("Betreff").fill("Schon fort");
+  await brief.getByLabel("Text der Nachricht").click();
+  await brief.keyboard.type("Hallo Eva");
+  const gemerkt = () =>
+    brief.evaluate(() => Object.entries(localStorage).find(([, wert]) => wert.includes("Hallo Eva")));
+  const [schluessel, wert] = await bis(gemerkt);
+  await brief.keyboard.press("Control+Enter");
+  await bis(async () => (await p.steuere("sent")).some((m) => m.subject === "Schon fort"));
+  // As if the page's storage had not come to the disk in time.
+  await seite.evaluate(([k, w]) => localStorage.setItem(k, w), [schluessel, wert]);
+  await stuerzeAb({ fenster: [brief] });
+  await bis(() => seite.evaluate((k) => localStorage.getItem(k) === null, schluessel));
+  assert.equal(await seite.getByText("Nicht gesendeter Entwurf").count(), 0);
+});

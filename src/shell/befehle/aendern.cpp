@@ -39,9 +39,10 @@ struct AuftragstandDto {
   FIELDS(vorhanden, erledigt, kennung)
 };
 
+// Of a letter that was written here the `kennung` will do, too.
 Antwort<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
   const auto stand = TRY(leser.auftrag_stand(marke));
-  if (!stand) return AuftragstandDto{};
+  if (!stand) return AuftragstandDto{.vorhanden = TRY(leser.eingereiht(marke)), .kennung = {}};
   return AuftragstandDto{true, stand->erledigt, stand->new_id.value_or("")};
 }
 

@@ -1,4 +1,5 @@
 import { fehlertext } from "../../aufruf";
+import { befehle } from "../../befehle";
 import { oeffneFenster } from "../../grund/fenster";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
@@ -22,15 +23,29 @@ async function begleite(): Promise<void> {
   });
 }
 
+/** The program may have taken it, and been killed before its window could forget it. */
+async function istGesendet(token: string): Promise<boolean> {
+  const stand = await befehle.auftrag_stand({ marke: token }).catch(() => null);
+  return stand?.vorhanden ?? false;
+}
+
 /** Offers the texts whose window was closed before they were sent. */
 export function hueteEntwuerfe(): () => void {
+  let zuletzt: object;
   return findeVerwaiste(
-    (verwaist) => {
+    async (verwaist) => {
+      zuletzt = verwaist;
       for (const { quelle } of hinweise.lies()) {
         if (quelle.startsWith(QUELLE) && !verwaist.some((v) => QUELLE + v.token === quelle))
           hebeHinweisAuf(quelle);
       }
-      for (const { token, entwurf } of verwaist) {
+      const gesendet = await Promise.all(verwaist.map((v) => istGesendet(v.token)));
+      if (zuletzt !== verwaist) return;
+      for (const [i, { token, entwurf }] of verwaist.entries()) {
+        if (gesendet[i]) {
+          vergissStand(token);
+          continue;
+        }
         const titel = entwurf.betreff || "(ohne Betreff)";
         hinweisAus(
           QUELLE + token,
