@@ -14,6 +14,10 @@ const std::string& lauf() {
   return dieser;
 }
 
+std::string abdruck_des_formulars(std::string_view formular) {
+  return base::hex(base::sha256("Formular " + std::string(formular)));
+}
+
 struct Frueheres {
   std::string marke, stand;
   FIELDS(marke, stand)
@@ -24,8 +28,7 @@ struct Frueheres {
 Result<tamrek_core::Neuanlage> Store::neuanlage_beginnen(std::string_view account, std::string_view eintrag,
                                                          const std::optional<std::string>& formular) {
   constexpr int64_t formulare = 50;  // a page keeps one of each kind, and those whose saving failed
-  const std::string abdruck =
-      base::hex(base::sha256(formular ? "Formular " + *formular : std::string(eintrag)));
+  const std::string abdruck = formular ? abdruck_des_formulars(*formular) : base::hex(base::sha256(eintrag));
   const std::string marke = base::random_uuid();
   TRY(
       db_->run("DELETE FROM neuanlagen WHERE account = ?1 AND stand IS NULL AND erledigt IS NOT NULL AND "
@@ -47,6 +50,11 @@ Result<tamrek_core::Neuanlage> Store::neuanlage_beginnen(std::string_view accoun
       abdruck));
   if (frueheres) return tamrek_core::Neuanlage{frueheres->marke, true, frueheres->stand};
   return neuanlage_beginnen(account, eintrag, formular);  // it was settled in this moment
+}
+
+Result<bool> Store::neuanlage_begonnen(std::string_view account, std::string_view formular) {
+  return db_->one<bool>("SELECT EXISTS (SELECT 1 FROM neuanlagen WHERE account = ?1 AND abdruck = ?2)",
+                        account, abdruck_des_formulars(formular));
 }
 
 Result<void> Store::neuanlage_geklaert(std::string_view marke, std::string_view eintrag) {

@@ -216,6 +216,8 @@ public:
   // `formular` gets the same mark whatever it holds, also after a new start of the program.
   Result<tamrek_core::Neuanlage> neuanlage_beginnen(std::string_view account, std::string_view eintrag,
                                                     const std::optional<std::string>& formular = {});
+  // Whether this form was saved before, however that ended.
+  Result<bool> neuanlage_begonnen(std::string_view account, std::string_view formular);
   Result<void> neuanlage_geklaert(std::string_view marke, std::string_view eintrag = {});
 
   // ---- embedding queue; the key is core's doc_key, and no text means that of its message

@@ -1,5 +1,6 @@
 // What users do, with a mailbox of each kind: whoever builds something for one kind of server sees here that
 // the other lacks it.
+#include "auth/speicher.h"
 #include "gesamt/gesamt.h"
 
 using base::Json;
@@ -140,6 +141,25 @@ TEST_P(Anbieter, a_form_stays_the_same_when_the_program_is_killed_while_it_is_sa
     EXPECT_EQ(box.count(ordner), 2u);
   }
   EXPECT_EQ(site.sent().size(), 3u) << "two invitations and the new title";
+}
+
+// As after a power cut, when the desktop hasn't opened the keychain yet.
+TEST_P(Anbieter, a_task_that_was_being_saved_waits_for_its_mailbox) {
+  verbinden();
+  Json eingabe = Json::parse(eintraege[2].argumente).value();
+  eingabe.set("formular", "eins");
+  dienst().fault({.kind = Fault::Kind::dribble, .match = GetParam().makes});
+  auto antwort = programm->beginnen("aufgabe_merken", eingabe);
+  ASSERT_TRUE(bald([&] { return box.count("tasks") == 1; }));
+  programm->abbrechen();
+  ASSERT_TRUE(tamrek_auth::Anmeldespeicher().loeschen(anna));
+  starten();
+  EXPECT_FALSE(programm->versuchen("aufgabe_merken", eingabe));
+  verbinden();
+  programm->rufen("aufgabe_merken", eingabe);
+  rufen("sync_zubehoer");
+  EXPECT_EQ(box.count("tasks"), 1u);
+  EXPECT_EQ(holen("aufgaben").size(), 1u);
 }
 
 TEST_P(Anbieter, other_guests_after_a_lost_answer_invite_nobody_twice) {

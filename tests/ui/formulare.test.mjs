@@ -125,6 +125,30 @@ test("a task that was being saved is there once, and what was typed next still s
   assert.equal((await da()).length, 1);
 });
 
+test("a task that can't be saved after the kill either is offered until it is saved or given up", async () => {
+  await ansicht("Aufgaben");
+  const zeile = seite.getByLabel("Neue Aufgabe", { exact: true });
+  const titel = ["Zement bestellen", "Kies bestellen"];
+  await langsam("delay");
+  await p.steuere("faults", { kind: "hang_up", match: "CreateItem", times: -1 });
+  for (const wort of titel) {
+    await zeile.fill(wort);
+    await seite.keyboard.press("Enter");
+    await bis(() => seite.evaluate((w) => Object.values(localStorage).some((da) => da.includes(w)), wort));
+  }
+  const meldung = (wort) => seite.locator(".qd-meldung", { hasText: `„${wort}“ ist nicht gespeichert.` });
+  for (let mal = 0; mal < 2; ++mal) {
+    await stuerzeAb({ serverGehtWieder: false });
+    for (const wort of titel) await meldung(wort).waitFor();
+  }
+  await p.steuere("faults", undefined, "DELETE");
+  await knopf("Noch einmal", meldung(titel[0])).click();
+  await knopf("Schließen", meldung(titel[1])).click();
+  await bis(allesGesichert);
+  const da = (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel).filter((t) => titel.includes(t));
+  assert.deepEqual(da, [titel[0]]);
+});
+
 test("a new title that was being saved is there after the kill", async () => {
   const beginnMs = new Date().setHours(12, 0, 0, 0);
   const angaben = { beginnMs, endeMs: beginnMs + 3_600_000, ganztaegig: false };

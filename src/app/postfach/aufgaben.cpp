@@ -28,6 +28,11 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
   if (!bisher && !ordner.empty()) aufgabe.collection = ordner;
 
   Backend* const backend = anbieter_fuer<Task>(*this, id);
+  // The mailbox isn't attached yet, and may have it from an attempt before the last kill. Kept here, it would
+  // be there twice.
+  if (!backend && id.empty() && eingabe.formular &&
+      TRY(store().neuanlage_begonnen(konto(), *eingabe.formular)))
+    TRY(this->backend());
   if (backend && id.empty()) {
     const auto neu = [&] {
       return anlegen(store(), *backend, aufgabe, &Backend::task_create,

@@ -8,6 +8,7 @@ interface Meldung {
   text: string;
   art: "gut" | "fehler";
   tat?: { text: string; tu: () => void };
+  verzichte?: () => void;
 }
 
 const meldungen = speicher<Meldung[]>([]);
@@ -19,12 +20,16 @@ function schliesse(nummer: number): void {
 
 /**
  * Says something at the lower edge: good news for a few seconds, failures until they are closed.
- * Returns the way to take it away earlier.
+ * Returns the way to take it away earlier. `verzichte`: the user has closed it instead of taking what it offers.
  */
 export function melde(
   text: string,
   art: Meldung["art"] = "gut",
-  { tat, dauerMs = art === "gut" ? 5000 : 0 }: { tat?: Meldung["tat"]; dauerMs?: number } = {},
+  {
+    tat,
+    verzichte,
+    dauerMs = art === "gut" ? 5000 : 0,
+  }: Pick<Meldung, "tat" | "verzichte"> & { dauerMs?: number } = {},
 ): () => void {
   const nummer = ++zaehler;
   meldungen.setze((alle) => [
@@ -32,7 +37,7 @@ export function melde(
     ...alle
       .filter((m) => m.tat || m.text !== text)
       .filter((m, i, da) => (m.tat && m.art === "fehler") || i >= da.length - 2),
-    { nummer, text, art, tat },
+    { nummer, text, art, tat, verzichte },
   ]);
   if (dauerMs) setTimeout(() => schliesse(nummer), dauerMs);
   return () => schliesse(nummer);
@@ -56,7 +61,14 @@ export function Meldungen() {
               {m.tat.text}
             </Knopf>
           )}
-          <Symbolknopf symbol="x" titel="Schließen" onClick={() => schliesse(m.nummer)} />
+          <Symbolknopf
+            symbol="x"
+            titel="Schließen"
+            onClick={() => {
+              schliesse(m.nummer);
+              m.verzichte?.();
+            }}
+          />
         </div>
       ))}
     </div>

@@ -5,7 +5,6 @@ import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
-import { melde } from "../../teile/Meldungen";
 import { Gerippe, Leer } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";
@@ -28,7 +27,6 @@ import {
   zeile,
   type Aufgabe,
   type Ueberschrift,
-  type NeueZeile,
 } from "./aufgaben";
 import { fristtext, heute } from "../../grund/frist";
 import { useHeute } from "../../grund/zeit";
@@ -146,14 +144,6 @@ function Zeile({ a, ab, ordner }: { a: Aufgabe; ab: number; ordner?: string }) {
 /** One line for the next thing to do: title, due date, Enter. */
 function NeueAufgabe({ fach }: { fach: Fach | null }) {
   const { titel, faelligMs } = useSpeicher(zeile);
-  const sende = async (neu: NeueZeile) => {
-    if (await lege(neu, fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "")) return;
-    // Typed words come back when the program refuses them.
-    if (!zeile.lies().titel) return zeile.setze(neu);
-    melde(`„${neu.titel}“ ist nicht angelegt.`, "fehler", {
-      tat: { text: "Noch einmal", tu: () => void sende(neu) },
-    });
-  };
   return (
     <form
       className="qd-feldkasten qd-neue-aufgabe"
@@ -164,7 +154,7 @@ function NeueAufgabe({ fach }: { fach: Fach | null }) {
         zeile.setze(leereZeile());
         // The date field goes with the title. Without the focus here, the next words would be keys of the list.
         beginneAufgabe();
-        void sende(neu);
+        void lege(neu, fach?.konto ?? postfaecher.lies().aktuell ?? "", fach?.id ?? "");
       }}
     >
       <Ikone name="plus" />

@@ -77,16 +77,21 @@ async function merke(auftrag: Auftrag): Promise<string> {
   }
 }
 
-/** For the main window: saves what a killed program or a closed window has left. */
-export function hueteAufgaben(): () => void {
-  const hole = (auftrag: Auftrag) =>
-    void merke(auftrag).then(aufgaben.lade, (e: unknown) =>
-      melde(`„${auftrag.titel}“ ist nicht gespeichert. ${fehlertext(e)}`, "fehler", {
-        tat: { text: "Noch einmal", tu: () => hole(auftrag) },
-      }),
-    );
-  return unterwegs.uebernimm(hole);
+/** Says that it isn't saved, and keeps it until the user has it saved after all or does without. */
+function bieteAn(auftrag: Auftrag, grund = ""): void {
+  unterwegs.sichere(auftrag.formular, auftrag);
+  melde(`„${auftrag.titel}“ ist nicht gespeichert. ${grund}`.trim(), "fehler", {
+    tat: { text: "Noch einmal", tu: () => hole(auftrag) },
+    verzichte: () => unterwegs.sichere(auftrag.formular, null),
+  });
 }
+
+function hole(auftrag: Auftrag): void {
+  merke(auftrag).then(aufgaben.lade, (e: unknown) => bieteAn(auftrag, fehlertext(e)));
+}
+
+/** For the main window: saves what a killed program or a closed window has left. */
+export const hueteAufgaben = () => unterwegs.uebernimm(hole);
 
 /** Changes some fields; the others stay as the provider has them. */
 export function aendere(
@@ -122,17 +127,19 @@ const platz = formularplatz<NeueZeile>("aufgabe");
 export const zeile = speicher<NeueZeile>(platz.anfang ?? leereZeile());
 zeile.horche(() => platz.sichere(zeile.lies().titel ? zeile.lies() : null));
 
-/** False when the program refuses it: then it stands nowhere. */
-export function lege(
-  { nummer, titel, faelligMs }: NeueZeile,
-  konto: string,
-  ordner: string,
-): Promise<boolean> {
-  const id = `neu-${nummer}`;
-  return aufgaben.lege(
-    { id, titel, faelligMs, erledigt: false, quelle: null, ordner, konto, nurHier: false },
-    () => merke({ titel, faelligMs, erledigt: false, ordner: ordner || null, konto, formular: nummer }),
-  );
+export async function lege(neu: NeueZeile, konto: string, ordner: string): Promise<void> {
+  const { nummer, titel, faelligMs } = neu;
+  const aufgabe = { titel, faelligMs, erledigt: false, konto };
+  const auftrag = { ...aufgabe, ordner: ordner || null, formular: nummer };
+  if (
+    await aufgaben.lege({ ...aufgabe, id: `neu-${nummer}`, quelle: null, ordner, nurHier: false }, () =>
+      merke(auftrag),
+    )
+  )
+    return;
+  // Typed words come back when the program refuses them.
+  if (zeile.lies().titel) bieteAn(auftrag);
+  else zeile.setze(neu);
 }
 
 /** Ticks it off or opens it again; the next task below takes over the choice. */
