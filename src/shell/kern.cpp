@@ -176,15 +176,10 @@ void leser_erneuern(AppState& state) {
   }
 }
 
-// The secrets of accounts that a kill kept from being removed altogether. Only at the start: later the user
-// may be connecting one of them again.
-void entfernte_vergessen(AppState& state) {
-  std::vector<std::string> konten;
-  (void)kern_schrittweise(state)([&](Api& kern) -> tamrek_app::ApiResult<void> {
-    konten = TRY(kern.store().entfernte_konten());
-    return {};
-  });
-  for (const std::string& jedes : konten)
+// The secrets of accounts that a kill kept from being removed altogether. Only at the start, before anybody
+// else gets the kernel: the user may be connecting one of them again.
+void entfernte_vergessen(const AppState& state, Api& kern) {
+  for (const std::string& jedes : kern.store().entfernte_konten().value_or(std::vector<std::string>()))
     if (const auto weg = state.anmeldedienst->speicher.loeschen(jedes); !weg)
       leistung::fehler(weg.error().text());
 }
@@ -254,14 +249,16 @@ void kern_oeffnen(AppState& state) {
       while (!alleinrecht_nehmen(state.datenverzeichnis))
         if (!pause(state, 2s)) return;
       state.konten->anderswo = false;
-      kern_erneuern(state, *state.kern->lock_trotzdem());
+      const auto kern = state.kern->lock_trotzdem();
+      kern_erneuern(state, *kern);
+      entfernte_vergessen(state, *kern);
     } else {
       auto kern = state.kern->lock_trotzdem();
       gesperrt.set_value();
       kern_erneuern(state, *kern);
+      entfernte_vergessen(state, *kern);
     }
     leser_erneuern(state);
-    entfernte_vergessen(state);
     entfernte_loeschen(state);
     nachholen(state);
   });

@@ -266,6 +266,21 @@ TEST_F(Konten, a_removal_outlives_every_kill_and_leaves_nothing) {
   EXPECT_TRUE(bald([&] { return fundort().empty(); })) << fundort();
 }
 
+TEST_F(Konten, an_account_connected_again_right_after_the_kill_keeps_its_new_password) {
+  ASSERT_TRUE(exchange("geheim", team));
+  ASSERT_TRUE(exchange());
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_TRUE(bald([&] {
+      return programm->versuchen("konto_entfernen", Json::object({{"adresse", anna}})).has_value();
+    }));
+    programm->abbrechen();
+    starten();
+    ASSERT_TRUE(exchange());
+    programm->rufen("sync_now");
+    EXPECT_TRUE(tamrek_auth::Anmeldespeicher().lesen(anna).value());
+  }
+}
+
 TEST_F(Konten, a_damaged_database_is_put_aside_and_everything_comes_again) {
   ASSERT_TRUE(exchange());
   programm->rufen("sync_now");

@@ -55,11 +55,13 @@ Antwort<void> kern_mit(AppState& state, Api& kern, const std::string& konto,
   });
 }
 
-// What takes long for somebody who was here before is done without the kernel.
-Ergebnis<void> raum_schaffen(AppState& state, const std::string& konto, const std::string& protokoll) {
+// Stores the secret. What takes long for somebody who was here before is done without the kernel.
+Ergebnis<void> raum_schaffen(AppState& state, const Anmeldung& anmeldung, const std::string& protokoll) {
   const auto kern = kern_schrittweise(state, "kern");
-  TRY(schlicht(Api::platz_schaffen(kern, konto)));
-  return schlicht(Api::anderes_leeren(kern, konto, protokoll));
+  // First, or the end of a removal would take the new secret along.
+  TRY(schlicht(Api::platz_schaffen(kern, anmeldung.konto)));
+  TRY(schlicht(state.anmeldedienst->speicher.schreiben(anmeldung)));
+  return schlicht(Api::anderes_leeren(kern, anmeldung.konto, protokoll));
 }
 
 void restliche_anbinden(AppState& state, Api& kern) {
@@ -91,10 +93,8 @@ Ergebnis<std::string> konto_verbinden(AppState& state, Leitung& leitung, std::op
   if (adresse) adresse = base::trim(*adresse);
   if (adresse && adresse->empty()) adresse.reset();
   const Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, adresse));
-  TRY(schlicht(state.anmeldedienst->speicher.schreiben(anmeldung)));
-
   const std::string& konto = anmeldung.konto;
-  TRY(raum_schaffen(state, konto, "graph"));
+  TRY(raum_schaffen(state, anmeldung, "graph"));
   const auto kennwoerter = kennwoerter_bereitlegen(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   waechter_anhalten(state);
@@ -152,9 +152,8 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, ExchangeEingabe eingab
     return std::unexpected(VerbindenFehler::schlicht(
         "Der EWS-Endpunkt " + endpunkt + " hat die Probe nicht bestanden: " + probe.error().text()));
   auto freigaben = ews_freigaben_vorbereiten(state, zugang);
-  TRY(schlicht(state.anmeldedienst->speicher.schreiben({.konto = adresse, .erneuerung = kennwort})));
 
-  TRY(raum_schaffen(state, adresse, "ews"));
+  TRY(raum_schaffen(state, {.konto = adresse, .erneuerung = kennwort}, "ews"));
   const auto kennwoerter = kennwoerter_bereitlegen(state, {adresse});
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   TRY(schlicht(kern_mit(state, *kern, adresse, state.anbieter->ews(zugang, adresse), &zugang)));
