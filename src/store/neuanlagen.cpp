@@ -27,14 +27,17 @@ struct Frueheres {
 
 Result<tamrek_core::Neuanlage> Store::neuanlage_beginnen(std::string_view account, std::string_view eintrag,
                                                          const std::optional<std::string>& formular) {
-  constexpr int64_t formulare = 50;  // a page keeps one of each kind, and those whose saving failed
+  constexpr int64_t formulare =
+      50;  // settled ones, which a page forgets soon after; others may come back late
   const std::string abdruck = formular ? abdruck_des_formulars(*formular) : base::hex(base::sha256(eintrag));
   const std::string marke = base::random_uuid();
   TRY(
       db_->run("DELETE FROM neuanlagen WHERE account = ?1 AND stand IS NULL AND erledigt IS NOT NULL AND "
                "(abdruck <> ?2 OR erledigt = ?3)",
                account, abdruck, lauf()));
-  TRY(db_->run("DELETE FROM neuanlagen WHERE nr <= (SELECT MAX(nr) FROM neuanlagen) - ?1", formulare));
+  TRY(db_->run(
+      "DELETE FROM neuanlagen WHERE nr <= (SELECT MAX(nr) FROM neuanlagen) - IIF(erledigt IS NULL, ?2, ?1)",
+      formulare, 20 * formulare));
   bool neu = false;
   TRY(dauerhaft([&]() -> Result<void> {
     neu = TRY(db_->changed("INSERT OR IGNORE INTO neuanlagen (marke, account, abdruck, stand, nr) "
