@@ -10,7 +10,7 @@ namespace tamrek_core {
 struct Neuanlage {
   std::string marke;
   bool wiederholt = false;  // an earlier attempt may have got through
-  std::string stand = {};   // what the form held then; empty without a form
+  std::string stand = {};   // what the form held then, or the states that it may have; empty without a form
 };
 
 }  // namespace tamrek_core

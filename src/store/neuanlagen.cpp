@@ -27,8 +27,7 @@ struct Frueheres {
 
 Result<tamrek_core::Neuanlage> Store::neuanlage_beginnen(std::string_view account, std::string_view eintrag,
                                                          const std::optional<std::string>& formular) {
-  constexpr int64_t formulare =
-      50;  // settled ones, which a page forgets soon after; others may come back late
+  constexpr int64_t formulare = 50;  // settled ones; the others may come back late
   const std::string abdruck = formular ? abdruck_des_formulars(*formular) : base::hex(base::sha256(eintrag));
   const std::string marke = base::random_uuid();
   TRY(
@@ -58,6 +57,10 @@ Result<tamrek_core::Neuanlage> Store::neuanlage_beginnen(std::string_view accoun
 Result<bool> Store::neuanlage_begonnen(std::string_view account, std::string_view formular) {
   return db_->one<bool>("SELECT EXISTS (SELECT 1 FROM neuanlagen WHERE account = ?1 AND abdruck = ?2)",
                         account, abdruck_des_formulars(formular));
+}
+
+Result<void> Store::neuanlage_unklar(std::string_view marke, std::string_view stand) {
+  return db_->run("UPDATE neuanlagen SET erledigt = NULL, stand = ?2 WHERE marke = ?1", marke, stand);
 }
 
 Result<void> Store::neuanlage_geklaert(std::string_view marke, std::string_view eintrag) {

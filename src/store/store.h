@@ -218,6 +218,7 @@ public:
                                                     const std::optional<std::string>& formular = {});
   // Whether this form was saved before, however that ended.
   Result<bool> neuanlage_begonnen(std::string_view account, std::string_view formular);
+  Result<void> neuanlage_unklar(std::string_view marke, std::string_view stand);  // of a form
   Result<void> neuanlage_geklaert(std::string_view marke, std::string_view eintrag = {});
 
   // ---- embedding queue; the key is core's doc_key, and no text means that of its message

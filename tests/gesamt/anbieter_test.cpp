@@ -143,6 +143,28 @@ TEST_P(Anbieter, a_form_stays_the_same_when_the_program_is_killed_while_it_is_sa
   EXPECT_EQ(site.sent().size(), 3u) << "two invitations and the new title";
 }
 
+TEST_P(Anbieter, a_form_that_got_no_answer_twice_says_at_last_what_the_user_wrote_last) {
+  verbinden();
+  for (const auto& [ordner, befehl, argumente] : {eintraege[0], eintraege[1], eintraege[2]}) {
+    SCOPED_TRACE(befehl);
+    Json eingabe = Json::parse(argumente).value();
+    const char* name = eingabe.find("name") ? "name" : "titel";
+    eingabe.set("formular", befehl);
+    eingabe.set(name, "Eins");
+    dienst().fault({.kind = Fault::Kind::lose, .match = GetParam().makes});
+    EXPECT_FALSE(programm->versuchen(befehl, eingabe));
+    eingabe.set(name, "Zwei");
+    dienst().fault({.kind = Fault::Kind::lose, .match = exchange_ist_es() ? "UpdateItem" : "PATCH /me"});
+    EXPECT_FALSE(programm->versuchen(befehl, eingabe));
+    eingabe.set(name, "Eins");
+    const std::string id = programm->rufen(befehl, eingabe).text_or();
+    EXPECT_EQ(box.count(ordner), 1u);
+    ASSERT_TRUE(box.item(id));
+    server::Contact* kontakt = box.item(id)->as<server::Contact>();
+    EXPECT_EQ(kontakt ? kontakt->fields["DisplayName"] : box.item(id)->subject, "Eins");
+  }
+}
+
 // As after a power cut, when the desktop hasn't opened the keychain yet.
 TEST_P(Anbieter, a_task_that_was_being_saved_waits_for_its_mailbox) {
   verbinden();

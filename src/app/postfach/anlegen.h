@@ -1,8 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <concepts>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "app/anbieter.h"
 #include "base/record.h"
@@ -28,6 +30,14 @@ Formular<T> formular(std::optional<std::string> nummer, tamrek_core::Backend& ba
           }};
 }
 
+// What the provider may have of a form: an answer got lost, or those of several attempts with other words.
+template <class T>
+std::vector<T> bisherige(const std::string& stand) {
+  if (auto mehrere = base::from_json<std::vector<T>>(stand)) return std::move(*mehrere);
+  if (auto einer = base::from_json<T>(stand)) return {std::move(*einer)};
+  return {};
+}
+
 // Has the provider make a new entry, once: the mark of the attempt is on disk before, so that whoever got no
 // answer, or whose program ended, gets the same entry when they save it again. Keeps the mark for as long as
 // nobody knows the outcome, and that of a form for as long as it may come back. `eintrag` holds only what the
@@ -40,17 +50,33 @@ ApiResult<T> anlegen(
   const std::string jetzt = base::to_json(eintrag);
   const auto anlage = TRY(store.neuanlage_beginnen(eintrag.account, jetzt, formular.nummer));
   if (store.auf_platte()) nur_vermerken(tamrek_store::sicherheitskopie_erneuern(store.datei(), "neuanlagen"));
-  auto vorher = base::from_json<T>(anlage.stand);
+  auto frueher = bisherige<T>(anlage.stand);
   T gesucht = eintrag;
-  if (vorher) {
-    gesucht.collection = eintrag.collection = vorher->collection;  // where the earlier attempt has put it
-    // Some providers find tasks by their title alone.
-    if constexpr (std::same_as<T, tamrek_core::Task>) gesucht = *vorher;
+  if (!frueher.empty()) {
+    // Where the first attempt has put it.
+    gesucht.collection = eintrag.collection = frueher.front().collection;
+    // Some providers find tasks by their title alone, which an attempt to change it may have changed.
+    if constexpr (std::same_as<T, tamrek_core::Task>) {
+      gesucht = frueher.front();
+      eintrag.id = frueher.back().id;
+    }
   }
-  eintrag.id = TRY(vom_anbieter((backend.*bei)(gesucht, anlage)));
-  if (vorher && anlage.stand != jetzt) {
-    vorher->id = eintrag.id;
-    eintrag = TRY(formular.aendern(eintrag, *vorher));
+  if (eintrag.id.empty()) eintrag.id = TRY(vom_anbieter((backend.*bei)(gesucht, anlage)));
+  if (!frueher.empty() && anlage.stand != jetzt) {
+    for (T& jeder : frueher) jeder.id = eintrag.id;
+    auto moegliche = frueher;
+    const auto gleich = [jetziger = base::to_json(eintrag)](const T& t) {
+      return base::to_json(t) == jetziger;
+    };
+    if (std::ranges::none_of(frueher, gleich)) moegliche.push_back(eintrag);
+    TRY(store.neuanlage_unklar(anlage.marke, base::to_json(moegliche)));
+    // What the user left as it was in one of them was changed in another, so each counts.
+    T geaendert = eintrag;
+    for (T& jeder : frueher) {
+      jeder.id = eintrag.id = geaendert.id;
+      geaendert = TRY(formular.aendern(eintrag, jeder));
+    }
+    eintrag = std::move(geaendert);
   }
   nur_vermerken(store.neuanlage_geklaert(anlage.marke, jetzt));
   return eintrag;
