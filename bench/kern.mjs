@@ -1,5 +1,6 @@
 // How long others wait while something large happens to a full mailbox: whoever needs the kernel for a moment, a
-// list, and a small change. The row "nothing" is what the machine itself makes them wait.
+// list, and a small change. The columns: the longest wait, and what 1 % of them wait at least. The row "nothing" is what
+// the machine itself makes them wait.
 //
 //   scripts/mit-schluesselbund node bench/kern.mjs [messages]
 import { readdir, rm, stat } from "node:fs/promises";
@@ -18,7 +19,11 @@ const pause = (ms) => new Promise((weiter) => setTimeout(weiter, ms));
 const proben = {
   kernel: () => p.rufe("ordner_nachziehen", { ordner: "-", konto: "nobody" }),
   list: () => p.rufe("messages", { konto: gezeigt, anzahl: 100 }),
-  change: () => p.rufe("meldungen_fuer_setzen", { adresse: zweites, an: Math.random() < 0.5 }),
+  change: () =>
+    p.rufe("meldungen_fuer_setzen", {
+      adresse: zweites,
+      an: Math.random() < 0.5,
+    }),
 };
 
 async function miss(was, tun) {
@@ -37,12 +42,12 @@ async function miss(was, tun) {
         await pause(10);
       }
       gewartet.sort((a, b) => b - a);
-      zeile[`ms ${name}, longest`] = gewartet[0];
-      zeile[`${name}, 1 % wait`] = gewartet[Math.floor(gewartet.length / 100)];
+      zeile[`ms ${name}`] = gewartet[0];
+      zeile[`1 % ${name}`] = gewartet[Math.floor(gewartet.length / 100)];
     }),
   );
   zeile["s in all"] = Math.round((performance.now() - beginn) / 100) / 10;
-  console.log(was, JSON.stringify(zeile));
+  console.log(was);
   await arbeit.catch((fehler) => console.log(`${was}: ${fehler.message}`));
 }
 
@@ -104,7 +109,9 @@ await miss("emptying the trash", async () => {
 await p.steuere("expire", { mailbox: konto });
 await miss("all folders read anew", () => p.rufe("sync_now"));
 await p.rufe("modell_setzen", { url: p.gegenstellen.model, modell: "Probemodell" }).catch(console.log);
-await miss("another model for the search by meaning", () => p.rufe("einbett_modell_setzen", { modell: "vektoren" }));
+await miss("another model for the search by meaning", () =>
+  p.rufe("einbett_modell_setzen", { modell: "vektoren" }),
+);
 gezeigt = zweites;
 const vorher = await megabytes();
 await miss("removing the account", () => p.rufe("konto_entfernen", { adresse: konto }));
