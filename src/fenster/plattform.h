@@ -72,8 +72,9 @@ struct Fenster {
 
 // Somebody else's page in a frame of a window. It shares that page's thread and memory.
 struct Gast {
-  std::string name;                // as the user knows it
-  std::function<void()> abweisen;  // it has ended the window's page, which comes again and must not show it
+  std::string name;  // as the user knows it
+  // It keeps ending the window's page, which comes again and must not show it.
+  std::function<void()> abweisen;
 };
 
 // All operations may be called from any thread.

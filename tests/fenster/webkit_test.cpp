@@ -2,12 +2,15 @@
 
 #include <gtest/gtest.h>
 #include <gtk/gtk.h>
+#include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <latch>
 #include <optional>
 #include <string>
@@ -197,6 +200,36 @@ TEST(Webkit, the_user_gets_rid_of_a_guest_that_never_lets_go) {
   EXPECT_EQ(abgewiesen, 1);
   std::ranges::sort(gesehen);
   EXPECT_EQ(gesehen, (std::vector<std::string>{"main", "main", "zweites", "zweites"}));
+}
+
+// The processes of pages are somewhere below this one, in a sandbox.
+void toete_seiten(const std::string& unter) {
+  std::ifstream kinder("/proc/" + unter + "/task/" + unter + "/children");
+  for (std::string kind; kinder >> kind;) {
+    std::string name;
+    std::getline(std::ifstream("/proc/" + kind + "/comm") >> std::ws, name);
+    if (name.starts_with("WebKitWebProces")) kill(std::stoi(kind), SIGKILL);
+    toete_seiten(kind);
+  }
+}
+
+TEST(Webkit, a_guest_stays_when_the_windows_process_ends_once_and_goes_at_the_second_time) {
+  const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "ende");
+  int geladen = 0;
+  std::vector<int> abgewiesen;
+  plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
+    if (anfrage.pfad != "/da")
+      return antworten({200, {{"Content-Type", "text/html"}}, "<script>fetch('/da')</script>"});
+    if (++geladen == 3) {
+      EXPECT_TRUE(plattform->schliessen("main"));
+      return;
+    }
+    plattform->gaeste("main", {{"Gast", [&] { abgewiesen.push_back(geladen); }}});
+    plattform->posten([] { toete_seiten(std::to_string(getpid())); });
+  });
+  ASSERT_TRUE(plattform->oeffnen({.label = "main"}));
+  ASSERT_TRUE(plattform->laufen());
+  EXPECT_EQ(abgewiesen, std::vector<int>{2});
 }
 
 }  // namespace

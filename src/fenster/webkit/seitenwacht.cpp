@@ -14,6 +14,8 @@ constexpr guint geduld = 10, weitere_geduld = 30;  // seconds
 // While the user works, a page with guests is asked so often. One that answers later hasn't recovered: it may
 // do one long calculation after the other.
 constexpr gint64 takt = G_USEC_PER_SEC;
+// Any page can end its process once.
+constexpr gint64 bald_wieder = 600 * G_USEC_PER_SEC;
 
 std::string aufzaehlung(const std::set<std::string>& namen) {
   std::string text;
@@ -42,7 +44,10 @@ void Seitenwacht::bewachen(GtkWindow* fenster, WebKitWebView* ansicht) {
   gtk_widget_add_controller(GTK_WIDGET(fenster), regung);
   g_signal_connect_swapped(
       ansicht, "web-process-terminated",
-      G_CALLBACK(+[](Seitenwacht* wacht, int, WebKitWebView* welche) { wacht->beendet(welche); }), this);
+      G_CALLBACK(+[](Seitenwacht* wacht, WebKitWebProcessTerminationReason grund, WebKitWebView* welche) {
+        wacht->beendet(welche, grund == WEBKIT_WEB_PROCESS_TERMINATED_BY_API);
+      }),
+      this);
   g_signal_connect_swapped(ansicht, "destroy", G_CALLBACK(+[](Seitenwacht* wacht, WebKitWebView* gehende) {
                              wacht->beruhigt(wacht->seiten_[gehende]);
                              wacht->seiten_.erase(gehende);
@@ -108,11 +113,14 @@ void Seitenwacht::beruhigt(Seite& seite) {
   if (frage_ && keine_mehr) gtk_window_destroy(frage_);
 }
 
-// Whatever ended it, and whoever was the one: to show them again could end it again, and so on.
-void Seitenwacht::beendet(WebKitWebView* ansicht) {
+// Whatever ended it, and whoever was the one: to show them again and again could go on like that for ever.
+void Seitenwacht::beendet(WebKitWebView* ansicht, bool vom_benutzer) {
   Seite& seite = seiten_[ansicht];
   beruhigt(seite);
-  for (const Gast& gast : std::exchange(seite.gaeste, {})) gast.abweisen();
+  const gint64 jetzt = g_get_monotonic_time(), vorher = std::exchange(seite.beendet, jetzt);
+  const auto gaeste = std::exchange(seite.gaeste, {});
+  if (vom_benutzer || (vorher && jetzt - vorher < bald_wieder))
+    for (const Gast& gast : gaeste) gast.abweisen();
 }
 
 void Seitenwacht::benutzer_fragen(WebKitWebView* ansicht) {

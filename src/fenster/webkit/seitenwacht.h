@@ -25,6 +25,7 @@ public:
 private:
   struct Seite {
     std::vector<Gast> gaeste;
+    gint64 beendet = 0;   // when its process came to an end the last time
     gint64 gefragt = 0;   // when it was last asked for a sign of life
     bool wartet = false;  // for that
     guint uhr = 0;        // runs until it answers quickly again
@@ -35,7 +36,7 @@ private:
   void geantwortet(WebKitWebView* ansicht);
   void uhr_stellen(WebKitWebView* ansicht, Seite& seite, guint sekunden);
   void beruhigt(Seite& seite);
-  void beendet(WebKitWebView* ansicht);
+  void beendet(WebKitWebView* ansicht, bool vom_benutzer);
   void benutzer_fragen(WebKitWebView* ansicht);
 
   std::map<WebKitWebView*, Seite> seiten_;
