@@ -5,9 +5,15 @@ import { after, before, test } from "node:test";
 import { bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
-const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });
-const ansicht = (name) => seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
-const terminformular = (wo = seite) => wo.getByRole("dialog", { name: "Neuer Termin" });
+const knopf = (name, wo = seite) =>
+  wo.getByRole("button", { name, exact: true });
+const ansicht = (name) =>
+  seite
+    .getByRole("navigation", { name: "Ansichten" })
+    .getByRole("button", { name })
+    .click();
+const terminformular = (wo = seite) =>
+  wo.getByRole("dialog", { name: "Neuer Termin" });
 
 before(async () => {
   p = await starteProgramm({ nachrichten: 10, kontakte: 5 });
@@ -29,10 +35,18 @@ async function stuerzeAb({ fenster = [], serverGehtWieder = true } = {}) {
 
 /** The requests to the mail server that made something with these words. */
 const anlagen = async (worte) =>
-  (await p.steuere("log")).filter((e) => e.operation === "CreateItem" && e.body.includes(worte)).length;
-const langsam = (kind) => p.steuere("faults", { kind, match: "CreateItem", duration_ms: 600_000 });
+  (await p.steuere("log")).filter(
+    (e) => e.operation === "CreateItem" && e.body.includes(worte),
+  ).length;
+const langsam = (kind) =>
+  p.steuere("faults", { kind, match: "CreateItem", duration_ms: 600_000 });
 const allesGesichert = () =>
-  seite.evaluate(() => !Object.keys(localStorage).some((schluessel) => schluessel.startsWith("qd.vorhaben.")));
+  seite.evaluate(
+    () =>
+      !Object.keys(localStorage).some((schluessel) =>
+        schluessel.startsWith("qd.vorhaben."),
+      ),
+  );
 const TAG = 86_400_000;
 const termine = async (titel) =>
   (
@@ -63,7 +77,10 @@ for (const [kind, wann] of [
     await bis(allesGesichert);
     await p.holeZubehoer();
     assert.equal((await termine(titel)).length, 1);
-    assert.equal((await p.steuere("sent")).filter((m) => m.subject.includes(titel)).length, 1);
+    assert.equal(
+      (await p.steuere("sent")).filter((m) => m.subject.includes(titel)).length,
+      1,
+    );
     assert.equal(await terminformular().count(), 0);
   });
 }
@@ -82,22 +99,36 @@ test("a contact that was being saved comes back as the same one, also with anoth
   await knopf("Speichern").click();
   await name().waitFor({ state: "detached" });
   await p.holeZubehoer();
-  const da = (await p.rufe("kontakte")).map((k) => k.name).filter((n) => n.startsWith("Frau "));
+  const da = (await p.rufe("kontakte"))
+    .map((k) => k.name)
+    .filter((n) => n.startsWith("Frau "));
   assert.deepEqual(da, ["Frau Ganz"]);
 });
 
 test("an appointment written beside a message goes on in the main window when its own is gone", async () => {
   await ansicht("E-Mail");
   for (const titel of ["Beim Absturz", "Beim Schließen"]) {
-    const fenster = await p.neuesFenster(() => seite.locator(".qd-zeile", { hasText: "Sommerfest" }).dblclick());
+    const fenster = await p.neuesFenster(() =>
+      seite.locator(".qd-zeile", { hasText: "Sommerfest" }).dblclick(),
+    );
     await knopf("Mehr", fenster).click();
-    await fenster.getByRole("menuitem", { name: "Termin daraus machen" }).click();
+    await fenster
+      .getByRole("menuitem", { name: "Termin daraus machen" })
+      .click();
     await terminformular(fenster).getByLabel("Titel").fill(titel);
-    await bis(() => fenster.evaluate((t) => Object.values(localStorage).some((w) => w.includes(t)), titel));
+    await bis(() =>
+      fenster.evaluate(
+        (t) => Object.values(localStorage).some((w) => w.includes(t)),
+        titel,
+      ),
+    );
     assert.equal(await terminformular().count(), 0);
     if (titel === "Beim Absturz") await stuerzeAb({ fenster: [fenster] });
     else await fenster.close();
-    assert.equal(await terminformular().getByLabel("Titel").inputValue(), titel);
+    assert.equal(
+      await terminformular().getByLabel("Titel").inputValue(),
+      titel,
+    );
     await knopf("Abbrechen", terminformular()).click();
     await knopf("Verwerfen").click();
     await terminformular().waitFor({ state: "detached" });
@@ -105,6 +136,46 @@ test("an appointment written beside a message goes on in the main window when it
   await seite.reload();
   await seite.locator(".qd-zeile").first().waitFor();
   assert.equal(await terminformular().count(), 0);
+});
+
+test("a change of an appointment that was itself still being saved goes to that one after the kill", async () => {
+  await ansicht("Kalender");
+  const lege = async (titel) => {
+    await seite.keyboard.press("Control+n");
+    await terminformular().getByLabel("Titel").fill(titel);
+    await knopf("Speichern", terminformular()).click();
+    await terminformular().waitFor({ state: "detached" });
+  };
+  await p.steuere("faults", {
+    kind: "delay",
+    match: "CreateItem",
+    duration_ms: 600_000,
+    times: -1,
+  });
+  await lege("Aufmaß");
+  await lege("Baustellenrunde");
+  const aendern = (wo = seite) =>
+    wo.getByRole("dialog", { name: "Termin bearbeiten" });
+  await seite
+    .locator("[data-termin]", { hasText: "Baustellenrunde" })
+    .first()
+    .press("F2");
+  await aendern().getByLabel("Titel").fill("Große Runde");
+  await knopf("Speichern", aendern()).click();
+  await aendern().waitFor({ state: "detached" });
+  await stuerzeAb();
+  assert.equal(
+    await terminformular().getByLabel("Titel").inputValue(),
+    "Große Runde",
+  );
+  await knopf("Speichern", terminformular()).click();
+  await bis(allesGesichert);
+  const da = await Promise.all(
+    ["Aufmaß", "Baustellenrunde", "Große Runde"].map(
+      async (t) => (await termine(t)).length,
+    ),
+  );
+  assert.deepEqual(da, [1, 0, 1]);
 });
 
 test("a task that was being saved is there once, and what was typed next still stands in the line", async () => {
@@ -117,7 +188,10 @@ test("a task that was being saved is there once, and what was typed next still s
   await bis(() => anlagen("Gerüst prüfen"));
   await stuerzeAb();
   assert.equal(await zeile().inputValue(), "Kran best");
-  const da = async () => (await p.rufe("aufgaben", { nurOffene: true })).filter((a) => a.titel === "Gerüst prüfen");
+  const da = async () =>
+    (await p.rufe("aufgaben", { nurOffene: true })).filter(
+      (a) => a.titel === "Gerüst prüfen",
+    );
   await bis(async () => (await da()).length);
   await stuerzeAb();
   await bis(allesGesichert);
@@ -130,13 +204,25 @@ test("a task that can't be saved after the kill either is offered until it is sa
   const zeile = seite.getByLabel("Neue Aufgabe", { exact: true });
   const titel = ["Zement bestellen", "Kies bestellen"];
   await langsam("delay");
-  await p.steuere("faults", { kind: "hang_up", match: "CreateItem", times: -1 });
+  await p.steuere("faults", {
+    kind: "hang_up",
+    match: "CreateItem",
+    times: -1,
+  });
   for (const wort of titel) {
     await zeile.fill(wort);
     await seite.keyboard.press("Enter");
-    await bis(() => seite.evaluate((w) => Object.values(localStorage).some((da) => da.includes(w)), wort));
+    await bis(() =>
+      seite.evaluate(
+        (w) => Object.values(localStorage).some((da) => da.includes(w)),
+        wort,
+      ),
+    );
   }
-  const meldung = (wort) => seite.locator(".qd-meldung", { hasText: `„${wort}“ ist nicht gespeichert.` });
+  const meldung = (wort) =>
+    seite.locator(".qd-meldung", {
+      hasText: `„${wort}“ ist nicht gespeichert.`,
+    });
   for (let mal = 0; mal < 2; ++mal) {
     await stuerzeAb({ serverGehtWieder: false });
     for (const wort of titel) await meldung(wort).waitFor();
@@ -145,7 +231,9 @@ test("a task that can't be saved after the kill either is offered until it is sa
   await knopf("Noch einmal", meldung(titel[0])).click();
   await knopf("Schließen", meldung(titel[1])).click();
   await bis(allesGesichert);
-  const da = (await p.rufe("aufgaben", { nurOffene: true })).map((a) => a.titel).filter((t) => titel.includes(t));
+  const da = (await p.rufe("aufgaben", { nurOffene: true }))
+    .map((a) => a.titel)
+    .filter((t) => titel.includes(t));
   assert.deepEqual(da, [titel[0]]);
 });
 
@@ -156,12 +244,21 @@ test("a new title that was being saved is there after the kill", async () => {
   await ansicht("Kalender");
   await knopf("Tag").click();
   await knopf("Heute").click();
-  await seite.locator("[data-termin]", { hasText: "Vorbesprechung" }).first().press("F2");
+  await seite
+    .locator("[data-termin]", { hasText: "Vorbesprechung" })
+    .first()
+    .press("F2");
   const formular = seite.getByRole("dialog", { name: "Termin bearbeiten" });
   await formular.getByLabel("Titel").fill("Nachbesprechung");
-  await p.steuere("faults", { kind: "delay", match: "UpdateItem", duration_ms: 600_000 });
+  await p.steuere("faults", {
+    kind: "delay",
+    match: "UpdateItem",
+    duration_ms: 600_000,
+  });
   await knopf("Speichern", formular).click();
-  await bis(async () => (await p.steuere("log")).some((e) => e.operation === "UpdateItem"));
+  await bis(async () =>
+    (await p.steuere("log")).some((e) => e.operation === "UpdateItem"),
+  );
   await stuerzeAb();
   await bis(async () => (await termine("Nachbesprechung")).length);
   assert.equal((await termine("Vorbesprechung")).length, 0);
@@ -172,13 +269,20 @@ test("an appointment that can't be saved after the kill either is there to be ed
   await seite.keyboard.press("Control+n");
   await terminformular().getByLabel("Titel").fill("Abnahme");
   await langsam("delay");
-  await p.steuere("faults", { kind: "hang_up", match: "CreateItem", times: -1 });
+  await p.steuere("faults", {
+    kind: "hang_up",
+    match: "CreateItem",
+    times: -1,
+  });
   await knopf("Speichern", terminformular()).click();
   await bis(() => anlagen("Abnahme"));
   await stuerzeAb({ serverGehtWieder: false });
   await seite.getByText("„Abnahme“ ist nicht gespeichert.").waitFor();
   await stuerzeAb();
-  assert.equal(await terminformular().getByLabel("Titel").inputValue(), "Abnahme");
+  assert.equal(
+    await terminformular().getByLabel("Titel").inputValue(),
+    "Abnahme",
+  );
   await knopf("Speichern", terminformular()).click();
   await bis(allesGesichert);
   assert.equal((await termine("Abnahme")).length, 1);
@@ -194,13 +298,24 @@ test("a message that was sent just before the kill is not offered as an unsent o
   await brief.getByLabel("Text der Nachricht").click();
   await brief.keyboard.type("Hallo Eva");
   const gemerkt = () =>
-    brief.evaluate(() => Object.entries(localStorage).find(([, wert]) => wert.includes("Hallo Eva")));
+    brief.evaluate(() =>
+      Object.entries(localStorage).find(([, wert]) =>
+        wert.includes("Hallo Eva"),
+      ),
+    );
   const [schluessel, wert] = await bis(gemerkt);
   await brief.keyboard.press("Control+Enter");
-  await bis(async () => (await p.steuere("sent")).some((m) => m.subject === "Schon fort"));
+  await bis(async () =>
+    (await p.steuere("sent")).some((m) => m.subject === "Schon fort"),
+  );
   // As if the page's storage had not come to the disk in time.
-  await seite.evaluate(([k, w]) => localStorage.setItem(k, w), [schluessel, wert]);
+  await seite.evaluate(
+    ([k, w]) => localStorage.setItem(k, w),
+    [schluessel, wert],
+  );
   await stuerzeAb({ fenster: [brief] });
-  await bis(() => seite.evaluate((k) => localStorage.getItem(k) === null, schluessel));
+  await bis(() =>
+    seite.evaluate((k) => localStorage.getItem(k) === null, schluessel),
+  );
   assert.equal(await seite.getByText("Nicht gesendeter Entwurf").count(), 0);
 });

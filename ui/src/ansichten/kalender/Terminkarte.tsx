@@ -11,6 +11,7 @@ import type { Termin } from "../../typen";
 import { bearbeite } from "./editor";
 import { tageVon } from "./tage";
 import { loesche } from "./taten";
+import { istNeu } from "./formular";
 import { kennungVon } from "./termine";
 import { findetStatt, lage, titelVon, zeitraum } from "./Terminblock";
 import { ausRegel, beschreibe } from "./wiederholung";
@@ -57,10 +58,10 @@ export function Terminkarte({
   const karte = useRef<HTMLDialogElement>(null);
   const [alle, setAlle] = useState(false);
   const hole = (id: string) => befehle.termin_holen({ id: kennungVon(id), konto: t.konto });
-  const bekannt = t.nachricht !== null || t.id.startsWith("neu:");
+  const bekannt = t.nachricht !== null || istNeu(t.id);
   const voll = useLaden(`${t.konto} ${t.id}`, async () => (bekannt ? t : await hole(t.id)));
   const serie = useLaden(`${t.konto} ${t.id}`, async () =>
-    t.serienMaster && !t.id.startsWith("neu:") ? await hole(t.serienMaster) : t,
+    t.serienMaster && !istNeu(t.id) ? await hole(t.serienMaster) : t,
   );
 
   useEffect(() => {

@@ -17,6 +17,11 @@ export interface Editorstand {
   unterwegs?: boolean;
 }
 
+const NEU = "neu:";
+/** Of an appointment that has none yet. */
+export const neueKennung = (formular: string) => `${NEU}${formular}`;
+export const istNeu = (id: string) => id.startsWith(NEU);
+
 export const angefangene = vorhaben<Editorstand>("termin");
 
 export const editor = speicher<Editorstand | null>(null);
@@ -30,15 +35,24 @@ export function hueteTermine(): () => void {
   const zeigeNaechsten = () => {
     if (!editor.lies() && wartend.length) editor.setze(wartend.shift()!);
   };
+  const zeigeSpaeter = (stand: Editorstand) => {
+    wartend.push({ ...stand, unterwegs: false, ungesichert: true });
+    zeigeNaechsten();
+  };
   const ende = [
     editor.horche(zeigeNaechsten),
     angefangene.uebernimm((stand) => {
-      const { beginnMs, teilnehmer } = stand.eingabe;
+      const { alt, eingabe } = stand;
+      if (alt && istNeu(alt.id)) {
+        // Nobody knows any more what became of it. But the program knows the form that has made it.
+        const formular = alt.id.slice(NEU.length);
+        return zeigeSpaeter({ alt: null, ganz: false, eingabe: { ...eingabe, formular } });
+      }
+      const { beginnMs, teilnehmer } = eingabe;
       // Nobody is invited to what has begun long ago without the user's looking at it.
       if (stand.unterwegs && (!teilnehmer.length || beginnMs > Date.now()))
         return void import("./speichern").then((m) => m.speichere(stand));
-      wartend.push({ ...stand, unterwegs: false, ungesichert: true });
-      zeigeNaechsten();
+      zeigeSpaeter(stand);
     }),
   ];
   return () => ende.forEach((e) => e());

@@ -7,7 +7,8 @@ import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
 import { heute, minuteVon, tagVon, tageVon, verschoben, zeitpunkt } from "./tage";
-import { aendere, kalender, kennungVon, neueKennung, schluesselVon } from "./termine";
+import { neueKennung } from "./formular";
+import { aendere, kalender, kennungVon, schluesselVon } from "./termine";
 import { alsRegel, ausRegel, tageDerSerie } from "./wiederholung";
 
 export type Zeiten = Pick<Termin, "beginnMs" | "endeMs" | "ganztaegig">;
@@ -217,6 +218,8 @@ export async function loesche(t: Termin): Promise<boolean> {
 export interface Eingabe extends Zeiten {
   /** Of the form. Tells the program that a new appointment is the same one when it is saved again. */
   nummer: string;
+  /** The number of an earlier form that has made this appointment. */
+  formular?: string;
   konto: string;
   titel: string;
   ort: string;
@@ -239,8 +242,8 @@ function vorschau(serie: Termin): Termin[] {
 }
 
 export async function legeAn(e: Eingabe): Promise<void> {
-  const id = neueKennung();
-  const { regel, nummer, ...rest } = e;
+  const { regel, nummer, formular = nummer, ...rest } = e;
+  const id = neueKennung(formular);
   const termin: Termin = {
     ...rest,
     id,
@@ -267,7 +270,7 @@ export async function legeAn(e: Eingabe): Promise<void> {
         nachricht: e.nachricht.trim() ? e.nachricht : null,
         teilnehmer: termin.teilnehmer,
         serie: regel,
-        formular: nummer,
+        formular,
       }),
   );
 }

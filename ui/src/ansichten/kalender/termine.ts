@@ -135,10 +135,6 @@ export function schluesselVon({ konto, id }: { konto: string; id: string }): str
   return `${konto} ${ersteKennungen.get(id) ?? id}`;
 }
 
-export function neueKennung(): string {
-  return `neu:${++nummer}`;
-}
-
 function nacheinander<T>(name: string, tu: () => Promise<T>): Promise<T> {
   const davor = schlangen.get(name) ?? Promise.resolve();
   const fertig = davor.catch(() => undefined).then(tu);
