@@ -222,9 +222,8 @@ void Vektorindex::entfernen(std::string_view key) {
   });
 }
 
-void Vektorindex::konto_entfernen(std::string_view konto) {
-  const std::lock_guard lock(werkstatt_->mutex);
-  werkstatt_->schreiben(
+std::future<SearchResult<void>> Vektorindex::konto_entfernen(std::string_view konto) {
+  std::packaged_task<SearchResult<void>(Werk&)> arbeit(
       [werkstatt = werkstatt_.get(), beginn = std::string(konto) + "/"](Werk& werk) -> SearchResult<void> {
         std::vector<uint64_t> marken;
         for (const auto& [nummer, key] : werk.bestand.paare())
@@ -236,6 +235,13 @@ void Vektorindex::konto_entfernen(std::string_view konto) {
         TRY(als_vektorfehler(werk.bestand.spuren_tilgen([&] { return werkstatt->zwischendurch(werk); })));
         return werk.ganz_sichern();
       });
+  auto entfernt = arbeit.get_future();
+  const std::lock_guard lock(werkstatt_->mutex);
+  werkstatt_->beauftragen([arbeit = std::move(arbeit)](Werk& werk) mutable -> SearchResult<void> {
+    arbeit(werk);
+    return {};
+  });
+  return entfernt;
 }
 
 bool Vektorindex::sichern(bool force) {
@@ -279,11 +285,7 @@ SearchResult<std::vector<Hit>> Vektorindex::suchen(const std::vector<float>& que
   }
   if (treffer.wait_for(antwort_in) != std::future_status::ready)
     return std::unexpected(SearchError::vector("noch beschäftigt"));
-  try {
-    return treffer.get();
-  } catch (const std::future_error&) {
-    return std::unexpected(SearchError::vector("geschlossen"));
-  }
+  return abgeholt(treffer);
 }
 
 SearchResult<void> Vektorindex::abwarten(std::chrono::milliseconds hoechstens) const {

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <future>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -11,6 +12,16 @@
 #include "search/index.h"
 
 namespace tamrek_search {
+
+// The answer of a task that may have been dropped, because the index was closed.
+template <class T>
+SearchResult<T> abgeholt(std::future<SearchResult<T>>& antwort) {
+  try {
+    return antwort.get();
+  } catch (const std::future_error&) {
+    return std::unexpected(SearchError::vector("geschlossen"));
+  }
+}
 
 // The vector half of the index. Any thread may use it.
 //
@@ -35,7 +46,8 @@ public:
   // Writes the changes when they are many, or any at all with `force`; answers whether it does.
   bool sichern(bool force);
   // All vectors of an account, whether anybody still knows its mail or not; the files keep nothing of them.
-  void konto_entfernen(std::string_view konto);
+  // With many others that takes its time, and fails when the program ends before.
+  std::future<SearchResult<void>> konto_entfernen(std::string_view konto);
   // Starts over without vectors when the width is another one, or in any case; answers whether it does.
   bool breite_setzen(uint64_t breite, bool auf_jeden_fall = false);
 

@@ -235,15 +235,26 @@ TEST(Konto, LeavesNoTraceInTheFiles) {
   ASSERT_GT(spuren("geheimweg"), 0);
 
   ASSERT_TRUE(store->delete_message("weg", "1"));
-  vektoren.konto_entfernen("weg");
+  auto weg = vektoren.konto_entfernen("weg");
   const auto geleert = text.leeren();
   ASSERT_TRUE(geleert) << geleert.error().text();
-  ASSERT_TRUE(vektoren.abwarten());
+  ASSERT_TRUE(abgeholt(weg));
   EXPECT_EQ(spuren(vektor), 0);
   EXPECT_EQ(vektoren.anzahl(), 1u);
   EXPECT_EQ(vektoren.suchen(bleibt, 5)->size(), 1u);
   EXPECT_TRUE(im_text(1));
   EXPECT_EQ(spuren("weg/1"), 0);
+}
+
+// Others wait for the index, too, and must not get to hear of it instead.
+TEST(Konto, WhoeverRemovesItHearsWhenThatFailed) {
+  const Ordner ordner;
+  Vektorindex vektoren(ordner.pfad, IndexSettings{});
+  ASSERT_TRUE(vektoren.ablegen("weg/1", richtung(1)));
+  std::filesystem::create_directories(ordner.pfad / "vektoren.journal" / "darin");
+  auto weg = vektoren.konto_entfernen("weg");
+  (void)vektoren.abwarten();
+  EXPECT_FALSE(abgeholt(weg));
 }
 
 // Few removed ones are written over, for many the set is built anew.

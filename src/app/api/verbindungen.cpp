@@ -342,12 +342,13 @@ ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
   TRY(store.fuer_das_entfernen());
   const auto datei = store.datei();
   TRY(tamrek_store::sicherheitskopie_erneuern(datei));  // or the accounts would come back with it
+  std::vector<std::future<tamrek_search::SearchResult<void>>> vektoren_weg;
   for (const std::string& konto : konten) {
     TRY(store.konto_leeren(konto));
-    vektoren->konto_entfernen(konto);
+    vektoren_weg.push_back(vektoren->konto_entfernen(konto));
   }
   const auto text_leer = textpflege->leeren();
-  const auto vektoren_weg = vektoren->abwarten(std::chrono::hours(24));  // with many others it takes its time
+  for (const auto& jede : vektoren_weg) jede.wait();
   bool dieselben = false;
   TRY(kern([&](Api& api) -> ApiResult<void> {
     dieselben = api.vektoren_ == vektoren;
@@ -358,7 +359,7 @@ ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
     return abgemeldete_loeschen(kern);
   }
   TRY(text_leer);
-  TRY(vektoren_weg);
+  for (auto& jede : vektoren_weg) TRY(tamrek_search::abgeholt(jede));
   TRY(store.spuren_tilgen());
   // The mark goes last: until then, the next start begins here once more.
   for (const std::string& konto : konten) TRY(store.delete_account(konto));
