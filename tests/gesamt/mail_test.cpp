@@ -133,6 +133,33 @@ TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
   EXPECT_EQ(nachricht("Angebot")["folder"], eingang);
 }
 
+// What others delete while a full bin is emptied.
+TEST_F(Mail, what_comes_into_a_folder_while_it_is_emptied_stays) {
+  const auto hinein = [&](int anzahl) {
+    const auto guard = site.lock();
+    for (int i = 0; i < anzahl; ++i)
+      box.add(server::letter({"bernd@kunde.example", ""}, {{anna, ""}}, "Alt", "Text",
+                             box.items("inbox")[0].created_at),
+              box.folder("deleteditems")->id, true);
+  };
+  hinein(6000);
+  rufen("sync_now");
+  const Json ordner = rufen("folders");
+  Json korb;
+  for (size_t i = 0; i < ordner.size(); ++i)
+    if (ordner.at(i)["role"] == Json("trash")) korb = ordner.at(i)["id"];
+  const auto da = [&] { return rufen("messages", {{"folder", korb}}).size(); };
+  ASSERT_EQ(da(), 6000u);
+  auto leeren = programm->beginnen("ordner_leeren", Json::object({{"ordner", korb}}));
+  ASSERT_TRUE(bald([&] { return box.count("deleteditems") == 0; }));
+  do {
+    hinein(1);
+    rufen("ordner_nachziehen", {{"ordner", korb}});
+  } while (leeren.wait_for(0s) != std::future_status::ready);
+  rufen("sync_now");
+  EXPECT_EQ(da(), box.count("deleteditems"));
+}
+
 TEST_F(Mail, reading_and_searching_never_wait_for_the_server) {
   const auto suchen = [&] { return rufen("suche", {{"query", "Preis"}, {"bereich", "postfach"}}); };
   // Without a model nothing is found but words.
