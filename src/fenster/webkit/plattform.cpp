@@ -388,6 +388,14 @@ private:
           if (!neben) return G_SOURCE_REMOVE;
           plattform->vorrat_ = ansicht(plattform->kontext(), plattform->sitzung(), "vorrat", neben);
           g_object_ref_sink(plattform->vorrat_);
+          // It would come again in a process of its own.
+          g_signal_connect_swapped(plattform->vorrat_, "web-process-terminated",
+                                   G_CALLBACK(+[](WebkitPlattform* wirt, int, WebKitWebView* beendete) {
+                                     wirt->posten([wirt, beendete] {
+                                       if (wirt->vorrat_ == beendete) wirt->vorrat_aufgeben();
+                                     });
+                                   }),
+                                   plattform);
           // What is laid out before it is shown is as wide as it will be.
           auto* widget = GTK_WIDGET(plattform->vorrat_);
           gtk_widget_measure(widget, GTK_ORIENTATION_HORIZONTAL, -1, nullptr, nullptr, nullptr, nullptr);
