@@ -73,8 +73,23 @@ public:
 
   char* ort() const { return ort_; }
   size_t laenge() const { return ort_ ? laenge_ : 0; }
-  // Only before anything was written.
-  void vergessen() const { madvise(ort_, laenge_, MADV_DONTNEED); }
+  // Gives back what the file still holds. The system keeps it as long as there is room, so reading it again
+  // costs next to nothing.
+  void vergessen() const {
+    if (!ort_) return;
+    const auto seite = static_cast<size_t>(sysconf(_SC_PAGESIZE));
+    std::vector<uint64_t> seiten(1024);
+    const int stand = ::open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
+    for (size_t ab = 0; stand >= 0 && ab < laenge_; ab += seiten.size() * seite) {
+      const auto stelle =
+          static_cast<off_t>((reinterpret_cast<uintptr_t>(ort_) + ab) / seite * sizeof(uint64_t));
+      const ssize_t gelesen = pread(stand, seiten.data(), seiten.size() * sizeof(uint64_t), stelle);
+      for (size_t i = 0; i < static_cast<size_t>(std::max<ssize_t>(gelesen, 0)) / sizeof(uint64_t); ++i)
+        if (seiten[i] & unveraendert && ab + i * seite < laenge_)
+          madvise(ort_ + ab + i * seite, seite, MADV_DONTNEED);
+    }
+    if (stand >= 0) ::close(stand);
+  }
 
   template <class T>
   std::optional<T> zahl(uint64_t stelle) const {
@@ -85,6 +100,9 @@ public:
   }
 
 private:
+  // How the system marks a page that belongs to the file. What was written belongs to the process.
+  static constexpr uint64_t unveraendert = uint64_t{1} << 61;
+
   char* ort_ = nullptr;
   size_t laenge_ = 0;
 };
@@ -186,6 +204,10 @@ Vektormenge::Ergebnis<void> Vektormenge::save(const std::filesystem::path& pfad)
     if (!ergebnis) return fehler(ergebnis.error);
     return {};
   });
+}
+
+void Vektormenge::ruhen() const {
+  inneres_->abbild.vergessen();
 }
 
 // The vectors, by far the largest part of most files, stay in the file; only the ways between them are

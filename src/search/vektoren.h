@@ -36,6 +36,7 @@ public:
 
   Ergebnis<void> save(const std::filesystem::path& pfad) const;
   Ergebnis<void> load(const std::filesystem::path& pfad);  // only a file of this width and kind
+  void ruhen() const;                                      // gives back memory until it is needed again
 
 private:
   struct Inneres;

@@ -114,6 +114,7 @@ struct Vektorindex::Werkstatt {
       if (gelesen.art == Vektorstand::Art::Verworfen)
         werk.bestand = TRY(als_vektorfehler(werk.bestand.leerer(settings.dimensions)));
     }
+    werk.bestand.menge().ruhen();
     const auto paare = werk.bestand.paare();
     const std::lock_guard lock(mutex);
     if (geladen) return werk;  // another width was set meanwhile
@@ -248,8 +249,11 @@ bool Vektorindex::sichern(bool force) {
   const std::lock_guard lock(werkstatt_->mutex);
   const uint64_t anzahl = werkstatt_->ungesichert;
   if (anzahl == 0 || (anzahl < sichern_ab && !force)) return false;
-  werkstatt_->schreiben(
-      [](Werk& werk) { return werk.ablage ? werk.ablage->sichern(werk.bestand) : SearchResult<void>(); });
+  werkstatt_->schreiben([](Werk& werk) {
+    auto gesichert = werk.ablage ? werk.ablage->sichern(werk.bestand) : SearchResult<void>();
+    werk.bestand.menge().ruhen();
+    return gesichert;
+  });
   return true;
 }
 
