@@ -1,5 +1,7 @@
 #include "fenster/webkit/ansicht.h"
 
+#include <algorithm>
+#include <array>
 #include <filesystem>
 #include <memory>
 #include <string_view>
@@ -132,14 +134,19 @@ void abgestuerzt(WebKitWebView* ansicht, WebKitWebProcessTerminationReason, gpoi
       });
 }
 
-// The content-security policy says nothing about connections that a page only announces. To name a host is
-// enough to tell its owner something.
-void hinweise_ins_netz_abstellen(WebKitSettings* einstellungen) {
+constexpr std::array<std::string_view, 4> unerwuenscht = {
+    // The content-security policy says nothing about connections that a page only announces. To name a host
+    // is
+    // enough to tell its owner something.
+    "LinkPreconnect", "LinkPreconnectEarlyHints", "LinkDNSPrefetch",
+    // A screen that shows more than 60 pictures a second gets them when a list is scrolled.
+    "PreferPageRenderingUpdatesNear60FPS"};
+
+void merkmale_abstellen(WebKitSettings* einstellungen) {
   WebKitFeatureList* alle = webkit_settings_get_all_features();
   for (gsize i = 0; i < webkit_feature_list_get_length(alle); ++i) {
     WebKitFeature* eines = webkit_feature_list_get(alle, i);
-    const std::string_view name = webkit_feature_get_identifier(eines);
-    if (name == "LinkPreconnect" || name == "LinkPreconnectEarlyHints" || name == "LinkDNSPrefetch")
+    if (std::ranges::count(unerwuenscht, std::string_view(webkit_feature_get_identifier(eines))) > 0)
       webkit_settings_set_feature_enabled(einstellungen, eines, FALSE);
   }
   webkit_feature_list_unref(alle);
@@ -168,7 +175,7 @@ WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung,
   umbenennen(ansicht, label);
   WebKitSettings* einstellungen = webkit_web_view_get_settings(ansicht);
   webkit_settings_set_enable_media_stream(einstellungen, TRUE);
-  hinweise_ins_netz_abstellen(einstellungen);
+  merkmale_abstellen(einstellungen);
   if (!hat_grafikkarte())
     webkit_settings_set_hardware_acceleration_policy(einstellungen,
                                                      WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);

@@ -94,22 +94,13 @@ const aufgaben = () => import("../aufgaben/Aufgaben");
 const notizen = () => import("../notizen/Notizen");
 const einstellungen = () => import("../einstellungen/Einstellungen");
 
-const BEWEGUNGEN = ["pointermove", "keydown"] as const;
-
-/** Fetches the other views once the window stands and somebody moves in it: before that nobody needs one. */
+/** Fetches the other views once the window stands. */
 export function ladeAnsichten(): () => void {
-  const ende = new AbortController();
-  const lade = () => {
-    ende.abort();
-    ladeVor([kalender, termineditor, kontakte, aufgaben, notizen, dateien, einstellungen]);
-  };
-  const uhr = setTimeout(() => {
-    for (const art of BEWEGUNGEN) addEventListener(art, lade, { signal: ende.signal });
-  }, 500);
-  return () => {
-    clearTimeout(uhr);
-    ende.abort();
-  };
+  const uhr = setTimeout(
+    () => ladeVor([kalender, termineditor, kontakte, aufgaben, notizen, dateien, einstellungen]),
+    500,
+  );
+  return () => clearTimeout(uhr);
 }
 
 /** The views in the order of the rail. A new view is one entry here. */
