@@ -34,7 +34,7 @@ struct TerminEingabe {
   std::vector<std::string> teilnehmer;   // mail addresses; only for a new appointment
   std::optional<std::string> serie;      // RRULE text; none keeps the stored one
   std::optional<Terminblick> vorher;     // as the user saw it: what is still the same is not changed
-  std::optional<std::string> formular;   // of a new one: stays the same when the user saves again
+  std::optional<std::string> formular;   // stays the same when it is saved again: nothing is done twice
   FIELDS(id, titel, beginnMs, endeMs, ganztaegig, ort, nachricht, teilnehmer, serie, vorher, formular)
   DEFAULTED(teilnehmer)
 };

@@ -63,10 +63,20 @@ Result<void> Store::neuanlage_unklar(std::string_view marke, std::string_view st
   return db_->run("UPDATE neuanlagen SET erledigt = NULL, stand = ?2 WHERE marke = ?1", marke, stand);
 }
 
-Result<void> Store::neuanlage_geklaert(std::string_view marke, std::string_view eintrag) {
+Result<void> Store::neuanlage_geklaert(std::string_view marke, std::string_view eintrag,
+                                       std::string_view id) {
   return db_->run(
-      "UPDATE neuanlagen SET erledigt = ?2, stand = IIF(stand IS NULL, NULL, ?3) WHERE marke = ?1", marke,
-      lauf(), eintrag);
+      "UPDATE neuanlagen SET erledigt = IIF(stand IS NULL, ?2, ?4), stand = IIF(stand IS NULL, NULL, ?3) "
+      "WHERE marke = ?1",
+      marke, lauf(), eintrag, id);
+}
+
+Result<std::optional<std::string>> Store::neuanlage_erledigt(std::string_view account,
+                                                             std::string_view formular,
+                                                             std::string_view eintrag) {
+  return db_->first<std::string>(
+      "SELECT erledigt FROM neuanlagen WHERE account = ?1 AND abdruck = ?2 AND stand = ?3 AND erledigt <> ''",
+      account, abdruck_des_formulars(formular), eintrag);
 }
 
 }  // namespace tamrek_store

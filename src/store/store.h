@@ -219,7 +219,12 @@ public:
   // Whether this form was saved before, however that ended.
   Result<bool> neuanlage_begonnen(std::string_view account, std::string_view formular);
   Result<void> neuanlage_unklar(std::string_view marke, std::string_view stand);  // of a form
-  Result<void> neuanlage_geklaert(std::string_view marke, std::string_view eintrag = {});
+  // `id`: of what a form has made or changed.
+  Result<void> neuanlage_geklaert(std::string_view marke, std::string_view eintrag = {},
+                                  std::string_view id = {});
+  // That id, when the form held just this and all was well.
+  Result<std::optional<std::string>> neuanlage_erledigt(std::string_view account, std::string_view formular,
+                                                        std::string_view eintrag);
 
   // ---- embedding queue; the key is core's doc_key, and no text means that of its message
   Result<void> enqueue_embedding(std::string_view key, std::string_view account, std::string_view text,

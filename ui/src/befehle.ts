@@ -200,7 +200,7 @@ export interface Befehle {
     serie?: string | null;
     /** As the user saw it: what is still the same is not changed. */
     vorher?: Pick<T.Termin, "titel" | "beginnMs" | "endeMs" | "ganztaegig" | "ort"> | null;
-    /** Of a new one: stays the same when it is saved again, so that a lost answer makes no second one. */
+    /** Stays the same when it is saved again, so that nothing is done twice after a lost answer. */
     formular?: string | null;
     konto?: string | null;
   }): string;

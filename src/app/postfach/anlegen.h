@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <concepts>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -78,8 +79,31 @@ ApiResult<T> anlegen(
     }
     eintrag = std::move(geaendert);
   }
-  nur_vermerken(store.neuanlage_geklaert(anlage.marke, jetzt));
+  nur_vermerken(store.neuanlage_geklaert(anlage.marke, jetzt, eintrag.id));
   return eintrag;
+}
+
+// Whoever saves a form has it do so again until they hear that all is well. That can be days later, when the
+// window was closed at once, and what became of the entry since must stay as it is. Answers the entry's id.
+template <class T>
+ApiResult<std::optional<std::string>> schon_gespeichert(tamrek_store::Store& store, const std::string& konto,
+                                                        const std::optional<std::string>& formular,
+                                                        const T& inhalt) {
+  if (!formular) return std::nullopt;
+  return TRY(store.neuanlage_erledigt(konto, *formular, base::to_json(inhalt)));
+}
+
+// Has the provider change an entry, and notes for schon_gespeichert() that the form has done so.
+template <class T, class E>
+ApiResult<T> aendern(tamrek_store::Store& store, tamrek_core::Backend& backend, const T& neu, const T& vorher,
+                     tamrek_core::Result<T> (tamrek_core::Backend::*bei)(const T&, const T&),
+                     const E& eingabe) {
+  const std::string inhalt = base::to_json(eingabe);
+  std::string marke;
+  if (eingabe.formular) marke = TRY(store.neuanlage_beginnen(neu.account, inhalt, eingabe.formular)).marke;
+  T geaendert = TRY(vom_anbieter((backend.*bei)(neu, vorher)));
+  if (eingabe.formular) nur_vermerken(store.neuanlage_geklaert(marke, inhalt, geaendert.id));
+  return geaendert;
 }
 
 }  // namespace tamrek_app

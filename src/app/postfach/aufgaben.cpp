@@ -11,6 +11,7 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
   const std::string titel(base::trim(eingabe.titel));
   if (titel.empty()) return std::unexpected(ApiError::ungueltig("Eine Aufgabe braucht einen Titel."));
   const std::string id(base::trim(eingabe.id.value_or("")));
+  if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, eingabe))) return *fertig;
   const auto bisher = id.empty() ? std::nullopt : TRY(store().aufgabe(konto(), id));
 
   Task aufgabe = bisher.value_or(Task{.id = id, .account = konto()});
@@ -34,6 +35,7 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
       TRY(store().neuanlage_begonnen(konto(), *eingabe.formular)))
     TRY(this->backend());
   if (backend && id.empty()) {
+    if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, aufgabe))) return *fertig;
     const auto neu = [&] {
       return anlegen(store(), *backend, aufgabe, &Backend::task_create,
                      formular(eingabe.formular, *backend, &Backend::task_save));
@@ -44,7 +46,7 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
         !eingabe.formular && da && da->completed != aufgabe.completed)
       aufgabe.id = TRY(neu()).id;
   } else if (backend)
-    aufgabe = TRY(vom_anbieter(backend->task_save(aufgabe, vorher)));
+    aufgabe = TRY(aendern(store(), *backend, aufgabe, vorher, &Backend::task_save, eingabe));
   else if (id.empty())
     aufgabe.id = eingabe.formular ? kennung_des_formulars(Ablage<Task>::prefix, *eingabe.formular)
                                   : neue_kennung(Ablage<Task>::prefix, jetzt);

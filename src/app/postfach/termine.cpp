@@ -60,6 +60,7 @@ ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) 
   if (eingabe.endeMs < eingabe.beginnMs)
     return std::unexpected(ApiError::ungueltig("Der Termin endet vor seinem Beginn."));
   const std::string id = gefuellt(eingabe.id).value_or("");
+  if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, eingabe))) return *fertig;
   auto bisher = id.empty() ? std::nullopt : TRY(store().termin(konto(), id));
   // Far from today an appointment is only there. Saving it must not take away what nobody named.
   if (!bisher && !id.empty()) bisher = TRY(vom_anbieter(TRY(backend())->event_by_id(id)));
@@ -86,12 +87,13 @@ ApiResult<std::string> Postfach::termin_speichern(const TerminEingabe& eingabe) 
 
   Backend& anbieter = *TRY(backend());
   if (id.empty()) {
+    if (auto fertig = TRY(schon_gespeichert(store(), konto(), eingabe.formular, termin))) return *fertig;
     termin = TRY(anlegen(store(), anbieter, termin, &Backend::event_create,
                          {eingabe.formular, [&](const CalendarEvent& neu, const CalendarEvent& davor) {
                             return nachbessern(anbieter, neu, davor);
                           }}));
   } else {
-    termin = TRY(vom_anbieter(anbieter.event_save(termin, vorher)));
+    termin = TRY(aendern(store(), anbieter, termin, vorher, &Backend::event_save, eingabe));
     if (bisher) termin.extensions.merge(bisher->extensions);  // the series that it belongs to
   }
   const auto recht = TRY(eingriff({termin.id}));

@@ -300,6 +300,7 @@ export async function aendereTermin(alt: Termin, e: Eingabe, ganz: boolean): Pro
       serie: neueRegel || tageVon(e)[0] !== tageVon(alt)[0] ? e.regel : null,
       vorher: blick(alt),
       konto: alt.konto,
+      formular: e.nummer,
     }),
   );
 }
