@@ -135,9 +135,8 @@ void abgestuerzt(WebKitWebView* ansicht, WebKitWebProcessTerminationReason, gpoi
 }
 
 constexpr std::array<std::string_view, 4> unerwuenscht = {
-    // The content-security policy says nothing about connections that a page only announces. To name a host
-    // is
-    // enough to tell its owner something.
+    // The content-security policy says nothing about connections that a page only announces. To name a
+    // host is enough to tell its owner something.
     "LinkPreconnect", "LinkPreconnectEarlyHints", "LinkDNSPrefetch",
     // A screen that shows more than 60 pictures a second gets them when a list is scrolled.
     "PreferPageRenderingUpdatesNear60FPS"};
