@@ -78,7 +78,8 @@ QueueResult<QueueReport> ablegen(Store& store, Vektorindex& vektoren, const Ladu
       ++report.embedded;
     }
   }
-  // Only many at once: whoever searches by meaning now would wait for the disk. The next sync saves the rest.
+  // Only many at once: whoever searches by meaning now would wait for the disk. The rest is
+  // saved when the queue is empty.
   if (report.embedded > 0) vektoren.sichern(/*force=*/false);
   report.backlog = TRY(store.embed_backlog());
   return report;

@@ -10,6 +10,7 @@
 #include "base/try.h"
 #include "base/zeit.h"
 #include "search/queue.h"
+#include "search/vektorindex.h"
 #include "shell/hintergrund.h"
 #include "shell/hinweise.h"
 
@@ -162,6 +163,13 @@ Runde runde(AppState& state, Stapel& stapel, Geduld& geduld) {
   return weiter ? Runde::weiter : Runde::spaeter;
 }
 
+// What isn't on the disk when the program ends has to be made again, and a model may want money for that.
+void vektoren_sichern(AppState& state) {
+  std::shared_ptr<tamrek_search::Vektorindex> vektoren;
+  if (auto kern = state.kern->lock()) vektoren = (*kern)->vektoren();
+  if (vektoren) vektoren->sichern(/*force=*/true);
+}
+
 }  // namespace
 
 tamrek_app::ApiResult<void> alles_einbetten(AppState& state) {
@@ -188,9 +196,10 @@ void einbetten_starten(AppState& state) {
       freigegebenes.nachtragen(state);
       Runde ergebnis = Runde::weiter;
       while ((ergebnis = runde(state, stapel, geduld)) == Runde::weiter) {
-        if (!pause(state, 20ms)) return;  // others want the kernel, too
         ruhe = anfangs;
+        if (!pause(state, 20ms)) break;  // others want the kernel, too
       }
+      if (ruhe == anfangs) vektoren_sichern(state);
       if (ergebnis == Runde::spaeter) pause(state, geduld.pause());
     }
   });

@@ -114,6 +114,19 @@ TEST_F(Modell, gets_only_what_the_user_allows) {
   }
 }
 
+// Vectors may cost money. One that was made stays, also when the program ends right afterwards.
+TEST_F(Modell, makes_each_vector_once) {
+  einrichten();
+  rufen("einbett_modell_setzen", {{"modell", "vektoren"}});
+  ASSERT_TRUE(bald([&] { return rueckstand() == Json(0); }));
+  http.clear_log();
+  starten();
+  rufen("sync_now");
+  ASSERT_TRUE(bald([&] { return rueckstand() == Json(0); }));
+  for (const server::LogEntry& eintrag : http.log()) EXPECT_FALSE(eintrag.body.contains("Kantine"));
+  EXPECT_EQ(rufen("status")["indexedVectors"], rufen("status")["messageCount"]);
+}
+
 TEST_F(Modell, works_with_every_kind_of_server) {
   using Art = std::set<std::string>;
   for (const Art& art : {Art{"new-limit"}, Art{"json-object", "no-options"}, Art{"ignores-form"},
