@@ -154,12 +154,12 @@ BearbeitungStandDto Bearbeitungen::als_dto(const std::string& schluessel, const 
   std::optional<std::string> quelle = angaben.pfad;
   if (!quelle && angaben.nachricht) quelle = *angaben.nachricht + "/" + angaben.anhang.value_or("");
   return {.schluessel = schluessel,
-          .name = sitzung.angaben.name,
-          .art = sitzung.angaben.art,
+          .name = angaben.name,
+          .art = angaben.art,
           .gespeichert = sitzung.fassung > 0,
           .groesse = sitzung.groesse,
-          .nachricht = sitzung.angaben.nachricht,
-          .konto = sitzung.angaben.konto,
+          .nachricht = angaben.nachricht,
+          .konto = angaben.konto,
           .gesichert = !sitzung.inhalt || sitzung.abgelegt,
           .quelle = std::move(quelle),
           .pfad = angaben.pfad};

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/portionen.h"
 #include "core/fehler.h"
 #include "core/modell.h"
 #include "ews/felder.h"
@@ -128,8 +129,8 @@ private:
 // Calls `tun` with at most `groesse` ids at a time, up to the first failure.
 template <class F>
 Result<void> in_stapeln(std::span<const ItemId> ids, size_t groesse, F&& tun) {
-  for (; !ids.empty(); ids = ids.subspan(std::min(groesse, ids.size())))
-    if (Result<void> ergebnis = tun(ids.first(std::min(groesse, ids.size()))); !ergebnis) return ergebnis;
+  for (const auto& stapel : base::portionen(ids, groesse))
+    if (Result<void> ergebnis = tun(stapel); !ergebnis) return ergebnis;
   return {};
 }
 

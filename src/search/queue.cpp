@@ -5,6 +5,7 @@
 #include <iterator>
 #include <thread>
 
+#include "base/portionen.h"
 #include "core/texte.h"
 #include "search/vektorindex.h"
 
@@ -105,11 +106,11 @@ QueueResult<uint64_t> nachtragen(Store& store, const Vektorindex& vektoren, std:
   std::ranges::sort(nach_alter);
   // Others want to write meanwhile, and SQLite lets them try every now and then only.
   constexpr size_t buendel = 2000;
-  for (size_t von = 0; von < nach_alter.size(); von += buendel) {
-    if (von) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  for (const auto& teil : base::portionen(nach_alter, buendel)) {
+    if (teil.data() != nach_alter.data()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
     TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
-      for (size_t i = von; i < std::min(von + buendel, nach_alter.size()); ++i)
-        TRY(store.enqueue_embedding(tamrek_core::doc_key(account, nach_alter[i].second), account, "", now));
+      for (const auto& [alter, id] : teil)
+        TRY(store.enqueue_embedding(tamrek_core::doc_key(account, id), account, "", now));
       return {};
     }));
   }

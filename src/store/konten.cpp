@@ -79,12 +79,12 @@ namespace {
 
 // All mail of a large account may be in it.
 Result<void> warteschlange_leeren(Datenbank& db, std::string_view account) {
-  while (
-      TRY(db.changed("DELETE FROM embed_queue WHERE rowid IN "
-                     "(SELECT rowid FROM embed_queue WHERE account = ?1 LIMIT 5000)",
-                     account)))
-    TRY(andere_vorlassen());
-  return {};
+  return schrittweise([&] {
+    return db.changed(
+        "DELETE FROM embed_queue WHERE rowid IN "
+        "(SELECT rowid FROM embed_queue WHERE account = ?1 LIMIT 5000)",
+        account);
+  });
 }
 
 }  // namespace

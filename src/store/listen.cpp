@@ -178,8 +178,7 @@ Result<void> Store::textindex_alles(bool von_vorn) {
     TRY(set_meta(marke, std::to_string(*bis)));
     return true;
   };
-  while (TRY(db_->transaction(schritt))) TRY(andere_vorlassen());
-  return {};
+  return schrittweise([&] { return db_->transaction(schritt); });
 }
 
 }  // namespace tamrek_store

@@ -18,6 +18,13 @@ inline Result<void> andere_vorlassen() {
   return std::unexpected(StoreError::datenbank("Das Programm wird beendet."));
 }
 
+// Does so until a step says that it was the last.
+template <class F>
+Result<void> schrittweise(F&& schritt) {
+  while (TRY(schritt())) TRY(andere_vorlassen());
+  return {};
+}
+
 // What is to be deleted, as the three statements that need the same condition.
 struct Loeschmenge {
   Sql viele;    // whether it takes several steps

@@ -8,12 +8,6 @@
 namespace tamrek_store {
 namespace {
 
-template <class F>
-Result<void> schrittweise(F&& schritt) {
-  while (TRY(schritt())) TRY(andere_vorlassen());
-  return {};
-}
-
 Result<void> volltext_bereinigen(Store& store, Datenbank& db) {
   // A few messages are entered anew more quickly than the words of a large mailbox are sorted out.
   const bool erledigt = TRY(db.transaction([&]() -> Result<bool> {

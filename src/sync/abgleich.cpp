@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "base/leistung.h"
+#include "base/portionen.h"
 #include "base/record.h"
 #include "core/texte.h"
 #include "sync/aufnahme.h"
@@ -222,21 +223,19 @@ private:
     const auto kandidaten = TRY(store_.nicht_genannte(
         engine_.account, collection_, TRY(store_.baseline_stand(engine_.account, collection_))));
     std::unordered_set<ItemId> noch_da;
-    for (auto ab = kandidaten.begin(); ab != kandidaten.end();) {
-      const auto bis = ab + std::min<ptrdiff_t>(portion, kandidaten.end() - ab);
-      const auto lieferung = TRY(liefern(*engine_.backend, {ab, bis}, max_verweigert));
+    for (const auto& teil : base::portionen(kandidaten, portion)) {
+      const auto lieferung = TRY(liefern(*engine_.backend, {teil.begin(), teil.end()}, max_verweigert));
       for (const Item& item : lieferung.da)
         if (auto id = item_id(item)) noch_da.insert(std::move(*id));
       noch_da.insert(lieferung.verweigert.begin(), lieferung.verweigert.end());
-      ab = bis;
     }
     std::vector<ItemId> entfernt;
     std::ranges::copy_if(kandidaten, std::back_inserter(entfernt),
                          [&](const ItemId& id) { return !noch_da.contains(id); });
-    for (size_t von = 0; von < entfernt.size(); von += portion) {
+    for (const auto& teil : base::portionen(entfernt, portion)) {
       const auto recht = TRY(schreibrecht());  // whoever removes the mailbox waits for it
       TRY(store_.gebuendelt([&]() -> StoreResult<void> {
-        for (size_t i = von; i < std::min(von + portion, entfernt.size()); ++i) TRY(entfernen(entfernt[i]));
+        for (const ItemId& id : teil) TRY(entfernen(id));
         return {};
       }));
     }

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <chrono>
 #include <set>
-#include <span>
 
 #include "app/ablage.h"
 #include "app/anbieter.h"
@@ -10,6 +9,7 @@
 #include "app/einbetter.h"
 #include "app/konto.h"
 #include "base/leistung.h"
+#include "base/portionen.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/texte.h"
@@ -37,14 +37,7 @@ constexpr uint32_t auftraege_je_lauf = 50;  // of the outbox
 constexpr int64_t uhr_geht_vor_ms = 600'000;
 constexpr size_t genannte_ordner = 3;
 
-// There may be a whole mailbox of them, and others need the store and the kernel, too.
-std::vector<std::span<const std::string>> portionen(std::span<const std::string> nachrichten) {
-  constexpr size_t groesse = 2000;
-  std::vector<std::span<const std::string>> teile;
-  for (; !nachrichten.empty(); nachrichten = nachrichten.subspan(teile.back().size()))
-    teile.push_back(nachrichten.first(std::min(groesse, nachrichten.size())));
-  return teile;
-}
+constexpr size_t portion = 2000;  // of messages: others need the store and the kernel, too
 
 // For a provider that counts nothing itself: what is stored, and its estimate for folders never read.
 ApiResult<void> ordner_zaehlen(SyncEngine& engine, std::vector<Folder>& ordner, std::optional<int64_t> seit) {
@@ -252,7 +245,7 @@ private:
 
   // Takes messages out of the index and out of the queue for it.
   ApiResult<void> vergessen(const std::vector<std::string>& nachrichten) {
-    for (const auto& teil : portionen(nachrichten))
+    for (const auto& teil : base::portionen(nachrichten, portion))
       TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
         for (const std::string& id : teil) TRY(store_.embed_cancel(doc_key(konto_, id)));
         return {};
@@ -413,7 +406,7 @@ ApiResult<uint64_t> Api::sync_ordner_von(const std::string& konto, const std::st
 
 ApiResult<void> Api::aus_dem_index(const Zugriff& kern, const std::string& konto,
                                    const std::vector<std::string>& nachrichten) {
-  for (const auto& teil : portionen(nachrichten))
+  for (const auto& teil : base::portionen(nachrichten, portion))
     TRY(kern([&](Api& api) -> ApiResult<void> {
       for (const std::string& id : teil) api.vektoren()->entfernen(doc_key(konto, id));
       return {};

@@ -306,7 +306,7 @@ private:
                          gtk_window_set_title(w, titel);
                      }),
                      rahmen);
-    seitenwacht_.bewachen(rahmen, seite);
+    seitenwacht_.bewachen(seite);
     if (fenster.seite_schliesst) g_signal_connect(rahmen, "close-request", G_CALLBACK(seite_fragen), seite);
     g_signal_connect(rahmen, "close-request", G_CALLBACK(schliesst), seite);
     g_signal_connect(seite, "script-dialog", G_CALLBACK(hat_ungespeichertes), this);
@@ -361,6 +361,7 @@ private:
   static std::chrono::microseconds zeitpunkt() { return std::chrono::microseconds(g_get_monotonic_time()); }
 
   void bedient(GdkEventType ereignis) {
+    seitenwacht_.benutzer_regt_sich();
     // A pointer also counts as moved when something moves under it.
     if (ereignis != GDK_KEY_PRESS && ereignis != GDK_BUTTON_PRESS && ereignis != GDK_SCROLL &&
         ereignis != GDK_TOUCH_BEGIN)
@@ -522,8 +523,8 @@ private:
   bool ohne_frage_ = false;  // the session ends
   WebKitWebView* vorrat_ = nullptr;
   guint vorratsuhr_ = 0;  // makes it, and gives it up
-  std::chrono::microseconds geoeffnet_{},
-      bedient_{};  // when the main window was, and any of them the last time
+  // When the main window was, and any of them the last time.
+  std::chrono::microseconds geoeffnet_{}, bedient_{};
   Stroeme stroeme_;
   Seitenwacht seitenwacht_;
 };

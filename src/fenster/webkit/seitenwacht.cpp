@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "base/unicode.h"
 #include "fenster/webkit/frage.h"
 
 namespace fenster {
@@ -17,12 +18,6 @@ constexpr gint64 takt = G_USEC_PER_SEC;
 // Any page can end its process once.
 constexpr gint64 bald_wieder = 600 * G_USEC_PER_SEC;
 
-std::string aufzaehlung(const std::set<std::string>& namen) {
-  std::string text;
-  for (const std::string& name : namen) text += (text.empty() ? "„" : ", „") + name + "“";
-  return text;
-}
-
 }  // namespace
 
 Seitenwacht::~Seitenwacht() {
@@ -30,18 +25,8 @@ Seitenwacht::~Seitenwacht() {
   for (auto& [_, seite] : seiten_) beruhigt(seite);
 }
 
-void Seitenwacht::bewachen(GtkWindow* fenster, WebKitWebView* ansicht) {
+void Seitenwacht::bewachen(WebKitWebView* ansicht) {
   seiten_[ansicht];
-  // Its web process tells by itself when it doesn't take the user's clicks, but not reliably with several
-  // windows.
-  GtkEventController* regung = gtk_event_controller_legacy_new();
-  gtk_event_controller_set_propagation_phase(regung, GTK_PHASE_CAPTURE);
-  g_signal_connect_swapped(regung, "event", G_CALLBACK(+[](Seitenwacht* wacht) -> gboolean {
-                             wacht->alle_fragen();
-                             return FALSE;
-                           }),
-                           this);
-  gtk_widget_add_controller(GTK_WIDGET(fenster), regung);
   g_signal_connect_swapped(
       ansicht, "web-process-terminated",
       G_CALLBACK(+[](Seitenwacht* wacht, WebKitWebProcessTerminationReason grund, WebKitWebView* welche) {
@@ -59,8 +44,9 @@ void Seitenwacht::gaeste(WebKitWebView* ansicht, std::vector<Gast> alle) {
   seiten_[ansicht].gaeste = std::move(alle);
 }
 
-// A guest holds up all windows of its process, so it doesn't matter which of them is used.
-void Seitenwacht::alle_fragen() {
+// A guest holds up all windows of its process, so it doesn't matter which of them is used. A web process
+// tells by itself when it doesn't take the user's clicks, but not reliably with several windows.
+void Seitenwacht::benutzer_regt_sich() {
   for (auto& [ansicht, seite] : seiten_)
     if (!seite.gaeste.empty() && !seite.wartet && g_get_monotonic_time() - seite.gefragt > takt)
       lebenszeichen(ansicht, seite);
@@ -135,11 +121,12 @@ void Seitenwacht::benutzer_fragen(WebKitWebView* ansicht) {
   }
   if (namen.empty()) return;  // they have gone, and the page is busy with its own
   const bool einer = namen.size() == 1;
+  const std::string aufzaehlung = "„" + base::join({namen.begin(), namen.end()}, "“, „") + "“";
   GtkWindow* frage = fragen(ueber,
                             {.titel = "QXV Vemra reagiert nicht",
                              .text = (einer ? "Das liegt vermutlich am Plugin "
                                             : "Das liegt vermutlich an einem dieser Plugins: ") +
-                                     aufzaehlung(namen) + ". Schaltest du " + (einer ? "es" : "sie") +
+                                     aufzaehlung + ". Schaltest du " + (einer ? "es" : "sie") +
                                      " ab, geht es gleich weiter. Was du geschrieben hast, bleibt erhalten.",
                              .nein = "Warten",
                              .ja = "Abschalten"},

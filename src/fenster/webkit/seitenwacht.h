@@ -19,7 +19,8 @@ public:
   Seitenwacht(const Seitenwacht&) = delete;
   ~Seitenwacht();
 
-  void bewachen(GtkWindow* fenster, WebKitWebView* ansicht);  // until they go
+  void bewachen(WebKitWebView* ansicht);  // until it goes
+  void benutzer_regt_sich();              // in any window
   void gaeste(WebKitWebView* ansicht, std::vector<Gast> alle);
 
 private:
@@ -31,7 +32,6 @@ private:
     guint uhr = 0;        // runs until it answers quickly again
   };
 
-  void alle_fragen();
   void lebenszeichen(WebKitWebView* ansicht, Seite& seite);
   void geantwortet(WebKitWebView* ansicht);
   void uhr_stellen(WebKitWebView* ansicht, Seite& seite, guint sekunden);

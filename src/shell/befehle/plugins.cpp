@@ -76,14 +76,15 @@ std::vector<PluginListeDto> liste(AppState& state) {
 // ---- their pages
 
 void abweisen(AppState& state, const string& kennung, const string& name) {
-  string namen;
+  std::vector<string> namen;
   {
     const auto abgewiesene = state.plugins->abgewiesene.lock_trotzdem();
     abgewiesene->insert_or_assign(kennung, name);
-    for (const auto& [_, jeder] : *abgewiesene) namen += (namen.empty() ? "„" : ", „") + jeder + "“";
+    for (const auto& [_, jeder] : *abgewiesene) namen.push_back(jeder);
   }
   state.hinweise->setzen(Hinweisquelle::plugins,
-                         "Bis zum nächsten Start abgeschaltet, weil QXV Vemra stehen blieb: " + namen + ".");
+                         "Bis zum nächsten Start abgeschaltet, weil QXV Vemra stehen blieb: „" +
+                             base::join(namen, "“, „") + "“.");
 }
 
 // Which plugins' pages the calling window shows now. All its pages share a process, so one of them can take
