@@ -11,20 +11,18 @@ before(async () => {
   await p.verbinde();
   await p.rufe("modell_setzen", { url: p.gegenstellen.model, modell: "Probemodell" });
   await oeffne();
+  await seite.getByRole("button", { name: "Vemra", exact: true, pressed: false }).click();
 });
 after(() => p?.beende());
 
 async function oeffne() {
-  await seite?.close();
   seite = await p.oeffnePosteingang();
   tafel = seite.getByRole("complementary", { name: "Vemra" });
-  await seite.getByRole("button", { name: "Vemra", exact: true, pressed: false }).click();
 }
 
 async function stuerzeAb() {
   await p.starteNachAbsturz();
-  await seite.evaluate(() => localStorage.clear());
-  await oeffne();
+  await oeffne(); // the assistant stands beside it, as before
 }
 
 async function frage(text) {

@@ -110,8 +110,6 @@ test("a new document outlives its window and the program, and is put away with a
   await seite.getByRole("button", { name: "Neu …" }).click();
   let fenster = await p.neuesFenster(() => seite.getByRole("menuitem", { name: "Neues Dokument" }).click());
   await schreibe(fenster, "Erste Fassung");
-  await fenster.close();
-  await seite.close();
   await p.starteNachAbsturz();
   seite = await p.oeffnePosteingang();
   await seite.getByText("„Neu.docx“ ist bearbeitet").waitFor();

@@ -25,9 +25,7 @@ after(async () => {
   await p.beende();
 });
 
-/** With all its windows at once, as by a power cut. */
-async function stuerzeAb({ fenster = [], serverGehtWieder = true } = {}) {
-  await Promise.all([seite, ...fenster].map((s) => s.close()));
+async function stuerzeAb({ serverGehtWieder = true } = {}) {
   await p.starteNachAbsturz();
   if (serverGehtWieder) await p.steuere("faults", undefined, "DELETE");
   seite = await p.oeffneHauptfenster();
@@ -123,7 +121,7 @@ test("an appointment written beside a message goes on in the main window when it
       ),
     );
     assert.equal(await terminformular().count(), 0);
-    if (titel === "Beim Absturz") await stuerzeAb({ fenster: [fenster] });
+    if (titel === "Beim Absturz") await stuerzeAb();
     else await fenster.close();
     assert.equal(
       await terminformular().getByLabel("Titel").inputValue(),
@@ -313,7 +311,7 @@ test("a message that was sent just before the kill is not offered as an unsent o
     ([k, w]) => localStorage.setItem(k, w),
     [schluessel, wert],
   );
-  await stuerzeAb({ fenster: [brief] });
+  await stuerzeAb();
   await bis(() =>
     seite.evaluate((k) => localStorage.getItem(k) === null, schluessel),
   );

@@ -47,7 +47,6 @@ test("a package is installed from an address, and its pages are there after the 
   await knopf("LIZENZ.txt").click();
   await seite.getByRole("dialog").getByText("MIT License").waitFor();
 
-  await seite.close();
   await p.starteNachAbsturz();
   seite = await p.oeffnePosteingang();
   await knopf("Kunden").click();
@@ -179,7 +178,6 @@ async function mitFeindlichen(seiten) {
     });
     await bis(async () => !(await p.rufe("plugin_hol_stand")).laeuft);
   }
-  await seite.close();
   await p.starteNachAbsturz();
   seite = await p.oeffnePosteingang();
 }

@@ -195,8 +195,12 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       return seite;
     },
     friere: (ms) => programm.friere(ms),
-    /** Ends the program as a power cut would, and starts it again on the same data. */
+    /**
+     * Ends the program with all its windows, as a power cut would, and starts it again on the same data. A page that
+     * stayed would take the news from the one that stands in its window afterwards.
+     */
     async starteNachAbsturz(dazwischen = async () => undefined) {
+      await Promise.all(kontext.pages().map((seite) => seite.close()));
       await programm.toete();
       await dazwischen();
       programm = starteKern(new URL(serve).port);
