@@ -46,7 +46,8 @@ test("what is typed before there is an account is kept, from its first letter on
   assert.equal(await seite.getByLabel("Titel").inputValue(), "Termin zum Tag");
 
   // The next start, on a slow machine: a search is typed before the folders are there.
-  await seite.evaluate(() => localStorage.clear());
+  await seite.close();
+  await p.kontext.addInitScript(() => location.host && localStorage.clear());
   await p.kontext.route("**/folders*", async (anfrage) => {
     await new Promise((weiter) => setTimeout(weiter, 1_000));
     await anfrage.continue();
