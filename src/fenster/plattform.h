@@ -72,7 +72,8 @@ struct Fenster {
 
 // Somebody else's page in a frame of a window. It shares that page's thread and memory.
 struct Gast {
-  std::string name;  // as the user knows it
+  std::string name;      // as the user knows it
+  std::string ursprung;  // of its page
   // It keeps ending the window's page, which comes again and must not show it.
   std::function<void()> abweisen;
 };

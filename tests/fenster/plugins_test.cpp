@@ -134,6 +134,7 @@ TEST_F(Pluginfenster, a_plugin_that_has_ended_the_windows_page_is_switched_off) 
   rufen("plugin_gezeigt", R"({"plugins":["kunden","weg"]})");
   ASSERT_EQ(plattform.gezeigte.size(), 1U);
   EXPECT_EQ(plattform.gezeigte[0].name, "Kundenakte");
+  EXPECT_EQ(plattform.gezeigte[0].ursprung, "plugkunden://localhost");
   EXPECT_THAT(rufen("plugin_liste", "{}"), testing::HasSubstr(R"("klage":"")"));
   plattform.gezeigte[0].abweisen();
   EXPECT_THAT(rufen("plugin_liste", "{}"),

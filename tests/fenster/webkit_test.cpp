@@ -165,17 +165,21 @@ gboolean ungeduldig(gpointer) {
   return G_SOURCE_CONTINUE;
 }
 
-// Both windows share a process with the page in the frame. So both come again, and it doesn't.
+// Both windows share a process with the pages in the frames. So both come again, and the one that never lets
+// go doesn't.
 TEST(Webkit, the_user_gets_rid_of_a_guest_that_never_lets_go) {
   const auto plattform = fenster::webkit_plattform(std::filesystem::path(std::getenv("HOME")) / "gast");
-  int abgewiesen = 0;
-  std::vector<std::string> gesehen;
+  std::vector<std::string> abgewiesen, gesehen;
   std::optional<fenster::Antworter> hauptfenster;
   const fenster::Kopfzeilen html = {{"Content-Type", "text/html"}};
-  plattform->schema("fremd", [&](const fenster::Anfrage&, const fenster::Antworter& antworten) {
-    plattform->gaeste("main", {{"Schleife", [&abgewiesen] { ++abgewiesen; }}});
-    antworten({200, html, "<script>setTimeout(() => { for (;;); }, 100)</script>"});
-  });
+  const auto gast = [&](std::string name, std::string schema, std::string skript) {
+    plattform->schema(schema, [&, skript](const fenster::Anfrage&, const fenster::Antworter& antworten) {
+      antworten({200, html, "<script>" + skript + "</script>"});
+    });
+    return fenster::Gast{name, schema + "://localhost", [&, name] { abgewiesen.push_back(name); }};
+  };
+  const std::vector gaeste = {gast("Schleife", "fremd", "setTimeout(() => { for (;;); }, 100)"),
+                              gast("Nachbar", "nachbar", "setInterval(() => document.title += '.', 10)")};
   plattform->schema("tamrek", [&](const fenster::Anfrage& anfrage, const fenster::Antworter& antworten) {
     if (anfrage.pfad != "/da")
       return antworten(
@@ -188,7 +192,9 @@ TEST(Webkit, the_user_gets_rid_of_a_guest_that_never_lets_go) {
       hauptfenster = antworten;
       EXPECT_TRUE(plattform->oeffnen({.label = "zweites"}));
     } else if (gesehen.size() == 2) {
-      (*hauptfenster)({200, html, "<iframe src='fremd://localhost/'></iframe>"});
+      plattform->gaeste("main", gaeste);
+      (*hauptfenster)(
+          {200, html, "<iframe src='fremd://localhost/'></iframe><iframe src='nachbar://localhost/'></iframe>"});
     } else if (gesehen.size() == 4) {
       for (const char* label : {"main", "zweites"}) EXPECT_TRUE(plattform->schliessen(label));
     }
@@ -197,7 +203,7 @@ TEST(Webkit, the_user_gets_rid_of_a_guest_that_never_lets_go) {
   const guint hand = g_timeout_add(500, ungeduldig, nullptr);
   ASSERT_TRUE(plattform->laufen());
   g_source_remove(hand);
-  EXPECT_EQ(abgewiesen, 1);
+  EXPECT_EQ(abgewiesen, std::vector<std::string>{"Schleife"});
   std::ranges::sort(gesehen);
   EXPECT_EQ(gesehen, (std::vector<std::string>{"main", "main", "zweites", "zweites"}));
 }
@@ -224,7 +230,7 @@ TEST(Webkit, a_guest_stays_when_the_windows_process_ends_once_and_goes_at_the_se
       EXPECT_TRUE(plattform->schliessen("main"));
       return;
     }
-    plattform->gaeste("main", {{"Gast", [&] { abgewiesen.push_back(geladen); }}});
+    plattform->gaeste("main", {{"Gast", "", [&] { abgewiesen.push_back(geladen); }}});
     plattform->posten([] { toete_seiten(std::to_string(getpid())); });
   });
   ASSERT_TRUE(plattform->oeffnen({.label = "main"}));

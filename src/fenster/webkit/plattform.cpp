@@ -18,7 +18,7 @@
 #include "fenster/webkit/frage.h"
 #include "fenster/webkit/seitenwacht.h"
 
-extern "C" void symbole_register_resource();  // made from the folder symbole/
+extern "C" void beigaben_register_resource();  // made from beigaben.gresource.xml
 
 namespace fenster {
 namespace {
@@ -58,7 +58,7 @@ public:
     }
     bildschirm_ = gtk_init_check();
     if (!bildschirm_) return;
-    symbole_register_resource();
+    beigaben_register_resource();
     gtk_icon_theme_add_resource_path(gtk_icon_theme_get_for_display(gdk_display_get_default()),
                                      "/tamrek/symbole");
     gtk_window_set_default_icon_name("qxv-vemra");
@@ -268,6 +268,7 @@ private:
       // The pages are German on every system, so their date fields must be, too.
       const char* const sprachen[] = {"de-DE", nullptr};
       webkit_web_context_set_preferred_languages(kontext_, sprachen);
+      seitenwacht_.langlaeufer_melden_lassen(kontext_, speicher_ / "seitenprozess");
     }
     return kontext_;
   }

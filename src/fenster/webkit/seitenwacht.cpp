@@ -1,10 +1,10 @@
 #include "fenster/webkit/seitenwacht.h"
 
 #include <algorithm>
-#include <set>
-#include <string>
+#include <string_view>
 #include <utility>
 
+#include "base/datei.h"
 #include "base/unicode.h"
 #include "fenster/webkit/frage.h"
 
@@ -22,7 +22,34 @@ constexpr gint64 bald_wieder = 600 * G_USEC_PER_SEC;
 
 Seitenwacht::~Seitenwacht() {
   *selbst_ = nullptr;
+  if (kontext_) g_signal_handlers_disconnect_by_data(kontext_, this);
   for (auto& [_, seite] : seiten_) beruhigt(seite);
+}
+
+void Seitenwacht::langlaeufer_melden_lassen(WebKitWebContext* kontext, const std::filesystem::path& ordner) {
+  GBytes* beigabe =
+      g_resources_lookup_data("/tamrek/seitenprozess/langlaeufer.so", G_RESOURCE_LOOKUP_FLAGS_NONE, nullptr);
+  if (!beigabe) return;
+  gsize laenge = 0;
+  const auto* anfang = static_cast<const char*>(g_bytes_get_data(beigabe, &laenge));
+  const std::string_view inhalt(anfang, laenge);
+  const auto datei = ordner / "langlaeufer.so";
+  std::error_code egal;
+  std::filesystem::create_directories(ordner, egal);
+  const bool steht = base::datei_lesen(datei) == inhalt || base::datei_ersetzen(datei, inhalt);
+  g_bytes_unref(beigabe);
+  if (!steht) return;
+  webkit_web_context_set_web_process_extensions_directory(kontext, ordner.c_str());
+  kontext_ = kontext;
+  g_signal_connect_swapped(kontext, "user-message-received",
+                           G_CALLBACK(+[](Seitenwacht* wacht, WebKitUserMessage* nachricht) -> gboolean {
+                             GVariant* ursprung = webkit_user_message_get_parameters(nachricht);
+                             for (auto& [_, seite] : wacht->seiten_)
+                               if (seite.uhr)
+                                 seite.langlaeufer.insert(g_variant_get_string(ursprung, nullptr));
+                             return TRUE;
+                           }),
+                           this);
 }
 
 void Seitenwacht::bewachen(WebKitWebView* ansicht) {
@@ -95,6 +122,7 @@ void Seitenwacht::uhr_stellen(WebKitWebView* ansicht, Seite& seite, guint sekund
 void Seitenwacht::beruhigt(Seite& seite) {
   if (!seite.uhr) return;
   g_source_remove(std::exchange(seite.uhr, 0));
+  seite.langlaeufer.clear();
   const bool keine_mehr = std::ranges::none_of(seiten_, [](const auto& jede) { return jede.second.uhr; });
   if (frage_ && keine_mehr) gtk_window_destroy(frage_);
 }
@@ -105,23 +133,28 @@ void Seitenwacht::beendet(WebKitWebView* ansicht, bool vom_benutzer) {
   beruhigt(seite);
   const gint64 jetzt = g_get_monotonic_time(), vorher = std::exchange(seite.beendet, jetzt);
   const auto gaeste = std::exchange(seite.gaeste, {});
-  if (vom_benutzer || (vorher && jetzt - vorher < bald_wieder))
-    for (const Gast& gast : gaeste) gast.abweisen();
+  const bool schon_wieder = vorher && jetzt - vorher < bald_wieder;
+  for (const Gast& gast : gaeste)
+    if (vom_benutzer ? genannte_.contains(gast.name) : schon_wieder) gast.abweisen();
 }
 
 void Seitenwacht::benutzer_fragen(WebKitWebView* ansicht) {
   if (frage_) return;
   auto* ueber = GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(ansicht)));
-  std::set<std::string> namen;
+  std::set<std::string> alle, ueberfuehrte;
   for (const auto& [jede, seite] : seiten_) {
     if (auto* fenster = GTK_WINDOW(gtk_widget_get_root(GTK_WIDGET(jede))); gtk_window_is_active(fenster))
       ueber = fenster;
-    if (seite.uhr)
-      for (const Gast& gast : seite.gaeste) namen.insert(gast.name);
+    if (!seite.uhr) continue;
+    for (const Gast& gast : seite.gaeste) {
+      alle.insert(gast.name);
+      if (seite.langlaeufer.contains(gast.ursprung)) ueberfuehrte.insert(gast.name);
+    }
   }
-  if (namen.empty()) return;  // they have gone, and the page is busy with its own
-  const bool einer = namen.size() == 1;
-  const std::string aufzaehlung = "„" + base::join({namen.begin(), namen.end()}, "“, „") + "“";
+  if (alle.empty()) return;  // they have gone, and the page is busy with its own
+  genannte_ = ueberfuehrte.empty() ? alle : ueberfuehrte;
+  const bool einer = genannte_.size() == 1;
+  const std::string aufzaehlung = "„" + base::join({genannte_.begin(), genannte_.end()}, "“, „") + "“";
   GtkWindow* frage = fragen(ueber,
                             {.titel = "QXV Vemra reagiert nicht",
                              .text = (einer ? "Das liegt vermutlich am Plugin "

@@ -2,8 +2,11 @@
 
 #include <webkit/webkit.h>
 
+#include <filesystem>
 #include <map>
 #include <memory>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "fenster/plattform.h"
@@ -19,6 +22,9 @@ public:
   Seitenwacht(const Seitenwacht&) = delete;
   ~Seitenwacht();
 
+  // Once for all views, before the first: to tell several guests apart. In the folder stands then what their
+  // process loads; when that fails, all of them are suspects.
+  void langlaeufer_melden_lassen(WebKitWebContext* kontext, const std::filesystem::path& ordner);
   void bewachen(WebKitWebView* ansicht);  // until it goes
   void benutzer_regt_sich();              // in any window
   void gaeste(WebKitWebView* ansicht, std::vector<Gast> alle);
@@ -26,10 +32,11 @@ public:
 private:
   struct Seite {
     std::vector<Gast> gaeste;
-    gint64 beendet = 0;   // when its process came to an end the last time
-    gint64 gefragt = 0;   // when it was last asked for a sign of life
-    bool wartet = false;  // for that
-    guint uhr = 0;        // runs until it answers quickly again
+    gint64 beendet = 0;                 // when its process came to an end the last time
+    gint64 gefragt = 0;                 // when it was last asked for a sign of life
+    bool wartet = false;                // for that
+    guint uhr = 0;                      // runs until it answers quickly again
+    std::set<std::string> langlaeufer;  // origins whose scripts ran long meanwhile
   };
 
   void lebenszeichen(WebKitWebView* ansicht, Seite& seite);
@@ -39,8 +46,10 @@ private:
   void beendet(WebKitWebView* ansicht, bool vom_benutzer);
   void benutzer_fragen(WebKitWebView* ansicht);
 
+  WebKitWebContext* kontext_ = nullptr;
   std::map<WebKitWebView*, Seite> seiten_;
   GtkWindow* frage_ = nullptr;
+  std::set<std::string> genannte_;  // by the last question
   // Null once this is gone: what a page was asked may come back then.
   std::shared_ptr<Seitenwacht*> selbst_ = std::make_shared<Seitenwacht*>(this);
 };

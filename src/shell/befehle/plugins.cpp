@@ -93,7 +93,7 @@ void gezeigt(AppState& state, const Rufer& rufer, const std::vector<string>& plu
   std::vector<fenster::Gast> gaeste;
   for (const string& kennung : plugins)
     if (const auto plugin = state.plugins->lager.laden(kennung))
-      gaeste.push_back({plugin->manifest.name,
+      gaeste.push_back({plugin->manifest.name, tamrek_plugin::ursprung(plugin->manifest.schema),
                         [&state, kennung, name = plugin->manifest.name] { abweisen(state, kennung, name); }});
   state.plattform->gaeste(rufer.kennung, std::move(gaeste));
 }
