@@ -125,8 +125,9 @@ public:
   // them goes afterwards, which may take minutes and goes on with the next start if need be.
   ApiResult<std::vector<std::string>> konten_abmelden(const std::vector<std::string>& konten);
   static ApiResult<void> abgemeldete_loeschen(const Zugriff& kern);
-  // To be called before an account is connected: it may be one of them.
-  static ApiResult<void> platz_schaffen(const Zugriff& kern, const std::string& konto);
+  // To be called before an account is connected: it may be one of them. `dauert` is called if so.
+  static ApiResult<void> platz_schaffen(
+      const Zugriff& kern, const std::string& konto, const std::function<void()>& dauert = [] {});
   // Also before that: when the account comes from another kind of provider, what was kept from there goes.
   static ApiResult<void> anderes_leeren(const Zugriff& kern, const std::string& konto,
                                         const std::string& protokoll);

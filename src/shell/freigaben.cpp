@@ -77,8 +77,10 @@ std::string geraetekennung() {
 
 std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const Freigabe& freigabe,
                                                          std::unique_ptr<tamrek_core::Backend>& backend,
-                                                         const std::stop_token& stop) {
-  if (auto platz = tamrek_app::Api::platz_schaffen(kern_schrittweise(state), freigabe.adresse); !platz)
+                                                         const std::stop_token& stop,
+                                                         const std::function<void()>& dauert) {
+  if (auto platz = tamrek_app::Api::platz_schaffen(kern_schrittweise(state), freigabe.adresse, dauert);
+      !platz)
     return std::unexpected(FreigabeFehler{platz.error().text()});
   {
     auto kern = kern_abwarten(state);

@@ -30,9 +30,10 @@ struct FreigabeFehler {
 
 // Attaches and remembers the mailbox and begins its first sync. `backend` stays here when
 // the kernel was in use. A background task passes its stop token, since the account may go meanwhile.
-std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const Freigabe& freigabe,
-                                                         std::unique_ptr<tamrek_core::Backend>& backend,
-                                                         const std::stop_token& stop = {});
+// `dauert` is called when an earlier removal of the mailbox has to end first.
+std::expected<void, FreigabeFehler> freigabe_uebernehmen(
+    AppState& state, const Freigabe& freigabe, std::unique_ptr<tamrek_core::Backend>& backend,
+    const std::stop_token& stop = {}, const std::function<void()>& dauert = [] {});
 
 std::string geraetekennung();
 

@@ -125,7 +125,9 @@ TEST_F(Verbindungen, VerschwindenMitIhremKonto) {
     });
   };
   EXPECT_FALSE(verbinden());
-  OK(Api::platz_schaffen(schritt, anna));
+  int gemeldet = 0;
+  for (int i = 0; i < 2; ++i) OK(Api::platz_schaffen(schritt, anna, [&] { ++gemeldet; }));
+  EXPECT_EQ(gemeldet, 1) << "only who has to wait is told so";
   EXPECT_TRUE(verbinden());
 }
 

@@ -1,7 +1,7 @@
 // Signing in: whoever waits for the browser may look at something else, and what has expired is renewed in one step.
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { anmelden, starteProgramm } from "./programm.mjs";
+import { anmelden, halteAuf, starteProgramm } from "./programm.mjs";
 
 const knopf = (wo, name) => wo.getByRole("button", { name, exact: true });
 
@@ -35,6 +35,29 @@ test("the sign-in in the browser goes on while the user looks at other pages", (
     await seite.getByRole("button", { name: /^Notizen/ }).click();
     await (await p.imBrowser()).close();
     await seite.getByText(`${p.gegenstellen.address} ist verbunden.`).waitFor();
+  }));
+
+test("who connects an account that is still being removed sees why it takes long, also after a look elsewhere", () =>
+  mitProgramm(async (p) => {
+    const seite = await p.oeffneHauptfenster();
+    const { address, password, ews } = p.gegenstellen;
+    await seite.route("**/leitung/hoeren*", (r) => r.fulfill({ json: { stand: 1, text: "Wird noch gelöscht." } }));
+    const weiter = await halteAuf(seite, "exchange_verbinden");
+    await seite.getByRole("tab", { name: /^Exchange/ }).click();
+    await seite.getByLabel("E-Mail-Adresse").fill(address);
+    await seite.getByLabel("Server").fill(ews);
+    await seite.getByLabel("Kennwort").fill(password);
+    await knopf(seite, "Verbinden").click();
+    const grund = seite.getByText("Wird noch gelöscht.");
+    await grund.waitFor();
+    await seite.getByRole("button", { name: /^Notizen/ }).click();
+    await grund.waitFor({ state: "detached" });
+    await seite.getByRole("button", { name: /^E-Mail/ }).click();
+    await seite.getByRole("tab", { name: /^Exchange/ }).click();
+    await grund.waitFor();
+    assert.equal(await seite.getByLabel("E-Mail-Adresse").inputValue(), address);
+    await weiter();
+    await seite.getByText(`${address} ist verbunden.`).waitFor();
   }));
 
 const ablaufen = {

@@ -370,14 +370,16 @@ ApiResult<void> Api::abgemeldete_loeschen(const Zugriff& kern) {
   return {};
 }
 
-ApiResult<void> Api::platz_schaffen(const Zugriff& kern, const std::string& konto) {
+ApiResult<void> Api::platz_schaffen(const Zugriff& kern, const std::string& konto,
+                                    const std::function<void()>& dauert) {
   bool belegt = false;
   TRY(kern([&](Api& api) -> ApiResult<void> {
     belegt = std::ranges::count(TRY(api.store().entfernte_konten()), konto) > 0;
     return {};
   }));
-  if (belegt) TRY(abgemeldete_loeschen(kern));
-  return {};
+  if (!belegt) return {};
+  dauert();
+  return abgemeldete_loeschen(kern);
 }
 
 ApiResult<StatusDto> Api::status() {

@@ -55,11 +55,23 @@ Antwort<void> kern_mit(AppState& state, Api& kern, const std::string& konto,
   });
 }
 
+// Beside a large mailbox the end of a removal takes minutes.
+std::function<void()> entfernung_zeigen(Leitung& leitung) {
+  return [&leitung] {
+    leitung.zeigen(
+        "Das Postfach wird noch von diesem Rechner gelöscht. Danach wird es verbunden; das kann einige "
+        "Minuten dauern.");
+  };
+}
+
 // Stores the secret. What takes long for somebody who was here before is done without the kernel.
-Ergebnis<void> raum_schaffen(AppState& state, const Anmeldung& anmeldung, const std::string& protokoll) {
+Ergebnis<void> raum_schaffen(AppState& state, Leitung& leitung, const Anmeldung& anmeldung,
+                             const std::string& protokoll) {
   const auto kern = kern_schrittweise(state, "kern");
   // First, or the end of a removal would take the new secret along.
-  TRY(schlicht(Api::platz_schaffen(kern, anmeldung.konto)));
+  TRY(schlicht(Api::platz_schaffen(kern, anmeldung.konto, entfernung_zeigen(leitung))));
+  if (leitung.stop().stop_requested())
+    return std::unexpected(VerbindenFehler::schlicht(std::string("Der Vorgang wurde abgebrochen.")));
   TRY(schlicht(state.anmeldedienst->speicher.schreiben(anmeldung)));
   return schlicht(Api::anderes_leeren(kern, anmeldung.konto, protokoll));
 }
@@ -94,7 +106,7 @@ Ergebnis<std::string> konto_verbinden(AppState& state, Leitung& leitung, std::op
   if (adresse && adresse->empty()) adresse.reset();
   const Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, adresse));
   const std::string& konto = anmeldung.konto;
-  TRY(raum_schaffen(state, anmeldung, "graph"));
+  TRY(raum_schaffen(state, leitung, anmeldung, "graph"));
   const auto kennwoerter = kennwoerter_bereitlegen(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   waechter_anhalten(state);
@@ -141,7 +153,7 @@ struct ExchangeEingabe {
   DEFAULTED(windowsAnmeldung)
 };
 
-Ergebnis<std::string> exchange_verbinden(AppState& state, ExchangeEingabe eingabe) {
+Ergebnis<std::string> exchange_verbinden(AppState& state, Leitung& leitung, ExchangeEingabe eingabe) {
   const std::string adresse(base::trim(eingabe.adresse)), benutzer(base::trim(eingabe.benutzer));
   const std::string& kennwort = eingabe.kennwort;
   const std::string endpunkt =
@@ -153,7 +165,7 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, ExchangeEingabe eingab
         "Der EWS-Endpunkt " + endpunkt + " hat die Probe nicht bestanden: " + probe.error().text()));
   auto freigaben = ews_freigaben_vorbereiten(state, zugang);
 
-  TRY(raum_schaffen(state, {.konto = adresse, .erneuerung = kennwort}, "ews"));
+  TRY(raum_schaffen(state, leitung, {.konto = adresse, .erneuerung = kennwort}, "ews"));
   const auto kennwoerter = kennwoerter_bereitlegen(state, {adresse});
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   TRY(schlicht(kern_mit(state, *kern, adresse, state.anbieter->ews(zugang, adresse), &zugang)));
@@ -216,7 +228,8 @@ Ergebnis<void> neu_anmelden(AppState& state, Leitung& leitung, std::string adres
   return {};
 }
 
-Antwort<void> ews_postfach(AppState& state, const Verbindung& haupt, const std::string& adresse) {
+Antwort<void> ews_postfach(AppState& state, Leitung& leitung, const Verbindung& haupt,
+                           const std::string& adresse) {
   const auto kennwort = TRY(state.anbieter->kennwort(haupt.konto));
   if (!kennwort)
     return std::unexpected("Für " + haupt.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden.");
@@ -229,25 +242,27 @@ Antwort<void> ews_postfach(AppState& state, const Verbindung& haupt, const std::
                            " mit Vollzugriff freigegeben sein — eine frisch erteilte Freigabe braucht beim "
                            "Server manchmal bis zu einer Stunde.");
   auto fertig = freigabe_uebernehmen(
-      state, {adresse, "ews-geteilt", zugang.server, zugang.benutzer, geraetekennung(), haupt.konto},
-      backend);
+      state, {adresse, "ews-geteilt", zugang.server, zugang.benutzer, geraetekennung(), haupt.konto}, backend,
+      leitung.stop(), entfernung_zeigen(leitung));
   if (!fertig) return std::unexpected(std::move(fertig).error().text);
   return {};
 }
 
-Antwort<void> graph_postfach(AppState& state, const Verbindung& haupt, const std::string& adresse) {
+Antwort<void> graph_postfach(AppState& state, Leitung& leitung, const Verbindung& haupt,
+                             const std::string& adresse) {
   auto backend = state.anbieter->graph(haupt.konto, adresse);
   if (auto probe = backend->folders(); !probe)
     return std::unexpected("Der Graph-Zugriff auf " + adresse + " wurde abgelehnt: " + probe.error().text() +
                            ". Das Postfach muss für " + haupt.konto +
                            " freigegeben sein; danach das Hauptkonto neu verbinden, um die "
                            "Shared-Berechtigungen zu erteilen.");
-  auto fertig = freigabe_uebernehmen(state, {adresse, "graph-geteilt", "", "", "", haupt.konto}, backend);
+  auto fertig = freigabe_uebernehmen(state, {adresse, "graph-geteilt", "", "", "", haupt.konto}, backend,
+                                     leitung.stop(), entfernung_zeigen(leitung));
   if (!fertig) return std::unexpected(std::move(fertig).error().text);
   return {};
 }
 
-Ergebnis<std::string> geteiltes_postfach(AppState& state, std::string adresse,
+Ergebnis<std::string> geteiltes_postfach(AppState& state, Leitung& leitung, std::string adresse,
                                          std::optional<std::string> hauptkonto) {
   adresse = base::lower(base::trim(adresse));
   if (!adresse.contains('@'))
@@ -257,8 +272,8 @@ Ergebnis<std::string> geteiltes_postfach(AppState& state, std::string adresse,
   if (!haupt || haupt->art == Verbindung::Art::eas)
     return std::unexpected(VerbindenFehler::schlicht(
         "Freigegebene Postfächer gehen nur an einem verbundenen Exchange-Postfach."));
-  TRY(schlicht(haupt->art == Verbindung::Art::ews ? ews_postfach(state, *haupt, adresse)
-                                                  : graph_postfach(state, *haupt, adresse)));
+  TRY(schlicht(haupt->art == Verbindung::Art::ews ? ews_postfach(state, leitung, *haupt, adresse)
+                                                  : graph_postfach(state, leitung, *haupt, adresse)));
   return adresse;
 }
 

@@ -1,9 +1,10 @@
 import { useState } from "react";
 import { fehlertext } from "../../aufruf";
-import { befehle } from "../../befehle";
+import { leitung } from "../../leitung";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
+import { Leiste } from "../../teile/Zustand";
 import type { Kontoangabe } from "../../typen";
 import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
 import { gleicheNeuesAb } from "../../zustand/takte";
@@ -15,13 +16,14 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
   const [adresse, setAdresse] = useState("");
   const [haupt, setHaupt] = useState("");
   const [fehler, setFehler] = useState<string | null>(null);
+  const [stand, setStand] = useState("");
   const [arbeitet, arbeite] = useArbeit();
   const hauptkonto = eigene.find((k) => k.adresse === haupt) ?? eigene.find((k) => k.verbunden) ?? eigene[0];
 
   const fuegeHinzu = async () => {
     setFehler(null);
     try {
-      const da = await befehle.geteiltes_postfach({
+      const da = await leitung(setStand).befehle.geteiltes_postfach({
         adresse: adresse.trim(),
         hauptkonto: hauptkonto?.adresse,
       });
@@ -32,6 +34,8 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
       void gleicheNeuesAb();
     } catch (e) {
       setFehler(fehlertext(e));
+    } finally {
+      setStand("");
     }
   };
   return (
@@ -56,6 +60,7 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
           Einbinden
         </Knopf>
       </form>
+      {stand && <Leiste>{stand}</Leiste>}
       {fehler && <p className="qd-fehlertext">{fehler}</p>}
     </Abschnitt>
   );

@@ -12,10 +12,10 @@ import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Kontoangabe } from "../../typen";
 import { abgemeldet } from "../../zustand/hinweise";
 import { ladeKonten, postfaecher } from "../../zustand/postfach";
-import { brichAnmeldungAb } from "../start/browseranmeldung";
 import { meldeNeuAn } from "../start/NeuAnmelden";
 import { AUFBEWAHRUNG, weiteresPostfach } from "../start/verbunden";
 import { Verbinden } from "../start/Verbinden";
+import { brichVerbindenAb } from "../start/verbindungslauf";
 import { Abschnitt } from "./Abschnitt";
 import { EigeneAdressen } from "./EigeneAdressen";
 import { GeteiltesPostfach } from "./GeteiltesPostfach";
@@ -66,7 +66,7 @@ export function Konten() {
             symbol={neu ? "x" : "plus"}
             aria-expanded={neu}
             onClick={() => {
-              if (neu) brichAnmeldungAb();
+              if (neu) brichVerbindenAb();
               weiteresPostfach.setze(!neu);
             }}
           >

@@ -1,23 +1,23 @@
 import { useEffect, useState } from "react";
-import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { speicher, useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
-import { Knopf, useArbeit } from "../../teile/Knopf";
-import { melde } from "../../teile/Meldungen";
-import { Erklaerung } from "../../teile/Zustand";
-import { AUFBEWAHRUNG, nachVerbinden } from "./verbunden";
+import { Knopf } from "../../teile/Knopf";
+import { Erklaerung, Leiste } from "../../teile/Zustand";
+import { AUFBEWAHRUNG } from "./verbunden";
 import { deuteVerbindungsfehler } from "./verbindungsfehler";
+import { zuExchange } from "./verbindungslauf";
 
-const LEER = { server: "", adresse: "", benutzer: "" };
+const LEER = { server: "", adresse: "", benutzer: "", tage: 365 };
+const exchangeangaben = speicher(LEER);
+const setze = (neu: Partial<typeof LEER>) => exchangeangaben.setze((alt) => ({ ...alt, ...neu }));
 
 export function VerbindenExchange() {
-  const [angaben, setAngaben] = useState(LEER);
+  const angaben = useSpeicher(exchangeangaben);
+  const { wartet, stand, fehler } = useSpeicher(zuExchange.lauf);
   const [kennwort, setKennwort] = useState("");
-  const [tage, setTage] = useState<number>(365);
   const [hinweis, setHinweis] = useState("\u00a0"); // its line is there from the beginning: no field moves
-  const [fehler, setFehler] = useState<string | null>(null);
-  const [wartet, arbeite] = useArbeit();
-  const setze = (neu: Partial<typeof LEER>) => setAngaben((alt) => ({ ...alt, ...neu }));
+  useEffect(() => zuExchange.vergissFehler, []);
 
   useEffect(() => {
     let da = true;
@@ -26,7 +26,8 @@ export function VerbindenExchange() {
         if (!da) return;
         if (!w.domaene) setHinweis("Keine AD-Domäne erkannt. Bitte die Kontodaten eintragen.");
         // What the user has typed meanwhile stays.
-        setAngaben((alt) => ({
+        exchangeangaben.setze((alt) => ({
+          ...alt,
           server: alt.server || (w.ewsServer ?? ""),
           adresse: alt.adresse || (w.adresse ?? ""),
           benutzer: alt.benutzer || (w.domaene ? w.benutzer : ""),
@@ -38,30 +39,26 @@ export function VerbindenExchange() {
   }, []);
 
   const verbinde = async () => {
-    setFehler(null);
-    try {
-      const verbunden = await befehle.exchange_verbinden({
-        server: angaben.server.trim(),
-        adresse: angaben.adresse.trim(),
-        benutzer: angaben.benutzer.trim() || angaben.adresse.trim(),
-        kennwort,
-        windowsAnmeldung: false,
-        aufbewahrungTage: tage,
-      });
-      melde(`${verbunden} ist verbunden.`);
-      await nachVerbinden();
-    } catch (e) {
-      setFehler(fehlertext(e));
-    } finally {
-      setKennwort("");
-    }
+    await zuExchange.beginne(
+      (befehle) =>
+        befehle.exchange_verbinden({
+          server: angaben.server.trim(),
+          adresse: angaben.adresse.trim(),
+          benutzer: angaben.benutzer.trim() || angaben.adresse.trim(),
+          kennwort,
+          windowsAnmeldung: false,
+          aufbewahrungTage: angaben.tage,
+        }),
+      () => exchangeangaben.setze(LEER),
+    );
+    setKennwort("");
   };
 
   return (
     <form
       onSubmit={(e) => {
         e.preventDefault();
-        if (!wartet) arbeite(verbinde);
+        if (!wartet) void verbinde();
       }}
     >
       <p className="qd-start-hinweis">{hinweis}</p>
@@ -103,12 +100,23 @@ export function VerbindenExchange() {
       </div>
       <Auswahl
         name="Auf diesem Rechner behalten"
-        wert={tage}
+        wert={angaben.tage}
         wahl={AUFBEWAHRUNG}
-        onWert={setTage}
+        onWert={(tage) => setze({ tage })}
         disabled={wartet}
       />
-      {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler)} />}
+      {stand && (
+        <Leiste
+          tat={
+            <Knopf klein onClick={zuExchange.brichAb}>
+              Abbrechen
+            </Knopf>
+          }
+        >
+          {stand}
+        </Leiste>
+      )}
+      {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler.text)} />}
       <Knopf art="haupt" type="submit" disabled={wartet}>
         {wartet ? "Wird verbunden …" : fehler ? "Noch einmal versuchen" : "Verbinden"}
       </Knopf>

@@ -1,22 +1,38 @@
 import { useEffect } from "react";
-import { useSpeicher } from "../../grund/speicher";
+import { speicher, useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { kopiere } from "../../teile/kopieren";
 import { Erklaerung, Leiste } from "../../teile/Zustand";
-import { brichAnmeldungAb, browseranmeldung, meldeImBrowserAn, setzeAnmeldung } from "./browseranmeldung";
 import { deuteVerbindungsfehler } from "./verbindungsfehler";
+import { imBrowser } from "./verbindungslauf";
 import { AUFBEWAHRUNG } from "./verbunden";
 
+const LEER = { adresse: "", tage: 365 };
+const angaben = speicher(LEER);
+
+/** `mitFreigabe`: an administrator allows the access for the whole company first. */
+function meldeAn(mitFreigabe: boolean): Promise<void> {
+  const { adresse, tage } = angaben.lies();
+  return imBrowser.beginne(
+    async (befehle) => {
+      if (mitFreigabe) await befehle.freigabe_starten({ adresse: adresse.trim() });
+      return befehle.konto_verbinden({ adresse: adresse.trim() || null, aufbewahrungTage: tage });
+    },
+    () => angaben.setze(LEER),
+  );
+}
+
 export function VerbindenMicrosoft() {
-  const { adresse, tage, wartet, fehler } = useSpeicher(browseranmeldung);
-  useEffect(() => () => setzeAnmeldung({ fehler: null }), []);
+  const { adresse, tage } = useSpeicher(angaben);
+  const { wartet, stand, fehler } = useSpeicher(imBrowser.lauf);
+  useEffect(() => imBrowser.vergissFehler, []);
 
   return (
     <form
       onSubmit={(e) => {
         e.preventDefault();
-        void meldeImBrowserAn(false);
+        void meldeAn(false);
       }}
     >
       <Textfeld
@@ -25,26 +41,26 @@ export function VerbindenMicrosoft() {
         autoComplete="email"
         placeholder="name@firma.de"
         wert={adresse}
-        onWert={(neu) => setzeAnmeldung({ adresse: neu })}
+        onWert={(neu) => angaben.setze((alt) => ({ ...alt, adresse: neu }))}
         disabled={wartet}
       />
       <Auswahl
         name="Auf diesem Rechner behalten"
         wert={tage}
         wahl={AUFBEWAHRUNG}
-        onWert={(neu) => setzeAnmeldung({ tage: neu })}
+        onWert={(neu) => angaben.setze((alt) => ({ ...alt, tage: neu }))}
         disabled={wartet}
       />
       {wartet && (
         <Leiste
-          symbol="browser"
+          symbol={stand ? undefined : "browser"}
           tat={
-            <Knopf klein onClick={brichAnmeldungAb}>
+            <Knopf klein onClick={imBrowser.brichAb}>
               Abbrechen
             </Knopf>
           }
         >
-          Bitte im Browser anmelden …
+          {stand || "Bitte im Browser anmelden …"}
         </Leiste>
       )}
       {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler.text)} />}
@@ -56,7 +72,7 @@ export function VerbindenMicrosoft() {
             <Knopf symbol="copy" onClick={() => kopiere(fehler.freigabe!, "Link kopiert.")}>
               Link kopieren
             </Knopf>
-            <Knopf onClick={() => void meldeImBrowserAn(true)}>Freigabe erteilen</Knopf>
+            <Knopf onClick={() => void meldeAn(true)}>Freigabe erteilen</Knopf>
           </div>
         </div>
       )}
