@@ -1,5 +1,6 @@
-// What a user has written and the program doesn't have yet. It lies in the page storage until it is saved or given
-// up, so that neither a closed window nor a killed program loses it.
+// What a user has written and the program doesn't have yet, any number of it and from any window. It lies in the page
+// storage until it is saved or given up; what a closed window or a killed program has left, the main window goes on
+// with. The one form that a view has open is simpler: `formularplatz`.
 
 import { liesSeite, merkeSeite, vergissSeite } from "./seitenspeicher";
 

@@ -4,7 +4,6 @@ import type { Aktionen } from "../../grund/aktionen";
 import { oeffneNachricht } from "../../grund/fenster";
 import { TAG_MS } from "../../grund/zeit";
 import { formularplatz } from "../../grund/formularplatz";
-import { speicher } from "../../grund/speicher";
 import { vorhaben } from "../../grund/vorhaben";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
@@ -121,11 +120,8 @@ export interface NeueZeile {
 
 export const leereZeile = (): NeueZeile => ({ nummer: crypto.randomUUID(), titel: "", faelligMs: null });
 
-const platz = formularplatz<NeueZeile>("aufgabe");
-
 /** What stands in the line for a new task. */
-export const zeile = speicher<NeueZeile>(platz.anfang ?? leereZeile());
-zeile.horche(() => platz.sichere(zeile.lies().titel ? zeile.lies() : null));
+export const zeile = formularplatz("aufgabe", leereZeile(), ({ titel }) => titel !== "");
 
 export async function lege(neu: NeueZeile, konto: string, ordner: string): Promise<void> {
   const { nummer, titel, faelligMs } = neu;

@@ -4,7 +4,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { formularplatz } from "../../grund/formularplatz";
 import { useLaden } from "../../grund/laden";
-import { speicher, useSpeicher } from "../../grund/speicher";
+import { useSpeicher } from "../../grund/speicher";
 import { useUnfertig, vergiss } from "../../grund/unfertig";
 import { frage } from "../../teile/Dialog";
 import { Auswahl, Schalter, Textfeld } from "../../teile/Feld";
@@ -37,9 +37,7 @@ interface Offen {
 const FORMULAR = "signatur";
 
 /** Outlives the page, as what is written in it does. */
-const offenplatz = formularplatz<Offen>("signatur");
-const offene = speicher(offenplatz.anfang);
-offene.horche(() => offenplatz.sichere(offene.lies()));
+const offene = formularplatz<Offen | null>("signatur", null, Boolean);
 
 function wofuer(s: Signatur): string {
   const zweck = [s.standard && "neue Nachrichten", s.standardAntwort && "Antworten"].filter(Boolean);

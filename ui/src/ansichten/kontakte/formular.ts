@@ -3,7 +3,6 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { formularplatz } from "../../grund/formularplatz";
-import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Anschrift, Kontakt, Nummernart } from "../../typen";
@@ -52,14 +51,7 @@ export interface Formular {
   angaben: Kontaktangaben;
 }
 
-const platz = formularplatz<Formular>("kontakt");
-
-export const formular = speicher<Formular | null>(platz.anfang);
-
-formular.horche(() => {
-  const f = formular.lies();
-  platz.sichere(f && istGeaendert(f) ? f : null);
-});
+export const formular = formularplatz<Formular | null>("kontakt", null, (f) => f !== null && istGeaendert(f));
 
 const KEINE_ANSCHRIFT: Anschrift = {
   art: "geschaeftlich",
