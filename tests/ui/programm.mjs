@@ -2,6 +2,7 @@
 import { execFileSync, spawn } from "node:child_process";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { createRequire } from "node:module";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
@@ -13,7 +14,7 @@ const BIN = process.env.BIN ?? new URL("../../build/bin", import.meta.url).pathn
 process.env.TZ = "Europe/Berlin";
 
 // So long a busy machine may take for what is instant elsewhere.
-const GEDULD = 120_000;
+const GEDULD = 300_000;
 
 /** Asks until there is an answer, and gives it back. */
 export async function bis(frage, was = frage.toString()) {
@@ -91,6 +92,20 @@ function starte(name, argumente, umgebung, hoere) {
   };
 }
 
+/**
+ * A free port among the 10,000 from `ab` on. Below 32,000 the system gives none to others, so that this one is still
+ * free when the program starts again.
+ */
+const freierPort = (ab) =>
+  bis(() => {
+    const port = ab + Math.floor(Math.random() * 10_000);
+    return new Promise((fertig) => {
+      const frager = createServer();
+      frager.once("error", () => fertig(null));
+      frager.listen(port, "127.0.0.1", () => frager.close(() => fertig(port)));
+    });
+  }, "a free port");
+
 /** `schneller`: by this factor the pauses of the program's background tasks are shorter. */
 export async function starteProgramm({ nachrichten = 60, kontakte = 70, schneller = 1 } = {}) {
   const daten = await mkdtemp(join(tmpdir(), "tamrek-ui-"));
@@ -102,12 +117,11 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
   ]);
   const gegenstellen = await server.erste;
 
-  // Below the ports that the system gives to others, so that none of them has it.
-  const agentenport = 20_000 + (process.pid % 12_000);
+  const seitenport = await freierPort(11_000);
+  const agentenport = await freierPort(21_000);
   const offen = new Map();
   let nummer = 0;
-  // Only at the same address do pages find what they have kept.
-  const starteKern = (port = "0") =>
+  const starteKern = () =>
     starte(
       "tamrek-probe",
       [
@@ -121,8 +135,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
         schneller,
         "--agents",
         agentenport,
-        "--serve",
-        port,
+        "--serve", // only at the same address do pages find what they have kept
+        seitenport,
       ],
       { XDG_DATA_HOME: daten },
       (antwort) => {
@@ -131,7 +145,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       },
     );
   let programm = starteKern();
-  let { serve } = await programm.erste;
+  const { serve } = await programm.erste;
   const frage = (zeile) =>
     new Promise((fertig) => {
       const id = ++nummer;
@@ -203,8 +217,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       await Promise.all(kontext.pages().map((seite) => seite.close()));
       await programm.toete();
       await dazwischen();
-      programm = starteKern(new URL(serve).port);
-      ({ serve } = await programm.erste);
+      programm = starteKern();
+      await programm.erste;
     },
     async verbinde() {
       await this.rufe("exchange_verbinden", {
