@@ -206,7 +206,8 @@ Ergebnis<void> Lager::an_seinen_platz(const fs::path& neu, const fs::path& ziel,
   return scheitern(gezeigt(neu) + " liess sich nicht an seinen Platz legen: " + base::systemfehler(fehler));
 }
 
-Ergebnis<Eingespielt> Lager::einspielen(const fs::path& pfad, std::stop_token stop) {
+Ergebnis<Eingespielt> Lager::einspielen(const fs::path& pfad, std::stop_token stop,
+                                        const Zulassen& zulassen) {
   const auto archiv = TRY(Archiv::oeffnen(pfad));
   const string text = TRY(manifest_text(archiv));
   auto gelesen = base::from_json<Manifest>(text);
@@ -217,6 +218,7 @@ Ergebnis<Eingespielt> Lager::einspielen(const fs::path& pfad, std::stop_token st
   const Manifest& manifest = stand.manifest;
 
   const std::lock_guard einer_nach_dem_anderen(aendern_);
+  if (zulassen) TRY(zulassen(manifest));
   reste_entfernen();
   const fs::path plugin = wurzel_ / manifest.kennung, neu = plugin / (string(in_arbeit) + manifest.fassung);
   TRY(ordner_anlegen(plugin));

@@ -57,8 +57,10 @@ public:
   Ergebnis<std::string> lizenzdatei(std::string_view kennung, std::string_view datei) const;
 
   // Installs a zip archive and makes it the version in use. Whenever the process is killed, the version
-  // before or the new one is there, complete. Others stay beside it.
-  Ergebnis<Eingespielt> einspielen(const std::filesystem::path& archiv, std::stop_token stop = {});
+  // before or the new one is there, complete. Others stay beside it. An error of `zulassen` prevents it.
+  using Zulassen = std::function<Ergebnis<void>(const Manifest& neu)>;
+  Ergebnis<Eingespielt> einspielen(const std::filesystem::path& archiv, std::stop_token stop = {},
+                                   const Zulassen& zulassen = nullptr);
   Ergebnis<Entfernt> entfernen(std::string_view kennung);  // with all versions
 
   // Puts right what an installation or a removal left that was cut off. Called first, before others work

@@ -16,11 +16,15 @@ namespace tamrek {
 // How far the one installation is that may run. It stays after its end until the next begins.
 struct PluginHolStand {
   bool laeuft = false;
-  std::string phase;  // "holt", "entpackt", "fertig" or "fehler"
+  std::string phase;  // "holt", "entpackt", "fragt", "fertig" or "fehler"
   uint64_t geholt = 0, gesamt = 0;
   std::string text, klage, fassung;
   bool neustart = false;
-  FIELDS(laeuft, phase, geholt, gesamt, text, klage, fassung, neustart)
+  // "fragt": this package wants these rights, too, with what the user is told about them. It isn't installed
+  // before he has agreed.
+  std::string quelle;
+  std::vector<std::pair<std::string, std::string>> rechte;
+  FIELDS(laeuft, phase, geholt, gesamt, text, klage, fassung, neustart, quelle, rechte)
 };
 
 struct Plugins {

@@ -1,7 +1,7 @@
 // A plugin's life: the example for plugin authors is installed, works beside a mail, is updated and removed.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { mkdir, writeFile } from "node:fs/promises";
+import { cp, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
 import { bis, starteProgramm } from "./programm.mjs";
@@ -12,9 +12,14 @@ let p, seite;
 before(async () => {
   p = await starteProgramm();
   await p.verbinde();
-  for (const fassung of ["1.0", "1.1"])
+  const [alt, neu] = [join(wurzel, "tests/plugin/kundenakte"), join(p.angebot, "kundenakte")];
+  await cp(alt, neu, { recursive: true });
+  const manifest = JSON.parse(await readFile(join(alt, "plugin.json")));
+  manifest.rechte.push("kontakte-lesen");
+  await writeFile(join(neu, "plugin.json"), JSON.stringify(manifest));
+  for (const [fassung, ordner] of Object.entries({ "1.0": alt, 1.1: neu }))
     execFileSync(join(wurzel, "scripts/plugin-packen"), [
-      join(wurzel, "tests/plugin/kundenakte"),
+      ordner,
       join(p.angebot, `${fassung}.zip`),
       `fassung=${fassung}`,
       `nachschub=${p.gegenstellen.files}/neues.json`,
@@ -111,7 +116,16 @@ test("its page changes its colours together with the window", async () => {
 test("a newer version is offered and installed, and the plugin goes with all of them", async () => {
   await zuDenPlugins();
   await seite.getByText("Fassung 1.1 ist da.").waitFor();
+  // It wants more than the user has agreed to.
+  const dialog = seite.getByRole("dialog", { name: "Neuen Rechten zustimmen?" });
   await knopf("Aktualisieren").click();
+  await dialog.getByText("Dein Adressbuch lesen").waitFor();
+  assert.equal(await dialog.getByRole("listitem").count(), 1);
+  await dialog.getByRole("button", { name: "Nicht einspielen" }).click();
+  await dialog.waitFor({ state: "detached" });
+  assert.equal((await p.rufe("plugin_liste"))[0].fassung, "1.0");
+  await knopf("Aktualisieren").click();
+  await dialog.getByRole("button", { name: "Zustimmen und einspielen" }).click();
   await seite.getByText("„Kundenakte“ 1.1 eingespielt").waitFor();
   // Until the next start the pages shown are those of the version before, which has no rights any more.
   await assert.rejects(

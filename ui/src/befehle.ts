@@ -409,7 +409,7 @@ export interface Befehle {
   mcp_fragen(): D.McpFrage[];
   mcp_antworten(args: { marke: string; ja: boolean }): null;
   plugin_liste(): D.Plugin[];
-  plugin_einspielen(args: { quelle: string }): null;
+  plugin_einspielen(args: { quelle: string; zugestimmt?: string[] }): null;
   plugin_abbrechen(): null;
   /** Those whose pages this window shows. One that keeps the window from answering can then be named. */
   plugin_gezeigt(args: { plugins: string[] }): null;

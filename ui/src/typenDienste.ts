@@ -326,6 +326,9 @@ export interface Pluginbezug {
   klage: string;
   fassung: string;
   neustart: boolean;
+  /** Phase "fragt": what this package wants beyond the installed version. */
+  quelle: string;
+  rechte: [name: string, text: string][];
 }
 
 export interface Pluginwerkzeug {

@@ -38,6 +38,12 @@ bool braucht_neustart(const Manifest& manifest) {
   return manifest.art != tamrek_plugin::Art::modell;
 }
 
+std::vector<std::pair<string, string>> erklaert(const std::vector<Recht>& rechte) {
+  std::vector<std::pair<string, string>> alle;
+  for (const Recht recht : rechte) alle.emplace_back(base::text_of(recht), tamrek_app::beschreibung(recht));
+  return alle;
+}
+
 PluginListeDto eintrag(const Geladen& plugin, const AppState& state) {
   const Manifest& manifest = plugin.manifest;
   const bool aktiv = state.plugins->seiten().aktiv(manifest);
@@ -60,8 +66,7 @@ PluginListeDto eintrag(const Geladen& plugin, const AppState& state) {
   std::error_code egal;
   for (const auto datei : tamrek_plugin::lizenzdateien)
     if (std::filesystem::is_regular_file(plugin.ordner / datei, egal)) dto.lizenzdateien.emplace_back(datei);
-  for (const Recht recht : manifest.rechte())
-    dto.rechte.emplace_back(base::text_of(recht), tamrek_app::beschreibung(recht));
+  dto.rechte = erklaert(manifest.rechte());
   return dto;
 }
 
@@ -100,9 +105,9 @@ void gezeigt(AppState& state, const Rufer& rufer, const std::vector<string>& plu
 
 // ---- installing
 
-tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(AppState& state,
-                                                                         const string& quelle,
-                                                                         const std::stop_token& stop) {
+tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(
+    AppState& state, const string& quelle, const std::stop_token& stop,
+    const tamrek_plugin::Lager::Zulassen& zulassen) {
   Plugins& plugins = *state.plugins;
   const auto melden = [&](const auto& aendern) {
     aendern(*plugins.holstand.lock_trotzdem());
@@ -113,7 +118,7 @@ tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(AppStat
       stand.phase = "entpackt";
       stand.text = "wird entpackt und geprüft …";
     });
-    return plugins.lager.einspielen(archiv, stop);
+    return plugins.lager.einspielen(archiv, stop, zulassen);
   };
   if (!quelle.starts_with("http://") && !quelle.starts_with("https://"))
     return entpacken(dateien::auf_platte(quelle));
@@ -137,12 +142,29 @@ tamrek_plugin::Ergebnis<tamrek_plugin::Eingespielt> holen_und_einspielen(AppStat
   return eingespielt;
 }
 
-void einspielen_und_melden(AppState& state, const string& quelle, const std::stop_token& stop) {
+void einspielen_und_melden(AppState& state, const string& quelle, const std::vector<Recht>& zugestimmt,
+                           const std::stop_token& stop) {
   state.neuigkeiten->melden(Neuigkeit::plugins);
   PluginHolStand ende{.phase = "fehler"};
+  // Who installs a plugin agrees to its rights. That holds for no others that a later version wants.
+  const auto zulassen = [&](const Manifest& neu) -> tamrek_plugin::Ergebnis<void> {
+    const auto installiert = state.plugins->lager.laden(neu.kennung);
+    if (!installiert) return {};
+    const auto bisher = installiert->manifest.rechte();
+    std::vector<Recht> weitere = neu.rechte();
+    std::erase_if(weitere, [&](Recht recht) {
+      return std::ranges::count(bisher, recht) + std::ranges::count(zugestimmt, recht) > 0;
+    });
+    if (weitere.empty()) return {};
+    ende.phase = "fragt";
+    ende.text = "„" + neu.name + "“ " + neu.fassung + " will mehr dürfen als die installierte Fassung:";
+    ende.quelle = quelle;
+    ende.rechte = erklaert(weitere);
+    return tamrek_plugin::scheitern(ende.text);
+  };
   try {
     const base::StopSign ende_oder_abbruch(stop);
-    const auto eingespielt = holen_und_einspielen(state, quelle, ende_oder_abbruch.token());
+    const auto eingespielt = holen_und_einspielen(state, quelle, ende_oder_abbruch.token(), zulassen);
     if (eingespielt) {
       const Manifest& manifest = eingespielt->manifest;
       ende.phase = "fertig";
@@ -150,7 +172,7 @@ void einspielen_und_melden(AppState& state, const string& quelle, const std::sto
       ende.neustart = braucht_neustart(manifest);
       ende.text = "„" + manifest.name + "“ " + manifest.fassung + " eingespielt — " +
                   std::to_string(eingespielt->geprueft) + " Dateien geprüft.";
-    } else {
+    } else if (ende.rechte.empty()) {
       ende.klage = eingespielt.error().text();
     }
   } catch (const std::exception& ausnahme) {
@@ -165,7 +187,8 @@ void einspielen_und_melden(AppState& state, const string& quelle, const std::sto
   state.neuigkeiten->melden(Neuigkeit::plugins);
 }
 
-Antwort<void> einspielen(AppState& state, string quelle) {
+// `zugestimmt`: rights that the installed version doesn't have.
+Antwort<void> einspielen(AppState& state, string quelle, std::optional<std::vector<Recht>> zugestimmt) {
   quelle = string(base::trim(quelle));
   if (quelle.empty()) return std::unexpected("Ohne Adresse oder Pfad gibt es nichts einzuspielen.");
   auto stand = TRY(sperren(state.plugins->holstand));
@@ -173,15 +196,21 @@ Antwort<void> einspielen(AppState& state, string quelle) {
   *stand = {.laeuft = true, .phase = "holt", .text = "wird geholt …"};
   state.plugins->einspielen_beenden = {};
   state.pool->post("Plugin einspielen", [&state, quelle = std::move(quelle),
+                                         zugestimmt = std::move(zugestimmt).value_or(std::vector<Recht>()),
                                          stop = state.plugins->einspielen_beenden.get_token()] {
-    einspielen_und_melden(state, quelle, stop);
+    einspielen_und_melden(state, quelle, zugestimmt, stop);
   });
   return {};
 }
 
 Antwort<void> abbrechen(AppState& state) {
-  const auto stand = TRY(sperren(state.plugins->holstand));
-  state.plugins->einspielen_beenden.request_stop();
+  {
+    const auto stand = TRY(sperren(state.plugins->holstand));
+    state.plugins->einspielen_beenden.request_stop();
+    if (stand->phase != "fragt") return {};
+    *stand = {};
+  }
+  state.neuigkeiten->melden(Neuigkeit::plugins);
   return {};
 }
 
@@ -227,7 +256,7 @@ Antwort<PluginNachschubDto> nachschub(AppState& state, string kennung) {
 BEFEHLE(plugins) {
   return {
       befehl("plugin_abbrechen", abbrechen),
-      befehl("plugin_einspielen", einspielen, "quelle"),
+      befehl("plugin_einspielen", einspielen, "quelle", "zugestimmt"),
       befehl("plugin_entfernen", entfernen, "kennung").abriss("Das Entfernen brach ab: "),
       befehl("plugin_gezeigt", gezeigt, "plugins"),
       befehl("plugin_hol_stand", hol_stand),

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { befehle } from "../../befehle";
+import { unverdreht } from "../../grund/argumente";
 import { useLaden } from "../../grund/laden";
 import { groesse } from "../../grund/text";
 import { beiNeuem, einzeln } from "../../neues";
@@ -43,7 +44,8 @@ export function Erweiterungen() {
     pruefeDiktat();
   }, [bezug, neu]);
 
-  const spieleEin = (quelle: string) => versuche(() => befehle.plugin_einspielen({ quelle }));
+  const spieleEin = (quelle: string, zugestimmt: string[] = []) =>
+    versuche(() => befehle.plugin_einspielen({ quelle, zugestimmt }));
   return (
     <>
       <Abschnitt
@@ -64,6 +66,7 @@ export function Erweiterungen() {
         ))}
       </Abschnitt>
       <Einspielen bezug={bezug} onEinspielen={spieleEin} />
+      {bezug?.phase === "fragt" && <Rechtefrage bezug={bezug} onJa={spieleEin} />}
       <Editorschriften />
     </>
   );
@@ -114,13 +117,55 @@ function Einspielen({
   );
 }
 
+/** An update that wants more than the installed version isn't there before the user has agreed to it. */
+function Rechtefrage({
+  bezug: { text, quelle, rechte },
+  onJa,
+}: {
+  bezug: Pluginbezug;
+  onJa: (quelle: string, zugestimmt: string[]) => Promise<void>;
+}) {
+  const nein = () => void versuche(befehle.plugin_abbrechen);
+  return (
+    <Dialog
+      titel="Neuen Rechten zustimmen?"
+      onSchliessen={nein}
+      fuss={
+        <>
+          <Knopf data-fokus onClick={nein}>
+            Nicht einspielen
+          </Knopf>
+          <Knopf
+            art="haupt"
+            onClick={() =>
+              void onJa(
+                quelle,
+                rechte.map(([recht]) => recht),
+              )
+            }
+          >
+            Zustimmen und einspielen
+          </Knopf>
+        </>
+      }
+    >
+      <p>{unverdreht(text)}</p>
+      <ul aria-label="Neue Rechte">
+        {rechte.map(([recht, erklaerung]) => (
+          <li key={recht}>{erklaerung}</li>
+        ))}
+      </ul>
+    </Dialog>
+  );
+}
+
 function Verlauf({
   bezug: { laeuft, phase, text, klage, geholt, gesamt, neustart },
 }: {
   bezug: Pluginbezug;
 }) {
   if (klage) return <Leiste art="fehler">{klage}</Leiste>;
-  if (!text) return null;
+  if (!text || phase === "fragt") return null;
   if (!laeuft)
     return (
       <Leiste symbol="check-circle">
