@@ -1,7 +1,17 @@
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { klassen } from "../../grund/text";
 import type { Adresse } from "../../typen";
-import { adresseVon, alsEintrag, dazu, istAdresse, nameVon, schlageVor, zerlege } from "./empfaenger";
+import {
+  adresseVon,
+  alsEintrag,
+  dazu,
+  istAbgeschlossen,
+  istAdresse,
+  nameVon,
+  schlageVor,
+  wirktFertig,
+  zerlege,
+} from "./empfaenger";
 import "./Empfaengerfeld.css";
 
 /** Recipients that are complete, and what is being typed behind them. */
@@ -40,11 +50,9 @@ export function Empfaengerfeld({
 
   const tippe = (text: string) => {
     setOffen(true);
-    setStelle(0);
-    // A separator ends an entry, unless it may still be "Surname, First name".
-    if (/[;\n]/.test(text) || (/,\s*$/.test(text) && text.includes("@"))) {
-      onWert({ fest: dazu(wert.fest, zerlege(text)), text: "" });
-    } else onWert({ ...wert, text });
+    setStelle(wirktFertig(text) ? -1 : 0);
+    if (istAbgeschlossen(text)) onWert({ fest: dazu(wert.fest, zerlege(text)), text: "" });
+    else onWert({ ...wert, text });
   };
   const nimm = (neue: string[]) => {
     onWert({ fest: dazu(wert.fest, neue), text: "" });
@@ -68,15 +76,15 @@ export function Empfaengerfeld({
     const gewaehlt = vorschlaege[stelle];
     if (vorschlaege.length && (e.key === "ArrowDown" || e.key === "ArrowUp")) {
       e.preventDefault();
-      const schritt = e.key === "ArrowDown" ? 1 : -1;
-      setStelle((stelle + schritt + vorschlaege.length) % vorschlaege.length);
+      const weiter = e.key === "ArrowDown" ? stelle + 1 : Math.max(stelle, 0) - 1;
+      setStelle((weiter + vorschlaege.length) % vorschlaege.length);
     } else if (e.key === "Escape" && vorschlaege.length) {
       e.stopPropagation();
       setOffen(false);
     } else if ((e.key === "Enter" || (e.key === "Tab" && !e.shiftKey)) && wert.text.trim()) {
       // Tab goes on to the next field, with the suggestion taken.
       if (e.key === "Enter") e.preventDefault();
-      nimm(gewaehlt && !istAdresse(wert.text) ? [alsEintrag(gewaehlt)] : zerlege(wert.text));
+      nimm(gewaehlt ? [alsEintrag(gewaehlt)] : zerlege(wert.text));
     } else if (e.key === "Backspace" && !wert.text && wert.fest.length) {
       entferne(wert.fest.length - 1);
     }
@@ -112,7 +120,7 @@ export function Empfaengerfeld({
             role="combobox"
             aria-expanded={vorschlaege.length > 0}
             aria-controls={`${kennung}-liste`}
-            aria-activedescendant={vorschlaege.length ? `${kennung}-${stelle}` : undefined}
+            aria-activedescendant={vorschlaege[stelle] ? `${kennung}-${stelle}` : undefined}
             autoComplete="off"
             spellCheck={false}
             autoFocus={autoFocus}

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { dazu, schlageVor, zerlege } from "./empfaenger";
+import { dazu, istAbgeschlossen, istAdresse, schlageVor, wirktFertig, zerlege } from "./empfaenger";
 
 describe("recipients", () => {
   it.each([
@@ -10,8 +10,21 @@ describe("recipients", () => {
     ],
     ["Weidner, j@x.de", ["Weidner", "j@x.de"]],
     [" ; ,", []],
+    ["max@firma,de", ["max@firma,de"]],
+    ["a@x.de,b@firma,c@x.de, max@firma,de", ["a@x.de", "b@firma", "c@x.de", "max@firma,de"]],
   ])("splits %j", (text, teile) => {
     expect(zerlege(text)).toEqual(teile);
+  });
+
+  it("never makes a second recipient of a comma that was meant to be a dot", () => {
+    expect(istAbgeschlossen("max@firma,")).toBe(false);
+    expect(istAdresse("max@firma,de")).toBe(false);
+    expect(["max@firma, ", "max@firma.de,", "Max <max@firma.de>,"].every(istAbgeschlossen)).toBe(true);
+  });
+
+  it("completes what was begun, and leaves whole addresses as they were typed", () => {
+    expect(["eva", "eva.lorenz@", "eva.lorenz@nord", "Lorenz, Eva"].some(wirktFertig)).toBe(false);
+    expect(["eva@nord.de", "Eva <eva@nord.de>", "eva@nord,de"].every(wirktFertig)).toBe(true);
   });
 
   it("names nobody twice", () => {
@@ -25,5 +38,6 @@ describe("recipients", () => {
     });
     expect(schlageVor(leute, "ann", []).map((a) => a.email)).toEqual(["ab@x.de", "anna@y.de", "m@x.de"]);
     expect(schlageVor(leute, "ann", ["AB@x.de"])).toHaveLength(2);
+    expect(schlageVor(leute, "Berger, An", []).map((a) => a.email)).toEqual(["ab@x.de"]);
   });
 });

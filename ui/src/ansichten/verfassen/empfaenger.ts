@@ -24,7 +24,20 @@ export function nameVon(eintrag: string): string {
 }
 
 export function istAdresse(eintrag: string): boolean {
-  return /^[^\s@]+@[^\s@]+$/.test(adresseVon(eintrag));
+  return /^[^\s@,]+@[^\s@,]+$/.test(adresseVon(eintrag));
+}
+
+/** Whoever typed this believes it to be a whole address: no suggestion takes its place unasked. */
+export function wirktFertig(text: string): boolean {
+  return /@[^\s@]+[.,][^\s@.,>]{2,}>?\s*$/.test(text);
+}
+
+/** A comma between recipients. In "max@firma,de" it is a slip for the dot. */
+const KOMMA = /(?<!@[^\s@.,]*),|,(?=\s|$|[^\s,]*@)/;
+
+/** A separator ends an entry, unless it may still be "Surname, First name" or a slip. */
+export function istAbgeschlossen(text: string): boolean {
+  return /[;\n]/.test(text) || (text.includes("@") && /(?<!@[^\s@.,]*),$|,\s+$/.test(text));
 }
 
 /**
@@ -35,7 +48,7 @@ export function zerlege(text: string): string[] {
   const fertig: string[] = [];
   for (const stueck of text.split(/[;\n]/)) {
     let davor = "";
-    for (const teil of stueck.split(",")) {
+    for (const teil of stueck.split(KOMMA)) {
       const wort = teil.trim();
       if (!wort) continue;
       if (wort.includes("@")) {
@@ -72,7 +85,10 @@ const VORSCHLAEGE = 8;
 
 /** The addresses are sorted by use; those that begin with what was typed come first. */
 export function schlageVor(alle: readonly Adresse[], text: string, schon: readonly string[]): Adresse[] {
-  const worte = text.toLowerCase().split(/\s+/).filter(Boolean);
+  const worte = text
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .filter(Boolean);
   if (!worte.length) return [];
   const da = new Set(schon.map((e) => adresseVon(e).toLowerCase()));
   const vorn: Adresse[] = [];
