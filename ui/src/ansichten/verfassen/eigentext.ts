@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/react";
 import { absatzHtml } from "../../grund/text";
-import { uebernimmInseln } from "../../teile/schreiben/insel";
+import { uebernimmInseln, zitatbeginn } from "../../teile/schreiben/insel";
 import { unterschied } from "./unterschied";
 
 export interface Stelle {
@@ -23,10 +23,7 @@ export function eigentext(editor: Editor): Stelle {
     block.descendants((n) => void (nurText &&= n.type.name !== "image"));
     if (nurText || stelle + block.nodeSize <= von) return;
     if (stelle >= bis) return;
-    // The line that introduces a quotation belongs to it.
-    const davor = doc.resolve(stelle).nodeBefore;
-    const kopf = davor && /^Am .+ schrieb .+:$/.test(davor.textContent) ? davor.nodeSize : 0;
-    bis = Math.max(von, stelle - kopf);
+    bis = Math.max(von, zitatbeginn(doc, stelle));
   });
   von = Math.min(von, bis);
   return { von, bis, text: textVon(doc, von, bis) };

@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/react";
 import { bereinigen } from "../../grund/reinigen";
-import { findeInsel, uebernimmInseln } from "../../teile/schreiben/insel";
+import { findeInsel, uebernimmInseln, zitatbeginn } from "../../teile/schreiben/insel";
 import type { Entwurf, Signatur } from "../../typen";
 
 export type Modus = Entwurf["modus"];
@@ -27,7 +27,8 @@ export function setzeSignatur(editor: Editor, html: string | null): void {
   const { tr, schema, doc } = editor.state;
   if (da) tr.delete(da.stelle, da.stelle + 1);
   if (html !== null) {
-    const stelle = da?.stelle ?? findeInsel(editor, "zitat")?.stelle ?? doc.content.size;
+    const zitat = findeInsel(editor, "zitat");
+    const stelle = da?.stelle ?? (zitat ? zitatbeginn(doc, zitat.stelle) : doc.content.size);
     tr.insert(stelle, schema.nodes.insel!.create({ art: "signatur", html: bereinigen(html) }));
   }
   editor.view.dispatch(tr);

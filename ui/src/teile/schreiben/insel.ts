@@ -157,6 +157,12 @@ export const Insel = Node.create({
     },
 });
 
+/** Where a quotation begins that stands at `stelle`: the line that introduces it belongs to it. */
+export function zitatbeginn(doc: Editor["state"]["doc"], stelle: number): number {
+  const davor = doc.resolve(stelle).nodeBefore;
+  return davor && /^Am .+ schrieb .+:$/.test(davor.textContent) ? stelle - davor.nodeSize : stelle;
+}
+
 /** Where the signature stands, and its HTML. */
 export function findeInsel(editor: Editor, art: Inselart): { stelle: number; html: string } | null {
   let gefunden: { stelle: number; html: string } | null = null;
