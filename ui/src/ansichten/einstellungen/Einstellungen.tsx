@@ -1,6 +1,7 @@
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
+import { nenneGanz } from "../../teile/nenneGanz";
 import "../../teile/Seitenliste.css";
 import { weg, zeige } from "../haupt/weg";
 import { useSeiten } from "./seiten";
@@ -22,12 +23,12 @@ export function Seitenliste() {
           key={s.id}
           type="button"
           className={klassen(s === aktuell && "qd-an")}
-          title={s.titel}
           aria-current={s === aktuell ? "page" : undefined}
+          onPointerEnter={nenneGanz}
           onClick={() => zeige("einstellungen", s.id)}
         >
           <Ikone name={s.ikone} />
-          {s.titel}
+          <span>{s.titel}</span>
         </button>
       ))}
     </nav>

@@ -1,7 +1,8 @@
-import type { CSSProperties, DOMAttributes, KeyboardEvent, PointerEvent, ReactNode } from "react";
+import type { CSSProperties, DOMAttributes, KeyboardEvent, ReactNode } from "react";
 import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
+import { nenneGanz } from "../../teile/nenneGanz";
 import type { Ablageziel } from "./umstellen";
 import "./Ordnerspalte.css";
 
@@ -27,11 +28,6 @@ interface Eigenschaften {
   onWahl: () => void;
   /** Keys beside those for choosing and for the menu. */
   onTaste?: (ereignis: KeyboardEvent) => void;
-}
-
-/** A name that is cut off is told in full; one that stands there need not be said twice. */
-function nenneGanz({ currentTarget: e }: PointerEvent<HTMLElement>): void {
-  e.title = e.scrollWidth > e.clientWidth ? (e.textContent ?? "") : "";
 }
 
 /** A row of a folder column, of mail as of contacts, tasks and notes. */
