@@ -21,7 +21,14 @@ export async function ladeKonten(): Promise<void> {
   const lauf = ++kontenLauf;
   try {
     const [konten, aktuell] = await Promise.all([befehle.konten(), befehle.konto_aktuell()]);
-    if (lauf === kontenLauf) postfaecher.setze((p) => ({ ...p, konten, aktuell, fehler: null }));
+    if (lauf !== kontenLauf) return;
+    // Nobody counts the unread mail of an account that is gone.
+    const bleibt = ([konto]: [string, unknown]) => konten.some((k) => k.adresse === konto);
+    postfaecher.setze((p) => {
+      const alle = Object.entries(p.ordner);
+      const ordner = alle.every(bleibt) ? p.ordner : Object.fromEntries(alle.filter(bleibt));
+      return { ...p, konten, aktuell, ordner, fehler: null };
+    });
   } catch (e) {
     if (lauf === kontenLauf) postfaecher.setze((p) => ({ ...p, fehler: fehlertext(e) }));
   }
