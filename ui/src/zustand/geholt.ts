@@ -1,4 +1,4 @@
-// Accounts whose calendar has been fetched at least once: until then an empty day is no free day.
+// Since when each account's calendar has been fetched: until then an empty day is no free day.
 
 import { liesSeite, merkeSeite } from "../grund/seitenspeicher";
 import { speicher } from "../grund/speicher";
@@ -6,22 +6,33 @@ import { postfaecher } from "./postfach";
 
 const SCHLUESSEL = "kalender.geholt";
 
-export const geholteKalender = speicher<readonly string[]>(liesSeite(SCHLUESSEL, []));
+/** When the account's appointments came for the first time. */
+type Geholt = Readonly<Record<string, number>>;
 
-function setze(konten: readonly string[]): void {
-  geholteKalender.setze(konten);
-  merkeSeite(SCHLUESSEL, konten);
+function lies(): Geholt {
+  const wert = liesSeite<Geholt | readonly string[]>(SCHLUESSEL, {});
+  // Earlier versions knew only that they had come.
+  return wert instanceof Array ? Object.fromEntries(wert.map((konto) => [konto, Date.now()])) : wert;
+}
+
+export const geholteKalender = speicher<Geholt>(lies());
+
+function setze(neu: Geholt): void {
+  geholteKalender.setze(neu);
+  merkeSeite(SCHLUESSEL, neu);
 }
 
 // An account that is removed and connected again starts anew.
 postfaecher.horche(() => {
   const da = postfaecher.lies().konten?.map((k) => k.adresse);
-  const alle = geholteKalender.lies();
-  if (da && !alle.every((a) => da.includes(a))) setze(alle.filter((a) => da.includes(a)));
+  const alle = Object.entries(geholteKalender.lies());
+  const bleibt = da && alle.filter(([konto]) => da.includes(konto));
+  if (bleibt && bleibt.length < alle.length) setze(Object.fromEntries(bleibt));
 });
 
 /** `klagen`: what went wrong in fetching the account's appointments, contacts, tasks and notes. */
 export function merkeGeholt(konto: string, klagen: readonly string[]): void {
   const alle = geholteKalender.lies();
-  if (!alle.includes(konto) && !klagen.some((k) => k.startsWith("Termin"))) setze([...alle, konto]);
+  if (!(konto in alle) && !klagen.some((k) => k.startsWith("Termin")))
+    setze({ ...alle, [konto]: Date.now() });
 }

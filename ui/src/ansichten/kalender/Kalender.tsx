@@ -31,6 +31,7 @@ export interface Rastereigenschaften {
   /** Those of them that were never fetched: they are not free. */
   unbekannt: readonly Tag[];
   termine: readonly Termin[];
+  geladen: boolean;
   jetzt: number;
   block: (t: Termin) => Omit<Blockeigenschaften, "onZiehe">;
   /** What the form or the keyboard is about to do. */
@@ -97,7 +98,12 @@ export function Kalender() {
 
   const termine = useMemo(() => termineZwischen(k, von, bis, aus), [k, von, bis, aus]);
   const tage = useMemo(() => Array.from({ length: bis - von + 1 }, (_, i) => von + i), [von, bis]);
-  const unbekannt = useMemo(() => nieGeholt(tage, termine, tagVon(jetzt)), [tage, termine, tagVon(jetzt)]);
+  const heute = tagVon(jetzt);
+  const unbekannt = useMemo(() => {
+    const seit = Object.entries(geholt).filter(([konto]) => !aus.includes(konto));
+    const ab = seit.map(([, ms]) => tagVon(ms));
+    return nieGeholt(tage, termine, heute, ab);
+  }, [tage, termine, heute, geholt, aus]);
   // One appointment can be reached with Tab, the others from there with the arrow keys.
   const erreichbar = termine.some((t) => schluesselVon(t) === fokus)
     ? fokus
@@ -142,6 +148,7 @@ export function Kalender() {
     tage,
     unbekannt,
     termine,
+    geladen: k.geladen,
     jetzt,
     entwurf: zug ?? gefragt ?? (imFormular && { termin: null, ...imFormular }),
     block: (t) => ({
@@ -162,7 +169,7 @@ export function Kalender() {
   };
   const ungeholt = (konten ?? [])
     .map((a) => a.adresse)
-    .filter((a) => !geholt.includes(a) && !aus.includes(a) && !termine.some((t) => t.konto === a));
+    .filter((a) => !(a in geholt) && !aus.includes(a) && !termine.some((t) => t.konto === a));
 
   if (konten?.length === 0) return <OhnePostfach was="Termine" symbol="calendar-blank" />;
   return (
@@ -176,14 +183,15 @@ export function Kalender() {
         if (name) setFokus(name);
       }}
     >
-      <Ladebalken an={!k.bloecke.size && !k.fehler && Boolean(konten?.length)} />
+      <Ladebalken an={!k.geladen && !k.fehler && Boolean(konten?.length)} />
       <Fehlerleiste text={k.fehler} onErneut={() => ladeNeu(von, bis)} />
-      {ungeholt.length > 0 ? (
+      {k.geladen && ungeholt.length > 0 && (
         <Leiste>
           Der Kalender von {ungeholt.map(kalendername).join(" und ")} ist noch nicht abgeglichen.
         </Leiste>
-      ) : (
-        unbekannt.length > 0 && <Leiste>{ohneAbgleich(unbekannt, tage)}</Leiste>
+      )}
+      {k.geladen && !ungeholt.length && unbekannt.length > 0 && (
+        <Leiste>{ohneAbgleich(unbekannt, tage)}</Leiste>
       )}
       {b.art === "monat" ? (
         <Monatsraster {...raster} monat={b.tag} />

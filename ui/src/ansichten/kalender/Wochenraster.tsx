@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from "react";
+import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { klassen } from "../../grund/text";
 import { uhrzeit } from "../../grund/zeit";
 import { bahnen, nebeneinander } from "./anordnung";
@@ -28,6 +29,8 @@ const BAHNEN = 4;
 
 /** As it was last measured: the first drawing is right with it. */
 let leistenbreite = 0;
+/** So high the row for whole days was last: the next start draws it that way at once. */
+const HOEHE = "kalender.bahnen";
 
 const oben = (minute: number) => `${(minute / TAGESMINUTEN) * 100}%`;
 const hoehe = (von: number, bis: number) => `${((bis - von) / TAGESMINUTEN) * 100}%`;
@@ -39,6 +42,7 @@ export function Wochenraster({
   tage,
   unbekannt,
   termine,
+  geladen,
   jetzt,
   block,
   entwurf,
@@ -79,7 +83,12 @@ export function Wochenraster({
   const gezeigt = alle || hoch <= BAHNEN ? hoch : BAHNEN - 1;
   // The working day comes first. Once somebody has scrolled, more or fewer whole days above leave the
   // hours where they are.
-  const bahnzahl = gezeigt + (hoch > BAHNEN ? 1 : 0);
+  const bahnzahl = geladen ? gezeigt + (hoch > BAHNEN ? 1 : 0) : liesSeite(HOEHE, 0);
+  // What a start shows: the present days, or at a weekend the Monday that comes.
+  const amAnfang = letzter >= heute && erster <= heute + 2;
+  useEffect(() => {
+    if (geladen && amAnfang && !alle) merkeSeite(HOEHE, bahnzahl);
+  }, [geladen, amAnfang, alle, bahnzahl]);
   const benutzt = useRef(false);
   const davor = useRef(0);
   useLayoutEffect(() => {

@@ -7,10 +7,18 @@ import { tagtext, tageVon, type Tag } from "./tage";
 const TAGE_ZURUECK = 31;
 const TAGE_VORAUS = 366;
 
-/** `termine`: all that are known of these days. */
-export function nieGeholt(tage: readonly Tag[], termine: readonly Termin[], heute: Tag): Tag[] {
+/** `termine`: all that are known of these days. `geholt`: the days on which calendars were fetched first. */
+export function nieGeholt(
+  tage: readonly Tag[],
+  termine: readonly Termin[],
+  heute: Tag,
+  geholt: readonly Tag[],
+): Tag[] {
   // The time since a known appointment was fetched, too. One far ahead was only written here.
-  const bekanntSeit = Math.min(heute - TAGE_ZURUECK + 1, ...termine.map((t) => tageVon(t)[1]));
+  const bekanntSeit = Math.min(
+    Math.min(heute, ...geholt) - TAGE_ZURUECK + 1,
+    ...termine.map((t) => tageVon(t)[1]),
+  );
   return tage.filter((t) => t < bekanntSeit || t >= heute + TAGE_VORAUS);
 }
 

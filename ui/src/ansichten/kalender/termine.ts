@@ -22,10 +22,17 @@ interface Kalender {
   /** By account and block of four weeks. */
   bloecke: ReadonlyMap<string, readonly Termin[]>;
   aenderungen: readonly Aenderung[];
+  /** Once all calendars were read. Until then none shows: they would come one by one, and what stands would jump. */
+  geladen: boolean;
   fehler: string | null;
 }
 
-export const kalender = speicher<Kalender>({ bloecke: new Map(), aenderungen: [], fehler: null });
+export const kalender = speicher<Kalender>({
+  bloecke: new Map(),
+  aenderungen: [],
+  geladen: false,
+  fehler: null,
+});
 
 const BLOCK = 28;
 const blockVon = (tag: Tag) => Math.floor((tag + 3) / BLOCK);
@@ -77,7 +84,9 @@ export async function ladeTage(von: Tag, bis: Tag): Promise<void> {
     const name = blockname(konto, block);
     return unterwegs.get(name) ?? (kalender.lies().bloecke.has(name) ? undefined : ladeBlock(konto, block));
   };
-  await Promise.all(bloecke(von, bis).map(hole));
+  const gefragt = bloecke(von, bis);
+  await Promise.all(gefragt.map(hole));
+  if (gefragt.length) kalender.setze((k) => (k.geladen ? k : { ...k, geladen: true }));
   void Promise.all(bloecke(von - BLOCK, bis + BLOCK).map(hole));
 }
 
@@ -95,6 +104,7 @@ export async function ladeNeu(von: Tag, bis: Tag): Promise<void> {
 
 /** The appointments that touch these days, earliest first. */
 export function termineZwischen(k: Kalender, von: Tag, bis: Tag, aus: readonly string[] = []): Termin[] {
+  if (!k.geladen) return [];
   const alle = new Map<string, Termin>();
   const mitTeilen = new Set<string>();
   for (const block of k.bloecke.values())
