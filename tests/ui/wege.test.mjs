@@ -266,8 +266,12 @@ test("a draft is saved, found again, finished and gone", async () => {
   await weiter.getByText("Erster Teil").click();
   await weiter.keyboard.press("End");
   await weiter.keyboard.type(" und der Rest");
+  // It still lies where it was begun.
+  const anderes = (await p.rufe("konten")).find((k) => k.adresse !== p.gegenstellen.address).adresse;
+  await weiter.getByLabel("Von", { exact: true }).selectOption(anderes);
   await weiter.keyboard.press("Control+Enter");
   const [mail] = await gesendet("Später fertig");
+  assert.equal(mail.from, anderes);
   assert.match(mail.mime, /Erster Teil und der Rest/);
   assert.deepEqual(mail.recipients, ["eva@fremd.example"]);
   await zeile("Später fertig").waitFor({ state: "detached" });

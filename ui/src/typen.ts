@@ -433,6 +433,8 @@ export interface Entwurf {
   html: string;
   /** The message that is answered, forwarded or continued; else empty. */
   mailId: string;
+  /** Where that message lies. The letter itself may leave from another account. */
+  mailKonto?: string;
   konto: string;
   modus: "neu" | "antwort" | "allen" | "weiterleiten" | "entwurf";
   uebernahme?: string;

@@ -12,6 +12,7 @@ import { istBild } from "../../teile/schreiben/bilder";
 import { Ladebalken, Leer, Leiste, useVerzoegert } from "../../teile/Zustand";
 import type { Entwurf, Kontoangabe, Signatur } from "../../typen";
 import { waehleDateien } from "../dateien/waehlen";
+import { bezug } from "./anfang";
 import { Anlagen } from "./Anlagen";
 import { Briefkopf } from "./Briefkopf";
 import { gibFrei, useAnnahme } from "./dateien";
@@ -205,7 +206,7 @@ export function Brief({ token, entwurf, dateien, konten, signaturen }: BriefEige
       <Anlagen
         uebernahme={uebernahme}
         anlagen={felder.anlagen}
-        herkunft={entwurf.mailId ? { id: entwurf.mailId, konto: entwurf.konto ?? "" } : null}
+        herkunft={bezug(entwurf)}
         kommend={annahme.kommend}
         fehlend={felder.fehlend}
         onVerzicht={(name) => setze((alt) => ({ fehlend: alt.fehlend.filter((n) => n !== name) }))}

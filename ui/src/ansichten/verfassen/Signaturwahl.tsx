@@ -9,9 +9,11 @@ import { setzeSignatur, signaturenFuer, unberuehrt, vorgabe } from "./signatur";
 export function useSignatur(
   editor: RefObject<Editor | null>,
   alle: readonly Signatur[],
-  { konto, modus }: Entwurf,
+  { konto, modus, html }: Entwurf,
 ) {
-  const steht = useRef(vorgabe(alle, konto, modus)?.html);
+  // A draft without a quotation is going to be a new message.
+  const art = modus === "entwurf" && !/<blockquote[^>]*\sdata-qd-zitat/.test(html) ? "neu" : modus;
+  const steht = useRef(vorgabe(alle, konto, art)?.html);
   const setze = (s: Signatur | undefined) => {
     if (editor.current) setzeSignatur(editor.current, s?.html ?? null);
     steht.current = s?.html;
@@ -20,8 +22,7 @@ export function useSignatur(
     setze,
     /** Another account brings its own signature, unless the user has written in the present one. */
     folge: (neuesKonto: string) => {
-      if (editor.current && unberuehrt(editor.current, steht.current))
-        setze(vorgabe(alle, neuesKonto, modus));
+      if (editor.current && unberuehrt(editor.current, steht.current)) setze(vorgabe(alle, neuesKonto, art));
     },
   };
 }

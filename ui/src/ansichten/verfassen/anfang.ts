@@ -73,6 +73,11 @@ async function ladeNachricht(id: string, konto: string): Promise<NachrichtVoll> 
   return n;
 }
 
+/** The message that a letter answers, forwards or continues. */
+export function bezug(e: Entwurf): { id: string; konto: string } | null {
+  return e.mailId ? { id: e.mailId, konto: e.mailKonto ?? e.konto } : null;
+}
+
 /** Completes what the opener of the window has given; what it has given stays. */
 export async function vervollstaendige(
   e: Entwurf,
@@ -85,7 +90,7 @@ export async function vervollstaendige(
     e.modus === "antwort" || e.modus === "allen" ? befehle.eigene_adressen() : [],
     alleSignaturen,
   ]);
-  const fertig = { ...e, konto, fertig: true };
+  const fertig = { ...e, konto, mailKonto: konto, fertig: true };
 
   if (e.modus === "entwurf" && n) {
     return {

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Entwurf, Uebernahme } from "../../typen";
+import { bezug } from "./anfang";
 
 const PAUSE = 700;
 
@@ -18,7 +19,8 @@ export interface Uebernahmestand {
 
 /** The attachments that the program fetches for a forwarded or continued message. */
 export function useUebernahme(e: Entwurf): Uebernahmestand {
-  const noetig = Boolean(e.uebernahme) || (Boolean(e.mailId) && /weiterleiten|entwurf/.test(e.modus));
+  const quelle = /weiterleiten|entwurf/.test(e.modus) ? bezug(e) : null;
+  const noetig = Boolean(e.uebernahme) || quelle !== null;
   const [wert, setWert] = useState<Uebernahme | null>(null);
   const [fehler, setFehler] = useState<string | null>(null);
   const [ohne, setOhne] = useState(false);
@@ -37,12 +39,8 @@ export function useUebernahme(e: Entwurf): Uebernahmestand {
   }, []);
 
   useEffect(() => {
-    if (!noetig) return;
-    void tu(() =>
-      e.uebernahme
-        ? befehle.weiterleitung_stand({ marke: e.uebernahme })
-        : befehle.weiterleitung_vorbereiten({ id: e.mailId, konto: e.konto }),
-    );
+    if (e.uebernahme) void tu(() => befehle.weiterleitung_stand({ marke: e.uebernahme! }));
+    else if (quelle) void tu(() => befehle.weiterleitung_vorbereiten(quelle));
     // Once for each window.
   }, []);
 

@@ -5,6 +5,7 @@ import { frage } from "../../teile/Dialog";
 import { mailtext } from "../../teile/schreiben/ausgabe";
 import type { Antwortart, Entwurf, Sendung } from "../../typen";
 import { meldeAnderenFenstern } from "../../zustand/takte";
+import { bezug } from "./anfang";
 import type { Modus } from "./signatur";
 import { IM_POSTAUSGANG, sageImHauptfenster, vergissStand } from "./zwischenstand";
 
@@ -31,11 +32,12 @@ export async function schliesse(token: string): Promise<void> {
 
 /** What the message means for the one it answers or continues. A failure must not look like one of sending. */
 async function vermerke({ entwurf: e }: Fertiges, weg: Versandweg): Promise<string | null> {
-  if (!e.mailId) return null;
+  const worauf = bezug(e);
+  if (!worauf) return null;
   try {
     const art = VERMERK[e.modus];
-    if (e.modus === "entwurf") await befehle.loeschen({ id: e.mailId, konto: e.konto });
-    else if (art && weg === "senden") await befehle.beantwortet({ id: e.mailId, konto: e.konto, art });
+    if (e.modus === "entwurf") await befehle.loeschen(worauf);
+    else if (art && weg === "senden") await befehle.beantwortet({ ...worauf, art });
     return null;
   } catch (grund) {
     return fehlertext(grund);
