@@ -16,6 +16,11 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await einladung.getByPlaceholder("Kommentar an den Organisator").fill("Komme später");
     await einladung.getByRole("button", { name: "Vorbehalt" }).click();
     await einladung.getByText("unter Vorbehalt zugesagt").waitFor();
+    await bis(async () => {
+      const monat = { vonMs: Date.now(), bisMs: Date.now() + 30 * 86_400_000, konto: p.gegenstellen.address };
+      const besprechung = (await p.rufe("termine", monat)).find((t) => /^Kostenrunde/.test(t.titel));
+      return besprechung?.zusage === "vorbehalt";
+    }, "the calendar shows the answer");
     const antworten = await bis(async () => {
       const da = (await p.steuere("sent")).filter((m) => /Kostenrunde/.test(m.subject));
       return da.length && da;

@@ -8,7 +8,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import type { Anlass, Termin } from "../../typen";
-import { beiAenderung, meldeAnderenFenstern } from "../../zustand/takte";
+import { beiAenderung, meldeAenderung, meldeAnderenFenstern } from "../../zustand/takte";
 import { aendereZeile } from "../mail/liste";
 import { detail } from "./detail";
 import "./Einladung.css";
@@ -80,6 +80,13 @@ function Austragen({ anlass, konto }: { anlass: Anlass; konto: string }) {
   );
 }
 
+/** What became of the appointment only the provider knows. */
+async function zeigeImKalender(konto: string): Promise<void> {
+  await befehle.sync_zubehoer({ konto }).catch(() => undefined);
+  meldeAenderung();
+  meldeAnderenFenstern();
+}
+
 export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string; konto: string }) {
   const [kommentar, setKommentar] = useState("");
   const [senden, setSenden] = useState(true);
@@ -103,6 +110,7 @@ export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string
     const neu = { anlass: { ...a, zusage } };
     aendereZeile({ id, konto }, neu);
     detail.setze((d) => (d.id === id && d.wert ? { ...d, wert: { ...d.wert, ...neu } } : d));
+    void zeigeImKalender(konto);
   };
   return (
     <section className="qd-block qd-einladung" aria-label="Einladung">
