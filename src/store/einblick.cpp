@@ -12,7 +12,10 @@ namespace {
 constexpr std::array<Sql, 8> titel_sql = {
     "SELECT name FROM folders WHERE account=? AND id=?",
     "SELECT subject || ' (' || from_email || ')' FROM messages WHERE account=? AND id=?",
-    "SELECT titel FROM termine WHERE account=? AND id=?",
+    // Weeks of meetings have the same name. Whole days lie between UTC midnights.
+    "SELECT titel || coalesce(CASE WHEN ganztaegig THEN strftime(' (%d.%m.%Y)', beginn_ms/1000, 'unixepoch') "
+    "ELSE strftime(' (%d.%m.%Y, %H:%M)', beginn_ms/1000, 'unixepoch', 'localtime') END, '') FROM termine "
+    "WHERE account=? AND id=?",
     "SELECT name FROM kontakte WHERE account=? AND id=?",
     "SELECT titel FROM aufgaben WHERE account=? AND id=?",
     "SELECT name FROM aufgabenordner WHERE account=? AND id=?",

@@ -120,6 +120,20 @@ test("questions come one after the other, and go when the agent gives them up", 
   assert.equal(await verschickt("Lang"), 0);
 });
 
+test("a yes counts only for what was shown", async () => {
+  const rechte = ["mail-schreiben", "aufgaben-lesen", "aufgaben-schreiben"];
+  await p.rufe("mcp_einstellen", { config: { aktiv: true, rechte, automatisch: [] }, neuerSchluessel: false });
+  const id = await p.rufe("aufgabe_merken", { titel: "Altes Zeug", erledigt: false });
+  const loeschung = rufe(await agent("Aufräumer"), "aufgaben.entfernen", { kennung: id });
+  loeschung.catch(() => undefined);
+  await tafel().getByText("Altes Zeug").first().waitFor();
+  await p.rufe("aufgabe_merken", { id, titel: "Vorstandssitzung", erledigt: false });
+  await tafel().getByRole("button", { name: "Einmal erlauben" }).click();
+  await assert.rejects(loeschung, /seit der Rückfrage geändert/);
+  const aufgaben = await p.rufe("aufgaben", { nurOffene: true });
+  assert.ok(aufgaben.some((a) => a.titel === "Vorstandssitzung"));
+});
+
 test("off means off", async () => {
   const a = await agent("Letzter");
   const offen = rufe(a, "mail.senden", { an: ["x@fremd.example"], betreff: "Nie", text: "x" });

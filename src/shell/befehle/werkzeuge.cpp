@@ -54,13 +54,14 @@ Antwort<Rufantwort> rufen(AppState& state, string plugin, string name, Json argu
   auto betrifft = TRY(werkzeuge::benennen(state.datenverzeichnis, *werkzeug, argumente));
   Rueckfrage frage{.werkzeug = name,
                    .text = werkzeuge::frage_text(*werkzeug, argumente),
-                   .eintrag = std::move(betrifft.eintrag),
-                   .ordner = std::move(betrifft.ordner)};
+                   .eintrag = betrifft.eintrag,
+                   .ordner = betrifft.ordner};
   frage.marke = state.rueckfragen
                     ->stellen({.rufer = std::move(rufer),
                                .werkzeug = std::move(name),
                                .argumente = std::move(argumente),
-                               .frage = frage.text})
+                               .frage = frage.text,
+                               .betrifft = std::move(betrifft)})
                     .value();
   return Rufantwort{.rueckfrage = std::move(frage)};
 }
@@ -76,6 +77,7 @@ Antwort<Rufantwort> freigeben(AppState& state, string marke, bool ja) {
   // The plugin may have lost the right since.
   const Rufer rufer = TRY(als_plugin(state, ruf->rufer.kennung));
   const auto [werkzeug, fragt] = TRY(werkzeuge::einlassen(rufer, ruf->werkzeug, ruf->argumente));
+  TRY(werkzeuge::noch_wie_gefragt(state.datenverzeichnis, *werkzeug, ruf->argumente, ruf->betrifft));
   return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren(state, *werkzeug, ruf->argumente))};
 }
 

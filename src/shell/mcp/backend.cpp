@@ -42,21 +42,21 @@ Antwort<void> fragen(AppState& state, const Rufer& rufer, const werkzeuge::Werkz
     bool vorbei = false;
   };
   const auto warten = std::make_shared<Warten>();
-  const auto marke = state.rueckfragen->stellen(
-      {.rufer = rufer,
-       .werkzeug = std::string(werkzeug.name),
-       .argumente = argumente,
-       .frage = werkzeuge::frage_text(werkzeug, argumente),
-       .betrifft = TRY(werkzeuge::benennen(state.datenverzeichnis, werkzeug, argumente)),
-       .beantwortet =
-           [warten](bool ja) {
-             const std::lock_guard sperre(warten->mutex);
-             if (warten->vorbei) return false;
-             warten->ja = ja;
-             warten->entschieden.notify_all();
-             return true;
-           }},
-      hoechstens);
+  werkzeuge::OffenerRuf ruf{
+      .rufer = rufer,
+      .werkzeug = std::string(werkzeug.name),
+      .argumente = argumente,
+      .frage = werkzeuge::frage_text(werkzeug, argumente),
+      .betrifft = TRY(werkzeuge::benennen(state.datenverzeichnis, werkzeug, argumente))};
+  ruf.beantwortet = [warten](bool ja) {
+    const std::lock_guard sperre(warten->mutex);
+    if (warten->vorbei) return false;
+    warten->ja = ja;
+    warten->entschieden.notify_all();
+    return true;
+  };
+  const auto betrifft = ruf.betrifft;
+  const auto marke = state.rueckfragen->stellen(std::move(ruf), hoechstens);
   if (!marke) return std::unexpected("Zu viele offene MCP-Rückfragen.");
   {
     std::unique_lock sperre(warten->mutex);
@@ -65,7 +65,7 @@ Antwort<void> fragen(AppState& state, const Rufer& rufer, const werkzeuge::Werkz
   }
   state.rueckfragen->herausnehmen(Ruferart::agent, *marke);
   if (!warten->ja.value_or(false)) return std::unexpected(std::string(abgelehnt));
-  return {};
+  return werkzeuge::noch_wie_gefragt(state.datenverzeichnis, werkzeug, argumente, betrifft);
 }
 
 }  // namespace

@@ -39,4 +39,11 @@ Antwort<Betrifft> benennen(const std::filesystem::path& datenverzeichnis, const 
   return betrifft;
 }
 
+Antwort<void> noch_wie_gefragt(const std::filesystem::path& datenverzeichnis, const Werkzeug& werkzeug,
+                               const base::Json& argumente, const Betrifft& gefragt) {
+  if (TRY(benennen(datenverzeichnis, werkzeug, argumente)) == gefragt) return {};
+  return std::unexpected("„" + gefragt.eintrag.value_or("") +
+                         "“ wurde seit der Rückfrage geändert. Es wurde nichts ausgeführt.");
+}
+
 }  // namespace tamrek::werkzeuge
