@@ -88,9 +88,10 @@ std::expected<Einbettungen, LlmError> EinbettAnbieter::einbetten(const std::vect
     if (status) return std::unexpected(LlmError::unlesbar("Antwort nicht lesbar: " + ursache));
     return std::unexpected(LlmError::unerreichbar(ursache + " (Endpunkt " + anfrage.url + ")"));
   }
-  const std::string koerper = base::valid_utf8(antwort->body);
   if (!antwort->ok())
-    return std::unexpected(LlmError::abgelehnt(antwort->status, kurz(koerper), wartezeit(*antwort)));
+    return std::unexpected(
+        LlmError::abgelehnt(antwort->status, kurz(klage_von(endpunkt_, *antwort)), wartezeit(*antwort)));
+  const std::string koerper = base::valid_utf8(antwort->body);
   const auto json = Json::parse(koerper);
   if (!json) return std::unexpected(LlmError::unlesbar("Kein JSON: " + json.error() + " — " + kurz(koerper)));
   auto vektoren = vektoren_aus(*json, texte.size());

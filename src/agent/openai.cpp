@@ -122,6 +122,13 @@ base::http::Request anfrage_an(const Endpunkt& endpunkt, std::string_view pfad, 
   return anfrage;
 }
 
+std::string klage_von(const Endpunkt& endpunkt, const base::http::Response& antwort) {
+  const std::string text = base::valid_utf8(antwort.body);
+  const std::string_view schluessel = endpunkt.schluessel ? std::string_view(*endpunkt.schluessel) : "";
+  constexpr size_t geheim = 8;  // shorter ones are words for servers that want none
+  return schluessel.size() < geheim ? text : base::replace_all(text, schluessel, "…");
+}
+
 std::chrono::seconds wartezeit(const base::http::Response& ablehnung) {
   const auto angabe = ablehnung.header("Retry-After");
   return std::chrono::seconds(angabe ? base::parse_u32(base::trim(*angabe)).value_or(0) : 0);
@@ -256,7 +263,7 @@ OpenAiCompatible::Gespraech OpenAiCompatible::einmal_fragen(const JsonRequest& r
     return gescheitert(LlmError::unerreichbar(std::move(ursache), verbrauch));
   }
   if (!antwort->ok()) {
-    const std::string klage = base::valid_utf8(antwort->body);
+    const std::string klage = klage_von(endpunkt_, *antwort);
     Gespraech abgelehnt = gescheitert(
         LlmError::abgelehnt(antwort->status, ablehnung_deuten(antwort->status, klage), wartezeit(*antwort)));
     if (antwort->status == 400 || antwort->status == 422) abgelehnt.klage = klage.empty() ? "?" : klage;

@@ -20,6 +20,10 @@ struct Endpunkt {
 // The POST with the JSON body below the endpoint's address.
 base::http::Request anfrage_an(const Endpunkt& endpunkt, std::string_view pfad, const base::Json& koerper);
 
+// What an endpoint complains about, without the key that some of them quote: it is shown, logged and kept in
+// conversations.
+std::string klage_von(const Endpunkt& endpunkt, const base::http::Response& antwort);
+
 std::chrono::seconds wartezeit(const base::http::Response& ablehnung);  // as the endpoint wishes
 
 struct Grenzen {

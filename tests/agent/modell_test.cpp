@@ -150,6 +150,8 @@ TEST(Modell, SagtWasMitDerAntwortNichtStimmt) {
       {"HTTP/1.1 400 Bad Request\r\n\r\nMaximum context reached",
        "Modell meldet einen Fehler (400): Die Nachricht passt"},
       {"HTTP/1.1 401 Unauthorized\r\n\r\nkein Zutritt", "Modell meldet einen Fehler (401): kein Zutritt"},
+      {"HTTP/1.1 401 Unauthorized\r\n\r\n„schlüssel“ gilt nicht",
+       "Modell meldet einen Fehler (401): „…“ gilt nicht"},
       {"HTTP/1.1 200 OK\r\nContent-Length: 500\r\n\r\n" + gut,
        "Modell nicht erreichbar: Der Strom des Modells riss ab: "},
       {"", "Modell nicht erreichbar: "},

@@ -45,6 +45,8 @@ TEST_F(Modell, is_stored_only_when_it_answers) {
   EXPECT_EQ(klage("assist", {{"id", id("Rechnung 4711")}}), "Es ist kein Modell eingerichtet.");
   EXPECT_EQ(klage("modell_setzen", {{"url", "HTTP://x"}, {"modell", "m"}}),
             "Der Endpunkt muss mit http:// oder https:// beginnen.");
+  EXPECT_THAT(klage("modell_setzen", {{"url", "http://anna:geheim@localhost/v1"}, {"modell", "m"}}),
+              StartsWith("Zugangsdaten gehören nicht in die Adresse."));
   EXPECT_THAT(
       klage("modell_setzen", {{"url", http.url() + "/v1"}, {"modell", "m"}, {"schluessel", "falsch"}}),
       StartsWith("Modell meldet einen Fehler (401): "));

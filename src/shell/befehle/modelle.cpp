@@ -3,6 +3,7 @@
 #include "agent/schema.h"
 #include "app/api.h"
 #include "app/einbetter.h"
+#include "base/http.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "shell/befehle/hilfen.h"
@@ -91,6 +92,10 @@ Antwort<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, 
   if (zugang.einstellung.url.empty()) return modell_abschalten(state);
   if (!zugang.einstellung.url.starts_with("http://") && !zugang.einstellung.url.starts_with("https://"))
     return std::unexpected("Der Endpunkt muss mit http:// oder https:// beginnen.");
+  // The address is kept with the settings and named in messages; only the key goes to the keychain.
+  if (const auto adresse = base::http::parse_url(zugang.einstellung.url);
+      adresse && !(adresse->user + adresse->password).empty())
+    return std::unexpected("Zugangsdaten gehören nicht in die Adresse. Dafür gibt es den Schlüssel.");
   if (zugang.einstellung.modell.empty())
     return std::unexpected("Es fehlt der Name des Modells — etwa „qwen3-32b“.");
   const std::string_view neuer = base::trim(schluessel ? std::string_view(*schluessel) : "");
