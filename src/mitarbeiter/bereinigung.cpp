@@ -171,6 +171,7 @@ Ergebnis<bool> vergessen(Speicher& speicher, int64_t id) {
   return speicher.db().transaction([&]() -> Ergebnis<bool> {
     if (TRY(speicher.db().changed("DELETE FROM wissen WHERE id=?", id)) == 0) return false;
     TRY(spuren_merken(speicher));
+    TRY(speicher.neue_revision());  // a model that is thinking with it has to begin anew
     return true;
   });
 }

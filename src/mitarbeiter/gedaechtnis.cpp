@@ -14,12 +14,16 @@ Ergebnis<int64_t> Speicher::gedaechtnis_revision() {
   return revision;
 }
 
+Ergebnis<void> Speicher::neue_revision() {
+  return setzen("gedaechtnisRevision", std::to_string(TRY(gedaechtnis_revision()) + 1));
+}
+
 Ergebnis<void> Speicher::revision_erhoehen(int64_t now) {
   TRY(
       db_->run("INSERT INTO gedaechtnis_aktivitaet VALUES(?,?) ON CONFLICT(gespraech) DO UPDATE SET "
                "zeit=excluded.zeit",
                gespraech, now));
-  return setzen("gedaechtnisRevision", std::to_string(TRY(gedaechtnis_revision()) + 1));
+  return neue_revision();
 }
 
 Ergebnis<Thema> Speicher::thema() {

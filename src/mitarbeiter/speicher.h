@@ -155,7 +155,8 @@ public:
   // Counts the changes of all memory. Who changes it on the ground of what was shown or read before compares
   // the revision inside the writing transaction.
   Ergebnis<int64_t> gedaechtnis_revision();
-  Ergebnis<void> revision_erhoehen(int64_t now);
+  Ergebnis<void> neue_revision();
+  Ergebnis<void> revision_erhoehen(int64_t now);  // … through work in this conversation
   Ergebnis<Thema> thema();
   Ergebnis<bool> bereinigt(std::string_view art, int64_t id);
   // Messages from this id on are still being answered and never compacted.

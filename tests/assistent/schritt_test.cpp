@@ -4,6 +4,7 @@
 #include "app/dto/ablage.h"
 #include "assistent/umgebung.h"
 #include "base/bald.h"
+#include "mitarbeiter/aufbewahrung.h"
 #include "server/dateien.h"
 #include "shell/hinweise.h"
 #include "shell/mitarbeiter/arbeiter.h"
@@ -337,6 +338,18 @@ TEST_F(Assistent, goes_on_with_the_memory_as_it_is_now) {
   EXPECT_EQ(auftrag("ja"), "");
   EXPECT_EQ(aktionen(), "mail.senden erledigt");
   EXPECT_EQ(letzte(), "Eingereiht.");
+}
+
+TEST_F(Assistent, answers_nothing_with_what_was_forgotten_meanwhile) {
+  OK(speicher.merken("erinnerung", "Anna isst keine Nüsse", "Nutzer", now_ms()));
+  modell->sagt("Anna isst keine Nüsse.");
+  modell->sagt("Dazu weiß ich nichts.");
+  modell->waehrenddessen = [&] {
+    OK(vergessen(speicher, OK(speicher.wissen()).at(0).id));
+    modell->waehrenddessen = {};
+  };
+  EXPECT_EQ(auftrag("Was isst Anna nicht?"), "");
+  EXPECT_EQ(letzte(), "Dazu weiß ich nichts.");
 }
 
 TEST_F(Assistent, waits_for_the_model_with_all_that_it_does_on_its_own) {
