@@ -64,6 +64,7 @@ void Zugang::starten() {
 void Zugang::beenden() {
   const std::lock_guard allein(steuerung_);
   schliessen();
+  if (ungemerkt_ && speichern(state_, *ungemerkt_)) ungemerkt_.reset();
 }
 
 void Zugang::schliessen() {
@@ -86,7 +87,13 @@ Antwort<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
 
   std::string token;
   if (neu.aktiv) token = TRY(schluessel(neuer_schluessel));
-  TRY(speichern(state_, neu));
+  ungemerkt_.reset();
+  if (const auto gemerkt = speichern(state_, neu); !gemerkt) {
+    if (neu.aktiv) return gemerkt;
+    ungemerkt_ = neu;
+    return std::unexpected("Der Zugang ist geschlossen. Das ließ sich aber noch nicht speichern: " +
+                           gemerkt.error());
+  }
   lauf_.lock_trotzdem()->konfig = neu;
   if (!neu.aktiv) return {};
   auto server = tamrek_mcp::Server::start(

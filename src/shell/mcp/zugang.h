@@ -76,6 +76,9 @@ private:
 
   AppState& state_;
   std::mutex steuerung_;  // held for a whole change of the settings, taken before the others
+  // Switched off while the disk was full: the end of the program tries again, or the next start would open
+  // it.
+  std::optional<Konfig> ungemerkt_;
   // Never damaged: nothing in them can throw half way.
   mutable base::Sperre<Lauf> lauf_;
   base::Sperre<std::map<std::string, Vorbereitet>> vorbereitete_;
