@@ -1,10 +1,11 @@
+#include "base/heap.h"
 #include "diktat/nebenher.h"
 #include "fenster/webkit/plattform.h"
 #include "shell/start.h"
 
 int main(int argc, char** argv) {
   if (const auto status = tamrek_diktat::als_diktat_gestartet(argc, argv)) return *status;
-  tamrek::speicher_zurueckgeben();
+  base::heap_klein_halten();
   const auto plattform = fenster::webkit_plattform(tamrek::datenverzeichnis() / "seiten");
   return tamrek::starten(*plattform);
 }

@@ -1,10 +1,7 @@
 #include "shell/pflege.h"
 
-#ifdef __GLIBC__
-#include <malloc.h>
-#endif
-
 #include "app/leser.h"
+#include "base/heap.h"
 #include "base/leistung.h"
 #include "base/zeit.h"
 #include "shell/befehle/konto.h"
@@ -61,12 +58,10 @@ void sicherheitskopie_starten(AppState& state) {
   });
 }
 
-void aufraeumen_im_speicher_starten([[maybe_unused]] AppState& state) {
-#ifdef __GLIBC__
+void aufraeumen_im_speicher_starten(AppState& state) {
   state.pool->keep("Speicherpflege", [&state] {
-    for (auto ruhe = 20s; pause(state, ruhe); ruhe = 300s) malloc_trim(0);
+    for (auto ruhe = 20s; pause(state, ruhe); ruhe = 300s) base::heap_zurueckgeben();
   });
-#endif
 }
 
 }  // namespace tamrek

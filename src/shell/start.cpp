@@ -1,9 +1,5 @@
 #include "shell/start.h"
 
-#ifdef __linux__
-#include <malloc.h>
-#endif
-
 #include <csignal>
 #include <cstdlib>
 #include <iostream>
@@ -59,15 +55,6 @@ std::filesystem::path datenverzeichnis() {
   else if (const char* heim = std::getenv("HOME"))
     basis = std::filesystem::path(heim) / ".local/share";
   return basis / "TAMREK";
-}
-
-void speicher_zurueckgeben() {
-#ifdef __GLIBC__
-  // Otherwise each of the many short-lived threads gets a heap of its own, which keeps what it once held.
-  mallopt(M_ARENA_MAX, 4);
-  // Large texts go back to the system at once. By itself the limit rises to the largest that was ever freed.
-  mallopt(M_MMAP_THRESHOLD, 2 << 20);
-#endif
 }
 
 namespace {

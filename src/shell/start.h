@@ -23,10 +23,6 @@ struct Optionen {
 
 std::filesystem::path datenverzeichnis();
 
-// Makes the process give memory back that it no longer uses. Only takes effect before the first thread
-// starts.
-void speicher_zurueckgeben();
-
 // Runs the program until its last window is closed and nothing is left to do. Answers the exit status; no
 // thread of the program runs any more then.
 int starten(fenster::Plattform& plattform, const Optionen& optionen = {});

@@ -7,6 +7,7 @@
 #include <future>
 #include <iostream>
 
+#include "base/heap.h"
 #include "diktat/nebenher.h"
 #include "probe/http.h"
 #include "probe/protokoll.h"
@@ -96,7 +97,7 @@ int main(int argc, char** argv) {
     }
   }
 
-  tamrek::speicher_zurueckgeben();
+  base::heap_klein_halten();
   std::unique_ptr<server::HttpServer> http;
   std::optional<probe::Protokoll> protokoll;
   std::optional<probe::OhneBildschirm> bildschirm;

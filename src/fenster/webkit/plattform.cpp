@@ -2,9 +2,6 @@
 
 #include <glib-unix.h>
 #include <gtk/gtk.h>
-#ifdef __GLIBC__
-#include <malloc.h>
-#endif
 
 #include <chrono>
 #include <csignal>
@@ -14,6 +11,7 @@
 #include <thread>
 #include <utility>
 
+#include "base/heap.h"
 #include "fenster/webkit/ansicht.h"
 #include "fenster/webkit/frage.h"
 #include "fenster/webkit/seitenwacht.h"
@@ -37,15 +35,6 @@ constexpr guint laengstens_unsichtbar = 700;
 constexpr const char* gtk_schalter = "GDK_DEBUG";
 constexpr const char* kein_bildschirm = "Es ist kein Bildschirm erreichbar (DISPLAY, WAYLAND_DISPLAY).";
 
-// The picture of a window is copied for each frame. When its memory comes from the system anew each time,
-// that takes six times as long as the copying. The regular tidying up gives back what is left over.
-void bilder_im_speicher_halten() {
-#ifdef __GLIBC__
-  mallopt(M_MMAP_THRESHOLD, 32 << 20);  // more is refused
-  mallopt(M_TRIM_THRESHOLD, 64 << 20);
-#endif
-}
-
 class WebkitPlattform : public Plattform {
 public:
   explicit WebkitPlattform(std::filesystem::path speicher) : speicher_(std::move(speicher)) {
@@ -54,7 +43,10 @@ public:
     if (!hat_grafikkarte()) {
       // GTK would emulate a graphics card, too, here and in the process of the pages.
       g_setenv(gtk_schalter, "gl-disable", FALSE);
-      bilder_im_speicher_halten();
+      // The picture of a window is copied for each frame. When its memory comes from the system anew each
+      // time, that takes six times as long as the copying. The regular tidying up gives back what is left
+      // over.
+      base::heap_grosses_behalten();
     }
     bildschirm_ = gtk_init_check();
     if (!bildschirm_) return;
