@@ -247,11 +247,14 @@ test("while an answer grows the reader stays where he is, and can stop it", asyn
 
 test("conversations keep what is written in them, and can be named, archived and opened again", async () => {
   await eingabe().fill("noch nicht fertig");
+  // On a slow machine the first question is written before the page knows more of the new conversation.
+  const weiter = await halteAuf(seite, "agent_stand");
   await tafel.getByRole("button", { name: "Neues Gespräch" }).click();
   await seite.waitForFunction(
     () => document.querySelector(".qd-tafel textarea").value === "",
   );
   await frage("Erzähl mir etwas über Ordnung im Postfach");
+  await weiter();
   await verlauf().getByText("Zuletzt").waitFor();
   const titel = tafel.getByTitle("Gespräche");
   await titel.getByText("Erzähl mir etwas").waitFor();

@@ -269,7 +269,8 @@ test("a draft is saved, found again, finished and gone", async () => {
   // It still lies where it was begun.
   const anderes = (await p.rufe("konten")).find((k) => k.adresse !== p.gegenstellen.address).adresse;
   await weiter.getByLabel("Von", { exact: true }).selectOption(anderes);
-  await weiter.keyboard.press("Control+Enter");
+  // The button waits until the program knows whether the draft has attachments. The key would only say so.
+  await weiter.getByRole("button", { name: "Senden", exact: true }).click();
   const [mail] = await gesendet("Später fertig");
   assert.equal(mail.from, anderes);
   assert.match(mail.mime, /Erster Teil und der Rest/);

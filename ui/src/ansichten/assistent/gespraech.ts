@@ -238,18 +238,19 @@ let davor: Promise<unknown> = Promise.resolve();
 
 /** Sends exactly this text, after all earlier ones. False when the program did not take it. */
 export function sende(text: string, mail: Mailbezug | null = null): Promise<boolean> {
-  const { gespraech, stand, nachrichten } = chat.lies();
+  const { gespraech, nachrichten } = chat.lies();
   const gesehen = juengste(nachrichten) || null;
-  const titel = stand?.gespraeche.find((g) => g.id === gespraech);
-  const erste = stand?.nachrichten.length === 0;
   chat.setze((c) => ({ ...c, unterwegs: text }));
   // The button that sent it may go with this.
   eingabeRuf.setze((n) => n + 1);
   const gesendet = melden(async () => {
     await davor;
+    // The page may not have heard of a new conversation's state yet.
+    const vorher = gesehen ? null : await befehle.agent_stand({ gespraech }).catch(() => null);
+    const titel = vorher?.gespraeche.find((g) => g.id === gespraech)?.titel;
     await befehle.agent_senden({ text, gespraech, kontext: mail && kontextAus(mail), gesehen });
     // A conversation is called after its first question until the user names it.
-    if (erste && titel?.titel === NEUER_TITEL)
+    if (titel === NEUER_TITEL && !vorher?.nachrichten.length)
       await befehle
         .agent_gespraech_aendern({ id: gespraech, titel: titelAus(text), archiviert: false })
         .catch(() => undefined);
