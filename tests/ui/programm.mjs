@@ -92,13 +92,16 @@ function starte(name, argumente, umgebung, hoere) {
   };
 }
 
+// Tests that start at the same moment never try the same ports.
+let versuch = process.pid;
+
 /**
  * A free port among the 10,000 from `ab` on. Below 32,000 the system gives none to others, so that this one is still
  * free when the program starts again.
  */
 const freierPort = (ab) =>
   bis(() => {
-    const port = ab + Math.floor(Math.random() * 10_000);
+    const port = ab + (versuch++ % 10_000);
     return new Promise((fertig) => {
       const frager = createServer();
       frager.once("error", () => fertig(null));
