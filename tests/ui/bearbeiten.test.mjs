@@ -5,7 +5,7 @@ import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
 import { brotliCompressSync } from "node:zlib";
-import { bis, starteProgramm } from "./programm.mjs";
+import { bis, halteAuf, starteProgramm } from "./programm.mjs";
 
 const wurzel = new URL("../..", import.meta.url).pathname;
 const dokumente = join(process.env.HOME, "Documents");
@@ -59,10 +59,13 @@ test("an attachment is changed and goes into a new message", async () => {
     if (anhang) break;
   }
   const mail = await p.kontext.newPage();
+  // Quicker than the page knows what can be edited: the menu waits for that.
+  const weiter = await halteAuf(mail, "plugin_editor");
   await mail.goto(
     `${new URL(seite.url()).origin}/index.html?fenster=mail&id=${encodeURIComponent(nachricht.id)}`,
   );
   await mail.getByRole("button", { name: `Mehr zu ${anhang.name}` }).click();
+  await weiter();
   const fenster = await p.neuesFenster(() => mail.getByRole("menuitem", { name: "Bearbeiten" }).click());
   await mail.close();
   await fenster.getByText("noch nicht gespeichert").waitFor();

@@ -1,8 +1,10 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { menueAus, type Aktionen } from "../../grund/aktionen";
 import { oeffneFenster } from "../../grund/fenster";
 import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
+import type { Menueeintrag } from "../../teile/Menue";
 import { melde } from "../../teile/Meldungen";
 import type { Bearbeitung, Editorangaben } from "../../typenDienste";
 
@@ -10,13 +12,20 @@ import type { Bearbeitung, Editorangaben } from "../../typenDienste";
 export const editor = speicher<Editorangaben | null>(null);
 let geladen: Promise<void> | null = null;
 
+const editorDa = () => (geladen ??= befehle.plugin_editor().then(editor.setze, () => void (geladen = null)));
+
 export function ladeEditor(): void {
-  geladen ??= befehle.plugin_editor().then(editor.setze, () => void (geladen = null));
+  void editorDa();
 }
 
 export function bearbeitbar(name: string): boolean {
   const endung = name.slice(name.lastIndexOf(".") + 1).toLowerCase();
   return name.includes(".") && Boolean(editor.lies()?.endungen.includes(endung));
+}
+
+/** The menu of a file. It comes once it is known whether the file can be edited. */
+export function dateimenue<T>(aktionen: Aktionen<T>, datei: T): Menueeintrag[] | Promise<Menueeintrag[]> {
+  return editor.lies() ? menueAus(aktionen, datei) : editorDa().then(() => menueAus(aktionen, datei));
 }
 
 const sperre = (was: string) => `qd.bearbeiten.${was}`;

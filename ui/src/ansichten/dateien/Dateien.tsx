@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { menueAus, type Aktionen } from "../../grund/aktionen";
+import type { Aktionen } from "../../grund/aktionen";
 import { verfasse } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
@@ -11,7 +11,7 @@ import { melde } from "../../teile/Meldungen";
 import { Gerippe } from "../../teile/Zustand";
 import type { Dateieintrag } from "../../typenDienste";
 import { zeigeDatei } from "../betrachter/betrachter";
-import { bearbeitbar, bearbeite } from "../bearbeiten/bearbeiten";
+import { bearbeitbar, bearbeite, dateimenue } from "../bearbeiten/bearbeiten";
 import { NeuesDokument, Unabgelegte } from "../bearbeiten/Unabgelegte";
 import { Ordnerinhalt } from "./Ordnerinhalt";
 import { holeOrte, ordner } from "./ordner";
@@ -84,7 +84,7 @@ export function Dateien() {
         gewaehlt={gewaehlt}
         onWahl={(e) => setGewaehlt([e.pfad])}
         onDatei={(e) => zeigeDatei(e.pfad)}
-        onMenue={(ereignis, e) => zeigeMenue(ereignis, menueAus(AKTIONEN, e))}
+        onMenue={(ereignis, e) => zeigeMenue(ereignis, dateimenue(AKTIONEN, e))}
       />
     </div>
   );

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type DragEvent, type MouseEvent } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { menueAus, type Aktionen } from "../../grund/aktionen";
+import type { Aktionen } from "../../grund/aktionen";
 import { groesse, klassen } from "../../grund/text";
 import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";
@@ -9,7 +9,7 @@ import { Symbolknopf, useArbeit } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import type { Anhang, NachrichtVoll } from "../../typen";
 import { istZeigbar, zeigeAnhang } from "../betrachter/betrachter";
-import { bearbeitbar, bearbeite, ladeEditor } from "../bearbeiten/bearbeiten";
+import { bearbeitbar, bearbeite, dateimenue, ladeEditor } from "../bearbeiten/bearbeiten";
 import { speichereAnhang } from "../dateien/speichern";
 import "./Anhaenge.css";
 
@@ -95,7 +95,7 @@ function Marke({
     oeffne: () => arbeite(oeffne),
     speichere: () => arbeite(() => speichereAnhang(angaben)),
   };
-  const menue = (e: MouseEvent) => zeigeMenue(e, menueAus(AKTIONEN, ziel));
+  const menue = (e: MouseEvent) => zeigeMenue(e, dateimenue(AKTIONEN, ziel));
   return (
     <div className="qd-anhang-paar" onContextMenu={menue}>
       <button
