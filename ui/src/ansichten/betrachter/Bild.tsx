@@ -3,6 +3,7 @@ import { klassen } from "../../grund/text";
 import type { Dokumentansicht } from "../../typenDienste";
 import type { Mass } from "./verkleinerer";
 import { fuelle, verkleinere } from "./verkleinern";
+import { ANFANG, vorschaubild } from "./vorschaubild";
 import { GROESSTER, KLEINSTER, Werkzeuge, Zoom } from "./Werkzeuge";
 
 type Bilddaten = Extract<Dokumentansicht, { art: "bild" }>["bild"];
@@ -24,6 +25,9 @@ export function Bild({
   const rahmen = useRef<HTMLDivElement>(null);
   const [mass, setMass] = useState<Mass | null>(null);
   const [grosses, setGrosses] = useState<Mass | null>(null);
+  const [fertig, setFertig] = useState(false); // no longer shown by its small preview
+  // To read a large file only to learn that it is a large picture would hold the window up.
+  const [ganz, setGanz] = useState(bild.daten.length <= ANFANG);
   const [platz, setPlatz] = useState({ breite: 1, hoehe: 1 });
   const [eigener, setEigener] = useState<number | null>(null);
   useLayoutEffect(() => {
@@ -91,7 +95,7 @@ export function Bild({
           <>
             <small>
               {mass.breite} × {mass.hoehe}
-              {grosses && " (verkleinert gezeigt)"}
+              {grosses && (fertig ? " (verkleinert gezeigt)" : " (wird noch schärfer)")}
             </small>
             <Zoom
               zoom={zoom}
@@ -108,20 +112,26 @@ export function Bild({
             bild={bild}
             name={name}
             mass={grosses}
-            gelesen={mass !== null}
+            sichtbar={mass !== null}
             {...gezeigt}
-            onGelesen={(gelungen) => (gelungen ? setMass(grosses) : onKlage("Das Bild ist beschädigt."))}
+            onZeigbar={(wie) => {
+              setMass(grosses);
+              setFertig(wie === "fertig");
+            }}
+            onBeschaedigt={() => onKlage("Das Bild ist beschädigt.")}
           />
         ) : (
           <img
-            src={`data:${bild.art};base64,${bild.daten}`}
+            src={`data:${bild.art};base64,${ganz ? bild.daten : bild.daten.slice(0, ANFANG)}`}
             alt={name}
             draggable={false}
             {...gezeigt}
-            onLoad={({ currentTarget: { naturalWidth: breite, naturalHeight: hoehe } }) =>
-              (breite * hoehe > GANZ_BIS ? setGrosses : setMass)({ breite, hoehe })
-            }
-            onError={() => onKlage("Das Bild ist beschädigt.")}
+            onLoad={({ currentTarget: { naturalWidth: breite, naturalHeight: hoehe } }) => {
+              if (breite * hoehe > GANZ_BIS) setGrosses({ breite, hoehe });
+              else if (ganz) setMass({ breite, hoehe });
+              else setGanz(true);
+            }}
+            onError={() => (ganz ? onKlage("Das Bild ist beschädigt.") : setGanz(true))}
           />
         )}
       </div>
@@ -133,25 +143,39 @@ function Verkleinert({
   name,
   bild,
   mass,
-  gelesen,
-  onGelesen,
-  ...gezeigt
+  sichtbar,
+  onZeigbar,
+  onBeschaedigt,
+  ...mehr
 }: {
   name: string;
   bild: Bilddaten;
   mass: Mass;
-  gelesen: boolean;
-  onGelesen: (gelungen: boolean) => void;
+  sichtbar: boolean;
+  onZeigbar: (wie: "vorschau" | "fertig") => void;
+  onBeschaedigt: () => void;
 } & Pick<HTMLAttributes<HTMLCanvasElement>, "style" | "onDoubleClick">) {
   const flaeche = useRef<HTMLCanvasElement>(null);
-  const melde = useRef(onGelesen);
-  melde.current = onGelesen;
+  const melde = useRef({ onZeigbar, onBeschaedigt });
+  melde.current = { onZeigbar, onBeschaedigt };
   useEffect(() => {
     const schluss = new AbortController();
+    const zeige = (klein: ImageBitmap, wie: "vorschau" | "fertig") => {
+      fuelle(flaeche.current!, klein);
+      melde.current.onZeigbar(wie);
+    };
+    const vorschau = vorschaubild(bild.daten);
+    let da = false;
+    if (vorschau)
+      createImageBitmap(vorschau).then(
+        (klein) => !da && !schluss.signal.aborted && zeige(klein, "vorschau"),
+        () => {}, // it goes without
+      );
     verkleinere(bild.art, bild.daten, VERKLEINERT, schluss.signal, mass).then(
       (klein) => {
-        if (klein) fuelle(flaeche.current!, klein);
-        melde.current(klein !== null);
+        da = true;
+        if (klein) zeige(klein, "fertig");
+        else melde.current.onBeschaedigt();
       },
       () => {}, // closed meanwhile
     );
@@ -159,8 +183,8 @@ function Verkleinert({
   }, [bild, mass]);
   return (
     <>
-      {!gelesen && <p role="status">Das Bild ist sehr groß und wird verkleinert …</p>}
-      <canvas ref={flaeche} role="img" aria-label={name} {...gezeigt} />
+      {!sichtbar && <p role="status">Das Bild ist sehr groß und wird verkleinert …</p>}
+      <canvas ref={flaeche} role="img" aria-label={name} {...mehr} />
     </>
   );
 }
