@@ -26,6 +26,10 @@ after(async () => {
 });
 
 async function stuerzeAb({ serverGehtWieder = true } = {}) {
+  // The browser may take the cursor out of a page that it closes; a power cut doesn't.
+  await seite.evaluate(() =>
+    addEventListener("focusout", (e) => e.stopImmediatePropagation(), true),
+  );
   await p.starteNachAbsturz();
   if (serverGehtWieder) await p.steuere("faults", undefined, "DELETE");
   seite = await p.oeffneHauptfenster();
@@ -260,6 +264,53 @@ test("a new title that was being saved is there after the kill", async () => {
   await stuerzeAb();
   await bis(async () => (await termine("Nachbesprechung")).length);
   assert.equal((await termine("Vorbesprechung")).length, 0);
+});
+
+test("the title of a task that is being written stands in its field again, as often as it takes", async () => {
+  await p.rufe("aufgabe_merken", { titel: "Dach decken", erledigt: false });
+  const da = async () =>
+    (await p.rufe("aufgaben", { nurOffene: true }))
+      .map((a) => a.titel)
+      .filter((t) => /Dach|Versehen/.test(t))
+      .join();
+  const titel = () => seite.getByLabel("Titel", { exact: true });
+  await ansicht("Aufgaben");
+  await seite.getByRole("option", { name: "Dach decken" }).click();
+  await titel().fill("Dach erst im Mai");
+  for (let mal = 0; mal < 2; ++mal) {
+    await stuerzeAb();
+    assert.equal(await titel().inputValue(), "Dach erst im Mai");
+    assert.equal(await da(), "Dach decken");
+  }
+  await titel().press("Enter");
+  await bis(async () => (await da()) === "Dach erst im Mai");
+  await titel().fill("Versehen");
+  await stuerzeAb();
+  assert.equal(await titel().inputValue(), "Versehen");
+  await titel().press("Escape");
+  assert.equal(await titel().inputValue(), "Dach erst im Mai");
+  assert.equal(await da(), "Dach erst im Mai");
+});
+
+test("a comment for the organiser of a meeting is there until it was sent", async () => {
+  const kommentar = async () => {
+    await ansicht("E-Mail");
+    await seite
+      .locator(".qd-zeile", { hasText: "Kostenrunde Verladebrücke" })
+      .first()
+      .click();
+    return seite.getByLabel("Kommentar an den Organisator");
+  };
+  const behalten = () =>
+    seite.evaluate(() =>
+      Object.values(localStorage).some((wert) => wert.includes("Komme später")),
+    );
+  await (await kommentar()).fill("Komme später");
+  await bis(behalten);
+  await stuerzeAb();
+  assert.equal(await (await kommentar()).inputValue(), "Komme später");
+  await knopf("Vorbehalt").click();
+  await bis(async () => !(await behalten()));
 });
 
 test("an appointment that can't be saved after the kill either is there to be edited, as often as it takes", async () => {

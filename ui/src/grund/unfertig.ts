@@ -21,7 +21,10 @@ function merke(name: string, felder: object): void {
   clearTimeout(uhren.get(name));
   uhren.set(
     name,
-    setTimeout(() => merkeSeite(platz(name), felder), 200),
+    setTimeout(() => {
+      if (Object.keys(felder).length) merkeSeite(platz(name), felder);
+      else vergissSeite(platz(name));
+    }, 200),
   );
 }
 

@@ -1,13 +1,22 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { klassen } from "../../grund/text";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Auswahl, Feld } from "../../teile/Feld";
 import { Fristfeld } from "../../teile/Fristfeld";
 import { Ikone } from "../../teile/Ikone";
 import { useSpeicher } from "../../grund/speicher";
+import { schluessel } from "../ablage/bestand";
 import { fachVon } from "../ablage/fach";
 import { Zurueck } from "../ablage/Rahmen";
-import { AUFGABENAKTIONEN, aendere, aufgaben, aufgabenordner, hakeAb, type Aufgabe } from "./aufgaben";
+import {
+  AUFGABENAKTIONEN,
+  aendere,
+  aufgaben,
+  aufgabenordner,
+  hakeAb,
+  titelzeile,
+  type Aufgabe,
+} from "./aufgaben";
 import { Haken } from "./Haken";
 
 /** Everything about one task, to change in place. */
@@ -58,12 +67,17 @@ export function Aufgabenblatt({ aufgabe: a }: { aufgabe: Aufgabe }) {
 
 /** Saved when the user goes on; Esc takes the old title back. */
 function Titelfeld({ a }: { a: Aufgabe }) {
-  const [text, setText] = useState<string | null>(null);
+  const aufgabe = schluessel(a);
+  const text = useSpeicher(titelzeile, (t) => (t?.aufgabe === aufgabe ? t.text : null));
   const offen = useRef<() => void>(() => undefined);
   const uebernimm = () => {
-    const titel = text?.trim();
-    setText(null);
-    if (titel && titel !== a.titel) void aendere(a, { titel });
+    if (text === null) return;
+    const geschrieben = titelzeile.lies();
+    const vergiss = () => titelzeile.setze((t) => (t === geschrieben ? null : t));
+    const titel = text.trim();
+    // Not before it is saved: a window that closes takes the cursor away, too, and finishes nothing any more.
+    if (titel && titel !== a.titel) void aendere(a, { titel }).then((gut) => gut && vergiss());
+    else vergiss();
   };
   offen.current = uebernimm;
   // Another task was chosen while this one was being written.
@@ -74,7 +88,7 @@ function Titelfeld({ a }: { a: Aufgabe }) {
         rows={1}
         aria-label="Titel"
         value={text ?? a.titel}
-        onChange={(e) => setText(e.target.value.replaceAll("\n", " "))}
+        onChange={(e) => titelzeile.setze({ aufgabe, text: e.target.value.replaceAll("\n", " ") })}
         onBlur={uebernimm}
         onKeyDown={(e) => {
           if (e.key === "Enter") {
@@ -82,7 +96,7 @@ function Titelfeld({ a }: { a: Aufgabe }) {
             uebernimm();
           } else if (e.key === "Escape" && text !== null) {
             e.stopPropagation();
-            setText(null);
+            titelzeile.setze(null);
           }
         }}
       />

@@ -123,6 +123,10 @@ export const leereZeile = (): NeueZeile => ({ nummer: crypto.randomUUID(), titel
 /** What stands in the line for a new task. */
 export const zeile = formularplatz("aufgabe", leereZeile(), ({ titel }) => titel !== "");
 
+/** The title that is being written, and of which task. */
+export const titelzeile = formularplatz<{ aufgabe: string; text: string } | null>("titel", null, Boolean);
+aufgaben.wahl.setze(titelzeile.lies()?.aufgabe ?? null);
+
 export async function lege(neu: NeueZeile, konto: string, ordner: string): Promise<void> {
   const { nummer, titel, faelligMs } = neu;
   const aufgabe = { titel, faelligMs, erledigt: false, konto };

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
+import { useUnfertig } from "../../grund/unfertig";
 import { mitternacht, TAG_MS, uhrzeit, utcTag, vollesDatum } from "../../grund/zeit";
 import { Schalter } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";
@@ -88,7 +89,11 @@ async function zeigeImKalender(konto: string): Promise<void> {
 }
 
 export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string; konto: string }) {
-  const [kommentar, setKommentar] = useState("");
+  const {
+    wert: { kommentar },
+    aendere,
+    verwirf,
+  } = useUnfertig(`kommentar ${konto}/${id}`, { kommentar: "" });
   const [senden, setSenden] = useState(true);
   const [fehler, setFehler] = useState<string | null>(null);
 
@@ -106,6 +111,7 @@ export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string
       setFehler(fehlertext(e));
       return;
     }
+    verwirf();
     melde(senden ? "Die Antwort ist unterwegs." : "Im Kalender vermerkt.");
     const neu = { anlass: { ...a, zusage } };
     aendereZeile({ id, konto }, neu);
@@ -146,7 +152,7 @@ export function Einladung({ anlass: a, id, konto }: { anlass: Anlass; id: string
             }
             disabled={!senden}
             value={kommentar}
-            onChange={(e) => setKommentar(e.target.value)}
+            onChange={(e) => aendere({ kommentar: e.target.value })}
           />
           <Schalter an={senden} onAn={setSenden}>
             Antwort senden
