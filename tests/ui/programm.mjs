@@ -124,6 +124,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
   const agentenport = await freierPort(21_000);
   const offen = new Map();
   let nummer = 0;
+  let endet = false;
   const starteKern = () =>
     starte(
       "tamrek-probe",
@@ -272,6 +273,10 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       await tu();
       const da = await bis(async () => (await this.ereignisse()).find((e) => e.art === "fenster_offen"));
       const seite = await kontext.newPage();
+      // As when the user closes it.
+      seite.on("close", () => {
+        if (!endet) void frage({ cmd: "fenster_schliessen", window: da.fenster });
+      });
       await seite.setViewportSize({ width: 1080, height: 780, ...groesse });
       const zeige = (was) =>
         seite.goto(`${new URL(was, serve).href}&window=${encodeURIComponent(da.fenster)}`);
@@ -288,6 +293,7 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       return seite;
     },
     async beende() {
+      endet = true;
       await browser.close();
       await programm.beende();
       await server.beende();

@@ -264,6 +264,10 @@ test("a draft is saved, found again, finished and gone", async () => {
   assert.equal(await seite.locator(".qd-zeile", { hasText: "Später fertig" }).count(), 1);
   const weiter = await p.neuesFenster(() => zeile("Später fertig").dblclick());
   await weiter.getByText("Erster Teil").click();
+  await p.ereignisse();
+  await zeile("Später fertig").dblclick();
+  const da = await bis(async () => (await p.ereignisse()).find((e) => /offen|vorn/.test(e.art)));
+  assert.equal(da.art, "fenster_vorn");
   await weiter.keyboard.press("End");
   await weiter.keyboard.type(" und der Rest");
   // It still lies where it was begun.

@@ -20,14 +20,21 @@ Antwort<void> fenster_oeffnen(fenster::Plattform& plattform, std::string pfad, s
     return std::unexpected("Unbekannte Fensterart „" + art + "“.");
   if (!pfad.starts_with("index.html")) return std::unexpected("Ein eigenes Fenster zeigt nur eigene Seiten.");
 
+  const std::string seite = "-" + std::to_string(std::hash<std::string>{}(pfad));
+  // A letter has one window: from two it would go out twice.
+  if (art == "verfassen")
+    for (const std::string& label : plattform.offene())
+      if (label.starts_with(art) && label.ends_with(seite) && plattform.nach_vorn(label, "")) return {};
+
   static std::atomic<uint64_t> nummer = 0;
-  fenster::Fenster fenster{.label = art + "-" + std::to_string(getpid()) + "-" + std::to_string(nummer++),
-                           .seite = std::move(pfad),
-                           .titel = std::string(base::trim(titel)),
-                           .breite = 1080,
-                           .hoehe = 780,
-                           .min_breite = 560,
-                           .min_hoehe = 420};
+  fenster::Fenster fenster{
+      .label = art + "-" + std::to_string(getpid()) + "-" + std::to_string(nummer++) + seite,
+      .seite = std::move(pfad),
+      .titel = std::string(base::trim(titel)),
+      .breite = 1080,
+      .hoehe = 780,
+      .min_breite = 560,
+      .min_hoehe = 420};
   if (fenster.titel.empty()) fenster.titel = anzeigename;
   if (art == "bearbeiten") {
     fenster.breite = 1280;

@@ -1,12 +1,15 @@
+import { fehlertext } from "../../aufruf";
 import { kann } from "../../zustand/postfach";
 import type { Aktionen } from "../../grund/aktionen";
-import { imHauptfenster, oeffneNachricht, verfasse } from "../../grund/fenster";
+import { imHauptfenster, oeffneFenster, oeffneNachricht, verfasse } from "../../grund/fenster";
 import { speicher } from "../../grund/speicher";
+import { melde } from "../../teile/Meldungen";
 import type { Nachricht } from "../../typen";
 import { machAufgabe } from "../aufgaben/ausNachricht";
 import { frageZu } from "../assistent/gespraech";
 import { antwortsuche } from "../lesen/Antwortsuche";
 import { detail } from "../lesen/detail";
+import { nimmAuf } from "../verfassen/zwischenstand";
 import { archiviere, loesche, setzeGelesen, setzeMerker, warumNichtLoeschbar, type Post } from "./aendern";
 import { meldeSpam, spamfilter } from "./spamfilter";
 
@@ -22,6 +25,11 @@ export function antworte(
   post: { id: string; konto: string; subject: string },
   modus: "antwort" | "allen" | "weiterleiten" | "entwurf",
 ) {
+  const token = modus === "entwurf" && nimmAuf(post.id);
+  if (token)
+    return oeffneFenster("verfassen", post.subject, { token }).catch((e: unknown) =>
+      melde(fehlertext(e), "fehler"),
+    );
   return verfasse({ mailId: post.id, konto: post.konto, betreff: post.subject, modus });
 }
 

@@ -19,6 +19,22 @@ export function vergissStand(token: string): void {
   vergissSeite(VOR + token);
 }
 
+const alleTokens = () =>
+  Object.keys(localStorage)
+    .filter((s) => s.startsWith(`qd.${VOR}`))
+    .map((s) => s.slice(`qd.${VOR}`.length));
+
+/** A draft that somebody already writes on goes on there. Answers its token; the main window still waits for it. */
+export function nimmAuf(mailId: string): string | undefined {
+  for (const token of alleTokens()) {
+    const entwurf = liesStand(token);
+    if (entwurf?.modus !== "entwurf" || entwurf.mailId !== mailId) continue;
+    if (!entwurf.beruehrt) merkeStand(token, { ...entwurf, seit: Date.now() });
+    return token;
+  }
+  return undefined;
+}
+
 type Botschaft = { art: "wer" } | { art: "hier" | "zu"; token: string } | { art: "sage"; text: string };
 
 const kanal = () => new BroadcastChannel("qd.verfassen");
@@ -68,10 +84,7 @@ export function findeVerwaiste(
     offen = new Set();
     k.postMessage({ art: "wer" } satisfies Botschaft);
     uhr = setTimeout(() => {
-      const alle = Object.keys(localStorage)
-        .filter((s) => s.startsWith(`qd.${VOR}`))
-        .map((s) => s.slice(`qd.${VOR}`.length))
-        .filter((token) => !offen.has(token));
+      const alle = alleTokens().filter((token) => !offen.has(token));
       sageVerwaiste(
         alle.flatMap((token) => {
           const entwurf = liesStand(token);
