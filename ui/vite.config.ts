@@ -75,6 +75,8 @@ export default defineConfig(({ mode }) => ({
   server: { hmr: false },
   build: {
     target: "es2022",
+    // The window's engine knows some properties only by its own names, such as the one against marking text.
+    cssTarget: "safari18",
     // One style sheet for all views: index.html names it, and no view flashes
     // unstyled while its chunk arrives.
     cssCodeSplit: false,
