@@ -27,6 +27,14 @@ std::vector<std::string> absaetze(std::string_view text) {
   return absaetze;
 }
 
+// Who reads it must see how it ends.
+std::string anhangname(std::string_view name) {
+  std::string lesbar;
+  for (size_t i = 0; i < name.size();)
+    if (const char32_t c = base::next_char(name, i); !base::turns_text(c)) base::append_char(lesbar, c);
+  return lesbar;
+}
+
 }  // namespace
 
 ApiResult<std::optional<std::string>> Sicht::konto() const {
@@ -94,7 +102,7 @@ ApiResult<std::optional<MessageDetailDto>> Sicht::message(std::string_view id) c
   dto.ccListe = je(std::move(empfaenger.cc), adresse_dto);
   dto.bccListe = je(std::move(empfaenger.bcc), adresse_dto);
   dto.anhaenge = je(std::move(zeile->anhaenge), [](tamrek_core::Attachment anhang) {
-    return AnhangDto{std::move(anhang.id), std::move(anhang.filename), anhang.size,
+    return AnhangDto{std::move(anhang.id), anhangname(anhang.filename), anhang.size,
                      std::move(anhang.mime_type)};
   });
   static_cast<MessageDto&>(dto) = to_dto(std::move(*zeile));

@@ -13,6 +13,8 @@ namespace base {
 bool is_letter(char32_t c);  // Unicode Alphabetic
 bool is_alnum(char32_t c);   // Alphabetic, or a number of any kind
 bool is_space(char32_t c);   // White_Space, U+00A0 included
+// Unseen, and turns the direction of writing: with it "fdp.exe" can look like "exe.pdf".
+bool turns_text(char32_t c);
 
 std::string_view trim(std::string_view text);
 std::string_view trim_start(std::string_view text);

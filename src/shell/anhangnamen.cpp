@@ -11,7 +11,7 @@ namespace {
 // What file names cannot hold somewhere, and what makes a name look like another one on the screen.
 bool ist_verboten(char32_t c) {
   return c < 0x20 || (c >= 0x7F && c <= 0x9F) || std::u32string_view(U"\"*/:<>?\\|").contains(c) ||
-         c == 0x200E || c == 0x200F || (c >= 0x202A && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);
+         base::turns_text(c);
 }
 
 // Windows takes these for devices, whatever the extension.

@@ -70,7 +70,7 @@ TEST_F(LeserTest, EineNachrichtMitAllemWasDieOberflaecheZeigt) {
   message.body_text = "Hallo\r\n\r\n\n\nzwei  \tWorte\r\nweiter";
   message.body_html = "<p>Hallo</p>";
   message.cc = {{"cc@firma.de", "Cc"}};
-  message.attachments = {{"x", "plan.pdf", "application/pdf", 12}};
+  message.attachments = {{"x", "plan\u202E.pdf", "application/pdf", 12}};
   message.from.name = "";
   message.antwort = tamrek_core::Antwort::allen_geantwortet;
   message.anlass = tamrek_core::AnlassTermin{.start = 7,
