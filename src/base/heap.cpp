@@ -54,11 +54,9 @@ void heap_grosses_behalten() {
 }
 
 void heap_zurueckgeben() {
-  if (am_ende_frei > wenig) {
-    mallopt(M_TRIM_THRESHOLD, wenig);
-    enden_zurueckgeben();
-    mallopt(M_TRIM_THRESHOLD, am_ende_frei);
-  }
+  mallopt(M_TRIM_THRESHOLD, wenig);
+  enden_zurueckgeben();
+  mallopt(M_TRIM_THRESHOLD, am_ende_frei);
   malloc_trim(0);
 }
 #else

@@ -6,8 +6,18 @@
 
 namespace tamrek_search {
 
+uint32_t Nummernbuch::marke(std::string_view key) {
+  return static_cast<uint32_t>(base::fnv1a(key));
+}
+
+std::optional<uint32_t> Nummernbuch::stelle(uint64_t nummer) const {
+  return nach_nummer_.finden(marke(nummer),
+                             [&](uint32_t stelle) { return eintraege_[stelle].nummer == nummer; });
+}
+
 void Nummernbuch::eintragen(uint64_t nummer, std::string_view key) {
   Eintrag eintrag{};
+  eintrag.nummer = nummer;
   eintrag.laenge = static_cast<uint8_t>(std::min(key.size(), eintrag.rest.size()));
   const size_t schnitt = key.size() - eintrag.laenge;
   std::ranges::copy(key.substr(schnitt), eintrag.rest.begin());
@@ -15,16 +25,28 @@ void Nummernbuch::eintragen(uint64_t nummer, std::string_view key) {
       anfang_.try_emplace(std::string(key.substr(0, schnitt)), static_cast<uint32_t>(anfaenge_.size()));
   if (neu) anfaenge_.push_back(anfang->first);
   eintrag.anfang = anfang->second;
-  eintraege_.emplace(nummer, eintrag);
-  nummern_.emplace(base::fnv1a(key), nummer);
+  const auto stelle = static_cast<uint32_t>(eintraege_.size());
+  eintraege_.push_back(eintrag);
+  nach_nummer_.eintragen(marke(nummer), stelle);
+  nach_key_.eintragen(marke(key), stelle);
 }
 
 void Nummernbuch::streichen(uint64_t nummer) {
-  const auto eintrag = eintraege_.find(nummer);
-  if (eintrag == eintraege_.end()) return;
-  const auto [von, bis] = nummern_.equal_range(base::fnv1a(text(eintrag->second)));
-  nummern_.erase(std::find_if(von, bis, [&](const auto& paar) { return paar.second == nummer; }));
-  eintraege_.erase(eintrag);
+  const auto weg = stelle(nummer);
+  if (!weg) return;
+  nach_nummer_.streichen(marke(nummer), *weg);
+  nach_key_.streichen(marke(text(eintraege_[*weg])), *weg);
+  // The last one takes its place.
+  const auto letzte = static_cast<uint32_t>(eintraege_.size() - 1);
+  if (*weg != letzte) {
+    const Eintrag& eintrag = eintraege_[*weg] = eintraege_[letzte];
+    nach_nummer_.streichen(marke(eintrag.nummer), letzte);
+    nach_nummer_.eintragen(marke(eintrag.nummer), *weg);
+    const uint32_t key = marke(text(eintrag));
+    nach_key_.streichen(key, letzte);
+    nach_key_.eintragen(key, *weg);
+  }
+  eintraege_.pop_back();
 }
 
 bool Nummernbuch::ist(const Eintrag& eintrag, std::string_view key) const {
@@ -33,22 +55,20 @@ bool Nummernbuch::ist(const Eintrag& eintrag, std::string_view key) const {
 }
 
 std::optional<std::string> Nummernbuch::key(uint64_t nummer) const {
-  const auto eintrag = eintraege_.find(nummer);
-  if (eintrag == eintraege_.end()) return {};
-  return text(eintrag->second);
+  if (const auto da = stelle(nummer)) return text(eintraege_[*da]);
+  return {};
 }
 
 std::optional<uint64_t> Nummernbuch::nummer(std::string_view key) const {
-  const auto [von, bis] = nummern_.equal_range(base::fnv1a(key));
-  for (auto paar = von; paar != bis; ++paar)
-    if (ist(eintraege_.at(paar->second), key)) return paar->second;
+  const auto da = nach_key_.finden(marke(key), [&](uint32_t stelle) { return ist(eintraege_[stelle], key); });
+  if (da) return eintraege_[*da].nummer;
   return {};
 }
 
 Nummernbuch::Paare Nummernbuch::paare() const {
   Paare paare;
   paare.reserve(eintraege_.size());
-  for (const auto& [nummer, eintrag] : eintraege_) paare.emplace_back(nummer, text(eintrag));
+  for (const Eintrag& eintrag : eintraege_) paare.emplace_back(eintrag.nummer, text(eintrag));
   return paare;
 }
 

@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "search/kurztafel.h"
+
 namespace tamrek_search {
 
 // Keys of mails and their numbers, to be found either way. There are as many as there are mails, and they are
@@ -22,19 +24,25 @@ public:
   void streichen(uint64_t nummer);
 
   size_t groesse() const { return eintraege_.size(); }
-  auto nummern() const { return std::views::keys(eintraege_); }
-  bool hat(uint64_t nummer) const { return eintraege_.contains(nummer); }
+  auto nummern() const { return std::views::transform(eintraege_, &Eintrag::nummer); }
+  bool hat(uint64_t nummer) const { return stelle(nummer).has_value(); }
   std::optional<std::string> key(uint64_t nummer) const;
   std::optional<uint64_t> nummer(std::string_view key) const;
   Paare paare() const;
 
 private:
   struct Eintrag {
+    uint64_t nummer;
     uint32_t anfang;  // in anfaenge_
     uint8_t laenge;   // of the rest
     std::array<char, 19> rest;
     std::string_view ende() const { return {rest.data(), laenge}; }
   };
+  // Numbers follow one another. In a table they have to lie apart, or each removal would go through all of
+  // them.
+  static uint32_t marke(uint64_t nummer) { return static_cast<uint32_t>(nummer * 0x9e3779b97f4a7c15 >> 32); }
+  static uint32_t marke(std::string_view key);
+  std::optional<uint32_t> stelle(uint64_t nummer) const;
   bool ist(const Eintrag& eintrag, std::string_view key) const;
   std::string text(const Eintrag& eintrag) const {
     return anfaenge_[eintrag.anfang] + std::string(eintrag.ende());
@@ -42,8 +50,8 @@ private:
 
   std::vector<std::string> anfaenge_;
   std::unordered_map<std::string, uint32_t> anfang_;
-  std::unordered_map<uint64_t, Eintrag> eintraege_;
-  std::unordered_multimap<uint64_t, uint64_t> nummern_;  // by the hash of the key
+  std::vector<Eintrag> eintraege_;
+  Kurztafel nach_nummer_, nach_key_;  // where in eintraege_
 };
 
 }  // namespace tamrek_search

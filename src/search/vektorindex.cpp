@@ -7,7 +7,6 @@
 #include <future>
 #include <mutex>
 #include <thread>
-#include <unordered_set>
 #include <utility>
 
 #include "base/bytes.h"
@@ -16,6 +15,7 @@
 #include "base/try.h"
 #include "search/ablage.h"
 #include "search/bestand.h"
+#include "search/kurztafel.h"
 #include "search/ordnerrecht.h"
 
 namespace tamrek_search {
@@ -60,15 +60,15 @@ struct Vektorindex::Werkstatt {
 
   std::chrono::milliseconds geduld{10'000};  // for those who close it
   uint64_t breite;
-  std::unordered_set<uint64_t> bekannte;  // hashes of the keys: those are long, and many
-  uint64_t ungesichert = 0;               // changes
+  Markenmenge bekannte;      // hashes of the keys: those are long, and many
+  uint64_t ungesichert = 0;  // changes
   bool geladen = false;
   std::vector<std::pair<uint64_t, bool>> seither;  // changes while it loads, and whether a vector came
   Vektorstand stand;
 
   void aendern(std::string_view key, bool da) {
     const uint64_t marke = base::fnv1a(key);
-    da ? (void)bekannte.insert(marke) : (void)bekannte.erase(marke);
+    da ? bekannte.insert(marke) : bekannte.erase(marke);
     if (!geladen) seither.emplace_back(marke, da);
     ++ungesichert;
   }
@@ -119,7 +119,7 @@ struct Vektorindex::Werkstatt {
     const std::lock_guard lock(mutex);
     if (geladen) return werk;  // another width was set meanwhile
     for (const auto& [nummer, key] : paare) bekannte.insert(base::fnv1a(key));
-    for (const auto& [marke, da] : seither) da ? (void)bekannte.insert(marke) : (void)bekannte.erase(marke);
+    for (const auto& [marke, da] : seither) da ? bekannte.insert(marke) : bekannte.erase(marke);
     seither = {};
     stand = std::move(gelesen);
     geladen = true;
