@@ -8,6 +8,7 @@ import { postfaecher } from "../../zustand/postfach";
 import { liesSeite } from "../../grund/seitenspeicher";
 import type { NachrichtVoll, Termin } from "../../typen";
 import { fehltPostfach } from "../start/OhnePostfach";
+import { meineAdressen } from "../verfassen/eigene";
 import { alsEintrag, dazu } from "../verfassen/empfaenger";
 import { heute, minuteVon, zeitpunkt, type Tag } from "./tage";
 import { editor } from "./formular";
@@ -74,7 +75,7 @@ export async function terminAus({ id, konto }: { id: string; konto: string }): P
   let n: NachrichtVoll | null;
   let eigene: string[];
   try {
-    [n, eigene] = await Promise.all([befehle.message({ id, konto }), befehle.eigene_adressen()]);
+    [n, eigene] = await Promise.all([befehle.message({ id, konto }), meineAdressen(konto)]);
   } catch (e) {
     melde(fehlertext(e), "fehler");
     return;

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { empfaengerFuer, mitKuerzel } from "./anfang";
+import { ohneGeteilte } from "./eigene";
 
 const p = (name: string) => ({ name, email: `${name.toLowerCase()}@x.de` });
 const eigene = ["ich@x.de", "Ich2@x.de"];
@@ -19,6 +20,17 @@ describe("who gets an answer", () => {
       an: ["Eva <eva@x.de>", "Tom <tom@x.de>"],
       cc: ["Lea <lea@x.de>"],
     });
+  });
+  it("a shared mailbox like anybody else, except in its own mail", () => {
+    const konten = [
+      { adresse: "ich@x.de", protokoll: "ews" },
+      { adresse: "team@x.de", protokoll: "ews-geteilt" },
+    ];
+    const vomTeam = { ...n, fromLabel: "Team", fromEmail: "team@x.de", anListe: [p("Kunde")] };
+    const an = (konto: string) =>
+      empfaengerFuer(vomTeam, "antwort", ohneGeteilte([...eigene, "team@x.de"], konten, konto)).an;
+    expect(an("ich@x.de")).toEqual(["Team <team@x.de>"]);
+    expect(an("team@x.de")).toEqual(["Kunde <kunde@x.de>"]);
   });
   it("those who got an own message", () => {
     const meine = { ...n, fromLabel: "Ich", fromEmail: "ich@x.de" };

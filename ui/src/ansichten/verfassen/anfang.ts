@@ -7,6 +7,7 @@ import { mitInnerenStilen } from "../../grund/stile";
 import { absatzHtml } from "../../grund/text";
 import { vollesDatum } from "../../grund/zeit";
 import type { Adresse, Entwurf, NachrichtVoll, Signatur } from "../../typen";
+import { meineAdressen } from "./eigene";
 import { adresseVon, alsEintrag, dazu, zerlege } from "./empfaenger";
 import { alsInsel, vorgabe } from "./signatur";
 
@@ -87,7 +88,7 @@ export async function vervollstaendige(
   const konto = e.konto || (await befehle.konto_aktuell()) || "";
   const [n, eigene, signaturen] = await Promise.all([
     e.mailId ? ladeNachricht(e.mailId, konto) : null,
-    e.modus === "antwort" || e.modus === "allen" ? befehle.eigene_adressen() : [],
+    e.modus === "antwort" || e.modus === "allen" ? meineAdressen(konto) : [],
     alleSignaturen,
   ]);
   const fertig = { ...e, konto, mailKonto: konto, fertig: true };
