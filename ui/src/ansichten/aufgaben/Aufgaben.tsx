@@ -36,6 +36,9 @@ import { Haken } from "./Haken";
 import "../../teile/Feld.css";
 import "./Aufgaben.css";
 
+/** The program lists as many of each account, open ones first. */
+const HOECHSTENS = 500;
+
 const TATEN = zeilentaten(aufgabenordner, AUFGABENAKTIONEN, (a) => a.titel);
 
 export function Aufgabenspalte() {
@@ -54,6 +57,9 @@ export function Aufgaben() {
   const aufgabe = aufgaben.finde(gewaehlt);
   const ab = heute(useHeute());
   const zeilen = useMemo(() => gruppiert(eintraege ?? [], ab), [eintraege, ab]);
+  const mehrOffene = Object.values(stand.je ?? {}).some(
+    ({ eintraege: alle }) => alle.length >= HOECHSTENS && !alle.at(-1)!.erledigt,
+  );
   return (
     <Rahmen
       name="aufgaben"
@@ -96,9 +102,20 @@ export function Aufgaben() {
                   />
                 )
               }
+              fuss={
+                mehrOffene && (
+                  <p className="qd-listenende">
+                    Hier stehen die dringendsten Aufgaben. Erledigte machen Platz für weitere.
+                  </p>
+                )
+              }
             />
           ) : (
-            <Leer symbol="check-square">Keine Aufgaben.</Leer>
+            <Leer symbol="check-square">
+              {mehrOffene
+                ? "Unter den dringendsten Aufgaben ist keine aus diesem Ordner."
+                : "Keine Aufgaben."}
+            </Leer>
           )}
         </>
       }

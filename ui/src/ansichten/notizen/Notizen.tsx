@@ -46,6 +46,16 @@ export function Notizen({ eigenesFenster = false }) {
     [eintraege, geschrieben, fach, gesucht],
   );
 
+  // What the folders hold, when the list is only the beginning of it.
+  const je = Object.values(stand.je ?? {});
+  const mehr =
+    !gesucht && je.some((k) => k.eintraege.length >= HOECHSTENS)
+      ? je
+          .flatMap((k) => k.faecher)
+          .filter((f) => !fach || (f.konto === fach.konto && f.id === fach.id))
+          .reduce((summe, f) => summe + (f.anzahl ?? 0), 0)
+      : 0;
+
   // The note that was open last, here or in the window that opened this one.
   useEffect(() => {
     if (!alle || blatt.lies()) return;
@@ -64,7 +74,11 @@ export function Notizen({ eigenesFenster = false }) {
       offen={offen !== null}
       liste={
         <>
-          <Bestandskopf bestand={notizen} titel={fach?.name ?? notizordner.alle} anzahl={alle?.length}>
+          <Bestandskopf
+            bestand={notizen}
+            titel={fach?.name ?? notizordner.alle}
+            anzahl={alle && Math.max(alle.length, mehr)}
+          >
             {eigenesFenster && <Fachknopf art={notizordner} />}
             {eigenesFenster && (
               <Symbolknopf symbol="note-pencil" titel="Neue Notiz (Strg+N)" onClick={() => neueNotiz()} />
@@ -88,13 +102,17 @@ export function Notizen({ eigenesFenster = false }) {
               {...TATEN}
               zeile={(n) => <Zeile n={n} />}
               fuss={
-                alle.length >= HOECHSTENS && (
+                (mehr > alle.length || alle.length >= HOECHSTENS) && (
                   <p className="qd-listenende">Hier stehen die neuesten. Ältere findet die Suche.</p>
                 )
               }
             />
           ) : gesucht ? (
             <NichtsGefunden text={notizen.suchtext.lies()} />
+          ) : mehr ? (
+            <Leer symbol="note">
+              Unter den neuesten Notizen ist keine aus diesem Ordner. Ältere findet die Suche.
+            </Leer>
           ) : (
             <Leer symbol="note" tat={<Knopf onClick={() => neueNotiz()}>Neue Notiz</Knopf>}>
               Keine Notizen.
