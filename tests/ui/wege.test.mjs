@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { angeboteBleiben, bis, starteProgramm } from "./programm.mjs";
+import { angeboteBleiben, bis, halteAuf, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -364,9 +364,12 @@ test("clearing the inbox by keyboard never loses the place", async () => {
   // The button goes with its message, and the focus with the button.
   await seite.getByRole("button", { name: "Löschen" }).click();
   await offen("Zweite zum");
+  // Taken back before the program has answered: that one is meant, not the one before.
+  const weiter = await halteAuf(seite, "loeschen");
   await seite.keyboard.press("Delete");
   await offen("Dritte zum");
   await seite.keyboard.press("Control+z");
+  await weiter();
   await zeile("Zweite zum").waitFor();
   assert.equal(await zeile("Erste zum").count(), 0);
   await seite.keyboard.press("Control+z");

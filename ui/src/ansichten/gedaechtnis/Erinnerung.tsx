@@ -82,7 +82,8 @@ function Verlauf({ g, e }: Eigenschaften) {
               <blockquote>„{v.zitat}“</blockquote>
               <div className="qd-knopfreihe">
                 {(!gilt || offene.length > 0 || e.gesperrt) && (
-                  <Knopf klein onClick={() => waehle(v)}>
+                  // Until the new state is here the decision would be refused.
+                  <Knopf klein disabled={veraltet} onClick={() => waehle(v)}>
                     Als gültig übernehmen
                   </Knopf>
                 )}

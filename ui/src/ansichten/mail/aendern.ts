@@ -9,7 +9,7 @@ import { ladeOrdner, ordnerVon } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "../lesen/detail";
 import { aendereZeile, ladeListe, mitAenderung, nimmHeraus, zaehleNeu, type Bezug } from "./liste";
-import { bieteRueckgaengig, type Schritt } from "./rueckgaengig";
+import { bieteRueckgaengig, wirdSchritt, type Schritt } from "./rueckgaengig";
 import { frischeTrefferAuf } from "./suche";
 
 /** What an edit needs to know of a message, from a row, a hit or the reading pane. */
@@ -91,8 +91,8 @@ async function entferne(
 export async function verschiebe(post: Post, ziel: string): Promise<boolean> {
   if (ziel === post.ordner) return false;
   const name = ordnerVon(post.konto).find((o) => o.id === ziel)?.name ?? "";
-  return entferne(post, "verschoben", name, () =>
-    befehle.verschieben({ id: post.id, konto: post.konto, ziel }),
+  return wirdSchritt(
+    entferne(post, "verschoben", name, () => befehle.verschieben({ id: post.id, konto: post.konto, ziel })),
   );
 }
 
@@ -122,5 +122,7 @@ export async function loesche(post: Post): Promise<boolean> {
     });
     if (antwort !== "ja") return false;
   }
-  return entferne(post, "geloescht", "", () => befehle.loeschen({ id: post.id, konto: post.konto }));
+  return wirdSchritt(
+    entferne(post, "geloescht", "", () => befehle.loeschen({ id: post.id, konto: post.konto })),
+  );
 }

@@ -78,10 +78,19 @@ export function nimmFrischeZurueck(): Promise<void> {
   return nimmZurueck(frische.lies());
 }
 
+let kommend: Promise<unknown> = Promise.resolve();
+
+/** It can be taken back once the program has answered. Whoever presses Strg+Z before that means it, too. */
+export function wirdSchritt<T>(tat: Promise<T>): Promise<T> {
+  kommend = Promise.allSettled([kommend, tat]).then(() => undefined);
+  return tat;
+}
+
 /** Takes back one step, then the one before it. */
-export function nimmLetztenZurueck(): void {
+export async function nimmLetztenZurueck(): Promise<void> {
+  await kommend;
   const letzter = schritte.at(-1);
-  if (letzter) void nimmZurueck([letzter]);
+  if (letzter) await nimmZurueck([letzter]);
 }
 
 export function bieteRueckgaengig(schritt: Schritt): void {
