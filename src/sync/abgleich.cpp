@@ -6,7 +6,6 @@
 
 #include "base/leistung.h"
 #include "base/portionen.h"
-#include "base/record.h"
 #include "core/texte.h"
 #include "sync/aufnahme.h"
 #include "sync/geduld.h"
@@ -94,6 +93,8 @@ public:
     const auto allein = engine_.absprache->ordner(collection_);
     state_ = TRY(store_.sync_state(engine_.account, collection_));
     offen_ = TRY(store_.baseline_offen(engine_.account, collection_));
+    const std::set<ItemId> mitgebracht = TRY(mitgebrachte_.lesen());
+    ungenannte_ = mitgebracht;
     Bestellung bestellt = bestellen();
     while (true) {
       Seite seite = TRY(bestellt.seite.get());
@@ -110,6 +111,7 @@ public:
       bestellt = std::move(naechste);
     }
     TRY(nachholen());
+    if (!mitgebracht.empty()) TRY(spurlose_entfernen(mitgebracht));
     if (offen_) TRY(ungenannte_entfernen());
     return std::move(report_);
   }
@@ -142,6 +144,7 @@ private:
       if (!genannt.empty()) TRY(store_.baseline_merken(engine_.account, collection_, genannt));
       const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
       for (Change& change : batch.changes) {
+        ungenannte_.erase(change.id);
         if (change.art == Change::Art::remove) {
           TRY(entfernen(change.id));
           ++report_.deleted;
@@ -153,9 +156,9 @@ private:
         }
       }
       // A listing from scratch names them all again.
-      auto fehlende = batch.reset ? std::set<ItemId>() : TRY(fehlen());
+      auto fehlende = batch.reset ? std::set<ItemId>() : TRY(fehlende_.lesen());
       fehlende.insert(seite.verweigert.begin(), seite.verweigert.end());
-      TRY(fehlen_merken(fehlende));
+      TRY(fehlende_.schreiben(fehlende));
       return store_.set_sync_state(engine_.account, collection_, batch.state, now_);
     }));
     return {};
@@ -182,22 +185,10 @@ private:
     return {};
   }
 
-  // The messages that were named and could not be delivered yet. No later page names them again.
-  StoreResult<std::set<ItemId>> fehlen() {
-    const auto text = TRY(store_.konto_wert(engine_.account, fehlend_));
-    const auto ids =
-        base::from_json<std::vector<ItemId>>(text.value_or("[]")).value_or(std::vector<ItemId>());
-    return std::set(ids.begin(), ids.end());
-  }
-  StoreResult<void> fehlen_merken(const std::set<ItemId>& ids) {
-    if (ids == TRY(fehlen())) return {};
-    return store_.set_konto_wert(engine_.account, fehlend_,
-                                 base::to_json(std::vector(ids.begin(), ids.end())));
-  }
-
-  // Asks for those again, and for rows that hold nothing but an id because only a reference was known.
+  // Asks again for what could not be delivered, and for rows that hold nothing but an id because only a
+  // reference was known.
   SyncResult<void> nachholen() {
-    const auto fehlende = TRY(fehlen());
+    const auto fehlende = TRY(fehlende_.lesen());
     report_.fehlen = fehlende.size();
     auto ids = TRY(store_.unvollstaendige_nachrichten(engine_.account, collection_, max_platzhalter));
     ids.insert(ids.end(), fehlende.begin(), fehlende.end());
@@ -212,8 +203,29 @@ private:
     std::set<ItemId> weiterhin = fehlende;
     for (const ItemId& id : ids)
       if (std::ranges::find(verweigert, id) == verweigert.end()) weiterhin.erase(id);
-    TRY(fehlen_merken(weiterhin));
+    TRY(fehlende_.schreiben(weiterhin));
     report_.fehlen = weiterhin.size();
+    return {};
+  }
+
+  // What was brought here and is gone again without ever having been named.
+  SyncResult<void> spurlose_entfernen(const std::set<ItemId>& mitgebracht) {
+    Lieferung da;
+    if (!ungenannte_.empty())
+      da = TRY(liefern(*engine_.backend, {ungenannte_.begin(), ungenannte_.end()}, ungenannte_.size()));
+    for (const Item& item : da.da)
+      if (const auto id = item_id(item)) ungenannte_.erase(*id);
+    for (const ItemId& id : da.verweigert) ungenannte_.erase(id);
+    const auto recht = TRY(schreibrecht());
+    TRY(store_.gebuendelt([&]() -> StoreResult<void> {
+      for (const ItemId& id : ungenannte_) TRY(entfernen(id));
+      auto weitere = TRY(mitgebrachte_.lesen());  // since this run began
+      std::erase_if(weitere, [&](const ItemId& id) { return mitgebracht.contains(id); });
+      weitere.insert(da.verweigert.begin(), da.verweigert.end());
+      return mitgebrachte_.schreiben(weitere);
+    }));
+    report_.deleted += ungenannte_.size();
+    report_.reported_ids.insert(report_.reported_ids.end(), ungenannte_.begin(), ungenannte_.end());
     return {};
   }
 
@@ -252,7 +264,9 @@ private:
   int64_t now_;
   bool embed_;
   const std::function<void()>& nach_seite_;
-  const std::string fehlend_ = "fehlend " + collection_;  // the name under which they are stored
+  const Merkliste fehlende_ = Merkliste::fehlende(engine_, collection_);
+  const Merkliste mitgebrachte_ = Merkliste::mitgebrachte(engine_, collection_);
+  std::set<ItemId> ungenannte_;  // of those, what no page has named so far
   std::optional<std::string> state_;
   bool offen_ = false;  // the folder is being listed from scratch
   SyncReport report_;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "sync/aufnahme.h"
@@ -98,6 +99,7 @@ private:
   }
 
   MutationResult ausfuehren(const std::vector<Mutation>& aenderung) {
+    verschwunden_ = false;
     auto antwort = engine_.backend->apply(aenderung);
     if (!antwort) return MutationResult::from(antwort.error());
     if (antwort->empty()) return {.new_id = {}, .text = "Adapter lieferte kein Ergebnis"};
@@ -106,8 +108,10 @@ private:
     // An edit fails when its message is gone: deleted elsewhere, or moved by an earlier try whose answer got
     // lost. Then there is nothing left to do, and nothing the user could do about the job.
     if (const ItemId* id = betrifft(aenderung.front()))
-      if (const auto noch_da = engine_.backend->fetch({*id}); noch_da && noch_da->empty())
+      if (const auto noch_da = engine_.backend->fetch({*id}); noch_da && noch_da->empty()) {
+        verschwunden_ = true;
         return {.ok = true, .new_id = {}, .text = {}};
+      }
     return ergebnis;
   }
 
@@ -121,7 +125,8 @@ private:
     if (const auto art = ueberschreibt(aenderung); !art.empty())
       TRY(store_.outbox_ueberholte_abschliessen(auftrag.client_token, art, *id, now_));
     // A move that was given up and tried again: the message is still shown where it was.
-    if (nimmt_weg(aenderung) && new_id != *id) TRY(store_.delete_message(engine_.account, *id));
+    if (verschwunden_ || (nimmt_weg(aenderung) && new_id != *id))
+      TRY(store_.delete_message(engine_.account, *id));
 
     if (new_id && !std::holds_alternative<Send>(aenderung))
       holen_.push_back(*new_id);
@@ -157,6 +162,14 @@ private:
       if (durchsuchbar(folder)) durchsuchbare.insert(folder.id);
     const auto offene = OffeneAenderungen::lesen(store_, engine_.account, abruf);
     if (!offene) return std::unexpected(offene.error());
+    std::map<FolderId, std::set<ItemId>> mitgebracht;
+    for (const Item& item : *items)
+      if (const auto* message = std::get_if<Message>(&item)) mitgebracht[message->folder].insert(message->id);
+    for (auto& [ordner, ids] : mitgebracht) {
+      const auto liste = Merkliste::mitgebrachte(engine_, ordner);
+      ids.merge(TRY(liste.lesen()));
+      TRY(liste.schreiben(ids));
+    }
     for (Item& item : *items)
       if (auto* message = std::get_if<Message>(&item))
         TRY(aufnehmen(engine_, ItemId(message->id), *message, *offene,
@@ -168,6 +181,7 @@ private:
   Store& store_;
   int64_t now_;
   FlushReport report_;
+  bool verschwunden_ = false;  // the message of the job just carried out is gone at the provider
   // Messages with a job that the next run tries again. What follows for them must wait, too: after a move the
   // earlier job would no longer find its message, and an older edit would replace a newer one.
   std::set<ItemId> wartend_;

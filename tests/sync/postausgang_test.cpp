@@ -160,6 +160,21 @@ TEST_F(Postausgang, AMessageStandsWhereItsJobHasLeftIt) {
   EXPECT_EQ(ordner_von("2"), "") << "moved after all";
 }
 
+// The folder's state is older than the message, so the provider has nothing to report.
+TEST_F(Postausgang, AMessageThatAnotherDeviceDeletesRightAfterAMoveIsGoneHereToo) {
+  const auto abgleichen = [&] { return engine.sync_collection("ablage", {}, 9, false).value().reported_ids; };
+  auftrag("a", weg);
+  leeren();
+  EXPECT_THAT(abgleichen(), ElementsAre());
+  ASSERT_TRUE(*engine.store.message_row(anna, "neu"));
+
+  auftrag("b", weg);
+  leeren();
+  anbieter->vorhanden = false;
+  EXPECT_THAT(abgleichen(), ElementsAre("neu"));
+  EXPECT_FALSE(*engine.store.message_row(anna, "neu"));
+}
+
 TEST_F(Postausgang, OutcomesOfOneJob) {
   using Antwort = Result<std::vector<MutationResult>>;
   const auto abgelehnt = [](bool retry) {
@@ -188,9 +203,11 @@ TEST_F(Postausgang, OutcomesOfOneJob) {
   // The message is gone: moved by the first try, or deleted on another device.
   ASSERT_TRUE(engine.store.outbox_zuruecksetzen("a"));
   auftrag("b", lesen);
+  ASSERT_TRUE(engine.store.upsert_message({.id = "1", .account = anna, .folder = "eingang"}));
   anbieter->vorhanden = false;
   anbieter->antworten = {abgelehnt(false), abgelehnt(false)};
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
+  EXPECT_FALSE(*engine.store.message_row(anna, "1"));
 }
 
 }  // namespace
