@@ -180,9 +180,14 @@ Result<void> Store::antwort_aufheben(std::string_view account, std::string_view 
       account, id, aufgehoben(id));
 }
 
-Result<void> Store::antwort_umziehen(std::string_view account, std::string_view id, std::string_view new_id) {
-  return db_->run("UPDATE OR REPLACE account_settings SET key = ?3 WHERE account = ?1 AND key = ?2", account,
-                  aufgehoben(id), aufgehoben(new_id));
+Result<void> Store::nachricht_umziehen(std::string_view account, std::string_view id,
+                                       std::string_view new_id) {
+  TRY(db_->run("UPDATE OR REPLACE account_settings SET key = ?3 WHERE account = ?1 AND key = ?2", account,
+               aufgehoben(id), aufgehoben(new_id)));
+  TRY(db_->run("UPDATE OR REPLACE assist_ergebnis SET id = ?3 WHERE account = ?1 AND id = ?2", account, id,
+               new_id));
+  return db_->run("UPDATE aufgaben SET quelle_nachricht = ?3 WHERE account = ?1 AND quelle_nachricht = ?2",
+                  account, id, new_id);
 }
 
 Result<void> Store::set_read(std::string_view account, std::string_view id, bool read) {

@@ -116,7 +116,8 @@ public:
   // The answered state of a message that is moved: kept while the message is away, and given back to it when
   // it is stored again, which may be under another id.
   Result<void> antwort_aufheben(std::string_view account, std::string_view id);
-  Result<void> antwort_umziehen(std::string_view account, std::string_view id, std::string_view new_id);
+  // A moved message has another id: what only this computer knows about it follows, its tasks included.
+  Result<void> nachricht_umziehen(std::string_view account, std::string_view id, std::string_view new_id);
   Result<void> set_read(std::string_view account, std::string_view id, bool read);
   Result<void> set_flagged(std::string_view account, std::string_view id, bool flagged);
   Result<void> set_antwort(std::string_view account, std::string_view id, tamrek_core::Antwort antwort);

@@ -121,7 +121,7 @@ private:
     engine_.absprache->ausgefuehrt(aenderung);
     TRY(store_.mark_done_mit_kennung(auftrag.client_token, now_, new_id));
     ++report_.sent;
-    if (id && new_id) TRY(store_.antwort_umziehen(engine_.account, *id, *new_id));
+    if (id && new_id) TRY(store_.nachricht_umziehen(engine_.account, *id, *new_id));
     if (const auto art = ueberschreibt(aenderung); !art.empty())
       TRY(store_.outbox_ueberholte_abschliessen(auftrag.client_token, art, *id, now_));
     // A move that was given up and tried again: the message is still shown where it was.

@@ -67,6 +67,16 @@ TEST_F(Postausgang, EditsOfOneMessageStayInOrder) {
   EXPECT_EQ(engine.store.outbox_stand_von("b")->value().new_id, "neu");
 }
 
+TEST_F(Postausgang, TasksAndPreparedAnswersFollowTheirMessageIntoItsFolder) {
+  auto& store = engine.store;
+  ASSERT_TRUE(store.aufgabe_merken({.id = "t", .account = anna, .title = "Anrufen", .source_message = "1"}));
+  ASSERT_TRUE(store.assist_merken(anna, "1", "entwurf", "", "Gern.", "", 1));
+  auftrag("a", weg);
+  leeren();
+  EXPECT_EQ(store.aufgabe(anna, "t")->value().source_message, "neu");
+  EXPECT_EQ(store.assist_alles(anna, "neu")->size(), 1u);
+}
+
 // Whatever happens to the first edit, the message ends as the user left it.
 TEST_F(Postausgang, AnOlderEditNeverReplacesANewerOne) {
   const std::string ungelesen = R"({"MarkRead":{"id":"1","read":false}})";
