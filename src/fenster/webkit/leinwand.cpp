@@ -1,8 +1,10 @@
 #include "fenster/webkit/leinwand.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace fenster {
@@ -23,13 +25,26 @@ using Stift = std::unique_ptr<cairo_t, Loeschen>;
 
 struct Kachel {
   Knoten knoten;
-  cairo_surface_t* inhalt = nullptr;  // belongs to the node
+  cairo_surface_t* inhalt = nullptr;   // belongs to the node
+  std::optional<std::uint32_t> farbe;  // of a tile without content
 };
 
+std::size_t laenge(cairo_surface_t* flaeche) {
+  return static_cast<std::size_t>(cairo_image_surface_get_stride(flaeche)) *
+         static_cast<std::size_t>(cairo_image_surface_get_height(flaeche));
+}
+
 bool gleich(cairo_surface_t* a, cairo_surface_t* b) {
-  const auto laenge = static_cast<std::size_t>(cairo_image_surface_get_stride(a)) *
-                      static_cast<std::size_t>(cairo_image_surface_get_height(a));
-  return std::memcmp(cairo_image_surface_get_data(a), cairo_image_surface_get_data(b), laenge) == 0;
+  return std::memcmp(cairo_image_surface_get_data(a), cairo_image_surface_get_data(b), laenge(a)) == 0;
+}
+
+// The colour of all points, 0xRRGGBB with a byte before it that means nothing.
+std::optional<std::uint32_t> einzige_farbe(cairo_surface_t* flaeche) {
+  const unsigned char* punkte = cairo_image_surface_get_data(flaeche);
+  std::uint32_t farbe = 0;
+  if (std::memcmp(punkte, punkte + sizeof farbe, laenge(flaeche) - sizeof farbe) != 0) return {};
+  std::memcpy(&farbe, punkte, sizeof farbe);
+  return farbe;
 }
 
 class Mosaik {
@@ -47,7 +62,11 @@ public:
         Kachel& kachel = kacheln_[nummer++];
         male(bild, x, y);
         // GTK draws only the nodes that it hasn't drawn before.
-        if (!kachel.inhalt || !gleich(kachel.inhalt, entwurf_.get())) erneuere(kachel, x, y);
+        if (const auto farbe = einzige_farbe(entwurf_.get())) {
+          if (kachel.farbe != farbe) faerbe(kachel, *farbe, x, y);
+        } else if (!kachel.inhalt || !gleich(kachel.inhalt, entwurf_.get())) {
+          erneuere(kachel, x, y);
+        }
         gtk_snapshot_append_node(ziel, kachel.knoten.get());
       }
   }
@@ -67,15 +86,28 @@ private:
     cairo_surface_flush(entwurf_.get());
   }
 
-  void erneuere(Kachel& kachel, int x, int y) {
+  Stift leere(Kachel& kachel, int x, int y) const {
     const auto links = static_cast<float>(x), oben = static_cast<float>(y);
     const graphene_rect_t ort =
         GRAPHENE_RECT_INIT(links, oben, static_cast<float>(std::min(kachel_breite, breite_ - x)),
                            static_cast<float>(std::min(kachel_hoehe, hoehe_ - y)));
-    kachel.knoten.reset(gsk_cairo_node_new(&ort));
-    kachel.inhalt = entwurf_.get();
+    kachel = {.knoten = Knoten(gsk_cairo_node_new(&ort))};
+    return Stift(gsk_cairo_node_get_draw_context(kachel.knoten.get()));
+  }
+
+  // Every other tile of a window is empty paper. It needs no picture.
+  void faerbe(Kachel& kachel, std::uint32_t farbe, int x, int y) const {
+    const Stift stift = leere(kachel, x, y);
+    const auto anteil = [farbe](int stelle) { return (farbe >> stelle & 0xff) / 255.0; };
+    cairo_set_source_rgb(stift.get(), anteil(16), anteil(8), anteil(0));
+    cairo_paint(stift.get());
+    kachel.farbe = farbe;
+  }
+
+  void erneuere(Kachel& kachel, int x, int y) {
     {
-      const Stift stift(gsk_cairo_node_get_draw_context(kachel.knoten.get()));
+      const Stift stift = leere(kachel, x, y);
+      kachel.inhalt = entwurf_.get();
       cairo_set_source_surface(stift.get(), kachel.inhalt, x, y);
       cairo_paint(stift.get());
     }
