@@ -59,6 +59,12 @@ Result<bool> Store::neuanlage_begonnen(std::string_view account, std::string_vie
                         account, abdruck_des_formulars(formular));
 }
 
+Result<std::optional<std::string>> Store::neuanlage_woanders(std::string_view account,
+                                                             std::string_view formular) {
+  return db_->first<std::string>("SELECT account FROM neuanlagen WHERE account <> ?1 AND abdruck = ?2",
+                                 account, abdruck_des_formulars(formular));
+}
+
 Result<void> Store::neuanlage_unklar(std::string_view marke, std::string_view stand) {
   return db_->run("UPDATE neuanlagen SET erledigt = NULL, stand = ?2 WHERE marke = ?1", marke, stand);
 }

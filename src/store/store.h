@@ -219,6 +219,8 @@ public:
                                                     const std::optional<std::string>& formular = {});
   // Whether this form was saved before, however that ended.
   Result<bool> neuanlage_begonnen(std::string_view account, std::string_view formular);
+  // The other account that it was saved to.
+  Result<std::optional<std::string>> neuanlage_woanders(std::string_view account, std::string_view formular);
   Result<void> neuanlage_unklar(std::string_view marke, std::string_view stand);  // of a form
   // `id`: of what a form has made or changed.
   Result<void> neuanlage_geklaert(std::string_view marke, std::string_view eintrag = {},

@@ -209,6 +209,32 @@ TEST_F(Konten, another_account_takes_the_place_of_the_main_one) {
   EXPECT_EQ(konten(), "anna@firma.example ews 2\n");
 }
 
+TEST_F(Konten, a_form_that_goes_to_another_account_after_a_lost_answer_tells_of_the_first_one) {
+  ASSERT_TRUE(exchange());
+  ASSERT_TRUE(exchange("geheim", team));
+  for (const char* angaben : {R"({"titel":"Anrufen","erledigt":false,"formular":"eins"})",
+                              R"({"titel":"Planung","beginnMs":1893456000000,"endeMs":1893459600000,
+                                  "ganztaegig":false,"formular":"zwei"})"}) {
+    SCOPED_TRACE(angaben);
+    Json eingabe = Json::parse(angaben).value();
+    const bool termin = eingabe.find("beginnMs");
+    const char* befehl = termin ? "termin_speichern" : "aufgabe_merken";
+    const auto da = [&](const std::string& konto) {
+      return site.mailbox(konto)->count(termin ? "calendar" : "tasks");
+    };
+    ews.fault({.kind = server::Fault::Kind::lose, .match = "CreateItem"});
+    eingabe.set("konto", anna);
+    EXPECT_FALSE(programm->versuchen(befehl, eingabe));
+    eingabe.set("konto", team);
+    EXPECT_THAT(programm->versuchen(befehl, eingabe).error().write(),
+                HasSubstr("kam bei anna@firma.example vielleicht doch an"));
+    EXPECT_EQ(da(team), 0u);
+    programm->rufen(befehl, eingabe);
+    EXPECT_EQ(da(team), 1u);
+    EXPECT_EQ(da(anna), 1u);
+  }
+}
+
 // As after a kill in the middle of it.
 TEST_F(Konten, a_removal_that_was_cut_off_is_brought_to_its_end) {
   ASSERT_TRUE(exchange("geheim", team));

@@ -50,6 +50,12 @@ ApiResult<T> anlegen(
     const Formular<T>& formular = {}) {
   const std::string jetzt = base::to_json(eintrag);
   const auto anlage = TRY(store.neuanlage_beginnen(eintrag.account, jetzt, formular.nummer));
+  // The user chose another account after the first one gave no clear answer. Whoever saves again knows of it.
+  if (formular.nummer && !anlage.wiederholt)
+    if (const auto dort = TRY(store.neuanlage_woanders(eintrag.account, *formular.nummer)))
+      return std::unexpected(
+          ApiError::ungueltig("Das erste Speichern kam bei " + *dort +
+                              " vielleicht doch an. Fehlt es dort, speichere noch einmal."));
   if (store.auf_platte()) nur_vermerken(tamrek_store::sicherheitskopie_erneuern(store.datei(), "neuanlagen"));
   auto frueher = bisherige<T>(anlage.stand);
   T gesucht = eintrag;
