@@ -43,9 +43,17 @@ for (const [art, verbinde] of Object.entries(anmelden))
       return [x + 40, y + stunde * STUNDE];
     };
 
+    // The week before stays until the next one is loaded, and its appointments have the same names.
+    const blaettere = async () => {
+      const montag = () => seite.locator(".qd-woche-tag").first().getAttribute("aria-label");
+      const bisher = await montag();
+      await seite.keyboard.press("PageDown");
+      await bis(async () => (await montag()) !== bisher);
+    };
+
     // Next week has nothing of today's in it, and is there at once; on a weekend it is the one that opens.
     await termin("Angebotsrunde").waitFor();
-    if (new Date().getDay() % 6) await seite.keyboard.press("PageDown");
+    if (new Date().getDay() % 6) await blaettere();
     await termin("Lenkungskreis Verladebrücke").waitFor();
 
     const [donnerstag, freitag] = [3, 4];
@@ -84,12 +92,12 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await ziehe(await oben("Angebotsrunde"), await am(freitag, 15.2));
     await seite.getByRole("button", { name: "Nur diesen Termin" }).click();
     await heisst("Angebotsrunde", /Freitag, .* 15:00 bis 16:00/);
-    await seite.keyboard.press("PageDown");
+    await blaettere();
     await heisst("Angebotsrunde", /Montag, .* 14:30 bis 15:30/);
     await ziehe(await oben("Risikorunde"), await am(donnerstag, 12.2));
     await seite.getByRole("button", { name: "Ganze Serie" }).click();
     await heisst("Risikorunde", /Donnerstag, .* 12:00 bis 13:00/);
-    await seite.keyboard.press("PageDown");
+    await blaettere();
     await heisst("Risikorunde", /Donnerstag, .* 12:00 bis 13:00/);
 
     if (art === "Exchange") {

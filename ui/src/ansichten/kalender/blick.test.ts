@@ -60,3 +60,10 @@ test("on a weekend the working week is the one that comes, and no other day chan
   expect(gezeigt()).toBe(freitag + 3);
   vi.useRealTimers();
 });
+
+test("who turns two weeks on before the first one is loaded is two weeks further", async () => {
+  const woche = montag(20_813);
+  await gehe({ art: "woche", tag: woche });
+  await Promise.all([blaettere(1), blaettere(1)]);
+  expect(bereich(blick.lies())[0]).toBe(woche + 14);
+});

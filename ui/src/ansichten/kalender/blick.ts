@@ -43,14 +43,19 @@ export function bereich({ art, tag }: Blick): [Tag, Tag] {
 /** How long a jump waits for its appointments before it shows the days without them. */
 const GEDULD = 250;
 let sprung = 0;
+/** What the jump that is on its way will show. The next one starts from there. */
+let kommend: Blick | null = null;
 
 /** Shows other days. Their appointments are read first, so that no empty grid flashes by. */
 export async function gehe(neu: Partial<Blick>, merke = true): Promise<void> {
   const meiner = ++sprung;
-  const ziel = sichtbar({ ...blick.lies(), ...neu });
+  const ziel = sichtbar({ ...(kommend ?? blick.lies()), ...neu });
+  kommend = ziel;
   if (neu.art && merke) merkeSeite("ansicht.kalender", neu.art);
   await Promise.race([ladeTage(...bereich(ziel)), new Promise((fertig) => setTimeout(fertig, GEDULD))]);
-  if (meiner === sprung) blick.setze(ziel);
+  if (meiner !== sprung) return;
+  kommend = null;
+  blick.setze(ziel);
 }
 
 /** Shows this very day. On a weekend the working week gives way to the whole one, but stays what is remembered. */
@@ -67,7 +72,7 @@ export function folgeDemTag(): void {
 }
 
 export function blaettere(schritt: 1 | -1): Promise<void> {
-  const { art, tag } = blick.lies();
+  const { art, tag } = kommend ?? blick.lies();
   if (art === "monat") return gehe({ tag: plusMonate(tag, schritt) });
   return gehe({ tag: tag + schritt * (art === "tag" ? 1 : 7) });
 }
