@@ -1,7 +1,7 @@
 // What somebody types and changes stays, and goes where it was meant.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { bis, starteProgramm } from "./programm.mjs";
+import { bis, halteAuf, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });
@@ -29,6 +29,16 @@ test("what arrives while another view is shown stands in the list afterwards", a
   await seite.waitForTimeout(2500); // no more news that would bring it anyway
   await ansicht("E-Mail");
   await seite.locator(".qd-zeile", { hasText: "Derweil gekommen" }).waitFor();
+});
+
+test("a message can be archived from a window that doesn't know the folders yet", async () => {
+  const zeile = seite.locator(".qd-zeile", { hasText: "Derweil gekommen" });
+  const weiter = await halteAuf(p.kontext, "folders");
+  const fenster = await p.neuesFenster(() => zeile.dblclick());
+  await fenster.getByRole("button", { name: "Archivieren" }).click();
+  await weiter();
+  await zeile.waitFor({ state: "detached" });
+  await fenster.close();
 });
 
 test("folders keep their names for a screen reader where only their symbols show", async () => {

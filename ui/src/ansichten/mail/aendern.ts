@@ -4,7 +4,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
-import type { Nachricht } from "../../typen";
+import type { Nachricht, Ordner } from "../../typen";
 import { ladeOrdner, ordnerVon } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "../lesen/detail";
@@ -96,8 +96,14 @@ export async function verschiebe(post: Post, ziel: string): Promise<boolean> {
   );
 }
 
+/** In a window that is just coming up they may not be known yet. */
+async function bekannteOrdner(konto: string): Promise<Ordner[]> {
+  if (!ordnerVon(konto).length) await ladeOrdner(konto);
+  return ordnerVon(konto);
+}
+
 export async function archiviere(post: Post): Promise<boolean> {
-  const archiv = ordnerVon(post.konto).find((o) => o.role === "archive");
+  const archiv = (await bekannteOrdner(post.konto)).find((o) => o.role === "archive");
   if (archiv) return verschiebe(post, archiv.id);
   melde("Dieses Postfach hat keinen Archivordner.", "fehler");
   return false;
@@ -111,8 +117,7 @@ export function warumNichtLoeschbar(post: Post): string | null {
 }
 
 export async function loesche(post: Post): Promise<boolean> {
-  if (!ordnerVon(post.konto).length) await ladeOrdner(post.konto);
-  const mitPapierkorb = ordnerVon(post.konto).some((o) => o.role === "trash");
+  const mitPapierkorb = (await bekannteOrdner(post.konto)).some((o) => o.role === "trash");
   if (!mitPapierkorb) {
     const antwort = await frage({
       titel: "Nachricht endgültig löschen?",
