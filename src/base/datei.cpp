@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <mutex>
@@ -88,13 +89,15 @@ bool move_to_free_name(const std::filesystem::path& from, const std::filesystem:
 
 }  // namespace
 
-std::expected<std::string, std::string> datei_lesen(const std::filesystem::path& pfad) {
+std::expected<std::string, std::string> datei_lesen(const std::filesystem::path& pfad, uint64_t hoechstens) {
   const Descriptor file = TRY(open_file(pfad, O_RDONLY));
   std::string content;
   struct stat info {};
-  if (::fstat(file.get(), &info) == 0 && info.st_size > 0) content.reserve(static_cast<size_t>(info.st_size));
+  if (::fstat(file.get(), &info) == 0 && info.st_size > 0)
+    content.reserve(std::min(static_cast<uint64_t>(info.st_size), hoechstens));
   char block[64 * 1024];
   for (;;) {
+    if (content.size() > hoechstens) return std::unexpected("Die Datei ist zu groß");
     const ssize_t got = ::read(file.get(), block, sizeof block);
     if (got == 0) return content;
     if (got > 0)

@@ -8,8 +8,10 @@
 
 namespace base {
 
-// The error is the operating system's own text.
-std::expected<std::string, std::string> datei_lesen(const std::filesystem::path& pfad);
+// The error is the operating system's own text. Files of strangers need a bound: a few kilobytes can unpack
+// to gigabytes.
+std::expected<std::string, std::string> datei_lesen(const std::filesystem::path& pfad,
+                                                    uint64_t hoechstens = UINT64_MAX);
 
 // Writes beside the target with the extension ".neu", syncs, and moves it over the target: readers see the
 // old content or the new one, never a part, also after a crash. Without `rechte` the new file is readable by

@@ -29,7 +29,8 @@ Ergebnis<Hoerer> Hoerer::laden(const Modellpfade& pfade) {
     if (std::error_code egal; !std::filesystem::is_regular_file(*pfad, egal))
       return std::unexpected(HoerFehler{HoerFehler::Art::kein_modell});
 
-  const auto text = TRY(oder_unbrauchbar("config.json", base::datei_lesen(pfade.konfiguration)));
+  const auto text =
+      TRY(oder_unbrauchbar("config.json", base::datei_lesen(pfade.konfiguration, angaben_hoechstens)));
   const auto aufbau = base::from_json<Aufbau>(text);
   if (!aufbau) return unbrauchbar("config.json ist unlesbar: " + aufbau.error().text());
   auto wortschatz = TRY(oder_unbrauchbar("tokenizer.json", Wortschatz::oeffnen(pfade.tokenizer)));

@@ -49,7 +49,7 @@ std::string als_bytes(std::string_view stueck) {
 }  // namespace
 
 Gelesen<Wortschatz> Wortschatz::oeffnen(const std::filesystem::path& datei) {
-  const std::string text = TRY(base::datei_lesen(datei));
+  const std::string text = TRY(base::datei_lesen(datei, angaben_hoechstens));
   const auto gelesen = base::from_json<Datei>(text);
   if (!gelesen) return std::unexpected(gelesen.error().text());
   if (!gelesen->model.vocab.is_object()) return std::unexpected("model.vocab is no object");

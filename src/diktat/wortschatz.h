@@ -12,6 +12,8 @@
 
 namespace tamrek_diktat {
 
+inline constexpr uint64_t angaben_hoechstens = 64 << 20;  // of each file beside the weights
+
 // The pieces of text that the network writes with, each by its number.
 class Wortschatz {
 public:

@@ -8,6 +8,8 @@
 
 namespace fenster {
 
+constexpr size_t entpackt_hoechstens = 256 << 20;  // a few bytes can become gigabytes
+
 std::optional<std::string> brotli_entpacken(std::string_view gepackt, size_t groesse) {
   const std::unique_ptr<BrotliDecoderState, decltype(&BrotliDecoderDestroyInstance)> stand(
       BrotliDecoderCreateInstance(nullptr, nullptr, nullptr), BrotliDecoderDestroyInstance);
@@ -20,6 +22,7 @@ std::optional<std::string> brotli_entpacken(std::string_view gepackt, size_t gro
     ergebnis = BrotliDecoderDecompressStream(stand.get(), &rest, &bytes, &kein_platz, nullptr, nullptr);
     size_t neue = 0;
     const uint8_t* stueck = BrotliDecoderTakeOutput(stand.get(), &neue);
+    if (neue > entpackt_hoechstens - inhalt.size()) return std::nullopt;
     inhalt.append(reinterpret_cast<const char*>(stueck), neue);
   }
   if (ergebnis != BROTLI_DECODER_RESULT_SUCCESS) return std::nullopt;

@@ -161,7 +161,7 @@ Ergebnis<void> alles_auspacken(const Archiv& archiv, const fs::path& ordner, Ein
 
 Ergebnis<void> vollstaendig(const fs::path& ordner, const Manifest& manifest, string_view manifest_text) {
   // An archive can hold two files of one name, of which only the first was checked.
-  if (base::datei_lesen(ordner / manifestdatei) != manifest_text)
+  if (base::datei_lesen(ordner / manifestdatei, manifest_hoechstens) != manifest_text)
     return scheitern(string(manifestdatei) + " im Archiv ist unbrauchbar: mehrfach vorhanden");
   static constexpr std::pair<string_view, string_view> namen[] = {{"einstieg", "Einstiegsseite"},
                                                                   {"gewichte", "Gewichte"},

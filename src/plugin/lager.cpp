@@ -60,7 +60,7 @@ string gezeigt(const fs::path& pfad) {
 
 Ergebnis<Manifest> manifest_lesen(const fs::path& ordner) {
   const fs::path pfad = ordner / manifestdatei;
-  const auto text = base::datei_lesen(pfad);
+  const auto text = base::datei_lesen(pfad, angaben_hoechstens);
   if (!text) return scheitern(gezeigt(pfad) + " liess sich nicht lesen: " + text.error());
   auto manifest = base::from_json<Manifest>(*text);
   if (!manifest)
@@ -77,7 +77,7 @@ Ergebnis<Manifest> manifest_lesen(const fs::path& ordner) {
 
 Ergebnis<std::vector<Pruefzeile>> pruefliste_lesen(const fs::path& ordner, const Manifest& manifest) {
   const fs::path pfad = ordner / pruefliste;
-  const auto liste = base::datei_lesen(pfad);
+  const auto liste = base::datei_lesen(pfad, angaben_hoechstens);
   if (!liste) return scheitern(gezeigt(pfad) + " liess sich nicht lesen: " + liste.error());
   constexpr string_view anfang = "sha256:";
   if (!manifest.pruefsumme.starts_with(anfang))
@@ -173,7 +173,7 @@ Ergebnis<string> Lager::lizenzdatei(string_view kennung, string_view datei) cons
   if (std::ranges::count(lizenzdateien, datei) == 0)
     return scheitern(genannt(datei) + " ist keine Lizenzdatei eines Plugins.");
   const auto geladen = TRY(laden(kennung));
-  auto text = base::datei_lesen(geladen.ordner / datei);
+  auto text = base::datei_lesen(geladen.ordner / datei, angaben_hoechstens);
   if (!text)
     return scheitern(genannt(geladen.manifest.name) + " legt " + string(datei) + " nicht bei (" +
                      text.error() + ").");

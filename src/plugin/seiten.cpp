@@ -106,7 +106,7 @@ Ergebnis<Seiten::Paket> Seiten::paket(const Geladen& plugin) {
     if (fehler || groesse > datei_hoechstens || gesamt > plugin_hoechstens)
       return untauglich(pfad + " ist zu groß: Eine Datei darf " + megabyte(datei_hoechstens) +
                         " haben, alle zusammen " + megabyte(plugin_hoechstens) + ".");
-    auto inhalt = base::datei_lesen(datei);
+    auto inhalt = base::datei_lesen(datei, datei_hoechstens);
     if (!inhalt || base::hex(base::sha256(*inhalt)) != summe)
       return untauglich(pfad + " stimmt nicht mit der Prüfliste überein.");
     paket.dateien.insert_or_assign(pfad, std::move(*inhalt));
@@ -185,7 +185,7 @@ fenster::Antwort quarantaeneseite(const Lager& lager, const fenster::Anfrage& an
     const auto plugin = TRY(lager.laden("sperr-werk"));
     if (plugin.manifest.schema != "quarantaene") return scheitern("Das ist nicht der Spamfilter.");
     TRY(pruefsummen_pruefen(plugin.ordner, plugin.manifest));
-    auto inhalt = base::datei_lesen(plugin.ordner / name);
+    auto inhalt = base::datei_lesen(plugin.ordner / name, datei_hoechstens);
     if (!inhalt) return scheitern(inhalt.error());
     return std::pair(string(medientyp(name)), std::move(*inhalt));
   }();

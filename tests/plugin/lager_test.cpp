@@ -94,6 +94,18 @@ TEST_F(ImLager, AnArchiveCannotFillTheDiskBehindAFalseSize) {
   EXPECT_THAT(lager().liste(), IsEmpty());
 }
 
+TEST_F(ImLager, WhatAPackageSaysAboutItselfCannotFillTheMemory) {
+  const string viel(17 << 20, '\n');
+  const Paket paket{};
+  const string manifest = base::replace_all(paket.manifest(), base::hex(base::sha256(paket.liste())),
+                                            base::hex(base::sha256(viel)));
+  EXPECT_THAT(klage(lager().einspielen(datei(
+                  server::zip({{"plugin.json", manifest}, {"dateien.sha256", viel}, {"index.html", ""}})))),
+              HasSubstr("zu groß"));
+  ASSERT_TRUE(einspielen({.dazu{{"LIZENZ.txt", viel}}}));
+  EXPECT_THAT(klage(lager().lizenzdatei("kunden", "LIZENZ.txt")), HasSubstr("zu groß"));
+}
+
 TEST_F(ImLager, AnInstallationThatIsCancelledLeavesNothingBehindAndWorksTheNextTime) {
   std::ofstream(ordner / "k.zip", std::ios::binary)
       << Paket{.dateien{{"index.html", string(5'000'000, 'x')}}}.zip();
