@@ -41,10 +41,15 @@ Ergebnis<void> nur(string_view wert, string_view erlaubt, size_t hoechstens, str
   return {};
 }
 
+// The user knows plugins by their names, so they look like what they are.
+bool ist_lesbar(string_view name) {
+  return std::ranges::none_of(base::chars(name), [](char32_t c) {
+    return c < 0x20 || (c >= 0x7f && c <= 0x9f) || base::turns_text(c);
+  });
+}
+
 bool ist_titel(string_view titel) {
-  return !base::blank(titel) && base::char_count(titel) <= 60 &&
-         std::ranges::none_of(base::chars(titel),
-                              [](char32_t c) { return c < 0x20 || (c >= 0x7f && c <= 0x9f); });
+  return !base::blank(titel) && base::char_count(titel) <= 60 && ist_lesbar(titel);
 }
 
 Ergebnis<void> ui_pruefen(const Manifest& manifest) {
@@ -140,6 +145,7 @@ Ergebnis<void> Manifest::pruefen() const {
     TRY(im_paket(pfad, "vorlagen"));
   }
   if (base::blank(name) || name.size() > 60) return unbrauchbar("„name“ fehlt oder ist zu lang.");
+  if (!ist_lesbar(name)) return unbrauchbar("„name“ enthält Zeichen, die man nicht sieht.");
   if (vertrag < 1 || vertrag > vertrag_hoechstens)
     return scheitern(genannt(name) + " ist für eine andere Fassung von QXV Vemra gebaut (Plugin-Vertrag " +
                      std::to_string(vertrag) + ", QXV Vemra spricht " + std::to_string(vertrag_hoechstens) +

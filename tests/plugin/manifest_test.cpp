@@ -39,6 +39,7 @@ TEST(Manifest, TheFirstThingThatIsWrongIsNamed) {
       {"a/akte.html", "akte.htm", "Eine Plugin-Seite muss auf .html enden."},
       {"\"kunden\"", "\"kunden-\"", "„kennung“ fängt oder endet mit einem Strich."},
       {"Kundenakte", umlaute, "„name“ fehlt oder ist zu lang."},
+      {"Kundenakte", "Bank\u202Etkarb", "„name“ enthält Zeichen, die man nicht sieht."},
       {R"("id":"akte")", R"("id":"akte","mehr":1)", "unknown field `mehr`"},
       {R"("kennung":"kunden")", R"("kennung":"kunden","kennung":"andere")", "duplicate field `kennung`"},
   };
