@@ -1,16 +1,35 @@
 // Foreign HTML as elements that can be worked with.
 
+import { bombensucher, ohneUmschrift } from "./bildbomben";
+
 // An element named "childNodes" hides the member of that name of its form, and a picture named "body" the
 // document's. Until such names are gone, only the prototypes' own members say what is there.
 const finde = Document.prototype.querySelectorAll;
-const { removeAttribute } = Element.prototype;
+const { getAttribute, getAttributeNames, removeAttribute, setAttribute } = Element.prototype;
 const { insertBefore, removeChild } = Node.prototype;
 const leser = <T>(name: "firstChild" | "parentNode") =>
   Object.getOwnPropertyDescriptor(Node.prototype, name)!.get as (this: Node) => T;
 const ersterVon = leser<Node | null>("firstChild");
 const elternVon = leser<Node>("parentNode");
 
-/** Reads HTML from outside. Forms lose their tag, and no name hides a member of an element any more. */
+/** Pictures that would take the window with them become such as the mail refers to and doesn't have. */
+function entschaerfe(dok: Document): void {
+  const istBombe = bombensucher();
+  for (const e of finde.call(dok, "[src], [srcset], [background], [style], [*|href]"))
+    for (const name of getAttributeNames.call(e)) {
+      const wert = getAttribute.call(e, name)!;
+      if (!istBombe(name === "style" ? ohneUmschrift(wert) : wert)) continue;
+      if (name === "src") setAttribute.call(e, name, "cid:");
+      else removeAttribute.call(e, name);
+    }
+  for (const e of finde.call(dok, "style"))
+    if (istBombe(ohneUmschrift(e.textContent ?? ""))) e.textContent = "";
+}
+
+/**
+ * Reads HTML from outside. Forms lose their tag, no name hides a member of an element any more, and no picture is too
+ * large to be painted.
+ */
 export function liesFremdes(html: string): Document {
   const dok = new DOMParser().parseFromString(html, "text/html");
   for (const form of finde.call(dok, "form")) {
@@ -23,5 +42,6 @@ export function liesFremdes(html: string): Document {
   for (const e of finde.call(dok, "[name]:not(a, map)")) removeAttribute.call(e, "name");
   // These are known by their id as well.
   for (const e of finde.call(dok, "object[id]")) removeAttribute.call(e, "id");
+  entschaerfe(dok);
   return dok;
 }

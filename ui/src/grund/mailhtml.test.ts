@@ -46,6 +46,33 @@ describe("received HTML in its frame", () => {
     expect(koerper('<img src="CID:1">')).toBe('<span class="qd-bildplatz">Bild</span>');
   });
 
+  it("loses pictures that would fill the memory, wherever they stand", () => {
+    const png = (breite: number, hoehe: number) => {
+      const kopf = new DataView(new ArrayBuffer(24));
+      [0x89504e47, 0x0d0a1a0a, 13, 0x49484452, breite, hoehe].forEach((zahl, i) =>
+        kopf.setUint32(4 * i, zahl),
+      );
+      return btoa(String.fromCharCode(...new Uint8Array(kopf.buffer)));
+    };
+    const bombe = `data:image/png;base64,${png(20_000, 20_000)}`;
+    expect(koerper(`<img src="${bombe}" alt="Logo">`)).toBe('<span class="qd-bildplatz">Logo</span>');
+    const verkleidet = [
+      `<img srcset="${bombe} 2x">`,
+      `<img src="&#68;a\nta:image/png;base64,${png(20_000, 20_000)}">`,
+      `<td background="${bombe}">`,
+      `<p style="background:url(${bombe.replace("data", "\\64 ata")})">`,
+      `<style>p{background:url('${bombe}')}</style>`,
+      `<svg><image xlink:href="${bombe}"></image></svg>`,
+      `<img src="data:image/svg+xml,%3Csvg%3E%3Cimage href='${bombe}'/%3E">`,
+      `<img src="data:image/png,${escape(atob(png(20_000, 20_000)))}">`,
+    ];
+    for (const html of verkleidet) expect(maildokument(html).html, html).not.toMatch(/image\/(png|svg)/);
+    // One of them would do, but not ten.
+    const gross = `<img src="data:image/png;base64,${png(4000, 4000)}">`;
+    expect(koerper(gross)).toBe(gross);
+    expect(koerper(gross.repeat(10)).match(/<img/g)).toHaveLength(2);
+  });
+
   it("puts its policy before anything of the mail", () => {
     const dokument = maildokument(
       '<head><meta http-equiv="refresh" content="0;url=//x"><style>p{}</style></head><p>a',
