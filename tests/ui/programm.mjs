@@ -283,7 +283,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       if (!bereit) await zeige(da.seite);
       else {
         await zeige("index.html?fenster=vorrat");
-        await seite.locator(".qd-schreibfeld-text").waitFor();
+        // What it draws at first is gone again a second later; this stays.
+        await seite.locator(".qd-meldungen").waitFor({ state: "attached" });
         await seite.evaluate(async (was) => {
           const e = new CustomEvent("qd-fenster", { cancelable: true, detail: { seite: was } });
           document.dispatchEvent(e);
