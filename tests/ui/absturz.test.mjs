@@ -31,8 +31,12 @@ async function frage(text) {
 }
 
 test("in the middle of an answer: it is written anew, once", async () => {
+  const tempo = (pace) =>
+    fetch(new URL("/_control/model", p.gegenstellen.model), { method: "POST", body: JSON.stringify({ pace }) });
+  await tempo(60); // half a minute for the whole answer
   await frage("Erzähl ausführlich");
   await tafel.locator("[aria-busy]").getByText("Zuerst").waitFor();
+  await tempo(0);
   await stuerzeAb();
   await tafel.getByText("Zuletzt").waitFor();
   await tafel.getByRole("button", { name: "Stopp" }).waitFor({ state: "detached" });

@@ -54,7 +54,7 @@ test("a message is summed up, and its text stays text", async () => {
 test("the message stays where it is while its summary arrives", async () => {
   const tempo = (pace) =>
     fetch(new URL("/_control/model", p.gegenstellen.model), { method: "POST", body: JSON.stringify({ pace }) });
-  await tempo(60); // also for the summary that begins by itself
+  await tempo(500); // so slow that it is still under way when the message is open; it begins by itself
   await p.steuere("deliver", {
     to: p.gegenstellen.address,
     from: "jonas.weidner@fremd.example",
@@ -139,7 +139,7 @@ test("an answer is seen while it grows, and leaving it ends the call", async () 
     fetch(adresse, { method: "POST", body: JSON.stringify({ pace }) });
   const kosten = () => p.rufe("verbrauch", { abMs: 0 });
   const bisher = await kosten();
-  await tempo(200); // a quarter of a minute for the whole answer
+  await tempo(400); // half a minute for the whole answer
   await fordere("Antwort vorbereiten");
   await hilfe().getByText("Du bestätigst").waitFor();
   await hilfe().getByRole("button", { name: "Abbrechen" }).click();
