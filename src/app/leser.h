@@ -148,7 +148,8 @@ public:
   ApiResult<std::vector<AufgabeDto>> aufgaben(const Kontowahl& konto, uint32_t grenze);
   ApiResult<std::vector<AufgabeDto>> aufgaben_offen(const Kontowahl& konto, uint32_t grenze);
   ApiResult<std::vector<AufgabeDto>> aufgaben_zu_nachricht(const Kontowahl& konto, std::string_view id);
-  ApiResult<std::vector<NotizDto>> notizen(const Kontowahl& konto, uint32_t grenze);
+  ApiResult<std::vector<NotizDto>> notizen(const Kontowahl& konto, uint32_t grenze,
+                                           const std::optional<std::string>& ordner = {});
   ApiResult<std::vector<KontaktordnerDto>> kontaktordner(const Kontowahl& konto);
   ApiResult<std::vector<SammelordnerDto>> aufgabenordner(const Kontowahl& konto);
   ApiResult<std::vector<SammelordnerDto>> notizordner(const Kontowahl& konto);

@@ -43,6 +43,13 @@ Result<std::vector<Note>> Store::notizen(std::string_view account, uint32_t n) {
   return db_->all<Note>(NOTIZZEILE "WHERE account = ?1 ORDER BY geaendert_ms DESC, id LIMIT ?2", account, n);
 }
 
+Result<std::vector<Note>> Store::notizen_im_ordner(std::string_view account, std::string_view ordner,
+                                                   uint32_t n) {
+  return db_->all<Note>(NOTIZZEILE
+                        "WHERE account = ?1 AND ordner = ?2 ORDER BY geaendert_ms DESC, id LIMIT ?3",
+                        account, ordner, n);
+}
+
 Result<std::vector<Note>> Store::notizen_suchen(std::string_view account, std::string_view text, uint32_t n) {
   const Wortsuche gesucht(text);
   std::vector<Note> notizen;

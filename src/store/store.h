@@ -301,6 +301,8 @@ public:
   Result<bool> notiz_loeschen(std::string_view account, std::string_view id);
   Result<void> notiz_ablegen(std::string_view account, std::string_view id, std::string_view ordner);
   Result<std::vector<tamrek_core::Note>> notizen(std::string_view account, uint32_t n);
+  Result<std::vector<tamrek_core::Note>> notizen_im_ordner(std::string_view account, std::string_view ordner,
+                                                           uint32_t n);
   Result<std::vector<tamrek_core::Note>> notizen_suchen(std::string_view account, std::string_view text,
                                                         uint32_t n);
 

@@ -190,6 +190,8 @@ TEST_F(Eintraege, NotesKeepTheirTimeOfCreation) {
   EXPECT_THAT(ids(ok(store.notizen("", 9))), ElementsAre("n2", "n1"));
   EXPECT_THAT(ids(ok(store.notizen_suchen("", "ÜBER ", 9))), ElementsAre("n1"));
   EXPECT_THAT(ids(ok(store.notizen_suchen("", "text", 1))), ElementsAre("n2"));
+  EXPECT_THAT(ids(ok(store.notizen_im_ordner("", "ordner", 1))), ElementsAre("n1"))
+      << "newer ones lie elsewhere";
   ok(store.notiz_ablegen("", "n2", "ordner"));
   EXPECT_EQ(ok(store.notizen_je_ordner("")).at(0).anzahl, 2u);
   EXPECT_EQ(ok(store.notizen_und_aufgaben("")).notizen, 2u);

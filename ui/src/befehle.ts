@@ -256,7 +256,8 @@ export interface Befehle {
   aufgabenordner_anlegen(args: { name: string; konto?: string | null }): T.Sammlung;
   aufgabenordner_entfernen(args: { id: string; konto?: string | null }): null;
   aufgabenordner_rang(args: { kennungen: string[]; konto?: string | null }): null;
-  notizen(args: { suche?: string | null; konto?: string | null }): T.Notiz[];
+  /** At most 200, the last changed ones. A search looks through all folders. */
+  notizen(args: { suche?: string | null; ordner?: string | null; konto?: string | null }): T.Notiz[];
   notiz_merken(args: {
     id?: string | null;
     titel: string;

@@ -59,8 +59,12 @@ ApiResult<std::vector<AufgabeDto>> Leser::aufgaben_zu_nachricht(const Kontowahl&
   return je(TRY(store_.aufgaben_zu_nachricht(TRY(sicht(konto)).account, id)), aufgabe_dto);
 }
 
-ApiResult<std::vector<NotizDto>> Leser::notizen(const Kontowahl& konto, uint32_t grenze) {
-  return je(TRY(store_.notizen(TRY(sicht(konto)).account, grenze)), notiz_dto);
+ApiResult<std::vector<NotizDto>> Leser::notizen(const Kontowahl& konto, uint32_t grenze,
+                                                const std::optional<std::string>& ordner) {
+  const std::string account = TRY(sicht(konto)).account;
+  return je(
+      TRY(ordner ? store_.notizen_im_ordner(account, *ordner, grenze) : store_.notizen(account, grenze)),
+      notiz_dto);
 }
 
 ApiResult<std::vector<NotizDto>> Leser::notizen_suchen(const Kontowahl& konto, std::string_view text,

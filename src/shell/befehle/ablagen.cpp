@@ -19,9 +19,10 @@ auto kontakte_suchen(Leser& leser, std::string suche, std::optional<std::string>
   return leser.kontakte_suchen(konto, suche, ordner, kontakte_hoechstens);
 }
 
-auto notizen(Leser& leser, std::optional<std::string> suche, Kontowahl konto) {
+auto notizen(Leser& leser, std::optional<std::string> suche, std::optional<std::string> ordner,
+             Kontowahl konto) {
   const std::string text(base::trim(suche.value_or("")));
-  return text.empty() ? leser.notizen(konto, notizen_hoechstens)
+  return text.empty() ? leser.notizen(konto, notizen_hoechstens, ordner)
                       : leser.notizen_suchen(konto, text, notizen_hoechstens);
 }
 
@@ -38,7 +39,7 @@ BEFEHLE(ablagen) {
       befehl("kontakte_suchen", kontakte_suchen, "suche", "ordner", "konto"),
       befehl("kontaktordner", &Leser::kontaktordner, "konto"),
       befehl("kontaktordner_rang", konto_zuletzt(&Leser::kontaktordner_rang), "kennungen", "konto"),
-      befehl("notizen", notizen, "suche", "konto"),
+      befehl("notizen", notizen, "suche", "ordner", "konto"),
       befehl("notizordner", &Leser::notizordner, "konto"),
       befehl("notizordner_rang", konto_zuletzt(&Leser::notizordner_rang), "kennungen", "konto"),
       befehl("termine", konto_zuletzt(&Leser::termine), "vonMs", "bisMs", "konto"),

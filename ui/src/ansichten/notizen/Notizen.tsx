@@ -6,7 +6,7 @@ import { kurzzeit, useHeute } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
-import { Gerippe, Leer, NichtsGefunden } from "../../teile/Zustand";
+import { Gerippe, Leer, NichtsGefunden, useVerzoegert } from "../../teile/Zustand";
 import { schluessel } from "../ablage/bestand";
 import { useBestand } from "../ablage/useBestand";
 import { Bestandssuche } from "../ablage/Bestandssuche";
@@ -55,6 +55,9 @@ export function Notizen({ eigenesFenster = false }) {
           .filter((f) => !fach || (f.konto === fach.konto && f.id === fach.id))
           .reduce((summe, f) => summe + (f.anzahl ?? 0), 0)
       : 0;
+
+  // A folder's older notes are read when it is chosen.
+  const nichtDabei = useVerzoegert(mehr > 0 && alle?.length === 0);
 
   // The note that was open last, here or in the window that opened this one.
   useEffect(() => {
@@ -110,9 +113,11 @@ export function Notizen({ eigenesFenster = false }) {
           ) : gesucht ? (
             <NichtsGefunden text={notizen.suchtext.lies()} />
           ) : mehr ? (
-            <Leer symbol="note">
-              Unter den neuesten Notizen ist keine aus diesem Ordner. Ältere findet die Suche.
-            </Leer>
+            nichtDabei && (
+              <Leer symbol="note">
+                Unter den neuesten Notizen ist keine aus diesem Ordner. Ältere findet die Suche.
+              </Leer>
+            )
           ) : (
             <Leer symbol="note" tat={<Knopf onClick={() => neueNotiz()}>Neue Notiz</Knopf>}>
               Keine Notizen.

@@ -18,12 +18,25 @@ async function faecher(konto: string): Promise<Fach[]> {
 const mitKonto = (konto: string) => (alle: Awaited<ReturnType<typeof befehle.notizen>>) =>
   alle.map((n): Notiz => ({ ...n, konto }));
 
-export const notizen = new Bestand<Notiz>({
-  eintraege: (konto) => befehle.notizen({ konto }).then(mitKonto(konto)),
+/** The newest notes of an account, and those of the chosen folder, which may be older than all of them. */
+async function neueste(konto: string): Promise<Notiz[]> {
+  const fach = notizen.fach.lies();
+  const ordner = fach?.konto === konto ? fach.id : "";
+  const [alle, hier] = await Promise.all([
+    befehle.notizen({ konto }),
+    ordner ? befehle.notizen({ konto, ordner }) : [],
+  ]);
+  const da = new Set(alle.map((n) => n.id));
+  return mitKonto(konto)([...alle, ...hier.filter((n) => !da.has(n.id))]);
+}
+
+export const notizen: Bestand<Notiz> = new Bestand<Notiz>({
+  eintraege: neueste,
   faecher,
   suche: (suche, konto) => befehle.notizen({ suche, konto }).then(mitKonto(konto)),
   vergleiche: neuere,
 });
+notizen.fach.horche(() => void notizen.lade());
 
 /** The page keeps the order as well, so a refusal changes nothing for the user. */
 export function ordneNotizordner(konto: string, kennungen: string[]): Promise<unknown> {
