@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, afterEach, before, test } from "node:test";
-import { angeboteBleiben, bis, halteAuf, starteProgramm } from "./programm.mjs";
+import { angeboteBleiben, bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 
@@ -361,15 +361,18 @@ test("clearing the inbox by keyboard never loses the place", async () => {
     seite.locator(".qd-nachrichtkopf h1", { hasText: text }).waitFor();
   await zeile("Erste zum").click();
   await offen("Erste zum");
+  const geloescht = [];
+  await seite.route("**/aufruf/loeschen*", (weg) => geloescht.push(weg));
   // The button goes with its message, and the focus with the button.
   await seite.getByRole("button", { name: "Löschen" }).click();
   await offen("Zweite zum");
-  // Taken back before the program has answered: that one is meant, not the one before.
-  const weiter = await halteAuf(seite, "loeschen");
   await seite.keyboard.press("Delete");
   await offen("Dritte zum");
   await seite.keyboard.press("Control+z");
-  await weiter();
+  // The program answers only now, and the later one first: still that one is meant.
+  await bis(() => geloescht.length === 2);
+  for (const weg of geloescht.reverse()) await weg.fulfill({ response: await weg.fetch() });
+  await seite.unroute("**/aufruf/loeschen*");
   await zeile("Zweite zum").waitFor();
   assert.equal(await zeile("Erste zum").count(), 0);
   await seite.keyboard.press("Control+z");

@@ -9,7 +9,7 @@ import { ladeOrdner, ordnerVon } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import { detail } from "../lesen/detail";
 import { aendereZeile, ladeListe, mitAenderung, nimmHeraus, zaehleNeu, type Bezug } from "./liste";
-import { bieteRueckgaengig, wirdSchritt, type Schritt } from "./rueckgaengig";
+import { alsSchritt, bieteRueckgaengig, type Schritt } from "./rueckgaengig";
 import { frischeTrefferAuf } from "./suche";
 
 /** What an edit needs to know of a message, from a row, a hit or the reading pane. */
@@ -64,35 +64,43 @@ export function wennEineGeht(tu: () => void): () => void {
   return () => nachWeg.delete(tu);
 }
 
-async function entferne(
+function entferne(
   post: Post,
   was: Schritt["was"],
   ziel: string,
   sende: () => Promise<string>,
 ): Promise<boolean> {
-  nimmHeraus(post);
-  try {
-    const marke = await mitAenderung(sende);
-    zaehleNeu(post.konto);
-    if (marke)
-      bieteRueckgaengig({ was, ziel, marke, post: { id: post.id, konto: post.konto, ordner: post.ordner } });
-    else melde(was === "geloescht" ? "Gelöscht." : "Verschoben.");
-    for (const tu of nachWeg) tu();
-    return true;
-  } catch (e) {
-    void ladeListe();
-    frischeTrefferAuf();
-    melde(fehlertext(e), "fehler");
-    return false;
-  }
+  return alsSchritt(async (davor) => {
+    nimmHeraus(post);
+    try {
+      const marke = await mitAenderung(sende);
+      zaehleNeu(post.konto);
+      await davor;
+      if (marke)
+        bieteRueckgaengig({
+          was,
+          ziel,
+          marke,
+          post: { id: post.id, konto: post.konto, ordner: post.ordner },
+        });
+      else melde(was === "geloescht" ? "Gelöscht." : "Verschoben.");
+      for (const tu of nachWeg) tu();
+      return true;
+    } catch (e) {
+      void ladeListe();
+      frischeTrefferAuf();
+      melde(fehlertext(e), "fehler");
+      return false;
+    }
+  });
 }
 
 /** True when the message has left its folder. */
 export async function verschiebe(post: Post, ziel: string): Promise<boolean> {
   if (ziel === post.ordner) return false;
   const name = ordnerVon(post.konto).find((o) => o.id === ziel)?.name ?? "";
-  return wirdSchritt(
-    entferne(post, "verschoben", name, () => befehle.verschieben({ id: post.id, konto: post.konto, ziel })),
+  return entferne(post, "verschoben", name, () =>
+    befehle.verschieben({ id: post.id, konto: post.konto, ziel }),
   );
 }
 
@@ -127,7 +135,5 @@ export async function loesche(post: Post): Promise<boolean> {
     });
     if (antwort !== "ja") return false;
   }
-  return wirdSchritt(
-    entferne(post, "geloescht", "", () => befehle.loeschen({ id: post.id, konto: post.konto })),
-  );
+  return entferne(post, "geloescht", "", () => befehle.loeschen({ id: post.id, konto: post.konto }));
 }

@@ -80,10 +80,14 @@ export function nimmFrischeZurueck(): Promise<void> {
 
 let kommend: Promise<unknown> = Promise.resolve();
 
-/** It can be taken back once the program has answered. Whoever presses Strg+Z before that means it, too. */
-export function wirdSchritt<T>(tat: Promise<T>): Promise<T> {
-  kommend = Promise.allSettled([kommend, tat]).then(() => undefined);
-  return tat;
+/**
+ * Does something that can be taken back once the program has answered. Strg+Z waits for that, and answers can overtake
+ * each other: `davor` ends when all that was begun earlier has its place.
+ */
+export function alsSchritt<T>(tu: (davor: Promise<unknown>) => Promise<T>): Promise<T> {
+  const getan = tu(kommend);
+  kommend = Promise.allSettled([kommend, getan]).then(() => undefined);
+  return getan;
 }
 
 /** Takes back one step, then the one before it. */
