@@ -7,6 +7,7 @@ import { probe } from "./probe/probe";
 /** The fonts also come in older formats, several megabytes that no window of ours would ever load. */
 interface Stilbaum {
   walkDecls(name: string, tu: (d: { value: string }) => void): void;
+  walkRules(selektor: RegExp, tu: (regel: { selector: string; remove(): void }) => void): void;
 }
 const nurWoff2 = {
   postcssPlugin: "nur-woff2",
@@ -14,6 +15,38 @@ const nurWoff2 = {
     baum.walkDecls("src", (d) => {
       d.value = /url\([^)]*\.woff2[^)]*\)\s*format\([^)]*\)/.exec(d.value)?.[0] ?? d.value;
     }),
+};
+
+/**
+ * There are 3,000 rules for icons, of which each page would keep a copy. Those of icons that no text in our source
+ * names are for plugins alone, and come in a file of their own.
+ */
+const weitereIkonen: string[] = [];
+const worteIn = (ordner: string): string[] =>
+  readdirSync(ordner, { withFileTypes: true }).flatMap((d) => {
+    const pfad = `${ordner}/${d.name}`;
+    if (d.isDirectory()) return worteIn(pfad);
+    return /\.tsx?$/.test(pfad) ? (readFileSync(pfad, "utf8").match(/[a-z][a-z0-9-]*/g) ?? []) : [];
+  });
+const nurEigeneIkonen = {
+  postcssPlugin: "nur-eigene-ikonen",
+  Once(baum: Stilbaum) {
+    const eigene = new Set(worteIn("src"));
+    baum.walkRules(/^\.ph(-fill)?\.ph-/, (regel) => {
+      const name = /\.ph-([a-z0-9-]+):+before$/.exec(regel.selector)?.[1];
+      if (!name || eigene.has(name)) return;
+      weitereIkonen.push(regel.toString());
+      regel.remove();
+    });
+  },
+};
+const ikonenFuerPlugins: Plugin = {
+  name: "ikonen-fuer-plugins",
+  apply: "build",
+  generateBundle() {
+    if (!weitereIkonen.length) this.error("Keine Regeln für Ikonen gefunden.");
+    this.emitFile({ type: "asset", fileName: "ikonen.css", source: weitereIkonen.join("\n") });
+  },
 };
 
 /** What only some PDF files need: foreign characters, fonts that they leave out, rare kinds of pictures, comments. */
@@ -67,11 +100,11 @@ const pdfGrenzen: Plugin = {
   },
 };
 
-export default defineConfig(({ mode }) => ({
+export default defineConfig(({ mode, command }) => ({
   // Relative, because the window serves the files from its own scheme.
   base: "./",
-  plugins: [react(), pdfBeigaben, pdfGrenzen, ...(mode === "probe" ? [probe()] : [])],
-  css: { postcss: { plugins: [nurWoff2] } },
+  plugins: [react(), ikonenFuerPlugins, pdfBeigaben, pdfGrenzen, ...(mode === "probe" ? [probe()] : [])],
+  css: { postcss: { plugins: [nurWoff2, ...(command === "build" ? [nurEigeneIkonen] : [])] } },
   server: { hmr: false },
   build: {
     target: "es2022",

@@ -56,6 +56,10 @@ test("a package is installed from an address, and its pages are there after the 
   seite = await p.oeffnePosteingang();
   await knopf("Kunden").click();
   await seite.frameLocator("iframe[title=Kunden]").getByText("Stahlbau Ostheim GmbH").waitFor();
+  // An icon that the program itself doesn't use.
+  await seite.waitForFunction(
+    () => getComputedStyle(document.querySelector(".ph-buildings"), "::before").content !== "none",
+  );
 });
 
 test("it tells who has written a mail, and invites nobody without a yes", async () => {

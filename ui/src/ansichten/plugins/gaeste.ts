@@ -50,8 +50,17 @@ export function gastgeberliste(alle: readonly Plugin[]): Plugin[] {
 export const plugins = speicher<readonly Plugin[]>([]);
 export const gaeste = speicher<readonly Gast[]>([]);
 
+/** Plugins name icons that the program itself doesn't use. The style sheet knows only those; see vite.config.ts. */
+function holeAlleIkonen(): void {
+  if (!import.meta.env.PROD || document.getElementById("qd-ikonen")) return;
+  const blatt = document.createElement("link");
+  Object.assign(blatt, { id: "qd-ikonen", rel: "stylesheet", href: "./ikonen.css" });
+  document.head.append(blatt);
+}
+
 export async function ladeGaeste(): Promise<void> {
   const alle = gastgeberliste(await befehle.plugin_liste().catch(() => []));
+  if (alle.length) holeAlleIkonen();
   plugins.setze(alle);
   gaeste.setze(alle.flatMap(seitenVon));
 }
