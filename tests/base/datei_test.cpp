@@ -8,6 +8,7 @@
 #include <fstream>
 #include <regex>
 #include <thread>
+#include <utility>
 
 #include "base/leistung.h"
 #include "base/sperre.h"
@@ -145,20 +146,27 @@ TEST_F(Leistung, RecordsLongWaitsForLocks) {
 
 TEST_F(Leistung, TheWatchRecordsAWindowThatStoodStill) {
   tamrek::leistung::oeffnen(ordner);
-  std::atomic<int> proben = 0;
-  std::vector<std::thread> fenster;
+  int proben = 0;
+  uint64_t vorher = 0;
+  std::thread fenster;
   tamrek::leistung::fenster_bewachen([&](const std::function<void()>& aufgabe) {
-    const auto pausen = {300ms, 0ms};
-    if (proben == 2) return false;
-    fenster.emplace_back([aufgabe, pause = pausen.begin()[proben++]] {
-      std::this_thread::sleep_for(pause);
-      aufgabe();
-    });
-    return true;
+    if (++proben == 1) {
+      fenster = std::thread([aufgabe] {
+        std::this_thread::sleep_for(300ms);
+        aufgabe();
+      });
+      return true;
+    }
+    // A window that answers at once leaves no record, unless the machine itself stands still.
+    const uint64_t bisher = std::exchange(vorher, tamrek::leistung::zeilen());
+    if (proben > 2 && bisher == vorher) return false;
+    aufgabe();
+    return proben < 20;
   });
-  for (std::thread& each : fenster) each.join();
+  fenster.join();
+  EXPECT_LT(proben, 20);
   EXPECT_THAT(tamrek::leistung::auszug().value(),
-              testing::MatchesRegex("[^\t]*\thauptthread-blockiert\t[0-9]+\tdas Fenster stand\n"));
+              testing::ContainsRegex("^[^\t]*\thauptthread-blockiert\t[0-9]+\tdas Fenster stand\n"));
   EXPECT_GE(tamrek::leistung::laengste_blockade_ms(), 300);
 }
 
