@@ -192,9 +192,21 @@ Ergebnis<bool> aendert_bekannten_kontakt(const Gang& gang, const Aufruf& aufruf)
   return false;
 }
 
+// Nothing brings back a note's text once another stands in its place. Adding to it needs no yes.
+Ergebnis<bool> ersetzt_notiztext(const Gang& gang, const Aufruf& aufruf) {
+  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
+  const std::string kennung(base::trim(aufruf.argumente["kennung"].text_or()));
+  if (!werkzeug || !werkzeug->legt_an || werkzeug->ziel != Ziel::notiz || kennung.empty()) return false;
+  auto leser = tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis);
+  if (!leser) return std::unexpected(leser.error().text());
+  const auto notiz = TRY(leser->store().notiz(aufruf.argumente["konto"].text_or(), kennung));
+  return notiz && !base::collapse_space(aufruf.argumente["text"].text_or())
+                       .contains(base::collapse_space(notiz->body));
+}
+
 Ergebnis<bool> braucht_freigabe(const Gang& gang, const Aufruf& aufruf) {
   if (anbindungen::ist_werkzeugname(aufruf.werkzeug)) return !ist_lesend(gang.state, aufruf.werkzeug);
-  if (TRY(aendert_bekannten_kontakt(gang, aufruf))) return true;
+  if (TRY(aendert_bekannten_kontakt(gang, aufruf)) || TRY(ersetzt_notiztext(gang, aufruf))) return true;
   return !lesen(aufruf.werkzeug) && fragt(aufruf.werkzeug, aufruf.argumente, TRY(fremdes_gelesen(gang)));
 }
 
