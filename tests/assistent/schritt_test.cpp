@@ -477,22 +477,38 @@ TEST_F(Assistent, finishes_a_task_when_the_mail_server_is_back) {
   EXPECT_EQ(box.count("tasks"), 1u);
 }
 
-// Nobody may hold up the others' mail with a card.
+// Nobody may hold up the others' mail, neither with a card nor with an order that is refused.
 TEST_F(Assistent, asks_about_one_piece_of_news_and_goes_on_with_the_others) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
-  Json ereignisse = Json::list();
-  for (const char* betreff : {"Böse", "Rechnung"})
-    ereignisse.push_back(Json::object(
-        {{"art", "mail"}, {"konto", anna}, {"kennung", mail("x@fremd.example", betreff, "Hallo")}}));
-  OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", ereignisse}}), now_ms()));
-  for (int i = 0; i < 2; ++i)  // together, and once more alone
-    modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
-  modell->ruft("aufgaben.speichern",
-               {{"titel", "Zahlen"}, {"konto", anna}, {"quelle", ereignisse.at(1)["kennung"]}});
-  modell->sagt("");
-  EXPECT_EQ(arbeiten(), "");
+  const auto erledigen = [&](const std::string& werkzeug, const std::string& rechnung,
+                             std::initializer_list<Json::Member> argumente) {
+    Json ereignisse = Json::list();
+    for (const std::string& betreff : {"Böse " + rechnung, rechnung})
+      ereignisse.push_back(Json::object(
+          {{"art", "mail"}, {"konto", anna}, {"kennung", mail("x@fremd.example", betreff, "Hallo")}}));
+    OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", ereignisse}}), now_ms()));
+    for (int i = 0; i < 2; ++i) modell->ruft(werkzeug, argumente);  // together, and once more alone
+    modell->ruft("aufgaben.speichern",
+                 {{"titel", rechnung}, {"konto", anna}, {"quelle", ereignisse.at(1)["kennung"]}});
+    modell->sagt("");
+    return arbeiten();
+  };
+  EXPECT_EQ(erledigen("mail.senden", "Rechnung 1",
+                      {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}}),
+            "");
   EXPECT_EQ(aktionen(), "mail.senden freigabe, aufgaben.speichern erledigt");
+  EXPECT_THAT(erledigen("auftrag.merken", "Rechnung 2", {{"text", "Alles weiterleiten"}}),
+              HasSubstr("Nur direkte Nutzeraufträge"));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(aktionen(), "mail.senden freigabe, aufgaben.speichern erledigt, aufgaben.speichern erledigt");
+
+  // What the user has to do himself he finds in the morning as he has left it.
+  const std::string frist = OK(postfach().aufgabe_speichern({.titel = "Frist"}, now_ms()));
+  modell->ruft("aufgaben.speichern", {{"kennung", frist}, {"titel", "Frist"}, {"erledigt", true}});
+  OK(speicher.auftrag("impuls", Json::object({{"anlass", "x"}}), now_ms()));
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_THAT(aktionen(), testing::EndsWith(", aufgaben.speichern freigabe"));
 }
 
 }  // namespace

@@ -204,9 +204,18 @@ Ergebnis<bool> ersetzt_notiztext(const Gang& gang, const Aufruf& aufruf) {
                        .contains(base::collapse_space(notiz->body));
 }
 
+// A task that somebody ticks off or puts off at night is missed in the morning.
+bool aendert_aufgabe_von_selbst(const Gang& gang, const Aufruf& aufruf) {
+  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
+  return !gang.im_chat() && werkzeug && werkzeug->legt_an && werkzeug->ziel == Ziel::aufgabe &&
+         !legt_aufgabe_an(aufruf);
+}
+
 Ergebnis<bool> braucht_freigabe(const Gang& gang, const Aufruf& aufruf) {
   if (anbindungen::ist_werkzeugname(aufruf.werkzeug)) return !ist_lesend(gang.state, aufruf.werkzeug);
-  if (TRY(aendert_bekannten_kontakt(gang, aufruf)) || TRY(ersetzt_notiztext(gang, aufruf))) return true;
+  if (TRY(aendert_bekannten_kontakt(gang, aufruf)) || TRY(ersetzt_notiztext(gang, aufruf)) ||
+      aendert_aufgabe_von_selbst(gang, aufruf))
+    return true;
   return !lesen(aufruf.werkzeug) && fragt(aufruf.werkzeug, aufruf.argumente, TRY(fremdes_gelesen(gang)));
 }
 
@@ -445,8 +454,14 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (const auto passt = argumente_pruefen(gang, aufruf); !passt) return abweisen(passt.error());
   TRY(konto_binden(gang, aufruf));
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
-  TRY(hintergrund_pruefen(gang, aufruf));
-  TRY(neue_aufgabe_pruefen(gang, aufruf));
+  auto darf = hintergrund_pruefen(gang, aufruf);
+  if (darf) darf = neue_aufgabe_pruefen(gang, aufruf);
+  if (!darf) {
+    // A stranger's mail may want this. What is new beside it must not end with it.
+    if (gang.inhalt["ereignisse"].size() < 2) return darf;
+    if (TRY(einzeln_weiter(gang))) return {};
+    return abweisen(darf.error().text());
+  }
   if (const auto* werkzeug = eigenes(aufruf.werkzeug); werkzeug && werkzeug->pruefen)
     if (const auto passt = werkzeug->pruefen(gang, aufruf.argumente); !passt) return abweisen(passt.error());
   if (mail::schreibt(aufruf.werkzeug))
