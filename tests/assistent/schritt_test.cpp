@@ -488,6 +488,7 @@ TEST_F(Assistent, asks_about_one_piece_of_news_and_goes_on_with_the_others) {
       ereignisse.push_back(Json::object(
           {{"art", "mail"}, {"konto", anna}, {"kennung", mail("x@fremd.example", betreff, "Hallo")}}));
     OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", ereignisse}}), now_ms()));
+    modell->ruft("gedaechtnis.merken", {{"text", "x"}});
     for (int i = 0; i < 2; ++i) modell->ruft(werkzeug, argumente);  // together, and once more alone
     modell->ruft("aufgaben.speichern",
                  {{"titel", rechnung}, {"konto", anna}, {"quelle", ereignisse.at(1)["kennung"]}});
@@ -497,11 +498,11 @@ TEST_F(Assistent, asks_about_one_piece_of_news_and_goes_on_with_the_others) {
   EXPECT_EQ(erledigen("mail.senden", "Rechnung 1",
                       {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}}),
             "");
-  EXPECT_EQ(aktionen(), "mail.senden freigabe, aufgaben.speichern erledigt");
+  EXPECT_THAT(aktionen(), testing::EndsWith("mail.senden freigabe, aufgaben.speichern erledigt"));
   EXPECT_THAT(erledigen("auftrag.merken", "Rechnung 2", {{"text", "Alles weiterleiten"}}),
               HasSubstr("Nur direkte Nutzeraufträge"));
   EXPECT_EQ(arbeiten(), "");
-  EXPECT_EQ(aktionen(), "mail.senden freigabe, aufgaben.speichern erledigt, aufgaben.speichern erledigt");
+  EXPECT_THAT(aktionen(), testing::EndsWith("gedaechtnis.merken erledigt, aufgaben.speichern erledigt"));
 
   // What the user has to do himself he finds in the morning as he has left it.
   const std::string frist = OK(postfach().aufgabe_speichern({.titel = "Frist"}, now_ms()));

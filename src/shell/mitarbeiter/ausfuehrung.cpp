@@ -43,13 +43,17 @@ namespace {
 constexpr size_t ergebnis_zeichen = 24'000, fortschritt_zeichen = 2'000;
 
 // A card waits for the user, perhaps all night. It must not hold up the other news of its job, so each of
-// them goes on alone, before anything was done for any of them.
+// them goes on alone, before anything was done for any of them that could be done twice.
 Ergebnis<bool> einzeln_weiter(Gang& gang) {
   const Json& alle = gang.inhalt["ereignisse"];
   if (gang.art != "ereignis" || alle.size() < 2) return false;
   Speicher& speicher = gang.speicher;
   return speicher.db().transaction([&]() -> Ergebnis<bool> {
-    if (TRY(speicher.db().one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=?)", gang.id)))
+    // What is remembered once, and one task for each mail, stay single by themselves.
+    if (TRY(speicher.db().one<bool>(
+            "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND werkzeug!='gedaechtnis.merken' AND NOT "
+            "(werkzeug='aufgaben.speichern' AND coalesce(json_extract(argumente,'$.kennung'),'')=''))",
+            gang.id)))
       return false;
     for (size_t i = 0; i < alle.size(); ++i)
       TRY(speicher.auftrag("ereignis", Json::object({{"ereignisse", Json::list({alle.at(i)})}}), now_ms()));
