@@ -93,7 +93,11 @@ ApiResult<std::vector<MessageDto>> Sicht::messages(const std::optional<std::stri
 
 ApiResult<std::optional<MessageDetailDto>> Sicht::message(std::string_view id) const {
   auto zeile = TRY(store.message_row(account, id));
-  if (!zeile) return std::nullopt;
+  if (!zeile) {
+    // Whoever asks may have had it before their eyes when it was filed.
+    const auto heute = TRY(store.heutige_kennung(account, id));
+    return heute == id ? ApiResult<std::optional<MessageDetailDto>>(std::nullopt) : message(heute);
+  }
   auto empfaenger = TRY(store.empfaenger_von(account, id));
   MessageDetailDto dto;
   if (zeile->body_text) dto.body = absaetze(*zeile->body_text);

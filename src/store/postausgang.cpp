@@ -50,12 +50,32 @@ Result<std::optional<std::string>> Store::outbox_inhalt(std::string_view client_
 
 Result<void> Store::mark_done_mit_kennung(std::string_view client_token, int64_t time,
                                           const std::optional<ItemId>& new_id) {
-  // Nothing reads the payload of a finished job; it holds every attachment sent.
-  TRY(db_->run(
-      "UPDATE outbox SET done_at = ?2, last_error = NULL, new_id = ?3, payload = '' WHERE client_token = ?1",
-      client_token, time, new_id));
+  // Nothing reads the payload of a finished job; it holds every attachment sent. Of a message that got
+  // another id the old one stays.
+  TRY(
+      db_->run("UPDATE outbox SET done_at = ?2, last_error = NULL, new_id = ?3, payload = "
+               "CASE WHEN ?3 IS NOT NULL AND client_token NOT GLOB 'qd-*' AND json_valid(payload) THEN "
+               "COALESCE(payload ->> '$.Move.id', payload ->> '$.Delete.id', '') "
+               "ELSE '' END WHERE client_token = ?1",
+               client_token, time, new_id));
   return db_->run(
       "DELETE FROM outbox WHERE rowid <= (SELECT MAX(rowid) FROM outbox) - 1000 AND done_at IS NOT NULL");
+}
+
+Result<ItemId> Store::heutige_kennung(std::string_view account, std::string_view id) {
+  ItemId heute(id);
+  for (int umzuege = 0; umzuege < 20; ++umzuege) {
+    if (TRY(db_->one<bool>("SELECT EXISTS (SELECT 1 FROM messages WHERE account = ?1 AND id = ?2)", account,
+                           heute)))
+      return heute;
+    auto naechste = TRY(db_->first<ItemId>(
+        "SELECT new_id FROM outbox WHERE client_token NOT GLOB 'qd-*' AND account = ?1 AND payload = ?2 "
+        "AND new_id <> payload ORDER BY rowid DESC LIMIT 1",
+        account, heute));
+    if (!naechste) break;
+    heute = std::move(*naechste);
+  }
+  return ItemId(id);
 }
 
 Result<void> Store::outbox_ueberholte_abschliessen(std::string_view client_token, std::string_view art,

@@ -75,6 +75,10 @@ TEST_F(Postausgang, TasksAndPreparedAnswersFollowTheirMessageIntoItsFolder) {
   leeren();
   EXPECT_EQ(store.aufgabe(anna, "t")->value().source_message, "neu");
   EXPECT_EQ(store.assist_alles(anna, "neu")->size(), 1u);
+
+  // Windows that show it still know the old id.
+  EXPECT_EQ(*store.heutige_kennung(anna, "1"), "neu");
+  EXPECT_EQ(*store.heutige_kennung(anna, "fremd"), "fremd");
 }
 
 // Whatever happens to the first edit, the message ends as the user left it.

@@ -46,6 +46,11 @@ std::string betreff_von(Store& store, std::string_view account, std::string_view
   return zeile && *zeile ? (*zeile)->subject : "";
 }
 
+// The message may have been filed since a window showed it, or while an answer to it was being written.
+ApiResult<std::string> heutige(Leser& leser, const Kontowahl& konto, std::string_view id) {
+  return TRY(leser.store().heutige_kennung(konto_oder_verbundenes(konto, TRY(leser.sicht()).account), id));
+}
+
 template <class F>
 ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art,
                           const Mutation& aenderung, int64_t now, F&& setzen) {
@@ -106,44 +111,50 @@ Beschreibung beschreiben(Store& store, std::string_view account, std::string auf
 }  // namespace
 
 ApiResult<void> Leser::gelesen_setzen(const Kontowahl& konto, std::string_view id, bool read, int64_t now) {
-  return vermerken(*this, konto, "lese", tamrek_core::MarkRead{std::string(id), read}, now,
-                   [&](const std::string& account) { return store_.set_read(account, id, read); });
+  const auto heute = TRY(heutige(*this, konto, id));
+  return vermerken(*this, konto, "lese", tamrek_core::MarkRead{heute, read}, now,
+                   [&](const std::string& account) { return store_.set_read(account, heute, read); });
 }
 
 ApiResult<void> Leser::markiert_setzen(const Kontowahl& konto, std::string_view id, bool flagged,
                                        int64_t now) {
-  return vermerken(*this, konto, "stern", tamrek_core::Flag{std::string(id), flagged}, now,
-                   [&](const std::string& account) { return store_.set_flagged(account, id, flagged); });
+  const auto heute = TRY(heutige(*this, konto, id));
+  return vermerken(*this, konto, "stern", tamrek_core::Flag{heute, flagged}, now,
+                   [&](const std::string& account) { return store_.set_flagged(account, heute, flagged); });
 }
 
 ApiResult<void> Leser::antwort_setzen(const Kontowahl& konto, std::string_view id,
                                       tamrek_core::Antwort antwort, int64_t now) {
-  return vermerken(*this, konto, "antwort", tamrek_core::MarkAnswered{std::string(id), antwort}, now,
-                   [&](const std::string& account) { return store_.set_antwort(account, id, antwort); });
+  const auto heute = TRY(heutige(*this, konto, id));
+  return vermerken(*this, konto, "antwort", tamrek_core::MarkAnswered{heute, antwort}, now,
+                   [&](const std::string& account) { return store_.set_antwort(account, heute, antwort); });
 }
 
 ApiResult<void> Leser::kategorien_setzen(const Kontowahl& konto, std::string_view id,
                                          const std::vector<std::string>& namen, int64_t now) {
-  return vermerken(*this, konto, "etikett", tamrek_core::SetCategories{std::string(id), namen}, now,
-                   [&](const std::string& account) { return store_.set_kategorien(account, id, namen); });
+  const auto heute = TRY(heutige(*this, konto, id));
+  return vermerken(*this, konto, "etikett", tamrek_core::SetCategories{heute, namen}, now,
+                   [&](const std::string& account) { return store_.set_kategorien(account, heute, namen); });
 }
 
 ApiResult<std::string> Leser::verschieben(const Kontowahl& konto, std::string_view id, std::string_view ziel,
                                           int64_t now) {
   const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
   if (account.empty()) return "";
-  return wegnehmen(store_, "ruecke", account, id, tamrek_core::Move{std::string(id), std::string(ziel)}, now);
+  const auto heute = TRY(heutige(*this, konto, id));
+  return wegnehmen(store_, "ruecke", account, heute, tamrek_core::Move{heute, std::string(ziel)}, now);
 }
 
 ApiResult<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view id, int64_t now) {
   const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
   if (account.empty()) return "";
+  const auto heute = TRY(heutige(*this, konto, id));
   const auto ordner = TRY(store_.folders(account));
   const auto papierkorb =
       std::ranges::find(ordner, tamrek_core::FolderRole::trash, &tamrek_core::Folder::role);
   if (papierkorb != ordner.end())
-    return wegnehmen(store_, "weg", account, id, tamrek_core::Move{std::string(id), papierkorb->id}, now);
-  TRY(wegnehmen(store_, "weg", account, id, tamrek_core::Delete{std::string(id)}, now));
+    return wegnehmen(store_, "weg", account, heute, tamrek_core::Move{heute, papierkorb->id}, now);
+  TRY(wegnehmen(store_, "weg", account, heute, tamrek_core::Delete{heute}, now));
   return "";  // nothing to undo
 }
 

@@ -91,7 +91,8 @@ export async function vervollstaendige(
     e.modus === "antwort" || e.modus === "allen" ? meineAdressen(konto) : [],
     alleSignaturen,
   ]);
-  const fertig = { ...e, konto, mailKonto: konto, fertig: true };
+  // It has another id when it was filed meanwhile.
+  const fertig = { ...e, konto, mailId: n?.id ?? "", mailKonto: konto, fertig: true };
 
   if (e.modus === "entwurf" && n) {
     return {
