@@ -55,7 +55,7 @@ test("while an approval waits: it is void, and the job can be ended", async () =
 });
 
 test("while a tool writes: it is not repeated, and the chat says that its outcome is unclear", async () => {
-  await p.steuere("faults", { kind: "delay", match: "CreateItem", duration_ms: 15_000 });
+  await p.steuere("faults", { kind: "delay", match: "CreateItem", duration_ms: 600_000 });
   await frage("Leg einen Termin „Richtfest“ für morgen um 14 Uhr an");
   const laeuft = async () =>
     (await p.rufe("agent_stand", { gespraech: 1 })).aktionen.some((a) => a.status === "laeuft");
