@@ -73,6 +73,14 @@ describe("received HTML in its frame", () => {
     expect(koerper(gross.repeat(10)).match(/<img/g)).toHaveLength(2);
   });
 
+  it("lets words wrap that never end, and leaves all others whole", () => {
+    const wort = "x".repeat(1500);
+    expect(koerper(`<p>a ${wort} b`)).toBe(`<p>a ${wort} b</p>`);
+    const endlos = koerper(`<p>a ${"x".repeat(10_000)} b</p><style>p{--a:${"y".repeat(10_000)}}</style>`);
+    expect(endlos.match(/<wbr>/g)).toHaveLength(9);
+    expect(endlos).toContain("y".repeat(10_000));
+  });
+
   it("puts its policy before anything of the mail", () => {
     const dokument = maildokument(
       '<head><meta http-equiv="refresh" content="0;url=//x"><style>p{}</style></head><p>a',

@@ -1,6 +1,7 @@
 // Turns the HTML of a received message into the document of its frame. The frame
 // runs no scripts; this takes out what could still load, send or navigate.
 
+import { umbruchteile } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
 import { liesFremdes } from "./fremd";
 
@@ -40,6 +41,23 @@ export function bildplatz(dok: Document, bild: Element): Element {
   return platz;
 }
 
+/** Lets words wrap that never end. */
+function trenneEndloses(dok: Document): void {
+  const texte = dok.createTreeWalker(dok.body, NodeFilter.SHOW_TEXT);
+  const endlose: [Text, string[]][] = [];
+  while (texte.nextNode()) {
+    const text = texte.currentNode as Text;
+    const teile = text.parentNode?.nodeName === "STYLE" ? [] : umbruchteile(text.data);
+    if (teile.length > 1) endlose.push([text, teile]);
+  }
+  for (const [text, teile] of endlose) {
+    const getrennt = dok.createDocumentFragment();
+    for (const teil of teile)
+      getrennt.append(...(getrennt.firstChild ? [dok.createElement("wbr")] : []), teil);
+    text.replaceWith(getrennt);
+  }
+}
+
 export interface Maildokument {
   html: string;
   /** It has colours of its own, which no theme may change. */
@@ -67,6 +85,7 @@ export function maildokument(html: string, dunkel = false): Maildokument {
   for (const bild of dok.querySelectorAll("img")) {
     if (/^\s*cid:/i.test(bild.getAttribute("src") ?? "")) bild.replaceWith(bildplatz(dok, bild));
   }
+  trenneEndloses(dok);
   const gestaltet = istGestaltet(dok);
   const imDunkeln = dunkel && !gestaltet;
   if (imDunkeln) helleAuf(dok);

@@ -1,3 +1,5 @@
+import { Fragment } from "react";
+import { umbruchteile } from "../../grund/endlos";
 import { oeffneLink } from "../../grund/fenster";
 import { mitVerweisen } from "../../grund/verweise";
 
@@ -9,7 +11,12 @@ export function Fliesstext({ absaetze }: { absaetze: readonly string[] }) {
         <p key={i}>
           {mitVerweisen(absatz).map((teil, n) =>
             typeof teil === "string" ? (
-              teil
+              umbruchteile(teil).map((t, i) => (
+                <Fragment key={i}>
+                  {i > 0 && <wbr />}
+                  {t}
+                </Fragment>
+              ))
             ) : (
               <a
                 key={n}
