@@ -1,5 +1,7 @@
 #include "shell/pflege.h"
 
+#include <algorithm>
+
 #include "app/leser.h"
 #include "base/heap.h"
 #include "base/leistung.h"
@@ -60,7 +62,8 @@ void sicherheitskopie_starten(AppState& state) {
 
 void aufraeumen_im_speicher_starten(AppState& state) {
   state.pool->keep("Speicherpflege", [&state] {
-    for (auto ruhe = 20s; pause(state, ruhe); ruhe = 300s) base::heap_zurueckgeben();
+    // Soon again at first: on a slow computer the start takes longer than that.
+    for (auto ruhe = 20s; pause(state, ruhe); ruhe = std::min(3 * ruhe, 300s)) base::heap_zurueckgeben();
   });
 }
 
