@@ -180,7 +180,7 @@ TEST_F(Anhaenge, names_from_strangers_decide_nothing) {
     for (auto& [name, wert] : dazu) argumente.set(name, wert);
     return programm->versuchen(befehl, argumente);
   };
-  const std::string name = "_.._.._Rechnung_fdp.pdf";
+  const std::string name = "_.._.._Rechnungfdp.pdf";
 
   // Opened: in a folder that nobody else can read.
   ASSERT_TRUE(rufen("anhang_oeffnen", 0));
