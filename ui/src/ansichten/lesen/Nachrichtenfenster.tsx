@@ -48,5 +48,5 @@ const schliesse = () => void befehle.fenster_schliessen();
 async function beginne(id: string, konto: string | null): Promise<void> {
   const bekannt = konto ?? (await befehle.konto_aktuell().catch(() => null)) ?? "";
   void ladeOrdner(bekannt);
-  await oeffneDetail(id, bekannt, () => void setzeGelesen({ id, konto: bekannt }, true));
+  await oeffneDetail(id, bekannt, (heute) => void setzeGelesen({ id: heute, konto: bekannt }, true));
 }

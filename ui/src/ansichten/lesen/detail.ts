@@ -22,19 +22,28 @@ export const detail = speicher<Detail>({ id: "", konto: "", fehler: null });
 let lauf = 0;
 let nachgeladen = false;
 
-async function lade(id: string, konto: string): Promise<void> {
+/** Answers the message when it is the one that is shown now. */
+async function lade(id: string, konto: string): Promise<NachrichtVoll | null> {
   const meiner = ++lauf;
   try {
     const wert = await befehle.message({ id, konto });
-    if (meiner === lauf) detail.setze({ id, konto, wert, fehler: null });
+    if (meiner !== lauf) return null;
+    // It has another id when it was filed meanwhile.
+    detail.setze({ id: wert?.id ?? id, konto, wert, fehler: null });
+    return wert;
   } catch (e) {
     if (meiner === lauf)
       detail.setze((d) => ({ id, konto, wert: d.id === id ? d.wert : undefined, fehler: fehlertext(e) }));
+    return null;
   }
 }
 
-/** Shows a message; `liestEs` runs when opening it counts as reading it. */
-export async function oeffneDetail(id: string, konto: string, liestEs?: () => void): Promise<void> {
+/** Shows a message; `liestEs` gets its present id when opening it counts as reading it. */
+export async function oeffneDetail(
+  id: string,
+  konto: string,
+  liestEs?: (heute: string) => void,
+): Promise<void> {
   const d = detail.lies();
   nachgeladen = false;
   if (d.id !== id || d.konto !== konto) {
@@ -44,10 +53,9 @@ export async function oeffneDetail(id: string, konto: string, liestEs?: () => vo
       if (meiner === lauf && detail.lies().veraltet) detail.setze({ id, konto, fehler: null });
     }, HOECHSTENS_VERALTET);
   }
-  await lade(id, konto);
-  const da = detail.lies();
-  if (!liestEs || da.id !== id || !da.wert || da.wert.isRead) return;
-  if (await befehle.klick_liest().catch(() => false)) liestEs();
+  const n = await lade(id, konto);
+  if (!liestEs || !n || n.isRead) return;
+  if (await befehle.klick_liest().catch(() => false)) liestEs(n.id);
 }
 
 function unvollstaendig(n: NachrichtVoll): boolean {

@@ -58,7 +58,7 @@ export function Mailinhalt() {
     const eilig = performance.now() - zuletzt.current < 150;
     zuletzt.current = performance.now();
     const uhr = setTimeout(
-      () => void oeffneDetail(bezug.id, bezug.konto, () => void setzeGelesen(bezug, true)),
+      () => void oeffneDetail(bezug.id, bezug.konto, (id) => void setzeGelesen({ ...bezug, id }, true)),
       eilig ? 150 : 0,
     );
     return () => clearTimeout(uhr);
