@@ -11,8 +11,11 @@ type Geholt = Readonly<Record<string, number>>;
 
 function lies(): Geholt {
   const wert = liesSeite<Geholt | readonly string[]>(SCHLUESSEL, {});
-  // Earlier versions knew only that they had come.
-  return wert instanceof Array ? Object.fromEntries(wert.map((konto) => [konto, Date.now()])) : wert;
+  if (!(wert instanceof Array)) return wert;
+  // Earlier versions knew only that they had come. What counts is the first start of this one.
+  const seitJetzt = Object.fromEntries(wert.map((konto) => [konto, Date.now()]));
+  merkeSeite(SCHLUESSEL, seitJetzt);
+  return seitJetzt;
 }
 
 export const geholteKalender = speicher<Geholt>(lies());
