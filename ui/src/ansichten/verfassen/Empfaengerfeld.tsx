@@ -68,6 +68,7 @@ export function Empfaengerfeld({
       ),
       text: wert.fest[i]!,
     });
+    setOffen(false);
     eingabe.current?.focus();
   };
 

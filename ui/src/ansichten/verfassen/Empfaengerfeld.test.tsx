@@ -1,0 +1,32 @@
+import { useState } from "react";
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import { expect, test } from "vitest";
+import { Empfaengerfeld, type Empfaenger } from "./Empfaengerfeld";
+
+test("a recipient that is taken back into the text stays the same person", () => {
+  const ort = document.body.appendChild(document.createElement("div"));
+  let jetzt: Empfaenger = { fest: ["anna@x.de"], text: "" };
+  function Feld() {
+    const [wert, setWert] = useState(jetzt);
+    jetzt = wert;
+    const adressen = [{ name: "Johanna", email: "johanna@x.de" }];
+    return <Empfaengerfeld name="An" wert={wert} onWert={setWert} adressen={adressen} />;
+  }
+  const wurzel = createRoot(ort);
+  flushSync(() => wurzel.render(<Feld />));
+  const eingabe = ort.querySelector("input")!;
+  const tippe = (text: string) => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!.set!.call(eingabe, text);
+    flushSync(() => eingabe.dispatchEvent(new Event("input", { bubbles: true })));
+  };
+  tippe("j");
+  tippe("");
+  flushSync(() =>
+    ort.querySelector(".qd-person")!.dispatchEvent(new MouseEvent("dblclick", { bubbles: true })),
+  );
+  expect(jetzt.text).toBe("anna@x.de");
+  flushSync(() => eingabe.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true })));
+  expect(jetzt.fest).toEqual(["anna@x.de"]);
+  wurzel.unmount();
+});
