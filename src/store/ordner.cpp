@@ -45,8 +45,9 @@ Result<std::vector<ItemId>> Store::ordner_leeren(std::string_view account,
   auto ids = TRY(nachrichten_vorab_loeschen(*db_, menge, account, ordner));
   TRY(db_->transaction([&]() -> Result<void> {
     TRY(nachrichten_loeschen(*db_, menge, ids, account, ordner));
-    for (const FolderId& id : entfernen) {
+    for (const FolderId& id : entfernen)
       TRY(db_->run("DELETE FROM folders WHERE account = ?1 AND id = ?2", account, id));
+    for (const FolderId& id : leeren) {
       TRY(db_->run("DELETE FROM sync_state WHERE account = ?1 AND collection = ?2", account, id));
       TRY(baseline_abschliessen(account, id));
     }

@@ -82,6 +82,7 @@ public:
   Result<std::vector<tamrek_core::Folder>> folders(std::string_view account);
   Result<void> set_folders(std::string_view account, const std::vector<tamrek_core::Folder>& folders);
   // Deletes the messages of `leeren` and the folders `entfernen`; answers the ids of the deleted messages.
+  // The next sync lists those folders from scratch.
   Result<std::vector<ItemId>> ordner_leeren(std::string_view account, const std::vector<FolderId>& leeren,
                                             const std::vector<FolderId>& entfernen);
   Result<std::map<FolderId, OrdnerZaehler>> ordner_zaehler(std::string_view account);

@@ -23,6 +23,8 @@ struct Langsam : KeinKonto {
   std::vector<Task> aufgaben;
   bool kann_aufgaben = true;
   std::vector<Message> mails;
+  bool nur_neue = false;  // are named to who has asked before
+  std::set<ItemId> genannte;
 
   template <class T>
   Result<T> antworten(T antwort) {
@@ -39,9 +41,15 @@ struct Langsam : KeinKonto {
   Result<std::vector<Folder>> folders(std::stop_token) override {
     return std::vector{Folder{.id = "eingang", .account = anna, .name = "Eingang", .total = 1}};
   }
-  Result<ChangeBatch> sync(const CollectionId&, const SyncRequest&) override {
+  Result<void> folder_empty(const FolderId&) override {
+    mails.clear();
+    return antworten(Result<void>()).value();
+  }
+  Result<ChangeBatch> sync(const CollectionId&, const SyncRequest& frage) override {
     ChangeBatch seite{.state = "s"};
-    for (const Message& mail : mails) seite.changes.push_back({.id = mail.id, .item = mail});
+    if (!nur_neue || !frage.state) genannte.clear();
+    for (const Message& mail : mails)
+      if (genannte.insert(mail.id).second) seite.changes.push_back({.id = mail.id, .item = mail});
     return antworten(std::move(seite));
   }
   Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& auftraege) override {
@@ -82,6 +90,30 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenEingriffRueckgaengig) {
   // The next one knows of the edits.
   OK(postfach().sync_zubehoer(jetzt));
   EXPECT_EQ(OK(api.store().aufgabe(anna, "umbenannt"))->title, "vom Server");
+}
+
+// Where each message has to be deleted by itself, a full bin keeps the provider busy for half an hour.
+TEST_F(Gleichzeitig, WaehrendDerPapierkorbGeleertWirdGehtDerAbgleichWeiter) {
+  const auto mail = [](const char* id) {
+    return Message{.id = id, .account = anna, .folder = "korb", .received_at = 1};
+  };
+  const auto abgleichen = [&] { return OK(api.sync_ordner_von(anna, "korb", jetzt)); };
+  OK(api.store().set_folders(anna, {{.id = "korb", .account = anna, .role = FolderRole::trash}}));
+  anbieter->nur_neue = true;
+  anbieter->mails = {mail("alt")};
+  EXPECT_EQ(abgleichen(), 1u);
+
+  std::future<uint64_t> nebenher;
+  anbieter->unterwegs = [&] {
+    anbieter->mails = {mail("neu")};
+    nebenher = std::async(std::launch::async, abgleichen);
+    EXPECT_EQ(nebenher.wait_for(std::chrono::minutes(1)), std::future_status::ready);
+  };
+  OK(postfach().ordner_leeren("korb"));
+  nebenher.wait();
+  abgleichen();
+  EXPECT_TRUE(OK(api.store().message_row(anna, "neu"))) << "hidden for good";
+  EXPECT_FALSE(OK(api.store().message_row(anna, "alt")));
 }
 
 TEST_F(Gleichzeitig, EinAbrufMachtKeinenAuftragRueckgaengig) {

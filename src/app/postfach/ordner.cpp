@@ -66,12 +66,13 @@ ApiResult<std::vector<std::string>> Postfach::ordner_leeren(const std::string& r
   const std::vector<std::string> unterordner = darunter(alle, id);
   std::vector<std::string> leeren{id};
   leeren.insert(leeren.end(), unterordner.begin(), unterordner.end());
-  // What comes in while the provider empties it is brought by the next sync. Stored before the rest is
-  // removed here it would go, too, and no later sync would name it again.
-  std::vector<std::shared_ptr<void>> allein;
-  for (const std::string& jeder : leeren) allein.push_back(zugang_.absprache->ordner(jeder));
+  // That can take many minutes, in which everything else is brought up to date as always.
   TRY(vom_anbieter(TRY(backend())->folder_empty(id)));
   TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));  // not held: a full folder takes its time
+  // What has come in meanwhile goes here, too, and is brought again by the next sync. It must not be stored
+  // in the middle of this.
+  std::vector<std::shared_ptr<void>> allein;
+  for (const std::string& jeder : leeren) allein.push_back(zugang_.absprache->ordner(jeder));
   auto geloescht = TRY(store().ordner_leeren(konto(), leeren, unterordner));
   for (const std::string& jede : geloescht) zugang_.absprache->ausgefuehrt(tamrek_core::Delete{jede});
   return geloescht;
