@@ -96,7 +96,8 @@ ApiResult<std::optional<MessageDetailDto>> Sicht::message(std::string_view id) c
   if (!zeile) {
     // Whoever asks may have had it before their eyes when it was filed.
     const auto heute = TRY(store.heutige_kennung(account, id));
-    return heute == id ? ApiResult<std::optional<MessageDetailDto>>(std::nullopt) : message(heute);
+    if (heute == id || !TRY(store.message_row(account, heute))) return std::nullopt;
+    return message(heute);
   }
   auto empfaenger = TRY(store.empfaenger_von(account, id));
   MessageDetailDto dto;

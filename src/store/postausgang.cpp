@@ -75,7 +75,7 @@ Result<ItemId> Store::heutige_kennung(std::string_view account, std::string_view
     if (!naechste) break;
     heute = std::move(*naechste);
   }
-  return ItemId(id);
+  return heute;
 }
 
 Result<void> Store::outbox_ueberholte_abschliessen(std::string_view client_token, std::string_view art,

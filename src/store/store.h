@@ -193,8 +193,8 @@ public:
   Result<std::optional<std::string>> outbox_inhalt(std::string_view client_token);  // of an open job
   Result<void> mark_done_mit_kennung(std::string_view client_token, int64_t time,
                                      const std::optional<ItemId>& new_id);
-  // The id that a message has by now: it gets another one whenever it is filed. The given one when it is
-  // gone.
+  // The id that a message has by now, also when it isn't stored here (yet): it gets another one whenever it
+  // is filed.
   Result<ItemId> heutige_kennung(std::string_view account, std::string_view id);
   // Finishes the earlier open jobs that would do the same to the message as this one. `art` is the name of
   // the edit in the payload.

@@ -18,6 +18,14 @@ bool nimmt_weg(const Mutation& mutation) {
   return std::holds_alternative<Move>(mutation) || std::holds_alternative<Delete>(mutation);
 }
 
+void umadressieren(Mutation& mutation, const ItemId& id) {
+  std::visit(
+      [&](auto& felder) {
+        if constexpr (requires { felder.id; }) felder.id = id;
+      },
+      mutation);
+}
+
 // What an edit is called in the outbox when it leaves nothing of earlier ones of its kind; else nothing.
 std::string_view ueberschreibt(const Mutation& mutation) {
   if (std::holds_alternative<MarkRead>(mutation)) return "MarkRead";
@@ -76,7 +84,15 @@ private:
     const auto unterwegs = TRY(store_.outbox_beginnen(auftrag.client_token));
     if (!unterwegs) return {};
 
-    const MutationResult ergebnis = ausfuehren(aenderung);
+    MutationResult ergebnis = ausfuehren(aenderung);
+    if (verschwunden_) {
+      // The user may have filed it when this job was already waiting, or a moment before.
+      const ItemId heute = TRY(store_.heutige_kennung(engine_.account, *id));
+      if (heute != *id) {
+        umadressieren(aenderung.front(), heute);
+        ergebnis = ausfuehren(aenderung);
+      }
+    }
     if (ergebnis.error && ergebnis.error->unbeantwortet()) {
       if (!id) engine_.absprache->ohne_antwort = auftrag.client_token;
       engine_.absprache->ruhe_bis = std::chrono::steady_clock::now() + ergebnis.error->wartezeit();

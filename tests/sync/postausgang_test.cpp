@@ -81,6 +81,17 @@ TEST_F(Postausgang, TasksAndPreparedAnswersFollowTheirMessageIntoItsFolder) {
   EXPECT_EQ(*store.heutige_kennung(anna, "fremd"), "fremd");
 }
 
+// Another window still showed it where it was, and both jobs waited for the network.
+TEST_F(Postausgang, AnEditReachesAMessageThatWasFiledByAnEarlierJob) {
+  auftrag("a", weg);
+  auftrag("b", lesen);
+  anbieter->vorhanden = false;  // by the id asked for
+  anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = "neu", .text = {}}},
+                         std::vector{MutationResult{.text = "weg"}}};
+  EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
+  EXPECT_THAT(anbieter->getan, ElementsAre(weg, lesen, R"({"MarkRead":{"id":"neu","read":true}})"));
+}
+
 // Whatever happens to the first edit, the message ends as the user left it.
 TEST_F(Postausgang, AnOlderEditNeverReplacesANewerOne) {
   const std::string ungelesen = R"({"MarkRead":{"id":"1","read":false}})";
