@@ -60,7 +60,8 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
   const { wert, offen, aendere, verwirf } = useUnfertig(`abwesenheit ${konto}`, {
     stand: alt.stand,
     von: (geplant && alt.vonMs) || mitternacht(Date.now(), 1),
-    bis: (geplant && alt.bisMs) || mitternacht(Date.now(), 8),
+    // The end of a day: whoever changes only the date means that day, too.
+    bis: (geplant && alt.bisMs) || mitternacht(Date.now(), 8) - 60_000,
     innen: textAusHtml(alt.innen),
     aussen: textAusHtml(alt.aussen),
     kreis: alt.aussenkreis,
