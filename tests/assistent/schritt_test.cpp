@@ -512,5 +512,21 @@ TEST_F(Assistent, asks_about_one_piece_of_news_and_goes_on_with_the_others) {
   EXPECT_THAT(aktionen(), testing::EndsWith(", aufgaben.speichern freigabe"));
 }
 
+// Only the mail that a task comes from tells that there is one already.
+TEST_F(Assistent, news_about_appointments_is_not_worked_on_twice) {
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  OK(speicher.merken("regel", "Termine vorbereiten", "Nutzer", now_ms()));
+  Json ereignisse = Json::list();
+  for (const char* id : {"a", "b"})
+    ereignisse.push_back(Json::object({{"art", "termin"}, {"konto", anna}, {"kennung", id}}));
+  OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", ereignisse}}), now_ms()));
+  modell->ruft("aufgaben.speichern", {{"titel", "Vorbereiten"}, {"konto", anna}});
+  modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
+  modell->ruft("aufgaben.speichern", {{"titel", "Termin vorbereiten"}, {"konto", anna}});
+  for (int i = 0; i < 2; ++i) modell->sagt("");
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(aktionen(), "aufgaben.speichern erledigt, mail.senden freigabe");
+}
+
 }  // namespace
 }  // namespace tamrek::mitarbeiter

@@ -52,7 +52,8 @@ Ergebnis<bool> einzeln_weiter(Gang& gang) {
     // What is remembered once, and one task for each mail, stay single by themselves.
     if (TRY(speicher.db().one<bool>(
             "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND werkzeug!='gedaechtnis.merken' AND NOT "
-            "(werkzeug='aufgaben.speichern' AND coalesce(json_extract(argumente,'$.kennung'),'')=''))",
+            "(werkzeug='aufgaben.speichern' AND coalesce(json_extract(argumente,'$.kennung'),'')='' AND "
+            "coalesce(json_extract(argumente,'$.quelle'),'')<>''))",
             gang.id)))
       return false;
     for (size_t i = 0; i < alle.size(); ++i)
