@@ -9,6 +9,8 @@ namespace tamrek_store {
 
 namespace {
 
+constexpr std::string_view nichts = "[]";  // no attempt that the provider may have
+
 const std::string& lauf() {
   static const std::string dieser = base::random_uuid();
   return dieser;
@@ -61,8 +63,13 @@ Result<bool> Store::neuanlage_begonnen(std::string_view account, std::string_vie
 
 Result<std::optional<std::string>> Store::neuanlage_woanders(std::string_view account,
                                                              std::string_view formular) {
-  return db_->first<std::string>("SELECT account FROM neuanlagen WHERE account <> ?1 AND abdruck = ?2",
-                                 account, abdruck_des_formulars(formular));
+  return db_->first<std::string>(
+      "SELECT account FROM neuanlagen WHERE account <> ?1 AND abdruck = ?2 AND stand <> ?3", account,
+      abdruck_des_formulars(formular), nichts);
+}
+
+Result<void> Store::neuanlage_abgelehnt(std::string_view marke) {
+  return neuanlage_unklar(marke, nichts);
 }
 
 Result<void> Store::neuanlage_unklar(std::string_view marke, std::string_view stand) {

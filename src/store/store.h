@@ -226,6 +226,7 @@ public:
   // The other account that it was saved to.
   Result<std::optional<std::string>> neuanlage_woanders(std::string_view account, std::string_view formular);
   Result<void> neuanlage_unklar(std::string_view marke, std::string_view stand);  // of a form
+  Result<void> neuanlage_abgelehnt(std::string_view marke);                       // all attempts of a form
   // `id`: of what a form has made or changed.
   Result<void> neuanlage_geklaert(std::string_view marke, std::string_view eintrag = {},
                                   std::string_view id = {});

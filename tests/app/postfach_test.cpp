@@ -34,7 +34,10 @@ struct Langsam : KeinKonto {
   Capabilities capabilities() const override { return {.mail = true, .tasks = kann_aufgaben}; }
   Result<std::vector<Task>> tasks() override { return antworten(aufgaben); }
   Result<std::vector<Sammelordner>> task_folders() override { return std::vector<Sammelordner>(); }
-  Result<TaskId> task_create(const Task& task, const Neuanlage&) override { return "neu-" + task.title; }
+  Result<TaskId> task_create(const Task& task, const Neuanlage&) override {
+    if (task.title == "Viel zu lang") return std::unexpected(Error::server(400, "Titel zu lang"));
+    return "neu-" + task.title;
+  }
   Result<Task> task_save(const Task& task, const Task&) override { return task; }
   Result<void> task_delete(const Task&) override { return {}; }
 
@@ -90,6 +93,15 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenEingriffRueckgaengig) {
   // The next one knows of the edits.
   OK(postfach().sync_zubehoer(jetzt));
   EXPECT_EQ(OK(api.store().aufgabe(anna, "umbenannt"))->title, "vom Server");
+}
+
+TEST_F(Gleichzeitig, WasDerAnbieterAblehntLaesstSichImFormularBerichtigen) {
+  const auto speichern = [&](const char* titel) {
+    return postfach().aufgabe_speichern({.titel = titel, .formular = "eins"}, jetzt);
+  };
+  for (int i = 0; i < 2; ++i) EXPECT_FALSE(speichern("Viel zu lang"));
+  EXPECT_EQ(OK(api.store().neuanlage_woanders("bernd@firma.example", "eins")), std::nullopt) << "not there";
+  EXPECT_EQ(OK(speichern("Kurz")), "neu-Kurz");
 }
 
 // Where each message has to be deleted by itself, a full bin keeps the provider busy for half an hour.

@@ -68,7 +68,15 @@ ApiResult<T> anlegen(
       eintrag.id = frueher.back().id;
     }
   }
-  if (eintrag.id.empty()) eintrag.id = TRY(vom_anbieter((backend.*bei)(gesucht, anlage)));
+  const bool einziger = formular.nummer && frueher.empty();
+  if (einziger && anlage.wiederholt) TRY(store.neuanlage_unklar(anlage.marke, jetzt));
+  if (eintrag.id.empty()) {
+    auto id = (backend.*bei)(gesucht, anlage);
+    // Plainly refused: nothing of it is there, and the user may correct it or choose another place.
+    if (!id && einziger && id.error().kind() == tamrek_core::ErrorKind::Server && !id.error().retry())
+      nur_vermerken(store.neuanlage_abgelehnt(anlage.marke));
+    eintrag.id = TRY(vom_anbieter(std::move(id)));
+  }
   if (!frueher.empty() && anlage.stand != jetzt) {
     for (T& jeder : frueher) jeder.id = eintrag.id;
     auto moegliche = frueher;
