@@ -14,11 +14,10 @@ export function nieGeholt(
   heute: Tag,
   geholt: readonly Tag[],
 ): Tag[] {
+  // Of several calendars the last one decides: a day without its appointments is not free.
+  const alleSeit = geholt.length ? Math.max(...geholt) : heute;
   // The time since a known appointment was fetched, too. One far ahead was only written here.
-  const bekanntSeit = Math.min(
-    Math.min(heute, ...geholt) - TAGE_ZURUECK + 1,
-    ...termine.map((t) => tageVon(t)[1]),
-  );
+  const bekanntSeit = Math.min(alleSeit - TAGE_ZURUECK + 1, ...termine.map((t) => tageVon(t)[1]));
   return tage.filter((t) => t < bekanntSeit || t >= heute + TAGE_VORAUS);
 }
 
