@@ -4,6 +4,8 @@ import { oeffneFenster } from "../../grund/fenster";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import { hebeHinweisAuf, hinweisAus, hinweise } from "../../zustand/hinweise";
+import { meldeAenderung } from "../../zustand/takte";
+import { vermerkeNach } from "../verfassen/bezug";
 import { gibFrei } from "../verfassen/dateien";
 import { ladePostausgang, postausgang } from "../postausgang/auftraege";
 import { findeVerwaiste, IM_POSTAUSGANG, vergissStand } from "../verfassen/zwischenstand";
@@ -43,7 +45,12 @@ export function hueteEntwuerfe(): () => void {
       if (zuletzt !== verwaist) return;
       for (const [i, { token, entwurf }] of verwaist.entries()) {
         if (gesendet[i]) {
-          vergissStand(token);
+          void vermerkeNach(entwurf)
+            .catch(() => undefined)
+            .then(() => {
+              vergissStand(token);
+              meldeAenderung();
+            });
           continue;
         }
         const titel = entwurf.betreff || "(ohne Betreff)";

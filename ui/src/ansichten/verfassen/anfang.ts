@@ -74,11 +74,6 @@ async function ladeNachricht(id: string, konto: string): Promise<NachrichtVoll> 
   return n;
 }
 
-/** The message that a letter answers, forwards or continues. */
-export function bezug(e: Entwurf): { id: string; konto: string } | null {
-  return e.mailId ? { id: e.mailId, konto: e.mailKonto ?? e.konto } : null;
-}
-
 /** Completes what the opener of the window has given; what it has given stays. */
 export async function vervollstaendige(
   e: Entwurf,

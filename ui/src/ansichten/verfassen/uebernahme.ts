@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import type { Entwurf, Uebernahme } from "../../typen";
-import { bezug } from "./anfang";
+import { bezug } from "./bezug";
 
 const PAUSE = 700;
 

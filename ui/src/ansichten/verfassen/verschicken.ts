@@ -3,10 +3,9 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { frage } from "../../teile/Dialog";
 import { mailtext } from "../../teile/schreiben/ausgabe";
-import type { Antwortart, Entwurf, Sendung } from "../../typen";
+import type { Entwurf, Sendung } from "../../typen";
 import { meldeAnderenFenstern } from "../../zustand/takte";
-import { bezug } from "./anfang";
-import type { Modus } from "./signatur";
+import { vermerke } from "./bezug";
 import { IM_POSTAUSGANG, sageImHauptfenster, vergissStand } from "./zwischenstand";
 
 export type Versandweg = "senden" | "entwurf";
@@ -18,30 +17,10 @@ interface Fertiges {
   empfaenger: { an: string[]; cc: string[]; bcc: string[] };
 }
 
-const VERMERK: Partial<Record<Modus, Antwortart>> = {
-  antwort: "geantwortet",
-  allen: "allen",
-  weiterleiten: "weitergeleitet",
-};
-
 /** The text is in good hands: forget it and close the window. */
 export async function schliesse(token: string): Promise<void> {
   vergissStand(token);
   await befehle.fenster_schliessen().catch(() => undefined);
-}
-
-/** What the message means for the one it answers or continues. A failure must not look like one of sending. */
-async function vermerke({ entwurf: e }: Fertiges, weg: Versandweg): Promise<string | null> {
-  const worauf = bezug(e);
-  if (!worauf) return null;
-  try {
-    const art = VERMERK[e.modus];
-    if (e.modus === "entwurf") await befehle.loeschen(worauf);
-    else if (art && weg === "senden") await befehle.beantwortet({ ...worauf, art });
-    return null;
-  } catch (grund) {
-    return fehlertext(grund);
-  }
 }
 
 /** True when the message may go out without a subject. */
@@ -69,7 +48,7 @@ export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string |
     // What is wrong with a message has nothing to do with the store that refuses it.
     return fehlertext(grund).replace(/^Ablage: /, "");
   }
-  const klage = await vermerke(f, weg);
+  const klage = await vermerke(e, weg);
   meldeAnderenFenstern();
   sageImHauptfenster(weg === "senden" ? IM_POSTAUSGANG : "Der Entwurf ist gespeichert.");
   if (klage) sageImHauptfenster(klage);
