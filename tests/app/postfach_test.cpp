@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <atomic>
 #include <future>
 
 #include "app/dto/abgleich.h"
@@ -25,6 +26,7 @@ struct Langsam : KeinKonto {
   std::vector<Message> mails;
   bool nur_neue = false;  // are named to who has asked before
   std::set<ItemId> genannte;
+  std::atomic<size_t> einzeln_gefragt = 0;  // messages
 
   template <class T>
   Result<T> antworten(T antwort) {
@@ -43,6 +45,10 @@ struct Langsam : KeinKonto {
 
   Result<std::vector<Folder>> folders(std::stop_token) override {
     return std::vector{Folder{.id = "eingang", .account = anna, .name = "Eingang", .total = 1}};
+  }
+  Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) override {
+    einzeln_gefragt += ids.size();
+    return {};
   }
   Result<void> folder_empty(const FolderId&) override {
     mails.clear();
@@ -120,10 +126,13 @@ TEST_F(Gleichzeitig, WaehrendDerPapierkorbGeleertWirdGehtDerAbgleichWeiter) {
     anbieter->mails = {mail("neu")};
     nebenher = std::async(std::launch::async, abgleichen);
     EXPECT_EQ(nebenher.wait_for(std::chrono::minutes(1)), std::future_status::ready);
+    // As if it had been thrown away a moment before.
+    OK(api.store().set_konto_wert(anna, "mitgebracht korb", R"(["alt"])"));
   };
   OK(postfach().ordner_leeren("korb"));
   nebenher.wait();
   abgleichen();
+  EXPECT_EQ(anbieter->einzeln_gefragt, 0u) << "there may be thousands in a bin";
   EXPECT_TRUE(OK(api.store().message_row(anna, "neu"))) << "hidden for good";
   EXPECT_FALSE(OK(api.store().message_row(anna, "alt")));
 }

@@ -7,6 +7,7 @@
 #include "app/postfach.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "sync/aufnahme.h"
 
 namespace tamrek_app {
 
@@ -74,6 +75,9 @@ ApiResult<std::vector<std::string>> Postfach::ordner_leeren(const std::string& r
   std::vector<std::shared_ptr<void>> allein;
   for (const std::string& jeder : leeren) allein.push_back(zugang_.absprache->ordner(jeder));
   auto geloescht = TRY(store().ordner_leeren(konto(), leeren, unterordner));
+  // Or the provider would be asked for each of them, that is gone: there may be thousands.
+  for (const std::string& jeder : leeren)
+    (void)tamrek_sync::Merkliste::mitgebrachte(zugang_, jeder).schreiben({});
   for (const std::string& jede : geloescht) zugang_.absprache->ausgefuehrt(tamrek_core::Delete{jede});
   return geloescht;
 }
