@@ -46,17 +46,17 @@ std::string betreff_von(Store& store, std::string_view account, std::string_view
   return zeile && *zeile ? (*zeile)->subject : "";
 }
 
-// The message may have been filed since a window showed it, or while an answer to it was being written.
-ApiResult<std::string> heutige(Leser& leser, const Kontowahl& konto, std::string_view id) {
-  return TRY(leser.store().heutige_kennung(konto_oder_verbundenes(konto, TRY(leser.sicht()).account), id));
-}
-
-template <class F>
-ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art,
-                          const Mutation& aenderung, int64_t now, F&& setzen) {
+// Gives the message the new value, here with `setzen` and at the provider with the edit. It may have been
+// filed since a window showed it, or while an answer to it was being written, and has another id then.
+template <class M, class F, class T>
+ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view art, M aenderung,
+                          int64_t now, F setzen, const T& wert) {
   const std::string account = konto_oder_verbundenes(konto, TRY(leser.sicht()).account);
   if (account.empty()) return {};
-  TRY(einreihen(leser.store(), art, account, aenderung, now, setzen));
+  Store& store = leser.store();
+  aenderung.id = TRY(store.heutige_kennung(account, aenderung.id));
+  TRY(einreihen(store, art, account, aenderung, now,
+                [&](const std::string& dieses) { return (store.*setzen)(dieses, aenderung.id, wert); }));
   return {};
 }
 
@@ -111,44 +111,40 @@ Beschreibung beschreiben(Store& store, std::string_view account, std::string auf
 }  // namespace
 
 ApiResult<void> Leser::gelesen_setzen(const Kontowahl& konto, std::string_view id, bool read, int64_t now) {
-  const auto heute = TRY(heutige(*this, konto, id));
-  return vermerken(*this, konto, "lese", tamrek_core::MarkRead{heute, read}, now,
-                   [&](const std::string& account) { return store_.set_read(account, heute, read); });
+  return vermerken(*this, konto, "lese", tamrek_core::MarkRead{std::string(id), read}, now, &Store::set_read,
+                   read);
 }
 
 ApiResult<void> Leser::markiert_setzen(const Kontowahl& konto, std::string_view id, bool flagged,
                                        int64_t now) {
-  const auto heute = TRY(heutige(*this, konto, id));
-  return vermerken(*this, konto, "stern", tamrek_core::Flag{heute, flagged}, now,
-                   [&](const std::string& account) { return store_.set_flagged(account, heute, flagged); });
+  return vermerken(*this, konto, "stern", tamrek_core::Flag{std::string(id), flagged}, now,
+                   &Store::set_flagged, flagged);
 }
 
 ApiResult<void> Leser::antwort_setzen(const Kontowahl& konto, std::string_view id,
                                       tamrek_core::Antwort antwort, int64_t now) {
-  const auto heute = TRY(heutige(*this, konto, id));
-  return vermerken(*this, konto, "antwort", tamrek_core::MarkAnswered{heute, antwort}, now,
-                   [&](const std::string& account) { return store_.set_antwort(account, heute, antwort); });
+  return vermerken(*this, konto, "antwort", tamrek_core::MarkAnswered{std::string(id), antwort}, now,
+                   &Store::set_antwort, antwort);
 }
 
 ApiResult<void> Leser::kategorien_setzen(const Kontowahl& konto, std::string_view id,
                                          const std::vector<std::string>& namen, int64_t now) {
-  const auto heute = TRY(heutige(*this, konto, id));
-  return vermerken(*this, konto, "etikett", tamrek_core::SetCategories{heute, namen}, now,
-                   [&](const std::string& account) { return store_.set_kategorien(account, heute, namen); });
+  return vermerken(*this, konto, "etikett", tamrek_core::SetCategories{std::string(id), namen}, now,
+                   &Store::set_kategorien, namen);
 }
 
 ApiResult<std::string> Leser::verschieben(const Kontowahl& konto, std::string_view id, std::string_view ziel,
                                           int64_t now) {
   const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
   if (account.empty()) return "";
-  const auto heute = TRY(heutige(*this, konto, id));
+  const auto heute = TRY(store_.heutige_kennung(account, id));
   return wegnehmen(store_, "ruecke", account, heute, tamrek_core::Move{heute, std::string(ziel)}, now);
 }
 
 ApiResult<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view id, int64_t now) {
   const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
   if (account.empty()) return "";
-  const auto heute = TRY(heutige(*this, konto, id));
+  const auto heute = TRY(store_.heutige_kennung(account, id));
   const auto ordner = TRY(store_.folders(account));
   const auto papierkorb =
       std::ranges::find(ordner, tamrek_core::FolderRole::trash, &tamrek_core::Folder::role);

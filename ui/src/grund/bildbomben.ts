@@ -8,8 +8,9 @@ const LEERE_ZUSAMMEN = 40_000_000;
 const LEER_AB = 100; // pixels for each byte
 const KLEIN = 1_000_000;
 
-/** What a picture says about itself stands in so many characters, mostly in the first few. */
-const ANFANG = [4000, 349_528];
+/** So many characters of Base64 hold what a picture says about itself. */
+export const BILDANFANG = 349_528;
+const MEIST_SCHON = 4000;
 
 /** The bytes behind a data address' comma, or as many as are read; one character each. */
 function inhalt(kopf: string, daten: string): string {
@@ -57,7 +58,7 @@ export function bombensucher(): (text: string) => boolean {
     // A drawing can hold pictures in turn, and write their addresses in many ways.
     if (/svg/i.test(kopf)) return /data\s*:|&#|<!ENTITY|\\/i.test(inhalt(kopf, adresse.slice(komma + 1)));
     let punkte = 0;
-    for (const laenge of ANFANG)
+    for (const laenge of [MEIST_SCHON, BILDANFANG])
       punkte ||= bildpunkte(inhalt(kopf, adresse.slice(komma + 1, komma + 1 + laenge)));
     if (punkte > KLEIN && punkte > LEER_AB * adresse.length) leere += punkte;
     return punkte > JE_BILD || leere > LEERE_ZUSAMMEN;

@@ -1,9 +1,10 @@
 import { useEffect, useLayoutEffect, useRef, useState, type HTMLAttributes, type MouseEvent } from "react";
+import { BILDANFANG } from "../../grund/bildbomben";
 import { klassen } from "../../grund/text";
 import type { Dokumentansicht } from "../../typenDienste";
 import type { Mass } from "./verkleinerer";
 import { fuelle, verkleinere } from "./verkleinern";
-import { ANFANG, vorschaubild } from "./vorschaubild";
+import { vorschaubild } from "./vorschaubild";
 import { GROESSTER, KLEINSTER, Werkzeuge, Zoom } from "./Werkzeuge";
 
 type Bilddaten = Extract<Dokumentansicht, { art: "bild" }>["bild"];
@@ -27,7 +28,7 @@ export function Bild({
   const [grosses, setGrosses] = useState<Mass | null>(null);
   const [fertig, setFertig] = useState(false); // no longer shown by its small preview
   // To read a large file only to learn that it is a large picture would hold the window up.
-  const [ganz, setGanz] = useState(bild.daten.length <= ANFANG);
+  const [ganz, setGanz] = useState(bild.daten.length <= BILDANFANG);
   const [platz, setPlatz] = useState({ breite: 1, hoehe: 1 });
   const [eigener, setEigener] = useState<number | null>(null);
   useLayoutEffect(() => {
@@ -122,7 +123,7 @@ export function Bild({
           />
         ) : (
           <img
-            src={`data:${bild.art};base64,${ganz ? bild.daten : bild.daten.slice(0, ANFANG)}`}
+            src={`data:${bild.art};base64,${ganz ? bild.daten : bild.daten.slice(0, BILDANFANG)}`}
             alt={name}
             draggable={false}
             {...gezeigt}

@@ -1,7 +1,5 @@
+import { BILDANFANG } from "../../grund/bildbomben";
 import { alsBytes } from "./betrachter";
-
-/** So many characters of Base64 hold what a picture says about itself. */
-export const ANFANG = 349_528;
 
 /** Where the bytes begin and end of the small picture that cameras put into a JPEG file for others to show first. */
 function stelleImExif(exif: DataView): [von: number, bis: number] | null {
@@ -21,7 +19,7 @@ function stelleImExif(exif: DataView): [von: number, bis: number] | null {
 
 /** That picture, or null. It is turned like the large one. */
 export function vorschaubild(daten: string): Blob | null {
-  const bytes = alsBytes(daten.slice(0, ANFANG));
+  const bytes = alsBytes(daten.slice(0, BILDANFANG));
   const sicht = new DataView(bytes.buffer);
   try {
     if (sicht.getUint16(0) !== 0xffd8) return null;
