@@ -82,6 +82,10 @@ AuthResult<std::string> mandant_fuer_freigabe(std::string_view address) {
   return mandant_aus_adresse(address);
 }
 
+bool Registrierung::eingetragen() const {
+  return client_id.find_first_not_of("0-") != std::string::npos;
+}
+
 std::optional<std::string> Registrierung::freigabe_bei(const AuthError& error,
                                                        const std::optional<std::string>& address) const {
   const bool fehlt = error.kind() == AuthErrorKind::Abgelehnt &&

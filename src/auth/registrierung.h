@@ -18,6 +18,9 @@ struct Registrierung {
   std::optional<std::string> freigabe_ziel;  // where an administrator lands after consenting by link
   std::string plattform;                     // base address of the identity platform, no final slash
 
+  // Whether anybody has registered the program there: an id of zeros stands for none.
+  bool eingetragen() const;
+
   // The link by which an administrator can lift this error, when consent is what is missing.
   std::optional<std::string> freigabe_bei(const AuthError& error,
                                           const std::optional<std::string>& address) const;

@@ -175,4 +175,16 @@ TEST_F(Microsoft, a_series_keeps_its_hour_and_a_new_title_moves_nobody) {
   EXPECT_EQ(danach.as<server::Event>()->start, beginn);
 }
 
+// The page that would open in the browser shows an error, and nothing ever comes back from there.
+TEST_F(Microsoft, a_program_that_nobody_registered_says_so_at_once) {
+  setenv("TAMREK_MS_CLIENT_ID", "00000000-0000-0000-0000-000000000000", 1);
+  starten();
+  unsetenv("TAMREK_MS_CLIENT_ID");
+  const auto antwort =
+      programm->versuchen("konto_verbinden", Json::object({{"adresse", {}}, {"aufbewahrungTage", 0}}));
+  ASSERT_FALSE(antwort);
+  EXPECT_THAT(antwort.error()["text"].text_or(), HasSubstr("noch nicht eingerichtet"));
+  EXPECT_FALSE(std::filesystem::exists(daten / "browser"));
+}
+
 }  // namespace

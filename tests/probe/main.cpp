@@ -68,6 +68,7 @@ int main(int argc, char** argv) {
       optionen.graph = wert;
     } else if (wert && name == "--identity") {
       optionen.identitaet = wert;
+      setenv("TAMREK_MS_CLIENT_ID", "11112222-bbbb-3333-cccc-4444dddd5555", /*overwrite=*/0);
     } else if (wert && name == "--ca") {
       optionen.ca.emplace_back(wert);
     } else if (wert && name == "--browser") {

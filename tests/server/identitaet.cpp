@@ -23,6 +23,7 @@ struct Refused {
 
 bool is_client_id(const std::string& id) {
   return id.size() == 36 && std::ranges::count(id, '-') == 4 &&
+         id.find_first_not_of("0-") != std::string::npos &&
          std::ranges::all_of(id, [](unsigned char c) { return std::isxdigit(c) || c == '-'; });
 }
 

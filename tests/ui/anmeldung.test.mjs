@@ -100,3 +100,27 @@ for (const [art, laufAb] of Object.entries(ablaufen))
       await p.steuere("deliver", { to: address, from: "eva@fremd.example", subject: "Danach", text: "Da." });
       await seite.locator(".qd-zeile", { hasText: "Danach" }).waitFor();
     }));
+
+test("when an administrator has withdrawn the consent, signing in again leads to the link that grants it", () =>
+  mitProgramm(async (p) => {
+    const { address } = p.gegenstellen;
+    await anmelden["Microsoft 365"](p);
+    const seite = await p.oeffnePosteingang();
+    await p.steuere("identity", { consent: false, revoke: address });
+    await knopf(seite, "Abgleichen").click();
+    const hinweis = seite.getByText(`Die Anmeldung von ${address} gilt nicht mehr.`);
+    await hinweis.waitFor();
+
+    const tafel = seite.getByRole("dialog", { name: "Neu anmelden" });
+    await p.ereignisse();
+    await knopf(seite, "Neu anmelden").click();
+    await (await p.imBrowser()).close();
+    await tafel.getByText("Deine Firma hat QXV Vemra noch nicht freigegeben.").waitFor();
+    await tafel.getByText(/\/adminconsent\?/).waitFor();
+
+    await p.ereignisse();
+    await knopf(tafel, "Freigabe erteilen").click();
+    await (await p.imBrowser()).close();
+    await (await p.imBrowser()).close(); // the sign-in itself follows by itself
+    await hinweis.waitFor({ state: "detached" });
+  }));

@@ -38,7 +38,13 @@ Ergebnis<T> schlicht(std::expected<T, E> ergebnis) {
 
 Ergebnis<void> anwendungs_id_pruefen(const Registrierung& registrierung) {
   const std::string& id = registrierung.client_id;
-  if (tamrek_auth::ist_anwendungs_id(id)) return {};
+  if (tamrek_auth::ist_anwendungs_id(id)) {
+    if (registrierung.eingetragen()) return {};
+    return std::unexpected(
+        VerbindenFehler::schlicht(std::string("Die Anmeldung bei Microsoft 365 ist in diesem Programm noch "
+                                              "nicht eingerichtet. Wer es bereitgestellt "
+                                              "hat, findet in der README, wie das geht.")));
+  }
   return std::unexpected(VerbindenFehler::schlicht(
       "TAMREK_MS_CLIENT_ID ist keine Anwendungs-ID. Erwartet wird eine Kennung der Form "
       "11112222-bbbb-3333-cccc-4444dddd5555, gefunden wurde " +

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { fehlertext } from "../../aufruf";
+import { Ablehnung, fehlertext } from "../../aufruf";
 import { leitung, type Leitung } from "../../leitung";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { Dialog } from "../../teile/Dialog";
@@ -9,6 +9,7 @@ import { melde } from "../../teile/Meldungen";
 import { Erklaerung } from "../../teile/Zustand";
 import { angemeldet, setzeNeuAnmelden } from "../../zustand/hinweise";
 import { postfaecher } from "../../zustand/postfach";
+import { Freigabelink } from "./Freigabelink";
 import { deuteVerbindungsfehler } from "./verbindungsfehler";
 import { nachVerbinden } from "./verbunden";
 
@@ -29,7 +30,7 @@ export function NeuAnmelden() {
 
 function Anmeldung({ konto, imBrowser }: { konto: string; imBrowser: boolean }) {
   const [kennwort, setKennwort] = useState("");
-  const [fehler, setFehler] = useState<string | null>(null);
+  const [fehler, setFehler] = useState<{ text: string; freigabe: string | null } | null>(null);
   const [wartet, setWartet] = useState(false);
   const laufende = useRef<Leitung>(undefined);
   const schliesse = () => {
@@ -38,12 +39,14 @@ function Anmeldung({ konto, imBrowser }: { konto: string; imBrowser: boolean }) 
     offen.setze(null);
   };
 
-  const meldeAn = async () => {
+  /** `mitFreigabe`: an administrator allows the access for the whole company first. */
+  const meldeAn = async (mitFreigabe = false) => {
     const l = leitung(() => undefined);
     laufende.current = l;
     setFehler(null);
     setWartet(true);
     try {
+      if (mitFreigabe) await l.befehle.freigabe_starten({ adresse: konto });
       await l.befehle.neu_anmelden({ adresse: konto, kennwort: imBrowser ? null : kennwort });
       if (laufende.current !== l) return;
       offen.setze(null);
@@ -51,7 +54,8 @@ function Anmeldung({ konto, imBrowser }: { konto: string; imBrowser: boolean }) 
       melde(`${konto} ist wieder angemeldet.`);
       await nachVerbinden();
     } catch (e) {
-      if (laufende.current === l) setFehler(fehlertext(e));
+      if (laufende.current === l)
+        setFehler({ text: fehlertext(e), freigabe: e instanceof Ablehnung ? e.freigabe : null });
     }
     setWartet(false);
     setKennwort("");
@@ -93,7 +97,8 @@ function Anmeldung({ konto, imBrowser }: { konto: string; imBrowser: boolean }) 
           data-fokus
         />
       )}
-      {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler)} />}
+      {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler.text)} />}
+      {fehler?.freigabe && <Freigabelink adresse={fehler.freigabe} onErteilen={() => void meldeAn(true)} />}
     </Dialog>
   );
 }

@@ -2,8 +2,8 @@ import { useEffect } from "react";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
-import { kopiere } from "../../teile/kopieren";
 import { Erklaerung, Leiste } from "../../teile/Zustand";
+import { Freigabelink } from "./Freigabelink";
 import { deuteVerbindungsfehler } from "./verbindungsfehler";
 import { imBrowser } from "./verbindungslauf";
 import { AUFBEWAHRUNG } from "./verbunden";
@@ -64,18 +64,7 @@ export function VerbindenMicrosoft() {
         </Leiste>
       )}
       {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler.text)} />}
-      {fehler?.freigabe && (
-        <div className="qd-freigabe">
-          <p>Mit diesem Link erlaubt ein Administrator den Zugriff für die ganze Firma:</p>
-          <code>{fehler.freigabe}</code>
-          <div>
-            <Knopf symbol="copy" onClick={() => kopiere(fehler.freigabe!, "Link kopiert.")}>
-              Link kopieren
-            </Knopf>
-            <Knopf onClick={() => void meldeAn(true)}>Freigabe erteilen</Knopf>
-          </div>
-        </div>
-      )}
+      {fehler?.freigabe && <Freigabelink adresse={fehler.freigabe} onErteilen={() => void meldeAn(true)} />}
       <Knopf art="haupt" type="submit" disabled={wartet}>
         {fehler ? "Noch einmal versuchen" : "Anmelden"}
       </Knopf>
