@@ -1,7 +1,7 @@
 #include "base/heap.h"
 #include "diktat/nebenher.h"
 #include "fenster/webkit/plattform.h"
-#include "shell/start.h"
+#include "shell/start/start.h"
 
 int main(int argc, char** argv) {
   if (const auto status = tamrek_diktat::als_diktat_gestartet(argc, argv)) return *status;

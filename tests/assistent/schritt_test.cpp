@@ -5,10 +5,10 @@
 #include "assistent/umgebung.h"
 #include "base/bald.h"
 #include "mitarbeiter/aufbewahrung.h"
+#include "mitarbeiter/klingel.h"
 #include "server/dateien.h"
-#include "shell/hinweise.h"
-#include "shell/mitarbeiter/arbeiter.h"
-#include "shell/modell.h"
+#include "shell/modell/modell.h"
+#include "shell/rahmen/hinweise.h"
 
 namespace tamrek::mitarbeiter {
 namespace {

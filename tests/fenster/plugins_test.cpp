@@ -8,11 +8,11 @@
 #include "fenster/dateien.h"
 #include "fenster/webkit/plattform.h"
 #include "plugin/paket.h"
-#include "shell/editor.h"
-#include "shell/hinweise.h"
-#include "shell/oberflaeche.h"
+#include "shell/dateien/editor.h"
 #include "shell/ohne_fenster.h"
-#include "shell/plugins.h"
+#include "shell/plugins/plugins.h"
+#include "shell/rahmen/hinweise.h"
+#include "shell/start/oberflaeche.h"
 
 namespace {
 

@@ -20,8 +20,8 @@
 #include "base/datei.h"
 #include "base/leistung.h"
 #include "fenster/dateien.h"
-#include "shell/fassung.h"
-#include "shell/oberflaeche.h"
+#include "shell/rahmen/fassung.h"
+#include "shell/start/oberflaeche.h"
 
 namespace {
 
@@ -194,7 +194,8 @@ TEST(Webkit, the_user_gets_rid_of_a_guest_that_never_lets_go) {
     } else if (gesehen.size() == 2) {
       plattform->gaeste("main", gaeste);
       (*hauptfenster)(
-          {200, html, "<iframe src='fremd://localhost/'></iframe><iframe src='nachbar://localhost/'></iframe>"});
+          {200, html,
+           "<iframe src='fremd://localhost/'></iframe><iframe src='nachbar://localhost/'></iframe>"});
     } else if (gesehen.size() == 4) {
       for (const char* label : {"main", "zweites"}) EXPECT_TRUE(plattform->schliessen(label));
     }

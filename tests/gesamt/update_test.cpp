@@ -2,7 +2,7 @@
 #include <sys/wait.h>
 
 #include "gesamt/gesamt.h"
-#include "shell/fassung.h"
+#include "shell/rahmen/fassung.h"
 #include "update/herausgeber.h"
 
 using base::Json;

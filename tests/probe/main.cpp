@@ -12,7 +12,7 @@
 #include "probe/http.h"
 #include "probe/protokoll.h"
 #include "shell/rahmen/befehl.h"
-#include "shell/start.h"
+#include "shell/start/start.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "shell/anhangdateien.h"
+#include "shell/dateien/anhangdateien.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>

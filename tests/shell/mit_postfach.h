@@ -1,10 +1,10 @@
 #pragma once
 
 #include "app/kern_hilfen.h"
-#include "shell/befehle/konto.h"
-#include "shell/hinweise.h"
-#include "shell/postausgang.h"
-#include "shell/zustand.h"
+#include "shell/abgleich/postausgang.h"
+#include "shell/konten/kontenstand.h"
+#include "shell/rahmen/hinweise.h"
+#include "shell/rahmen/zustand.h"
 
 namespace tamrek {
 

@@ -11,8 +11,8 @@
 
 #include "base/datei.h"
 #include "ohne_fenster.h"
-#include "shell/fassung.h"
-#include "shell/verbindenfehler.h"
+#include "shell/konten/verbindenfehler.h"
+#include "shell/rahmen/fassung.h"
 
 namespace tamrek {
 namespace {

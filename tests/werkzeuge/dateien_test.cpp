@@ -1,4 +1,4 @@
-#include "shell/dateien.h"
+#include "shell/dateien/dateien.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>

@@ -8,8 +8,8 @@
 #include "auth/tokenquelle.h"
 #include "base/systemfehler.h"
 #include "base/try.h"
-#include "shell/fassung.h"
 #include "shell/mcp/backend.h"
+#include "shell/rahmen/fassung.h"
 #include "shell/werkzeuge/rueckfragen.h"
 #include "shell/werkzeuge/werkzeuge.h"
 

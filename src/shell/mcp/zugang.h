@@ -16,7 +16,7 @@
 #include "mcp/server.h"
 #include "shell/rahmen/rufer.h"
 #include "shell/rahmen/sperren.h"
-#include "shell/zustand.h"
+#include "shell/rahmen/zustand.h"
 
 // The way in for agents on this computer: whether it is open, and what the user allows them.
 namespace tamrek::mcp {

@@ -10,7 +10,7 @@
 #include "mitarbeiter/quellen.h"
 #include "mitarbeiter/verdichtung.h"
 #include "shell/mitarbeiter/gedaechtnissuche.h"
-#include "shell/modell.h"
+#include "shell/modell/modell.h"
 #include "shell/rahmen/sperren.h"
 
 namespace tamrek::mitarbeiter {

@@ -7,7 +7,7 @@
 #include "base/try.h"
 #include "mitarbeiter/speicher.h"
 #include "shell/rahmen/sperren.h"
-#include "shell/zustand.h"
+#include "shell/rahmen/zustand.h"
 
 namespace tamrek::mitarbeiter {
 

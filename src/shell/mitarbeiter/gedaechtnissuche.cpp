@@ -6,7 +6,7 @@
 #include "base/bytes.h"
 #include "base/try.h"
 #include "base/unicode.h"
-#include "shell/modell.h"
+#include "shell/modell/modell.h"
 #include "shell/rahmen/sperren.h"
 
 namespace tamrek::mitarbeiter {

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "mitarbeiter/bedeutung.h"
-#include "shell/zustand.h"
+#include "shell/rahmen/zustand.h"
 
 // The search of the assistant's memory with the embedding model that the user has set up.
 namespace tamrek::mitarbeiter {

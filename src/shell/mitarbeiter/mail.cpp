@@ -7,7 +7,7 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "core/modell.h"
-#include "shell/postausgang.h"
+#include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/anhang.h"
 
 namespace tamrek::mitarbeiter::mail {

@@ -12,7 +12,7 @@
 #include "shell/mitarbeiter/erinnern.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/vorenthalten.h"
-#include "shell/modell.h"
+#include "shell/modell/modell.h"
 
 namespace tamrek::mitarbeiter {
 

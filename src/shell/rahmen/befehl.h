@@ -15,12 +15,13 @@
 #include "shell/rahmen/leitung.h"
 #include "shell/rahmen/rufer.h"
 #include "shell/rahmen/sperren.h"
-#include "shell/zustand.h"
+#include "shell/rahmen/zustand.h"
 
 // How to add commands
 // ===================
 //
-// The commands of a subject stand in one file, src/shell/befehle/SUBJECT.cpp. It is found by itself:
+// Commands stand in the folder of their subject, in files named befehle_NAME.cpp. Those are found by
+// themselves:
 //
 //   #include "shell/rahmen/befehl.h"
 //
@@ -36,7 +37,7 @@
 //
 //   }  // namespace
 //
-//   BEFEHLE(SUBJECT) {
+//   BEFEHLE(NAME) {
 //     return {
 //         befehl("anrede_setzen", anrede_setzen, "adresse", "anrede", "konto"),
 //         befehl("anreden", &tamrek_app::Leser::anreden, "konto"),
@@ -133,7 +134,7 @@ struct Befehl {
   }
 };
 
-#define BEFEHLE(subject) std::vector<Befehl> befehle_##subject()
+#define BEFEHLE(name) std::vector<Befehl> befehle_##name()
 
 std::vector<Befehl> alle_befehle();
 

@@ -5,7 +5,7 @@
 
 #include "app/leser.h"
 #include "base/unicode.h"
-#include "shell/anhangdateien.h"
+#include "shell/dateien/anhangdateien.h"
 #include "shell/werkzeuge/argumente.h"
 
 namespace tamrek::werkzeuge {

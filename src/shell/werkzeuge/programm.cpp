@@ -1,6 +1,6 @@
 #include "app/dto/konto.h"
 #include "dokument/ansehen.h"
-#include "shell/dateien.h"
+#include "shell/dateien/dateien.h"
 #include "shell/werkzeuge/ruempfe.h"
 
 namespace tamrek::werkzeuge {

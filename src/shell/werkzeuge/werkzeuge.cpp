@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/unicode.h"
-#include "shell/postausgang.h"
+#include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/ruempfe.h"
 
 namespace tamrek::werkzeuge {

@@ -9,8 +9,8 @@
 
 #include "app/recht.h"
 #include "base/json.h"
+#include "shell/rahmen/zustand.h"
 #include "shell/werkzeuge/schema.h"
-#include "shell/zustand.h"
 #include "store/einblick.h"
 
 namespace tamrek_app {

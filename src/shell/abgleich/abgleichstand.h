@@ -1,0 +1,22 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <optional>
+
+#include "app/dto/abgleich.h"
+#include "app/dto/konto.h"
+#include "base/sperre.h"
+#include "shell/abgleich/abgleichtakt.h"
+
+namespace tamrek {
+
+struct Abgleichstand {
+  base::Sperre<tamrek_app::FortschrittDto> fortschritt;
+  base::Sperre<std::optional<tamrek_app::StatusDto>> letzter_status;
+  base::Sperre<Abgleichbericht> bericht;
+  base::Sperre<std::string> bild;                              // what the pages could tell of the last sync
+  std::atomic<std::chrono::steady_clock::time_point> zuletzt;  // when a sync ended
+};
+
+}  // namespace tamrek

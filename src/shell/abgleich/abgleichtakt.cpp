@@ -1,0 +1,117 @@
+#include "shell/abgleich/abgleichtakt.h"
+
+#include "app/api.h"
+#include "app/dto/mail.h"
+#include "app/leser.h"
+#include "app/postfaecher.h"
+#include "base/leistung.h"
+#include "base/shutdown.h"
+#include "base/try.h"
+#include "base/zeit.h"
+#include "shell/abgleich/abgleichstand.h"
+#include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/sperren.h"
+
+namespace tamrek {
+
+using tamrek_app::Api;
+using tamrek_app::SyncResultDto;
+using Uhr = std::chrono::steady_clock;
+
+namespace {
+
+// Pages hear of a sync at most so often: each of them wakes up for it. One that finds nothing is over by
+// then.
+constexpr std::chrono::milliseconds meldeabstand{500};
+
+// What a page shows of a sync apart from new mail: what went wrong, and the folders with their numbers.
+std::string bild(AppState& state, const std::expected<SyncResultDto, std::string>& ergebnis) {
+  std::string text =
+      ergebnis ? ergebnis->teilFehler.value_or("") + "\n" + std::to_string(ergebnis->haengtImPostausgang)
+               : ergebnis.error();
+  for (const std::string& konto : state.postfaecher->konten())
+    if (const auto ordner = state.leser->lock_trotzdem()->folders(konto)) text += base::to_json(*ordner);
+  return text;
+}
+
+}  // namespace
+
+std::expected<SyncResultDto, std::string> abgleichen(AppState& state) {
+  if (state.anderswo)
+    return std::unexpected("QXV Vemra läuft bereits in einem anderen Fenster; abgeglichen wird dort.");
+  if (!TRY(sperren(*state.kern))->datenverzeichnis())
+    return std::unexpected("Ohne Ablage auf der Platte wird nichts abgeglichen.");
+  const leistung::Messung messung("abgleich", 50);
+  const auto beginn = Uhr::now();
+  auto gemeldet = beginn;
+  const auto melden = [&](const tamrek_app::FortschrittDto& stand) {
+    *state.abgleich->fortschritt.lock_trotzdem() = stand;
+    if (Uhr::now() - gemeldet < meldeabstand) return;
+    gemeldet = Uhr::now();
+    state.neuigkeiten->melden(Neuigkeit::abgleich);
+  };
+  const auto ergebnis = Api::abgleichen(kern_schrittweise(state), melden, now_ms());
+  state.abgleich->fortschritt.lock_trotzdem()->laeuft = false;
+  state.abgleich->zuletzt = Uhr::now();
+  if (gemeldet != beginn) state.neuigkeiten->melden(Neuigkeit::abgleich);
+  messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
+                              " weg"
+                        : "gescheitert");
+  using Antwort = std::expected<SyncResultDto, std::string>;
+  Antwort antwort = ergebnis ? Antwort(*ergebnis) : std::unexpected(ergebnis.error().text());
+  if (!ergebnis) leistung::fehler(antwort.error());
+  *state.abgleich->bild.lock_trotzdem() = bild(state, antwort);
+  return antwort;
+}
+
+namespace {
+
+std::vector<Abgleichbericht::Zubehoer> zubehoer_abgleichen(AppState& state) {
+  std::vector<Abgleichbericht::Zubehoer> alle;
+  for (const std::string& konto : state.postfaecher->konten()) {
+    auto postfach = state.postfaecher->oeffnen(konto);
+    if (!postfach) continue;
+    auto geholt = postfach->sync_zubehoer(now_ms());
+    if (!geholt && geholt.error().fehlt()) continue;  // removed meanwhile
+    alle.push_back({konto, geholt ? std::move(geholt->klagen) : std::vector{geholt.error().text()}});
+  }
+  return alle;
+}
+
+}  // namespace
+
+void abgleichtakt_starten(AppState& state, std::chrono::milliseconds abstand) {
+  state.abgleich->zuletzt = Uhr::now();
+  state.pool->keep("Abgleich", [&state, abstand] {
+    for (uint64_t lauf = 1;;) {
+      // Whoever asks for a sync in between puts this one off.
+      const auto offen = state.abgleich->zuletzt.load() + abstand - Uhr::now();
+      if (offen.count() > 0) {
+        if (!base::rest(std::chrono::ceil<std::chrono::milliseconds>(offen))) return;
+        continue;
+      }
+      if (state.postfaecher->konten().empty() || state.anderswo) {
+        state.abgleich->zuletzt = Uhr::now();
+        continue;
+      }
+      const std::string vorher = *state.abgleich->bild.lock_trotzdem();
+      auto ergebnis = abgleichen(state);
+      if (base::shutdown_token().stop_requested()) return;
+      bool neues = !ergebnis || ergebnis->upserted || ergebnis->deleted || ergebnis->versandt;
+      neues |= vorher != *state.abgleich->bild.lock_trotzdem();
+      state.abgleich->zuletzt = Uhr::now();
+      Abgleichbericht bericht{.nummer = lauf};
+      if (ergebnis)
+        bericht.ergebnis = std::move(*ergebnis);
+      else
+        bericht.fehler = std::move(ergebnis).error();
+      if (lauf++ % 3 == 0) bericht.zubehoer = zubehoer_abgleichen(state);
+      neues |= !bericht.zubehoer.empty();
+      *state.abgleich->bericht.lock_trotzdem() = std::move(bericht);
+      // All that is shown would load again.
+      if (neues) ++*state.sync_stand;
+    }
+  });
+}
+
+}  // namespace tamrek

@@ -1,0 +1,76 @@
+// Syncing, the state of the local data, notifications and how long mail is kept.
+#include "shell/abgleich/abgleichstand.h"
+
+#include "app/api.h"
+#include "app/leser.h"
+#include "app/postfaecher.h"
+#include "base/try.h"
+#include "base/zeit.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hinweise.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_app::FortschrittDto;
+using tamrek_app::Leser;
+using tamrek_app::StatusDto;
+using tamrek_app::ZubehoerDto;
+
+Antwort<bool> erreichbar(AppState& state, tamrek_app::Kontowahl konto) {
+  return TRY(TRY(state.postfaecher->oeffnen(konto)).backend())->erreichbar();
+}
+
+tamrek_app::ApiResult<ZubehoerDto> sync_zubehoer(AppState& state, tamrek_app::Kontowahl konto) {
+  return TRY(state.postfaecher->oeffnen(konto)).sync_zubehoer(now_ms());
+}
+
+// Never waits for a sync: meanwhile the store tells what it can, and the rest is as it was before.
+Antwort<StatusDto> status(AppState& state) {
+  if (auto kern = state.kern->try_lock()) {
+    StatusDto stand = TRY((*kern)->status());
+    *state.abgleich->letzter_status.lock_trotzdem() = stand;
+    return stand;
+  }
+  StatusDto stand = TRY(TRY(sperren(*state.leser, "leser"))->status_ohne_index());
+  if (const auto letzter = state.abgleich->letzter_status.lock_trotzdem(); *letzter) {
+    stand.vectorStart = (*letzter)->vectorStart;
+    stand.indexedDocuments = (*letzter)->indexedDocuments;
+    stand.indexedVectors = (*letzter)->indexedVectors;
+    stand.semanticReady = (*letzter)->semanticReady;
+  }
+  return stand;
+}
+
+// Who is signed in to the operating system, where it knows such accounts. This one doesn't.
+struct Identitaet {
+  std::string benutzer;
+  std::optional<std::string> adresse, domaene, ewsServer;
+  bool windows = false;
+  FIELDS(benutzer, adresse, domaene, ewsServer, windows)
+};
+
+}  // namespace
+
+BEFEHLE(abgleich) {
+  return {
+      befehl("aufbewahrung", &Leser::aufbewahrung),
+      befehl("erreichbar", erreichbar, "konto"),
+      befehl("aufbewahrung_loescht", &Leser::aufbewahrung_loescht, "vorMs"),
+      befehl("hinweis", [](AppState& state) { return state.hinweise->text(); }),
+      befehl("meldungen_an", &Leser::meldungen_an),
+      befehl("meldungen_fuer_setzen", &Leser::meldungen_fuer_setzen, "adresse", "an"),
+      befehl("meldungen_postfaecher", &Leser::meldungen_postfaecher),
+      befehl("meldungen_setzen", &Leser::meldungen_setzen, "an"),
+      befehl("set_aufbewahrung", &Leser::set_aufbewahrung, "tage"),
+      befehl("status", status),
+      befehl("sync_bericht", [](AppState& state) { return *state.abgleich->bericht.lock_trotzdem(); }),
+      befehl("sync_fortschritt",
+             [](AppState& state) { return *state.abgleich->fortschritt.lock_trotzdem(); }),
+      befehl("sync_now", abgleichen).abriss("Der Abgleich brach ab: "),
+      befehl("sync_zubehoer", sync_zubehoer, "konto").abriss("Der Abruf brach ab: "),
+      befehl("windows_identitaet", [] { return Identitaet{}; }),
+  };
+}
+
+}  // namespace tamrek

@@ -1,0 +1,69 @@
+#include "shell/abgleich/pflege.h"
+
+#include <algorithm>
+
+#include "app/leser.h"
+#include "base/heap.h"
+#include "base/leistung.h"
+#include "base/zeit.h"
+#include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/hinweise.h"
+#include "store/rettung.h"
+
+namespace tamrek {
+
+using namespace std::chrono_literals;
+
+void volltext_aufbau_starten(AppState& state) {
+  state.pool->keep("Volltextaufbau", [&state] {
+    if (!pause(state, 3s)) return;
+    // On a connection of its own: nobody waits for it.
+    if (auto eigener = tamrek_app::Leser::oeffnen(state.datenverzeichnis))
+      while (eigener->store().kurztexte_ergaenzen(100, now_ms()).value_or(false))
+        if (!pause(state, 120ms)) return;
+    auto ruhe = 120ms;
+    for (int fehlversuche = 0; pause(state, ruhe);) {
+      auto leser = state.leser->lock();
+      if (!leser) return;
+      const auto offen = (*leser)->volltext_aufbau_schritt(200);
+      leser->loslassen();
+      if (offen && *offen == 0) return;
+      fehlversuche = offen ? 0 : fehlversuche + 1;
+      ruhe = offen ? 120ms : 5000ms;
+      if (fehlversuche < 20) continue;
+      return state.hinweise->setzen(Hinweisquelle::volltext,
+                                    "Der Volltextindex liess sich nicht aufbauen: " + offen.error().text());
+    }
+  });
+}
+
+bool sicherheitskopie_erneuern(AppState& state, std::string_view nur) {
+  if (state.anderswo) return false;
+  const auto erneuert = tamrek_store::sicherheitskopie_erneuern(state.datenverzeichnis / "tamrek.db", nur);
+  if (!erneuert) leistung::fehler("Sicherheitskopie: " + erneuert.error().text());
+  return erneuert.has_value();
+}
+
+void sicherheitskopie_starten(AppState& state) {
+  state.pool->keep("Sicherheitskopie", [&state] {
+    const auto datei = state.datenverzeichnis / "tamrek.db";
+    std::filesystem::file_time_type gesichert;
+    auto ruhe = 5s;
+    for (bool weiter = true; weiter; ruhe = 60s) {
+      weiter = pause(state, ruhe);  // once more when the program ends
+      std::error_code egal;
+      const auto stand = std::max(std::filesystem::last_write_time(datei, egal),
+                                  std::filesystem::last_write_time(datei.string() + "-wal", egal));
+      if (stand != gesichert && sicherheitskopie_erneuern(state)) gesichert = stand;
+    }
+  });
+}
+
+void aufraeumen_im_speicher_starten(AppState& state) {
+  state.pool->keep("Speicherpflege", [&state] {
+    // Soon again at first: on a slow computer the start takes longer than that.
+    for (auto ruhe = 20s; pause(state, ruhe); ruhe = std::min(3 * ruhe, 300s)) base::heap_zurueckgeben();
+  });
+}
+
+}  // namespace tamrek

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <map>
+#include <set>
+#include <string>
+
+#include "app/fehler.h"
+#include "shell/rahmen/zustand.h"
+
+// Carries the outbox to the providers. Each mailbox goes its own way, so that a silent server holds up
+// nobody else's mail, and none of them waits for a sync.
+namespace tamrek {
+
+struct Postausgang {
+  struct Lauf {
+    bool laeuft = false;
+    bool neues = false;                    // there are jobs that nobody has tried yet
+    bool zaehlen = false, klagen = false;  // see below
+
+    void dazu(const Lauf& auftrag);
+  };
+  struct Laeufe {
+    Lauf alle;  // hands on to the mailboxes what was asked for
+    std::map<std::string, Lauf> je_konto;
+    std::set<std::string> spaeter;  // accounts that wait to try again, because there was no answer
+  };
+  base::Sperre<Laeufe> laeufe;
+};
+
+// To be called when a job is stored, without holding a lock. With `zaehlen` the counter of changes goes up
+// when something was carried out; with `klagen` a failure of the outbox itself becomes a notice.
+void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen = false);
+
+// Whether jobs are on their way just now.
+bool postausgang_laeuft(AppState& state);
+
+// Hands the open jobs of one mailbox to its provider and answers how many it carried out.
+tamrek_app::ApiResult<uint64_t> postausgang_leeren(AppState& state, const std::string& konto);
+
+}  // namespace tamrek

@@ -1,0 +1,244 @@
+#include "shell/dateien/anhangdateien.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "app/postfaecher.h"
+#include "base/bytes.h"
+#include "base/datei.h"
+#include "base/leistung.h"
+#include "base/systemfehler.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "shell/dateien/anlagen.h"
+#include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/hinweise.h"
+
+namespace tamrek {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using std::chrono::system_clock;
+
+namespace {
+
+std::unexpected<std::string> absage(const std::string& name, const std::string& text) {
+  return std::unexpected("„" + name + "“ " + text);
+}
+
+// A folder that nobody else can read or put links into.
+std::expected<void, std::string> eigener_ordner(const fs::path& ordner) {
+  struct stat stand {};
+  int fehler = 0;
+  if (::mkdir(ordner.c_str(), 0700) != 0 && errno != EEXIST)
+    fehler = errno;
+  else if (::lstat(ordner.c_str(), &stand) != 0)
+    fehler = errno;
+  else if (!S_ISDIR(stand.st_mode))
+    fehler = ENOTDIR;
+  else if (stand.st_uid != ::geteuid())
+    fehler = EACCES;
+  else if ((stand.st_mode & 0077) && ::chmod(ordner.c_str(), 0700) != 0)
+    fehler = errno;
+  if (!fehler) return {};
+  return std::unexpected("Der Ablageordner liess sich nicht anlegen: " + base::systemfehler(fehler) + ".");
+}
+
+// When something was last put into the compartment or changed there.
+std::expected<system_clock::time_point, std::error_code> juengste_aenderung(const fs::path& fach) {
+  const auto aenderung = [](const fs::path& pfad) -> std::optional<system_clock::time_point> {
+    struct stat stand {};
+    if (::lstat(pfad.c_str(), &stand) != 0) return std::nullopt;
+    return system_clock::time_point(std::chrono::seconds(stand.st_mtim.tv_sec) +
+                                    std::chrono::nanoseconds(stand.st_mtim.tv_nsec));
+  };
+  std::optional<system_clock::time_point> juengste;
+  std::error_code fehler;
+  for (fs::directory_iterator inhalt(fach, fehler); !fehler && inhalt != fs::directory_iterator();
+       inhalt.increment(fehler))
+    juengste = std::max(juengste, aenderung(inhalt->path()));
+  if (fehler) return std::unexpected(fehler);
+  if (!juengste) juengste = aenderung(fach);
+  if (!juengste) return std::unexpected(std::error_code(errno, std::generic_category()));
+  return *juengste;
+}
+
+bool ist_fach(const fs::directory_entry& eintrag) {
+  std::error_code fehler;
+  return anlagen::ist_marke(eintrag.path().filename().string()) && eintrag.is_directory(fehler);
+}
+
+}  // namespace
+
+std::expected<std::string, std::string> datei_ablegen(const std::string& ordner, const std::string& name,
+                                                      std::string_view inhalt, bool ueberschreiben) {
+  std::error_code fehler;
+  if (!fs::is_directory(ordner, fehler)) return absage(ordner, "ist kein Ordner.");
+  if (name.empty() || name == "." || name == ".." || name.contains('/'))
+    return absage(name, "ist kein Dateiname, sondern ein Pfad.");
+  const fs::path ziel = fs::path(ordner) / name;
+  fs::path datei = ziel;
+  if (fs::is_symlink(fs::symlink_status(ziel, fehler))) {
+    const fs::path innen = fs::canonical(ordner, fehler);
+    if (fehler) return absage(ordner, "liess sich nicht aufloesen: " + base::systemfehler(fehler) + ".");
+    datei = fs::canonical(ziel, fehler);
+    if (fehler || !liegt_in(datei, innen))
+      return absage(name, "zeigt aus „" + ordner + "“ hinaus — dorthin schreibt QXV Vemra nicht.");
+  }
+  // Replacing needs only the folder's consent, but a file that is protected was meant to stay.
+  struct stat stand {};
+  if (ueberschreiben && ::stat(datei.c_str(), &stand) == 0 &&
+      ((stand.st_mode & 0222) == 0 || ::access(datei.c_str(), W_OK) != 0))
+    return absage(name, "ist schreibgeschützt.");
+  const auto geschrieben = base::datei_anlegen(datei, inhalt, ueberschreiben);
+  if (!geschrieben) return absage(name, "liess sich nicht schreiben: " + geschrieben.error() + ".");
+  if (!*geschrieben) return std::unexpected("SCHON_DA:" + ziel.string());
+  return ziel.string();
+}
+
+bool liegt_in(const fs::path& pfad, const fs::path& ordner) {
+  return std::ranges::mismatch(ordner, pfad).in1 == ordner.end();
+}
+
+void herkunftsmarke_setzen(const fs::path& datei) {
+  fs::path marke = datei;
+  marke += ":Zone.Identifier";
+  if (!base::datei_anlegen(marke, "[ZoneTransfer]\r\nZoneId=3\r\n", true))
+    leistung::fehler("Herkunftsmarke fuer „" + marke.string() + "“ liess sich nicht setzen");
+}
+
+std::expected<std::string, std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
+                                                     const std::string& nachricht,
+                                                     const std::string& anhang) {
+  const auto holen = [&]() -> Anhangholungen::Ergebnis {
+    return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, anhang)).bytes;
+  };
+  if (!state.anhangholungen) return holen();
+  return state.anhangholungen->gemeinsam(konto.value_or("") + '\n' + nachricht + '\n' + anhang, holen);
+}
+
+Anhangholungen::Ergebnis Anhangholungen::gemeinsam(const std::string& schluessel,
+                                                   const std::function<Ergebnis()>& holen) {
+  std::packaged_task<Ergebnis()> aufgabe(holen);
+  std::shared_future<Ergebnis> ergebnis;
+  bool selbst = false;
+  {
+    const auto laufende = laufende_.lock_trotzdem();
+    const auto [platz, neu] = laufende->try_emplace(schluessel);
+    selbst = neu;
+    if (neu) platz->second = aufgabe.get_future().share();
+    ergebnis = platz->second;
+  }
+  if (selbst) {
+    aufgabe();
+    laufende_.lock_trotzdem()->erase(schluessel);
+  }
+  return ergebnis.get();
+}
+
+fs::path anhangablage() {
+  std::error_code fehler;
+  fs::path ablage = fs::temp_directory_path(fehler) / "tamrek-anhaenge";
+  // On a computer with several users the first one has taken the name.
+  struct stat stand {};
+  if (::lstat(ablage.c_str(), &stand) == 0 && stand.st_uid != ::geteuid())
+    ablage += "-" + std::to_string(::geteuid());
+  return ablage;
+}
+
+std::expected<fs::path, std::string> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
+                                                     const std::string& nachricht, const std::string& anhang,
+                                                     std::string_view name) {
+  const std::string inhalt = TRY(anhang_holen(state, konto, nachricht, anhang));
+  const fs::path ablage = anhangablage(), fach = ablage / base::fnv1a_hex(nachricht + "-" + anhang);
+  TRY(eigener_ordner(ablage));
+  TRY(eigener_ordner(fach));
+  const fs::path datei = fach / anhang_name_saeubern(name);
+  if (const auto geschrieben = base::datei_anlegen(datei, inhalt, true); !geschrieben)
+    return std::unexpected("Der Anhang liess sich nicht ablegen: " + geschrieben.error() + ".");
+  herkunftsmarke_setzen(datei);
+  return datei;
+}
+
+Aufraeumbericht anhaenge_aufraeumen(const fs::path& wurzel, std::chrono::seconds grenze,
+                                    system_clock::time_point jetzt) {
+  Aufraeumbericht bericht;
+  // Another user could have put a link to our files there.
+  struct stat stand {};
+  if (::lstat(wurzel.c_str(), &stand) != 0 || !S_ISDIR(stand.st_mode) || stand.st_uid != ::geteuid())
+    return bericht;
+  std::error_code fehler;
+  fs::directory_iterator inhalt(wurzel, fehler);
+  if (fehler) {
+    bericht.fehler.push_back(wurzel.string() + " liess sich nicht lesen: " + base::systemfehler(fehler));
+    return bericht;
+  }
+  for (; inhalt != fs::directory_iterator(); inhalt.increment(fehler)) {
+    if (!ist_fach(*inhalt)) {
+      ++bericht.fremd;
+      continue;
+    }
+    const fs::path fach = inhalt->path();
+    const auto aenderung = juengste_aenderung(fach);
+    if (!aenderung) {
+      ++bericht.behalten;
+      bericht.fehler.push_back("Das Alter von " + fach.string() + " war nicht zu ermitteln (" +
+                               base::systemfehler(aenderung.error()) + ") — es bleibt liegen.");
+    } else if (jetzt - *aenderung < grenze) {
+      ++bericht.behalten;
+    } else if (std::error_code gescheitert; fs::remove_all(fach, gescheitert), !gescheitert) {
+      ++bericht.geraeumt;
+    } else {
+      ++bericht.behalten;
+      bericht.fehler.push_back(fach.string() + " liess sich nicht räumen (" +
+                               base::systemfehler(gescheitert) +
+                               ") — vermutlich ist eine Datei daraus gerade in einem Programm geöffnet.");
+    }
+  }
+  if (fehler)
+    bericht.fehler.push_back("Ein Eintrag in " + wurzel.string() +
+                             " war unlesbar: " + base::systemfehler(fehler));
+  return bericht;
+}
+
+namespace {
+
+// By the clock of a mailbox's server when ours is ahead of it: else a text that was left unfinished yesterday
+// could lose its files. None when no server has answered; a clock that is far off keeps them all away.
+std::optional<system_clock::time_point> verlaessliche_zeit(AppState& state) {
+  std::optional<system_clock::time_point> jetzt;
+  for (const std::string& konto : state.postfaecher->konten())
+    if (const auto postfach = state.postfaecher->oeffnen(konto))
+      if (const auto backend = postfach->backend())
+        if (const auto zeit = (*backend)->serverzeit())
+          jetzt = std::min(jetzt.value_or(system_clock::now()),
+                           system_clock::time_point(std::chrono::milliseconds(*zeit)));
+  return jetzt;
+}
+
+}  // namespace
+
+void anhaenge_aufraeumen_starten(AppState& state) {
+  state.pool->post("Anhangfächer", [&state] {
+    if (!pause(state, 60s)) return;  // by then a server has answered
+    const auto jetzt = verlaessliche_zeit(state);
+    if (!jetzt) return;
+    // A text that was left unfinished is offered again, and its files with it.
+    anhaenge_aufraeumen(anlagen::ordner(state.datenverzeichnis), 90 * 24h, *jetzt);
+    const fs::path ablage = anhangablage();
+    const auto bericht = anhaenge_aufraeumen(ablage, 7 * 24h, *jetzt);
+    for (const std::string& fehler : bericht.fehler) leistung::fehler("Anhangfaecher: " + fehler);
+    leistung::schreiben("anhangfaecher", 0,
+                        std::to_string(bericht.geraeumt) + " geraeumt, " + std::to_string(bericht.behalten) +
+                            " behalten, " + std::to_string(bericht.fremd) + " fremd");
+    if (bericht.fehler.empty() || bericht.geraeumt + bericht.behalten + bericht.fremd) return;
+    state.hinweise->setzen(Hinweisquelle::anhaenge,
+                           "Die abgelegten Anhänge unter " + ablage.string() +
+                               " liessen sich nicht aufräumen: " + base::join(bericht.fehler, " "));
+  });
+}
+
+}  // namespace tamrek

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <expected>
+#include <filesystem>
+#include <functional>
+#include <future>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/eingaben.h"
+#include "base/record.h"
+#include "base/sperre.h"
+#include "shell/rahmen/zustand.h"
+
+// Attachments as files. Their names and contents come from strangers: a name never decides where something is
+// written, and the files belong to the user alone. All errors are German sentences for the user.
+namespace tamrek {
+
+// ---- names (anhangnamen.cpp)
+
+std::string anhang_name_saeubern(std::string_view name);  // a single file name, never empty
+// The extension when a file of this name runs code on Windows, wherever it is passed on to.
+std::optional<std::string_view> gefaehrliche_endung(std::string_view name);
+// The extension when the desktop that we run on might start such a file instead of showing it.
+std::optional<std::string_view> startende_endung(std::string_view name);
+// The cleaned name for a file that the user saves; `ersatz` is taken when the wish is blank.
+std::expected<std::string, std::string> ablagename(std::string_view wunsch, std::string_view ersatz);
+
+// ---- files
+
+// Writes into a folder that the user chose and answers the path. When the file exists and must not be
+// replaced, the error is "SCHON_DA:" with the path behind it, by which the user interface knows to ask.
+std::expected<std::string, std::string> datei_ablegen(const std::string& ordner, const std::string& name,
+                                                      std::string_view inhalt, bool ueberschreiben);
+bool liegt_in(const std::filesystem::path& pfad, const std::filesystem::path& ordner);  // both canonical
+// Marks a file as coming from the internet; failing that is only reported on standard error.
+void herkunftsmarke_setzen(const std::filesystem::path& datei);
+
+// What the page says of an attachment.
+struct Anhangwahl {
+  std::string id;  // of the message
+  tamrek_app::Kontowahl konto;
+  std::string anhang, name;
+  FIELDS(id, konto, anhang, name)
+};
+
+// The content from the provider.
+std::expected<std::string, std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
+                                                     const std::string& nachricht, const std::string& anhang);
+
+// Pressing the button on an attachment already fetches it, in case it is dragged. The click that follows
+// takes the same content instead of fetching it once more.
+class Anhangholungen {
+public:
+  using Ergebnis = std::expected<std::string, std::string>;
+  Ergebnis gemeinsam(const std::string& schluessel, const std::function<Ergebnis()>& holen);
+
+private:
+  base::Sperre<std::map<std::string, std::shared_future<Ergebnis>>> laufende_;
+};
+
+// The folder for attachments that other programs open. Each lies in a compartment of its own below it.
+std::filesystem::path anhangablage();
+// Fetches an attachment into its compartment and answers the path, the same one each time.
+std::expected<std::filesystem::path, std::string> anhang_ins_fach(AppState& state,
+                                                                  const tamrek_app::Kontowahl& konto,
+                                                                  const std::string& nachricht,
+                                                                  const std::string& anhang,
+                                                                  std::string_view name);
+
+struct Aufraeumbericht {
+  std::vector<std::string> fehler;
+  size_t geraeumt = 0, behalten = 0, fremd = 0;
+};
+// Removes the compartments in which nothing has changed for as long as `grenze`.
+Aufraeumbericht anhaenge_aufraeumen(const std::filesystem::path& wurzel, std::chrono::seconds grenze,
+                                    std::chrono::system_clock::time_point jetzt);
+void anhaenge_aufraeumen_starten(AppState& state);
+
+}  // namespace tamrek

@@ -1,0 +1,77 @@
+// Attachments of received mail: saved, opened by other programs, dragged out of the window.
+#include "app/eingaben.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "shell/dateien/anhangdateien.h"
+#include "shell/dateien/dateien.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_app::Kontowahl;
+
+struct Anhangziel {
+  std::string id;
+  Kontowahl konto;
+  std::string anhang, name, ordner, wunschname;
+  bool ueberschreiben = false;
+  FIELDS(id, konto, anhang, name, ordner, wunschname, ueberschreiben)
+  DEFAULTED(wunschname)
+};
+
+Antwort<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
+  const std::string dateiname = TRY(ablagename(ziel.wunschname, anhang_name_saeubern(ziel.name)));
+  const std::string inhalt = TRY(anhang_holen(state, ziel.konto, ziel.id, ziel.anhang));
+  const std::string ordner = dateien::auf_platte(ziel.ordner);
+  const auto pfad = datei_ablegen(ordner, dateiname, inhalt, ziel.ueberschreiben);
+  if (!pfad) return std::unexpected(base::valid_utf8(pfad.error()));
+  herkunftsmarke_setzen(*pfad);
+  state.neuigkeiten->melden(Neuigkeit::dokumente);
+  return base::valid_utf8(*pfad);
+}
+
+Antwort<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, Anhangwahl wahl) {
+  const std::string dateiname = anhang_name_saeubern(wahl.name);
+  if (const auto endung = startende_endung(dateiname))
+    return std::unexpected("„" + dateiname + "“ ist eine ausführbare Datei (" + std::string(*endung) +
+                           ") — die öffnet QXV Vemra nicht. Wenn du dem Absender wirklich traust, öffne sie "
+                           "selbst über den Explorer.");
+  const auto datei = TRY(anhang_ins_fach(state, wahl.konto, wahl.id, wahl.anhang, dateiname));
+  if (auto offen = plattform.im_system_oeffnen(datei.string()); !offen)
+    return std::unexpected("Das Standardprogramm liess sich nicht starten: " + offen.error());
+  return {};
+}
+
+Antwort<std::string> anhang_bereitstellen(AppState& state, Anhangwahl wahl) {
+  return base::valid_utf8(TRY(anhang_ins_fach(state, wahl.konto, wahl.id, wahl.anhang, wahl.name)).string());
+}
+
+// Pages may say any path, so only what was put into the compartments can leave the window.
+Antwort<void> anhang_ziehen(fenster::Plattform& plattform, const Rufer& rufer, std::string pfad) {
+  std::error_code fehler;
+  const auto datei = std::filesystem::canonical(pfad, fehler);
+  if (fehler) return std::unexpected("Der Anhang liegt nicht mehr bereit — noch einmal versuchen.");
+  const auto ablage = std::filesystem::canonical(anhangablage(), fehler);
+  if (fehler) return std::unexpected("Der Ablageordner für Anhänge fehlt.");
+  if (!liegt_in(datei, ablage) || !std::filesystem::is_regular_file(datei, fehler))
+    return std::unexpected("Gezogen werden nur Anhänge aus dem eigenen Ablagefach von QXV Vemra.");
+  if (auto gezogen = plattform.datei_ziehen(rufer.kennung, datei); !gezogen)
+    return std::unexpected("Der Ziehvorgang liess sich nicht starten: " + gezogen.error());
+  return {};
+}
+
+constexpr std::string_view abgerissen = "Das Holen des Anhangs ist abgerissen.";
+
+}  // namespace
+
+BEFEHLE(anhaenge) {
+  return {
+      befehl("anhang_ablegen", anhang_ablegen).abriss(abgerissen),
+      befehl("anhang_bereitstellen", anhang_bereitstellen).abriss(abgerissen),
+      befehl("anhang_oeffnen", anhang_oeffnen).abriss(abgerissen),
+      befehl("anhang_ziehen", anhang_ziehen, "pfad").abriss("Der Ziehvorgang ist abgerissen."),
+  };
+}
+
+}  // namespace tamrek

@@ -1,0 +1,60 @@
+// Changes to contacts, tasks and notes. They wait for the provider, if it keeps them.
+#include "app/dto/ablage.h"
+#include "base/unicode.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hilfen.h"
+
+namespace tamrek {
+namespace {
+
+using std::string;
+using tamrek_app::Postfach;
+
+Antwort<string> aufgabe_merken(AppState& state, tamrek_app::AufgabeEingabe eingabe, Kontowahl konto) {
+  if (base::blank(eingabe.titel))
+    return std::unexpected("Eine Aufgabe ohne Titel wäre in der Liste nicht wiederzufinden.");
+  auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  return TRY(listen_neu(state, postfach.aufgabe_speichern(eingabe, now_ms())));
+}
+
+Antwort<string> notiz_merken(AppState& state, tamrek_app::NotizEingabe eingabe, Kontowahl konto) {
+  if (base::blank(eingabe.titel) && base::blank(eingabe.text)) return std::unexpected("Die Notiz ist leer.");
+  auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  return TRY(listen_neu(state, postfach.notiz_speichern(eingabe, now_ms())));
+}
+
+constexpr std::string_view beim_anlegen = "Das Anlegen brach ab: ", beim_loeschen = "Das Loeschen brach ab: ",
+                           beim_speichern = "Das Speichern brach ab: ",
+                           beim_verschieben = "Das Verschieben brach ab: ";
+
+}  // namespace
+
+BEFEHLE(eintraege) {
+  return {
+      befehl("aufgabe_ablegen", postfach_aendern(&Postfach::aufgabe_ablegen), "id", "ordner", "konto")
+          .abriss(beim_verschieben),
+      befehl("aufgabe_loeschen", postfach_aendern(&Postfach::aufgabe_entfernen), "id", "konto")
+          .abriss(beim_loeschen),
+      befehl("aufgabe_merken", aufgabe_merken, "konto").abriss(beim_speichern),
+      befehl("aufgabenordner_anlegen", postfach_aendern(&Postfach::aufgabenordner_anlegen), "name", "konto")
+          .abriss(beim_anlegen),
+      befehl("aufgabenordner_entfernen", postfach_aendern(&Postfach::aufgabenordner_entfernen), "id", "konto")
+          .abriss(beim_loeschen),
+      befehl("kontakt_entfernen", am_postfach(&Postfach::kontakt_entfernen), "id", "konto")
+          .abriss(beim_loeschen),
+      befehl("kontakt_speichern", am_postfach(&Postfach::kontakt_speichern), "konto").abriss(beim_speichern),
+      befehl("kontakt_verschieben", am_postfach(&Postfach::kontakt_verschieben), "id", "nach", "konto")
+          .abriss(beim_verschieben),
+      befehl("notiz_ablegen", postfach_aendern(&Postfach::notiz_ablegen), "id", "ordner", "konto")
+          .abriss(beim_verschieben),
+      befehl("notiz_loeschen", postfach_aendern(&Postfach::notiz_entfernen), "id", "konto")
+          .abriss(beim_loeschen),
+      befehl("notiz_merken", notiz_merken, "konto").abriss(beim_speichern),
+      befehl("notizordner_anlegen", postfach_aendern(&Postfach::notizordner_anlegen), "name", "konto")
+          .abriss(beim_anlegen),
+      befehl("notizordner_entfernen", postfach_aendern(&Postfach::notizordner_entfernen), "id", "konto")
+          .abriss(beim_loeschen),
+  };
+}
+
+}  // namespace tamrek

@@ -1,0 +1,89 @@
+// Appointments at the provider, invitations, the calendars' colours and the reminders.
+#include "app/dto/ablage.h"
+#include "app/erinnerungen.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hilfen.h"
+
+namespace tamrek {
+namespace {
+
+using std::optional;
+using std::string;
+using tamrek_app::Postfach;
+
+struct Einladungsbescheid {
+  string id, antwort;
+  optional<string> kommentar;
+  bool senden = false;
+  FIELDS(id, antwort, kommentar, senden)
+};
+
+Antwort<void> einladung_beantworten(AppState& state, Einladungsbescheid bescheid, Kontowahl konto) {
+  const string& wort = bescheid.antwort;
+  using enum tamrek_core::Einladungsantwort;
+  optional<tamrek_core::Einladungsantwort> antwort;
+  if (wort == "zusagen") antwort = zusagen;
+  if (wort == "vorbehalt") antwort = vorlaeufig;
+  if (wort == "absagen") antwort = absagen;
+  if (!antwort) return std::unexpected("Unbekannte Antwort auf eine Einladung: „" + wort + "“.");
+  auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  TRY(listen_neu(state,
+                 postfach.einladung_beantworten(bescheid.id, *antwort, bescheid.kommentar, bescheid.senden)));
+  return {};
+}
+
+// The colours are asked for beside the calendar; that one waits for another is nothing to log.
+Antwort<std::map<string, string>> kalender_farben(AppState& state) {
+  return TRY(sperren(*state.leser))->kalender_farben();
+}
+Antwort<void> kalender_farbe_setzen(AppState& state, string adresse, optional<string> farbe) {
+  return TRY(sperren(*state.leser))->kalender_farbe_setzen(adresse, farbe);
+}
+
+// ---- reminders
+
+namespace erinnerungen = tamrek_app::erinnerungen;
+
+using erinnerungen::Speicher;
+
+Antwort<int32_t> erinnerung_vorlauf(Leser& leser, Kontowahl konto) {
+  const string account = TRY(erinnerungen::konto_fuer(leser.store(), konto));
+  return TRY(Speicher::lesen(leser.store(), account, TRY(leser.konto()) == account)).minuten;
+}
+
+Antwort<void> erinnerung_einstellen(Leser& leser, Kontowahl konto, int32_t minuten) {
+  const string account = TRY(erinnerungen::konto_fuer(leser.store(), konto));
+  return Speicher::aendern(leser.store(), account, false,
+                           [&](Speicher& speicher) { return speicher.einstellen(minuten); });
+}
+
+Antwort<void> erinnerung_quittieren(Leser& leser, string konto, string schluessel,
+                                    optional<uint32_t> schlummer_minuten) {
+  const string account = TRY(erinnerungen::konto_fuer(leser.store(), konto));
+  return Speicher::aendern(leser.store(), account, false, [&](Speicher& speicher) {
+    return speicher.quittieren(schluessel, schlummer_minuten, now_ms());
+  });
+}
+
+}  // namespace
+
+BEFEHLE(termine) {
+  return {
+      befehl("einladung_beantworten", einladung_beantworten, "konto").abriss("Die Antwort brach ab: "),
+      befehl("erinnerung_einstellen", erinnerung_einstellen, "konto", "minuten"),
+      befehl("erinnerung_quittieren", erinnerung_quittieren, "konto", "schluessel", "schlummerMinuten"),
+      befehl("erinnerung_vorlauf", erinnerung_vorlauf, "konto"),
+      befehl("erinnerungen", [](Leser& leser) { return erinnerungen::abfragen(leser.store(), now_ms); }),
+      befehl("kalender_farbe_setzen", kalender_farbe_setzen, "adresse", "farbe")
+          .abriss("Die Farbe liess sich nicht setzen: "),
+      befehl("kalender_farben", kalender_farben).abriss("Die Kalenderfarben liessen sich nicht holen: "),
+      befehl("termin_entfernen", am_postfach(&Postfach::termin_entfernen), "id", "konto")
+          .abriss("Das Loeschen brach ab: "),
+      befehl("termin_holen", am_postfach(&Postfach::termin_holen), "id", "konto")
+          .abriss("Das Nachschlagen brach ab: "),
+      befehl("termin_speichern", am_postfach(&Postfach::termin_speichern), "konto")
+          .abriss("Das Speichern brach ab: "),
+  };
+}
+
+}  // namespace tamrek

@@ -1,0 +1,116 @@
+// The accounts there are, and taking them away.
+#include "shell/konten/kontenstand.h"
+
+#include "app/api.h"
+#include "app/dto/konto.h"
+#include "app/leser.h"
+#include "app/postfaecher.h"
+#include "app/verbindungen.h"
+#include "base/try.h"
+#include "shell/konten/kern.h"
+#include "shell/konten/waechter.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/hinweise.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_app::Api;
+using tamrek_app::Leser;
+using Kern = base::Sperre<Api>::Griff;
+
+Antwort<void> ohne_konto_weiter(AppState& state, Api& kern) {
+  return tamrek_app::kern_tauschen(kern, state.datenverzeichnis,
+                                   [&] { return Api::ohne_konto(state.datenverzeichnis); });
+}
+
+// A kernel that had to start in memory doesn't know the accounts; removing them there would do nothing.
+Antwort<Kern> kern_zum_entfernen(AppState& state) {
+  auto kern = kern_abwarten(state);
+  if (!kern)
+    return std::unexpected(kern.error() == base::SperreFehler::beschaedigt
+                               ? std::string(unklarer_zustand)
+                               : "Gerade läuft ein Abgleich. Ein Postfach lässt sich erst danach entfernen — "
+                                 "sonst bräche er mitten im Schreiben ab.");
+  if (!(*kern)->datenverzeichnis()) TRY(ohne_konto_weiter(state, **kern));
+  return std::move(*kern);
+}
+
+// Deletes the secrets of accounts that are gone. Answers the first error after having tried them all; what is
+// left over gets its next try with the next call.
+Antwort<void> vergessen(AppState& state, std::vector<std::string> konten) {
+  auto uebrig = state.konten->unvergessen.lock_trotzdem();
+  for (std::string& jedes : *uebrig) konten.push_back(std::move(jedes));
+  uebrig->clear();
+  Antwort<void> ergebnis;
+  for (std::string& jedes : konten) {
+    auto geloescht = state.anmeldedienst->speicher.loeschen(jedes);
+    if (geloescht) continue;
+    if (ergebnis) ergebnis = std::unexpected(geloescht.error().text());
+    uebrig->push_back(std::move(jedes));
+  }
+  return ergebnis;
+}
+
+Antwort<void> konto_trennen(AppState& state) {
+  std::vector<std::string> konten;
+  {
+    auto kern = TRY(kern_zum_entfernen(state));
+    waechter_anhalten(state);
+    state.hinweise->leeren();
+    konten = TRY(kern->konten_abmelden(TRY(kern->konten())));
+    TRY(kern->konto_vergessen());
+    TRY(ohne_konto_weiter(state, *kern));
+  }
+  entfernte_loeschen(state);
+  return vergessen(state, std::move(konten));
+}
+
+Antwort<void> konto_entfernen(AppState& state, std::string adresse) {
+  {
+    const auto kennwoerter = kennwoerter_bereitlegen(state);
+    auto kern = TRY(kern_zum_entfernen(state));
+    const auto haupt = TRY(kern->konto());
+    const bool ist_haupt = haupt == adresse;
+    if (ist_haupt) waechter_anhalten(state);
+    TRY(kern->freigabe_abwaehlen(adresse));
+    TRY(kern->konten_abmelden({adresse}));
+    if (ist_haupt) {
+      // The next of the user's own accounts has taken its place.
+      TRY(kern->konto_merken(TRY(kern->konto()).value_or("")));
+      kern_erneuern(state, *kern);
+    } else if (haupt) {
+      geteilt_push_starten(state, *haupt);
+    }
+  }
+  if (auto geloescht = state.anmeldedienst->speicher.loeschen(adresse); !geloescht) {
+    state.hinweise->setzen(Hinweisquelle::konto, geloescht.error().text());
+    state.konten->unvergessen.lock_trotzdem()->push_back(adresse);
+  }
+  entfernte_loeschen(state);
+  return {};
+}
+
+Antwort<std::vector<tamrek_app::VerlustDto>> trennen_verlust(AppState& state) {
+  std::vector<tamrek_app::VerlustDto> verluste;
+  for (const auto& konto : TRY(TRY(sperren(*state.leser, "leser"))->konten_uebersicht())) {
+    auto verlust = TRY(TRY(state.postfaecher->oeffnen(konto.adresse)).verlust());
+    if (verlust.notizen || verlust.aufgaben || verlust.ungesendet) verluste.push_back(std::move(verlust));
+  }
+  return verluste;
+}
+
+}  // namespace
+
+BEFEHLE(konto) {
+  return {
+      befehl("konten", &Leser::konten_uebersicht),
+      befehl("konto_aktuell", &Leser::konto),
+      befehl("konto_entfernen", konto_entfernen, "adresse").abriss("Das Trennen brach ab: "),
+      befehl("konto_trennen", konto_trennen),
+      befehl("trennen_verlust", trennen_verlust),
+  };
+}
+
+}  // namespace tamrek

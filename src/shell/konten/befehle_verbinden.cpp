@@ -1,0 +1,299 @@
+// Connecting accounts and mailboxes that others share.
+#include "app/api.h"
+#include "app/verbindungen.h"
+#include "auth/vorgang.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "ews/adressen.h"
+#include "shell/abgleich/postausgang.h"
+#include "shell/konten/freigaben.h"
+#include "shell/konten/kern.h"
+#include "shell/konten/verbindenfehler.h"
+#include "shell/konten/waechter.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/hinweise.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_app::Api;
+using tamrek_app::Verbindung;
+using tamrek_auth::Anmeldung;
+using tamrek_auth::Registrierung;
+template <class T>
+using Ergebnis = std::expected<T, VerbindenFehler>;
+
+constexpr uint32_t wartezeit_s = 300;  // for the user in the browser
+
+// For errors that need no consent: texts, and whatever has one.
+template <class T, class E>
+Ergebnis<T> schlicht(std::expected<T, E> ergebnis) {
+  if (!ergebnis) return std::unexpected(VerbindenFehler::schlicht(std::move(ergebnis).error()));
+  if constexpr (std::is_void_v<T>)
+    return {};
+  else
+    return std::move(*ergebnis);
+}
+
+Ergebnis<void> anwendungs_id_pruefen(const Registrierung& registrierung) {
+  const std::string& id = registrierung.client_id;
+  if (tamrek_auth::ist_anwendungs_id(id)) {
+    if (registrierung.eingetragen()) return {};
+    return std::unexpected(
+        VerbindenFehler::schlicht(std::string("Die Anmeldung bei Microsoft 365 ist in diesem Programm noch "
+                                              "nicht eingerichtet. Wer es bereitgestellt "
+                                              "hat, findet in der README, wie das geht.")));
+  }
+  return std::unexpected(VerbindenFehler::schlicht(
+      "TAMREK_MS_CLIENT_ID ist keine Anwendungs-ID. Erwartet wird eine Kennung der Form "
+      "11112222-bbbb-3333-cccc-4444dddd5555, gefunden wurde " +
+      (id.empty() ? "nichts" : "'" + id + "'") + "."));
+}
+
+// Makes this account the main one. `zugang`: where an Exchange account is.
+Antwort<void> kern_mit(AppState& state, Api& kern, const std::string& konto,
+                       std::unique_ptr<tamrek_core::Backend> backend, const EwsZugang* zugang = nullptr) {
+  return tamrek_app::kern_tauschen(kern, state.datenverzeichnis, [&]() -> Antwort<Api> {
+    TRY(tamrek_app::konto_eintragen(state.datenverzeichnis, konto, zugang ? "ews" : "graph",
+                                    zugang ? zugang->server : "", zugang ? zugang->benutzer : "", konto));
+    return TRY(Api::mit_backend(state.datenverzeichnis, std::move(backend), konto, konto));
+  });
+}
+
+// Beside a large mailbox the end of a removal takes minutes.
+std::function<void()> entfernung_zeigen(Leitung& leitung) {
+  return [&leitung] {
+    leitung.zeigen(
+        "Das Postfach wird noch von diesem Rechner gelöscht. Danach wird es verbunden; das kann einige "
+        "Minuten dauern.");
+  };
+}
+
+// Stores the secret. What takes long for somebody who was here before is done without the kernel.
+Ergebnis<void> raum_schaffen(AppState& state, Leitung& leitung, const Anmeldung& anmeldung,
+                             const std::string& protokoll) {
+  const auto kern = kern_schrittweise(state, "kern");
+  // First, or the end of a removal would take the new secret along.
+  TRY(schlicht(Api::platz_schaffen(kern, anmeldung.konto, entfernung_zeigen(leitung))));
+  if (leitung.stop().stop_requested())
+    return std::unexpected(VerbindenFehler::schlicht(std::string("Der Vorgang wurde abgebrochen.")));
+  TRY(schlicht(state.anmeldedienst->speicher.schreiben(anmeldung)));
+  return schlicht(Api::anderes_leeren(kern, anmeldung.konto, protokoll));
+}
+
+void restliche_anbinden(AppState& state, Api& kern) {
+  anbindung_melden(state, uebrige_anbinden(kern, *state.anbieter));
+  postausgang_im_hintergrund(state, true);  // what has waited for its mailbox
+}
+
+// ---- Microsoft 365
+
+Ergebnis<Anmeldung> im_browser_anmelden(AppState& state, const Leitung& leitung,
+                                        const std::optional<std::string>& adresse) {
+  tamrek_auth::Anmeldedienst& dienst = *state.anmeldedienst;
+  const Registrierung& registrierung = dienst.anmelder.registrierung();
+  TRY(anwendungs_id_pruefen(registrierung));
+  auto vorgang = TRY(schlicht(tamrek_auth::Anmeldevorgang::starten(registrierung, adresse)));
+  TRY(schlicht(dienst.browser(vorgang.adresse())));
+  const auto mit_freigabe = [&](const tamrek_auth::AuthError& fehler) {
+    return std::unexpected(VerbindenFehler::aus(fehler, registrierung, adresse));
+  };
+  const auto code = vorgang.warten(wartezeit_s, leitung.stop());
+  if (!code) return mit_freigabe(code.error());
+  auto anmeldung = vorgang.einloesen(dienst.anmelder, *code, dienst.uhr());
+  if (!anmeldung) return mit_freigabe(anmeldung.error());
+  return std::move(*anmeldung);
+}
+
+Ergebnis<std::string> konto_verbinden(AppState& state, Leitung& leitung, std::optional<std::string> adresse,
+                                      uint32_t aufbewahrung) {
+  if (adresse) adresse = base::trim(*adresse);
+  if (adresse && adresse->empty()) adresse.reset();
+  const Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, adresse));
+  const std::string& konto = anmeldung.konto;
+  TRY(raum_schaffen(state, leitung, anmeldung, "graph"));
+  const auto kennwoerter = kennwoerter_bereitlegen(state);
+  auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
+  waechter_anhalten(state);
+  TRY(schlicht(kern_mit(state, *kern, konto, state.anbieter->graph(konto))));
+  TRY(schlicht(kern->konto_merken(konto)));
+  TRY(schlicht(kern->graph_verbindung_merken()));
+  TRY(schlicht(kern->set_aufbewahrung(aufbewahrung)));
+  restliche_anbinden(state, *kern);
+  waechter_starten(state);
+  return konto;
+}
+
+Ergebnis<void> freigabe_starten(AppState& state, Leitung& leitung, std::string adresse) {
+  const Registrierung& registrierung = state.anmeldedienst->anmelder.registrierung();
+  TRY(anwendungs_id_pruefen(registrierung));
+  adresse = base::trim(adresse);
+  const auto mit_freigabe = [&](const tamrek_auth::AuthError& fehler) {
+    return std::unexpected(VerbindenFehler::aus(fehler, registrierung, adresse));
+  };
+  auto vorgang = tamrek_auth::Freigabevorgang::starten(registrierung, adresse);
+  if (!vorgang) return mit_freigabe(vorgang.error());
+  TRY(schlicht(state.anmeldedienst->browser(vorgang->adresse())));
+  if (auto erteilt = vorgang->warten(wartezeit_s, leitung.stop()); !erteilt)
+    return mit_freigabe(erteilt.error());
+  return {};
+}
+
+// ---- Exchange
+
+Antwort<std::string> exchange_adresse(const std::string& adresse, bool windows, const std::string& kennwort,
+                                      const std::string& server) {
+  if (!adresse.contains('@'))
+    return std::unexpected("Es fehlt die E-Mail-Adresse des Postfachs — sie wird der Absender.");
+  if (windows) return std::unexpected("Windows-Anmeldung ist hier nicht verfügbar.");
+  if (kennwort.empty()) return std::unexpected("Es fehlt das Kennwort.");
+  return tamrek_ews::adresse_normalisieren(server);
+}
+
+struct ExchangeEingabe {
+  std::string server, adresse, benutzer, kennwort;
+  bool windowsAnmeldung = false;
+  uint32_t aufbewahrungTage = 0;
+  FIELDS(server, adresse, benutzer, kennwort, windowsAnmeldung, aufbewahrungTage)
+  DEFAULTED(windowsAnmeldung)
+};
+
+Ergebnis<std::string> exchange_verbinden(AppState& state, Leitung& leitung, ExchangeEingabe eingabe) {
+  const std::string adresse(base::trim(eingabe.adresse)), benutzer(base::trim(eingabe.benutzer));
+  const std::string& kennwort = eingabe.kennwort;
+  const std::string endpunkt =
+      TRY(schlicht(exchange_adresse(adresse, eingabe.windowsAnmeldung, kennwort, eingabe.server)));
+  const EwsZugang zugang{adresse, endpunkt, benutzer.empty() ? adresse : benutzer, kennwort};
+
+  if (auto probe = state.anbieter->ews(zugang, adresse)->folders(); !probe)
+    return std::unexpected(VerbindenFehler::schlicht(
+        "Der EWS-Endpunkt " + endpunkt + " hat die Probe nicht bestanden: " + probe.error().text()));
+  auto freigaben = ews_freigaben_vorbereiten(state, zugang);
+
+  TRY(raum_schaffen(state, leitung, {.konto = adresse, .erneuerung = kennwort}, "ews"));
+  const auto kennwoerter = kennwoerter_bereitlegen(state, {adresse});
+  auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
+  TRY(schlicht(kern_mit(state, *kern, adresse, state.anbieter->ews(zugang, adresse), &zugang)));
+  TRY(schlicht(kern->konto_merken(adresse)));
+  TRY(schlicht(kern->ews_verbindung_merken(endpunkt, zugang.benutzer)));
+  TRY(schlicht(kern->set_aufbewahrung(eingabe.aufbewahrungTage)));
+  state.hinweise->leeren();
+  restliche_anbinden(state, *kern);
+  ews_freigaben_anbinden(*kern, std::move(freigaben), zugang);
+  waechter_starten(state);
+  return adresse;
+}
+
+// ---- mailboxes of others
+
+// The account that may open the mailbox: the named one, or the main account.
+std::expected<std::optional<Verbindung>, tamrek_app::ApiError> besitzer(const AppState& state,
+                                                                        const tamrek_app::Kontowahl& konto) {
+  auto haupt = TRY(tamrek_app::gemerkte_verbindung(state.datenverzeichnis));
+  if (!konto || (haupt && haupt->konto == *konto)) return haupt;
+  const std::string ausser = TRY(tamrek_app::gemerktes_konto(state.datenverzeichnis)).value_or("");
+  for (Verbindung& jede : TRY(tamrek_app::weitere_eigene_verbindungen(state.datenverzeichnis, ausser)))
+    if (jede.konto == *konto) return std::move(jede);
+  return std::nullopt;
+}
+
+// ---- an account whose sign-in has expired
+
+// What the server takes instead of the old secret.
+Ergebnis<Anmeldung> neues_geheimnis(AppState& state, const Leitung& leitung, const Verbindung& konto,
+                                    const std::string& kennwort) {
+  if (konto.art == Verbindung::Art::graph) {
+    Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, konto.konto));
+    // Somebody else's mail must not get into this mailbox.
+    if (!base::equal_ignoring_ascii_case(anmeldung.konto, konto.konto))
+      return std::unexpected(VerbindenFehler::schlicht("Im Browser hat sich " + anmeldung.konto +
+                                                       " angemeldet, gebraucht wird " + konto.konto + "."));
+    anmeldung.konto = konto.konto;
+    return anmeldung;
+  }
+  if (kennwort.empty())
+    return std::unexpected(VerbindenFehler::schlicht(std::string("Es fehlt das Kennwort.")));
+  const auto probe =
+      state.anbieter->ews({konto.konto, konto.server, konto.benutzer, kennwort}, konto.konto)->folders();
+  if (!probe) return std::unexpected(VerbindenFehler::schlicht(probe.error()));
+  return Anmeldung{.konto = konto.konto, .erneuerung = kennwort};
+}
+
+// The account stays what it is, with all that is stored of it.
+Ergebnis<void> neu_anmelden(AppState& state, Leitung& leitung, std::string adresse,
+                            std::optional<std::string> kennwort) {
+  const auto konto = TRY(schlicht(besitzer(state, adresse)));
+  if (!konto || konto->konto != adresse)
+    return std::unexpected(VerbindenFehler::schlicht(adresse + " ist hier kein Konto."));
+  TRY(schlicht(state.anmeldedienst->speicher.schreiben(
+      TRY(neues_geheimnis(state, leitung, *konto, kennwort.value_or(""))))));
+  const auto kennwoerter = kennwoerter_bereitlegen(state);
+  auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
+  kern_erneuern(state, *kern);
+  return {};
+}
+
+Antwort<void> ews_postfach(AppState& state, Leitung& leitung, const Verbindung& haupt,
+                           const std::string& adresse) {
+  const auto kennwort = TRY(state.anbieter->kennwort(haupt.konto));
+  if (!kennwort)
+    return std::unexpected("Für " + haupt.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden.");
+  const EwsZugang zugang{haupt.konto, TRY(tamrek_ews::endpunkt_vom_wirt(haupt.server)), haupt.benutzer,
+                         *kennwort};
+  auto backend = state.anbieter->ews(zugang, adresse);
+  if (auto probe = backend->folders(); !probe)
+    return std::unexpected("Der Server hat den Zugriff auf " + adresse + " nicht angenommen: " +
+                           probe.error().text() + " | Das Postfach muss für " + haupt.konto +
+                           " mit Vollzugriff freigegeben sein — eine frisch erteilte Freigabe braucht beim "
+                           "Server manchmal bis zu einer Stunde.");
+  auto fertig = freigabe_uebernehmen(
+      state, {adresse, "ews-geteilt", zugang.server, zugang.benutzer, geraetekennung(), haupt.konto}, backend,
+      leitung.stop(), entfernung_zeigen(leitung));
+  if (!fertig) return std::unexpected(std::move(fertig).error().text);
+  return {};
+}
+
+Antwort<void> graph_postfach(AppState& state, Leitung& leitung, const Verbindung& haupt,
+                             const std::string& adresse) {
+  auto backend = state.anbieter->graph(haupt.konto, adresse);
+  if (auto probe = backend->folders(); !probe)
+    return std::unexpected("Der Graph-Zugriff auf " + adresse + " wurde abgelehnt: " + probe.error().text() +
+                           ". Das Postfach muss für " + haupt.konto +
+                           " freigegeben sein; danach das Hauptkonto neu verbinden, um die "
+                           "Shared-Berechtigungen zu erteilen.");
+  auto fertig = freigabe_uebernehmen(state, {adresse, "graph-geteilt", "", "", "", haupt.konto}, backend,
+                                     leitung.stop(), entfernung_zeigen(leitung));
+  if (!fertig) return std::unexpected(std::move(fertig).error().text);
+  return {};
+}
+
+Ergebnis<std::string> geteiltes_postfach(AppState& state, Leitung& leitung, std::string adresse,
+                                         std::optional<std::string> hauptkonto) {
+  adresse = base::lower(base::trim(adresse));
+  if (!adresse.contains('@'))
+    return std::unexpected(
+        VerbindenFehler::schlicht("Bitte die E-Mail-Adresse des freigegebenen Postfachs angeben."));
+  const auto haupt = TRY(schlicht(besitzer(state, hauptkonto)));
+  if (!haupt || haupt->art == Verbindung::Art::eas)
+    return std::unexpected(VerbindenFehler::schlicht(
+        "Freigegebene Postfächer gehen nur an einem verbundenen Exchange-Postfach."));
+  TRY(schlicht(haupt->art == Verbindung::Art::ews ? ews_postfach(state, leitung, *haupt, adresse)
+                                                  : graph_postfach(state, leitung, *haupt, adresse)));
+  return adresse;
+}
+
+}  // namespace
+
+BEFEHLE(verbinden) {
+  return {
+      befehl("exchange_verbinden", exchange_verbinden),
+      befehl("freigabe_starten", freigabe_starten, "adresse").abriss("Die Freigabe brach ab: "),
+      befehl("geteiltes_postfach", geteiltes_postfach, "adresse", "hauptkonto"),
+      befehl("konto_verbinden", konto_verbinden, "adresse", "aufbewahrungTage")
+          .abriss("Der Anmeldevorgang brach ab: "),
+      befehl("neu_anmelden", neu_anmelden, "adresse", "kennwort").abriss("Der Anmeldevorgang brach ab: "),
+  };
+}
+
+}  // namespace tamrek

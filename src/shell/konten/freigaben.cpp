@@ -1,0 +1,257 @@
+#include "shell/konten/freigaben.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <thread>
+
+#include "app/api.h"
+#include "app/dto/abgleich.h"
+#include "app/verbindungen.h"
+#include "base/leistung.h"
+#include "base/shutdown.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "ews/adressen.h"
+#include "ews/xml.h"
+#include "shell/konten/kern.h"
+#include "shell/konten/waechter.h"
+#include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/hinweise.h"
+#include "shell/rahmen/sperren.h"
+
+namespace tamrek {
+
+using namespace std::chrono_literals;
+using tamrek_app::Verbindung;
+using tamrek_core::ErrorKind;
+
+namespace {
+
+// The main account and what is remembered already, in any letter case.
+bool bekannt(const std::string& adresse, const EwsZugang& zugang, const std::vector<Verbindung>& gemerkte) {
+  return base::equal_ignoring_ascii_case(adresse, zugang.konto) ||
+         std::ranges::any_of(gemerkte, [&](const Verbindung& jede) {
+           return base::equal_ignoring_ascii_case(adresse, jede.konto);
+         });
+}
+
+// Asks the Exchange server which mailboxes it offers the user. Those that the user has removed stay out.
+std::expected<std::vector<tamrek_ews::Entdeckt>, std::string> angebotene(const AppState& state,
+                                                                         const EwsZugang& zugang,
+                                                                         const std::stop_token& stop) {
+  constexpr std::string_view schema = "http://schemas.microsoft.com/exchange/autodiscover/outlook/";
+  const std::string endpunkt = TRY(tamrek_ews::endpunkt_vom_wirt(zugang.server));
+  const std::string frage = R"(<?xml version="1.0" encoding="utf-8"?><Autodiscover xmlns=")" +
+                            std::string(schema) + R"(requestschema/2006"><Request><EMailAddress>)" +
+                            tamrek_ews::xml::geschuetzt(zugang.konto) +
+                            "</EMailAddress><AcceptableResponseSchema>" + std::string(schema) +
+                            "responseschema/2006a</AcceptableResponseSchema></Request></Autodiscover>";
+  EwsZugang dort = zugang;
+  dort.server = endpunkt.substr(0, endpunkt.find('/', 8)) + "/autodiscover/autodiscover.xml";
+  const auto antwort = state.anbieter->ews_uebergang(dort)->rufen(frage, stop);
+  if (!antwort) return std::unexpected(antwort.error().text());
+  if (antwort->status != 200)
+    return std::unexpected("Autodiscover antwortet mit " + std::to_string(antwort->status) + ".");
+  const auto abgewaehlt = tamrek_app::abgewaehlte_freigaben(state.datenverzeichnis, zugang.konto);
+  if (!abgewaehlt) return std::unexpected(abgewaehlt.error().text());
+  auto postfaecher = tamrek_ews::alternative_postfaecher(antwort->koerper);
+  std::erase_if(postfaecher, [&](const tamrek_ews::Entdeckt& jedes) {
+    return std::ranges::any_of(*abgewaehlt, [&](const std::string& konto) {
+      return base::equal_ignoring_ascii_case(konto, jedes.adresse);
+    });
+  });
+  return postfaecher;
+}
+
+}  // namespace
+
+std::string geraetekennung() {
+  char text[24];
+  std::snprintf(text, sizeof text, "QD%012llX%04X",
+                static_cast<unsigned long long>(now_ms() & 0xffff'ffff'ffff),
+                static_cast<unsigned>(getpid()) & 0xffff);
+  return text;
+}
+
+std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const Freigabe& freigabe,
+                                                         std::unique_ptr<tamrek_core::Backend>& backend,
+                                                         const std::stop_token& stop,
+                                                         const std::function<void()>& dauert) {
+  if (auto platz = tamrek_app::Api::platz_schaffen(kern_schrittweise(state), freigabe.adresse, dauert);
+      !platz)
+    return std::unexpected(FreigabeFehler{platz.error().text()});
+  {
+    auto kern = kern_abwarten(state);
+    if (!kern && kern.error() == base::SperreFehler::belegt)
+      return std::unexpected(
+          FreigabeFehler{"Gerade läuft ein Abgleich. Bitte gleich noch einmal — die Freigabe selbst hat der "
+                         "Server angenommen.",
+                         true});
+    if (!kern) return std::unexpected(FreigabeFehler{std::string(unklarer_zustand)});
+    if (stop.stop_requested()) return std::unexpected(FreigabeFehler{"Der Vorgang wurde abgebrochen."});
+    auto fertig = tamrek_app::konto_eintragen(state.datenverzeichnis, freigabe.adresse, freigabe.protokoll,
+                                              freigabe.server, freigabe.benutzer, freigabe.haupt);
+    if (fertig) fertig = (*kern)->geteilt_anbinden(freigabe.adresse, std::move(backend));
+    if (fertig)
+      fertig = (*kern)->geteilt_merken_fuer(freigabe.adresse, freigabe.protokoll, freigabe.server,
+                                            freigabe.benutzer, freigabe.geraet, freigabe.haupt);
+    if (!fertig) return std::unexpected(FreigabeFehler{fertig.error().text()});
+    geteilt_push_starten(state, freigabe.haupt);
+  }
+  state.pool->post("Erstabgleich", [&state] {
+    if (auto geholt = tamrek_app::Api::abgleichen(
+            kern_schrittweise(state), [](const auto&) {}, now_ms());
+        !geholt)
+      state.hinweise->setzen(Hinweisquelle::freigaben,
+                             "Erstabgleich des freigegebenen Postfachs: " + geholt.error().text());
+    ++*state.sync_stand;
+  });
+  return {};
+}
+
+// ---- before an Exchange account is connected
+
+Angebotene ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zugang) {
+  const auto gemerkte = tamrek_app::geteilte_verbindungen(state.datenverzeichnis, zugang.konto);
+  if (!gemerkte) {
+    leistung::fehler("Freigaben nicht lesbar: " + gemerkte.error().text());
+    return {};
+  }
+  std::stop_source frist;
+  const std::jthread uhr([&frist](const std::stop_token& fertig) {
+    if (base::rest(15s, fertig)) frist.request_stop();
+  });
+  const std::stop_token stop = frist.get_token();
+
+  Angebotene gefunden;
+  const auto angeboten = angebotene(state, zugang, stop);
+  for (const tamrek_ews::Entdeckt& jedes : angeboten.value_or(std::vector<tamrek_ews::Entdeckt>{})) {
+    if (stop.stop_requested()) break;
+    if (bekannt(jedes.adresse, zugang, *gemerkte) ||
+        std::ranges::count(gefunden, jedes.adresse, &Angebotene::value_type::first))
+      continue;
+    auto backend = state.anbieter->ews(zugang, jedes.adresse);
+    if (auto probe = backend->folders(stop))
+      gefunden.emplace_back(jedes.adresse, std::move(backend));
+    else if (!stop.stop_requested())
+      leistung::fehler("Freigabe " + jedes.adresse + " nicht erreichbar: " + probe.error().text());
+  }
+  if (stop.stop_requested())
+    leistung::fehler("Freigabenprüfung wird im Hintergrund fortgesetzt.");
+  else if (!angeboten)
+    leistung::fehler("Automatische Freigabenprüfung: " + angeboten.error());
+  return gefunden;
+}
+
+void ews_freigaben_anbinden(tamrek_app::Api& kern, Angebotene postfaecher, const EwsZugang& zugang) {
+  for (auto& [adresse, backend] : postfaecher) {
+    auto fertig = tamrek_app::konto_eintragen(*kern.datenverzeichnis(), adresse, "ews-geteilt", zugang.server,
+                                              zugang.benutzer, zugang.konto);
+    if (fertig) fertig = kern.geteilt_anbinden(adresse, std::move(backend));
+    if (fertig)
+      fertig =
+          kern.geteilt_merken_fuer(adresse, "ews-geteilt", zugang.server, zugang.benutzer, "", zugang.konto);
+    if (!fertig) leistung::fehler("Freigabe " + adresse + " nicht angebunden: " + fertig.error().text());
+  }
+}
+
+// ---- in the background
+
+namespace {
+
+class Entdeckung {
+public:
+  Entdeckung(AppState& state, EwsZugang zugang, std::stop_token stop)
+      : state_(state), zugang_(std::move(zugang)), stop_(std::move(stop)) {}
+
+  void laufen() {
+    do durchgang();
+    while (pause(state_, 1h, stop_));
+  }
+
+private:
+  void durchgang() {
+    const auto angeboten = angebotene(state_, zugang_, stop_);
+    if (!angeboten) return;
+    const std::string geraet = geraetekennung();
+    for (const tamrek_ews::Entdeckt& jedes : *angeboten) {
+      if (stop_.stop_requested()) return;
+      hinzufuegen(jedes.adresse, geraet);
+    }
+
+    const auto gemerkte = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, zugang_.konto);
+    if (!gemerkte) return;
+    for (const Verbindung& jede : *gemerkte) {
+      if (stop_.stop_requested()) return;
+      if (!std::ranges::count(*angeboten, jede.konto, &tamrek_ews::Entdeckt::adresse) && entzogen(jede.konto))
+        entfernen(jede.konto);
+    }
+  }
+
+  void hinzufuegen(const std::string& adresse, const std::string& geraet) {
+    const auto gemerkte = tamrek_app::geteilte_verbindungen(state_.datenverzeichnis, zugang_.konto);
+    if (!gemerkte || bekannt(adresse, zugang_, *gemerkte)) return;
+    auto backend = state_.anbieter->ews(zugang_, adresse);
+    if (!backend->folders(stop_)) return;
+    const Freigabe freigabe{adresse, "ews-geteilt", zugang_.server, zugang_.benutzer, geraet, zugang_.konto};
+    while (!stop_.stop_requested()) {
+      const auto fertig = freigabe_uebernehmen(state_, freigabe, backend, stop_);
+      if (fertig)
+        return state_.hinweise->setzen(Hinweisquelle::freigaben,
+                                       "Freigegebenes Postfach " + adresse + " automatisch verbunden.");
+      if (!fertig.error().belegt) return;
+      pause(state_, 30s, stop_);
+    }
+  }
+
+  // Whether the server has refused the mailbox three times in a row: a single refusal may be a mishap.
+  bool entzogen(const std::string& adresse) const {
+    const auto probe = state_.anbieter->ews(zugang_, adresse)->folders(stop_);
+    if (probe) {
+      (void)tamrek_app::entzug_verwerfen(state_.datenverzeichnis, adresse);
+      return false;
+    }
+    const tamrek_core::Error& fehler = probe.error();
+    const bool zeichen =
+        fehler.kind() == ErrorKind::NotFound || fehler.status() == 403 || fehler.status() == 404;
+    return zeichen && tamrek_app::entzug_zaehlen(state_.datenverzeichnis, adresse).value_or(0) >= 3;
+  }
+
+  void entfernen(const std::string& adresse) {
+    for (int versuch = 0; versuch < 10 && !stop_.stop_requested(); ++versuch) {
+      auto kern = state_.kern->try_lock();
+      if (kern) {
+        if (stop_.stop_requested() || !(*kern)->konten_abmelden({adresse})) return;
+        kern->loslassen();
+        if (const auto weg = tamrek_app::Api::abgemeldete_loeschen(kern_schrittweise(state_)); !weg)
+          leistung::fehler(weg.error().text());  // the next start tries again
+        geteilt_push_starten(state_, zugang_.konto);
+        state_.hinweise->setzen(Hinweisquelle::freigaben,
+                                "Der Zugriff auf " + adresse +
+                                    " wurde entzogen — das Postfach wurde samt lokaler Kopie entfernt.");
+        ++*state_.sync_stand;
+        return;
+      }
+      if (kern.error() == base::SperreFehler::beschaedigt) return;
+      pause(state_, 30s, stop_);
+    }
+  }
+
+  AppState& state_;
+  EwsZugang zugang_;
+  std::stop_token stop_;
+};
+
+}  // namespace
+
+void freigaben_entdecken_starten(AppState& state, const EwsZugang& zugang) {
+  std::stop_source stop;
+  hintergrund_ersetzen(state.waechter->freigaben_suche, stop);
+  state.pool->post("Freigabensuche",
+                   [&state, zugang, marke = stop.get_token()] { Entdeckung(state, zugang, marke).laufen(); });
+}
+
+}  // namespace tamrek

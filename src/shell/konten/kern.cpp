@@ -1,0 +1,281 @@
+#include "shell/konten/kern.h"
+
+#include <algorithm>
+#include <future>
+#include <iterator>
+
+#include "app/leser.h"
+#include "app/verbindungen.h"
+#include "base/leistung.h"
+#include "base/shutdown.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "ews/adressen.h"
+#include "shell/abgleich/abgleichstand.h"
+#include "shell/abgleich/postausgang.h"
+#include "shell/konten/alleinrecht.h"
+#include "shell/konten/kontenstand.h"
+#include "shell/konten/waechter.h"
+#include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/hinweise.h"
+
+namespace tamrek {
+
+using namespace std::chrono_literals;
+using tamrek_app::Api;
+using tamrek_app::Verbindung;
+using Backend = std::unique_ptr<tamrek_core::Backend>;
+
+namespace {
+
+constexpr const char* umzug =
+    "Dieses Postfach war über ActiveSync verbunden — das wurde entfernt. Der Abgleich läuft jetzt über EWS; "
+    "der Bestand wird einmal frisch geholt.";
+constexpr const char* anderswo =
+    "QXV Vemra läuft bereits. Hier lassen sich Nachrichten lesen, ordnen und schreiben; abgeglichen und "
+    "versandt werden sie dort. Anhänge, Termine und Kontakte gehen erst, wenn das andere Fenster zu ist: "
+    "Dann übernimmt dieses von selbst.";
+
+// One of the user's own accounts, with what opens it and the mailboxes shared with it.
+struct Schluessel {
+  const Anbieter& anbieter;
+  Verbindung eigen;
+  std::string kennwort;  // of an Exchange account
+
+  static std::expected<Schluessel, std::string> holen(const Anbieter& anbieter, const Verbindung& eigen,
+                                                      bool haupt, Anbindung& bericht) {
+    Schluessel schluessel{anbieter, eigen, ""};
+    if (eigen.art == Verbindung::Art::graph) return schluessel;
+    auto kennwort = anbieter.kennwort(eigen.konto);
+    if (!kennwort) {
+      bericht.spaeter = true;  // the keychain may be closed
+      return std::unexpected((haupt ? "Anmeldespeicher nicht lesbar: " : "") + kennwort.error());
+    }
+    if (!*kennwort)
+      return std::unexpected(
+          haupt ? "Fuer " + eigen.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden."
+                : "Für " + eigen.konto + " liegt kein EWS-Kennwort mehr vor. Bitte neu verbinden.");
+    schluessel.kennwort = std::move(**kennwort);
+    if (eigen.art == Verbindung::Art::eas)
+      schluessel.eigen.server = TRY(tamrek_ews::endpunkt_vom_wirt(eigen.server));
+    return schluessel;
+  }
+
+  Backend backend() const {
+    if (eigen.art == Verbindung::Art::graph) return anbieter.graph(eigen.konto);
+    return anbieter.ews({eigen.konto, eigen.server, eigen.benutzer, kennwort}, eigen.konto);
+  }
+  std::expected<Backend, std::string> backend(const Verbindung& geteilt) const {
+    if (geteilt.art == Verbindung::Art::graph) return anbieter.graph(eigen.konto, geteilt.konto);
+    if (eigen.art == Verbindung::Art::graph)
+      return std::unexpected(eigen.konto + " ist kein Exchange-Konto mehr.");
+    return anbieter.ews({eigen.konto, geteilt.server, geteilt.benutzer, kennwort}, geteilt.konto);
+  }
+};
+
+// A mailbox that the account of `schluessel` may open, too.
+std::expected<void, std::string> geteiltes_anbinden(Api& kern, const Schluessel& schluessel,
+                                                    const Verbindung& geteilt, bool haupt) {
+  if (geteilt.art == Verbindung::Art::eas)
+    return std::unexpected("Das freigegebene Postfach " + geteilt.konto +
+                           " war über ActiveSync angebunden — bitte in den Einstellungen entfernen und neu "
+                           "eintragen (läuft dann über EWS).");
+  const auto scheitern = [&](const std::string& grund) {
+    return std::unexpected("Freigegebenes Postfach " + geteilt.konto +
+                           (haupt ? " nicht angebunden: " : " konnte nicht angebunden werden: ") + grund);
+  };
+  auto backend = schluessel.backend(geteilt);
+  if (!backend) return scheitern(backend.error());
+  if (auto an = kern.geteilt_anbinden(geteilt.konto, std::move(*backend)); !an)
+    return scheitern(an.error().text());
+  return {};
+}
+
+// One of the user's own accounts with the mailboxes shared with it, as far as they aren't attached yet.
+std::expected<void, std::string> eigenes_anbinden(Api& kern, const Anbieter& anbieter,
+                                                  const Verbindung& eigen, Anbindung& bericht) {
+  const bool haupt = kern.konto_id() == eigen.konto;
+  const auto geteilte = tamrek_app::geteilte_verbindungen(*kern.datenverzeichnis(), eigen.konto);
+  if (!geteilte) bericht.klagen.push_back("Freigegebene Postfächer nicht lesbar: " + geteilte.error().text());
+  std::vector<Verbindung> offene = geteilte.value_or(std::vector<Verbindung>());
+  std::erase_if(offene, [&](const Verbindung& jedes) { return kern.ist_angebunden(jedes.konto); });
+  const bool fehlt = !kern.ist_angebunden(eigen.konto);
+  if (!fehlt && offene.empty()) return {};
+  const Schluessel schluessel = TRY(Schluessel::holen(anbieter, eigen, haupt, bericht));
+  if (fehlt) TRY(kern.geteilt_anbinden(eigen.konto, schluessel.backend()));
+  for (const Verbindung& jedes : offene)
+    if (auto an = geteiltes_anbinden(kern, schluessel, jedes, haupt); !an)
+      bericht.klagen.push_back(std::move(an).error());
+  return {};
+}
+
+}  // namespace
+
+Anbindung uebrige_anbinden(Api& kern, const Anbieter& anbieter, const std::string& ausser) {
+  Anbindung bericht;
+  if (!kern.datenverzeichnis()) return bericht;
+  const auto eigene = tamrek_app::weitere_eigene_verbindungen(*kern.datenverzeichnis(), "");
+  if (!eigene)
+    bericht.klagen.push_back("Weitere Konten konnten nicht geladen werden: " + eigene.error().text());
+  for (const Verbindung& eigen : eigene.value_or(std::vector<Verbindung>())) {
+    if (eigen.konto == ausser) continue;
+    if (auto an = eigenes_anbinden(kern, anbieter, eigen, bericht); !an)
+      bericht.klagen.push_back(
+          (kern.konto_id() == eigen.konto ? "" : "Ein weiteres Konto konnte nicht angebunden werden: ") +
+          an.error());
+  }
+  return bericht;
+}
+
+// ---- at start
+
+namespace {
+
+// Puts the kernel of the remembered main account into `kern`.
+Anbindung wiederherstellen(AppState& state, Api& kern) {
+  const auto& datenverzeichnis = state.datenverzeichnis;
+  Anbindung bericht;
+  const auto gemerkt = tamrek_app::gemerkte_verbindung(datenverzeichnis);
+  if (!gemerkt) bericht.klagen.push_back(gemerkt.error().text());
+  const auto haupt = gemerkt.value_or(std::nullopt);
+
+  const auto gebaut =
+      tamrek_app::kern_tauschen(kern, datenverzeichnis, [&]() -> std::expected<Api, std::string> {
+        if (!haupt) return Api::ohne_konto(datenverzeichnis);
+        const auto schluessel = Schluessel::holen(*state.anbieter, *haupt, true, bericht);
+        if (!schluessel) {
+          bericht.klagen.push_back(schluessel.error());
+          return Api::ohne_konto(datenverzeichnis);
+        }
+        Api neu = TRY(Api::mit_backend(datenverzeichnis, schluessel->backend(), haupt->konto, haupt->konto));
+        if (haupt->art == Verbindung::Art::eas) {
+          TRY(neu.haupt_auf_ews_merken(schluessel->eigen.server));
+          bericht.klagen.emplace_back(umzug);
+        }
+        return neu;
+      });
+  if (!gebaut) {
+    // The user must know, too: what is saved now is gone at the end.
+    bericht.klagen.push_back("Die Ablage unter " + datenverzeichnis.string() +
+                             " liess sich nicht oeffnen: " + gebaut.error() +
+                             " Es startet jetzt fluechtig weiter — was hier ankommt, ueberlebt das Fenster "
+                             "nicht.");
+    bericht.spaeter = true;
+  }
+  const bool ohne_haupt = haupt && kern.konto_id() != haupt->konto;
+  Anbindung uebrige = uebrige_anbinden(kern, *state.anbieter, ohne_haupt ? haupt->konto : "");
+  std::ranges::move(uebrige.klagen, std::back_inserter(bericht.klagen));
+  bericht.spaeter |= uebrige.spaeter;
+  return bericht;
+}
+
+// The read views had to do without the store when it could not be opened.
+void leser_erneuern(AppState& state) {
+  for (const auto& jeder : {state.leser, state.ansicht, state.zweitleser}) {
+    const auto leser = jeder->lock_trotzdem();
+    if (leser->store().auf_platte()) continue;
+    if (auto neu = tamrek_app::Leser::oeffnen(state.datenverzeichnis)) *leser = std::move(*neu);
+  }
+}
+
+// The secrets of accounts that a kill kept from being removed altogether. Only at the start, before anybody
+// else gets the kernel: the user may be connecting one of them again.
+void entfernte_vergessen(const AppState& state, Api& kern) {
+  for (const std::string& jedes : kern.store().entfernte_konten().value_or(std::vector<std::string>()))
+    if (const auto weg = state.anmeldedienst->speicher.loeschen(jedes); !weg)
+      leistung::fehler(weg.error().text());
+}
+
+// Looks every now and then whether something is missing that comes by itself.
+void nachholen(AppState& state) {
+  constexpr std::chrono::milliseconds anfangs = 1min, hoechstens = 30min;
+  for (auto ruhe = anfangs; pause(state, ruhe);) {
+    if (!state.konten->unvollstaendig) {
+      ruhe = anfangs;
+      continue;
+    }
+    const auto kennwoerter = kennwoerter_bereitlegen(state);
+    auto kern = state.kern->lock();
+    if (!kern) return;
+    kern_erneuern(state, **kern);
+    ruhe = std::min(2 * ruhe, hoechstens);
+  }
+}
+
+}  // namespace
+
+void anbindung_melden(AppState& state, const Anbindung& bericht) {
+  std::optional<std::string> text;
+  if (!bericht.klagen.empty()) text = base::join(bericht.klagen, "\n");
+  state.hinweise->setzen(Hinweisquelle::start, std::move(text));
+}
+
+std::shared_ptr<void> kennwoerter_bereitlegen(const AppState& state, std::vector<std::string> konten) {
+  const auto eigene = tamrek_app::weitere_eigene_verbindungen(state.datenverzeichnis, "");
+  for (const Verbindung& jede : eigene.value_or(std::vector<Verbindung>()))
+    if (jede.art != Verbindung::Art::graph) konten.push_back(jede.konto);
+  return state.anbieter->kennwoerter_bereitlegen(konten);
+}
+
+void kern_erneuern(AppState& state, Api& kern) {
+  const Anbindung bericht = wiederherstellen(state, kern);
+  for (const std::string& klage : bericht.klagen) leistung::fehler(klage);
+  anbindung_melden(state, bericht);
+  state.konten->unvollstaendig = bericht.spaeter;
+  waechter_starten(state);
+  postausgang_im_hintergrund(state, true);  // what was written while a mailbox was missing
+  ++*state.sync_stand;
+}
+
+void entfernte_loeschen(AppState& state) {
+  state.pool->post("Entfernte Postfächer", [&state] {
+    const auto weg = Api::abgemeldete_loeschen(kern_schrittweise(state));
+    if (weg) return;
+    leistung::fehler(weg.error().text());
+    state.hinweise->setzen(
+        Hinweisquelle::konto,
+        "Ein entferntes Postfach ließ sich noch nicht ganz von diesem Rechner löschen. Beim "
+        "nächsten Start geht es weiter. " +
+            weg.error().text());
+  });
+}
+
+base::Sperre<tamrek_app::Api>::Ergebnis kern_abwarten(AppState& state) {
+  const auto beginn = std::chrono::steady_clock::now();
+  while (true) {
+    auto kern = state.kern->try_lock();
+    if (kern || kern.error() == base::SperreFehler::beschaedigt) return kern;
+    const bool lange = std::chrono::steady_clock::now() - beginn > 3s;
+    if (lange && state.abgleich->fortschritt.lock_trotzdem()->laeuft) return kern;
+    base::rest(20ms);
+  }
+}
+
+void kern_oeffnen(AppState& state) {
+  std::promise<void> gesperrt;
+  auto bald = gesperrt.get_future();
+  state.pool->post("Konten", [&state, gesperrt = std::move(gesperrt)]() mutable {
+    if (state.anderswo) {
+      state.hinweise->setzen(Hinweisquelle::start, anderswo);
+      state.kern->lock_trotzdem()->bekanntgeben();
+      gesperrt.set_value();
+      while (!alleinrecht_nehmen(state.datenverzeichnis))
+        if (!pause(state, 2s)) return;
+      state.anderswo = false;
+      const auto kern = state.kern->lock_trotzdem();
+      kern_erneuern(state, *kern);
+      entfernte_vergessen(state, *kern);
+    } else {
+      auto kern = state.kern->lock_trotzdem();
+      gesperrt.set_value();
+      kern_erneuern(state, *kern);
+      entfernte_vergessen(state, *kern);
+    }
+    leser_erneuern(state);
+    entfernte_loeschen(state);
+    nachholen(state);
+  });
+  bald.wait();
+}
+
+}  // namespace tamrek

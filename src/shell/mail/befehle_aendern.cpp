@@ -1,0 +1,67 @@
+// Edits of single messages. They show at once; the provider learns of them in the background.
+#include "base/try.h"
+#include "shell/abgleich/postausgang.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hilfen.h"
+
+namespace tamrek {
+namespace {
+
+// Moved and deleted messages may come back under another id, so the lists must hear of it.
+enum class Danach { still, listen_neu };
+
+template <auto operation, Danach danach, class... Wert>
+auto aendern(AppState& state, std::string id, Kontowahl konto, Wert... wert)
+    -> Antwort<typename std::invoke_result_t<decltype(operation), Leser&, Kontowahl, std::string, Wert...,
+                                             int64_t>::value_type> {
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  auto ergebnis = ((*leser).*operation)(konto, id, wert..., now_ms());
+  leser.loslassen();
+  if (ergebnis) postausgang_im_hintergrund(state, danach == Danach::listen_neu);
+  return ergebnis;
+}
+
+Antwort<void> beantwortet(AppState& state, std::string id, Kontowahl konto, std::string art) {
+  using enum tamrek_core::Antwort;
+  const auto antwort = art == "geantwortet"      ? geantwortet
+                       : art == "allen"          ? allen_geantwortet
+                       : art == "weitergeleitet" ? weitergeleitet
+                                                 : keine;
+  if (antwort == keine) return std::unexpected("Unbekannte Antwortart „" + art + "“.");
+  return aendern<&Leser::antwort_setzen, Danach::still>(state, id, konto, antwort);
+}
+
+// ---- undoing an edit: its job is called back, or what became of the message tells where to undo it
+
+struct AuftragstandDto {
+  bool vorhanden = false, erledigt = false;
+  std::string kennung;  // the message's new id, "" when it kept its own
+  FIELDS(vorhanden, erledigt, kennung)
+};
+
+// Of a letter that was written here the `kennung` will do, too.
+Antwort<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
+  const auto stand = TRY(leser.auftrag_stand(marke));
+  if (!stand) return AuftragstandDto{.vorhanden = TRY(leser.eingereiht(marke)), .kennung = {}};
+  return AuftragstandDto{true, stand->erledigt, stand->new_id.value_or("")};
+}
+
+}  // namespace
+
+BEFEHLE(aendern) {
+  using enum Danach;
+  using std::string;
+  return {
+      befehl("auftrag_stand", auftrag_stand, "marke"),
+      befehl("auftrag_verwerfen", &Leser::auftrag_verwerfen_falls_offen, "marke"),
+      befehl("beantwortet", beantwortet, "id", "konto", "art"),
+      befehl("gelesen", aendern<&Leser::gelesen_setzen, still, bool>, "id", "konto", "gelesen"),
+      befehl("kategorien_setzen", aendern<&Leser::kategorien_setzen, still, std::vector<string>>, "id",
+             "konto", "kategorien"),
+      befehl("loeschen", aendern<&Leser::loeschen, listen_neu>, "id", "konto"),
+      befehl("markiert", aendern<&Leser::markiert_setzen, still, bool>, "id", "konto", "markiert"),
+      befehl("verschieben", aendern<&Leser::verschieben, listen_neu, string>, "id", "konto", "ziel"),
+  };
+}
+
+}  // namespace tamrek

@@ -1,0 +1,81 @@
+// How the user addresses people and signs, and what received signatures say.
+#include "app/dto/signatur.h"
+#include "core/signaturkontakt.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hilfen.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_core::Signaturkontakt;
+using tamrek_store::Anrede;
+using tamrek_store::AnredeEintrag;
+
+struct AnredeDto {
+  std::string adresse;
+  Anrede anrede = Anrede::sie;
+  bool gesetzt = false;  // by the user, not from the mail exchanged
+  FIELDS(adresse, anrede, gesetzt)
+};
+
+AnredeDto anrede_dto(AnredeEintrag eintrag) {
+  return {std::move(eintrag.adresse), eintrag.anrede,
+          eintrag.herkunft == tamrek_store::AnredeHerkunft::gesetzt};
+}
+
+Antwort<std::optional<AnredeDto>> anrede(Leser& leser, std::string adresse, Kontowahl konto) {
+  return TRY(leser.anrede(konto, adresse)).transform(anrede_dto);
+}
+
+Antwort<std::vector<AnredeDto>> anreden(Leser& leser, Kontowahl konto) {
+  std::vector<AnredeDto> liste;
+  for (AnredeEintrag& eintrag : TRY(leser.anreden(konto))) liste.push_back(anrede_dto(std::move(eintrag)));
+  return liste;
+}
+
+Antwort<void> anrede_setzen(AppState& state, std::string adresse, std::string anrede, Kontowahl konto) {
+  if (anrede != "du" && anrede != "sie") return std::unexpected("Unbekannte Anrede: " + anrede);
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  if (!TRY(leser->anrede_setzen(konto, adresse, anrede == "du" ? Anrede::du : Anrede::sie, now_ms())))
+    return std::unexpected("„" + adresse + "“ ist keine Mailadresse.");
+  return {};
+}
+
+auto signaturkontakt_abgleich(Leser& leser, std::optional<std::string> id, Signaturkontakt kontakt,
+                              Kontowahl konto) {
+  return leser.signaturkontakt_abgleich(konto, id.value_or(""), kontakt);
+}
+
+struct Uebernahme {
+  std::string id;  // "" for a new contact
+  Signaturkontakt kontakt;
+  std::optional<std::string> ordner;
+  FIELDS(id, kontakt, ordner)
+  DEFAULTED(id)
+};
+
+Antwort<tamrek_app::KontaktUebernahmeDto> signaturkontakt_uebernehmen(AppState& state, Uebernahme neu,
+                                                                      Kontowahl konto) {
+  return TRY(
+      TRY(state.postfaecher->oeffnen(konto)).signaturkontakt_uebernehmen(neu.id, neu.kontakt, neu.ordner));
+}
+
+}  // namespace
+
+BEFEHLE(anreden) {
+  return {
+      befehl("anrede", anrede, "adresse", "konto"),
+      befehl("anrede_setzen", anrede_setzen, "adresse", "anrede", "konto"),
+      befehl("anrede_vergessen", konto_zuletzt(&Leser::anrede_vergessen), "adresse", "konto"),
+      befehl("anreden", anreden, "konto"),
+      befehl("signatur_angaben", &Leser::signatur_angaben),
+      befehl("signatur_angaben_setzen", &Leser::signatur_angaben_setzen, "angaben"),
+      befehl("signaturen", &Leser::signaturen),
+      befehl("signaturen_setzen", &Leser::signaturen_setzen, "liste"),
+      befehl("signaturkontakt_abgleich", signaturkontakt_abgleich, "id", "kontakt", "konto"),
+      befehl("signaturkontakt_uebernehmen", signaturkontakt_uebernehmen, "konto")
+          .abriss("Das Uebernehmen brach ab: "),
+  };
+}
+
+}  // namespace tamrek

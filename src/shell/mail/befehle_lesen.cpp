@@ -1,0 +1,203 @@
+// Lists of mail, single messages and the search.
+#include "shell/mail/suchlauf.h"
+
+#include <algorithm>
+#include <set>
+
+#include "app/api.h"
+#include "app/dto/konto.h"
+#include "app/dto/mail.h"
+#include "app/einbetter.h"
+#include "app/konto.h"
+#include "base/shutdown.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "core/zeit.h"
+#include "core/zeitzone.h"
+#include "search/queue.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hilfen.h"
+#include "shell/rahmen/hintergrund.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_app::AdresseDto;
+using tamrek_app::FolderDto;
+using tamrek_app::Jsonliste;
+using tamrek_app::MessageDetailDto;
+using tamrek_app::SuchergebnisDto;
+using tamrek_app::SuchtrefferDto;
+
+// ---- lists. They are asked for in numbers; that one waits for another is nothing to log.
+
+constexpr uint32_t listenlaenge = 10'000;
+
+Antwort<std::vector<FolderDto>> folders(AppState& state, Kontowahl konto) {
+  return TRY(sperren(*state.ansicht))->folders(konto);
+}
+
+// Due dates lie on the UTC midnights of their days. By the clock on the wall a task is due when its day
+// begins here.
+tamrek_app::ApiResult<tamrek_app::BestandDto> bestand(Leser& leser, Kontowahl konto) {
+  const int64_t jetzt = now_ms();
+  const auto wanduhr = tamrek_core::zeit::wanduhr_aus_iso(tamrek_core::Zeitzone("").wanduhr(jetzt));
+  return leser.bestand(konto, wanduhr.value_or(jetzt));
+}
+
+// A page may ask for a part: the first screen, and the rest while nobody waits for it.
+struct Listenwahl {
+  std::optional<std::string> folder;
+  Kontowahl konto;
+  std::optional<uint32_t> ab, anzahl;
+  FIELDS(folder, konto, ab, anzahl)
+};
+Antwort<Jsonliste> messages(AppState& state, Listenwahl wahl) {
+  const uint32_t anzahl = std::min(wahl.anzahl.value_or(listenlaenge), listenlaenge);
+  return TRY(sperren(*state.ansicht))->messages_json(wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0));
+}
+
+// Has a connection of its own, for gathering the addresses may take a while.
+Antwort<std::vector<AdresseDto>> adressen(AppState& state) {
+  return TRY(sperren(*state.zweitleser))->adressen();
+}
+
+// ---- a message
+
+// Whether the provider has more of it than the stored copy.
+bool ist_unvollstaendig(const MessageDetailDto& nachricht) {
+  return (nachricht.html && nachricht.html->contains("cid:")) ||
+         (nachricht.hasAttachments && nachricht.anhaenge.empty()) ||
+         (nachricht.anlass && nachricht.anlass->art == "termin" && !nachricht.anlass->einladung);
+}
+
+Antwort<std::optional<MessageDetailDto>> message(AppState& state, std::string id, Kontowahl konto) {
+  auto leser = TRY(sperren(*state.ansicht, "ansicht"));
+  auto nachricht = TRY(leser->message(konto, id));
+  leser.loslassen();
+  // The user reads what is there. What is missing shows up later.
+  if (nachricht && ist_unvollstaendig(*nachricht))
+    state.pool->post([&state, id = std::move(id), konto = std::move(konto)] {
+      auto postfach = state.postfaecher->oeffnen(konto);
+      if (postfach && postfach->nachricht_auffrischen(id).value_or(false)) ++*state.sync_stand;
+    });
+  return nachricht;
+}
+
+// ---- search
+
+constexpr std::chrono::milliseconds tipppause(300);
+
+// Why the search by meaning has no result, as SuchergebnisDto tells it.
+struct OhneBedeutung {
+  std::string bedeutung, klage;
+};
+
+std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
+    AppState& state, const std::string& anfrage, const std::string& konto, const std::string& ordner,
+    const tamrek_store::Suchfilter& filter, std::stop_token stop) {
+  const auto kern_nehmen = [&]() -> std::expected<base::Sperre<tamrek_app::Api>::Griff, OhneBedeutung> {
+    auto kern = state.kern->try_lock();
+    if (kern) return std::move(*kern);
+    if (kern.error() == base::SperreFehler::belegt) return std::unexpected(OhneBedeutung{"besetzt", ""});
+    return std::unexpected(OhneBedeutung{"fehler", std::string(unklarer_zustand)});
+  };
+  const auto gescheitert = [](const auto& fehler) {
+    return std::unexpected(OhneBedeutung{"fehler", "Die Bedeutungssuche ging nicht: " + fehler.text()});
+  };
+
+  auto kern = TRY(kern_nehmen());
+  const auto einbetter = kern->frage_einbetter();
+  const auto index = kern->vektoren();
+  kern.loslassen();
+  if (!einbetter) return gescheitert(einbetter.error());
+  if (!*einbetter) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
+  // The page searches with each key, and a model is asked about whole words.
+  if (!base::rest(tipppause, stop)) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
+  std::vector<std::string> texte = tamrek_app::unsinnsworte();
+  texte.push_back(anfrage);
+  auto vektoren = (*einbetter)->embed(texte, std::move(stop));
+  if (!vektoren) return gescheitert(vektoren.error());
+  const std::vector<float> frage = std::move(vektoren->back());
+  vektoren->pop_back();
+
+  TRY(kern_nehmen())->einbettverbrauch_buchen(**einbetter, now_ms());
+  // A connection of its own: whoever types on needs the other one.
+  auto leser = Leser::oeffnen(state.datenverzeichnis);
+  if (!leser) return gescheitert(leser.error());
+  auto treffer =
+      tamrek_app::Api::bedeutung_suchen(leser->store(), *index, frage, *vektoren, konto, ordner, filter, 8);
+  if (!treffer) return gescheitert(treffer.error());
+  return std::move(*treffer);
+}
+
+struct Suchanfrage {
+  std::string query, bereich;
+  Kontowahl konto;
+  std::optional<std::string> ordner;
+  std::optional<int64_t> vonMs, bisMs;
+  bool nurAnhang = false;
+  std::string vonAdresse;
+  bool nurBetreff = false, nachDatum = false;
+  FIELDS(query, bereich, konto, ordner, vonMs, bisMs, nurAnhang, vonAdresse, nurBetreff, nachDatum)
+  DEFAULTED(nurAnhang, vonAdresse, nurBetreff, nachDatum)
+};
+
+Antwort<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage anfrage) {
+  const tamrek_store::Suchfilter filter{.von_ms = anfrage.vonMs,
+                                        .bis_ms = anfrage.bisMs,
+                                        .von_adresse = std::string(base::trim(anfrage.vonAdresse)),
+                                        .nur_anhang = anfrage.nurAnhang,
+                                        .nur_betreff = anfrage.nurBetreff};
+  const uint64_t nummer = ++state.suchlauf->nummer;
+  const auto ueberholt = [&] { return state.suchlauf->nummer != nummer; };
+  if (const auto laufende = state.suchlauf->abbrechen.lock_trotzdem(); *laufende) (*laufende)();
+  // A search through much mail takes long enough to be felt by whoever opens a message meanwhile.
+  auto leser = TRY(sperren(*state.zweitleser, "leser"));
+  if (ueberholt()) return SuchergebnisDto{};
+  const std::string account =
+      tamrek_app::konto_oder_verbundenes(anfrage.konto, TRY(leser->konto()).value_or(""));
+  *state.suchlauf->abbrechen.lock_trotzdem() = leser->store().abbrecher();
+  auto gesucht =
+      leser->suche(anfrage.query, anfrage.bereich, account, anfrage.ordner, filter, 60, anfrage.nachDatum);
+  *state.suchlauf->abbrechen.lock_trotzdem() = nullptr;
+  leser.loslassen();
+  if (ueberholt()) return SuchergebnisDto{};
+  SuchergebnisDto ergebnis = TRY(std::move(gesucht));
+  if (base::blank(anfrage.query)) return ergebnis;
+
+  // A model takes its time, and what holds the words is there already.
+  leitung.zeigen(base::to_json(ergebnis));
+  auto verwandt = nach_bedeutung(state, anfrage.query, ergebnis.bereich == "alles" ? "" : account,
+                                 ergebnis.bereich == "ordner" ? std::string(base::trim(*anfrage.ordner)) : "",
+                                 filter, leitung.stop());
+  if (!verwandt) {
+    ergebnis.bedeutung = std::move(verwandt.error().bedeutung);
+    ergebnis.klage = std::move(verwandt.error().klage);
+    return ergebnis;
+  }
+  std::set<std::pair<std::string, std::string>> gefunden;
+  for (const SuchtrefferDto& treffer : ergebnis.treffer) gefunden.emplace(treffer.konto, treffer.id);
+  std::erase_if(*verwandt, [&](const SuchtrefferDto& t) { return gefunden.contains({t.konto, t.id}); });
+  ergebnis.bedeutung = verwandt->empty() ? "nichts" : "beigetragen";
+  ergebnis.gesamt += verwandt->size();
+  std::ranges::move(*verwandt, std::back_inserter(ergebnis.treffer));
+  return ergebnis;
+}
+
+}  // namespace
+
+BEFEHLE(lesen) {
+  return {
+      befehl("adressen", adressen).abriss("Die Adressen liessen sich nicht holen: "),
+      befehl("antwort_suchen", konto_zuletzt(&Leser::antwort_suchen), "id", "konto"),
+      befehl("bestand", bestand, "konto"),
+      befehl("folders", folders, "konto").abriss("Die Ordnerliste liess sich nicht holen: "),
+      befehl("message", message, "id", "konto"),
+      befehl("messages", messages).abriss("Die Liste liess sich nicht holen: "),
+      befehl("suche", suche),
+  };
+}
+
+}  // namespace tamrek

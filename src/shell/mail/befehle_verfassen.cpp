@@ -1,0 +1,157 @@
+// Sending, drafts and the outbox.
+#include <future>
+
+#include "app/bearbeitungen.h"
+#include "app/dto/mail.h"
+#include "app/dto/sendung.h"
+#include "app/uebernahme.h"
+#include "base/bytes.h"
+#include "base/unicode.h"
+#include "shell/abgleich/postausgang.h"
+#include "shell/dateien/anlagen.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hilfen.h"
+
+namespace tamrek {
+namespace {
+
+using anlagen::Anlage;
+using tamrek_app::NeueSendung;
+using Texte = std::vector<std::string>;
+
+struct AnhangEingang {
+  std::string name, art;
+  std::string daten;  // in base64
+  FIELDS(name, art, daten)
+};
+
+struct Brief {
+  Texte an, cc, bcc;
+  std::string betreff, html;
+  std::vector<AnhangEingang> anhaenge;
+  std::vector<Anlage> anlagen;  // attachments that the program keeps already
+  std::string uebernahme;       // the marker of attachments that are taken over from a forwarded message
+  std::string kennung;          // the same each time that a window sends its letter
+  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme, kennung)
+  DEFAULTED(cc, bcc, anhaenge, anlagen, uebernahme, kennung)
+};
+
+Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::string& uebernahme) {
+  const auto ordner = anlagen::ordner(state.datenverzeichnis);
+  NeueSendung sendung{std::move(brief.an),      std::move(brief.cc),   std::move(brief.bcc),
+                      std::move(brief.betreff), std::move(brief.html), {},
+                      std::move(brief.kennung)};
+  if (!uebernahme.empty()) sendung.anhaenge = TRY(state.uebernahmen->abholen(uebernahme));
+  for (AnhangEingang& anhang : brief.anhaenge) {
+    auto daten = base::base64_decode(anhang.daten);
+    if (!daten) return std::unexpected("Der Anhang „" + anhang.name + "“ kam unlesbar an.");
+    anhang.daten.clear();
+    anhang.daten.shrink_to_fit();
+    sendung.anhaenge.push_back({std::move(anhang.name), std::move(anhang.art), std::move(*daten)});
+  }
+  for (const Anlage& anlage : brief.anlagen)
+    sendung.anhaenge.push_back({anlage.name, anlage.art, TRY(anlagen::lesen(ordner, anlage))});
+  return sendung;
+}
+
+// Answers as soon as the message lies in the outbox. From then on it goes out, so nothing may fail any more:
+// the user would send it twice. Large attachments take a while, so this has a connection of its own.
+template <auto operation, bool senden>
+Antwort<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
+  const std::string marke(base::trim(brief.uebernahme));
+  const std::vector<Anlage> mitgegeben = brief.anlagen;
+  auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+  // A window that is closed while it sends never hears that it went well, and its text is offered again. By
+  // then its files are gone, so this comes first.
+  if (senden) TRY(leser.noch_ungesendet(brief.kennung));
+  auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
+  TRY((leser.*operation)(konto, std::move(sendung), now_ms()));
+  state.uebernahmen->freigeben(marke);
+  state.bearbeitungen->versandt(marke);
+  for (const Anlage& anlage : mitgegeben)
+    anlagen::freigeben(anlagen::ordner(state.datenverzeichnis), anlage.marke);
+  postausgang_im_hintergrund(state, senden, senden);
+  return {};
+}
+
+Antwort<void> postausgang_erneut(AppState& state, std::string marke) {
+  TRY(TRY(sperren(*state.leser, "leser"))->postausgang_erneut(marke));
+  postausgang_im_hintergrund(state, true);
+  return {};
+}
+
+// An edit that is given up has to be undone in the local copy, too. A message that was to be moved is missing
+// there, and the provider would never mention it again.
+Antwort<void> postausgang_verwerfen(AppState& state, std::string marke) {
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  const auto betroffen = TRY(leser->postausgang_verwerfen(marke));
+  leser.loslassen();
+  if (betroffen)
+    state.pool->post([&state, nachricht = *betroffen] {
+      auto postfach = state.postfaecher->oeffnen(nachricht.konto);
+      if (postfach && postfach->nachricht_auffrischen(nachricht.id).value_or(false)) ++*state.sync_stand;
+    });
+  return {};
+}
+
+// Of all mailboxes at the same time: one whose server is silent must not hold up the others.
+tamrek_app::ApiResult<uint64_t> postausgang_anstossen(AppState& state) {
+  std::vector<std::future<tamrek_app::ApiResult<uint64_t>>> laeufe;
+  for (const std::string& konto : state.postfaecher->konten())
+    laeufe.push_back(state.pool->run([&state, konto] { return postausgang_leeren(state, konto); }));
+  uint64_t summe = 0;
+  std::optional<tamrek_app::ApiError> fehler;
+  for (auto& lauf : laeufe) {
+    const auto versandt = lauf.get();
+    if (!versandt && !fehler) fehler = versandt.error();
+    summe += versandt.value_or(0);
+  }
+  if (summe) ++*state.sync_stand;
+  if (fehler) return std::unexpected(*fehler);
+  return summe;
+}
+
+Antwort<Anlage> anlage_von_platte(AppState& state, std::string pfad) {
+  return anlagen::aus_datei(anlagen::ordner(state.datenverzeichnis), pfad);
+}
+
+// A file that only the page has comes in pieces, each in base64: no window stands still for one of them.
+Antwort<std::string> anlage_anfuegen(AppState& state, std::string marke, std::string daten) {
+  const auto stueck = base::base64_decode(daten);
+  if (!stueck) return std::unexpected("Der Anhang kam unlesbar an.");
+  return anlagen::anfuegen(anlagen::ordner(state.datenverzeichnis), marke, *stueck);
+}
+
+void anlage_freigeben(AppState& state, std::string marke) {
+  anlagen::freigeben(anlagen::ordner(state.datenverzeichnis), marke);
+}
+
+struct Entwurfsvermerk {
+  std::string id, betreff, text;
+  FIELDS(id, betreff, text)
+};
+
+tamrek_app::ApiResult<void> entwurf_vermerken(Leser& leser, Entwurfsvermerk vermerk, Kontowahl konto) {
+  return leser.entwurf_vermerken(konto, vermerk.id, vermerk.betreff, vermerk.text, now_ms());
+}
+
+}  // namespace
+
+BEFEHLE(verfassen) {
+  return {
+      befehl("anlage_anfuegen", anlage_anfuegen, "marke", "daten"),
+      befehl("anlage_freigeben", anlage_freigeben, "marke"),
+      befehl("anlage_von_platte", anlage_von_platte, "pfad").abriss("Das Lesen der Datei ist abgerissen."),
+      befehl("entwuerfe_vorhanden", konto_zuletzt(&Leser::entwuerfe_vorhanden), "folder", "konto"),
+      befehl("entwurf_speichern", einreihen<&Leser::entwurf_speichern, false>, "konto"),
+      befehl("entwurf_vermerk", konto_zuletzt(&Leser::entwurf_vermerk), "id", "konto"),
+      befehl("entwurf_vermerken", entwurf_vermerken, "konto"),
+      befehl("postausgang", &Leser::postausgang),
+      befehl("postausgang_anstossen", postausgang_anstossen).abriss("Der Postausgang brach ab: "),
+      befehl("postausgang_erneut", postausgang_erneut, "marke"),
+      befehl("postausgang_verwerfen", postausgang_verwerfen, "marke"),
+      befehl("senden", einreihen<&Leser::senden_voll, true>, "konto"),
+  };
+}
+
+}  // namespace tamrek

@@ -1,0 +1,134 @@
+// The assistant's memory: what the settings show of it and how the user changes it.
+#include "base/zeit.h"
+#include "mitarbeiter/entscheidung.h"
+#include "mitarbeiter/fadenpflege.h"
+#include "mitarbeiter/quellen.h"
+#include "shell/mitarbeiter/befehle_mitarbeiter.h"
+#include "shell/mitarbeiter/gedaechtnissuche.h"
+#include "shell/mitarbeiter/stand.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+using base::Json;
+using mitarbeiter::Ergebnis;
+using mitarbeiter::Speicher;
+using std::string;
+
+// ---- looking
+
+Ergebnis<mitarbeiter::Gedaechtnisstand> stand(AppState& state, const Rufer& rufer, int64_t gespraech,
+                                              std::optional<uint32_t> erste) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
+  return gedaechtnis_stand(speicher, now_ms(), erste);
+}
+
+Ergebnis<Json> lesen(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t nachricht,
+                     uint64_t start) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
+  return gedaechtnis_lesen(speicher, Json::object({{"nachricht", nachricht}, {"start", start}}));
+}
+
+Ergebnis<Json> suchen(AppState& state, const Rufer& rufer, int64_t gespraech, string frage) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
+  return gedaechtnis_durchsuchen(state, speicher, frage);
+}
+
+Ergebnis<mitarbeiter::Verlauf> verlauf(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t id) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
+  return erinnerung_verlauf(speicher, id);
+}
+
+// ---- changing
+
+struct Entscheidung {
+  int64_t gespraech = 0, id = 0, erwartet = 0, revision = 0, version = 0;
+  bool sperren = false;
+  FIELDS(gespraech, id, erwartet, revision, version, sperren)
+};
+Ergebnis<void> entscheiden(AppState& state, const Rufer& rufer, Entscheidung e) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, e.gespraech));
+  return erinnerung_entscheiden(speicher,
+                                {.id = e.id,
+                                 .erwartet = e.erwartet,
+                                 .revision = e.revision,
+                                 .version = e.version,
+                                 .sperren = e.sperren},
+                                now_ms());
+}
+
+Ergebnis<mitarbeiter::Quellenpruefung> pruefen(AppState& state, const Rufer& rufer, int64_t gespraech,
+                                               int64_t id) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
+  return quelle_pruefen(speicher, id, *mitarbeiter::anbindungen_leser(state.datenverzeichnis));
+}
+
+Ergebnis<void> pflegen(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t revision,
+                       mitarbeiter::Pflegebefehl befehl) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
+  return pflege_befehl(speicher, befehl, {.revision = revision, .datenverzeichnis = state.datenverzeichnis},
+                       now_ms());
+}
+
+Ergebnis<void> thema_verbinden(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t thema) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
+  return mitarbeiter::thema_verbinden(speicher, thema, now_ms());
+}
+
+Ergebnis<void> abschnitt_sperren(AppState& state, const Rufer& rufer, int64_t id, bool gesperrt) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
+  return mitarbeiter::abschnitt_sperren(speicher, id, gesperrt, now_ms());
+}
+
+Ergebnis<void> kontext_einstellen(AppState& state, const Rufer& rufer,
+                                  mitarbeiter::KontextEinstellungen kontext) {
+  if (rufer.ist_hauptfenster() && !kontext.passt()) return std::unexpected(mitarbeiter::kontext_grenzen);
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
+  // The other settings may be changed at the same moment.
+  return speicher.db().transaction([&]() -> Ergebnis<void> {
+    mitarbeiter::Einstellungen alle = TRY(speicher.einstellungen());
+    alle.kontext = kontext;
+    return einstellen(speicher, state.datenverzeichnis, alle);
+  });
+}
+
+// ---- keeping and deleting
+
+Ergebnis<void> aufbewahrung(AppState& state, const Rufer& rufer, int64_t gespraech, int64_t revision,
+                            mitarbeiter::Regel regel) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
+  return aufbewahrung_einstellen(speicher, regel, revision);
+}
+
+Ergebnis<Json> loeschvorschau(AppState& state, const Rufer& rufer, int64_t gespraech) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
+  return bereinigung_vorschau(speicher, now_ms());
+}
+
+Ergebnis<Json> bereinigen(AppState& state, const Rufer& rufer, int64_t gespraech, string marke) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech));
+  return bereinigung_ausfuehren(speicher, marke, now_ms());
+}
+
+}  // namespace
+
+BEFEHLE(gedaechtnis) {
+  return {
+      befehl("agent_abschnitt_sperren", abschnitt_sperren, "id", "gesperrt"),
+      befehl("agent_aufbewahrung_einstellen", aufbewahrung, "gespraech", "revision", "regel"),
+      befehl("agent_bereinigung_ausfuehren", bereinigen, "gespraech", "marke"),
+      befehl("agent_bereinigung_vorschau", loeschvorschau, "gespraech"),
+      befehl("agent_erinnerung_entscheiden", entscheiden),
+      befehl("agent_erinnerung_pruefen", pruefen, "gespraech", "id"),
+      befehl("agent_erinnerung_verlauf", verlauf, "gespraech", "id"),
+      befehl("agent_gedaechtnis_lesen", lesen, "gespraech", "nachricht", "start"),
+      befehl("agent_gedaechtnis_pflegen", pflegen, "gespraech", "revision", "befehl"),
+      befehl("agent_gedaechtnis_stand", stand, "gespraech", "erste"),
+      befehl("agent_gedaechtnis_suchen", suchen, "gespraech", "frage"),
+      befehl("agent_kontext_einstellen", kontext_einstellen, "einstellungen"),
+      befehl("agent_thema_verbinden", thema_verbinden, "gespraech", "thema"),
+  };
+}
+
+}  // namespace tamrek

@@ -1,0 +1,141 @@
+// The assistant: its conversations, approvals and settings.
+#include "shell/mitarbeiter/befehle_mitarbeiter.h"
+#include "agent/provider.h"
+#include "app/dto/mail.h"
+#include "app/leser.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "mitarbeiter/aufbewahrung.h"
+#include "mitarbeiter/klingel.h"
+#include "shell/mitarbeiter/stand.h"
+#include "shell/rahmen/befehl.h"
+
+namespace tamrek {
+namespace {
+
+using base::Json;
+using mitarbeiter::Ergebnis;
+using mitarbeiter::Speicher;
+using std::string;
+using Gespraech = std::optional<int64_t>;
+
+Ergebnis<void> im_hauptfenster(const Rufer& rufer) {
+  if (rufer.ist_hauptfenster()) return {};
+  return std::unexpected("Der Mitarbeiter ist nur im Vemra-Hauptfenster bedienbar.");
+}
+
+// ---- chat
+
+Ergebnis<void> mailbezug_pruefen(const AppState& state, const Json& kontext) {
+  const string *kennung = kontext["kennung"].text(), *konto = kontext["konto"].text();
+  if (kontext["art"] != Json("mail") || !kennung || !konto || kontext.write().size() > 4'000)
+    return std::unexpected("Der ausgewählte Mailbezug ist ungültig.");
+  auto leser = tamrek_app::Leser::oeffnen(state.datenverzeichnis);
+  if (!leser) return std::unexpected(leser.error().text());
+  const auto nachricht = leser->message(*konto, *kennung);
+  if (!nachricht) return std::unexpected(nachricht.error().text());
+  if (!*nachricht) return std::unexpected("Die ausgewählte Nachricht ist nicht mehr vorhanden.");
+  return {};
+}
+
+struct Eingabe {
+  string text;
+  Gespraech gespraech;
+  std::optional<Json> kontext;
+  std::optional<int64_t> gesehen;  // the last message that the page shows
+  FIELDS(text, gespraech, kontext, gesehen)
+};
+Ergebnis<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
+  TRY(im_hauptfenster(rufer));
+  if (eingabe.kontext) TRY(mailbezug_pruefen(state, *eingabe.kontext));
+  if (base::blank(eingabe.text) || eingabe.text.size() > 20'000)
+    return std::unexpected("Bitte eine Nachricht mit höchstens 20.000 Zeichen eingeben.");
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, eingabe.gespraech.value_or(1)));
+  return speicher.chat_kontext(eingabe.text, eingabe.kontext, now_ms(), eingabe.gesehen.value_or(0));
+}
+
+Ergebnis<void> stoppen(AppState& state, Speicher& speicher) {
+  TRY(speicher.abbrechen(now_ms()));
+  TRY(speicher.setzen("status", "Bereit"));  // what it said was of this job
+  state.mitarbeiter->anhalten(speicher.gespraech);
+  return {};
+}
+Ergebnis<void> abbrechen(AppState& state, const Rufer& rufer, Gespraech gespraech) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
+  return stoppen(state, speicher);
+}
+
+Ergebnis<Json> stand(AppState& state, const Rufer& rufer, Gespraech gespraech) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
+  std::optional<string> name;
+  if (const auto modell = *state.modell->lock_trotzdem()) name = modell->name();
+  return mitarbeiter::stand(speicher, state.datenverzeichnis, name);
+}
+
+Ergebnis<Json> ausfuhr(AppState& state, const Rufer& rufer, Gespraech gespraech) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, gespraech.value_or(1)));
+  return mitarbeiter::ausfuhr(speicher);
+}
+
+Ergebnis<int64_t> gespraech_neu(AppState& state, const Rufer& rufer, string titel) {
+  return TRY(mitarbeiter_oeffnen(state, rufer)).gespraech_neu(titel, now_ms());
+}
+
+Ergebnis<void> gespraech_aendern(AppState& state, const Rufer& rufer, int64_t id, string titel,
+                                 bool archiviert) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, id));
+  TRY(speicher.gespraech_aendern(id, titel, archiviert));
+  if (archiviert) TRY(stoppen(state, speicher));
+  return {};
+}
+
+// ---- approvals, memory, settings
+
+Ergebnis<void> entscheiden(AppState& state, const Rufer& rufer, int64_t id, bool erlauben) {
+  return TRY(mitarbeiter_oeffnen(state, rufer)).entscheiden(id, erlauben, now_ms());
+}
+
+Ergebnis<void> merken(AppState& state, const Rufer& rufer, string art, string text) {
+  return TRY(mitarbeiter_oeffnen(state, rufer)).merken(art, text, "Nutzer", now_ms());
+}
+
+Ergebnis<void> vergessen(AppState& state, const Rufer& rufer, int64_t id) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
+  TRY(mitarbeiter::vergessen(speicher, id));
+  return restlos(speicher, "Der Eintrag ist vergessen");
+}
+
+Ergebnis<void> einstellen(AppState& state, const Rufer& rufer, mitarbeiter::Einstellungen einstellungen) {
+  auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
+  return mitarbeiter::einstellen(speicher, state.datenverzeichnis, einstellungen);
+}
+
+}  // namespace
+
+Ergebnis<Speicher> mitarbeiter_oeffnen(AppState& state, const Rufer& rufer, int64_t gespraech) {
+  TRY(im_hauptfenster(rufer));
+  Speicher speicher = TRY(Speicher::oeffnen(state.datenverzeichnis));
+  speicher.db().on_change([&state] {
+    state.neuigkeiten->melden(Neuigkeit::mitarbeiter);
+    state.mitarbeiter->laeuten();
+  });
+  TRY(speicher.gespraech_waehlen(gespraech));
+  return speicher;
+}
+
+BEFEHLE(mitarbeiter) {
+  return {
+      befehl("agent_abbrechen", abbrechen, "gespraech"),
+      befehl("agent_einstellen", einstellen, "einstellungen"),
+      befehl("agent_entscheiden", entscheiden, "id", "erlauben"),
+      befehl("agent_export", ausfuhr, "gespraech"),
+      befehl("agent_gespraech_aendern", gespraech_aendern, "id", "titel", "archiviert"),
+      befehl("agent_gespraech_neu", gespraech_neu, "titel"),
+      befehl("agent_merken", merken, "art", "text"),
+      befehl("agent_senden", senden),
+      befehl("agent_stand", stand, "gespraech"),
+      befehl("agent_vergessen", vergessen, "id"),
+  };
+}
+
+}  // namespace tamrek

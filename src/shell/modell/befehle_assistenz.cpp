@@ -1,0 +1,117 @@
+// What language models do with messages and with the user's own texts, and how far they may go.
+#include "agent/schreiben.h"
+#include "app/dto/assistent.h"
+#include "app/dto/konto.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "shell/modell/einschaetzung.h"
+#include "shell/modell/modell.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/rahmen/hilfen.h"
+
+namespace tamrek {
+namespace {
+
+using tamrek_agent::AssistTask;
+using tamrek_agent::ReplyLength;
+using tamrek_agent::Schreibhilfe;
+using tamrek_app::KiUmfang;
+
+auto assist(AppState& state, Leitung& leitung, std::string id, Kontowahl konto,
+            std::optional<bool> erzwingen) {
+  const Modellarbeit arbeit(state);
+  return einschaetzung(state, id, konto, erzwingen.value_or(false), wartender(leitung));
+}
+
+Antwort<tamrek_agent::AssistResult> assist_task(AppState& state, Leitung& leitung, std::string id,
+                                                AssistTask task, Kontowahl konto) {
+  const Modellarbeit arbeit(state);
+  const auto modell = TRY(modell_nehmen(state));
+  const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))->assist_eingabe(konto, id));
+  return gebucht(state, tamrek_agent::run_task(*modell, auftrag.eingabe, task, wartender(leitung)),
+                 auftrag.konto, tamrek_agent::verbrauchsanlass(task.art), modell->name());
+}
+
+struct Schreibbitte {
+  Schreibhilfe hilfe;
+  std::string text;
+  std::optional<std::string> betreff, empfaenger, konto;
+  FIELDS(hilfe, text, betreff, empfaenger, konto)
+};
+
+Antwort<tamrek_agent::Schreibergebnis> schreibhilfe(AppState& state, Leitung& leitung, Schreibbitte bitte) {
+  const Modellarbeit arbeit(state);
+  const auto modell = TRY(modell_nehmen(state));
+  const auto auftrag = TRY(TRY(sperren(*state.leser, "leser"))
+                               ->schreibeingabe(bitte.konto, bitte.text, bitte.betreff.value_or(""),
+                                                bitte.empfaenger.value_or("")));
+  return gebucht(state,
+                 tamrek_agent::run_schreibhilfe(*modell, bitte.hilfe, auftrag.eingabe, wartender(leitung)),
+                 auftrag.konto, base::text_of(bitte.hilfe.art), modell->name());
+}
+
+Antwort<tamrek_agent::Wunschergebnis> schreibwunsch(AppState& state, Leitung& leitung, std::string anweisung,
+                                                    std::optional<std::string> vorlage, Kontowahl konto) {
+  const Modellarbeit arbeit(state);
+  const auto modell = TRY(modell_nehmen(state));
+  const std::string wessen = TRY(TRY(sperren(*state.leser, "leser"))->sicht(konto)).account;
+  return gebucht(state,
+                 tamrek_agent::run_schreibwunsch(*modell, {std::move(anweisung), vorlage.value_or("")},
+                                                 wartender(leitung)),
+                 wessen, "auftrag", modell->name());
+}
+
+// ---- how far they may go
+
+Antwort<void> ki_laenge_setzen(AppState& state, std::string laenge) {
+  const auto bekannt = base::enum_from<ReplyLength>(laenge);
+  if (!bekannt) return std::unexpected("Unbekannte Länge: " + laenge);
+  return TRY(sperren(*state.leser, "leser"))->ki_laenge_setzen(*bekannt);
+}
+
+struct KiUmfangDto {
+  std::string konto;
+  KiUmfang wirksam = KiUmfang::voll;
+  bool eigen = false;  // the mailbox has a setting of its own
+  FIELDS(konto, wirksam, eigen)
+};
+
+Antwort<std::vector<KiUmfangDto>> ki_umfaenge(Leser& leser) {
+  std::vector<KiUmfangDto> umfaenge;
+  for (const tamrek_app::KontoDto& konto : TRY(leser.konten_uebersicht()))
+    umfaenge.push_back({konto.adresse, TRY(leser.ki_umfang_wirksam(konto.adresse)),
+                        TRY(leser.ki_umfang(konto.adresse)).has_value()});
+  return umfaenge;
+}
+
+Antwort<void> ki_umfang_setzen(AppState& state, std::string konto, std::optional<std::string> umfang) {
+  const std::string_view wort = base::trim(umfang ? std::string_view(*umfang) : "");
+  const auto bekannt = base::enum_from<KiUmfang>(wort);
+  if (!bekannt && !wort.empty()) return std::unexpected("Unbekannter Umfang: " + std::string(wort));
+  return TRY(sperren(*state.leser, "leser"))->ki_umfang_setzen(konto, bekannt);
+}
+
+}  // namespace
+
+BEFEHLE(assistenz) {
+  return {
+      befehl("assist", assist, "id", "konto", "erzwingen"),
+      befehl("assist_task", assist_task, "id", "task", "konto"),
+      befehl("assist_marken", konto_zuletzt(&Leser::assist_marken), "folder", "konto"),
+      befehl("assist_vorhanden", konto_zuletzt(&Leser::assist_vorhanden), "folder", "konto"),
+      befehl("ki_automatisch", &Leser::ki_automatisch),
+      befehl("ki_automatisch_setzen", &Leser::ki_automatisch_setzen, "an"),
+      befehl("ki_gesperrt", &Leser::ki_gesperrt),
+      befehl("ki_gesperrt_setzen", &Leser::ki_gesperrt_setzen, "liste"),
+      befehl("ki_laenge", &Leser::ki_laenge),
+      befehl("ki_laenge_setzen", ki_laenge_setzen, "laenge"),
+      befehl("ki_umfaenge", ki_umfaenge),
+      befehl("ki_umfang_setzen", ki_umfang_setzen, "konto", "umfang"),
+      befehl("modell_reichweite", &Leser::modell_reichweite),
+      befehl("schreibhilfe", schreibhilfe),
+      befehl("schreibwunsch", schreibwunsch, "anweisung", "vorlage", "konto"),
+      befehl("verbrauch", &Leser::verbrauch, "abMs"),
+  };
+}
+
+}  // namespace tamrek

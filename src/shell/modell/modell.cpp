@@ -1,0 +1,135 @@
+#include "shell/modell/modell.h"
+
+#include <future>
+
+#include "app/api.h"
+#include "app/einbetter.h"
+#include "app/leser.h"
+#include "auth/tokenquelle.h"
+#include "base/leistung.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "base/zeit.h"
+#include "mitarbeiter/klingel.h"
+#include "shell/rahmen/hintergrund.h"
+#include "shell/rahmen/hinweise.h"
+#include "shell/rahmen/sperren.h"
+
+namespace tamrek {
+
+using tamrek_app::Modellzugang;
+using Modell = std::shared_ptr<tamrek_agent::LlmProvider>;
+
+std::expected<Modell, std::string> modell_nehmen(AppState& state) {
+  Modell modell = *state.modell->lock_trotzdem();
+  if (!modell) return std::unexpected("Es ist kein Modell eingerichtet.");
+  return modell;
+}
+
+std::expected<Modellzugang, std::string> modellzugang(AppState& state) {
+  Modellzugang zugang = TRY(tamrek_app::geltendes_modell(TRY(sperren(*state.leser, "leser"))->store()));
+  if (!zugang.aus_umgebung) zugang.schluessel = modellschluessel(state);
+  return zugang;
+}
+
+// Without its key the endpoint says best itself what is missing.
+std::optional<std::string> modellschluessel(AppState& state) {
+  const auto eintrag = state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_modell);
+  if (!eintrag || !*eintrag || (*eintrag)->erneuerung.value_or("").empty()) return std::nullopt;
+  return (*eintrag)->erneuerung;
+}
+
+std::expected<void, std::string> modellschluessel_merken(AppState& state, const std::string& schluessel) {
+  auto gemerkt = state.anmeldedienst->speicher.schreiben(
+      {.konto = tamrek_auth::eintrag_modell, .erneuerung = schluessel});
+  if (!gemerkt) return std::unexpected(gemerkt.error().text());
+  return {};
+}
+
+void modell_einsetzen(AppState& state, Modell modell) {
+  const bool bereit = modell != nullptr;
+  *state.modell->lock_trotzdem() = std::move(modell);
+  *state.modell_bereit->lock_trotzdem() = bereit;
+  state.neuigkeiten->melden(Neuigkeit::mitarbeiter);  // the chat names its model
+}
+
+std::expected<void, std::string> einbetter_einsetzen(AppState& state, const Modellzugang& zugang) {
+  const std::string modell =
+      TRY(sperren(*state.leser, "leser"))->store().meta("llm_einbett_modell").value_or("").value_or("");
+  if (base::blank(modell)) return {};
+  TRY(tamrek_app::Api::einbetter_setzen(
+      kern_schrittweise(state, "kern"),
+      std::make_shared<tamrek_app::Endpunkteinbetter>(zugang.endpunkt(modell)), std::nullopt));
+  return {};
+}
+std::expected<void, std::string> einbetter_abschalten(AppState& state) {
+  const auto kern = kern_schrittweise(state, "kern");
+  TRY(tamrek_app::Api::einbetter_setzen(kern, nullptr, std::nullopt));
+  TRY(kern([](tamrek_app::Api& api) { return api.store_schreiben("llm_einbett_modell", ""); }));
+  return {};
+}
+
+void modell_starten(AppState& state) {
+  const auto geltendes = tamrek_app::geltendes_modell(state.leser->lock_trotzdem()->store());
+  if (!geltendes || !geltendes->einstellung.eingerichtet()) return;
+  *state.modell_bereit->lock_trotzdem() = true;
+  // Whoever asks for the model before the keychain has answered waits for it.
+  std::promise<void> gesperrt;
+  auto bald = gesperrt.get_future();
+  state.pool->post([&state, gesperrt = std::move(gesperrt)]() mutable {
+    auto platz = state.modell->lock_trotzdem();
+    gesperrt.set_value();
+    const auto zugang = modellzugang(state);
+    if (!zugang) return;
+    *platz = zugang->anbieter();
+    platz.loslassen();
+
+    if (const auto gesetzt = einbetter_einsetzen(state, *zugang); !gesetzt)
+      state.hinweise->setzen(Hinweisquelle::modell,
+                             "Das Einbettungsmodell liess sich nicht einsetzen: " + gesetzt.error());
+  });
+  bald.wait();
+}
+
+namespace {
+constexpr const char* ruht = "llm_ruht";
+}  // namespace
+
+void modellruhe_beginnen(AppState& state, const std::string& klage) {
+  if (auto leser = state.leser->lock()) (void)(*leser)->store().set_meta(ruht, "1");
+  state.hinweise->setzen(Hinweisquelle::modell,
+                         "Neue Nachrichten werden nicht mehr von selbst zusammengefasst, weil das Modell "
+                         "versagt. Unter Einstellungen → KI lässt es sich prüfen. " +
+                             klage);
+}
+void modellruhe_beenden(AppState& state) {
+  if (!modellruhe(state)) return;
+  if (auto leser = state.leser->lock()) (void)(*leser)->store().set_meta(ruht, "");
+  state.hinweise->setzen(Hinweisquelle::modell, std::nullopt);
+  auto speicher = mitarbeiter::Speicher::oeffnen(state.datenverzeichnis);
+  if (const auto weiter = speicher ? speicher->nebenarbeit_geht_weiter() : std::unexpected(speicher.error());
+      !weiter)
+    leistung::fehler("Hintergrundarbeit wartet weiter: " + weiter.error().text());
+  state.mitarbeiter->laeuten();
+}
+bool modellruhe(AppState& state) {
+  auto leser = state.leser->lock();
+  return leser && (*leser)->store().meta(ruht).value_or("").value_or("") == "1";
+}
+
+tamrek_agent::Wartender wartender(Leitung& leitung) {
+  return {[&leitung](const std::string& bisher) { leitung.zeigen(bisher); }, leitung.stop()};
+}
+
+void verbrauch_buchen(AppState& state, std::string_view konto, std::string_view anlass,
+                      std::string_view modell, const tamrek_agent::Verbrauch& verbrauch) {
+  if (verbrauch.summe() == 0) return;
+  auto leser = state.leser->lock();
+  if (!leser) return;
+  const auto gebucht = (*leser)->verbrauch_buchen(konto, anlass, modell, verbrauch, now_ms());
+  if (!gebucht)
+    leistung::fehler("Verbrauch nicht gebucht (" + std::string(konto) + "/" + std::string(anlass) +
+                     "): " + gebucht.error().text());
+}
+
+}  // namespace tamrek

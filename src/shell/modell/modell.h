@@ -1,0 +1,64 @@
+#pragma once
+
+#include <expected>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "agent/fehler.h"
+#include "app/modell.h"
+#include "shell/rahmen/leitung.h"
+#include "shell/rahmen/zustand.h"
+
+// The language model that the whole program uses, and its books.
+namespace tamrek {
+
+// To be asked without holding any lock. Whoever has it may go on with it when the settings change.
+std::expected<std::shared_ptr<tamrek_agent::LlmProvider>, std::string> modell_nehmen(AppState& state);
+
+// What is set up: the stored setting, else what the environment names, else an empty one. Reads the keychain.
+std::expected<tamrek_app::Modellzugang, std::string> modellzugang(AppState& state);
+std::optional<std::string> modellschluessel(AppState& state);  // the one in the keychain
+std::expected<void, std::string> modellschluessel_merken(AppState& state, const std::string& schluessel);
+
+void modell_einsetzen(AppState& state, std::shared_ptr<tamrek_agent::LlmProvider> modell);  // null: none
+// The model for the search by meaning is one of the same service.
+std::expected<void, std::string> einbetter_einsetzen(AppState& state, const tamrek_app::Modellzugang& zugang);
+std::expected<void, std::string> einbetter_abschalten(AppState& state);
+void modell_starten(AppState& state);  // at start, in the background: the keychain may ask the user
+
+// When a model has failed too often, nobody asks it unbidden any more, also after a restart, until the user
+// has seen it work or has changed its settings. They are told once.
+void modellruhe_beginnen(AppState& state, const std::string& klage);
+void modellruhe_beenden(AppState& state);
+bool modellruhe(AppState& state);
+
+// Books what a call cost. Nothing else depends on it, so a failure only gets into the log.
+void verbrauch_buchen(AppState& state, std::string_view konto, std::string_view anlass,
+                      std::string_view modell, const tamrek_agent::Verbrauch& verbrauch);
+
+// Books a task and answers its result, or the sentence for the user.
+template <class T>
+std::expected<T, std::string> gebucht(AppState& state, tamrek_agent::AgentErgebnis<T> ergebnis,
+                                      std::string_view konto, std::string_view anlass,
+                                      std::string_view modell) {
+  verbrauch_buchen(state, konto, anlass, modell, ergebnis ? ergebnis->second : ergebnis.error().verbrauch());
+  if (ergebnis) return std::move(ergebnis->first);
+  return std::unexpected(tamrek_app::ApiError::agent(ergebnis.error().text()).text());
+}
+
+// The page that called the command.
+tamrek_agent::Wartender wartender(Leitung& leitung);
+
+// Exists while the user waits for a model. What nobody waits for steps back meanwhile.
+class Modellarbeit {
+public:
+  explicit Modellarbeit(AppState& state) : zaehler_(state.modellarbeiten) { ++zaehler_; }
+  ~Modellarbeit() { --zaehler_; }
+  Modellarbeit(const Modellarbeit&) = delete;
+
+private:
+  std::atomic<uint64_t>& zaehler_;
+};
+
+}  // namespace tamrek

@@ -1,0 +1,97 @@
+// The tools that plugin pages call through the window.
+#include "shell/plugins/plugins.h"
+#include "shell/rahmen/befehl.h"
+#include "shell/werkzeuge/benennen.h"
+#include "shell/werkzeuge/einlass.h"
+#include "shell/werkzeuge/rueckfragen.h"
+
+namespace tamrek {
+namespace {
+
+using base::Json;
+using std::string;
+using tamrek_app::Recht;
+using werkzeuge::OffenerRuf;
+
+// How a page gets to know a tool.
+struct Werkzeugangabe {
+  std::string_view name, beschreibung;
+  Recht recht;
+  bool folgenreich = false;
+  string schema;
+  FIELDS(name, beschreibung, recht, folgenreich, schema)
+};
+
+struct Rueckfrage {
+  string marke, werkzeug, text;
+  std::optional<string> eintrag, ordner;  // what the ids among the arguments stand for
+  FIELDS(marke, werkzeug, text, eintrag, ordner)
+};
+
+struct Rufantwort {
+  std::optional<Json> ergebnis;
+  std::optional<Rueckfrage> rueckfrage;
+  FIELDS(ergebnis, rueckfrage)
+};
+
+Antwort<Rufer> als_plugin(const AppState& state, string plugin) {
+  auto rechte = TRY(rechte_von(state, plugin));
+  return Rufer{Ruferart::plugin, std::move(plugin), std::move(rechte)};
+}
+
+Antwort<std::vector<Werkzeugangabe>> liste(AppState& state, string plugin) {
+  std::vector<Werkzeugangabe> angaben;
+  for (const auto* jedes : werkzeuge::erreichbar(TRY(als_plugin(state, std::move(plugin)))))
+    angaben.push_back({jedes->name, jedes->beschreibung, jedes->recht,
+                       jedes->wirkung == werkzeuge::Wirkung::folgenreich, jedes->schema()});
+  return angaben;
+}
+
+Antwort<Rufantwort> rufen(AppState& state, string plugin, string name, Json argumente) {
+  Rufer rufer = TRY(als_plugin(state, std::move(plugin)));
+  const auto [werkzeug, fragt] = TRY(werkzeuge::einlassen(rufer, name, argumente));
+  if (!fragt) return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren(state, *werkzeug, argumente))};
+  auto betrifft = TRY(werkzeuge::benennen(state.datenverzeichnis, *werkzeug, argumente));
+  Rueckfrage frage{.werkzeug = name,
+                   .text = werkzeuge::frage_text(*werkzeug, argumente),
+                   .eintrag = betrifft.eintrag,
+                   .ordner = betrifft.ordner};
+  frage.marke = state.rueckfragen
+                    ->stellen({.rufer = std::move(rufer),
+                               .werkzeug = std::move(name),
+                               .argumente = std::move(argumente),
+                               .frage = frage.text,
+                               .betrifft = std::move(betrifft)})
+                    .value();
+  return Rufantwort{.rueckfrage = std::move(frage)};
+}
+
+// Whatever the answer, the question is gone: a call is carried out once at most.
+Antwort<Rufantwort> freigeben(AppState& state, string marke, bool ja) {
+  const std::optional<OffenerRuf> ruf = state.rueckfragen->herausnehmen(Ruferart::plugin, marke);
+  if (!ruf)
+    return std::unexpected(
+        "Diese Rückfrage gilt nicht mehr — sie ist entweder beantwortet oder zu alt. Der Chat muss sie neu "
+        "stellen.");
+  if (!ja) return Rufantwort{.ergebnis = Json::object({{"abgelehnt", true}, {"werkzeug", ruf->werkzeug}})};
+  // The plugin may have lost the right since.
+  const Rufer rufer = TRY(als_plugin(state, ruf->rufer.kennung));
+  const auto [werkzeug, fragt] = TRY(werkzeuge::einlassen(rufer, ruf->werkzeug, ruf->argumente));
+  TRY(werkzeuge::noch_wie_gefragt(state.datenverzeichnis, *werkzeug, ruf->argumente, ruf->betrifft));
+  return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren(state, *werkzeug, ruf->argumente))};
+}
+
+}  // namespace
+
+BEFEHLE(werkzeuge) {
+  return {
+      befehl("werkzeug_freigeben", freigeben, "marke", "ja"),
+      befehl("werkzeug_liste", liste, "plugin"),
+      befehl(
+          "werkzeug_rechte", [](AppState& state, string plugin) { return rechte_von(state, plugin); },
+          "plugin"),
+      befehl("werkzeug_rufen", rufen, "plugin", "werkzeug", "argumente"),
+  };
+}
+
+}  // namespace tamrek

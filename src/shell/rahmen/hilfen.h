@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <string>
+
+#include "app/leser.h"
+#include "app/postfaecher.h"
+#include "base/try.h"
+#include "base/zeit.h"
+#include "shell/rahmen/sperren.h"
+#include "shell/rahmen/zustand.h"
+
+// What the commands have in common.
+namespace tamrek {
+
+using tamrek_app::Kontowahl;
+using tamrek_app::Leser;
+
+// The body for an operation of Leser whose account comes first there, but last among a command's
+// arguments.
+template <class T, class R, class... P>
+auto konto_zuletzt(R (T::*operation)(const Kontowahl&, P...)) {
+  return [operation](T& objekt, P... argumente, Kontowahl konto) {
+    return (objekt.*operation)(konto, argumente...);
+  };
+}
+
+// The body for an operation of Postfach; the account is the last of the command's arguments.
+template <class R, class... P>
+auto am_postfach(R (tamrek_app::Postfach::*operation)(P...)) {
+  return [operation](AppState& state, P... argumente, Kontowahl konto) -> R {
+    return (TRY(state.postfaecher->oeffnen(konto)).*operation)(argumente...);
+  };
+}
+
+// Has the lists read again when the change went well.
+template <class T>
+tamrek_app::ApiResult<T> listen_neu(AppState& state, tamrek_app::ApiResult<T> ergebnis) {
+  if (ergebnis) ++*state.sync_stand;
+  return ergebnis;
+}
+
+// As am_postfach(), for changes after which the lists are read again.
+template <class R, class... P>
+auto postfach_aendern(R (tamrek_app::Postfach::*operation)(P...)) {
+  return [rufen = am_postfach(operation)](AppState& state, P... argumente, Kontowahl konto) -> R {
+    return listen_neu(state, rufen(state, argumente..., konto));
+  };
+}
+
+}  // namespace tamrek

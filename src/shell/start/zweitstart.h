@@ -1,0 +1,19 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <string>
+
+#include "shell/rahmen/zustand.h"
+
+// Whoever starts the program a second time wants to see the one that runs.
+namespace tamrek {
+
+// Has the running program show its main window. False when it doesn't answer.
+bool laufendes_zeigen(const std::filesystem::path& datenverzeichnis);
+
+// Listens for second starts as long as the program runs. `zeigen` shows the main window and answers whether
+// that went well; it gets the mark with which the desktop allows a window to come to the front.
+void zweitstarts_annehmen(AppState& state, std::function<bool(const std::string& marke)> zeigen);
+
+}  // namespace tamrek
