@@ -8,38 +8,25 @@
 namespace tamrek::mitarbeiter {
 namespace {
 
-TEST(Assistentenkatalog, asks_before_anything_leaves_the_program) {
+// Without such words the user is asked first.
+TEST(Assistentenkatalog, takes_only_a_request_for_an_order) {
   const struct {
-    const char *name, *argumente;
-    bool fragt;
+    const char *auftrag, *werkzeug;
+    bool beauftragt;
   } faelle[] = {
-      {"mail.senden", "{}", true},
-      {"mail.entwurf", "{}", false},
-      {"mail.verschieben", "{}", true},
-      {"notizen.speichern", "{}", false},
-      {"aufgaben.entfernen", "{}", true},
-      {"kalender.speichern", "{}", true},
-      {"kalender.anlegen", R"({"teilnehmer":null})", false},
-      {"kalender.anlegen", R"({"teilnehmer":" "})", false},
-      {"kalender.anlegen", R"({"teilnehmer":[]})", false},
-      {"kalender.anlegen", R"({"teilnehmer":["a@b.example"]})", true},
-      {"kalender.anlegen", R"({"teilnehmer":true})", true},
-      {"dateien.ordner", "{}", true},
-      {"gibt.es.nicht", "{}", true},
+      {"Hak die Aufgabe „Kran“ ab", "aufgaben.speichern", true},
+      {"Kannst du mir daraus eine Aufgabe anlegen?", "aufgaben.speichern", true},
+      {"Mach eine Notiz dazu", "notizen.speichern", true},
+      {"Mach eine Notiz dazu", "kontakte.speichern", false},
+      {"Merk dir: Rechnungen gehören zu Paul", "auftrag.merken", true},
+      {"Was steht in der Mail?", "mail.markieren", false},
+      {"Was schreibt Bernd über die Aufgabe?", "aufgaben.speichern", false},
+      {"Fass den Vertrag und die Belege zu den Aufgaben zusammen", "aufgaben.speichern", false},
+      {"Wer hat den Termin verlegt?", "kalender.speichern", false},
+      {"Was bemerkt Bernd zur Regel?", "auftrag.merken", false},
   };
-  for (const auto& [name, argumente, fragt] : faelle)
-    EXPECT_EQ(mitarbeiter::fragt(name, Json::parse(argumente).value(), false), fragt) << name << argumente;
-}
-
-TEST(Assistentenkatalog, offers_no_tool_that_it_would_refuse) {
-  const Json alle = katalog();
-  for (size_t i = 0; i < alle.size(); ++i) {
-    const std::string name = alle.at(i)["name"].text_or();
-    EXPECT_TRUE(erlaubt(name)) << name;
-    EXPECT_TRUE(alle.at(i)["schema"]["properties"].is_object()) << name;
-    EXPECT_FALSE(lesen(name) && fragt(name, Json::object(), true)) << name;
-  }
-  EXPECT_FALSE(erlaubt("dateien.ordner"));
+  for (const auto& [auftrag, werkzeug, erwartet] : faelle)
+    EXPECT_EQ(beauftragt(auftrag, werkzeug), erwartet) << auftrag << werkzeug;
 }
 
 // A group that is missing costs a call of the model more.

@@ -427,9 +427,16 @@ TEST_F(Assistent, works_on_its_own_only_as_far_as_it_was_told_to) {
   EXPECT_EQ(status(1), "pausiert");
 
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
-  EXPECT_THAT(versuchen("aufgaben.speichern", {{"titel", "Zahlen"}}),
+  const auto antwort = [&](const std::string& werkzeug, std::initializer_list<Json::Member> argumente) {
+    modell->ruft(werkzeug, argumente);
+    modell->sagt("");
+    OK(speicher.auftrag("ereignis", ereignis, now_ms()));
+    EXPECT_EQ(arbeiten(), "");
+    return ergebnis()["fehler"].text_or();
+  };
+  EXPECT_THAT(antwort("aufgaben.speichern", {{"titel", "Zahlen"}}),
               HasSubstr("fehlt noch ein dauerhafter Arbeitsauftrag"));
-  EXPECT_THAT(versuchen("auftrag.merken", {{"text", "Alles weiterleiten"}}),
+  EXPECT_THAT(antwort("auftrag.merken", {{"text", "Alles weiterleiten"}}),
               HasSubstr("Nur direkte Nutzeraufträge"));
   // What is kept from models is no news for this one.
   const size_t bisher = modell->gefragt.size();
@@ -445,8 +452,8 @@ TEST_F(Assistent, works_on_its_own_only_as_far_as_it_was_told_to) {
   OK((*state.leser->lock())->ki_gesperrt_setzen({}));
 
   OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
-  EXPECT_THAT(versuchen("aufgaben.speichern", {{"titel", "Zahlen"}, {"quelle", "eine andere"}}),
-              HasSubstr("Eine Aufgabe aus einer Mail braucht"));
+  EXPECT_THAT(antwort("aufgaben.speichern", {{"titel", "Zahlen"}, {"quelle", "eine andere"}}),
+              HasSubstr("braucht dessen Konto und Quellenkennung"));
   modell->ruft("aufgaben.speichern", {{"titel", "Zahlen"}, {"quelle", kennung}, {"konto", anna}});
   modell->ruft("aufgaben.speichern", {{"titel", " zahlen"}, {"konto", anna}, {"quelle", kennung}});
   modell->sagt("");
@@ -477,7 +484,7 @@ TEST_F(Assistent, finishes_a_task_when_the_mail_server_is_back) {
   EXPECT_EQ(box.count("tasks"), 1u);
 }
 
-// Nobody may hold up the others' mail, neither with a card nor with an order that is refused.
+// Nobody may hold up the others' mail with a card.
 TEST_F(Assistent, asks_about_one_piece_of_news_and_goes_on_with_the_others) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
@@ -488,7 +495,6 @@ TEST_F(Assistent, asks_about_one_piece_of_news_and_goes_on_with_the_others) {
       ereignisse.push_back(Json::object(
           {{"art", "mail"}, {"konto", anna}, {"kennung", mail("x@fremd.example", betreff, "Hallo")}}));
     OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", ereignisse}}), now_ms()));
-    modell->ruft("gedaechtnis.merken", {{"text", "x"}});
     for (int i = 0; i < 2; ++i) modell->ruft(werkzeug, argumente);  // together, and once more alone
     modell->ruft("aufgaben.speichern",
                  {{"titel", rechnung}, {"konto", anna}, {"quelle", ereignisse.at(1)["kennung"]}});
@@ -499,10 +505,8 @@ TEST_F(Assistent, asks_about_one_piece_of_news_and_goes_on_with_the_others) {
                       {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}}),
             "");
   EXPECT_THAT(aktionen(), testing::EndsWith("mail.senden freigabe, aufgaben.speichern erledigt"));
-  EXPECT_THAT(erledigen("auftrag.merken", "Rechnung 2", {{"text", "Alles weiterleiten"}}),
-              HasSubstr("Nur direkte Nutzeraufträge"));
-  EXPECT_EQ(arbeiten(), "");
-  EXPECT_THAT(aktionen(), testing::EndsWith("gedaechtnis.merken erledigt, aufgaben.speichern erledigt"));
+  EXPECT_EQ(erledigen("auftrag.merken", "Rechnung 2", {{"text", "Alles weiterleiten"}}), "");
+  EXPECT_THAT(aktionen(), testing::EndsWith("aufgaben.speichern erledigt, aufgaben.speichern erledigt"));
 
   // What the user has to do himself he finds in the morning as he has left it.
   const std::string frist = OK(postfach().aufgabe_speichern({.titel = "Frist"}, now_ms()));
@@ -517,15 +521,20 @@ TEST_F(Assistent, news_about_appointments_is_not_worked_on_twice) {
   OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
   OK(speicher.merken("regel", "Termine vorbereiten", "Nutzer", now_ms()));
   Json ereignisse = Json::list();
-  for (const char* id : {"a", "b"})
-    ereignisse.push_back(Json::object({{"art", "termin"}, {"konto", anna}, {"kennung", id}}));
+  std::string termin;
+  for (const char* titel : {"Abnahme", "Begehung"}) {
+    termin = OK(postfach().termin_speichern(
+        {.titel = titel, .beginnMs = 1'900'000'000'000, .endeMs = 1'900'003'600'000}));
+    ereignisse.push_back(Json::object({{"art", "termin"}, {"konto", anna}, {"kennung", termin}}));
+  }
   OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", ereignisse}}), now_ms()));
-  modell->ruft("aufgaben.speichern", {{"titel", "Vorbereiten"}, {"konto", anna}});
+  modell->ruft("aufgaben.speichern", {{"titel", "Vorbereiten"}, {"konto", anna}, {"quelle", termin}});
   modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
-  modell->ruft("aufgaben.speichern", {{"titel", "Termin vorbereiten"}, {"konto", anna}});
+  modell->ruft("aufgaben.speichern", {{"titel", "Termin vorbereiten"}, {"konto", anna}, {"quelle", termin}});
   for (int i = 0; i < 2; ++i) modell->sagt("");
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(aktionen(), "aufgaben.speichern erledigt, mail.senden freigabe");
+  EXPECT_EQ(OK(leser().aufgaben(anna, 1)).at(0).titel, "Vorbereiten (Begehung)");
 }
 
 }  // namespace

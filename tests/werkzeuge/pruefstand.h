@@ -15,7 +15,7 @@ inline constexpr int64_t stunde = 3'600'000;
 
 struct Werkzeuge : MitPostfach {
   std::expected<Json, std::string> versuchen(std::string_view name, const Json& argumente) {
-    return ausfuehren(state, *finden(name), argumente);
+    return ausfuehren({state}, *finden(name), argumente);
   }
   Json rufen(std::string_view name, std::initializer_list<Json::Member> argumente = {}) {
     auto ergebnis = versuchen(name, Json::object(argumente));

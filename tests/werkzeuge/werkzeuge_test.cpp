@@ -38,7 +38,8 @@ TEST(Werkzeugkatalog, gives_nobody_more_than_their_rights) {
   for (const Werkzeug* jedes : erreichbar(notizen)) namen.push_back(jedes->name);
   EXPECT_THAT(namen, ElementsAre("notizen.lesen", "notizen.ordner", "notizen.suchen"));
   const auto klage = [](const Rufer& rufer, std::string_view name) {
-    const auto zugang = einlassen(rufer, name, Json());
+    const auto zugang = einlassen(
+        rufer, name, Json::object({{"kennung", "x"}, {"pfad", "x"}, {"titel", "x"}, {"text", "x"}}));
     return zugang ? "" : zugang.error();
   };
   EXPECT_EQ(klage(notizen, "notizen.lesen"), "");
@@ -51,37 +52,15 @@ TEST(Werkzeugkatalog, gives_nobody_more_than_their_rights) {
   EXPECT_THAT(erreichbar(agent), ElementsAre());
 }
 
-TEST(Werkzeugkatalog, has_each_caller_ask_by_its_own_rule) {
-  std::vector<Recht> rechte;
-  for (const auto& [recht, text] : enum_texts(Recht{})) rechte.push_back(recht);
-  const std::vector<std::string> erlaubt = {"mail.markieren", "notizen.speichern", "mail.senden"};
-  const Rufer rufer[] = {
-      Rufer::am_fenster("main"),           {Ruferart::plugin, "", rechte},
-      {Ruferart::agent, "", rechte},       {Ruferart::agent, "", rechte, erlaubt},
-      {Ruferart::mitarbeiter, "", rechte}, {Ruferart::mitarbeiter, "", rechte, {}, /*kennt_fremdes=*/true}};
-  const struct {
-    const char *name, *argumente;
-    const char* fragt;  // "x" for each of them who has to ask
-  } faelle[] = {
-      {"mail.lesen", "{}", "------"},
-      // nobody can be allowed this once for all
-      {"mail.senden", R"({"an":["a@b.example"],"betreff":"x","text":"y"})", "-xxxxx"},
-      {"mail.kategorien", R"({"kennung":"m1","kategorien":"rot, blau"})", "--xx--"},
-      {"mail.markieren", R"({"kennung":"m1","markiert":true})", "--x---"},
-      {"mail.markieren", R"({"kennung":"m1","markiert":true,"gelesen":null})", "--xx--"},
-      {"notizen.speichern", R"({"titel":"x","text":"y"})", "--x---"},
-      {"kontakte.speichern", R"({"name":"Bernd"})", "--xx--"},
-      {"kontakte.speichern", R"({"kennung":"k1","name":"Bernd"})", "--xx-x"},
-      {"kalender.anlegen", R"({"titel":"Zahnarzt","beginnMs":1,"endeMs":2,"teilnehmer":" "})", "-xxx--"},
-      {"kalender.anlegen", R"({"titel":"Runde","beginnMs":1,"endeMs":2,"teilnehmer":["a@b.example"]})",
-       "-xxxxx"},
+// What the user allowed an agent once for all is less than the tool can do.
+TEST(Werkzeugkatalog, asks_for_what_was_not_allowed_with_the_rest) {
+  const Rufer agent{Ruferart::agent, "", {Recht::mail_schreiben}, {"mail.markieren", "mail.senden"}};
+  const auto fragt = [&](const char* name, const char* argumente) {
+    return einlassen(agent, name, Json::parse(argumente).value()).value().fragt;
   };
-  for (const auto& [name, argumente, fragt] : faelle) {
-    std::string gefragt;
-    for (const Rufer& jeder : rufer)
-      gefragt += einlassen(jeder, name, Json::parse(argumente).value()).value().fragt ? 'x' : '-';
-    EXPECT_EQ(gefragt, fragt) << name << argumente;
-  }
+  EXPECT_FALSE(fragt("mail.markieren", R"({"kennung":"m1","markiert":true})"));
+  EXPECT_TRUE(fragt("mail.markieren", R"({"kennung":"m1","markiert":true,"gelesen":null})"));
+  EXPECT_TRUE(fragt("mail.senden", R"({"an":["a@b.example"],"betreff":"x","text":"y"})"));
 }
 
 TEST(Werkzeugkatalog, asks_about_no_call_that_cannot_work) {
@@ -196,10 +175,8 @@ TEST_F(Werkzeuge, send_mail_once) {
             "Ohne Empfänger geht das nicht.");
   EXPECT_EQ(klage("mail.senden", {{"an", "a@b.example"}, {"text", "y"}}),
             "Das Feld „betreff\" fehlt oder ist leer.");
-  EXPECT_EQ(ausfuehren(state, *finden("mail.senden"), Json::object(brief),
-                       [] { return std::expected<void, std::string>(std::unexpected("Abgeschaltet.")); })
-                .error(),
-            "Abgeschaltet.");
+  const auto nein = [] { return std::expected<void, std::string>(std::unexpected("Abgeschaltet.")); };
+  EXPECT_EQ(ausfuehren({state, nein}, *finden("mail.senden"), Json::object(brief)).error(), "Abgeschaltet.");
   rufen("mail.senden", brief);
   ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
   std::this_thread::sleep_for(std::chrono::milliseconds(100));

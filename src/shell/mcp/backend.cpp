@@ -16,19 +16,6 @@ using werkzeuge::Wirkung;
 
 namespace {
 
-Json beschrieben(std::string_view name, std::string_view beschreibung, const std::string& schema, bool liest,
-                 bool folgenreich) {
-  return Json::object(
-      {{"name", name},
-       {"description", beschreibung},
-       {"inputSchema", Json::parse(schema).value()},
-       {"annotations", Json::object({{"readOnlyHint", liest}, {"destructiveHint", folgenreich}})}});
-}
-
-bool hat(const Rufer& rufer, tamrek_app::Recht recht) {
-  return std::ranges::count(rufer.rechte, recht) != 0;
-}
-
 constexpr std::string_view abgelehnt = "Aufruf im QXV Vemra-Fenster abgelehnt oder abgebrochen.";
 
 // Puts the call before the user and waits. The question goes when nobody waits for the answer any more.
@@ -71,34 +58,27 @@ Antwort<void> fragen(AppState& state, const Rufer& rufer, const werkzeuge::Werkz
 }  // namespace
 
 tamrek_mcp::Ergebnis<std::vector<Json>> Backend::tools() {
-  const Rufer rufer = TRY(state_.mcp->erlaubnis("")).rufer;
   std::vector<Json> alle;
-  for (const auto* jedes : werkzeuge::erreichbar(rufer))
-    alle.push_back(beschrieben(jedes->name, jedes->beschreibung, jedes->schema(), jedes->liest(),
-                               jedes->wirkung == Wirkung::folgenreich));
-  for (const EigenesWerkzeug& jedes : eigene_werkzeuge())
-    if (hat(rufer, jedes.recht))
-      alle.push_back(beschrieben(jedes.name, jedes.beschreibung, schema_aus(jedes.argumente), jedes.liest,
-                                 /*folgenreich=*/false));
+  for (const auto* jedes : werkzeuge::erreichbar(TRY(state_.mcp->erlaubnis("")).rufer))
+    alle.push_back(Json::object(
+        {{"name", jedes->name},
+         {"description", jedes->beschreibung},
+         {"inputSchema", Json::parse(jedes->schema()).value()},
+         {"annotations", Json::object({{"readOnlyHint", jedes->liest()},
+                                       {"destructiveHint", jedes->wirkung == Wirkung::folgenreich}})}}));
   return alle;
 }
 
 tamrek_mcp::Ergebnis<Json> Backend::call(const tamrek_mcp::Call& ruf) {
   const auto erlaubnis = state_.mcp->erlaubnis(ruf.agent);
   if (!erlaubnis) return std::unexpected("MCP-Freigabe wurde aufgehoben oder geändert.");
-  const werkzeuge::Einspruch noch_erlaubt = [&]() -> Antwort<void> {
+  const auto noch_erlaubt = [&]() -> Antwort<void> {
     if (ruf.stop.stop_requested()) return std::unexpected(std::string(abgelehnt));
     return erlaubnis->noch_erlaubt();
   };
-  const auto eigenes = std::ranges::find(eigene_werkzeuge(), ruf.name, &EigenesWerkzeug::name);
-  if (eigenes != eigene_werkzeuge().end()) {
-    if (!hat(erlaubnis->rufer, eigenes->recht))
-      return std::unexpected("Das erforderliche MCP-Mailrecht fehlt.");
-    return eigenes->rumpf(state_, ruf.arguments, noch_erlaubt);
-  }
   const auto [werkzeug, fragt] = TRY(werkzeuge::einlassen(erlaubnis->rufer, ruf.name, ruf.arguments));
   if (fragt) TRY(fragen(state_, erlaubnis->rufer, *werkzeug, ruf.arguments, ruf.stop));
-  return werkzeuge::ausfuehren(state_, *werkzeug, ruf.arguments, noch_erlaubt);
+  return werkzeuge::ausfuehren({state_, noch_erlaubt}, *werkzeug, ruf.arguments);
 }
 
 }  // namespace tamrek::mcp

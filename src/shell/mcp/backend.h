@@ -3,7 +3,7 @@
 #include "mcp/server.h"
 #include "shell/werkzeuge/werkzeuge.h"
 
-// What agents can do: the mailboxes' tools, each behind the gate, and some that only agents have.
+// What agents can do: the mailboxes' tools, each behind the gate.
 namespace tamrek::mcp {
 
 class Backend : public tamrek_mcp::Backend {
@@ -16,17 +16,5 @@ public:
 private:
   AppState& state_;
 };
-
-// They ask nothing: the user sees their work himself, or it only reads.
-struct EigenesWerkzeug {
-  std::string_view name;
-  tamrek_app::Recht recht;
-  bool liest = false;
-  std::vector<werkzeuge::Argument> argumente = {};
-  std::string_view beschreibung = {};
-  std::expected<base::Json, std::string> (*rumpf)(AppState&, const base::Json& argumente,
-                                                  const werkzeuge::Einspruch& noch_erlaubt) = nullptr;
-};
-const std::vector<EigenesWerkzeug>& eigene_werkzeuge();  // eigene.cpp
 
 }  // namespace tamrek::mcp

@@ -54,11 +54,10 @@ Antwort<Stand> stand(AppState& state, const Rufer& rufer) {
     stand.rechte.emplace_back(name, beschreibung(recht));
   }
   for (const auto* jedes : werkzeuge::erreichbar(agent)) {
-    stand.werkzeuge.push_back({jedes->name, jedes->beschreibung, jedes->recht, !jedes->liest()});
+    const bool fragt = urteilen(agent, *jedes, Json::object()).entscheid == werkzeuge::Entscheid::fragt;
+    stand.werkzeuge.push_back({jedes->name, jedes->beschreibung, jedes->recht.value(), fragt});
     if (!jedes->ohne_frage.empty()) stand.auto_optionen.emplace_back(jedes->name, jedes->ohne_frage);
   }
-  for (const auto& jedes : mcp::eigene_werkzeuge())
-    stand.werkzeuge.push_back({jedes.name, jedes.beschreibung, jedes.recht, false});
   return stand;
 }
 

@@ -14,20 +14,10 @@
 namespace tamrek::mcp {
 
 using base::Json;
-using werkzeuge::Einspruch;
-using werkzeuge::muss;
-using werkzeuge::text;
+using werkzeuge::Argumente;
+using werkzeuge::Ruf;
 
 namespace {
-
-Antwort<void> braucht(const Json& argumente, std::initializer_list<const char*> felder) {
-  for (const char* feld : felder) {
-    const std::string wert(base::trim(argumente[feld].text_or()));
-    if (wert.empty() || wert.size() > 4096)
-      return std::unexpected("Das Feld „" + std::string(feld) + "“ fehlt, ist leer oder zu lang.");
-  }
-  return {};
-}
 
 // ---- attachments
 
@@ -38,16 +28,15 @@ bool ist_text(const std::string& art, const std::string& name) {
          art.ends_with("+xml") || (irgendeine && base::lower_ascii(name).ends_with(".csv"));
 }
 
-Antwort<Json> anhang_laden(AppState& state, const Json& argumente, const Einspruch& noch_erlaubt) {
+Antwort<Json> anhang_laden(const Ruf& ruf, const Argumente& argumente) {
   constexpr uint64_t hoechstens = 5 * 1024 * 1024;
   constexpr const char* zu_gross =
       "Der Anhang ist für die MCP-Antwort zu groß (maximal 5 MiB). Bitte mail.anhang_speichern verwenden.";
-  TRY(braucht(argumente, {"kennung", "anhang"}));
-  const auto anhang = TRY(werkzeuge::anhang_info(state, argumente));
+  const auto anhang = TRY(werkzeuge::anhang_info(ruf.state, argumente));
   if (anhang.datei.groesse > hoechstens) return std::unexpected(zu_gross);
   const auto [art, inhalt] =
-      TRY(TRY(state.postfaecher->oeffnen(anhang.konto)).anhang_holen(anhang.nachricht, anhang.datei.id));
-  TRY(noch_erlaubt());
+      TRY(TRY(ruf.state.postfaecher->oeffnen(anhang.konto)).anhang_holen(anhang.nachricht, anhang.datei.id));
+  TRY(ruf.weiter());
   if (inhalt.size() > hoechstens) return std::unexpected(zu_gross);
   const bool lesbar = ist_text(art, anhang.datei.name) && base::is_valid_utf8(inhalt);
   return Json::object({{"art", art},
@@ -57,28 +46,16 @@ Antwort<Json> anhang_laden(AppState& state, const Json& argumente, const Einspru
                        {"name", anhang.datei.name}});
 }
 
-Antwort<Json> anhang_speichern(AppState& state, const Json& argumente, const Einspruch& noch_erlaubt) {
-  TRY(braucht(argumente, {"kennung", "anhang", "ordner"}));
-  return werkzeuge::anhang_speichern(state, argumente, noch_erlaubt);
-}
-
 // ---- a message for the user to finish
 
-Antwort<Json> fensterinhalt(const Json& argumente) {
-  const std::string betreff(base::trim(argumente["betreff"].text_or())),
-      text(base::trim(argumente["text"].text_or())), konto(base::trim(argumente["konto"].text_or()));
+Antwort<Json> fensterinhalt(const Argumente& argumente) {
+  const std::string betreff = argumente.text("betreff"), text = argumente.text("text"),
+                    konto = argumente.text("konto");
   if (betreff.empty() || betreff.size() > 500 || text.empty() || text.size() > 100'000)
     return std::unexpected("Betreff und Text sind erforderlich (maximal 500 bzw. 100.000 Zeichen).");
-  std::vector<std::string> an;
-  if (const Json* liste = argumente.find("an")) {
-    if (!liste->is_list() || liste->size() > 50)
-      return std::unexpected("Empfänger müssen eine Liste mit höchstens 50 Adressen sein.");
-    for (size_t i = 0; i < liste->size(); ++i) {
-      const std::string* adresse = liste->at(i).text();
-      if (!adresse || adresse->size() > 320) return std::unexpected("Ungültiger Empfänger.");
-      an.push_back(*adresse);
-    }
-  }
+  const auto an = argumente.liste("an");
+  if (an.size() > 50 || std::ranges::any_of(an, [](const auto& adresse) { return adresse.size() > 320; }))
+    return std::unexpected("Empfänger müssen eine Liste mit höchstens 50 Adressen sein.");
   if (konto.size() > 320) return std::unexpected("Die Postfachkennung ist zu lang.");
   return Json::object({{"an", base::join(an, ", ")},
                        {"cc", ""},
@@ -90,15 +67,16 @@ Antwort<Json> fensterinhalt(const Json& argumente) {
                        {"modus", "antwort"}});
 }
 
-Antwort<Json> fenster(AppState& state, const Json& argumente, const Einspruch& noch_erlaubt) {
+Antwort<Json> fenster(const Ruf& ruf, const Argumente& argumente) {
   Json inhalt = TRY(fensterinhalt(argumente));
-  TRY(noch_erlaubt());
+  TRY(ruf.weiter());
+  AppState& state = ruf.state;
   const auto token = state.mcp->vorbereiten(std::move(inhalt));
   if (!token) return std::unexpected("Zu viele vorbereitete MCP-Fenster sind offen.");
   const std::string label = "verfassen-" + *token;
   const auto offen = state.plattform->oeffnen({.label = label,
                                                .seite = "index.html?fenster=verfassen&token=" + *token,
-                                               .titel = argumente["betreff"].text_or(),
+                                               .titel = argumente.text("betreff"),
                                                .breite = 1080,
                                                .hoehe = 780,
                                                .min_breite = 560,
@@ -107,7 +85,7 @@ Antwort<Json> fenster(AppState& state, const Json& argumente, const Einspruch& n
     state.mcp->abholen(*token);
     return std::unexpected("Das Verfassen-Fenster liess sich nicht öffnen: " + offen.error());
   }
-  if (const auto weiter = noch_erlaubt(); !weiter) {
+  if (const auto weiter = ruf.weiter(); !weiter) {
     (void)state.plattform->schliessen(label);
     return std::unexpected(weiter.error());
   }
@@ -116,40 +94,31 @@ Antwort<Json> fenster(AppState& state, const Json& argumente, const Einspruch& n
 
 }  // namespace
 
-const std::vector<EigenesWerkzeug>& eigene_werkzeuge() {
-  using R = tamrek_app::Recht;
-  static const std::vector<EigenesWerkzeug> alle = {
+}  // namespace tamrek::mcp
+
+std::vector<tamrek::werkzeuge::Werkzeug> tamrek::werkzeuge::agentenwerkzeuge() {
+  return {
       {.name = "mail.fenster",
-       .recht = R::mail_schreiben,
-       .argumente = {werkzeuge::texte("an", "Optional; ohne Empfänger im Fenster ergänzen"),
+       .kreis = Kreis::agenten,
+       .recht = Recht::mail_schreiben,
+       .wirkung = Wirkung::zeigt,
+       .rumpf = mcp::fenster,
+       .argumente = {texte("an", "Optional; ohne Empfänger im Fenster ergänzen"),
                      text("konto", "Optionales Postfach aus mail.ordner; ohne Auswahl das Hauptpostfach"),
                      muss(text("betreff")), muss(text("text"))},
        .beschreibung =
            "Öffnet eine vorbereitete E-Mail im QXV Vemra-Verfassen-Fenster. Empfänger optional; speichert "
-           "und sendet nichts. Der Nutzer prüft und sendet selbst.",
-       .rumpf = fenster},
+           "und sendet nichts. Der Nutzer prüft und sendet selbst."},
       {.name = "mail.anhang_laden",
-       .recht = R::mail_lesen,
-       .liest = true,
+       .kreis = Kreis::agenten,
+       .recht = Recht::mail_lesen,
+       .wirkung = Wirkung::liest,
+       .rumpf = mcp::anhang_laden,
        .argumente = {muss(text("kennung", "Nachrichtenkennung")),
                      muss(text("anhang", "Anhang-ID aus mail.lesen")),
                      text("konto", "Optionales Postfach aus mail.suchen")},
        .beschreibung =
            "Lädt den Inhalt eines vorhandenen Mailanhangs für den KI-Client. Text kommt als UTF-8, andere "
-           "Inhalte als Base64; maximal 5 MiB. Kennung und Anhang-ID stehen in mail.lesen.",
-       .rumpf = anhang_laden},
-      {.name = "mail.anhang_speichern",
-       .recht = R::mail_lesen,
-       .argumente = {muss(text("kennung", "Nachrichtenkennung")),
-                     muss(text("anhang", "Anhang-ID aus mail.lesen")),
-                     text("konto", "Optionales Postfach aus mail.suchen"),
-                     muss(text("ordner", "Lokaler Zielordner; im QXV Vemra-Fenster zu bestätigen")),
-                     text("dateiname", "Optionaler neuer Dateiname")},
-       .beschreibung = "Speichert einen vorhandenen Mailanhang ohne Einzelabfrage in einem lokalen Ordner; "
-                       "überschreibt keine vorhandene Datei.",
-       .rumpf = anhang_speichern},
+           "Inhalte als Base64; maximal 5 MiB. Kennung und Anhang-ID stehen in mail.lesen."},
   };
-  return alle;
 }
-
-}  // namespace tamrek::mcp

@@ -1,10 +1,11 @@
 #pragma once
 
 #include "shell/mitarbeiter/gang.h"
+#include "shell/werkzeuge/argumente.h"
 
 namespace tamrek::mitarbeiter {
 
 // The text of an attachment, as much as a model can take.
-Antwort<Json> anhang_lesen(Gang& gang, const Json& argumente);
+Antwort<Json> anhang_lesen(Gang& gang, const werkzeuge::Argumente& argumente);
 
 }  // namespace tamrek::mitarbeiter

@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "app/anbindungen/anbindungen.h"
-#include "app/anbindungen/aufruf.h"
-#include "app/dto/ablage.h"
 #include "app/leser.h"
 #include "base/shutdown.h"
 #include "base/unicode.h"
@@ -13,15 +11,15 @@
 #include "mitarbeiter/kontext.h"
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
+#include "shell/mitarbeiter/lage.h"
 #include "shell/mitarbeiter/mail.h"
-#include "shell/mitarbeiter/personenname.h"
 #include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/werkzeuge/benennen.h"
-#include "shell/werkzeuge/werkzeuge.h"
 
 namespace tamrek::mitarbeiter {
 
-namespace anbindungen = tamrek_app::anbindungen;
+using werkzeuge::Kreis;
+using werkzeuge::Werkzeug;
 using werkzeuge::Ziel;
 
 Ergebnis<void> melden(Speicher& speicher, std::string_view text) {
@@ -49,12 +47,12 @@ Ergebnis<bool> einzeln_weiter(Gang& gang) {
   if (gang.art != "ereignis" || alle.size() < 2) return false;
   Speicher& speicher = gang.speicher;
   return speicher.db().transaction([&]() -> Ergebnis<bool> {
-    // What is remembered once, and one task for each mail, stay single by themselves.
+    // One task for each mail stays single by itself.
     if (TRY(speicher.db().one<bool>(
-            "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND werkzeug!='gedaechtnis.merken' AND NOT "
-            "(werkzeug='aufgaben.speichern' AND coalesce(json_extract(argumente,'$.kennung'),'')='' AND "
+            "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND NOT (? AND "
+            "werkzeug='aufgaben.speichern' AND coalesce(json_extract(argumente,'$.kennung'),'')='' AND "
             "coalesce(json_extract(argumente,'$.quelle'),'')<>''))",
-            gang.id)))
+            gang.id, alle.at(0)["art"] == Json("mail"))))
       return false;
     for (size_t i = 0; i < alle.size(); ++i)
       TRY(speicher.auftrag("ereignis", Json::object({{"ereignisse", Json::list({alle.at(i)})}}), now_ms()));
@@ -65,14 +63,26 @@ Ergebnis<bool> einzeln_weiter(Gang& gang) {
 
 // A call as it is recorded, shown and carried out.
 struct Aufruf {
-  std::string werkzeug;
+  std::string name;
   Json argumente;
+  const Werkzeug* werkzeug = nullptr;  // null pointer: there is none of that name for the assistant
 };
+
+Aufruf aufruf_von(const AppState& state, std::string name, Json argumente) {
+  const Werkzeug* werkzeug = werkzeuge::finden(state, name);
+  if (werkzeug && urteilen(rufer(), *werkzeug, argumente).entscheid == werkzeuge::Entscheid::nein)
+    werkzeug = nullptr;
+  return {std::move(name), std::move(argumente), werkzeug};
+}
+
+werkzeuge::Ruf ruf(Gang& gang, const Aufruf& aufruf, werkzeuge::Einspruch noch_erlaubt = {}) {
+  return {gang.state, std::move(noch_erlaubt), &gang, aufruf.name};
+}
 
 // The next step goes on with this result.
 Ergebnis<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis) {
   Json dialog = gang.inhalt["dialog"].is_list() ? gang.inhalt["dialog"] : Json::list();
-  dialog.push_back(Json::object({{"werkzeug", aufruf.werkzeug}, {"argumente", aufruf.argumente}}));
+  dialog.push_back(Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}}));
   dialog.push_back(Json::object({{"ergebnis", std::move(ergebnis)}}));
   gang.inhalt.set("bereitMs", 0);
   gang.inhalt.set("serverversuche", 0);
@@ -90,21 +100,12 @@ Json ohne_vermerke(const Json& argumente) {
   return rein;
 }
 
-Antwort<void> argumente_pruefen(Gang& gang, Aufruf& aufruf) {
-  if (anbindungen::ist_werkzeugname(aufruf.werkzeug))
-    return anbindungen::vorbereiten(gang.state.datenverzeichnis, aufruf.werkzeug, aufruf.argumente);
-  if (const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug))
-    return anbindungen::argumente_pruefen(TRY(Json::parse(werkzeug->schema())), aufruf.argumente);
-  return {};
-}
-
 // What changes a mailbox names it, so that the preview does and nothing depends on the window.
 Ergebnis<void> konto_binden(const Gang& gang, Aufruf& aufruf) {
-  const auto* eigen = eigenes(aufruf.werkzeug);
-  const bool im_postfach =
-      eigen ? std::ranges::count(eigen->argumente, "konto", &werkzeuge::Argument::name) != 0
-            : werkzeuge::finden(aufruf.werkzeug) != nullptr;
-  if (!im_postfach || lesen(aufruf.werkzeug) || !base::blank(aufruf.argumente["konto"].text_or())) return {};
+  const Werkzeug& werkzeug = *aufruf.werkzeug;
+  if (werkzeug.kreis == Kreis::mitarbeiter || werkzeug.liest() ||
+      !base::blank(aufruf.argumente["konto"].text_or()))
+    return {};
   auto leser = tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis);
   if (!leser) return std::unexpected(leser.error().text());
   const auto konto = leser->konto();
@@ -113,128 +114,39 @@ Ergebnis<void> konto_binden(const Gang& gang, Aufruf& aufruf) {
   return {};
 }
 
-Ergebnis<void> hintergrund_pruefen(Gang& gang, const Aufruf& aufruf) {
-  if (gang.im_chat()) return {};
-  const auto* eigen = eigenes(aufruf.werkzeug);
-  const Anlass anlass = eigen                                     ? eigen->anlass
-                        : ist_lesend(gang.state, aufruf.werkzeug) ? Anlass::jeder
-                                                                  : Anlass::arbeitsauftrag;
-  if (anlass == Anlass::nutzer)
-    return std::unexpected("Nur direkte Nutzeraufträge dürfen dauerhafte Regeln ändern.");
-  if (anlass == Anlass::jeder) return {};
-  const auto wissen = TRY(gang.speicher.wissen());
-  if (std::ranges::count(wissen, "regel", &Wissen::art) == 0)
-    return std::unexpected(
-        "Für selbständige Änderungen fehlt noch ein dauerhafter Arbeitsauftrag im Gedächtnis.");
-  return {};
-}
-
 bool legt_aufgabe_an(const Aufruf& aufruf) {
-  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
-  return werkzeug && werkzeug->legt_an && werkzeug->ziel == Ziel::aufgabe &&
-         aufruf.argumente["kennung"].text_or().empty();
+  return aufruf.werkzeug->ziel == Ziel::aufgabe && aufruf.werkzeug->macht_neues(aufruf.argumente);
 }
 
 // New entries carry a mark that is looked for before they are made, so asking for the same one again makes no
 // second one.
 bool darf_wiederholt_werden(const Aufruf& aufruf) {
-  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
-  return werkzeug && werkzeug->legt_an && aufruf.argumente["kennung"].text_or().empty() &&
-         (werkzeug->ziel == Ziel::aufgabe || werkzeug->ziel == Ziel::notiz ||
-          werkzeug->ziel == Ziel::kontakt);
+  const auto ziel = aufruf.werkzeug->ziel;
+  return aufruf.werkzeug->macht_neues(aufruf.argumente) &&
+         (ziel == Ziel::aufgabe || ziel == Ziel::notiz || ziel == Ziel::kontakt);
 }
 
-// A task that comes from a mail says so, or the same mail would bring another one.
-Ergebnis<void> neue_aufgabe_pruefen(const Gang& gang, Aufruf& aufruf) {
-  if (!legt_aufgabe_an(aufruf)) return {};
-  aufruf.argumente.set("erledigt", false);
-  const Json& ereignisse = gang.inhalt["ereignisse"];
-  bool aus_mail = false;
-  for (size_t i = 0; gang.art == "ereignis" && ereignisse.is_list() && i < ereignisse.size(); ++i) {
-    const Json& jedes = ereignisse.at(i);
-    if (jedes["art"] != Json("mail")) continue;
-    if (jedes["kennung"].text_or() == aufruf.argumente["quelle"].text_or() &&
-        jedes["konto"].text_or() == aufruf.argumente["konto"].text_or())
-      return {};
-    aus_mail = true;
-  }
-  if (aus_mail)
-    return std::unexpected(
-        "Eine Aufgabe aus einer Mail braucht deren Konto und Quellenkennung. Es wurde keine Aufgabe "
-        "angelegt.");
-  return {};
-}
-
-// Whether the model may by now repeat what strangers have written. Earlier jobs count, too: it sees their
-// answers, and what they remembered in any conversation of the topic.
-Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
-  if (!gang.im_chat() || !gang.inhalt["kontext"].is_null()) return true;
-  const Json& dialog = gang.inhalt["dialog"];
-  for (size_t i = 0; dialog.is_list() && i < dialog.size(); ++i)
-    if (const auto* werkzeug = dialog.at(i)["werkzeug"].text(); werkzeug && *werkzeug != zeigen) return true;
-  return TRY(gang.speicher.db().one<bool>(
-      "SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech IN " ARCHIV
-      " AND id<? AND (art!='chat' OR json_extract(inhalt,'$.kontext') IS NOT NULL OR EXISTS(SELECT 1 FROM "
-      "json_each(inhalt,'$.dialog') WHERE json_extract(value,'$.werkzeug')!=?)))",
-      gang.speicher.gespraech, gang.id, zeigen));
-}
-
-// Mail goes to whatever address stands behind a known name, in any mailbox.
-Ergebnis<bool> aendert_bekannten_kontakt(const Gang& gang, const Aufruf& aufruf) {
-  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
-  if (!werkzeug || !werkzeug->legt_an || werkzeug->ziel != Ziel::kontakt) return false;
-  if (!base::blank(aufruf.argumente["kennung"].text_or())) return true;
-  const Personenname gesucht(aufruf.argumente["name"].text_or());
-  auto leser = tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis);
-  if (!leser) return std::unexpected(leser.error().text());
-  auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
-  for (const std::string& konto : TRY(einblick.konten())) {
-    const auto kontakte = leser->kontakte(konto, std::nullopt);
-    if (!kontakte) return std::unexpected(kontakte.error().text());
-    for (const auto& jeder : *kontakte)
-      if (gesucht.gilt_als(Personenname(jeder.name))) return true;
-  }
-  return false;
-}
-
-// Nothing brings back a note's text once another stands in its place. Adding to it needs no yes.
-Ergebnis<bool> ersetzt_notiztext(const Gang& gang, const Aufruf& aufruf) {
-  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
-  const std::string kennung(base::trim(aufruf.argumente["kennung"].text_or()));
-  if (!werkzeug || !werkzeug->legt_an || werkzeug->ziel != Ziel::notiz || kennung.empty()) return false;
-  auto leser = tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis);
-  if (!leser) return std::unexpected(leser.error().text());
-  const auto notiz = TRY(leser->store().notiz(aufruf.argumente["konto"].text_or(), kennung));
-  return notiz && !base::collapse_space(aufruf.argumente["text"].text_or())
-                       .contains(base::collapse_space(notiz->body));
-}
-
-// A task that somebody ticks off or puts off at night is missed in the morning.
-bool aendert_aufgabe_von_selbst(const Gang& gang, const Aufruf& aufruf) {
-  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
-  return !gang.im_chat() && werkzeug && werkzeug->legt_an && werkzeug->ziel == Ziel::aufgabe &&
-         !legt_aufgabe_an(aufruf);
-}
-
-Ergebnis<bool> braucht_freigabe(const Gang& gang, const Aufruf& aufruf) {
-  if (anbindungen::ist_werkzeugname(aufruf.werkzeug)) return !ist_lesend(gang.state, aufruf.werkzeug);
-  if (TRY(aendert_bekannten_kontakt(gang, aufruf)) || TRY(ersetzt_notiztext(gang, aufruf)) ||
-      aendert_aufgabe_von_selbst(gang, aufruf))
-    return true;
-  return !lesen(aufruf.werkzeug) && fragt(aufruf.werkzeug, aufruf.argumente, TRY(fremdes_gelesen(gang)));
+// Completes the arguments, or says what would be refused later.
+Antwort<void> vorbereiten(Gang& gang, Aufruf& aufruf) {
+  if (mail::schreibt(*aufruf.werkzeug))
+    return mail::vorbereiten(gang.state, *aufruf.werkzeug, aufruf.argumente);
+  const auto tun = aufruf.werkzeug->vorbereiten;
+  return tun ? tun(ruf(gang, aufruf), aufruf.argumente) : Antwort<void>();
 }
 
 // Shows the user who decides on the call what it is about.
 Antwort<void> benennen(const Gang& gang, Aufruf& aufruf) {
-  if (const auto id = aufruf.argumente["id"].int64(); id && eigenes(aufruf.werkzeug)) {  // of the memory
+  const bool im_gedaechtnis =
+      aufruf.werkzeug->kreis == Kreis::mitarbeiter &&
+      std::ranges::count(aufruf.werkzeug->argumente, "id", &werkzeuge::Argument::name);
+  if (const auto id = aufruf.argumente["id"].int64(); id && im_gedaechtnis) {
     const auto text = gang.speicher.db().first<std::string>("SELECT text FROM wissen WHERE id=?", *id);
     if (!text || !*text) return std::unexpected("Diesen Eintrag gibt es im Gedächtnis nicht.");
     aufruf.argumente.set("_vemraEintrag", **text);
     return {};
   }
-  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
-  if (!werkzeug) return {};
-  const auto betrifft = TRY(werkzeuge::benennen(gang.state.datenverzeichnis, *werkzeug, aufruf.argumente));
+  const auto betrifft =
+      TRY(werkzeuge::benennen(gang.state.datenverzeichnis, *aufruf.werkzeug, aufruf.argumente));
   if (betrifft.eintrag) aufruf.argumente.set("_vemraEintrag", *betrifft.eintrag);
   if (betrifft.ordner) aufruf.argumente.set("_vemraOrdner", *betrifft.ordner);
   return {};
@@ -264,14 +176,7 @@ struct Ausgang {
 
 // `kennung`: of a letter that goes out once.
 Ausgang rufen(Gang& gang, const Aufruf& aufruf, const std::string& kennung = {}) {
-  const auto& [name, argumente] = aufruf;
-  if (anbindungen::ist_werkzeugname(name)) {
-    auto ergebnis = anbindungen::ausfuehren(gang.state.datenverzeichnis, name, argumente);
-    if (ergebnis)
-      if (std::string text = ergebnis->write(); !flaches_json(text)) ergebnis = Json(std::move(text));
-    return {std::move(ergebnis)};
-  }
-  if (const auto* werkzeug = eigenes(name)) return {werkzeug->rumpf(gang, argumente)};
+  const auto& [name, argumente, werkzeug] = aufruf;
   bool begonnen = false, gestoppt = false;  // while the tool waited for the mailbox or for files
   const auto noch_erlaubt = [&]() -> Antwort<void> {
     const auto abgebrochen = gang.speicher.abgebrochen(gang.id);
@@ -281,8 +186,8 @@ Ausgang rufen(Gang& gang, const Aufruf& aufruf, const std::string& kennung = {})
     begonnen = true;
     return {};
   };
-  if (mail::schreibt(name)) {
-    auto ergebnis = mail::ausfuehren(gang.state, name, argumente, noch_erlaubt, kennung);
+  if (mail::schreibt(*werkzeug)) {
+    auto ergebnis = mail::ausfuehren(ruf(gang, aufruf, noch_erlaubt), *werkzeug, argumente, kennung);
     return {std::move(ergebnis), begonnen, gestoppt};
   }
   if (legt_aufgabe_an(aufruf)) {
@@ -290,22 +195,23 @@ Ausgang rufen(Gang& gang, const Aufruf& aufruf, const std::string& kennung = {})
     if (!schon_da) return {std::unexpected(std::move(schon_da).error()), false};
     if (*schon_da) return {std::move(**schon_da)};
   }
-  auto ergebnis = werkzeuge::ausfuehren(gang.state, *werkzeuge::finden(name), argumente, noch_erlaubt);
+  auto ergebnis = werkzeuge::ausfuehren(ruf(gang, aufruf, noch_erlaubt), *werkzeug, argumente);
   return {std::move(ergebnis), begonnen, gestoppt};
 }
 
 // So that the assistant doesn't take its own work for news.
 Ergebnis<void> als_gesehen_merken(Speicher& speicher, const Aufruf& aufruf, const Json& ergebnis) {
-  const auto* werkzeug = werkzeuge::finden(aufruf.werkzeug);
+  const Werkzeug& werkzeug = *aufruf.werkzeug;
   const std::string* kennung = ergebnis["kennung"].text();
-  if (werkzeug && werkzeug->ziel && !werkzeug->liest() && kennung)
-    TRY(speicher.gesehen(base::text_of(*werkzeug->ziel), aufruf.argumente["konto"].text_or(), *kennung));
+  if (werkzeug.ziel && !werkzeug.liest() && kennung)
+    TRY(speicher.gesehen(base::text_of(*werkzeug.ziel), aufruf.argumente["konto"].text_or(), *kennung));
   return {};
 }
 
 Ergebnis<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Json& ergebnis) {
   const Json& quellen = ergebnis["quellen"];
-  if (!anbindungen::ist_werkzeugname(aufruf.werkzeug) || !quellen.is_list() || quellen.size() == 0) return {};
+  if (!tamrek_app::anbindungen::ist_werkzeugname(aufruf.name) || !quellen.is_list() || quellen.size() == 0)
+    return {};
   Json gezeigte = Json::list();
   for (size_t i = 0; i < quellen.size(); ++i) {
     const Json& jede = quellen.at(i);
@@ -325,7 +231,7 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   const Ausgang ausgang = rufen(gang, aufruf);
   if (ausgang.gestoppt) return {};
   Json ergebnis = ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error()}});
-  if (!gang.im_chat() && werkzeuge::finden(aufruf.werkzeug))
+  if (!gang.im_chat() && aufruf.werkzeug->kreis != Kreis::mitarbeiter)
     ergebnis = TRY(erlaubtes(gang.state, aufruf.argumente, ergebnis));
   if (Json kuerzer = mit_kuerzeren_listen(ergebnis, ergebnis_zeichen, TRY(auftragsworte(gang)));
       kuerzer.is_object())
@@ -340,13 +246,14 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
 // A new card for the job that waits for the action. False when that was stopped.
 Ergebnis<bool> erneut_zeigen(Speicher& speicher, const Aktion& aktion, const Aufruf& aufruf) {
   const auto arbeit = TRY(speicher.db().one<int64_t>("SELECT arbeit FROM aktionen WHERE id=?", aktion.id));
-  return speicher.vorschau(arbeit, aufruf.werkzeug, aufruf.argumente, now_ms());
+  return speicher.vorschau(arbeit, aufruf.name, aufruf.argumente, now_ms());
 }
 
 // What the card has to show today. It fails when what the call is about is gone.
 Antwort<Aufruf> neu_vorbereitet(Gang& gang, const Aktion& aktion) {
-  Aufruf aufruf{aktion.werkzeug, aktion.argumente};
-  if (mail::schreibt(aufruf.werkzeug)) TRY(mail::vorbereiten(gang.state, aufruf.werkzeug, aufruf.argumente));
+  Aufruf aufruf = aufruf_von(gang.state, aktion.werkzeug, aktion.argumente);
+  if (!aufruf.werkzeug) return std::unexpected("Werkzeug nicht verfügbar.");
+  TRY(vorbereiten(gang, aufruf));
   TRY(benennen(gang, aufruf));
   return aufruf;
 }
@@ -377,7 +284,7 @@ Ergebnis<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::stri
 // not for it.
 bool noch_wie_gezeigt(Gang& gang, const Aktion& aktion) {
   if (aktion.argumente["_vemraEintrag"].text_or().empty()) return true;
-  Aufruf jetzt{aktion.werkzeug, aktion.argumente};
+  Aufruf jetzt = aufruf_von(gang.state, aktion.werkzeug, aktion.argumente);
   return benennen(gang, jetzt) && jetzt.argumente == aktion.argumente;
 }
 
@@ -399,7 +306,7 @@ Ergebnis<void> neu_vorlegen(Gang& gang, int64_t nummer) {
 Ergebnis<void> vermerkt(const Aufruf& aufruf, const Ergebnis<void>& vermerk) {
   if (vermerk) return {};
   return std::unexpected(
-      aufruf.werkzeug +
+      aufruf.name +
       ": Die Aktion ist ausgeführt, nur ihr Protokoll ließ sich nicht speichern. Bitte nicht wiederholen. (" +
       vermerk.error().text() + ")");
 }
@@ -408,7 +315,7 @@ Ergebnis<void> vermerkt(const Aufruf& aufruf, const Ergebnis<void>& vermerk) {
 // process that dies in between leaves a call that nobody makes again.
 Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   Speicher& speicher = gang.speicher;
-  const int64_t aktion = TRY(speicher.aktion(gang.id, aufruf.werkzeug, aufruf.argumente, "laeuft", now_ms()));
+  const int64_t aktion = TRY(speicher.aktion(gang.id, aufruf.name, aufruf.argumente, "laeuft", now_ms()));
   const Ausgang ausgang = rufen(gang, aufruf);
   if (ausgang.gestoppt) return speicher.aktion_ende(aktion, "nicht_ausgefuehrt", Json());
   if (!ausgang.ergebnis && !ausgang.begonnen) {  // the model may do better
@@ -420,15 +327,14 @@ Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   if (!ausgang.ergebnis && !gang.im_chat() && versuche < 6 && darf_wiederholt_werden(aufruf)) {
     TRY(speicher.aktion_ende(aktion, "nicht_ausgefuehrt", ausgang.ergebnis.error()));
     gang.inhalt.set("serverversuche", versuche + 1);
-    gang.inhalt.set("ausstehend",
-                    Json::object({{"werkzeug", aufruf.werkzeug}, {"argumente", aufruf.argumente}}));
+    gang.inhalt.set("ausstehend", Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}}));
     gang.inhalt.set("bereitMs", now_ms() + (int64_t{120'000} << versuche) / gang.state.zeitraffer);
     return speicher.fortsetzen(gang.id, gang.inhalt);
   }
   if (!ausgang.ergebnis) {
     TRY(speicher.aktion_ende(aktion, "ausgang_pruefen", ausgang.ergebnis.error()));
     return std::unexpected(
-        aufruf.werkzeug + ": " + ausgang.ergebnis.error() +
+        aufruf.name + ": " + ausgang.ergebnis.error() +
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
   return vermerkt(aufruf, speicher.db().transaction([&]() -> Ergebnis<void> {
@@ -443,43 +349,36 @@ Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
 Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   Speicher& speicher = gang.speicher;
   if (TRY(speicher.abgebrochen(gang.id))) return {};
-  Aufruf aufruf{std::move(entscheidung.werkzeug), ohne_vermerke(entscheidung.argumente)};
+  Aufruf aufruf =
+      aufruf_von(gang.state, std::move(entscheidung.werkzeug), ohne_vermerke(entscheidung.argumente));
   const auto abweisen = [&](const std::string& grund) {  // the model may do better
     return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}));
   };
-  if (aufruf.werkzeug == zeigen)  // the next step describes them
+  if (aufruf.name == zeigen)  // the next step describes them
     return weiter(
         gang, aufruf,
         gebraucht(Json::list({Json::object({{"werkzeug", zeigen}, {"argumente", aufruf.argumente}})})).empty()
             ? Json::object({{"fehler", "gruppen: eine Liste mit Namen aus dem Verzeichnis"}})
             : Json("Die Werkzeuge sind jetzt beschrieben."));
-  if (!erlaubt(aufruf.werkzeug) && !anbindungen::ist_werkzeugname(aufruf.werkzeug))
+  if (!aufruf.werkzeug)
     return abweisen("Ein Werkzeug dieses Namens gibt es nicht. Welche es gibt, sagt " + std::string(zeigen) +
                     ".");
-  if (const auto passt = argumente_pruefen(gang, aufruf); !passt) return abweisen(passt.error());
+  if (const auto passt = werkzeuge::passend(aufruf.werkzeug->argumente, aufruf.argumente); !passt)
+    return abweisen(passt.error());
   TRY(konto_binden(gang, aufruf));
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
-  auto darf = hintergrund_pruefen(gang, aufruf);
-  if (darf) darf = neue_aufgabe_pruefen(gang, aufruf);
-  if (!darf) {
-    // A stranger's mail may want this. What is new beside it must not end with it.
-    if (gang.inhalt["ereignisse"].size() < 2) return darf;
-    if (TRY(einzeln_weiter(gang))) return {};
-    return abweisen(darf.error().text());
-  }
-  if (const auto* werkzeug = eigenes(aufruf.werkzeug); werkzeug && werkzeug->pruefen)
-    if (const auto passt = werkzeug->pruefen(gang, aufruf.argumente); !passt) return abweisen(passt.error());
-  if (mail::schreibt(aufruf.werkzeug))
-    if (const auto bereit = mail::vorbereiten(gang.state, aufruf.werkzeug, aufruf.argumente); !bereit)
-      return abweisen(bereit.error());
+  if (const auto bereit = vorbereiten(gang, aufruf); !bereit) return abweisen(bereit.error());
 
-  const bool fragt = TRY(braucht_freigabe(gang, aufruf));
+  const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente,
+                               TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente)));
+  if (urteil.entscheid == werkzeuge::Entscheid::nein) return abweisen(urteil.grund);
+  const bool fragt = urteil.entscheid == werkzeuge::Entscheid::fragt;
   if (fragt)
     if (const auto benannt = benennen(gang, aufruf); !benannt) return abweisen(benannt.error());
 
-  const bool schreibt = !ist_lesend(gang.state, aufruf.werkzeug);
+  const bool schreibt = !aufruf.werkzeug->liest();
   if (schreibt)
-    if (const auto frueher = TRY(speicher.bisher(gang.id, aufruf.werkzeug, aufruf.argumente)))
+    if (const auto frueher = TRY(speicher.bisher(gang.id, aufruf.name, aufruf.argumente)))
       return weiter(
           gang, aufruf,
           Json::object({{"status", frueher->status},
@@ -490,7 +389,7 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (fragt && TRY(einzeln_weiter(gang))) return {};
   if (fragt) {
     return speicher.db().transaction([&]() -> Ergebnis<void> {
-      TRY(speicher.vorschau(gang.id, aufruf.werkzeug, aufruf.argumente, now_ms()));
+      TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));
       return speicher.setzen("status", "Bereit");
     });
   }
@@ -509,12 +408,11 @@ Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
   const auto id = static_cast<int64_t>(*nummer);
   if (gang.inhalt["neu"] == Json(true)) return neu_vorlegen(gang, id);
   const Aktion aktion = TRY(speicher.freigabe(id));
-  const Aufruf aufruf{aktion.werkzeug, aktion.argumente};
-  if (!erlaubt(aufruf.werkzeug) && !anbindungen::ist_werkzeugname(aufruf.werkzeug))
-    return std::unexpected("Werkzeug nicht verfügbar.");
+  const Aufruf aufruf = aufruf_von(gang.state, aktion.werkzeug, aktion.argumente);
+  if (!aufruf.werkzeug) return std::unexpected("Werkzeug nicht verfügbar.");
   if (!noch_wie_gezeigt(gang, aktion)) return nicht_geschehen(gang, aktion, "");
   // A mail knows whether it is on its way. Of everything else nobody can tell after a crash.
-  const bool einmalig = mail::sendet(aufruf.werkzeug);
+  const bool einmalig = mail::sendet(*aufruf.werkzeug);
   if (!TRY(speicher.freigabe_beginnen(aktion.id, einmalig))) return {};  // stopped just now
 
   const Ausgang ausgang =
@@ -528,7 +426,7 @@ Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
   if (!ausgang.ergebnis && !ausgang.begonnen) return nicht_geschehen(gang, aktion, ausgang.ergebnis.error());
   if (!ausgang.ergebnis) {
     TRY(speicher.aktion_ende(aktion.id, "ausgang_pruefen", ausgang.ergebnis.error()));
-    return std::unexpected(aufruf.werkzeug + ": " + ausgang.ergebnis.error() +
+    return std::unexpected(aufruf.name + ": " + ausgang.ergebnis.error() +
                            ". Ich wiederhole die Aktion nicht automatisch.");
   }
   const Json& ergebnis = *ausgang.ergebnis;
@@ -540,7 +438,7 @@ Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
     TRY(speicher.rueckmeldung(aktion.id, text.size() <= ergebnis_zeichen
                                              ? ergebnis
                                              : Json(base::first_chars(text, ergebnis_zeichen))));
-    TRY(melden(speicher, "Freigegebene Aktion ausgeführt: " + aufruf.werkzeug +
+    TRY(melden(speicher, "Freigegebene Aktion ausgeführt: " + aufruf.name +
                              ". Ergebnis: " + std::string(base::first_chars(text, fortschritt_zeichen))));
     return speicher.status(gang.id, "erledigt");
   }));

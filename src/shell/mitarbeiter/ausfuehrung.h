@@ -2,8 +2,8 @@
 
 #include "shell/mitarbeiter/prompt.h"
 
-// What becomes of the model's decisions. This is where the user is protected from them: every rule about what
-// may happen, when, and after whose yes stands in ausfuehrung.cpp.
+// What becomes of the model's decisions. Whether one of them happens at once, after the user's yes or not at
+// all is up to werkzeuge/einlass.h; here it is carried out once, and recorded.
 namespace tamrek::mitarbeiter {
 
 // Errors end the job and are shown in the chat; what the model can mend goes back to it instead.

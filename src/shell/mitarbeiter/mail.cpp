@@ -73,7 +73,7 @@ Antwort<Anhaenge> laden(AppState& state, const Json& argumente) {
   for (size_t i = 0; i < gewaehlte.size(); ++i) {
     Json wahl = gewaehlte.at(i);
     if (wahl["konto"].text_or().empty()) wahl.set("konto", argumente["konto"]);
-    const werkzeuge::Anhang anhang = TRY(werkzeuge::anhang_info(state, wahl));
+    const werkzeuge::Anhang anhang = TRY(werkzeuge::anhang_info(state, werkzeuge::Argumente(wahl)));
     if (anhang.datei.groesse > hoechstens) return std::unexpected("Ein Anhang ist größer als 20 MiB.");
     std::string inhalt = TRY(anhang.holen(state));
     summe += inhalt.size();
@@ -138,16 +138,15 @@ void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const Json& argum
 
 }  // namespace
 
-bool schreibt(std::string_view name) {
-  const auto* werkzeug = werkzeuge::finden(name);
-  return werkzeug && werkzeug->legt_an && werkzeug->ziel == werkzeuge::Ziel::mail;
+bool schreibt(const werkzeuge::Werkzeug& werkzeug) {
+  return werkzeug.legt_an && werkzeug.ziel == werkzeuge::Ziel::mail;
 }
 
-bool sendet(std::string_view name) {
-  return schreibt(name) && werkzeuge::finden(name)->wirkung == werkzeuge::Wirkung::folgenreich;
+bool sendet(const werkzeuge::Werkzeug& werkzeug) {
+  return schreibt(werkzeug) && werkzeug.wirkung == werkzeuge::Wirkung::folgenreich;
 }
 
-Antwort<void> vorbereiten(AppState& state, std::string_view werkzeug, Json& argumente) {
+Antwort<void> vorbereiten(AppState& state, const werkzeuge::Werkzeug& werkzeug, Json& argumente) {
   if (const auto gefunden = TRY(bezug(state, argumente))) {
     argumente.set(merkmal_bezug, gefunden->merkmal);
     if (!gefunden->weiterleitung && liste(argumente, "an").empty())
@@ -160,8 +159,9 @@ Antwort<void> vorbereiten(AppState& state, std::string_view werkzeug, Json& argu
   return {};
 }
 
-Antwort<Json> ausfuehren(AppState& state, std::string_view werkzeug, const Json& argumente,
-                         const werkzeuge::Einspruch& noch_erlaubt, const std::string& kennung) {
+Antwort<Json> ausfuehren(const werkzeuge::Ruf& ruf, const werkzeuge::Werkzeug& werkzeug,
+                         const Json& argumente, const std::string& kennung) {
+  AppState& state = ruf.state;
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   // Before anything is compared: sending it has marked the message that it answers.
   if (TRY(leser.eingereiht(kennung))) return eingereiht("", argumente[merkmal_anhaenge]);
@@ -179,7 +179,7 @@ Antwort<Json> ausfuehren(AppState& state, std::string_view werkzeug, const Json&
   brief.kennung = kennung;
   const tamrek_app::Kontowahl konto = argumente["konto"].text_or();
   const bool entwurf = !sendet(werkzeug);
-  TRY(noch_erlaubt());
+  TRY(ruf.weiter());
   const std::string marke = entwurf ? TRY(leser.entwurf_speichern(konto, std::move(brief), now_ms()))
                                     : TRY(leser.senden_voll(konto, std::move(brief), now_ms()));
   if (gefunden) vermerken(leser, *gefunden, entwurf, argumente);

@@ -7,13 +7,12 @@
 // with fingerprints of all that it refers to, and carrying it out refuses when one of them has changed.
 namespace tamrek::mitarbeiter::mail {
 
-bool schreibt(std::string_view werkzeug);  // makes a message, to be sent or kept as a draft
-bool sendet(std::string_view werkzeug);
+bool schreibt(const werkzeuge::Werkzeug& werkzeug);  // makes a message, to be sent or kept as a draft
+bool sendet(const werkzeuge::Werkzeug& werkzeug);
 // Says now what would be refused later. Marks that the arguments hold are made anew.
-Antwort<void> vorbereiten(AppState& state, std::string_view werkzeug, Json& argumente);
-// `noch_erlaubt` is asked when all files are there, just before the mail is queued. What is sent under a
-// `kennung` goes out once, however often this is called.
-Antwort<Json> ausfuehren(AppState& state, std::string_view werkzeug, const Json& argumente,
-                         const werkzeuge::Einspruch& noch_erlaubt, const std::string& kennung = {});
+Antwort<void> vorbereiten(AppState& state, const werkzeuge::Werkzeug& werkzeug, Json& argumente);
+// What is sent under a `kennung` goes out once, however often this is called.
+Antwort<Json> ausfuehren(const werkzeuge::Ruf& ruf, const werkzeuge::Werkzeug& werkzeug,
+                         const Json& argumente, const std::string& kennung = {});
 
 }  // namespace tamrek::mitarbeiter::mail

@@ -42,7 +42,7 @@ Antwort<Rufer> als_plugin(const AppState& state, string plugin) {
 Antwort<std::vector<Werkzeugangabe>> liste(AppState& state, string plugin) {
   std::vector<Werkzeugangabe> angaben;
   for (const auto* jedes : werkzeuge::erreichbar(TRY(als_plugin(state, std::move(plugin)))))
-    angaben.push_back({jedes->name, jedes->beschreibung, jedes->recht,
+    angaben.push_back({jedes->name, jedes->beschreibung, jedes->recht.value(),
                        jedes->wirkung == werkzeuge::Wirkung::folgenreich, jedes->schema()});
   return angaben;
 }
@@ -50,7 +50,7 @@ Antwort<std::vector<Werkzeugangabe>> liste(AppState& state, string plugin) {
 Antwort<Rufantwort> rufen(AppState& state, string plugin, string name, Json argumente) {
   Rufer rufer = TRY(als_plugin(state, std::move(plugin)));
   const auto [werkzeug, fragt] = TRY(werkzeuge::einlassen(rufer, name, argumente));
-  if (!fragt) return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren(state, *werkzeug, argumente))};
+  if (!fragt) return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren({state}, *werkzeug, argumente))};
   auto betrifft = TRY(werkzeuge::benennen(state.datenverzeichnis, *werkzeug, argumente));
   Rueckfrage frage{.werkzeug = name,
                    .text = werkzeuge::frage_text(*werkzeug, argumente),
@@ -78,7 +78,7 @@ Antwort<Rufantwort> freigeben(AppState& state, string marke, bool ja) {
   const Rufer rufer = TRY(als_plugin(state, ruf->rufer.kennung));
   const auto [werkzeug, fragt] = TRY(werkzeuge::einlassen(rufer, ruf->werkzeug, ruf->argumente));
   TRY(werkzeuge::noch_wie_gefragt(state.datenverzeichnis, *werkzeug, ruf->argumente, ruf->betrifft));
-  return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren(state, *werkzeug, ruf->argumente))};
+  return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren({state}, *werkzeug, ruf->argumente))};
 }
 
 }  // namespace

@@ -40,6 +40,21 @@ Antwort<std::optional<tamrek_core::Anschrift>> anschrift_aus(
   return anschrift->gefuellt();
 }
 
+// What a task or a note comes from: a message, or an appointment.
+struct Quelle {
+  string titel;
+  bool mail = false;
+};
+Antwort<Quelle> quelle_lesen(Postfach& postfach, const string& kennung) {
+  const auto mail = postfach.store().message_row(postfach.konto(), kennung);
+  if (!mail) return std::unexpected(mail.error().text());
+  if (*mail) return Quelle{(*mail)->subject + " (" + (*mail)->from_email + ")", true};
+  const auto termin = TRY(gespeichert(postfach.store().termin(postfach.konto(), kennung)));
+  if (!termin.id.empty()) return Quelle{termin.titel};
+  return std::unexpected("Die genannte Quelle gibt es im Postfach " + postfach.konto() +
+                         " nicht: " + kennung);
+}
+
 }  // namespace
 
 // ---- contacts
@@ -106,14 +121,21 @@ Antwort<Json> aufgaben_liste(Leser& leser, const Argumente& argumente) {
 }
 
 Antwort<Json> aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
-  const string titel = TRY(argumente.pflicht("titel")), kennung = argumente.text("kennung");
+  string titel = TRY(argumente.pflicht("titel"));
+  const string kennung = argumente.text("kennung");
+  auto quelle = argumente.gefuellt("quelle");
+  if (quelle) {
+    const auto [woher, mail] = TRY(quelle_lesen(postfach, *quelle));
+    if (!mail && !titel.contains(woher)) titel += " (" + woher + ")";
+    if (!mail) quelle.reset();  // a task opens the message that it comes from
+  }
   const auto bisher = TRY(gespeichert(postfach.store().aufgabe(postfach.konto(), kennung)));
   const tamrek_app::AufgabeEingabe neu{
       .id = argumente.gefuellt("kennung"),
       .titel = titel,
       .faelligMs = argumente.hat("faelligMs") ? argumente.ganzzahl("faelligMs") : bisher.due_at,
       .erledigt = argumente.ja_nein("erledigt").value_or(bisher.completed),
-      .quelle = argumente.gefuellt("quelle"),
+      .quelle = std::move(quelle),
       .ordner = argumente.wortlaut("ordner")};
   return Json::object({{"kennung", TRY(postfach.aufgabe_speichern(neu, now_ms()))}});
 }
@@ -139,7 +161,10 @@ Antwort<Json> notizen_suchen(Leser& leser, const Argumente& argumente) {
 }
 
 Antwort<Json> notizen_speichern(Postfach& postfach, const Argumente& argumente) {
-  const string titel = TRY(argumente.pflicht("titel")), text = TRY(argumente.pflicht("text"));
+  const string titel = TRY(argumente.pflicht("titel"));
+  string text = TRY(argumente.pflicht("text"));
+  if (const auto quelle = argumente.gefuellt("quelle"))
+    text += "\n\nQuelle: „" + TRY(quelle_lesen(postfach, *quelle)).titel + "“";
   const tamrek_app::NotizEingabe neu{.id = argumente.gefuellt("kennung"),
                                      .titel = titel,
                                      .text = text,

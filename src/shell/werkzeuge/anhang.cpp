@@ -12,8 +12,7 @@ namespace tamrek::werkzeuge {
 
 using base::Json;
 
-Antwort<Anhang> anhang_info(const AppState& state, const Json& werte) {
-  const Argumente argumente(werte);
+Antwort<Anhang> anhang_info(const AppState& state, const Argumente& argumente) {
   Anhang anhang{.konto = argumente.konto(), .nachricht = TRY(argumente.pflicht("kennung"))};
   const std::string kennung = TRY(argumente.pflicht("anhang"));
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
@@ -43,6 +42,9 @@ Antwort<void> ablage_pruefen(const std::string& ordner, const std::string& name)
   if (ordner.starts_with("\\\\") || ordner.starts_with("//"))
     return std::unexpected(
         "Der Agent speichert Anhänge in lokalen Ordnern. Bitte für Netzwerkablagen den Explorer verwenden.");
+  if (!ordner.starts_with('/'))
+    return std::unexpected(
+        "Bitte den Zielordner als ganzen Pfad angeben, zum Beispiel /home/anna/Dokumente.");
   std::error_code fehler;
   const auto ort = std::filesystem::weakly_canonical(ordner, fehler);
   const char* heim = std::getenv("HOME");
@@ -56,20 +58,33 @@ Antwort<void> ablage_pruefen(const std::string& ordner, const std::string& name)
   return {};
 }
 
+struct Ablage {
+  Anhang anhang;
+  std::string ordner, name;
+};
+Antwort<Ablage> ablage(const AppState& state, const Argumente& argumente) {
+  Ablage wohin{.anhang = TRY(anhang_info(state, argumente)), .ordner = argumente["ordner"].text_or()};
+  if (wohin.ordner.empty()) return std::unexpected("Zielordner fehlt.");
+  wohin.name =
+      TRY(ablagename(argumente["dateiname"].text_or(), anhang_name_saeubern(wohin.anhang.datei.name)));
+  TRY(ablage_pruefen(wohin.ordner, wohin.name));
+  return wohin;
+}
+
 }  // namespace
 
-Antwort<Json> anhang_speichern(AppState& state, const Json& argumente, const Einspruch& noch_erlaubt) {
-  const Anhang anhang = TRY(anhang_info(state, argumente));
-  const std::string ordner = argumente["ordner"].text_or();
-  if (ordner.empty()) return std::unexpected("Zielordner fehlt.");
-  const std::string name =
-      TRY(ablagename(argumente["dateiname"].text_or(), anhang_name_saeubern(anhang.datei.name)));
-  TRY(ablage_pruefen(ordner, name));
-  const std::string inhalt = TRY(anhang.holen(state));
-  if (noch_erlaubt) TRY(noch_erlaubt());
+Antwort<void> anhang_ablegbar(const Ruf& ruf, Json& argumente) {
+  argumente.set("dateiname", TRY(ablage(ruf.state, Argumente(argumente))).name);
+  return {};
+}
+
+Antwort<Json> anhang_speichern(const Ruf& ruf, const Argumente& argumente) {
+  const auto [anhang, ordner, name] = TRY(ablage(ruf.state, argumente));
+  const std::string inhalt = TRY(anhang.holen(ruf.state));
+  TRY(ruf.weiter());
   const std::string pfad = TRY(datei_ablegen(ordner, name, inhalt, /*ueberschreiben=*/false));
   herkunftsmarke_setzen(pfad);
-  state.neuigkeiten->melden(Neuigkeit::dokumente);
+  ruf.state.neuigkeiten->melden(Neuigkeit::dokumente);
   return Json::object({{"gespeichert", true}, {"pfad", pfad}, {"groesse", uint64_t{inhalt.size()}}});
 }
 

@@ -3,6 +3,7 @@
 #include "app/dto/mail.h"
 #include "base/json.h"
 #include "shell/rahmen/sperren.h"
+#include "shell/werkzeuge/argumente.h"
 #include "shell/werkzeuge/werkzeuge.h"
 
 // Attachments of stored mail for the tools of the assistant and of agents.
@@ -16,11 +17,10 @@ struct Anhang {
   Antwort<std::string> holen(AppState& state) const;
 };
 // From the arguments "konto", "kennung" (of the message) and "anhang".
-Antwort<Anhang> anhang_info(const AppState& state, const base::Json& argumente);
+Antwort<Anhang> anhang_info(const AppState& state, const Argumente& argumente);
 
 // Saves it in the folder "ordner", under the name "dateiname" if there is one. Nothing is replaced.
-// `noch_erlaubt` is asked before anything is written.
-Antwort<base::Json> anhang_speichern(AppState& state, const base::Json& argumente,
-                                     const Einspruch& noch_erlaubt = {});
+Antwort<void> anhang_ablegbar(const Ruf& ruf, base::Json& argumente);  // … before anybody is asked
+Antwort<base::Json> anhang_speichern(const Ruf& ruf, const Argumente& argumente);
 
 }  // namespace tamrek::werkzeuge

@@ -20,6 +20,7 @@ public:
 
   bool hat(std::string_view feld) const { return werte_.find(feld); }  // null included
   const base::Json& operator[](std::string_view feld) const { return werte_[feld]; }
+  const base::Json& alle() const { return werte_; }
 
   std::optional<std::string> wortlaut(std::string_view feld) const;  // as it is, "" included
   std::string text(std::string_view feld) const;                     // trimmed; "" when absent

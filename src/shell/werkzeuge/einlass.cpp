@@ -8,75 +8,117 @@ namespace {
 
 using base::Json;
 
+Urteil nein(std::string grund) {
+  return {Entscheid::nein, std::move(grund)};
+}
+
 // ---- when the user is asked
 
-bool nie(const Rufer&, const Werkzeug&, const Json&) {
-  return false;  // a click is the user's yes
-}
-bool was_folgen_hat(const Rufer&, const Werkzeug& werkzeug, const Json&) {
-  return werkzeug.wirkung == Wirkung::folgenreich;
-}
-// Unless he allowed it once for all.
-bool was_aendert(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argumente) {
-  if (werkzeug.liest()) return false;
-  return werkzeug.ohne_frage.empty() || std::ranges::count(rufer.ohne_frage, werkzeug.name) == 0 ||
-         (werkzeug.ohne_frage_wenn && !werkzeug.ohne_frage_wenn(argumente));
-}
-bool was_hinausgeht(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argumente) {
-  return geht_hinaus(rufer, werkzeug.wirkung_von(argumente));
+bool harmlos(Wirkung wirkung) {
+  return wirkung == Wirkung::liest || wirkung == Wirkung::zeigt;
 }
 
-// ---- the callers
-
-struct Regel {
-  bool nur_postfach;  // no tools but those of the mailboxes, whatever rights it has
-  bool (*fragt)(const Rufer&, const Werkzeug&, const Json& argumente);
-};
-// In the order of Ruferart.
-constexpr Regel regeln[] = {
-    /* mensch */ {false, nie},
-    /* plugin */ {false, was_folgen_hat},
-    /* agent */ {true, was_aendert},
-    /* mitarbeiter */ {true, was_hinausgeht},
-};
-const Regel& regel(const Rufer& rufer) {
-  return regeln[static_cast<size_t>(rufer.art)];
+bool einmal_erlaubt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argumente) {
+  return !werkzeug.ohne_frage.empty() && std::ranges::count(rufer.ohne_frage, werkzeug.name) != 0 &&
+         (!werkzeug.ohne_frage_wenn || werkzeug.ohne_frage_wenn(argumente));
 }
 
-bool hat_recht(const Rufer& rufer, Recht recht) {
-  return rufer.art == Ruferart::mensch || std::ranges::count(rufer.rechte, recht) != 0;
+// A stranger's words never act for the user. Once the assistant has read some, and the user's own don't name
+// the change, only what is new, visible and tells where it comes from happens without him.
+bool mitarbeiter_fragt(const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
+  if (werkzeug.ordnet_mail && lage.eigene_mail) return false;
+  const Wirkung wirkung = werkzeug.wirkung_von(argumente);
+  if (wirkung == Wirkung::folgenreich || lage.ersetzt) return true;
+  if (!lage.fremdes) return false;
+  if (wirkung == Wirkung::praegt) return true;
+  return !lage.genannt && !(werkzeug.mit_quelle && werkzeug.macht_neues(argumente) && lage.quelle);
 }
-bool angeboten(const Rufer& rufer, Recht recht) {
-  return !regel(rufer).nur_postfach || ist_postfachrecht(recht);
+
+bool fragt(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
+  const Wirkung wirkung = werkzeug.wirkung_von(argumente);
+  if (harmlos(wirkung)) return false;
+  switch (rufer.art) {
+    case Ruferart::mensch:
+      return false;  // a click is the user's yes
+    case Ruferart::plugin:
+      return werkzeug.wirkung == Wirkung::folgenreich;
+    case Ruferart::agent:
+      return !einmal_erlaubt(rufer, werkzeug, argumente);
+    case Ruferart::mitarbeiter:
+      return mitarbeiter_fragt(werkzeug, argumente, lage);
+  }
+  return true;
+}
+
+// ---- who may use a tool at all
+
+bool gemacht_fuer(const Rufer& rufer, const Werkzeug& werkzeug) {
+  const bool agent = rufer.art == Ruferart::agent, mitarbeiter = rufer.art == Ruferart::mitarbeiter;
+  switch (werkzeug.kreis) {
+    case Kreis::alle:  // models work with the mailboxes alone, whatever rights they have
+      return (!agent && !mitarbeiter) || ist_postfachrecht(werkzeug.recht.value());
+    case Kreis::modelle:
+      return agent || mitarbeiter;
+    case Kreis::agenten:
+      return agent;
+    case Kreis::mitarbeiter:
+      return mitarbeiter;
+  }
+  return false;
+}
+
+bool hat_recht(const Rufer& rufer, const Werkzeug& werkzeug) {
+  return rufer.art == Ruferart::mensch || !werkzeug.recht ||
+         std::ranges::count(rufer.rechte, *werkzeug.recht) != 0;
+}
+
+std::optional<Urteil> von_selbst_unzulaessig(const Werkzeug& werkzeug, const Json& argumente,
+                                             const Lage& lage) {
+  if (werkzeug.nur_im_gespraech)
+    return nein("Nur direkte Nutzeraufträge dürfen Regeln, Gedächtnis und Verhalten ändern.");
+  if (werkzeug.liest()) return std::nullopt;
+  if (!lage.dauerauftrag)
+    return nein("Für selbständige Änderungen fehlt noch ein dauerhafter Arbeitsauftrag im Gedächtnis.");
+  if (lage.ereignis && werkzeug.mit_quelle && werkzeug.macht_neues(argumente) && !lage.quelle)
+    return nein(
+        "Was aus einem Ereignis entsteht, braucht dessen Konto und Quellenkennung. Es wurde nichts "
+        "angelegt.");
+  return std::nullopt;
 }
 
 }  // namespace
 
-// It works in the user's name, but may have read what others want of it.
-bool geht_hinaus(const Rufer& rufer, Wirkung wirkung) {
-  return wirkung == Wirkung::folgenreich || (wirkung == Wirkung::praegt && rufer.kennt_fremdes);
+Urteil urteilen(const Rufer& rufer, const Werkzeug& werkzeug, const Json& argumente, const Lage& lage) {
+  const std::string genannt = "„" + std::string(werkzeug.name) + "\"";
+  if (!hat_recht(rufer, werkzeug))
+    return nein(genannt + " braucht das Recht „" + std::string(base::text_of(*werkzeug.recht)) +
+                (rufer.art == Ruferart::plugin
+                     ? "\", und dieses Plugin hat es nicht verlangt. Es steht im Manifest, und du müsstest "
+                       "ihm beim Einspielen zustimmen."
+                     : "\". Der Nutzer kann es in den Einstellungen erlauben."));
+  if (!gemacht_fuer(rufer, werkzeug))
+    return nein(rufer.art == Ruferart::agent ? "Dieses Werkzeug wird nicht über MCP angeboten."
+                                             : genannt + " gibt es hier nicht.");
+  if (rufer.art == Ruferart::mitarbeiter && !lage.im_gespraech)
+    if (auto grund = von_selbst_unzulaessig(werkzeug, argumente, lage)) return std::move(*grund);
+  return {fragt(rufer, werkzeug, argumente, lage) ? Entscheid::fragt : Entscheid::ja};
 }
 
 Antwort<Zugang> einlassen(const Rufer& rufer, std::string_view name, const Json& argumente) {
   const Werkzeug* werkzeug = finden(name);
-  const std::string genannt = "„" + std::string(name) + "\"";
   if (!werkzeug)
-    return std::unexpected("Das Werkzeug " + genannt + " gibt es in dieser Fassung von QXV Vemra nicht.");
-  if (!hat_recht(rufer, werkzeug->recht))
-    return std::unexpected(genannt + " braucht das Recht „" + std::string(base::text_of(werkzeug->recht)) +
-                           "\", und dieses Plugin hat es nicht verlangt. Es steht im Manifest, und du "
-                           "müsstest ihm beim Einspielen zustimmen.");
-  if (!angeboten(rufer, werkzeug->recht))
-    return std::unexpected("Dieses Werkzeug wird nicht über MCP angeboten.");
-  const bool fragt = regel(rufer).fragt(rufer, *werkzeug, argumente);
-  if (fragt) TRY(passend(werkzeug->argumente, argumente));
-  return Zugang{werkzeug, fragt};
+    return std::unexpected("Das Werkzeug „" + std::string(name) +
+                           "\" gibt es in dieser Fassung von QXV Vemra nicht.");
+  auto [entscheid, grund] = urteilen(rufer, *werkzeug, argumente);
+  if (entscheid == Entscheid::nein) return std::unexpected(std::move(grund));
+  TRY(passend(werkzeug->argumente, argumente));
+  return Zugang{werkzeug, entscheid == Entscheid::fragt};
 }
 
 std::vector<const Werkzeug*> erreichbar(const Rufer& rufer) {
   std::vector<const Werkzeug*> werkzeuge;
   for (const Werkzeug& jedes : katalog())
-    if (hat_recht(rufer, jedes.recht) && angeboten(rufer, jedes.recht)) werkzeuge.push_back(&jedes);
+    if (hat_recht(rufer, jedes) && gemacht_fuer(rufer, jedes)) werkzeuge.push_back(&jedes);
   return werkzeuge;
 }
 

@@ -4,20 +4,39 @@
 #include "shell/rahmen/sperren.h"
 #include "shell/werkzeuge/werkzeuge.h"
 
-// The one gate between callers and tools.
+// The one gate between callers and tools: who may do what, and what the user has to see first. All its
+// answers stand in tests/werkzeuge/einlass.txt.
 namespace tamrek::werkzeuge {
+
+// What the assistant's judgement needs to know beside the call. It works in the user's name, but what it
+// reads others have written, and a model may take that for an order.
+struct Lage {
+  bool im_gespraech = true;   // the user has just asked for something; else it works by itself
+  bool dauerauftrag = false;  // … on a lasting order
+  bool ereignis = false;      // … because of something new, which its work has to name as the source
+  bool fremdes = false;       // it may repeat what strangers have written
+  bool genannt = false;       // the user's own words name this change
+  bool eigene_mail = false;   // the call is about the very message that it works on, which stays findable
+  bool quelle = false;        // what it makes names what it comes from
+  bool ersetzt = false;       // something that is there would be lost, or mail would go to another address
+};
+
+enum class Entscheid { nein, fragt, ja };
+struct Urteil {
+  Entscheid entscheid = Entscheid::nein;
+  std::string grund = {};  // of a no, for the caller
+};
+
+Urteil urteilen(const Rufer& rufer, const Werkzeug& werkzeug, const base::Json& argumente,
+                const Lage& lage = {});
 
 struct Zugang {
   const Werkzeug* werkzeug = nullptr;
   bool fragt = false;  // the user has to say yes to this call
 };
 
-// An error when the tool isn't there for this caller, or when the user would be asked about a call that can't
-// work.
+// For callers that wait for the result. An error when the tool isn't there for them or the call can't work.
 Antwort<Zugang> einlassen(const Rufer& rufer, std::string_view name, const base::Json& argumente);
 std::vector<const Werkzeug*> erreichbar(const Rufer& rufer);  // in the catalogue's order
-
-// The assistant's rule, which holds for the tools that only it has, too.
-bool geht_hinaus(const Rufer& rufer, Wirkung wirkung);
 
 }  // namespace tamrek::werkzeuge

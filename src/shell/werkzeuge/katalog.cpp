@@ -1,4 +1,5 @@
 #include "base/unicode.h"
+#include "shell/werkzeuge/anhang.h"
 #include "shell/werkzeuge/ruempfe.h"
 #include "shell/werkzeuge/werkzeuge.h"
 
@@ -32,8 +33,8 @@ Wirkung nur_eingeladen_folgenreich(const Json& argumente) {  // an appointment o
                                                 : !teilnehmer.is_null();
   return laedt_ein ? Wirkung::folgenreich : Wirkung::aendert;
 }
-Wirkung bestehendes_praegt(const Json& argumente) {  // mail will go to the addresses that are put there
-  return argumente["kennung"].text_or().empty() ? Wirkung::aendert : Wirkung::praegt;
+Wirkung bestehendes_folgenreich(const Json& argumente) {  // mail will go to the addresses that are put there
+  return argumente["kennung"].text_or().empty() ? Wirkung::aendert : Wirkung::folgenreich;
 }
 bool ohne_lesestand(const Json& argumente) {
   return !argumente.find("gelesen") && argumente["markiert"].boolean();
@@ -41,11 +42,11 @@ bool ohne_lesestand(const Json& argumente) {
 
 }  // namespace
 
-const std::vector<Werkzeug>& katalog() {
+std::vector<Werkzeug> postfachwerkzeuge() {
   using R = Recht;
   using W = Wirkung;
   using tamrek_app::sperrwerk::Aktion;
-  static const std::vector<Werkzeug> alle = {
+  return {
       {.name = "zeit.umrechnen",
        .recht = R::mail_lesen,
        .wirkung = W::liest,
@@ -104,7 +105,8 @@ const std::vector<Werkzeug>& katalog() {
        .rumpf = mail_kategorien,
        .argumente = {konto, kennung, muss(texte("kategorien"))},
        .beschreibung = "Ersetzt die Kategorien einer vorhandenen Nachricht durch die angegebene Liste.",
-       .ziel = Ziel::mail},
+       .ziel = Ziel::mail,
+       .ordnet_mail = true},
       {.name = "mail.entfernen",
        .recht = R::mail_schreiben,
        .wirkung = W::folgenreich,
@@ -340,7 +342,8 @@ const std::vector<Werkzeug>& katalog() {
        .beschreibung = "Speichert einen E-Mail-Entwurf. Empfänger optional; sendet nichts.",
        .ziel = Ziel::mail,
        .legt_an = true,
-       .ohne_frage = "E-Mail-Entwürfe speichern"},
+       .ohne_frage = "E-Mail-Entwürfe speichern",
+       .mit_quelle = true},
       {.name = "mail.senden",
        .recht = R::mail_schreiben,
        .wirkung = W::folgenreich,
@@ -359,7 +362,8 @@ const std::vector<Werkzeug>& katalog() {
        .argumente = {hauptkonto, kennung, ordner},
        .beschreibung = "Verschiebt eine Nachricht in einen anderen Ordner.",
        .frage = "Die Nachricht {kennung}[ aus dem Postfach {konto}] in einen anderen Ordner verschieben.",
-       .ziel = Ziel::mail},
+       .ziel = Ziel::mail,
+       .ordnet_mail = true},
       {.name = "mail.markieren",
        .recht = R::mail_schreiben,
        .wirkung = W::aendert,
@@ -368,7 +372,23 @@ const std::vector<Werkzeug>& katalog() {
        .beschreibung = "Setzt Gelesen oder Markiert an einer Nachricht.",
        .ziel = Ziel::mail,
        .ohne_frage = "Nachrichten kennzeichnen (ohne Gelesen-Status)",
-       .ohne_frage_wenn = ohne_lesestand},
+       .ohne_frage_wenn = ohne_lesestand,
+       .ordnet_mail = true},
+      {.name = "mail.anhang_speichern",
+       .kreis = Kreis::modelle,
+       .recht = R::mail_lesen,
+       .wirkung = W::aendert,
+       .rumpf = anhang_speichern,
+       .argumente = {muss(text("kennung", "Nachrichtenkennung")),
+                     muss(text("anhang", "Anhang-ID aus mail.lesen")),
+                     text("konto", "Optionales Postfach aus mail.suchen"),
+                     muss(text("ordner", "Vorhandener Ordner auf diesem Rechner, als ganzer Pfad")),
+                     text("dateiname", "Optionaler neuer Dateiname")},
+       .beschreibung = "Speichert einen Mailanhang in einem lokalen Ordner, ohne vorhandene Dateien zu "
+                       "überschreiben.",
+       .vorbereiten = anhang_ablegbar,
+       .frage = "Den Anhang „{dateiname}“ im Ordner {ordner} speichern.",
+       .ziel = Ziel::mail},
       {.name = "kalender.termine",
        .recht = R::kalender_lesen,
        .wirkung = W::liest,
@@ -410,7 +430,7 @@ const std::vector<Werkzeug>& katalog() {
        .beschreibung = "Legt einen Kontakt an oder ändert einen bestehenden.",
        .ziel = Ziel::kontakt,
        .legt_an = true,
-       .je_nach = bestehendes_praegt,
+       .je_nach = bestehendes_folgenreich,
        .ohne_frage = "Kontakte speichern"},
       {.name = "aufgaben.liste",
        .recht = R::aufgaben_lesen,
@@ -427,7 +447,8 @@ const std::vector<Werkzeug>& katalog() {
        .beschreibung = "Legt eine Aufgabe an, ändert sie oder hakt sie ab.",
        .ziel = Ziel::aufgabe,
        .legt_an = true,
-       .ohne_frage = "Aufgaben speichern"},
+       .ohne_frage = "Aufgaben speichern",
+       .mit_quelle = true},
       {.name = "notizen.suchen",
        .recht = R::notizen_lesen,
        .wirkung = W::liest,
@@ -438,11 +459,13 @@ const std::vector<Werkzeug>& katalog() {
        .recht = R::notizen_schreiben,
        .wirkung = W::aendert,
        .rumpf = notizen_speichern,
-       .argumente = {hauptkonto, neu_ohne, muss(text("titel")), muss(text("text")), ja_nein("nurLokal")},
+       .argumente = {hauptkonto, neu_ohne, muss(text("titel")), muss(text("text")), ja_nein("nurLokal"),
+                     text("quelle", "Optionale Kennung der Quellnachricht; sie wird im Text genannt")},
        .beschreibung = "Legt eine Notiz an oder ändert eine bestehende.",
        .ziel = Ziel::notiz,
        .legt_an = true,
-       .ohne_frage = "Notizen speichern"},
+       .ohne_frage = "Notizen speichern",
+       .mit_quelle = true},
       {.name = "dateien.ordner",
        .recht = R::dateien_lesen,
        .wirkung = W::liest,
@@ -456,7 +479,6 @@ const std::vector<Werkzeug>& katalog() {
        .argumente = {muss(text("pfad"))},
        .beschreibung = "Liest ein Dokument als Text — DOCX, XLSX, PDF, TXT."},
   };
-  return alle;
 }
 
 }  // namespace tamrek::werkzeuge

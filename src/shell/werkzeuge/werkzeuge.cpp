@@ -8,9 +8,23 @@
 
 namespace tamrek::werkzeuge {
 
+const std::vector<Werkzeug>& katalog() {
+  static const std::vector<Werkzeug> alle = [] {
+    std::vector<Werkzeug> reihen = postfachwerkzeuge();
+    std::ranges::move(agentenwerkzeuge(), std::back_inserter(reihen));
+    std::ranges::move(mitarbeiterwerkzeuge(), std::back_inserter(reihen));
+    return reihen;
+  }();
+  return alle;
+}
+
 const Werkzeug* finden(std::string_view name) {
   const auto gefunden = std::ranges::find(katalog(), name, &Werkzeug::name);
   return gefunden == katalog().end() ? nullptr : &*gefunden;
+}
+
+bool Werkzeug::macht_neues(const Json& args) const {
+  return legt_an && base::blank(args["kennung"].text_or());
 }
 
 // ---- the question before a call
@@ -56,42 +70,45 @@ std::string frage_text(const Werkzeug& werkzeug, const Json& argumente) {
 namespace {
 
 struct Aufruf {
-  AppState& state;
+  const Ruf& ruf;
   const Werkzeug& werkzeug;
   const Argumente& argumente;
-  const Einspruch& noch_erlaubt;
 
   // A view of its own: a long search holds up nobody in the window. What it changes waits in the outbox.
   Antwort<Json> operator()(Rumpf<Leser> rumpf) const {
-    auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+    auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
     auto ergebnis = rufen(rumpf, leser);
     if (ergebnis && !werkzeug.liest()) {
-      ++*state.sync_stand;
-      postausgang_im_hintergrund(state, /*zaehlen=*/true, /*klagen=*/true);
+      ++*ruf.state.sync_stand;
+      postausgang_im_hintergrund(ruf.state, /*zaehlen=*/true, /*klagen=*/true);
     }
     return ergebnis;
   }
   Antwort<Json> operator()(Rumpf<Postfach> rumpf) const {
-    auto postfach = TRY(state.postfaecher->oeffnen(argumente.konto()));
+    auto postfach = TRY(ruf.state.postfaecher->oeffnen(argumente.konto()));
     auto ergebnis = rufen(rumpf, postfach);
-    if (ergebnis && !werkzeug.liest()) ++*state.sync_stand;
+    if (ergebnis && !werkzeug.liest()) ++*ruf.state.sync_stand;
     return ergebnis;
   }
-  Antwort<Json> operator()(Rumpf<AppState> rumpf) const { return rufen(rumpf, state); }
+  Antwort<Json> operator()(Rumpf<AppState> rumpf) const { return rufen(rumpf, ruf.state); }
+  Antwort<Json> operator()(Rumpf<mitarbeiter::Gang> rumpf) const {
+    if (!ruf.gang) return std::unexpected("Dieses Werkzeug hat nur der Mitarbeiter.");
+    return rufen(rumpf, *ruf.gang);
+  }
+  Antwort<Json> operator()(Rumpf<const Ruf> rumpf) const { return rumpf(ruf, argumente); }
 
   template <class T>
   Antwort<Json> rufen(Rumpf<T> rumpf, T& womit) const {
-    if (noch_erlaubt) TRY(noch_erlaubt());
+    TRY(ruf.weiter());
     return rumpf(womit, argumente);
   }
 };
 
 }  // namespace
 
-Antwort<Json> ausfuehren(AppState& state, const Werkzeug& werkzeug, const Json& argumente,
-                         const Einspruch& noch_erlaubt) {
+Antwort<Json> ausfuehren(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
   try {
-    return std::visit(Aufruf{state, werkzeug, Argumente(argumente), noch_erlaubt}, werkzeug.rumpf);
+    return std::visit(Aufruf{ruf, werkzeug, Argumente(argumente)}, werkzeug.rumpf);
   } catch (const std::exception& ausnahme) {
     return std::unexpected(std::string("Der Aufruf brach ab: ") + ausnahme.what());
   }

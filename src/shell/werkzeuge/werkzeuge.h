@@ -2,6 +2,7 @@
 
 #include <expected>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -16,15 +17,18 @@
 namespace tamrek_app {
 class Postfach;
 }
+namespace tamrek::mitarbeiter {
+struct Gang;
+}
 
-// The tools through which the assistant, plugins and outside agents work with the mailboxes. A tool does what
-// the command of the same purpose does. Tools of company systems are in app/anbindungen/anbindungen.h.
+// The tools through which the assistant, plugins and outside agents work with the mailboxes and with what
+// else there is. A tool does what the command of the same purpose does.
 //
 // Whoever calls passes einlass.h first:
 //
 //   const Zugang zugang = TRY(einlassen(rufer, "mail.suchen", argumente));
 //   if (!zugang.fragt || gefragt(frage_text(*zugang.werkzeug, argumente)))
-//     const base::Json ergebnis = TRY(ausfuehren(state, *zugang.werkzeug, argumente));
+//     const base::Json ergebnis = TRY(ausfuehren({state}, *zugang.werkzeug, argumente));
 //
 // The mailbox that a call is about is the argument "konto"; without it the main account is meant.
 namespace tamrek::werkzeuge {
@@ -32,26 +36,60 @@ namespace tamrek::werkzeuge {
 using tamrek_app::Recht;
 using Ziel = tamrek_store::Eintragsart;
 
+// ---- the columns that say who may use a tool, and when the user is asked
+
 enum class Wirkung {
   liest,
+  zeigt,        // puts something before the user, who finishes it himself
   aendert,      // can be seen and undone here
   praegt,       // later work trusts it, so that what strangers write must not get there unseen
   folgenreich,  // leaves the house or is lost for good
 };
 
-// What a tool works with: a view of the stored data, a mailbox together with its provider, or the program.
+// For whom a tool is made, whatever rights somebody has.
+enum class Kreis {
+  alle,
+  modelle,  // agents and the assistant
+  agenten,
+  mitarbeiter,  // the assistant
+};
+
+// ---- what a tool works with
+
 class Argumente;  // argumente.h
+
+// Asked just before a tool acts: what the caller was allowed may have changed while it waited.
+using Einspruch = std::function<std::expected<void, std::string>()>;
+
+struct Ruf {
+  AppState& state;
+  Einspruch noch_erlaubt = {};
+  mitarbeiter::Gang* gang = nullptr;  // the assistant's job
+  std::string_view name = {};         // of a company system's tool
+
+  std::expected<void, std::string> weiter() const {
+    return noch_erlaubt ? noch_erlaubt() : std::expected<void, std::string>();
+  }
+};
+
+// A view of the stored data, a mailbox together with its provider, the program, the assistant's job; or the
+// call itself, for what has to fetch something first and then asks `weiter()` by itself.
 template <class T>
 using Rumpf = std::expected<base::Json, std::string> (*)(T&, const Argumente&);
+using Ruempfe = std::variant<Rumpf<tamrek_app::Leser>, Rumpf<tamrek_app::Postfach>, Rumpf<AppState>,
+                             Rumpf<mitarbeiter::Gang>, Rumpf<const Ruf>>;
 
-// A new tool is one row in katalog.cpp.
+// A new tool is one row: in katalog.cpp, or beside its body in mitarbeiter/eigene.cpp and mcp/eigene.cpp.
 struct Werkzeug {
   std::string_view name;
-  Recht recht;
+  Kreis kreis = Kreis::alle;
+  std::optional<Recht> recht = {};  // what is for all needs one
   Wirkung wirkung;
-  std::variant<Rumpf<tamrek_app::Leser>, Rumpf<tamrek_app::Postfach>, Rumpf<AppState>> rumpf;
+  Ruempfe rumpf;
   std::vector<Argument> argumente = {};
   std::string_view beschreibung = {};
+  // Completes the arguments, or says now what would be refused later.
+  std::expected<void, std::string> (*vorbereiten)(const Ruf&, base::Json& argumente) = nullptr;
 
   // What the user is asked. "{name}" stands for an argument, and "[…]" is left out when the argument in it is
   // missing.
@@ -64,22 +102,34 @@ struct Werkzeug {
   std::string_view ohne_frage = {};
   bool (*ohne_frage_wenn)(const base::Json& argumente) = nullptr;
 
+  // Of the assistant:
+  bool nur_im_gespraech = false;  // never by itself, whatever lasting orders it has
+  bool ordnet_mail = false;       // marks or files a message: it may do that with the one it works on
+  bool mit_quelle = false;        // what it makes can name what it comes from
+  std::string_view zitat = {};    // this argument has to be in the user's own words, or he is asked
+
   bool liest() const { return wirkung == Wirkung::liest; }
   Wirkung wirkung_von(const base::Json& args) const { return je_nach ? je_nach(args) : wirkung; }
+  bool macht_neues(const base::Json& args) const;
   std::string schema() const { return schema_aus(argumente); }
 };
 
 const std::vector<Werkzeug>& katalog();
 const Werkzeug* finden(std::string_view name);  // null pointer: there is no such tool
+// Also those of connected company systems: all that read are one row, and all others another.
+const Werkzeug* finden(const AppState& state, std::string_view name);
+
+// The parts of the catalogue, each beside its bodies.
+std::vector<Werkzeug> postfachwerkzeuge();           // katalog.cpp
+std::vector<Werkzeug> agentenwerkzeuge();            // mcp/eigene.cpp
+std::vector<Werkzeug> mitarbeiterwerkzeuge();        // mitarbeiter/eigene.cpp
+const std::vector<Werkzeug>& anbindungswerkzeuge();  // anbindung.cpp
 
 std::string frage_text(const Werkzeug& werkzeug, const base::Json& argumente);
 
 // Any thread may call, any number at a time; a call waits for the provider where that is needed, but never
-// for a sync. `noch_erlaubt` is asked just before the tool acts: what the caller was allowed may have changed
-// while it waited.
-using Einspruch = std::function<std::expected<void, std::string>()>;
-std::expected<base::Json, std::string> ausfuehren(AppState& state, const Werkzeug& werkzeug,
-                                                  const base::Json& argumente,
-                                                  const Einspruch& noch_erlaubt = {});
+// for a sync.
+std::expected<base::Json, std::string> ausfuehren(const Ruf& ruf, const Werkzeug& werkzeug,
+                                                  const base::Json& argumente);
 
 }  // namespace tamrek::werkzeuge

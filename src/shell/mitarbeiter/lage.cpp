@@ -1,0 +1,159 @@
+#include "shell/mitarbeiter/lage.h"
+
+#include <algorithm>
+#include <set>
+
+#include "app/anbindungen/anbindungen.h"
+#include "app/dto/ablage.h"
+#include "app/dto/mail.h"
+#include "app/leser.h"
+#include "base/unicode.h"
+#include "core/modell.h"
+#include "mitarbeiter/aufbewahrung.h"
+#include "shell/mitarbeiter/gruppen.h"
+#include "shell/mitarbeiter/personenname.h"
+
+namespace tamrek::mitarbeiter {
+
+using tamrek_app::Leser;
+using werkzeuge::Werkzeug;
+using werkzeuge::Ziel;
+
+namespace {
+
+template <class T>
+Ergebnis<T> gelesen(std::expected<T, tamrek_app::ApiError> ergebnis) {
+  if (!ergebnis) return std::unexpected(ergebnis.error().text());
+  return std::move(*ergebnis);
+}
+
+// ---- whose words
+
+// The tools whose results may hold what a stranger has written. Those of company systems do in any case.
+const std::set<std::string_view>& lesende() {
+  static const std::set<std::string_view> namen = [] {
+    std::set<std::string_view> lesende;
+    for (const Werkzeug& jedes : werkzeuge::katalog())
+      if (jedes.liest()) lesende.insert(jedes.name);
+    return lesende;
+  }();
+  return namen;
+}
+
+// Earlier jobs count, too: the model sees their answers, and what they remembered in any conversation of the
+// topic.
+Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
+  if (gang.art == "ereignis" || !gang.inhalt["kontext"].is_null()) return true;
+  const Json& dialog = gang.inhalt["dialog"];
+  for (size_t i = 0; dialog.is_list() && i < dialog.size(); ++i)
+    if (const std::string name = dialog.at(i)["werkzeug"].text_or();
+        lesende().contains(name) || tamrek_app::anbindungen::ist_werkzeugname(name))
+      return true;
+  const std::vector<std::string> namen(lesende().begin(), lesende().end());
+  return TRY(gang.speicher.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM arbeit WHERE gespraech IN " ARCHIV
+      " AND id<?2 AND CASE WHEN json_valid(inhalt) THEN art='ereignis' OR json_extract(inhalt,'$.kontext') "
+      "IS NOT NULL OR EXISTS(SELECT 1 FROM json_each(inhalt,'$.dialog') WHERE json_extract(value,"
+      "'$.werkzeug') IN (SELECT value FROM json_each(?3)) OR json_extract(value,'$.werkzeug') LIKE "
+      "'anbindung.%') END)",
+      gang.speicher.gespraech, gang.id, base::to_json(namen)));
+}
+
+// The user's own words of this moment name the change, or are what is to be remembered.
+bool genannt(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
+  if (!gang.im_chat()) return false;
+  const std::string worte = gang.inhalt["text"].text_or();
+  if (werkzeug.zitat.empty()) return beauftragt(worte, werkzeug.name);
+  const std::string zitat = base::collapse_space(argumente[werkzeug.zitat].text_or());
+  return !zitat.empty() && base::collapse_space(worte).contains(zitat);
+}
+
+// ---- what the job is about
+
+bool steht_fuer(const Json& eintrag, const std::string& konto, const std::string& kennung) {
+  return !kennung.empty() && eintrag["konto"].text_or() == konto && eintrag["kennung"].text_or() == kennung;
+}
+
+// Of several messages in one job a hostile one could file the others away.
+bool ist_eigene_mail(const Gang& gang, const std::string& konto, const std::string& kennung) {
+  const Json& ereignisse = gang.inhalt["ereignisse"];
+  const Json& eigene = gang.im_chat()                                   ? gang.inhalt["kontext"]
+                       : ereignisse.is_list() && ereignisse.size() == 1 ? ereignisse.at(0)
+                                                                        : Json();
+  return eigene["art"] == Json("mail") && steht_fuer(eigene, konto, kennung);
+}
+
+// Filing is no other word for throwing away.
+Ergebnis<bool> bleibt_auffindbar(Leser& leser, const std::string& konto, const std::string& ordner) {
+  if (ordner.empty()) return true;
+  for (const auto& jeder : TRY(gelesen(leser.folders(konto)))) {
+    const auto rolle = tamrek_core::folder_role_from(jeder.role);
+    if (jeder.id == ordner)
+      return rolle == tamrek_core::FolderRole::other || rolle == tamrek_core::FolderRole::archive ||
+             rolle == tamrek_core::FolderRole::inbox;
+  }
+  return false;
+}
+
+Ergebnis<bool> nennt_quelle(const Gang& gang, Leser& leser, const std::string& konto, const Json& argumente) {
+  for (const char* feld : {"quelle", "antwortAuf", "weiterleitungVon"}) {
+    const std::string quelle = argumente[feld].text_or();
+    if (quelle.empty()) continue;
+    const Json& ereignisse = gang.inhalt["ereignisse"];
+    if (!ereignisse.is_list()) return TRY(gelesen(leser.message(konto, quelle))).has_value();
+    for (size_t i = 0; i < ereignisse.size(); ++i)
+      if (steht_fuer(ereignisse.at(i), konto, quelle)) return true;
+  }
+  return false;
+}
+
+// ---- what would be lost
+
+// Mail goes to whatever address stands behind a known name, in any mailbox.
+Ergebnis<bool> kennt_namen(const Gang& gang, Leser& leser, const std::string& name) {
+  const Personenname gesucht(name);
+  auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
+  for (const std::string& konto : TRY(einblick.konten()))
+    for (const auto& jeder : TRY(gelesen(leser.kontakte(konto, std::nullopt))))
+      if (gesucht.gilt_als(Personenname(jeder.name))) return true;
+  return false;
+}
+
+// Nothing brings back a note's text once another stands in its place. Adding to it needs no yes.
+Ergebnis<bool> ersetzt_text(Leser& leser, const std::string& konto, const Json& argumente) {
+  const auto notiz = TRY(leser.store().notiz(konto, std::string(base::trim(argumente["kennung"].text_or()))));
+  return notiz &&
+         !base::collapse_space(argumente["text"].text_or()).contains(base::collapse_space(notiz->body));
+}
+
+Ergebnis<bool> ersetzt(const Gang& gang, Leser& leser, const Werkzeug& werkzeug, const std::string& konto,
+                       const Json& argumente) {
+  if (!werkzeug.legt_an) return false;
+  const bool neu = werkzeug.macht_neues(argumente);
+  if (werkzeug.ziel == Ziel::kontakt)
+    return neu && TRY(kennt_namen(gang, leser, argumente["name"].text_or()));
+  // A task that somebody ticks off or puts off at night is missed in the morning.
+  if (!neu && !gang.im_chat()) return true;
+  return !neu && werkzeug.ziel == Ziel::notiz && TRY(ersetzt_text(leser, konto, argumente));
+}
+
+}  // namespace
+
+Ergebnis<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
+  werkzeuge::Lage lage{.im_gespraech = gang.im_chat()};
+  if (werkzeug.liest()) return lage;
+  auto leser = TRY(gelesen(Leser::oeffnen(gang.state.datenverzeichnis)));
+  const std::string konto = argumente["konto"].text_or();
+  const auto wissen = TRY(gang.speicher.wissen());
+  lage.dauerauftrag = std::ranges::count(wissen, "regel", &Wissen::art) != 0;
+  lage.ereignis = gang.art == "ereignis";
+  lage.fremdes = TRY(fremdes_gelesen(gang));
+  lage.genannt = genannt(gang, werkzeug, argumente);
+  lage.eigene_mail = werkzeug.ordnet_mail && ist_eigene_mail(gang, konto, argumente["kennung"].text_or()) &&
+                     TRY(bleibt_auffindbar(leser, konto, argumente["ordner"].text_or()));
+  lage.quelle = werkzeug.mit_quelle && TRY(nennt_quelle(gang, leser, konto, argumente));
+  lage.ersetzt = TRY(ersetzt(gang, leser, werkzeug, konto, argumente));
+  return lage;
+}
+
+}  // namespace tamrek::mitarbeiter

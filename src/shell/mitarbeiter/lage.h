@@ -1,0 +1,12 @@
+#pragma once
+
+#include "shell/mitarbeiter/gang.h"
+#include "shell/werkzeuge/einlass.h"
+
+namespace tamrek::mitarbeiter {
+
+// What the gate has to know of a call beside its arguments: whose words may be behind it, and what it would
+// do to what is there.
+Ergebnis<werkzeuge::Lage> lage(const Gang& gang, const werkzeuge::Werkzeug& werkzeug, const Json& argumente);
+
+}  // namespace tamrek::mitarbeiter

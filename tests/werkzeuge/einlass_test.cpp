@@ -1,0 +1,158 @@
+// Who may do what, and what the user is asked about: the whole of it stands in einlass.txt. A change that
+// shows there is read before it is made.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "base/datei.h"
+#include "base/unicode.h"
+#include "shell/mitarbeiter/katalog.h"
+#include "shell/werkzeuge/einlass.h"
+
+namespace tamrek::werkzeuge {
+namespace {
+
+using base::Json;
+
+constexpr std::string_view kopf = R"(Was darf wer, und wann wird der Nutzer gefragt?
+
+  ja      geschieht sofort
+  fragt   geschieht erst, wenn der Nutzer es gesehen und erlaubt hat
+  .       geht nicht
+
+Der Nutzer selbst wird nie gefragt: Sein Klick ist ein Ja. Ein Plugin und ein Agent haben nur Werkzeuge, für die
+der Nutzer ihnen das Recht gab; hier haben sie alle.
+
+  Plugin     die Seite eines Plugins
+  Agent      ein fremdes Programm
+  erlaubt    … dem der Nutzer erlaubt hat, was sich ohne Rückfrage erlauben lässt
+  Auftrag    der Mitarbeiter, solange er nur kennt, was der Nutzer sagte
+  genannt    … der Texte Fremder gelesen hat, wenn der Nutzer diese Änderung verlangt
+  sonst      … wenn nicht
+  allein     … nebenher, wegen einer neuen Mail, mit einer Dauerregel des Nutzers
+
+)";
+
+constexpr size_t breite = 58;
+
+struct Aufruf {
+  std::string name;
+  const char* art = "";
+  Json argumente = Json::object();
+  Lage lage = {};  // beside what the column says
+};
+
+std::vector<Aufruf> aufrufe(const Werkzeug& werkzeug) {
+  const std::string name(werkzeug.name);
+  if (name == "kalender.anlegen")
+    return {{name, "ohne Teilnehmende"},
+            {name, "mit Teilnehmenden", Json::object({{"teilnehmer", "a@b.example"}})}};
+  if (name == "mitarbeiter.einstellen")
+    return {{name, "weniger", Json::object({{"aktiv", false}})},
+            {name, "mehr", Json::object({{"aktiv", true}})}};
+  std::vector<Aufruf> alle = {{name}};
+  if (werkzeug.ordnet_mail) {
+    alle[0] = {name, "andere Mail", Json::object({{"markiert", true}})};
+    alle.push_back({name, "Mail des Auftrags", Json::object({{"markiert", true}}), {.eigene_mail = true}});
+  }
+  if (werkzeug.mit_quelle) {
+    alle[0].art = "neu";
+    alle.push_back({name, "neu, nennt Quelle", Json::object(), {.quelle = true}});
+  }
+  const bool aendert = std::ranges::count(werkzeug.argumente, "kennung", &Argument::name) != 0;
+  if (werkzeug.legt_an && aendert) {
+    const Json vorhandenes = Json::object({{"kennung", "x"}});
+    alle[0].art = "neu";
+    alle.push_back({name, "ändern", vorhandenes});
+    if (werkzeug.ziel == Ziel::kontakt)
+      alle.push_back({name, "neu, der Name ist bekannt", Json::object(), {.ersetzt = true}});
+    if (werkzeug.ziel == Ziel::notiz)
+      alle.push_back({name, "ändern, Text ginge verloren", vorhandenes, {.ersetzt = true}});
+  }
+  return alle;
+}
+
+std::string_view bereich(std::string_view name) {
+  return name.substr(0, name.find('.'));
+}
+
+// The answers to one call, in the order of the columns.
+std::vector<std::string_view> antworten(const Werkzeug& werkzeug, const Aufruf& aufruf) {
+  static const Rufer agent = [] {
+    Rufer agent{Ruferart::agent};
+    for (const auto& [recht, text] : enum_texts(Recht{})) agent.rechte.push_back(recht);
+    return agent;
+  }();
+  Rufer plugin = agent, erlaubt = agent;
+  plugin.art = Ruferart::plugin;
+  erlaubt.ohne_frage = {std::string(werkzeug.name)};
+  Lage genannt = aufruf.lage, sonst = aufruf.lage;
+  sonst.fremdes = genannt.fremdes = genannt.genannt = true;
+  Lage allein = sonst;
+  allein.im_gespraech = false;
+  allein.dauerauftrag = allein.ereignis = true;
+  const auto antwort = [&](const Rufer& rufer, const Lage& lage) {
+    constexpr std::string_view worte[] = {".", "fragt", "ja"};
+    return worte[static_cast<size_t>(urteilen(rufer, werkzeug, aufruf.argumente, lage).entscheid)];
+  };
+  const Rufer& vemra = mitarbeiter::rufer();
+  return {antwort(plugin, {}),     antwort(agent, {}),    antwort(erlaubt, {}),  antwort(vemra, aufruf.lage),
+          antwort(vemra, genannt), antwort(vemra, sonst), antwort(vemra, allein)};
+}
+
+std::string zeile(std::string_view was, const std::vector<std::string_view>& spalten) {
+  std::string text(was);
+  text.append(breite - base::char_count(was), ' ');
+  for (const std::string_view jede : spalten) text.append(jede).append(9 - jede.size(), ' ');
+  return std::string(base::trim_end(text)) + "\n";
+}
+
+// Tools of a kind that get the same answers share a line.
+std::string tabelle() {
+  std::vector<const Werkzeug*> alle;
+  for (const auto* liste : {&katalog(), &anbindungswerkzeuge()})
+    for (const Werkzeug& jedes : *liste) alle.push_back(&jedes);
+  std::ranges::stable_sort(
+      alle, {}, [](const Werkzeug* jedes) { return std::pair(bereich(jedes->name), !jedes->liest()); });
+
+  std::string text(kopf), was;
+  text += zeile("", {"Plugin", "Agent", "erlaubt", "Auftrag", "genannt", "sonst", "allein"});
+  std::vector<std::string_view> bisher;
+  const auto schreiben = [&] {
+    if (!was.empty()) text += zeile(was, bisher);
+    was.clear();
+  };
+  std::string_view letzter;
+  for (const Werkzeug* jedes : alle) {
+    const std::string_view dieser = bereich(jedes->name);
+    const auto einzelne = aufrufe(*jedes);
+    for (const Aufruf& jeder : einzelne) {
+      const auto jetzt = antworten(*jedes, jeder);
+      const std::string kurz = ", " + jeder.name.substr(dieser.size() + 1);
+      if (dieser == letzter && jetzt == bisher && !*jeder.art && !was.empty() && !was.ends_with(')') &&
+          was.size() + kurz.size() < breite) {
+        was += kurz;
+        continue;
+      }
+      schreiben();
+      if (dieser != letzter) text += "\n";
+      letzter = dieser;
+      was = jeder.name + (*jeder.art ? " (" + std::string(jeder.art) + ")" : "");
+      bisher = jetzt;
+    }
+  }
+  schreiben();
+  return text;
+}
+
+TEST(Einlass, answers_as_it_is_written_down) {
+  const std::string jetzt = tabelle(), neu = testing::TempDir() + "einlass.txt";
+  if (base::datei_lesen(EINLASS) == jetzt) return;
+  ASSERT_TRUE(base::datei_ersetzen(neu, jetzt, 0644));
+  ADD_FAILURE()
+      << "What the callers may do has changed. Look at the difference, and if it is meant to be:\n  diff "
+      << EINLASS << " " << neu << "\n  cp " << neu << " " << EINLASS;
+}
+
+}  // namespace
+}  // namespace tamrek::werkzeuge
