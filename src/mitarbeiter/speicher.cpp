@@ -3,12 +3,12 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <array>
 #include <mutex>
 #include <set>
 
 #include "base/try.h"
-#include "store/rettung.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -88,6 +88,31 @@ private:
 };
 Eingerichtete eingerichtete;
 
+tamrek_store::Result<void> anlegen(const std::filesystem::path& datei) {
+  const auto db = TRY(Datenbank::open(datei));
+  TRY(db->use_write_ahead_log());
+  const auto angelegt = db->transaction([&] { return einrichten(*db); });
+  if (!angelegt) return std::unexpected(tamrek_store::StoreError::datenbank(angelegt.error().text()));
+  return {};
+}
+
+// Everything but the search, which is made from the rest. The copy does without what nobody would miss: an
+// old state of the jobs would have them done twice.
+tamrek_store::Rettung rettungsplan() {
+  tamrek_store::Rettung rettung{.anlegen = anlegen, .behalten = {}};
+  const auto muster = Datenbank::open_in_memory();
+  if (!muster || !einrichten(**muster)) return rettung;
+  const auto namen = (*muster)->all<std::string>(
+      "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type = 'table' AND name NOT GLOB "
+      "'sqlite_*' ORDER BY name <> 'gespraeche', name");
+  for (const std::string& name : namen.value_or(std::vector<std::string>()))
+    rettung.behalten.push_back(
+        {.name = name,
+         .bedingung = name == "meta" ? "id <> 'sicherung'" : "1",
+         .gesichert = name != "arbeit" && name != "gesehen" && name != "gedaechtnis_vektoren"});
+  return rettung;
+}
+
 }  // namespace
 
 Ergebnis<Speicher> Speicher::oeffnen(const std::filesystem::path& datenverzeichnis) {
@@ -118,23 +143,28 @@ std::optional<Json> flaches_json(std::string_view text) {
   return std::move(*gelesen);
 }
 
-Ergebnis<std::optional<std::filesystem::path>> Speicher::retten(const std::filesystem::path& datenverzeichnis,
-                                                                int64_t jetzt) {
-  using tamrek_store::StoreError;
+Ergebnis<std::optional<tamrek_store::Gerettet>> Speicher::retten(
+    const std::filesystem::path& datenverzeichnis, int64_t jetzt) {
   const auto datei = datenverzeichnis / dateiname;
-  const auto anlegen = [](const std::filesystem::path& neu) -> tamrek_store::Result<void> {
-    const auto db = TRY(Datenbank::open(neu));
-    TRY(db->use_write_ahead_log());
-    const auto angelegt = db->transaction([&] { return einrichten(*db); });
-    if (!angelegt) return std::unexpected(StoreError::datenbank(angelegt.error().text()));
-    return {};
-  };
+  tamrek_store::Rettung rettung = rettungsplan();
   std::error_code fehlt;
-  const bool klein = std::filesystem::file_size(datei, fehlt) < 64 << 20;  // takes a moment at most
-  auto beiseite = TRY(tamrek_store::beschaedigte_beiseitelegen(
-      datei, jetzt, {.anlegen = anlegen, .behalten = {}, .immer_gruendlich = klein}));
-  if (beiseite) TRY(TRY(Datenbank::open(datei))->run(suche_neu));  // what was copied is not in it yet
-  return beiseite;
+  rettung.immer_gruendlich = std::filesystem::file_size(datei, fehlt) < 64 << 20;  // takes a moment at most
+  auto gerettet = TRY(tamrek_store::datenbank_retten(datei, jetzt, rettung));
+  if (!gerettet) return gerettet;
+  const auto db = TRY(Datenbank::open(datei));
+  TRY(db->run(suche_neu));  // what was copied is not in it yet
+  // Or everything that the assistant has seen would be news to it.
+  if (gerettet->anlass != tamrek_store::Gerettet::Anlass::veraltet &&
+      std::ranges::count(gerettet->lueckenhaft, "gesehen")) {
+    TRY(db->run("UPDATE meta SET wert = ?1 WHERE id = 'seit'", std::to_string(jetzt)));
+    TRY(db->run("DELETE FROM meta WHERE id LIKE 'basis:%'"));
+  }
+  return gerettet;
+}
+
+Ergebnis<void> Speicher::sichern(const std::filesystem::path& datenverzeichnis) {
+  TRY(tamrek_store::sicherheitskopie_erneuern(datenverzeichnis / dateiname, rettungsplan()));
+  return {};
 }
 
 Ergebnis<std::optional<std::string>> Speicher::meta(std::string_view schluessel) {

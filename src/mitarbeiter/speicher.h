@@ -12,6 +12,7 @@
 #include "mitarbeiter/einstellungen.h"
 #include "mitarbeiter/fehler.h"
 #include "store/datenbank.h"
+#include "store/rettung.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -72,10 +73,11 @@ public:
   // The first opening in this process also brings the schema up to date.
   static Ergebnis<Speicher> oeffnen(const std::filesystem::path& datenverzeichnis);
 
-  // Puts a damaged file aside and makes a new one with everything that can still be read. Answers where the
-  // old one lies. Before anybody opens it.
-  static Ergebnis<std::optional<std::filesystem::path>> retten(const std::filesystem::path& datenverzeichnis,
-                                                               int64_t jetzt);
+  // Makes a damaged file whole again, and a missing one from its safety copy. Before anybody opens it.
+  static Ergebnis<std::optional<tamrek_store::Gerettet>> retten(const std::filesystem::path& datenverzeichnis,
+                                                                int64_t jetzt);
+  // Brings the safety copy of conversations, rules and memory up to date.
+  static Ergebnis<void> sichern(const std::filesystem::path& datenverzeichnis);
 
   int64_t gespraech = 1;
   int64_t frage = 0;  // the user's message that new ones belong to; 0: they stand for themselves

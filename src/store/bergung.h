@@ -1,30 +1,27 @@
 #pragma once
 
-#include <filesystem>
 #include <string>
 
-#include "store/datenbank.h"
+#include "store/fehler.h"
+#include "store/rohverbindung.h"
 
-// Reading what a damaged database file still holds.
+// Taking rows over from a file that may be damaged.
 namespace tamrek_store {
 
-// Whether the file begins as databases of this program do. SQLite itself only looks at the first bytes, and a
-// file of 0 bytes is a new one to it, even when its write-ahead log is full.
-bool kopf_lesbar(const std::filesystem::path& datei);
+struct Bergung {
+  uint64_t zeilen = 0;
+  bool vollstaendig = true;  // no place was passed over
+};
 
-// Answers the file from which to read: the damaged one itself when it opens, else a copy at `kopie` that
-// opens as far as possible. There the write-ahead log is worked in, and what is unreadable at the beginning
-// comes from `muster`, a sound file with the same tables.
-Result<std::filesystem::path> lesbar_machen(const std::filesystem::path& datei,
-                                            const std::filesystem::path& kopie,
-                                            const std::filesystem::path& muster);
+enum class Weise {
+  umziehen,       // into an empty table, in the same order
+  ergaenzen,      // rows that are there stay; a table whose rows have no key gets none, once it has any
+  ueberschreiben  // rows that are there are replaced
+};
 
-// Copies the rows of a table that both files have from the damaged file `alt` into `neu`, and passes over the
-// places that can't be read. Answers how many there were. Rows that `neu` has already are replaced or stay;
-// if they stay, a table whose rows have no key gets none, once it has any.
-enum class Vorhandene { ersetzen, bleiben };
-uint64_t zeilen_bergen(const std::filesystem::path& neu, const std::filesystem::path& alt,
-                       const std::string& tabelle, const std::string& bedingung,
-                       Vorhandene vorhandene = Vorhandene::ersetzen);
+// Copies the rows of a table that both have from `alt` into `neu`, and passes over the places that can't be
+// read. Fails when `neu` can't be written, and then it is as it was.
+Result<Bergung> zeilen_bergen(const Rohverbindung& neu, const Rohverbindung& alt, const std::string& tabelle,
+                              const std::string& bedingung, Weise weise = Weise::umziehen);
 
 }  // namespace tamrek_store

@@ -11,10 +11,8 @@
 #include "store/rettung.h"
 
 namespace tamrek_store {
-namespace {
 
-// What comes from the computer rather than from the program has words for the user.
-std::string ursache(int art, const char* sonst = "") {
+std::string ursache(int art, const char* sonst) {
   switch (art & 0xff) {
     case SQLITE_FULL:
       return "Der Datenträger ist voll.";
@@ -32,8 +30,6 @@ std::string ursache(int art, const char* sonst = "") {
       return sonst;
   }
 }
-
-}  // namespace
 
 void Row::damaged(std::string meldung) {
   if (fehler_.empty()) fehler_ = std::move(meldung);
@@ -190,6 +186,10 @@ uint64_t Datenbank::changes() const {
 
 bool Datenbank::in_transaction() const {
   return !sqlite3_get_autocommit(db_);
+}
+
+void Datenbank::ohne_ausloeser() {
+  sqlite3_db_config(db_, SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
 }
 
 void Datenbank::rollback() {

@@ -116,6 +116,10 @@ private:
   std::string fehler_;  // empty: none
 };
 
+// What SQLite's result means for the user. What comes from the program rather than from the computer has no
+// words: `sonst`.
+std::string ursache(int art, const char* sonst = "");
+
 class Datenbank {
 public:
   static Result<std::unique_ptr<Datenbank>> open(const std::filesystem::path& pfad);
@@ -191,6 +195,7 @@ public:
   }
 
   bool in_transaction() const;
+  void ohne_ausloeser();  // no triggers on this connection
 
   // Called after each change that is stored and can be read by others. Not inside a transaction.
   void on_change(std::function<void()> geaendert);

@@ -1,9 +1,14 @@
 #include "store/rettung.h"
 
+#include <algorithm>
 #include <mutex>
 
+#include "base/datei.h"
 #include "base/systemfehler.h"
+#include "base/unicode.h"
 #include "store/bergung.h"
+#include "store/datenbank.h"
+#include "store/schadbild.h"
 #include "store/store.h"
 
 namespace tamrek_store {
@@ -17,6 +22,25 @@ constexpr const char* zubehoer[] = {"", "-wal", "-shm"};  // the files of one da
 fs::path daneben(fs::path datei, const char* endung) {
   return datei += endung;
 }
+fs::path sicherheitskopie(const fs::path& datei) {
+  return datei.parent_path() / (datei.stem().string() + "-sicherheitskopie.db");
+}
+
+void wegraeumen(const fs::path& datei) {
+  std::error_code egal;
+  for (const char* endung : zubehoer) fs::remove(daneben(datei, endung), egal);
+  fs::remove(schadensmarke(datei), egal);
+}
+
+bool ist_leer(const fs::path& datei) {
+  std::error_code fehlt;
+  const auto groesse = fs::file_size(datei, fehlt);
+  return fehlt || groesse == 0;
+}
+bool vorhanden(const fs::path& datei) {
+  std::error_code egal;
+  return fs::exists(datei, egal);
+}
 
 Result<void> pruefen(const fs::path& datei, bool gruendlich) {
   if (!kopf_lesbar(datei)) return std::unexpected(StoreError::beschaedigt());
@@ -27,24 +51,156 @@ Result<void> pruefen(const fs::path& datei, bool gruendlich) {
   return {};
 }
 
-Result<std::vector<Rettung::Tabelle>> alle_tabellen(const fs::path& datei) {
-  std::vector<Rettung::Tabelle> tabellen;
-  const auto db = TRY(Datenbank::open(datei));
-  for (std::string& name : TRY(db->all<std::string>(
-           "SELECT name FROM pragma_table_list WHERE schema = 'main' AND type = 'table' AND name NOT GLOB "
-           "'sqlite_*'")))
-    tabellen.push_back({std::move(name)});
-  return tabellen;
+std::string als_text(const std::string& wert) {
+  return "'" + base::replace_all(wert, "'", "''") + "'";
 }
 
-bool aufbereiten(const fs::path& kopie, const std::string& sql) {
-  const auto db = Datenbank::open(kopie);
-  return db && (*db)->script(sql);
+// How often the copy was brought up to date. The file hears of it first, so it can only know less than the
+// copy when it has lost its latest changes.
+int64_t sicherungsstand(const Rohverbindung& db) {
+  const auto stand =
+      db.texte("WITH m (name, wert) AS (SELECT * FROM meta) SELECT wert FROM m WHERE name = 'sicherung'");
+  return stand.empty() ? 0 : std::strtoll(stand.front().c_str(), nullptr, 10);
+}
+bool sicherungsstand_setzen(const Rohverbindung& db, int64_t stand) {
+  return db.ausfuehren("INSERT OR REPLACE INTO meta VALUES ('sicherung', '" + std::to_string(stand) + "')");
 }
 
-void wegraeumen(const fs::path& datei) {
-  std::error_code egal;
-  for (const char* endung : zubehoer) fs::remove(daneben(datei, endung), egal);
+Result<void> gelungen(const Rohverbindung& db, bool ja) {
+  if (ja) return {};
+  return std::unexpected(StoreError::datenbank(ursache(db.stand(), db.meldung())));
+}
+
+// One rescue, with the files that it needs beside the damaged one.
+class Rettungslauf {
+public:
+  Rettungslauf(const fs::path& datei, const Rettung& rettung)
+      : datei_(datei), rettung_(rettung), kopie_(sicherheitskopie(datei)) {
+    aufraeumen();  // after a run that was killed
+  }
+  ~Rettungslauf() { aufraeumen(); }
+  Rettungslauf(const Rettungslauf&) = delete;
+
+  // A new file with everything that is left. Answers the tables with gaps.
+  Result<std::vector<std::string>> neu_aufbauen() {
+    TRY(leer_anlegen(neu_));
+    TRY(muster_anlegen());
+    const Schadbild bild(datei_, muster_);
+    const Rohverbindung alt = bild.oeffnen(), neu(neu_);
+    std::vector<std::string> luecken;
+    bool nichts_da = false;
+    for (const auto& tabelle : rettung_.behalten) {
+      const auto [zeilen, vollstaendig] = TRY(zeilen_bergen(neu, alt, tabelle.name, tabelle.bedingung));
+      if (!vollstaendig) luecken.push_back(tabelle.name);
+      nichts_da |= zeilen == 0 && &tabelle == &rettung_.behalten.front();
+    }
+    if (vorhanden(kopie_)) {
+      const bool veraltet = sicherungsstand(alt) < sicherungsstand(Rohverbindung(kopie_));
+      TRY(aus_der_kopie(neu, veraltet ? Weise::ueberschreiben : Weise::ergaenzen, [&](const auto& tabelle) {
+        return nichts_da || veraltet || tabelle.loescht_nichts || std::ranges::count(luecken, tabelle.name);
+      }));
+      std::erase_if(luecken, [&](const std::string& name) {
+        return std::ranges::find(rettung_.behalten, name, &Rettung::Tabelle::name)->gesichert;
+      });
+    }
+    // All of it into the file itself: its log stays behind.
+    TRY(gelungen(neu, neu.ausfuehren("PRAGMA wal_checkpoint(TRUNCATE)") && ist_leer(daneben(neu_, "-wal"))));
+    return luecken;
+  }
+
+  // The file is sound, but was put back to an earlier state, or has lost its log.
+  Result<void> nachtragen() {
+    const Rohverbindung db(datei_);
+    TRY(gelungen(db, db.ausfuehren(rettung_.aufbereiten)));
+    return aus_der_kopie(db, Weise::ueberschreiben, [](const auto&) { return true; });
+  }
+
+  const fs::path& neu() const { return neu_; }
+
+private:
+  void aufraeumen() const {
+    for (const fs::path& jede : {neu_, muster_, auszug_}) wegraeumen(jede);
+  }
+
+  // Without the rows that every new file begins with: they would stand in the way of the user's own.
+  Result<void> leer_anlegen(const fs::path& datei) const {
+    TRY(rettung_.anlegen(datei));
+    const Rohverbindung db(datei);
+    for (const auto& tabelle : rettung_.behalten)
+      TRY(gelungen(db, db.ausfuehren("DELETE FROM " + tabelle.name)));
+    return {};
+  }
+
+  // The copy knows where the tables of the file begin; in a new one they may lie elsewhere.
+  Result<void> muster_anlegen() const {
+    std::error_code fehler;
+    fs::copy_file(neu_, muster_, fehler);
+    if (fehler) return std::unexpected(StoreError::datenbank(base::systemfehler(fehler)));
+    if (!vorhanden(kopie_)) return {};
+    const Rohverbindung muster(muster_);
+    muster.ausfuehren("ATTACH " + als_text(kopie_.string()) + " AS kopie");
+    if (muster.texte("SELECT 1 FROM kopie.wurzeln LIMIT 1").empty()) return {};
+    return gelungen(
+        muster,
+        muster.ausfuehren(
+            "PRAGMA writable_schema = ON; BEGIN;"
+            "DELETE FROM main.sqlite_schema WHERE type IN ('trigger', 'view') OR "
+            "rootpage > 0 AND name NOT IN (SELECT name FROM kopie.wurzeln);"
+            "UPDATE main.sqlite_schema SET rootpage = (SELECT seite FROM kopie.wurzeln w WHERE w.name = "
+            "sqlite_master.name) WHERE rootpage > 0; COMMIT"));
+  }
+
+  template <class F>
+  Result<void> aus_der_kopie(const Rohverbindung& ziel, Weise weise, F&& gebraucht) const {
+    TRY(leer_anlegen(auszug_));
+    const Schadbild bild(kopie_, auszug_);
+    const Rohverbindung kopie = bild.oeffnen(), auszug(auszug_);
+    for (const auto& tabelle : rettung_.behalten)
+      if (tabelle.gesichert) TRY(zeilen_bergen(auszug, kopie, tabelle.name, tabelle.bedingung));
+    TRY(gelungen(auszug, auszug.ausfuehren(rettung_.aufbereiten)));
+    for (const auto& tabelle : rettung_.behalten)
+      if (tabelle.gesichert && gebraucht(tabelle))
+        TRY(zeilen_bergen(ziel, auszug, tabelle.name, tabelle.bedingung, weise));
+    return gelungen(ziel,
+                    sicherungsstand_setzen(ziel, std::max(sicherungsstand(ziel), sicherungsstand(kopie))));
+  }
+
+  const fs::path& datei_;
+  const Rettung& rettung_;
+  const fs::path kopie_, neu_ = daneben(datei_, ".neu"), muster_ = daneben(datei_, ".muster"),
+                         auszug_ = daneben(datei_, ".auszug");
+};
+
+// The last steps, each of which may be the one after which the program is killed. From the first on, the new
+// file is whole and known as such.
+fs::path fertige(const fs::path& datei) {
+  return daneben(datei, ".fertig");
+}
+Result<fs::path> einsetzen(const fs::path& datei, int64_t jetzt) {
+  const auto vom_system = [](std::error_code fehler) -> Result<void> {
+    if (!fehler) return {};
+    return std::unexpected(StoreError::datenbank(base::systemfehler(fehler)));
+  };
+  std::error_code fehler, egal;
+  fs::path beiseite;
+  if (vorhanden(datei) || vorhanden(daneben(datei, "-wal"))) {
+    beiseite =
+        datei.parent_path() / (datei.stem().string() + "-beschaedigt-" + std::to_string(jetzt) + ".db");
+    if (vorhanden(datei)) {
+      fs::create_hard_link(datei, beiseite, fehler);
+      if (fehler) fs::copy_file(datei, beiseite, fehler);
+      TRY(vom_system(fehler));
+    }
+    // It would be taken for that of the new file.
+    if (vorhanden(daneben(datei, "-wal")))
+      fs::rename(daneben(datei, "-wal"), daneben(beiseite, "-wal"), fehler);
+    TRY(vom_system(fehler));
+    fs::remove(daneben(datei, "-shm"), egal);
+  }
+  if (const auto ersetzt = base::datei_nachruecken(fertige(datei), datei); !ersetzt)
+    return std::unexpected(StoreError::datenbank(ersetzt.error()));
+  fs::remove(schadensmarke(datei), egal);
+  return beiseite;
 }
 
 }  // namespace
@@ -53,48 +209,39 @@ fs::path schadensmarke(const fs::path& datei) {
   return daneben(datei, ".beschaedigt");
 }
 
-Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei, int64_t jetzt,
-                                                           const Rettung& rettung) {
-  std::error_code egal;
-  if (!fs::exists(datei, egal)) return std::nullopt;
-  const bool war_leer = fs::file_size(datei, egal) == 0 && fs::exists(rettung.kopie, egal);
-  auto geprueft = pruefen(datei, rettung.immer_gruendlich || fs::exists(schadensmarke(datei), egal));
-  if (geprueft && war_leer) geprueft = std::unexpected(StoreError::beschaedigt());
-  if (geprueft || geprueft.error().art() != StoreError::Art::beschaedigt) {
-    if (geprueft) fs::remove(schadensmarke(datei), egal);
-    return std::nullopt;
+Result<std::optional<Gerettet>> datenbank_retten(const fs::path& datei, int64_t jetzt,
+                                                 const Rettung& rettung) {
+  using Anlass = Gerettet::Anlass;
+  if (vorhanden(fertige(datei))) return Gerettet{Anlass::beschaedigt, TRY(einsetzen(datei, jetzt)), {}};
+  const fs::path kopie = sicherheitskopie(datei);
+  const bool verschwunden = ist_leer(datei) && ist_leer(daneben(datei, "-wal"));
+  if (verschwunden) {
+    if (!vorhanden(kopie)) return std::nullopt;  // a first start
+  } else {
+    auto geprueft = pruefen(datei, rettung.immer_gruendlich || vorhanden(schadensmarke(datei)));
+    if (geprueft && vorhanden(kopie) &&
+        sicherungsstand(Rohverbindung(datei)) < sicherungsstand(Rohverbindung(kopie))) {
+      geprueft = pruefen(datei, true);
+      if (geprueft) {
+        TRY(Rettungslauf(datei, rettung).nachtragen());
+        return Gerettet{Anlass::veraltet, {}, {}};
+      }
+    }
+    if (geprueft || geprueft.error().art() != StoreError::Art::beschaedigt) {
+      std::error_code egal;
+      if (geprueft) fs::remove(schadensmarke(datei), egal);
+      return std::nullopt;
+    }
   }
-
-  const fs::path beiseite =
-      datei.parent_path() / (datei.stem().string() + "-beschaedigt-" + std::to_string(jetzt) + ".db");
-  const fs::path neu = daneben(datei, ".neu"), kopie = daneben(datei, ".kopie");
-  wegraeumen(neu);  // of a run that was killed
-  TRY(rettung.anlegen(neu));
-  const fs::path quelle = TRY(lesbar_machen(datei, kopie, neu));
-  const auto tabellen = rettung.behalten.empty() ? TRY(alle_tabellen(neu)) : rettung.behalten;
-  bool verloren = false;
-  for (const auto& tabelle : tabellen)
-    verloren |=
-        zeilen_bergen(neu, quelle, tabelle.name, tabelle.bedingung) == 0 && &tabelle == &tabellen.front();
-  // What was written last may still be in the log, and is newer than the copy.
-  if (fs::exists(rettung.kopie, egal) && aufbereiten(rettung.kopie, rettung.kopie_aufbereiten))
-    for (const auto& tabelle : tabellen)
-      if (verloren || tabelle.loescht_nichts)
-        zeilen_bergen(neu, rettung.kopie, tabelle.name, tabelle.bedingung, Vorhandene::bleiben);
-  wegraeumen(kopie);
-  fs::remove(schadensmarke(kopie), egal);
-
-  // Only now does it take the place of the old one: whoever is killed before begins again.
-  std::error_code fehler;
-  fs::create_hard_link(datei, beiseite, fehler);
-  if (fehler) fs::copy_file(datei, beiseite, fehler);
-  if (fehler) return std::unexpected(StoreError::datenbank(base::systemfehler(fehler)));
-  fs::rename(daneben(datei, "-wal"), daneben(beiseite, "-wal"), egal);
-  fs::remove(daneben(datei, "-shm"), egal);
-  fs::rename(neu, datei, fehler);
-  if (fehler) return std::unexpected(StoreError::datenbank(base::systemfehler(fehler)));
-  fs::remove(schadensmarke(datei), egal);
-  return beiseite;
+  std::vector<std::string> luecken;
+  {
+    Rettungslauf lauf(datei, rettung);
+    luecken = TRY(lauf.neu_aufbauen());
+    if (const auto fertig = base::datei_nachruecken(lauf.neu(), fertige(datei)); !fertig)
+      return std::unexpected(StoreError::datenbank(fertig.error()));
+  }
+  return Gerettet{verschwunden ? Anlass::verschwunden : Anlass::beschaedigt, TRY(einsetzen(datei, jetzt)),
+                  std::move(luecken)};
 }
 
 namespace {
@@ -108,7 +255,7 @@ const std::vector<Rettung::Tabelle>& nur_hier() {
       {"neuanlagen"},
       {"notizen"},
       {"aufgaben"},
-      {"meta", "key <> 'volltext_aufbau'"},
+      {"meta", "key NOT IN ('volltext_aufbau', 'sicherung')"},
       {"account_settings"},
       {"folder_settings"},
       {"eigene_adressen"},
@@ -116,10 +263,6 @@ const std::vector<Rettung::Tabelle>& nur_hier() {
       {"anreden"},
       {"llm_verbrauch"}};
   return tabellen;
-}
-
-fs::path sicherheitskopie(const fs::path& datei) {
-  return datei.parent_path() / (datei.stem().string() + "-sicherheitskopie.db");
 }
 
 // Whoever writes the copy.
@@ -148,7 +291,7 @@ std::string alte_auftraege(int64_t jetzt) {
 }
 
 std::string abgleichen(const Rettung::Tabelle& tabelle) {
-  const auto& [name, bedingung, loescht_nichts] = tabelle;
+  const auto& [name, bedingung, loescht_nichts, gesichert] = tabelle;
   const std::string dort = "SELECT * FROM quelle." + name + " WHERE " + bedingung;
   // Without a look at the payloads, which hold all attachments.
   if (name == "outbox")
@@ -162,34 +305,62 @@ std::string abgleichen(const Rettung::Tabelle& tabelle) {
          " EXCEPT " + dort + ");INSERT INTO main." + name + " " + dort + " AND NOT EXISTS (" + hier + ")";
 }
 
-Result<std::unique_ptr<Datenbank>> kopie_oeffnen(const fs::path& datei) {
+Result<std::unique_ptr<Datenbank>> kopie_oeffnen(const fs::path& datei, const Rettung& rettung) {
   const fs::path kopie = sicherheitskopie(datei);
-  TRY(anlegen(kopie));  // or its tables are those of an earlier version
-  return Datenbank::open(kopie);
+  // One that nobody can read protects nothing.
+  if (const auto heil = pruefen(kopie, vorhanden(schadensmarke(kopie)));
+      !heil && heil.error().art() == StoreError::Art::beschaedigt)
+    wegraeumen(kopie);
+  TRY(rettung.anlegen(kopie));  // or its tables are those of an earlier version
+  auto db = TRY(Datenbank::open(kopie));
+  db->ohne_ausloeser();  // what they do comes from the file as well
+  TRY(db->run("CREATE TABLE IF NOT EXISTS wurzeln (name TEXT PRIMARY KEY, seite INTEGER NOT NULL)"));
+  return db;
+}
+
+const Rettung& hauptrettung() {
+  static const Rettung rettung{.anlegen = anlegen, .behalten = nur_hier()};
+  return rettung;
 }
 
 }  // namespace
 
-Result<std::optional<fs::path>> beschaedigte_beiseitelegen(const fs::path& datei, int64_t jetzt) {
-  return beschaedigte_beiseitelegen(datei, jetzt,
-                                    {.anlegen = anlegen,
-                                     .behalten = nur_hier(),
-                                     .kopie = sicherheitskopie(datei),
-                                     .kopie_aufbereiten = alte_auftraege(jetzt)});
-}
-
-Result<void> sicherheitskopie_erneuern(const fs::path& datei, std::string_view nur) {
+Result<void> sicherheitskopie_erneuern(const fs::path& datei, const Rettung& rettung, std::string_view nur) {
   std::unique_lock lock(einer_zugleich());
-  const auto db = TRY(kopie_oeffnen(datei));
+  const fs::path kopie = sicherheitskopie(datei);
+  if (ist_leer(datei) && ist_leer(daneben(datei, "-wal"))) return std::unexpected(StoreError::beschaedigt());
+  const auto db = TRY(kopie_oeffnen(datei, rettung));
   TRY(db->run("ATTACH ?1 AS quelle", datei.string()));
-  for (const auto& tabelle : nur_hier()) {
-    if (!nur.empty() && nur != tabelle.name) continue;
+  const int64_t stand = sicherungsstand(Rohverbindung(kopie));
+  if (sicherungsstand(Rohverbindung(datei)) < stand) return std::unexpected(StoreError::beschaedigt());
+  for (const auto& tabelle : rettung.behalten) {
+    if (!tabelle.gesichert || (!nur.empty() && nur != tabelle.name)) continue;
     // An immediate transaction would keep others from writing into the original, too.
     TRY(db->script("BEGIN;" + abgleichen(tabelle) + ";COMMIT"));
     lock.unlock();  // mail that is being sent waits no longer than for one of them
     lock.lock();
   }
+  if (!nur.empty()) return {};
+  TRY(
+      db->script("DELETE FROM wurzeln WHERE name NOT IN (SELECT name FROM quelle.sqlite_schema);"
+                 "INSERT OR REPLACE INTO wurzeln SELECT name, rootpage FROM quelle.sqlite_schema "
+                 "WHERE rootpage > 0 EXCEPT SELECT * FROM wurzeln"));
+  if (TRY(db->one<int64_t>("SELECT total_changes()")) == 0) return {};
+  // Somebody may write for long, and then the next time will do.
+  const Rohverbindung original(datei);
+  original.ausfuehren("PRAGMA busy_timeout = 100");
+  if (sicherungsstand_setzen(original, stand + 1)) sicherungsstand_setzen(Rohverbindung(kopie), stand + 1);
   return {};
+}
+
+Result<std::optional<Gerettet>> datenbank_retten(const fs::path& datei, int64_t jetzt) {
+  Rettung rettung = hauptrettung();
+  rettung.aufbereiten = alte_auftraege(jetzt);
+  return datenbank_retten(datei, jetzt, rettung);
+}
+
+Result<void> sicherheitskopie_erneuern(const fs::path& datei, std::string_view nur) {
+  return sicherheitskopie_erneuern(datei, hauptrettung(), nur);
 }
 
 Result<std::unique_lock<std::mutex>> vorab_sichern(const fs::path& datei, std::string_view client_token,
@@ -199,7 +370,7 @@ Result<std::unique_lock<std::mutex>> vorab_sichern(const fs::path& datei, std::s
   // One with this mail alone would know no account that could send it.
   if (!fs::exists(sicherheitskopie(datei), egal)) TRY(sicherheitskopie_erneuern(datei));
   std::unique_lock lock(einer_zugleich());
-  TRY(TRY(kopie_oeffnen(datei))
+  TRY(TRY(kopie_oeffnen(datei, hauptrettung()))
           ->run("INSERT OR IGNORE INTO outbox (client_token, account, payload, created_at) "
                 "VALUES (?1, ?2, ?3, ?4)",
                 client_token, account, payload, created_at));

@@ -1,3 +1,4 @@
+#include <fstream>
 #include <thread>
 
 #include "mitarbeiter/umgebung.h"
@@ -257,6 +258,52 @@ TEST_F(Assistentenspeicher, WritersOnSeveralThreadsWaitForEachOther) {
     });
   alle.clear();
   EXPECT_EQ(ok(speicher.verlauf(1000)).size(), 100u);
+}
+
+TEST_F(Assistentenspeicher, WhatTheUserHasToldOutlivesTheFile) {
+  namespace fs = std::filesystem;
+  ok(speicher.gespraech_neu("Messe", jetzt));
+  for (int i = 0; i < 300; ++i) {
+    ok(speicher.nachricht("nutzer", "Frage " + std::string(300, 'x'), jetzt));
+    if (i < 20) ok(speicher.merken("regel", "Regel " + std::to_string(i), "Nutzer", jetzt));
+  }
+  ok(speicher.gespraech_aendern(1, "Umbenannt", false));
+  ok(Speicher::sichern(ordner));
+  const fs::path stand = ordner / "stand", daten = ordner / "daten", datei = daten / "mitarbeiter.db",
+                 protokoll = daten / "mitarbeiter.db-wal";
+  fs::create_directory(stand);
+  for (const auto& jede : fs::directory_iterator(ordner))
+    if (jede.is_regular_file()) fs::copy(jede.path(), stand);
+
+  std::vector<std::pair<std::string, std::function<void()>>> faelle = {
+      {"missing", [&] { fs::remove(datei); }},
+      {"missing with its log", [&] { fs::remove(datei), fs::remove(protokoll); }},
+      {"0 bytes", [&] { fs::resize_file(datei, 0), fs::remove(protokoll); }},
+      {"log missing", [&] { fs::remove(protokoll); }},
+      {"first page of zeros", [&] {
+         std::fstream strom(datei, std::ios::binary | std::ios::in | std::ios::out);
+         strom << std::string(4096, '\0');
+       }}};
+  for (uintmax_t zehntel = 1; zehntel < 10; zehntel += 4)
+    faelle.emplace_back("cut at " + std::to_string(zehntel) + "/10", [&, zehntel] {
+      Speicher::oeffnen(daten).value();  // its end empties the log into the file
+      fs::resize_file(datei, fs::file_size(datei) * zehntel / 10);
+    });
+  for (const auto& [name, schaden] : faelle) {
+    fs::remove_all(daten);
+    fs::copy(stand, daten);
+    schaden();
+    EXPECT_TRUE(ok(Speicher::retten(daten, jetzt + 1))) << name;
+    Speicher gerettet = ok(Speicher::oeffnen(daten));
+    EXPECT_EQ(ok(gerettet.wissen()).size(), 20u) << name;
+    EXPECT_EQ(ok(gerettet.gespraeche()).size(), 2u) << name;
+    EXPECT_EQ(gerettet.db().one<std::string>("SELECT titel FROM gespraeche WHERE id = 1").value(),
+              "Umbenannt")
+        << name;
+    EXPECT_EQ(gerettet.db().one<int64_t>("SELECT count(*) FROM nachrichten").value(), 300) << name;
+    EXPECT_EQ(gerettet.db().one<int64_t>("SELECT count(*) FROM wissen_versionen").value(), 20) << name;
+    EXPECT_FALSE(ok(Speicher::retten(daten, jetzt + 2))) << name;
+  }
 }
 
 TEST(Suchwoerter, AreLongDistinctAndSorted) {

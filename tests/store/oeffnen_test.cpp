@@ -98,7 +98,7 @@ TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
     datei.seekp((seite - 1) * 4096);
     datei << std::string(4096, '\x07');
   }
-  EXPECT_EQ(ok(beschaedigte_beiseitelegen(ordner.datei(), 7)), std::nullopt) << "nobody has come across it";
+  EXPECT_EQ(ok(datenbank_retten(ordner.datei(), 7)), std::nullopt) << "nobody has come across it";
   {
     Store store = ok(Store::open(ordner.datei()));
     EXPECT_EQ(store.message_row("konto", "m1").error().text(), beschaedigt);
@@ -108,9 +108,9 @@ TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
 
   // With the next start there is a sound one, and nothing is lost that exists nowhere else.
   const std::string vorher = inhalt(ordner.datei());
-  const auto beiseite = ok(beschaedigte_beiseitelegen(ordner.datei(), 7));
+  const auto beiseite = ok(datenbank_retten(ordner.datei(), 7));
   ASSERT_TRUE(beiseite);
-  EXPECT_EQ(inhalt(*beiseite).size(), vorher.size());
+  EXPECT_EQ(inhalt(beiseite->beiseite).size(), vorher.size());
   Store store = ok(Store::open(ordner.datei()));
   EXPECT_EQ(ok(store.meta("a")), "1");
   EXPECT_EQ(ok(store.konto_wert("konto", "protokoll")), "ews");
@@ -118,7 +118,7 @@ TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
   EXPECT_EQ(ok(store.notiz("konto", "n1-1"))->title, "Nur hier");
   EXPECT_EQ(ok(store.message_count("konto")), 0u);
   EXPECT_EQ(befund(ordner.datei()), "ok");
-  EXPECT_EQ(ok(beschaedigte_beiseitelegen(ordner.datei(), 8)), std::nullopt);
+  EXPECT_EQ(ok(datenbank_retten(ordner.datei(), 8)), std::nullopt);
 }
 
 // Whatever a bad disk or a crash does to the file: what exists only here is taken over as far as it is there.
@@ -189,7 +189,7 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
     }
     fall.schaden();
     std::ofstream(schadensmarke(datei)).flush();  // as after the first failure
-    ASSERT_TRUE(ok(beschaedigte_beiseitelegen(datei, 7))) << fall.name;
+    ASSERT_TRUE(ok(datenbank_retten(datei, 7))) << fall.name;
     Store store = ok(Store::open(datei));
     EXPECT_EQ(ok(store.outbox_inhalt("qd-1")), "Brief") << fall.name;
     EXPECT_GE(std::stoi(sql(datei, "SELECT COUNT(*) FROM notizen")), fall.wenigstens) << fall.name;
@@ -208,13 +208,13 @@ TEST(Oeffnen, AnEmptyFileIsNotANewOneWhenItsLogIsFull) {
     std::filesystem::copy(ordner.pfad, stand.pfad, std::filesystem::copy_options::recursive);
   }
   std::filesystem::resize_file(stand.datei(), 0);
-  ASSERT_TRUE(ok(beschaedigte_beiseitelegen(stand.datei(), 7)));
+  ASSERT_TRUE(ok(datenbank_retten(stand.datei(), 7)));
   Store store = ok(Store::open(stand.datei()));
   EXPECT_EQ(ok(store.notiz("konto", "n1"))->title, "Nur hier");
 
   const Ordner neu;
   std::ofstream(neu.datei()).flush();  // a first start that was ended at once
-  EXPECT_EQ(ok(beschaedigte_beiseitelegen(neu.datei(), 7)), std::nullopt);
+  EXPECT_EQ(ok(datenbank_retten(neu.datei(), 7)), std::nullopt);
 }
 
 // Nothing can be read from nothing: a copy keeps what no provider could give back.
@@ -240,7 +240,7 @@ TEST(Oeffnen, WhatExistsOnlyHereOutlivesTheWholeFile) {
       }
       if (!mit_protokoll) std::filesystem::remove(stand.datei().string() + "-wal");
       std::ofstream(stand.datei(), std::ios::trunc) << rest;
-      ASSERT_TRUE(ok(beschaedigte_beiseitelegen(stand.datei(), 3'600'000)));
+      ASSERT_TRUE(ok(datenbank_retten(stand.datei(), 3'600'000)));
       Store store = ok(Store::open(stand.datei()));
       EXPECT_EQ(ok(store.accounts()), std::vector<std::string>{"konto"});
       EXPECT_EQ(sql(stand.datei(), "SELECT group_concat(id) FROM (SELECT id FROM notizen ORDER BY id)"),
@@ -267,7 +267,7 @@ TEST(Oeffnen, MailThatWasJustAcceptedOutlivesTheWholeFile) {
     const auto gesichert = ok(vorab_sichern(ordner.datei(), "qd-3-neu", "konto", "Brief", stunde));
   }
   std::filesystem::resize_file(ordner.datei(), 0);
-  ASSERT_TRUE(ok(beschaedigte_beiseitelegen(ordner.datei(), stunde + 1000)));
+  ASSERT_TRUE(ok(datenbank_retten(ordner.datei(), stunde + 1000)));
   Store store = ok(Store::open(ordner.datei()));
   std::vector<std::string> offene;
   for (const auto& jeder : ok(store.outbox_offen("konto"))) {

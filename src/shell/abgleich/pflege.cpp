@@ -6,6 +6,7 @@
 #include "base/heap.h"
 #include "base/leistung.h"
 #include "base/zeit.h"
+#include "mitarbeiter/speicher.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
 #include "store/rettung.h"
@@ -44,17 +45,32 @@ bool sicherheitskopie_erneuern(AppState& state, std::string_view nur) {
   return erneuert.has_value();
 }
 
+bool assistenten_sichern(AppState& state) {
+  if (state.anderswo) return false;
+  const auto gesichert = mitarbeiter::Speicher::sichern(state.datenverzeichnis);
+  if (!gesichert) leistung::fehler("Sicherheitskopie des Assistenten: " + gesichert.error().text());
+  return gesichert.has_value();
+}
+
 void sicherheitskopie_starten(AppState& state) {
   state.pool->keep("Sicherheitskopie", [&state] {
-    const auto datei = state.datenverzeichnis / "tamrek.db";
-    std::filesystem::file_time_type gesichert;
+    struct Datei {
+      const char* name;
+      std::function<bool()> sichern;
+      std::filesystem::file_time_type gesichert{};
+    };
+    Datei dateien[] = {{"tamrek.db", [&state] { return sicherheitskopie_erneuern(state); }},
+                       {"mitarbeiter.db", [&state] { return assistenten_sichern(state); }}};
     auto ruhe = 5s;
     for (bool weiter = true; weiter; ruhe = 60s) {
       weiter = pause(state, ruhe);  // once more when the program ends
-      std::error_code egal;
-      const auto stand = std::max(std::filesystem::last_write_time(datei, egal),
-                                  std::filesystem::last_write_time(datei.string() + "-wal", egal));
-      if (stand != gesichert && sicherheitskopie_erneuern(state)) gesichert = stand;
+      for (Datei& datei : dateien) {
+        const auto pfad = state.datenverzeichnis / datei.name;
+        std::error_code egal;
+        const auto stand = std::max(std::filesystem::last_write_time(pfad, egal),
+                                    std::filesystem::last_write_time(pfad.string() + "-wal", egal));
+        if (stand != datei.gesichert && datei.sichern()) datei.gesichert = stand;
+      }
     }
   });
 }

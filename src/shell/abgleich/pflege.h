@@ -16,5 +16,6 @@ void aufraeumen_im_speicher_starten(AppState& state);
 // one table), and answers whether that went well.
 void sicherheitskopie_starten(AppState& state);
 bool sicherheitskopie_erneuern(AppState& state, std::string_view nur = {});
+bool assistenten_sichern(AppState& state);
 
 }  // namespace tamrek

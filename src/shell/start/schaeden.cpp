@@ -11,39 +11,83 @@
 namespace tamrek {
 namespace {
 
-constexpr const char* leer =
-    "Die Datenbank war leer, obwohl schon mit ihr gearbeitet wurde. Bitte die Konten neu verbinden; was auf "
-    "dem "
-    "Server liegt, kommt dann wieder.";
+namespace fs = std::filesystem;
+using tamrek_store::Gerettet;
 
-// The index is made after the database.
-bool ist_leer(const std::filesystem::path& ort) {
-  std::error_code fehlt;
-  return std::filesystem::exists(ort / "index", fehlt) &&
-         (std::filesystem::file_size(ort / "tamrek.db", fehlt) == 0 || fehlt);
+// A database of the program, in the words of the user.
+struct Bestand {
+  std::string name;
+  const char* nur_hier;  // what no server could give back
+  const char* rest;
+  const char* datei;
+  const char* spur;  // is there since the database was first opened
+  const char* verloren;
+};
+constexpr const char* vom_server = "Alles andere kommt neu vom Server.";
+const Bestand postfaecher{
+    "Die Datenbank", "Konten, Einstellungen, Ungesendetes, Notizen und Aufgaben",
+    vom_server,      "tamrek.db",
+    "index",         "Bitte die Konten neu verbinden; was auf dem Server liegt, kommt dann wieder."};
+const Bestand assistent{"Die Datenbank des Assistenten",
+                        "Gespräche, Regeln und Gedächtnis",
+                        "",
+                        "mitarbeiter.db",
+                        "mitarbeiter.lock",
+                        "Gespräche, Regeln und Gedächtnis beginnen von vorn."};
+
+bool fehlt(const fs::path& datei) {
+  std::error_code fehler;
+  return fs::file_size(datei, fehler) == 0 || fehler;
+}
+
+std::string meldung(const Bestand& bestand, const Gerettet& gerettet) {
+  const std::string nur_hier = bestand.nur_hier;
+  const std::string rest = *bestand.rest ? " " + std::string(bestand.rest) : "";
+  switch (gerettet.anlass) {
+    case Gerettet::Anlass::beschaedigt:
+      return bestand.name + " war beschädigt. Sie liegt jetzt unter " + gerettet.beiseite.string() +
+             ", gelöscht wurde nichts. " + nur_hier +
+             " wurden übernommen, soweit sie lesbar oder gesichert waren." + rest;
+    case Gerettet::Anlass::verschwunden:
+      return bestand.name + " war leer oder verschwunden. " + nur_hier + " kommen aus der Sicherheitskopie." +
+             rest;
+    case Gerettet::Anlass::veraltet:
+      return bestand.name + " war auf einem älteren Stand. " + nur_hier +
+             " wurden aus der Sicherheitskopie ergänzt.";
+  }
+  return {};
+}
+
+// What the user has to know about it; none when all is well.
+template <class F>
+std::optional<std::string> beheben(const Bestand& bestand, const fs::path& ort, F&& retten) {
+  std::error_code egal;
+  const bool war_weg = fehlt(ort / bestand.datei) && fs::exists(ort / bestand.spur, egal);
+  const auto gerettet = retten(ort, now_ms());
+  if (!gerettet) {
+    leistung::fehler(gerettet.error().text());
+    return bestand.name +
+           " ist beschädigt und ließ sich noch nicht wiederherstellen: " + gerettet.error().text() +
+           " Gelöscht wurde nichts.";
+  }
+  if (*gerettet) return meldung(bestand, **gerettet);
+  if (war_weg) return bestand.name + " war leer, obwohl schon mit ihr gearbeitet wurde. " + bestand.verloren;
+  return std::nullopt;
 }
 
 }  // namespace
 
 void schaeden_beheben(AppState& state) {
   const auto& ort = state.datenverzeichnis;
-  const int64_t jetzt = now_ms();
   std::vector<std::string> meldungen;
-  const auto gerettet = [&](const auto& beiseite, const std::string& was, const char* uebernommen) {
-    if (!beiseite)
-      leistung::fehler(beiseite.error().text());
-    else if (*beiseite)
-      meldungen.push_back(was + " war beschädigt. Sie liegt jetzt unter " + (*beiseite)->string() +
-                          ", gelöscht wurde nichts. " + uebernommen);
+  const auto melden = [&](std::optional<std::string> text) {
+    if (text) meldungen.push_back(std::move(*text));
   };
-  const bool war_leer = ist_leer(ort);
-  gerettet(tamrek_store::beschaedigte_beiseitelegen(ort / "tamrek.db", jetzt), "Die Datenbank",
-           "Konten, Einstellungen, Ungesendetes, Notizen und Aufgaben wurden übernommen, soweit sie lesbar "
-           "waren; alles andere kommt neu vom Server.");
-  if (war_leer && meldungen.empty()) meldungen.emplace_back(leer);
-  gerettet(mitarbeiter::Speicher::retten(ort, jetzt), "Die Datenbank des Assistenten",
-           "Gespräche und Gedächtnis wurden übernommen, soweit sie lesbar waren.");
-  if (const auto beiseite = tamrek_app::anbindungen::Konfiguration::retten(ort, jetzt))
+  melden(beheben(postfaecher, ort, [](const fs::path& verzeichnis, int64_t jetzt) {
+    return tamrek_store::datenbank_retten(verzeichnis / "tamrek.db", jetzt);
+  }));
+  melden(beheben(assistent, ort, mitarbeiter::Speicher::retten));
+  if (const auto beiseite = tamrek_app::anbindungen::Konfiguration::retten(ort, now_ms()))
     meldungen.push_back("Die Datei mit den Unternehmensanbindungen war beschädigt. Sie liegt jetzt unter " +
                         beiseite->string() +
                         ", und was lesbar war, wurde übernommen. Bitte die Anbindungen prüfen.");

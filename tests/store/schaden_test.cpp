@@ -1,0 +1,184 @@
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <fstream>
+#include <functional>
+#include <random>
+
+#include "hilfen.h"
+#include "store/rettung.h"
+
+// What accidents do to the files of a database, and what is left of the notes and tasks that exist only here.
+namespace tamrek_store {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int gesicherte = 200, spaetere = 5;  // notes that are in the safety copy, and that came after it
+
+// A computer that was switched off in the middle: the newest changes are still in the log.
+class Bestand {
+public:
+  Bestand() {
+    const Ordner lebend;
+    Store store = ok(Store::open(lebend.datei()));
+    ok(store.ensure_account("konto", "Konto", "konto", "graph"));
+    ok(store.enqueue("qd-1", "konto", "Brief", 1));
+    for (int i = 0; i < 300; ++i) ok(store.upsert_message(nachricht("m" + std::to_string(i))));
+    notieren(store, 0, gesicherte);
+    ok(store.aufgabe_merken({.id = "a1", .account = "konto", .title = "Aufgabe"}));
+    sql(lebend.datei(), "PRAGMA wal_checkpoint(TRUNCATE)");
+    ok(store.notiz_merken({.id = "n0", .account = "konto", .title = "neuer"}));
+    ok(sicherheitskopie_erneuern(lebend.datei()));
+    notieren(store, gesicherte, gesicherte + spaetere);
+    fs::copy(lebend.pfad, vorlage_.pfad);
+    neu();
+  }
+  void neu() const {
+    fs::remove_all(ordner.pfad);
+    fs::copy(vorlage_.pfad, ordner.pfad);
+  }
+
+  fs::path datei() const { return ordner.datei(); }
+  fs::path protokoll() const { return ordner.datei().string() + "-wal"; }
+  const Ordner ordner;
+
+private:
+  static void notieren(Store& store, int von, int bis) {
+    for (int i = von; i < bis; ++i)
+      ok(store.notiz_merken(
+          {.id = "n" + std::to_string(i), .account = "konto", .body = std::string(900, 'x')}));
+  }
+  const Ordner vorlage_;
+};
+
+void kuerzen(const fs::path& datei, uintmax_t zehntel) {
+  fs::resize_file(datei, fs::file_size(datei) * zehntel / 10);
+}
+void nullen(const fs::path& datei, std::streamoff seite) {
+  std::fstream strom(datei, std::ios::binary | std::ios::in | std::ios::out);
+  strom.seekp(seite * 4096);
+  strom << std::string(4096, '\0');
+}
+int notizen(const fs::path& datei) {
+  return std::stoi("0" + sql(datei, "SELECT COUNT(*) FROM notizen"));
+}
+
+TEST(Schaden, NothingThatIsInTheSafetyCopyIsEverLost) {
+  const Bestand bestand;
+  std::mt19937 zufall(7);
+  const auto seiten = static_cast<std::streamoff>(fs::file_size(bestand.datei()) / 4096);
+  std::vector<std::pair<std::string, std::function<void()>>> faelle = {
+      {"first page of zeros", [&] { nullen(bestand.datei(), 0); }},
+      {"0 bytes", [&] { fs::resize_file(bestand.datei(), 0); }},
+      {"0 bytes and no log",
+       [&] {
+         fs::resize_file(bestand.datei(), 0);
+         fs::remove(bestand.protokoll());
+       }},
+      {"missing", [&] { fs::remove(bestand.datei()); }},
+      {"missing with its log",
+       [&] {
+         fs::remove(bestand.datei());
+         fs::remove(bestand.protokoll());
+       }},
+      {"log missing", [&] { fs::remove(bestand.protokoll()); }},
+  };
+  for (uintmax_t zehntel = 1; zehntel < 10; zehntel += 4) {
+    faelle.emplace_back("cut at " + std::to_string(zehntel) + "/10",
+                        [&, zehntel] { kuerzen(bestand.datei(), zehntel); });
+    faelle.emplace_back("cut at " + std::to_string(zehntel) + "/10, log missing", [&, zehntel] {
+      kuerzen(bestand.datei(), zehntel);
+      fs::remove(bestand.protokoll());
+    });
+    faelle.emplace_back("log cut at " + std::to_string(zehntel) + "/10",
+                        [&, zehntel] { kuerzen(bestand.protokoll(), zehntel); });
+  }
+  for (int i = 0; i < 4; ++i) {
+    const auto seite = static_cast<std::streamoff>(zufall() % static_cast<unsigned>(seiten));
+    faelle.emplace_back("page " + std::to_string(seite) + " of zeros",
+                        [&, seite] { nullen(bestand.datei(), seite); });
+  }
+  for (const auto& [name, schaden] : faelle) {
+    bestand.neu();
+    schaden();
+    // The file may look sound until somebody comes across the damage.
+    std::ofstream(schadensmarke(bestand.datei())).flush();
+    const auto gerettet = datenbank_retten(bestand.datei(), 7);
+    ASSERT_TRUE(gerettet) << name << ": " << gerettet.error().text();
+    Store store = ok(Store::open(bestand.datei()));
+    EXPECT_EQ(befund(bestand.datei()), "ok") << name;
+    EXPECT_GE(notizen(bestand.datei()), gesicherte) << name;
+    EXPECT_EQ(ok(store.notiz("konto", "n0")).value_or(tamrek_core::Note{}).title, "neuer") << name;
+    EXPECT_TRUE(ok(store.aufgabe("konto", "a1"))) << name;
+    EXPECT_EQ(ok(store.outbox_inhalt("qd-1")), "Brief") << name;
+    ok(sicherheitskopie_erneuern(bestand.datei()));
+    EXPECT_EQ(ok(datenbank_retten(bestand.datei(), 8)).has_value(), false) << name;
+  }
+}
+
+// The copy is the last that is left, whatever becomes of the file meanwhile.
+TEST(Schaden, ACopyIsNotReplacedByLess) {
+  const Bestand bestand;
+  const fs::path kopie = bestand.ordner.pfad / "tamrek-sicherheitskopie.db";
+  const std::pair<const char*, std::function<void()>> faelle[] = {
+      {"begun anew",
+       [&] {
+         fs::remove(bestand.datei());
+         fs::remove(bestand.protokoll());
+         ok(Store::open(bestand.datei()));
+       }},
+      {"missing",
+       [&] {
+         fs::remove(bestand.datei());
+         fs::remove(bestand.protokoll());
+       }},
+      {"older", [&] { fs::remove(bestand.protokoll()); }},
+      {"cut", [&] { kuerzen(bestand.datei(), 9); }}};
+  for (const auto& [name, schaden] : faelle) {
+    bestand.neu();
+    schaden();
+    EXPECT_FALSE(sicherheitskopie_erneuern(bestand.datei())) << name;
+    EXPECT_EQ(notizen(kopie), gesicherte) << name;
+  }
+}
+
+// Killed at any moment, or on a full disk, a rescue has lost nothing, and the next one does it.
+TEST(Schaden, ARescueThatIsCutOffBeginsAgain) {
+  const Bestand bestand;
+  const auto im_kind = [&](const std::function<void()>& tun) {
+    const pid_t kind = fork();
+    if (kind == 0) {
+      tun();
+      _exit(0);
+    }
+    return kind;
+  };
+  for (int runde = 0; runde < 10; ++runde) {
+    bestand.neu();
+    kuerzen(bestand.datei(), 4);
+    if (runde % 4 == 0) {
+      const pid_t kind = im_kind([&] {
+        signal(SIGXFSZ, SIG_IGN);
+        const auto platz = static_cast<rlim_t>(runde) * 100'000;
+        const rlimit grenze{platz, platz};
+        setrlimit(RLIMIT_FSIZE, &grenze);
+        (void)datenbank_retten(bestand.datei(), runde);
+      });
+      waitpid(kind, nullptr, 0);
+    } else {
+      const pid_t kind = im_kind([&] { (void)datenbank_retten(bestand.datei(), runde); });
+      usleep(static_cast<useconds_t>(runde) * 12'000);
+      kill(kind, SIGKILL);
+      waitpid(kind, nullptr, 0);
+    }
+    ok(datenbank_retten(bestand.datei(), 1000 + runde));
+    EXPECT_EQ(notizen(bestand.datei()), gesicherte + spaetere) << "round " << runde;
+    EXPECT_EQ(befund(bestand.datei()), "ok") << "round " << runde;
+  }
+}
+
+}  // namespace
+}  // namespace tamrek_store
