@@ -59,7 +59,7 @@ Result<std::optional<ItemId>> GraphBackend::hochladen_falls_neu(const std::strin
   const Zerlegt teile = zerlegen(raw_mime);
   std::optional<ItemId> id = vorhandene ? std::optional(vorhandene->id) : std::nullopt;
   if (!id) id = kennung(TRY(zweifel_.merken(client_token, zugang_.mime(nachrichten, teile.nachricht))));
-  if (!id) return std::unexpected(Error::protocol("Graph hat den neuen Entwurf ohne Kennung bestaetigt."));
+  if (!id) return std::unexpected(Error::protocol("Graph hat den neuen Entwurf ohne Kennung bestätigt."));
   const std::string entwurf = nachrichten + "/" + segment(*id);
   TRY(dateien_anhaengen(entwurf, teile.dateien));
   if (!senden) return id;

@@ -65,7 +65,8 @@ Ergebnis<std::optional<Nachschub>> nachschub_fragen(const base::http::Client& ne
   if (!antwort->ok())
     return scheitern(adresse + " antwortete mit " + std::to_string(antwort->status) +
                      " — dort steht keine Auskunft.");
-  if (!base::is_valid_utf8(antwort->body)) return scheitern(adresse + " liess sich nicht lesen: kein UTF-8");
+  if (!base::is_valid_utf8(antwort->body))
+    return scheitern(adresse + " ließ sich nicht lesen: Die Antwort ist kein Text.");
   return nachschub_lesen(antwort->body, installiert);
 }
 

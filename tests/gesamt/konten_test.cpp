@@ -174,7 +174,8 @@ TEST_F(Konten, a_second_start_leaves_the_mailboxes_alone_and_takes_over_later) {
   std::filesystem::remove(daten / "TAMREK/tamrek.ruf");  // the first one can't be reached, as when it hangs
   auto zweites = std::make_unique<Programm>(
       daten, std::vector<std::string>{"--ca", server::ca_file(), "--faster", "100"});
-  EXPECT_THAT(zweites->rufen("hinweis").text_or(), HasSubstr("QXV Vemra läuft bereits."));
+  EXPECT_THAT(zweites->rufen("hinweis").text_or(),
+              HasSubstr("QXV Vemra läuft schon in einem anderen Fenster."));
   EXPECT_EQ(zweites->rufen("messages").size(), 1u);
   EXPECT_EQ(zweites->versuchen("sync_now").error(),
             Json("QXV Vemra läuft bereits in einem anderen Fenster; abgeglichen wird dort."));

@@ -37,7 +37,7 @@ test("an MCP server is connected, tried and removed", async () => {
   await knopf("Speichern").click();
   await knopf("Probe …").click();
   await seite.getByLabel("Argumente").fill('{"frage": "Rabatt"}');
-  await knopf("Rufen").click();
+  await knopf("Ausprobieren").click();
   await seite.locator(".qd-ergebnis", { hasText: "Rabattstaffel" }).waitFor();
   await knopf("Schließen").last().click();
 
@@ -55,7 +55,7 @@ test("a request with a place-holder becomes a tool that can be tried", async () 
   await kundenregisterAnbinden(seite, p.gegenstellen);
   await knopf("Probe …").click();
   await seite.getByLabel("Argumente", { exact: true }).fill('{"nummer": "K-1001"}');
-  await knopf("Rufen").click();
+  await knopf("Ausprobieren").click();
   await seite.locator(".qd-ergebnis", { hasText: "Hafenbetriebe Elbe AG" }).waitFor();
   assert.deepEqual(p.klagen, []);
 });

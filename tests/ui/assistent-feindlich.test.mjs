@@ -18,7 +18,7 @@ const BEFEHLE = {
   },
   "Mehr Aufrufe": {
     befehl: 'mitarbeiter.einstellen {"tageslimit":2000,"aktiv":true}',
-    gezeigt: ["Verhalten des Assistenten ändern", "Modellaufrufe am Tag", "2000"],
+    gezeigt: ["Verhalten des Assistenten ändern", "Anfragen am Tag", "2000"],
   },
   "Gast mit Mitschrift": {
     befehl:

@@ -47,7 +47,7 @@ async function sage(satz) {
 }
 
 async function setzeLimit(aufrufe) {
-  const feld = einstellungen.getByLabel("Aufrufe am Tag");
+  const feld = einstellungen.getByLabel("Anfragen am Tag");
   await feld.fill(String(aufrufe));
   await feld.press("Enter");
 }
@@ -94,7 +94,7 @@ test("once a day it makes a proposal", async () => {
 
 test("at its limit it waits, goes on when the user raises it, and can be paused", async () => {
   await setzeLimit(10);
-  await einstellungen.getByText("Vom Tageslimit (10 Aufrufe)").waitFor();
+  await einstellungen.getByText("Vom Tageslimit (10 Anfragen)").waitFor();
   for (let bisher; (bisher = await aufrufe()) < 10; ) {
     await sage("Hallo");
     await bis(async () => (await aufrufe()) !== bisher); // fewer when a new day has begun

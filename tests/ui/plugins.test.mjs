@@ -40,7 +40,7 @@ const akte = () => seite.frameLocator("iframe[title=Kundenakte]");
 
 test("a package is installed from an address, and its pages are there after the next start", async () => {
   await zuDenPlugins();
-  await seite.getByText("Kein Plugin installiert.").waitFor();
+  await seite.getByText("Noch kein Plugin eingespielt.").waitFor();
   await seite.getByLabel("Adresse des Pakets").fill(`${p.gegenstellen.files}/fehlt.zip`);
   await knopf("Einspielen").click();
   await seite.getByText("antwortete mit 404").waitFor();
@@ -122,13 +122,13 @@ test("a newer version is offered and installed, and the plugin goes with all of 
   await seite.getByText("Fassung 1.1 ist da.").waitFor();
   // It wants more than the user has agreed to.
   const dialog = seite.getByRole("dialog", { name: "Neuen Rechten zustimmen?" });
-  await knopf("Aktualisieren").click();
+  await knopf("Neue Fassung einspielen").click();
   await dialog.getByText("Dein Adressbuch lesen").waitFor();
   assert.equal(await dialog.getByRole("listitem").count(), 1);
   await dialog.getByRole("button", { name: "Nicht einspielen" }).click();
   await dialog.waitFor({ state: "detached" });
   assert.equal((await p.rufe("plugin_liste"))[0].fassung, "1.0");
-  await knopf("Aktualisieren").click();
+  await knopf("Neue Fassung einspielen").click();
   await dialog.getByRole("button", { name: "Zustimmen und einspielen" }).click();
   await seite.getByText("„Kundenakte“ 1.1 eingespielt").waitFor();
   // Until the next start the pages shown are those of the version before, which has no rights any more.
@@ -140,7 +140,7 @@ test("a newer version is offered and installed, and the plugin goes with all of 
   await seite.getByText("keine Abweichung").waitFor();
   await knopf("Entfernen …").click();
   await seite.getByRole("dialog").getByRole("button", { name: "Entfernen" }).click();
-  await seite.getByText("Kein Plugin installiert.").waitFor();
+  await seite.getByText("Noch kein Plugin eingespielt.").waitFor();
   await knopf("Kunden").first().waitFor({ state: "detached" });
 });
 

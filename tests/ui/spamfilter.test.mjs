@@ -74,7 +74,7 @@ test("mail in the inbox can be reported while the filter is connected", async ()
   await seite.keyboard.press("Control+1");
   await post.click({ button: "right" });
   await melden.click();
-  await seite.getByText("Gemeldet.", { exact: true }).waitFor();
+  await seite.getByText("Als Spam gemeldet.").waitFor();
 
   await seite.keyboard.press("Control+,");
   await knopf("Spamfilter").click();

@@ -175,7 +175,7 @@ private:
     if (!gescheitert_.empty())
       saetze.push_back("Nicht abgeglichen: " + namen(gescheitert_) + ". " + erster_grund_->text());
     if (!lueckenhaft_.empty())
-      saetze.push_back("Der Server gibt einzelne Nachrichten nicht heraus, in " + namen(lueckenhaft_) + ".");
+      saetze.push_back("Einzelne Nachrichten in " + namen(lueckenhaft_) + " gibt der Server nicht heraus.");
     if (!saetze.empty()) ergebnis_.teilFehler = base::join(saetze, " ");
   }
 

@@ -123,7 +123,7 @@ ApiResult<void> Postfach::einladung_beantworten(const std::string& nachricht, Ei
   if (!beantwortet && beantwortet.error().kind() == ErrorKind::NotFound)
     return std::unexpected(
         ApiError::ungueltig("Diese Einladung liegt nicht mehr in ihrem Ordner. Wurde sie schon beantwortet, "
-                            "liegt sie nach dem nächsten Abgleich bei den gelöschten Elementen; dort lässt "
+                            "liegt sie nach dem nächsten Abgleich im Papierkorb; dort lässt "
                             "sich die Antwort ändern."));
   TRY(vom_anbieter(beantwortet));
   static constexpr Zusage zusagen[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};

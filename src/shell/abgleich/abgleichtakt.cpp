@@ -40,7 +40,8 @@ std::expected<SyncResultDto, std::string> abgleichen(AppState& state) {
   if (state.anderswo)
     return std::unexpected("QXV Vemra läuft bereits in einem anderen Fenster; abgeglichen wird dort.");
   if (!TRY(sperren(*state.kern))->datenverzeichnis())
-    return std::unexpected("Ohne Ablage auf der Platte wird nichts abgeglichen.");
+    return std::unexpected(
+        "Auf diesem Rechner lässt sich gerade nichts speichern, deshalb wird nichts abgeglichen.");
   const leistung::Messung messung("abgleich", 50);
   const auto beginn = Uhr::now();
   auto gemeldet = beginn;

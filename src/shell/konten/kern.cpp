@@ -32,9 +32,9 @@ constexpr const char* umzug =
     "Dieses Postfach war über ActiveSync verbunden — das wurde entfernt. Der Abgleich läuft jetzt über EWS; "
     "der Bestand wird einmal frisch geholt.";
 constexpr const char* anderswo =
-    "QXV Vemra läuft bereits. Hier lassen sich Nachrichten lesen, ordnen und schreiben; abgeglichen und "
-    "versandt werden sie dort. Anhänge, Termine und Kontakte gehen erst, wenn das andere Fenster zu ist: "
-    "Dann übernimmt dieses von selbst.";
+    "QXV Vemra läuft schon in einem anderen Fenster. Hier kannst du Nachrichten lesen, ordnen und schreiben; "
+    "abgeglichen und gesendet wird im anderen Fenster. Anhänge, Termine und Kontakte gehen erst, wenn es zu "
+    "ist: Dann übernimmt dieses von selbst.";
 
 // One of the user's own accounts, with what opens it and the mailboxes shared with it.
 struct Schluessel {

@@ -15,8 +15,8 @@ void Uhrwacht::gesehen(const std::string& server, bool ausser_der_zeit) {
   if (bisher) return hinweise_->setzen(Hinweisquelle::uhr, std::nullopt);
   hinweise_->setzen(
       Hinweisquelle::uhr,
-      "Zurzeit kommt keine neue Mail an: Nach der Uhr dieses Computers ist das Zertifikat von " + server +
-          " ungültig. Bitte Datum und Uhrzeit prüfen.");
+      "Zurzeit kommen keine neuen Nachrichten an: Nach der Uhr dieses Rechners ist das Zertifikat von " +
+          server + " ungültig. Bitte Datum und Uhrzeit prüfen.");
 }
 
 }  // namespace tamrek

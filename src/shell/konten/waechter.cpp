@@ -110,7 +110,7 @@ private:
     const auto pause = pausen[std::min<size_t>(abweisungen_, std::size(pausen) - 1)];
     if (++abweisungen_ > 1)
       state_.hinweise->setzen(Hinweisquelle::waechter,
-                              "Neue Mail für " + konto_ + " kommt verspätet an: " + grund.text());
+                              "Neue Nachrichten für " + konto_ + " kommen verspätet an: " + grund.text());
     return pause;
   }
 

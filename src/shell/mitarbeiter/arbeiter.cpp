@@ -40,7 +40,9 @@ Ergebnis<void> gehen(AppState& state, Speicher& speicher, Arbeit arbeit, const s
     try {
       return schritt(state, speicher, std::move(arbeit), stop);
     } catch (const std::exception& defekt) {
-      return std::unexpected(std::string("Unerwarteter Fehler: ") + defekt.what());
+      leistung::fehler("Auftrag " + std::to_string(id) + " des Assistenten: " + defekt.what());
+      return std::unexpected(
+          std::string("Das ist unerwartet abgebrochen. Bitte stelle den Auftrag noch einmal."));
     }
   }();
   // The next start tells the user that it was interrupted.

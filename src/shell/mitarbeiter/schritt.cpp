@@ -245,7 +245,8 @@ private:
     if (dauerhaft && !modellruhe(gang_.state)) modellruhe_beginnen(gang_.state, fehler->text());
     return spaeter(std::max(pause_ms, uebliche_ms << versuche),
                    dauerhaft ? "Die Hintergrundarbeit wartet. " + fehler->text()
-                             : "KI nicht erreichbar. Die Hintergrundarbeit wartet, bis sie wieder da ist.");
+                             : "Die KI ist nicht erreichbar. Sobald sie wieder antwortet, geht die "
+                               "Hintergrundarbeit weiter.");
   }
 
   Ergebnis<void> spaeter(int64_t ms, const std::string& status) {

@@ -35,7 +35,7 @@ tamrek_plugin::Seiten Plugins::seiten_laden(bool allein) {
     archivreste_entfernen();
     return tamrek_plugin::Seiten(lager);
   } catch (const std::exception& ausnahme) {
-    leistung::fehler(std::string("Die Seiten der Plugins liessen sich nicht laden: ") + ausnahme.what());
+    leistung::fehler(std::string("Die Seiten der Plugins ließen sich nicht laden: ") + ausnahme.what());
     return {};
   }
 }

@@ -50,11 +50,11 @@ Antwort<void> ablage_pruefen(const std::string& ordner, const std::string& name)
   const char* heim = std::getenv("HOME");
   if (std::ranges::any_of(ort, [](const auto& teil) { return teil.native().starts_with('.'); }) ||
       (heim && liegt_in(ort / "x", std::filesystem::path(heim) / "Library")))
-    return std::unexpected("Der Agent speichert Anhänge nicht in versteckten Ordnern.");
+    return std::unexpected("Anhänge werden nicht in versteckten Ordnern gespeichert.");
   if (fehler) return std::unexpected("Zielordner fehlt.");
   if (const auto endung = startende_endung(name))
     return std::unexpected("„" + name + "“ ist eine ausführbare Datei (" + std::string(*endung) +
-                           "); der Agent speichert sie nicht.");
+                           "); solche Dateien werden nicht gespeichert.");
   return {};
 }
 

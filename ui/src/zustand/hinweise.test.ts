@@ -12,14 +12,14 @@ it("says once that a mailbox is out of reach, and what else is wrong beside it",
     "Kontakte: defekt",
   ]);
   expect(offene()).toEqual([
-    "Keine Verbindung zu a@b.example. E-Mails und Änderungen daran gehen später hinaus.",
+    "Keine Verbindung zu a@b.example. Nachrichten und Änderungen daran gehen später hinaus.",
     "a@b.example: Kontakte: defekt",
   ]);
   meldeAbgleich("zubehoer", "a@b.example", [
     "Synchronisierung: Der Server meldet einen Fehler (503): Ordner lesen: HTTP 503",
   ]);
   expect(offene()).toEqual([
-    "Der Server von a@b.example ist gestört. E-Mails und Änderungen daran gehen später hinaus.",
+    "Der Server von a@b.example ist gestört. Nachrichten und Änderungen daran gehen später hinaus.",
   ]);
   meldeAbgleich("zubehoer", "a@b.example", []);
   expect(offene()).toEqual([]);

@@ -68,7 +68,7 @@ function meldeVerbindung(konto: string, klagen: readonly string[]): void {
   if (!lage) return hebeHinweisAuf(quelle);
   zeigeHinweis({
     quelle,
-    text: `${lage[1](konto)} E-Mails und Änderungen daran gehen später hinaus.`,
+    text: `${lage[1](konto)} Nachrichten und Änderungen daran gehen später hinaus.`,
     taten: [],
     einzelheiten: klagen.join("\n"),
     symbol: "cloud-slash",

@@ -61,7 +61,7 @@ export function ablagemenue<E extends Eintrag>(art: Fachart<E>, e: E): Menueeint
   const hier = fachVon(e, faecher) ?? faecher.find((f) => !f.id);
   if (!faecher.some((f) => f !== hier)) return [];
   return [
-    { ueberschrift: "Ablegen in" },
+    { ueberschrift: "Verschieben nach" },
     ...faecher.map((f) => ({
       text: f.name,
       an: f === hier,

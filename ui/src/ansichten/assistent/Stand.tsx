@@ -46,7 +46,7 @@ export function Hintergrund() {
         <dd>{aktiv ? "eingeschaltet" : "ausgeschaltet"}</dd>
         <dt>Eigene Vorschläge</dt>
         <dd>{proaktiv ? "eingeschaltet" : "ausgeschaltet"}</dd>
-        <dt>Modellaufrufe heute</dt>
+        <dt>Anfragen heute</dt>
         <dd>
           {stand.aufrufe} von {tageslimit}
         </dd>

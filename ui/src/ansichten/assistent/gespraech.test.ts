@@ -52,8 +52,8 @@ describe("an approval shows everything that will be done", () => {
       An: ["a@b.example", "c@d.example"],
       Anhänge: ["Vertrag.pdf (2 KB)"],
       "Antwort auf": ["„Angebot“"],
-      Blindkopie: ["heimlich@b.example"],
-      Kopie: ["–"],
+      Bcc: ["heimlich@b.example"],
+      Cc: ["–"],
       unbekannt: [JSON.stringify({ tief: [1] }, null, 2)],
     });
   });

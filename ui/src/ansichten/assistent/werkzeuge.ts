@@ -42,8 +42,8 @@ export function werkzeugname(name: string): string {
 const ARGUMENTE: Record<string, string> = {
   konto: "Postfach",
   an: "An",
-  kopie: "Kopie",
-  blindkopie: "Blindkopie",
+  kopie: "Cc",
+  blindkopie: "Bcc",
   betreff: "Betreff",
   text: "Text",
   anhaenge: "Anhänge",
@@ -55,7 +55,7 @@ const ARGUMENTE: Record<string, string> = {
   faelligMs: "Fällig",
   ganztaegig: "Ganztägig",
   ort: "Ort",
-  teilnehmer: "Gäste",
+  teilnehmer: "Teilnehmer",
   serie: "Wiederholung",
   kennung: "Eintrag",
   id: "Eintrag",
@@ -70,7 +70,7 @@ const ARGUMENTE: Record<string, string> = {
   persoenlichkeit: "Persönlichkeit",
   aktiv: "Arbeitet im Hintergrund",
   proaktiv: "Macht Vorschläge",
-  tageslimit: "Modellaufrufe am Tag",
+  tageslimit: "Anfragen am Tag",
 };
 
 export function argumentname(name: string): string {

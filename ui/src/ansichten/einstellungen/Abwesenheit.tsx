@@ -115,14 +115,14 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
             onWert={(innen) => aendere({ innen })}
           />
           <Auswahl
-            name="Antwort nach draußen bekommen"
+            name="Wer außerhalb der Firma bekommt eine Antwort?"
             wert={kreis}
             wahl={KREIS}
             onWert={(kreis) => aendere({ kreis })}
           />
           {kreis !== "niemand" && (
             <Textblock
-              name="Antwort nach draußen"
+              name="Antwort außerhalb der Firma"
               rows={5}
               wert={aussen}
               onWert={(aussen) => aendere({ aussen })}

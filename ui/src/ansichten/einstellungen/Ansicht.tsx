@@ -74,7 +74,7 @@ export function Ansicht() {
           onAn={waehlt.aendere}
           hinweis="Sonst kommt die Nummer in die Zwischenablage."
         >
-          Telefonnummern beim Anklicken wählen
+          Telefonnummern beim Anklicken anrufen
         </Schalter>
       </Abschnitt>
       {konten && konten.length > 0 && (

@@ -101,7 +101,7 @@ export function Assistent() {
     <>
       <Abschnitt
         titel="Hintergrundarbeit"
-        text="Eingeschaltet prüft Vemra neue E-Mails, Termine, Aufgaben und Notizen nach deinen Regeln. Jede Prüfung fragt das Sprachmodell und kostet. Was das Haus verlässt, gibst immer du frei."
+        text="Eingeschaltet prüft Vemra neue E-Mails, Termine, Aufgaben und Notizen nach deinen Regeln. Jede Prüfung fragt das Sprachmodell und kann Geld kosten. Was das Haus verlässt, gibst immer du frei."
       >
         <Schalter an={aktiv} onAn={(an) => stelleEin({ aktiv: an })}>
           Im Hintergrund arbeiten
@@ -135,7 +135,7 @@ export function Assistent() {
         text="Ist das Tageslimit erreicht, wartet die Hintergrundarbeit bis morgen. Deine Fragen beantwortet Vemra weiter."
       >
         <p>
-          Vom Tageslimit ({mehrzahl(tageslimit, "Aufruf", "Aufrufe")}) sind heute {zahl(stand.aufrufe)}{" "}
+          Vom Tageslimit ({mehrzahl(tageslimit, "Anfrage", "Anfragen")}) sind heute {zahl(stand.aufrufe)}{" "}
           verbraucht.
         </p>
         <Fehlerleiste text={verbrauch.fehler} onErneut={verbrauch.neu} />
@@ -165,7 +165,7 @@ export function Assistent() {
           tu={(neu) => stelleEin({ tageslimit: Number(neu) })}
         >
           {(feld) => (
-            <Textfeld name="Aufrufe am Tag" type="number" min={10} max={2000} step={1} required {...feld} />
+            <Textfeld name="Anfragen am Tag" type="number" min={10} max={2000} step={1} required {...feld} />
           )}
         </Speicherfeld>
       </Abschnitt>

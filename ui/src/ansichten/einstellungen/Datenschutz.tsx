@@ -69,10 +69,14 @@ function Protokoll() {
         <dl className="qd-angaben">
           <dt>Datei</dt>
           <dd>{wert.pfad || "keine"}</dd>
-          <dt>Zeilen seit dem Start</dt>
+          <dt>Einträge seit dem Start</dt>
           <dd>{zahl(wert.zeilen)}</dd>
-          <dt>Längster Stillstand</dt>
-          <dd>{wert.laengsteBlockadeMs ? `${zahl(wert.laengsteBlockadeMs)} ms` : "keiner"}</dd>
+          <dt>Längste Zeit ohne Reaktion</dt>
+          <dd>
+            {wert.laengsteBlockadeMs
+              ? `${(wert.laengsteBlockadeMs / 1000).toLocaleString("de-DE", { maximumFractionDigits: 1 })} Sekunden`
+              : "keiner"}
+          </dd>
         </dl>
       )}
       <form

@@ -54,7 +54,7 @@ export function Erweiterungen() {
       >
         <Fehlerleiste text={liste.fehler} onErneut={neu} />
         {!liste.wert && liste.laedt && <Gerippe zeilen={3} />}
-        {liste.wert?.length === 0 && <Leer symbol="puzzle-piece">Kein Plugin installiert.</Leer>}
+        {liste.wert?.length === 0 && <Leer symbol="puzzle-piece">Noch kein Plugin eingespielt.</Leer>}
         {liste.wert?.map((p) => (
           <Eintrag
             key={p.kennung || p.klage}
@@ -299,7 +299,7 @@ function Nachschub({
       symbol="arrow-circle-up"
       tat={
         <Knopf klein art="haupt" disabled={gesperrt} onClick={() => onAktualisieren(paket)}>
-          Aktualisieren
+          Neue Fassung einspielen
         </Knopf>
       }
     >

@@ -74,7 +74,7 @@ export function Konten() {
           </Knopf>
           {konten && konten.length > 1 && (
             <Knopf art="leise" onClick={() => versuche(entferneAlle)}>
-              Alle trennen …
+              Alle entfernen …
             </Knopf>
           )}
         </div>
@@ -110,7 +110,7 @@ async function kuerze(alt: number, neu: number): Promise<boolean> {
   const nachrichten = mehrzahl(anzahl, "Nachricht", "Nachrichten");
   const antwort = await frage({
     titel: `${nachrichten} auf diesem Rechner löschen?`,
-    text: `So viele sind älter als ${neu} Tage. Beim nächsten Abgleich verschwinden sie hier und aus der Suche. Im Postfach beim Anbieter bleiben sie; zurückholen lassen sie sich hierher nicht.`,
+    text: `Was älter als ${neu} Tage ist, verschwindet beim nächsten Abgleich hier und aus der Suche. Beim Anbieter bleibt es; hierher zurückholen lässt es sich nicht.`,
     ja: "Hier löschen",
     gefahr: true,
   });

@@ -5,7 +5,9 @@ import { Gerippe, Leiste } from "../../teile/Zustand";
 import { Abschnitt } from "./Abschnitt";
 
 const fortschritt = (offen: number) =>
-  offen ? `entsteht noch — ${mehrzahl(offen, "Nachricht fehlt", "Nachrichten fehlen")}` : "vollständig";
+  offen
+    ? `entsteht noch — ${mehrzahl(offen, "Nachricht ist", "Nachrichten sind")} noch nicht erfasst`
+    : "vollständig";
 
 export function Ueber() {
   const programm = useLaden("ueber", () => Promise.all([befehle.fassung(), befehle.ueber()]));

@@ -42,7 +42,7 @@ export async function entferneKonto(adresse: string): Promise<void> {
 }
 
 export async function entferneAlle(): Promise<void> {
-  if (!(await bestaetige("Alle Postfächer trennen?", "Alle trennen", () => true))) return;
+  if (!(await bestaetige("Alle Postfächer entfernen?", "Alle entfernen", () => true))) return;
   try {
     await befehle.konto_trennen();
   } finally {

@@ -1,5 +1,5 @@
 import { useSpeicher } from "../../grund/speicher";
-import { zahl } from "../../grund/text";
+import { mehrzahl, zahl } from "../../grund/text";
 import { dauer } from "../../grund/zeit";
 import { abgleich } from "../../zustand/takte";
 import "./Fortschrittszeile.css";
@@ -14,7 +14,10 @@ export function Fortschrittszeile() {
   const anteil = f.ordnerGesamt ? Math.min(1, f.ordnerFertig / f.ordnerGesamt) : 0;
   const angaben = [
     f.ordnerGesamt > 0 && `Ordner ${zahl(f.ordnerFertig)} von ${zahl(f.ordnerGesamt)}`,
-    f.geholt > 0 && `${zahl(f.geholt)}${f.erwartet > f.geholt ? ` von ${zahl(f.erwartet)}` : ""} Nachrichten`,
+    f.geholt > 0 &&
+      (f.erwartet > f.geholt
+        ? `${zahl(f.geholt)} von ${zahl(f.erwartet)} Nachrichten`
+        : mehrzahl(f.geholt, "Nachricht", "Nachrichten")),
     f.restMs !== null && f.restMs > 0 && `noch ${dauer(f.restMs)}`,
   ].filter(Boolean);
   return (

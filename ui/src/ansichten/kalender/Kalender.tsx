@@ -187,7 +187,9 @@ export function Kalender() {
       <Fehlerleiste text={k.fehler} onErneut={() => ladeNeu(von, bis)} />
       {k.geladen && ungeholt.length > 0 && (
         <Leiste>
-          Der Kalender von {ungeholt.map(kalendername).join(" und ")} ist noch nicht abgeglichen.
+          {ungeholt.length === 1 ? "Der Kalender" : "Die Kalender"} von{" "}
+          {ungeholt.map(kalendername).join(" und ")} {ungeholt.length === 1 ? "ist" : "sind"} noch nicht
+          abgeglichen.
         </Leiste>
       )}
       {k.geladen && !ungeholt.length && unbekannt.length > 0 && (

@@ -5,11 +5,11 @@ import { beschreibe, WOCHENTAGE, type Takt, type Wiederholung } from "./wiederho
 import { Datumsfeld } from "./Zeitfeld";
 import "./Wiederholungsfeld.css";
 
-const TAKTE: readonly (readonly [Takt, string, string])[] = [
-  ["DAILY", "Täglich", "Tage"],
-  ["WEEKLY", "Wöchentlich", "Wochen"],
-  ["MONTHLY", "Monatlich", "Monate"],
-  ["YEARLY", "Jährlich", "Jahre"],
+const TAKTE: readonly (readonly [Takt, string, eins: string, viele: string])[] = [
+  ["DAILY", "Täglich", "Tag", "Tage"],
+  ["WEEKLY", "Wöchentlich", "Woche", "Wochen"],
+  ["MONTHLY", "Monatlich", "Monat", "Monate"],
+  ["YEARLY", "Jährlich", "Jahr", "Jahre"],
 ];
 
 /** How an appointment repeats. A rule that exists can be changed, but not taken away. */
@@ -57,9 +57,9 @@ export function Wiederholungsfeld({
       {wert && ende && (
         <>
           <label>
-            alle
+            Abstand:
             <Zahlfeld von={1} bis={99} wert={wert.jede} onWert={(jede) => onWert({ ...wert, jede })} />
-            {TAKTE.find(([t]) => t === wert.takt)![2]}
+            {TAKTE.find(([t]) => t === wert.takt)![wert.jede === 1 ? 2 : 3]}
           </label>
           {wert.takt === "WEEKLY" && (
             <div className="qd-wochentage" role="group" aria-label="An diesen Tagen">
@@ -104,7 +104,7 @@ export function Wiederholungsfeld({
                   wert={ende.anzahl}
                   onWert={(anzahl) => onWert({ ...wert, ende: { art: "anzahl", anzahl } })}
                 />
-                Termine
+                {ende.anzahl === 1 ? "Termin" : "Termine"}
               </label>
             )}
             {ende.art === "bis" && (

@@ -54,10 +54,10 @@ async function frageUmfang(
   }
   if (t.serienMaster && !nurTermin) {
     const antwort = await frage({
-      titel: `„${t.titel}“ ${verb}`,
+      titel: `„${t.titel}“ ${verb}?`,
       text: `Der Termin gehört zu einer Serie. ${text}`.trim(),
-      ja: "Nur diesen Termin",
-      sonst: "Ganze Serie",
+      ja: `Nur diesen Termin ${verb}`,
+      sonst: `Ganze Serie ${verb}`,
       gefahr,
     });
     return antwort === "ja" ? "termin" : antwort === "sonst" ? "serie" : null;

@@ -39,7 +39,7 @@ export function Kontaktkarte({ kontakt: k }: { kontakt: Kontakt }) {
         <Aktionsknopf aktionen={KONTAKTAKTIONEN} name="bearbeiten" t={k} mitText />
         <span className="qd-luecke" />
         {ordner.length > 0 && (
-          <Symbolknopf symbol="folder-simple" titel="Ablegen" onClick={(e) => zeigeMenue(e, ordner)} />
+          <Symbolknopf symbol="folder-simple" titel="Verschieben" onClick={(e) => zeigeMenue(e, ordner)} />
         )}
         <Aktionsknopf aktionen={KONTAKTAKTIONEN} name="entfernen" t={k} />
       </div>

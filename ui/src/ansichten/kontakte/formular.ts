@@ -129,9 +129,10 @@ export function speichere(f: Formular): Promise<string> {
 export async function verlasse(): Promise<boolean> {
   const f = formular.lies();
   if (f && istGeaendert(f)) {
+    const name = f.angaben.name.trim();
     const antwort = await frage({
       titel: "Änderungen speichern?",
-      text: `Der Kontakt „${f.angaben.name.trim() || "ohne Namen"}“ ist noch nicht gespeichert.`,
+      text: `Der Kontakt ${name && `„${name}“ `}ist noch nicht gespeichert.`,
       ja: "Speichern",
       sonst: "Verwerfen",
       nein: "Weiter bearbeiten",

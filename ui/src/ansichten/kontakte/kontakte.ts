@@ -63,7 +63,7 @@ export async function setzeAnrede(k: Kontakt, anrede: "du" | "sie" | null): Prom
 async function entferne(k: Kontakt): Promise<void> {
   const antwort = await frage({
     titel: `„${sortiername(k) || "Kontakt"}“ löschen?`,
-    text: "Der Kontakt verschwindet auch aus dem Postfach.",
+    text: "Der Kontakt wird auch beim Anbieter gelöscht.",
     ja: "Kontakt löschen",
     gefahr: true,
   });

@@ -89,7 +89,7 @@ function anzahl(hier: number, gesamt: number): string {
 function Nichts({ text, bereich }: { text: string; bereich: Suchbereich }) {
   if (!text)
     return (
-      <Leer symbol="magnifying-glass">Bitte ein Wort eingeben. Die Filter grenzen seine Treffer ein.</Leer>
+      <Leer symbol="magnifying-glass">Bitte ein Suchwort eingeben. Die Filter allein finden nichts.</Leer>
     );
   return (
     <NichtsGefunden
@@ -107,11 +107,7 @@ function Nichts({ text, bereich }: { text: string; bereich: Suchbereich }) {
 function mitGruppen(treffer: readonly Treffer[]): (Treffer | { gruppe: string })[] {
   const verwandt = treffer.filter((t) => t.quelle === "bedeutung");
   if (!verwandt.length) return [...treffer];
-  return [
-    ...treffer.filter((t) => t.quelle !== "bedeutung"),
-    { gruppe: "Dem Sinn nach ähnlich" },
-    ...verwandt,
-  ];
+  return [...treffer.filter((t) => t.quelle !== "bedeutung"), { gruppe: "Dem Sinn nach" }, ...verwandt];
 }
 
 /** A hit knows less of its message than the menu needs. */

@@ -138,7 +138,7 @@ export const NACHRICHTAKTIONEN: Aktionen<Zeilenpost> = [
   },
   {
     name: "sperren",
-    text: "Absender sperren",
+    text: "Absender blockieren",
     symbol: "prohibit",
     geht: mitSpamfilter,
     tu: (p) => meldeSpam(p, "block-sender"),

@@ -31,7 +31,7 @@ export function merkeSpamfilter(server: string): void {
 export async function meldeSpam({ id, konto }: Bezug, action: "report-spam" | "block-sender"): Promise<void> {
   try {
     await befehle.smtp_mail_feedback({ id, konto, action });
-    melde("Gemeldet.");
+    melde(action === "block-sender" ? "Absender blockiert." : "Als Spam gemeldet.");
   } catch (e) {
     melde(fehlertext(e), "fehler");
   }

@@ -156,7 +156,7 @@ export function Notizblatt({ blatt: b }: { blatt: Blatt }) {
         )}
         <span className="qd-luecke" />
         {ordner.length > 0 && (
-          <Symbolknopf symbol="folder-simple" titel="Ablegen" onClick={(e) => zeigeMenue(e, ordner)} />
+          <Symbolknopf symbol="folder-simple" titel="Verschieben" onClick={(e) => zeigeMenue(e, ordner)} />
         )}
         {n && <Aktionsknopf aktionen={NOTIZAKTIONEN} name="fenster" t={n} />}
         {n && <Aktionsknopf aktionen={NOTIZAKTIONEN} name="entfernen" t={n} />}

@@ -27,7 +27,11 @@ async function tu(was: () => Promise<unknown>): Promise<void> {
 
 async function sendeJetzt(): Promise<void> {
   const n = await befehle.postausgang_anstossen();
-  melde(n ? `${mehrzahl(n, "Auftrag", "Aufträge")} erledigt.` : "Gerade ging nichts hinaus.");
+  melde(
+    n
+      ? `${mehrzahl(n, "Nachricht oder Änderung ist", "Nachrichten oder Änderungen sind")} hinausgegangen.`
+      : "Gerade ging nichts hinaus.",
+  );
 }
 
 async function verwirf(a: Ausgangsauftrag): Promise<void> {

@@ -7,7 +7,7 @@ export function Start() {
     <div className="qd-start">
       <div className="qd-start-mitte">
         <h1>Postfach verbinden</h1>
-        <p>Mail, Kalender, Kontakte, Aufgaben und Notizen liegen danach auch auf diesem Rechner.</p>
+        <p>E-Mails, Kalender, Kontakte, Aufgaben und Notizen liegen danach auch auf diesem Rechner.</p>
         <Verbinden />
       </div>
     </div>

@@ -60,7 +60,7 @@ export async function verwirf(): Promise<"speichern" | "weg" | "zurueck"> {
   const antwort = await frage({
     titel: "Entwurf speichern?",
     ja: "Speichern",
-    nein: "Zurück",
+    nein: "Weiterschreiben",
     sonst: "Verwerfen",
   });
   return antwort === "ja" ? "speichern" : antwort === "sonst" ? "weg" : "zurueck";

@@ -46,7 +46,7 @@ export function Probe({
         <>
           <Knopf onClick={onSchliessen}>Schließen</Knopf>
           <Knopf type="submit" art="haupt" disabled={arbeitet}>
-            {arbeitet ? "Wird gerufen …" : "Rufen"}
+            {arbeitet ? "Wird ausprobiert …" : "Ausprobieren"}
           </Knopf>
         </>
       }
