@@ -1,7 +1,9 @@
 #include "base/http.h"
 
 #include <curl/curl.h>
+#include <fcntl.h>
 #include <openssl/ssl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -27,16 +29,28 @@ struct Line {
   CURL* easy = curl_easy_init();
   std::string origin;  // where it was last
 
-  Line() {
-    if (!multi || !easy) throw std::bad_alloc();
-  }
+  Line() = default;
   Line(const Line&) = delete;
   Line& operator=(const Line&) = delete;
   ~Line() {
     curl_easy_cleanup(easy);
     curl_multi_cleanup(multi);
   }
+
+  // Without file handles the library makes lines all the same, but nobody could end a call on them.
+  bool complete() const { return easy && curl_multi_wakeup(multi) == CURLM_OK; }
 };
+
+// Whether there are fewer file handles left than a call needs: for its line, looking up the name, the socket
+// and the certificates.
+bool out_of_files() {
+  std::array<int, 8> handles;
+  std::ranges::generate(handles, [] { return ::open("/dev/null", O_RDONLY | O_CLOEXEC); });
+  const bool out = std::ranges::find(handles, -1) != handles.end();
+  for (const int handle : handles)
+    if (handle >= 0) ::close(handle);
+  return out;
+}
 
 bool is_one_of(std::string_view text, std::initializer_list<std::string_view> names) {
   return std::ranges::any_of(names, [&](auto name) { return equal_ignoring_ascii_case(text, name); });
@@ -88,6 +102,10 @@ Error::Kind kind_of(CURLcode code) {
     default:
       return Error::Kind::network;
   }
+}
+
+Error no_files() {
+  return {Error::Kind::files, "too many files are open"};
 }
 
 // Trusts the extra files besides the system's certificates.
@@ -303,6 +321,8 @@ private:
     if (dead_connection_)
       return std::unexpected(
           Error{Error::Kind::network, "the server closed the connection without an answer"});
+    // What can't be opened for want of a file handle looks like a fault of the network.
+    if (out_of_files()) return std::unexpected(no_files());
     Error error{kind_of(code), error_text_[0] ? error_text_.data() : curl_easy_strerror(code)};
     if (error.kind == Error::Kind::timeout) error.elapsed = request_.limits.connect;
     return std::unexpected(std::move(error));
@@ -431,7 +451,10 @@ struct Client::State {
     const std::string origin = target.origin();
     const bool loopback = is_one_of(target.host, {"localhost", "127.0.0.1", "[::1]"});
     auto line = take(origin);
-    if (!line) line = std::make_unique<Line>();
+    if (!line) {
+      line = std::make_unique<Line>();
+      if (!line->complete()) return std::unexpected(no_files());
+    }
     line->origin = origin;
     std::optional<bool> out_of_date;
     auto response = [&] {

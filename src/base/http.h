@@ -64,7 +64,9 @@ struct Response {
 };
 
 struct Error {
-  enum class Kind { url, resolve, connect, tls, timeout, cancelled, too_large, redirects, network } kind;
+  // `files`: too many are open for another connection.
+  enum class Kind { url, resolve, connect, tls, timeout, cancelled, too_large, redirects, network, files };
+  Kind kind;
   std::string text;                      // English, never holds credentials or the query
   std::chrono::milliseconds elapsed{0};  // for timeout: the limit that was reached
 };

@@ -65,6 +65,8 @@ std::string netzursache(const base::http::Error& fehler) {
       return "Die Verbindung ist abgebrochen (" + fehler.text + ").";
     case Kind::tls:
       return "Die Verbindung ist nicht vertrauenswürdig (" + fehler.text + ").";
+    case Kind::files:
+      return "Gerade sind zu viele Dateien und Verbindungen offen.";
     default:
       return fehler.text;
   }

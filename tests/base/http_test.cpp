@@ -1,12 +1,14 @@
 #include "base/http.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <atomic>
 #include <latch>
 #include <thread>
 
 #include "base/bald.h"
+#include "base/open_files.h"
 #include "base/pool.h"
 #include "base/raw_server.h"
 
@@ -266,6 +268,7 @@ TEST(Http, UnpacksCompressedAnswers) {
 }
 
 TEST(Http, AThousandCallsAtOnce) {
+  base::allow_many_open_files();
   constexpr int kCalls = 1000;
   std::latch all(kCalls);
   RawServer server([&](const std::string& request, const RawServer::Connection& connection) {
@@ -283,6 +286,22 @@ TEST(Http, AThousandCallsAtOnce) {
       return response ? response->body : response.error().text;
     }));
   for (int i = 0; i < kCalls; ++i) ASSERT_EQ(answers[i].get(), "GET /" + std::to_string(i));
+}
+
+TEST(Http, WithoutFileHandlesACallFailsAtOnceAndSaysSo) {
+  const Client client;
+  rlimit usual{};
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const int next = dup(0);
+  close(next);
+  for (int left = 0; left < 8; ++left) {  // then another part of the call goes without
+    const rlimit few{static_cast<rlim_t>(next + left), usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    const auto response = client.send(get("https://localhost:1/"));
+    setrlimit(RLIMIT_NOFILE, &usual);
+    ASSERT_FALSE(response);
+    EXPECT_EQ(response.error().kind, Kind::files) << left << ": " << response.error().text;
+  }
 }
 
 TEST(Url, TakesAddressesApart) {

@@ -294,6 +294,7 @@ TEST(Oeffnen, WithoutRightToWriteItFailsAtOnce) {
   EXPECT_EQ(versuch("tamrek.db"), "Datenbankfehler: Die Datei ist schreibgeschützt.");
   EXPECT_EQ(versuch("neu.db"), "Datenbankfehler: Die Datei lässt sich nicht öffnen.");
   std::filesystem::permissions(ordner.pfad, std::filesystem::perms(0755));
+  std::filesystem::permissions(ordner.datei(), std::filesystem::perms(0644));
   EXPECT_EQ(ok(ok(Store::open(ordner.datei())).meta("a")), "1");
 }
 

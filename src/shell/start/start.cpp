@@ -14,6 +14,7 @@
 #include "app/uebernahme.h"
 #include "base/http.h"
 #include "base/leistung.h"
+#include "base/open_files.h"
 #include "base/shutdown.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
@@ -260,6 +261,7 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
 }  // namespace
 
 int starten(fenster::Plattform& plattform, const Optionen& optionen) {
+  base::allow_many_open_files();
   const auto updates = std::make_shared<Updates>(optionen);
   const int status = durchlaufen(plattform, optionen, updates);
   if (updates->neustart) updates->neu_starten();
