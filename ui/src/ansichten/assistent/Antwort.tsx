@@ -25,12 +25,14 @@ export function Weblink({ ziel, text }: { ziel: string; text: string }) {
   );
 }
 
+const MARKEN = { fett: "strong", kursiv: "em", gestrichen: "s" } as const;
+
 function Stuecke({ teile }: { teile: Stueck[] }) {
   return teile.map((s, i) => {
     if (typeof s === "string") return s;
     if (s.art === "code") return <code key={i}>{s.text}</code>;
     if (s.art === "link") return <Weblink key={i} {...s} />;
-    const Marke = s.art === "fett" ? "strong" : "em";
+    const Marke = MARKEN[s.art];
     return (
       <Marke key={i}>
         <Stuecke teile={s.teile} />
@@ -55,6 +57,13 @@ function Absaetze({ absaetze }: { absaetze: Absatz[] }) {
         </ol>
       );
     }
+    if (a.art === "strich") return <hr key={i} />;
+    if (a.art === "roh")
+      return (
+        <pre key={i} tabIndex={0}>
+          {a.text}
+        </pre>
+      );
     if (a.art === "zitat")
       return (
         <blockquote key={i}>

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { bloecke } from "./bloecke";
-import { absaetze, stuecke } from "./markdown";
+import { absaetze } from "./markdown";
 
 const zaun = (name: string, inhalt: unknown) =>
   `\`\`\`${name}\n${typeof inhalt === "string" ? inhalt : JSON.stringify(inhalt)}\n\`\`\``;
@@ -121,7 +121,10 @@ describe("Markdown", () => {
       ["(", { art: "link", ziel: "https://a.example", text: "https://a.example" }, ")."],
     ],
     ["datei_name_neu 2 * 3 * 4", ["datei_name_neu 2 * 3 * 4"]],
-  ])("%s", (text, erwartet) => expect(stuecke(text)).toEqual(erwartet));
+    ["***beides***", [{ art: "kursiv", teile: [{ art: "fett", teile: ["beides"] }] }]],
+    ["~~weg~~", [{ art: "gestrichen", teile: ["weg"] }]],
+    ["<img src=x> &amp; Söhne", ["<img src=x> & Söhne"]],
+  ])("%s", (text, erwartet) => expect(absaetze(text)).toEqual([{ art: "absatz", teile: erwartet }]));
 
   test("lists within lists, and text after them", () => {
     const [liste, absatz] = absaetze("1. Eins\n   - innen\n2. Zwei\n\nDanach");
@@ -133,6 +136,10 @@ describe("Markdown", () => {
     expect(absatz).toEqual({ art: "absatz", teile: ["Danach"] });
   });
 
+  test("a line between paragraphs", () => {
+    expect(absaetze("Oben\n\n---\n\nUnten").map((a) => a.art)).toEqual(["absatz", "strich", "absatz"]);
+  });
+
   test("a table keeps its columns when cells are missing", () => {
     const [t] = absaetze("| Wer | Summe |\n|---|---:|\n| Anna | 12,50 € |\n| Jonas |");
     expect(t).toMatchObject({ art: "tabelle", kopf: [["Wer"], ["Summe"]], rechts: [false, false] });
@@ -141,7 +148,8 @@ describe("Markdown", () => {
 
   test("broken text of great length takes no time", () => {
     const anfang = performance.now();
-    for (const stueck of ["**a ", "[a", "*a", "`a", "- ", "_ a", "| a "]) absaetze(stueck.repeat(10_000));
+    for (const stueck of ["**a ", "[a", "*a", "`a", "- ", "_ a", "| a ", "> ", "1. "])
+      absaetze(stueck.repeat(10_000));
     expect(performance.now() - anfang).toBeLessThan(4000);
   });
 });

@@ -1,8 +1,6 @@
 // The end of an answer that is still being written: what has begun there already looks as it will when it is
 // complete, or waits until that is certain. So nothing changes its shape under the reader's eyes.
 
-import { istTrennzeile } from "./markdown";
-
 /** Marks that mean nothing yet: a fence, a heading, a point of a list. */
 const NUR_MARKE = /^\s*(?:`{1,2}|(?:`{3,}|~{3,})[^`]*|#{1,6}|[-*•+]|\d{1,3}[.)]?|>+)\s*$/;
 
@@ -16,13 +14,17 @@ function schliesse(zeile: string): string {
   return (offen.match(/\*\*/g)?.length ?? 0) % 2 ? `${offen}**` : offen;
 }
 
+/** The line below the head of a table. */
+const TRENNZEILE = /^\s*\|?(?:\s*:?-+:?\s*\|)*\s*:?-+:?\s*\|?\s*$/;
+
 export function unfertig(zeilen: readonly string[]): string[] {
   const fertig = [...zeilen];
   const letzte = fertig.pop() ?? "";
   if (!NUR_MARKE.test(letzte)) fertig.push(schliesse(letzte));
   // A row with bars is the head of a table only when the line below says so.
   const ersteZeile = fertig.findLastIndex((z) => !z.trimStart().startsWith("|")) + 1;
-  if (ersteZeile < fertig.length && !istTrennzeile(fertig[ersteZeile + 1])) fertig.length = ersteZeile;
+  if (ersteZeile < fertig.length && !TRENNZEILE.test(fertig[ersteZeile + 1] ?? ""))
+    fertig.length = ersteZeile;
   return fertig;
 }
 
