@@ -1,8 +1,9 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { readdirSync, readFileSync } from "node:fs";
 import react from "@vitejs/plugin-react";
 import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
-import { probe } from "./probe/probe";
 
 /** The fonts also come in older formats, several megabytes that no window of ours would ever load. */
 interface Stilbaum {
@@ -100,10 +101,21 @@ const pdfGrenzen: Plugin = {
   },
 };
 
+/** `npm run probe`: the pages as they are being written, with the whole program behind them. */
+const programm: Plugin = {
+  name: "programm",
+  async config() {
+    const lauf = spawn("../build/bin/tamrek-probe", ["--serve", "0"], { stdio: ["pipe", "pipe", "inherit"] });
+    const [zeile] = (await once(lauf.stdout, "data")) as [Buffer];
+    const { serve: target } = JSON.parse(zeile.toString()) as { serve: string };
+    return { server: { proxy: { "/aufruf": { target, changeOrigin: true, headers: { origin: target } } } } };
+  },
+};
+
 export default defineConfig(({ mode, command }) => ({
   // Relative, because the window serves the files from its own scheme.
   base: "./",
-  plugins: [react(), ikonenFuerPlugins, pdfBeigaben, pdfGrenzen, ...(mode === "probe" ? [probe()] : [])],
+  plugins: [react(), ikonenFuerPlugins, pdfBeigaben, pdfGrenzen, ...(mode === "probe" ? [programm] : [])],
   css: { postcss: { plugins: [nurWoff2, ...(command === "build" ? [nurEigeneIkonen] : [])] } },
   server: { hmr: false },
   build: {

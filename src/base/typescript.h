@@ -32,7 +32,8 @@ public:
     } else if constexpr (detail::is_optional<Plain>) {
       return type<typename Plain::value_type>(read) + " | null";
     } else if constexpr (detail::is_vector<Plain>) {
-      return "(" + type<typename Plain::value_type>(read) + ")[]";
+      const std::string one = type<typename Plain::value_type>(read);
+      return (one.contains(' ') ? "(" + one + ")" : one) + "[]";
     } else if constexpr (detail::is_pair<Plain>) {
       return "[" + type<typename Plain::first_type>(read) + ", " + type<typename Plain::second_type>(read) +
              "]";
@@ -47,7 +48,7 @@ public:
 
   // The fields of a record as the members of an object type.
   template <class T>
-  std::string members(bool read) {
+  std::string members(bool read, std::string_view line = "  ") {
     std::string all;
     T value{};
     T::each_field(value, [&](std::string_view key, auto& field) {
@@ -55,14 +56,21 @@ public:
       bool optional = read && detail::is_optional<Field>;
       if constexpr (requires { T::may_be_missing(key); })
         optional = optional || (read && T::may_be_missing(key));
-      all += to_json(key) + (optional ? "?: " : ": ") + type<Field>(read) + (optional ? " | null; " : "; ");
+      all += member(key, type<Field>(read), optional, line);
     });
     return all;
   }
 
+  // One that is optional may also be null.
+  static std::string member(std::string_view key, std::string type, bool optional,
+                            std::string_view line = "  ") {
+    if (optional && !type.ends_with(" | null")) type += " | null";
+    return std::string(line) + std::string(key) + (optional ? "?: " : ": ") + type + ";\n";
+  }
+
   std::string declarations() const {
     std::string all;
-    for (const auto& [name, body] : records_) all += "interface " + name + " { " + body + "}\n";
+    for (const auto& [name, body] : records_) all += "export interface " + name + " {\n" + body + "}\n\n";
     return all;
   }
 

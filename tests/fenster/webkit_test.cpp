@@ -102,8 +102,8 @@ TEST(Webkit, gives_the_own_pages_what_they_need_and_others_nothing) {
   ASSERT_TRUE(plattform->laufen());
   const Bericht erwartet = {
       {"fassung", "200 \"" + std::string(tamrek::fassung) + "\""},
-      {"unbekannt", "400 \"Command diktat not found\""},
-      {"kaputt", "400 \"invalid args for command "},
+      {"unbekannt", R"(400 {"text":"Command diktat not found","grund":"aufruf"})"},
+      {"kaputt", R"(400 {"text":"invalid args for )"},
       {"umlaute", "400 \"Unbekannte Fensterart „Über „mail““.\""},
       {"gross",
        std::to_string(12'000'000 + std::u32string_view(U"400 \"Unbekannte Fensterart „“.\"").size())},

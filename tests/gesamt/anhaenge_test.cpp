@@ -207,7 +207,7 @@ TEST_F(Anhaenge, names_from_strangers_decide_nothing) {
   const fs::path ziel = ordner / name;
   std::ofstream(ziel) << "alt";
   fs::permissions(ziel, fs::perms(0664));
-  EXPECT_EQ(rufen("anhang_ablegen", 0).error(), Json("SCHON_DA:" + ziel.string()));
+  EXPECT_EQ(rufen("anhang_ablegen", 0).error()["grund"], Json("schon_da"));
   EXPECT_EQ(base::datei_lesen(ziel), "alt");
   EXPECT_EQ(rufen("anhang_ablegen", 0, {{"ueberschreiben", true}}), Json(ziel.string()));
   EXPECT_EQ(base::datei_lesen(ziel), "neu");

@@ -25,7 +25,8 @@ struct GanzesGedaechtnis : testing::Test {
   }
   std::string klage(const std::string& befehl, std::initializer_list<Json::Member> argumente) {
     const auto antwort = programm->versuchen(befehl, Json::object(argumente));
-    return antwort ? "gelungen: " + antwort->write() : antwort.error().text_or();
+    if (antwort) return "gelungen: " + antwort->write();
+    return antwort.error()["text"].text_or(antwort.error().text_or());
   }
   void sagen(const std::string& text) {
     const auto revision = [&] { return stand()["intelligenz"]["revision"]; };

@@ -32,7 +32,8 @@ Json Gesamt::rufen(const std::string& befehl, std::initializer_list<Json::Member
 
 std::string Gesamt::klage(const std::string& befehl, std::initializer_list<Json::Member> argumente) {
   const auto antwort = programm->versuchen(befehl, Json::object(argumente));
-  return antwort ? "gelungen: " + antwort->write() : antwort.error().text_or();
+  if (antwort) return "gelungen: " + antwort->write();
+  return antwort.error()["text"].text_or(antwort.error().text_or());
 }
 
 Programm::Antwort Gesamt::exchange(const std::string& kennwort, const std::string& adresse) {

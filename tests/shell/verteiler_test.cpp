@@ -10,6 +10,7 @@
 #include <stdexcept>
 
 #include "base/datei.h"
+#include "base/grund.h"
 #include "ohne_fenster.h"
 #include "shell/konten/verbindenfehler.h"
 #include "shell/rahmen/fassung.h"
@@ -23,6 +24,8 @@ struct Verteilung : testing::Test {
   AppState state;
 
   static std::string text(const Befehlsantwort& antwort) {
+    if (antwort.grund == base::Grund::aufruf)
+      return "falsch gerufen: " + base::Json::parse(antwort.json).value()["text"].text_or();
     return (antwort.gelungen ? "ok " : "err ") + antwort.json;
   }
   std::string rufen(Verteiler& verteiler, std::string_view name, std::string argumente = "{}",
@@ -52,7 +55,7 @@ std::string suche(AppState&, const Anfrage& anfrage, bool an, std::span<const st
 TEST_F(Verteilung, reads_the_arguments_strictly_and_in_their_order) {
   Verteiler verteiler(&state, plattform, pool, {befehl("suche", suche, "an", "liste")});
   const auto falsch = [](std::string key, std::string ursache) {
-    return "err \"invalid args `" + key + "` for command `suche`: " + ursache + "\"";
+    return "falsch gerufen: invalid args `" + key + "` for command `suche`: " + ursache;
   };
   const std::string gut = R"({"query":"a","tage":0,"an":true,"liste":[])";
   const std::pair<std::string, std::string> faelle[] = {
@@ -80,9 +83,10 @@ TEST_F(Verteilung, reads_the_arguments_strictly_and_in_their_order) {
     EXPECT_EQ(rufen(verteiler, "suche", argumente), erwartet) << argumente;
 
   for (std::string kaputt : {"", "{", "{\"query\":\"\xff\"}", R"({"query":"\ud800"})", "{}{}"})
-    EXPECT_TRUE(rufen(verteiler, "suche", kaputt).starts_with("err \"invalid args for command `suche`: "))
+    EXPECT_TRUE(
+        rufen(verteiler, "suche", kaputt).starts_with("falsch gerufen: invalid args for command `suche`: "))
         << kaputt;
-  EXPECT_TRUE(rufen(verteiler, "suche", std::string(100'000, '[')).starts_with("err "));
+  EXPECT_TRUE(rufen(verteiler, "suche", std::string(100'000, '[')).starts_with("falsch gerufen: "));
   EXPECT_EQ(rufen(verteiler, "suche",
                   R"({"tage":1,"an":false,"liste":[],"query":")" + std::string(12'000'000, 'x') + "\"}")
                 .size(),
@@ -92,9 +96,8 @@ TEST_F(Verteilung, reads_the_arguments_strictly_and_in_their_order) {
 TEST_F(Verteilung, finds_commands_by_their_exact_name) {
   Verteiler verteiler(&state, plattform, pool, {befehl("suche", [] { return 1; })});
   for (std::string name : {"Suche", "suche ", "such", "diktat", "", "agent_aufbewahrung_einstellen_"})
-    EXPECT_EQ(rufen(verteiler, name), "err \"Command " + name + " not found\"");
+    EXPECT_EQ(rufen(verteiler, name), "falsch gerufen: Command " + name + " not found");
   EXPECT_EQ(rufen(verteiler, "suche"), "ok 1");
-  EXPECT_EQ(rufen(verteiler, "senden"), "err \"Command senden is not built yet\"");
 }
 
 TEST_F(Verteilung, answers_what_a_body_returns_or_throws) {
@@ -143,8 +146,8 @@ TEST_F(Verteilung, keeps_synchronous_commands_in_order_and_lets_the_others_overt
   Verteiler verteiler(&state, plattform, pool,
                       {befehl(
                            "klick_liest_setzen", [&](int i) { reihe.push_back(i); }, "an"),
-                       befehl("sync_now", [&] { weiter.get_future().wait(); }),
-                       befehl("senden", [&] { weiter.set_value(); })});
+                       befehl("sync_now", [&] { weiter.get_future().wait(); }).nebenher(),
+                       befehl("senden", [&] { weiter.set_value(); }).zu_ende()});
   constexpr int anzahl = 10'000;
   std::latch fertig(anzahl + 2);
   const auto antworten = [&](const Befehlsantwort& antwort) {
@@ -196,11 +199,12 @@ TEST_F(Verteilung, lets_a_page_follow_a_call_and_end_it) {
 
 TEST_F(Verteilung, ends_what_a_page_waited_for_when_another_takes_its_place) {
   Verteiler verteiler(&state, plattform, pool, {befehl("assist", [](Leitung& leitung) {
-    std::promise<void> aufgelegt;
-    const std::stop_callback ende(leitung.stop(), [&] { aufgelegt.set_value(); });
-    aufgelegt.get_future().wait();
-    return 1;
-  })});
+                                                  std::promise<void> aufgelegt;
+                                                  const std::stop_callback ende(
+                                                      leitung.stop(), [&] { aufgelegt.set_value(); });
+                                                  aufgelegt.get_future().wait();
+                                                  return 1;
+                                                }).nebenher()});
   std::promise<std::string> haupt, brief;
   const auto beginnen = [&](const char* fenster, std::promise<std::string>& antwort) {
     verteiler.rufen(
@@ -219,15 +223,7 @@ TEST_F(Verteilung, answers_without_a_state_only_what_needs_none) {
   Verteiler verteiler(nullptr, plattform, pool);
   EXPECT_EQ(rufen(verteiler, "fassung"), "ok \"" + std::string(fassung) + "\"");
   EXPECT_EQ(rufen(verteiler, "sync_stand"),
-            "err \"state not managed for field `state` on command `sync_stand`\"");
-}
-
-TEST(Befehle, are_all_in_the_table_and_built) {
-  OhneFenster plattform;
-  base::Pool pool;
-  const Verteiler verteiler(nullptr, plattform, pool);  // throws for unknown names and double rows
-  EXPECT_EQ(befehlstabelle.size(), 243u);
-  EXPECT_THAT(verteiler.ohne_rumpf(), testing::IsEmpty());
+            "falsch gerufen: state not managed for field `state` on command `sync_stand`");
 }
 
 // A command that nothing in the user interface leads to is built for nobody.
@@ -252,7 +248,7 @@ TEST(Befehle, are_called_by_the_pages) {
     }
   }
   std::vector<std::string_view> ungerufen;
-  for (const Tabelleneintrag& befehl : befehlstabelle)
+  for (const Befehl& befehl : alle_befehle())
     if (!gerufene.contains(befehl.name)) ungerufen.push_back(befehl.name);
   EXPECT_THAT(ungerufen, testing::UnorderedElementsAreArray(andere));
 }

@@ -18,8 +18,7 @@ describe("calls to the program", () => {
     ["a sentence stays as it is", 400, "Kein Kalender genannt.", "Kein Kalender genannt.", null],
     ["a refusal can carry a link", 400, { text: "Nein.", freigabe: "https://x" }, "Nein.", "https://x"],
     ["a link of another kind is none", 400, { text: "Nein.", freigabe: 5 }, "Nein.", null],
-    ["own mistakes are not shown", 400, "invalid args `id` for command `message`: …", UNKLAR, null],
-    ["nor are commands that don't exist yet", 400, "Command assist is not built yet", UNKLAR, null],
+    ["own mistakes are not shown", 400, { text: "invalid args `id`: …", grund: "aufruf" }, UNKLAR, null],
     ["a broken road is not shown", 502, "Bad Gateway", UNKLAR, null],
   ])("%s", async (_, status, wert, text, freigabe) => {
     antworte(status, wert);
@@ -29,11 +28,12 @@ describe("calls to the program", () => {
   });
 
   it.each([
-    [404, "a@b.de ist hier nicht angebunden.", true],
-    [400, "a@b.de ist hier nicht angebunden.", false],
-  ])("tells by the status, not by the sentence, what isn't there: %s", async (status, satz, fehlt) => {
-    antworte(status, satz);
-    expect(await invoke("x").catch((e: unknown) => e)).toMatchObject({ message: satz, fehlt });
+    [404, "Nicht angebunden.", "fehlt"],
+    [400, "Nicht angebunden.", "sonst"],
+    [400, { text: "Nicht angebunden.", grund: "anmeldung" }, "anmeldung"],
+  ])("tells the kind of failure without reading the sentence: %s %s", async (status, wert, grund) => {
+    antworte(status, wert);
+    expect(await invoke("x").catch((e: unknown) => e)).toMatchObject({ message: "Nicht angebunden.", grund });
   });
 
   it("never names an empty account", async () => {

@@ -1,5 +1,6 @@
 // The road to the program: one POST for each command.
 
+import type { Grund } from "../programm";
 import { ohneTechnik } from "./grund/serverfehler";
 
 /** A command that the program refused, with the sentence to show. */
@@ -8,8 +9,8 @@ export class Ablehnung extends Error {
     text: string,
     /** Link at which an administrator grants the program access. */
     readonly freigabe: string | null = null,
-    /** What the command is about isn't here: an account, a conversation. */
-    readonly fehlt = false,
+    /** What kind of failure it is. Pages act on this, never on the words. */
+    readonly grund: Grund = "sonst",
   ) {
     super(text);
     this.name = "Ablehnung";
@@ -18,22 +19,20 @@ export class Ablehnung extends Error {
 
 const UNKLAR = "Das ging nicht. Bitte noch einmal versuchen.";
 
-// Refusals in English mean that the page called wrongly; they help no user.
-const PROGRAMMFEHLER = /^(invalid args |state not managed |Command \S+ (not found|is not built yet))/i;
-
-/** Reads the reason with which a command was refused. */
-function ablehnungAus(grund: unknown, fehlt: boolean): Ablehnung {
-  if (typeof grund === "object" && grund !== null && "text" in grund && typeof grund.text === "string") {
-    const freigabe = "freigabe" in grund && typeof grund.freigabe === "string" ? grund.freigabe : null;
-    return new Ablehnung(grund.text, freigabe, fehlt);
-  }
-  const text = typeof grund === "string" ? grund : JSON.stringify(grund);
-  return new Ablehnung(PROGRAMMFEHLER.test(text) ? UNKLAR : ohneTechnik(text), null, fehlt);
+/** Reads the reason with which a command was refused: a sentence, or one with what belongs to it. */
+function ablehnungAus(wert: unknown, fehlt: boolean): Ablehnung {
+  if (typeof wert === "string") return new Ablehnung(ohneTechnik(wert), null, fehlt ? "fehlt" : "sonst");
+  const { text, grund, freigabe } = wert as { text: string; grund?: Grund; freigabe?: unknown };
+  // A wrong call is a mistake of the page; its text helps no user.
+  return new Ablehnung(
+    grund === "aufruf" ? UNKLAR : text,
+    typeof freigabe === "string" ? freigabe : null,
+    grund,
+  );
 }
 
-export function fehltHier(fehler: unknown): boolean {
-  return fehler instanceof Ablehnung && fehler.fehlt;
-}
+export const grundVon = (fehler: unknown): Grund => (fehler instanceof Ablehnung ? fehler.grund : "sonst");
+export const fehltHier = (fehler: unknown): boolean => grundVon(fehler) === "fehlt";
 
 /** The sentence to show for anything that was thrown. */
 export function fehlertext(fehler: unknown): string {

@@ -1,428 +1,115 @@
-// The records that travel between the interface and the program.
+// The pages' names for the program's records, and what is known of them more exactly than the program prints.
 // Times are milliseconds since 1970; `| null` members are always present.
+
+import type * as P from "../programm";
+
+/** What the command of this name takes, and what it answers. */
+export type Argumente<Name extends keyof P.Programm> = NonNullable<Parameters<P.Programm[Name]>[0]>;
+export type Antwort<Name extends keyof P.Programm> = ReturnType<P.Programm[Name]>;
 
 export type Rolle = "inbox" | "drafts" | "sent" | "trash" | "junk" | "archive" | "other";
 
-export interface Ordner {
-  id: string;
-  name: string;
-  konto: string;
-  parent: string | null;
+export interface Ordner extends P.FolderDto {
   role: Rolle;
-  total: number;
-  unread: number;
-  onlineTotal: number;
-  onlineUnread: number;
-  favorit: boolean;
 }
 
-export interface Anlass {
+export interface Anlass extends P.AnlassDto {
   art: "termin" | "aufgabe";
-  start: number | null;
-  ende: number | null;
-  ort: string | null;
   einladung: "anfrage" | "aktualisierung" | "absage" | "antwort" | null;
   zusage: "offen" | "zugesagt" | "vorbehalt" | "abgesagt" | "organisator" | null;
-  beantwortbar: boolean;
 }
 
 export type Antwortart = "geantwortet" | "allen" | "weitergeleitet";
 
-export interface Nachricht {
-  id: string;
-  folder: string;
-  thread: string;
-  fromLabel: string;
-  fromEmail: string;
-  initials: string;
-  an: string;
-  subject: string;
-  preview: string;
-  receivedAt: number;
-  isRead: boolean;
-  isFlagged: boolean;
-  hasAttachments: boolean;
+export interface Nachricht extends P.MessageDto {
   antwort: "" | Antwortart;
   anlass: Anlass | null;
-  kategorien: string[];
 }
 
-export interface Adresse {
-  name: string | null;
-  email: string;
+export interface NachrichtVoll extends P.MessageDetailDto {
+  antwort: "" | Antwortart;
+  anlass: Anlass | null;
 }
 
-export interface Anhang {
-  id: string;
-  name: string;
-  groesse: number;
-  art: string;
-}
+export type Adresse = P.AdresseDto;
+export type Anhang = P.AnhangDto;
 
-export interface NachrichtVoll extends Nachricht {
-  body: string[];
-  html: string | null;
-  anListe: Adresse[];
-  ccListe: Adresse[];
-  bccListe: Adresse[];
-  anhaenge: Anhang[];
-}
-
-export interface Treffer {
-  id: string;
-  konto: string;
-  ordner: string;
-  ordnerName: string;
-  subject: string;
-  fromLabel: string;
-  fromEmail: string;
-  an: string;
-  receivedAt: number;
-  gelesen: boolean;
-  ausschnitt: string;
-  quelle: string;
-  hatAnhang: boolean;
+export interface Treffer extends P.SuchtrefferDto {
   anlass: Anlass | null;
 }
 
 export type Suchbereich = "ordner" | "postfach" | "alles";
 
-export interface Suchanfrage {
-  query: string;
-  bereich: Suchbereich;
-  konto?: string | null;
-  ordner?: string | null;
-  vonMs?: number | null;
-  /** Exclusive: the midnight after the last day. */
-  bisMs?: number | null;
-  nurAnhang?: boolean | null;
-  vonAdresse?: string | null;
-  nurBetreff?: boolean | null;
-  nachDatum?: boolean | null;
-}
+/** `bisMs` is exclusive: the midnight after the last day. */
+export type Suchanfrage = Omit<Argumente<"suche">, "bereich"> & { bereich: Suchbereich };
 
-export interface Suchergebnis {
+export interface Suchergebnis extends P.SuchergebnisDto {
   treffer: Treffer[];
-  gesamt: number;
   bedeutung: "unverfuegbar" | "nichts" | "beigetragen" | "besetzt" | "fehler";
-  klage: string | null;
-  aufbauOffen: number;
-  bereich: string;
 }
 
-export interface UebernahmeAnhang {
-  anhang: string;
-  name: string;
-  groesse: number;
-  art: string;
+export interface UebernahmeAnhang extends P.UebernahmeAnhangDto {
   zustand: "offen" | "holt" | "bereit" | "fehler" | "verworfen";
-  klage: string | null;
 }
 
 /** Attachments that the program fetches for a message being written. */
-export interface Uebernahme {
-  marke: string;
+export interface Uebernahme extends P.UebernahmeStandDto {
   anhaenge: UebernahmeAnhang[];
-  laeuft: boolean;
-  sendbar: boolean;
-  klage: string | null;
 }
 
-export interface Termin {
-  id: string;
-  konto: string;
-  titel: string;
-  beginnMs: number;
-  endeMs: number;
-  ganztaegig: boolean;
-  ort: string | null;
-  nachricht: string | null;
-  organisator: string | null;
-  teilnehmer: string[];
-  /** Belongs to a series, or is one. */
-  serie: boolean;
-  serienMaster: string | null;
-  wiederholung: string | null;
-  /** The user's answer to somebody else's meeting; null for what is their own. */
+/** `zusage` is the user's answer to somebody else's meeting; null for what is their own. */
+export interface Termin extends P.TerminDto {
   zusage: Anlass["zusage"];
-  /** Its organiser has called it off. */
-  entfaellt: boolean;
 }
 
-export interface Anschrift {
-  art: "privat" | "geschaeftlich" | "sonstige";
-  strasse: string;
-  plz: string;
-  ort: string;
-  region: string;
-  land: string;
-}
-
-export interface Kontakt {
-  id: string;
-  konto: string;
-  ordner: string;
-  name: string;
-  adressen: string[];
-  telefone: string[];
-  firma: string | null;
-  anschrift: Anschrift | null;
-  anrede: "" | "du" | "sie";
-  anredeGesetzt: boolean;
-  binIch: boolean;
-  /** Of each number in `telefone`. */
-  telefonarten: Nummernart[];
-}
+export type Anschrift = P.Anschrift;
 
 /** Empty where nothing says what kind of number it is. */
 export type Nummernart = "geschaeftlich" | "mobil" | "privat" | "";
 
-export interface Aufgabe {
-  id: string;
-  titel: string;
-  /** A UTC midnight: format it in UTC. */
-  faelligMs: number | null;
-  erledigt: boolean;
-  quelle: string | null;
-  ordner: string;
-  nurHier: boolean;
+export interface Kontakt extends P.KontaktDto {
+  anrede: "" | "du" | "sie";
+  telefonarten: Nummernart[];
 }
 
-export interface Notiz {
-  id: string;
-  titel: string;
-  text: string;
-  html: string;
-  erstelltMs: number;
-  geaendertMs: number;
-  ordner: string;
-  nurHier: boolean;
-}
-
-export interface Sammlung {
-  id: string;
-  konto: string;
-  name: string;
-  standard: boolean;
-  anzahl: number;
-}
-
-export interface Kontoangabe {
-  adresse: string;
-  name: string;
-  ordner: number;
-  nachrichten: number;
-  verbunden: boolean;
-  protokoll: string;
-}
-
-export interface Status {
-  account: string | null;
-  messageCount: number;
-  embedBacklog: number;
-  volltextOffen: number;
-  indexedDocuments: number;
-  indexedVectors: number;
-  semanticReady: boolean;
-  /** "Platte" or "Arbeitsspeicher". */
-  storage: string;
-  vectorStart: string;
-  encrypted: boolean;
-}
-
-export interface Abgleichsbericht {
-  upserted: number;
-  deleted: number;
-  embedded: number;
-  embedBacklog: number;
-  restored: number;
-  versandt: number;
-  haengtImPostausgang: number;
-  teilFehler: string | null;
-}
-
+/** `faelligMs` is a UTC midnight: format it in UTC. */
+export type Aufgabe = P.AufgabeDto;
+export type Notiz = P.NotizDto;
+export type Sammlung = P.SammelordnerDto;
+export type Kontoangabe = P.KontoDto;
+export type Status = P.StatusDto;
+export type Abgleichsbericht = P.SyncResultDto;
 /** What came of the last sync that the program did by itself; number 0: none yet. */
-export interface Selbstabgleich {
-  nummer: number;
-  ergebnis: Abgleichsbericht | null;
-  fehler: string | null;
-  zubehoer: { konto: string; klagen: string[] }[];
-}
+export type Selbstabgleich = P.Abgleichbericht;
+export type Fortschritt = P.FortschrittDto;
+export type Zubehoerbericht = P.ZubehoerDto;
+export type Bestand = P.BestandDto;
+export type Verlust = P.VerlustDto;
+export type Kategorie = P.KategorieDto;
 
-export interface Fortschritt {
-  laeuft: boolean;
-  ordner: string;
-  ordnerFertig: number;
-  ordnerGesamt: number;
-  geholt: number;
-  erwartet: number;
-  dauerMs: number;
-  restMs: number | null;
-}
-
-export interface Zubehoerbericht {
-  kontakte: number;
-  termine: number;
-  aufgaben: number;
-  notizen: number;
-  adressenVerworfen: number;
-  klagen: string[];
-}
-
-export interface Bestand {
-  kontakte: number;
-  termine: number;
-  aufgabenOffen: number;
-  aufgabenUeberfaellig: number;
-  notizen: number;
-}
-
-export interface WindowsIdentitaet {
-  benutzer: string;
-  adresse: string | null;
-  domaene: string | null;
-  ewsServer: string | null;
-  windows: boolean;
-}
-
-export interface Verlust {
-  konto: string;
-  notizen: number;
-  aufgaben: number;
-  notizenBeimAnbieter: boolean;
-  aufgabenBeimAnbieter: boolean;
-  /** Of a shared mailbox: the account that it goes with. */
-  haupt: string | null;
-  notizenNurHier: number;
-  aufgabenNurHier: number;
-  ungesendet: number;
-}
-
-export interface Kategorie {
-  name: string;
-  farbe: string;
-  gewaehlt: boolean;
-}
-
-export interface Antworttreffer {
-  id: string;
-  folder: string;
-  folderName: string;
-  subject: string;
-  an: string;
-  receivedAt: number;
+export interface Antworttreffer extends P.AntwortTrefferDto {
   woher: "gesendet" | "eigen";
 }
 
-export interface Anrede {
-  adresse: string;
-  anrede: "du" | "sie";
-  gesetzt: boolean;
-}
-
-export interface Signatur {
-  name: string;
-  html: string;
-  konto: string | null;
-  standard: boolean;
-  standardAntwort: boolean;
-}
-
+export type Anrede = P.AnredeDto;
+export type Signatur = P.SignaturDto;
 /** A file that the program keeps for a message that is being written. */
-export interface Anlage {
-  marke: string;
-  name: string;
-  art: string;
-  groesse: number;
-}
+export type Anlage = P.Anlage;
+/** A file with its content, in Base64. */
+export type Dateiinhalt = P.Anhangdatei;
+/** `kennung` names the letter: the program takes each one for sending once. */
+export type Sendung = Argumente<"senden">;
+export type Ausgangsauftrag = P.PostausgangDto;
+export type Regel = Antwort<"regeln">[number];
 
-/** A file with its content. */
-export interface Dateiinhalt {
-  name: string;
-  art: string;
-  /** Strict Base64 without prefix and line breaks. */
-  daten: string;
-  groesse: number;
-}
-
-export interface Sendung {
-  an: string[];
-  cc?: string[] | null;
-  bcc?: string[] | null;
-  betreff: string;
-  html: string;
-  anlagen?: Anlage[] | null;
-  /** Names the letter: the program takes each one for sending once. */
-  kennung?: string;
-  konto?: string | null;
-  uebernahme?: string | null;
-}
-
-export interface Ausgangsauftrag {
-  marke: string;
-  konto: string;
-  text: string;
-  betreff: string;
-  an: string;
-  versuche: number;
-  fehler: string | null;
-  /** All attempts used up: nothing more happens by itself. */
-  haengt: boolean;
-  eingereihtMs: number;
-}
-
-export interface Regel {
-  id: string;
-  name: string;
-  aktiv: boolean;
-  von: string[];
-  ziel: string | null;
-}
-
-export interface Abwesenheit {
+export interface Abwesenheit extends P.AbwesenheitDto {
   stand: "aus" | "an" | "geplant";
-  vonMs: number | null;
-  bisMs: number | null;
-  innen: string;
-  aussen: string;
   aussenkreis: "niemand" | "bekannte" | "alle";
 }
 
-export interface Signaturangaben {
-  name: string;
-  rolle: string;
-  firma: string;
-  email: string;
-  telefon: string;
-  mobil: string;
-  webseite: string;
-  strasse: string;
-  plz: string;
-  ort: string;
-  pflicht: boolean;
-  sitz: string;
-  gericht: string;
-  hrnummer: string;
-  geschaeftsfuehrer: string;
-  aufsichtsrat: string;
-  ustid: string;
-  farbe: string;
-  logo: string;
-  logoHoehe: number;
-  logoBreiteNatur: number;
-  logoHoeheNatur: number;
-}
-
-export interface Erinnerung {
-  schluessel: string;
-  konto: string;
-  titel: string;
-  /** Local midnight for an all-day appointment. */
-  beginnMs: number;
-  ganztaegig: boolean;
-  ort: string | null;
-  gemeldet: boolean;
-}
+export type Signaturangaben = P.SignaturAngabenDto;
+/** `beginnMs` is the local midnight for an all-day appointment. */
+export type Erinnerung = P.Erinnerung;
 
 /** What a compose window starts with. It travels through the page storage. */
 export interface Entwurf {

@@ -1,4 +1,6 @@
-// Records of the assistant and its memory.
+// Records of the assistant and its memory. What the program keeps as JSON stands here in full.
+
+import type * as P from "../programm";
 
 export interface Gespraech {
   id: number;
@@ -23,21 +25,9 @@ export interface Aktion {
   ergebnis: unknown;
 }
 
-export interface Kontexteinstellungen {
-  fensterToken: number;
-  antwortToken: number;
-  erinnerungToken: number;
-  verdichtenAbProzent: number;
-  letzteRunden: number;
-  automatisch: boolean;
-  themenAutomatisch: boolean;
-  semantischeSuche: boolean;
-}
+export type Kontexteinstellungen = P.KontextEinstellungen;
 
-export interface Thema {
-  id: number;
-  titel: string;
-}
+export type Thema = P.Thema;
 
 export interface Kontextbericht {
   genutzt: number;
@@ -73,59 +63,23 @@ export interface Assistentenstand {
   wissen: { id: number; art: string; text: string; quelle: string; zeit: number }[];
 }
 
-export interface Referenz {
-  anbindung: string;
-  werkzeug: string;
-  mandant: string;
-  konto: string;
-  objekttyp: string;
-  kennung: string;
+export interface Referenz extends P.Fachreferenz {
   argumente: Record<string, unknown>;
-  kennungArgument: string;
-  mandantArgument: string;
-  kontoArgument: string;
-  kennungPfad: string;
-  mandantPfad: string;
-  kontoPfad: string;
-  wertPfad: string;
   erwarteterWert: string | number | boolean;
 }
 
-export interface Pflege {
-  wichtig: boolean;
-  gueltigBis: number | null;
-  intervallTage: number;
+export interface Pflege extends P.Pflege {
   referenz: Referenz | null;
-  geprueftAm: number | null;
-  gepruefteVersion: number;
-  pruefstatus: string;
-  hinweis: string;
   zustand: "aus_chat" | "abgelaufen" | "pruefen" | "feld_bestaetigt";
-  erneutPruefen: boolean;
 }
 
-export interface Gedaechtniseintrag {
-  id: number;
-  schluessel: string;
-  aktuell: number;
-  gesperrt: boolean;
-  thema: string;
-  offeneKonflikte: number;
-  faden: number;
-  text: string; // what it says
+/** `hinweis` says when it should not be relied on. */
+export interface Gedaechtniseintrag extends P.Erinnerungszeile {
   pflege: Pflege;
-  hinweis: string | null; // when it should not be relied on
 }
 
-export interface Erinnerungsversion {
-  version: number;
-  nummer: number;
-  text: string;
-  beleg: number; // the message that the quotation is from
-  zitat: string;
-  quelle: string;
-  zeit: number;
-}
+/** `beleg` is the message that the quotation is from. */
+export type Erinnerungsversion = P.Version;
 
 // A version in play: the one in force, or the other side of an open contradiction.
 export interface Fakt {
@@ -159,43 +113,11 @@ export interface Abschnitt {
   zeit: number;
 }
 
-export interface Intelligenz {
-  revision: number;
-  faeden: { id: number; titel: string; nachrichten: number }[];
+export interface Intelligenz extends P.Intelligenz {
   erinnerungen: Gedaechtniseintrag[];
-  manuell: {
-    id: number;
-    version: number;
-    art: string;
-    text: string;
-    quelle: string;
-    zeit: number;
-    vorgang: string;
-  }[];
-  pflegeProtokoll: { id: number; art: string; zeit: number; rueckgaengigMoeglich: boolean }[];
-  hinweis: string | null;
 }
 
-export interface Aufbewahrung {
-  regel: { aktiv: boolean; tage: number };
-  revision: number;
-  thema: Thema;
-  gespraeche: { id: number; titel: string }[];
-  zuletzt: number; // 0: never
-  fruehestens: number;
-  moeglich: boolean;
-  schutzgruende: string[];
-  umfang: {
-    erinnerungen: number;
-    versionen: number;
-    manuell: number;
-    abschnitte: number;
-    objekte: number;
-    vektoren: number;
-  };
-  erhalten: { originale: number; aktionsprotokolle: number };
-  hinweis: string;
-}
+export type Aufbewahrung = P.Aufbewahrung;
 
 export interface Gedaechtnistreffer {
   suchHinweis: string;
@@ -204,14 +126,10 @@ export interface Gedaechtnistreffer {
   erinnerungen: Fakt[];
 }
 
-export interface Gedaechtnisstand {
-  einstellungen: Kontexteinstellungen;
-  thema: Thema;
-  themen: Thema[];
+export interface Gedaechtnisstand extends P.Gedaechtnisstand {
   abschnitte: (Abschnitt & { gesperrt: boolean })[];
   kontext: Kontextbericht | null;
   intelligenz: Intelligenz;
-  aufbewahrung: Aufbewahrung;
 }
 
 export type Pflegebefehl =

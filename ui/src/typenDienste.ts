@@ -1,6 +1,7 @@
 // Records of the document viewer, the settings and the plugins.
 
-import type { Kontakt } from "./typen";
+import type * as P from "../programm";
+import type { Antwort, Kontakt } from "./typen";
 
 export interface Warnung {
   art: string;
@@ -46,70 +47,12 @@ export type Dokumentansicht = { name: string } & (
   | { art: "video"; video: { art: string; daten: string; bytes: number; url: string } }
 );
 
-export interface Dateieintrag {
-  name: string;
-  pfad: string;
-  ordner: boolean;
-  groesse: number | null;
-  geaendert: number | null;
-  zeigbar: boolean;
-}
-
-export interface Verzeichnis {
-  pfad: string;
-  name: string;
-  aufwaerts: string | null;
-  eintraege: Dateieintrag[];
-  gekuerzt: boolean;
-}
-
-export interface Editorangaben {
-  da: boolean;
-  klage: string;
-  name: string;
-  fassung: string;
-  lizenz: string;
-  quelltext: string;
-  ursprung: string;
-  einstieg: string;
-  endungen: string[];
-  vorlagen: string[];
-  kann: string[];
-}
-
-export interface Bearbeitung {
-  schluessel: string;
-  name: string;
-  art: string;
-  gespeichert: boolean;
-  groesse: number;
-  nachricht: string | null;
-  konto: string | null;
-  /** Outlives the program. */
-  gesichert: boolean;
-  /** The same for all documents that were opened from one place. */
-  quelle: string | null;
-  /** Of the user's own file. */
-  pfad: string | null;
-}
-
-export interface Schriftenstand {
-  da: boolean;
-  familien: number;
-  dateien: number;
-  quellen: string[];
-  ordner: string;
-  klagen: string[];
-}
-
-export interface Einschaetzung {
-  priority: string;
-  bullets: string[];
-  needsReply: boolean;
-  model: string;
-  uebergangen: string | null;
-  ausAblage: boolean;
-}
+export type Dateieintrag = P.Eintrag;
+export type Verzeichnis = P.Ordnerinhalt;
+export type Editorangaben = P.PluginEditorDto;
+export type Bearbeitung = P.BearbeitungStandDto;
+export type Schriftenstand = P.SchriftenStandDto;
+export type Einschaetzung = P.AssistDto;
 
 export type Hilfsauftrag =
   | { art: "options" | "tasks" | "meeting" | "context" | "contact" }
@@ -146,16 +89,12 @@ export type Hilfsergebnis =
   | { kind: "translation"; text: string }
   | { kind: "contact"; kontakt: Signaturkontakt };
 
-export interface Signaturabgleich {
+export interface Signaturabgleich extends P.SignaturAbgleichDto {
   kontakt: Kontakt | null;
-  felder: { schluessel: string; wert: string; vorhanden: string; lage: "neu" | "vorhanden" | "kein" }[];
 }
 
-export interface Signaturuebernahme {
-  angelegt: boolean;
+export interface Signaturuebernahme extends P.KontaktUebernahmeDto {
   kontakt: Kontakt;
-  ergaenzt: string[];
-  uebergangen: string[];
 }
 
 export type Schreibhilfe =
@@ -164,87 +103,19 @@ export type Schreibhilfe =
   | { art: "ton"; ton: "freundlicher" | "sachlicher" };
 
 export type Laenge = "kurz" | "mittel" | "lang";
+export type Modellangaben = P.ModellDto;
+export type Modellvariante = P.VarianteDto;
+export type Einschaetzungsmarke = P.AssistMarkeDto;
+export type Modellreichweite = P.ModellreichweiteDto;
+export type Verbrauchszeile = P.VerbrauchZeileDto;
+export type Verbrauch = P.VerbrauchDto;
 
-export interface Modellangaben {
-  url: string;
-  modell: string;
-  hatSchluessel: boolean;
-  bereit: boolean;
-  denken: boolean;
-  einbettModell: string;
-  einbettBreite: number;
-  einbettRueckstand: number;
-  /** Tokens that the model can hold; 0 when it doesn't tell. */
-  fenster: number;
-}
+/** Where the answer of a company system names its sources. */
+export type Quellen = P.Quellen;
 
-export interface Modellvariante {
-  name: string;
-  denken: boolean;
-  dauerMs: number;
-  eingabeToken: number;
-  ausgabeToken: number;
-  probe: string | null;
-  fehler: string | null;
-}
-
-/** What the list shows of an assessment. */
-export interface Einschaetzungsmarke {
-  id: string;
-  priority: string;
-  needsReply: boolean;
-}
-
-/** What a language model gets by itself as soon as it is set up. */
-export interface Modellreichweite {
-  vonSelbst: boolean;
-  /** Messages in the inbox that nobody has assessed, and all that the search by meaning would learn. */
-  posteingang: number;
-  alle: number;
-}
-
-export interface Verbrauchszeile {
-  konto: string;
-  anlass: string;
-  eingabeToken: number;
-  ausgabeToken: number;
-  aufrufe: number;
-  /** The service did not tell all of it. */
-  geschaetzt: boolean;
-}
-
-export interface Verbrauch {
-  eingabeToken: number;
-  ausgabeToken: number;
-  aufrufe: number;
-  zeilen: Verbrauchszeile[];
-  geschaetzt: boolean;
-}
-
-export interface Quellen {
-  liste: string;
-  text: string;
-  titel?: string;
-  url?: string;
-  kennung?: string;
-  stelle?: string;
-  aktualisiert?: string;
-}
-
-export interface Anbindungswerkzeug {
-  kennung: string;
-  beschreibung: string;
-  aktiv: boolean;
-  wirkung: "lesen" | "schreiben";
+export interface Anbindungswerkzeug extends P.Werkzeug {
   schema: Record<string, unknown>;
   methode: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
-  pfad: string;
-  parameter: Record<string, string>;
-  rumpf: unknown;
-  ergebnisPfad: string;
-  quellen: Quellen | null;
-  remoteName: string;
-  remoteStand: string;
 }
 
 export interface Verbindung {
@@ -261,20 +132,12 @@ export interface Verbindung {
   revision: number;
 }
 
-export interface McpEinstellung {
-  aktiv: boolean;
-  rechte: string[];
-  automatisch: string[];
-}
+export type McpEinstellung = P.Konfig;
+/** What a plugin or an agent may do. */
+export type Recht = Antwort<"werkzeug_rechte">[number];
 
-export interface McpStand {
-  config: McpEinstellung;
-  laeuft: boolean;
-  url: string;
-  fehler: string | null;
-  rechte: [name: string, text: string][];
-  werkzeuge: { name: string; beschreibung: string; recht: string; bestaetigung: boolean }[];
-  auto_optionen: [name: string, text: string][];
+export interface McpStand extends Antwort<"mcp_stand"> {
+  rechte: [name: Recht, text: string][];
 }
 
 /** What the ids among a call's arguments stand for. */
@@ -283,80 +146,24 @@ export interface Betrifft {
   ordner: string | null;
 }
 
-export interface McpFrage extends Betrifft {
-  marke: string;
-  werkzeug: string;
-  text: string;
+export interface McpFrage extends P.Frage {
   argumente: Record<string, unknown>;
-  /** As it calls itself. */
-  agent: string;
 }
 
-export interface Pluginbeitrag {
-  id: string;
+export interface Pluginbeitrag extends P.UiBeitrag {
   ort: "sidebar" | "mail-kontext" | "einstellungen" | "werkzeugleiste";
-  titel: string;
-  icon: string;
-  seite: string;
 }
 
-export interface Plugin {
+export interface Plugin extends P.PluginListeDto {
   ui: { vertrag: number; beitraege: Pluginbeitrag[] } | null;
-  kennung: string;
-  name: string;
-  fassung: string;
-  lizenz: string;
-  quelltext: string;
-  endungen: string[];
-  ordner: string;
-  laeuft: boolean;
-  klage: string;
-  lizenzdateien: string[];
-  nachschub: string;
-  ursprung: string;
-  rechte: [name: string, text: string][];
 }
 
-export interface Pluginbezug {
-  laeuft: boolean;
-  phase: string;
-  geholt: number;
-  gesamt: number;
-  text: string;
-  klage: string;
-  fassung: string;
-  neustart: boolean;
-  /** Phase "fragt": what this package wants beyond the installed version. */
-  quelle: string;
-  rechte: [name: string, text: string][];
+/** In phase "fragt", `rechte` is what this package wants beyond the installed version. */
+export interface Pluginbezug extends P.PluginHolStand {
+  rechte: [name: Recht, text: string][];
 }
+export type Pluginwerkzeug = P.Werkzeugangabe;
+export type Werkzeugantwort = P.Rufantwort;
+export type Rueckmeldungsumstaende = P.RueckmeldungUmstaendeDto;
 
-export interface Pluginwerkzeug {
-  name: string;
-  beschreibung: string;
-  recht: string;
-  folgenreich: boolean;
-  /** JSON text. */
-  schema: string;
-}
-
-export interface Werkzeugantwort {
-  ergebnis: unknown;
-  rueckfrage: ({ marke: string; werkzeug: string; text: string } & Betrifft) | null;
-}
-
-export interface Rueckmeldungsumstaende {
-  fassung: string;
-  system: string;
-  postfaecher: string;
-  protokoll: string;
-  ziel: string;
-}
-
-export interface Fassungsstand {
-  verfuegbar: boolean;
-  jetzige: string;
-  neue: string | null;
-  hinweise: string | null;
-  eingerichtet: boolean;
-}
+export type Fassungsstand = P.UpdateDto;

@@ -55,7 +55,7 @@ struct Identitaet {
 BEFEHLE(abgleich) {
   return {
       befehl("aufbewahrung", &Leser::aufbewahrung),
-      befehl("erreichbar", erreichbar, "konto"),
+      befehl("erreichbar", erreichbar, "konto").nebenher(),
       befehl("aufbewahrung_loescht", &Leser::aufbewahrung_loescht, "vorMs"),
       befehl("hinweis", [](AppState& state) { return state.hinweise->text(); }),
       befehl("meldungen_an", &Leser::meldungen_an),
@@ -67,9 +67,9 @@ BEFEHLE(abgleich) {
       befehl("sync_bericht", [](AppState& state) { return *state.abgleich->bericht.lock_trotzdem(); }),
       befehl("sync_fortschritt",
              [](AppState& state) { return *state.abgleich->fortschritt.lock_trotzdem(); }),
-      befehl("sync_now", abgleichen).abriss("Der Abgleich brach ab: "),
-      befehl("sync_zubehoer", sync_zubehoer, "konto").abriss("Der Abruf brach ab: "),
-      befehl("windows_identitaet", [] { return Identitaet{}; }),
+      befehl("sync_now", abgleichen).nebenher().abriss("Der Abgleich brach ab: "),
+      befehl("sync_zubehoer", sync_zubehoer, "konto").nebenher().abriss("Der Abruf brach ab: "),
+      befehl("windows_identitaet", [] { return Identitaet{}; }).nebenher(),
   };
 }
 

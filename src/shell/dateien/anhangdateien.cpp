@@ -26,7 +26,7 @@ using std::chrono::system_clock;
 namespace {
 
 std::unexpected<std::string> absage(const std::string& name, const std::string& text) {
-  return std::unexpected("„" + name + "“ " + text);
+  return std::unexpected("„" + base::valid_utf8(name) + "“ " + text);
 }
 
 // A folder that nobody else can read or put links into.
@@ -73,8 +73,8 @@ bool ist_fach(const fs::directory_entry& eintrag) {
 
 }  // namespace
 
-std::expected<std::string, std::string> datei_ablegen(const std::string& ordner, const std::string& name,
-                                                      std::string_view inhalt, bool ueberschreiben) {
+std::expected<std::string, Absage> datei_ablegen(const std::string& ordner, const std::string& name,
+                                                 std::string_view inhalt, bool ueberschreiben) {
   std::error_code fehler;
   if (!fs::is_directory(ordner, fehler)) return absage(ordner, "ist kein Ordner.");
   if (name.empty() || name == "." || name == ".." || name.contains('/'))
@@ -95,7 +95,9 @@ std::expected<std::string, std::string> datei_ablegen(const std::string& ordner,
     return absage(name, "ist schreibgeschützt.");
   const auto geschrieben = base::datei_anlegen(datei, inhalt, ueberschreiben);
   if (!geschrieben) return absage(name, "liess sich nicht schreiben: " + geschrieben.error() + ".");
-  if (!*geschrieben) return std::unexpected("SCHON_DA:" + ziel.string());
+  if (!*geschrieben)
+    return std::unexpected(
+        Absage("In diesem Ordner gibt es schon eine Datei mit diesem Namen.", base::Grund::schon_da));
   return ziel.string();
 }
 

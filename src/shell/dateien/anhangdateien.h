@@ -15,6 +15,7 @@
 #include "app/eingaben.h"
 #include "base/record.h"
 #include "base/sperre.h"
+#include "shell/rahmen/absage.h"
 #include "shell/rahmen/zustand.h"
 
 // Attachments as files. Their names and contents come from strangers: a name never decides where something is
@@ -33,10 +34,10 @@ std::expected<std::string, std::string> ablagename(std::string_view wunsch, std:
 
 // ---- files
 
-// Writes into a folder that the user chose and answers the path. When the file exists and must not be
-// replaced, the error is "SCHON_DA:" with the path behind it, by which the user interface knows to ask.
-std::expected<std::string, std::string> datei_ablegen(const std::string& ordner, const std::string& name,
-                                                      std::string_view inhalt, bool ueberschreiben);
+// Writes into a folder that the user chose and answers the path. A file of this name that must not be
+// replaced is refused as Grund::schon_da.
+std::expected<std::string, Absage> datei_ablegen(const std::string& ordner, const std::string& name,
+                                                 std::string_view inhalt, bool ueberschreiben);
 bool liegt_in(const std::filesystem::path& pfad, const std::filesystem::path& ordner);  // both canonical
 // Marks a file as coming from the internet; failing that is only reported on standard error.
 void herkunftsmarke_setzen(const std::filesystem::path& datei);

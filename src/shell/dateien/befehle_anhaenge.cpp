@@ -20,15 +20,14 @@ struct Anhangziel {
   DEFAULTED(wunschname)
 };
 
-Antwort<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
+std::expected<std::string, Absage> anhang_ablegen(AppState& state, Anhangziel ziel) {
   const std::string dateiname = TRY(ablagename(ziel.wunschname, anhang_name_saeubern(ziel.name)));
   const std::string inhalt = TRY(anhang_holen(state, ziel.konto, ziel.id, ziel.anhang));
   const std::string ordner = dateien::auf_platte(ziel.ordner);
-  const auto pfad = datei_ablegen(ordner, dateiname, inhalt, ziel.ueberschreiben);
-  if (!pfad) return std::unexpected(base::valid_utf8(pfad.error()));
-  herkunftsmarke_setzen(*pfad);
+  const std::string pfad = TRY(datei_ablegen(ordner, dateiname, inhalt, ziel.ueberschreiben));
+  herkunftsmarke_setzen(pfad);
   state.neuigkeiten->melden(Neuigkeit::dokumente);
-  return base::valid_utf8(*pfad);
+  return base::valid_utf8(pfad);
 }
 
 Antwort<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, Anhangwahl wahl) {
@@ -67,10 +66,10 @@ constexpr std::string_view abgerissen = "Das Holen des Anhangs ist abgerissen.";
 
 BEFEHLE(anhaenge) {
   return {
-      befehl("anhang_ablegen", anhang_ablegen).abriss(abgerissen),
-      befehl("anhang_bereitstellen", anhang_bereitstellen).abriss(abgerissen),
-      befehl("anhang_oeffnen", anhang_oeffnen).abriss(abgerissen),
-      befehl("anhang_ziehen", anhang_ziehen, "pfad").abriss("Der Ziehvorgang ist abgerissen."),
+      befehl("anhang_ablegen", anhang_ablegen).nebenher().abriss(abgerissen),
+      befehl("anhang_bereitstellen", anhang_bereitstellen).nebenher().abriss(abgerissen),
+      befehl("anhang_oeffnen", anhang_oeffnen).nebenher().abriss(abgerissen),
+      befehl("anhang_ziehen", anhang_ziehen, "pfad").nebenher().abriss("Der Ziehvorgang ist abgerissen."),
   };
 }
 

@@ -71,10 +71,10 @@ constexpr std::string_view abgerissen = "Das Lesen des Dokuments ist abgerissen.
 
 BEFEHLE(ansehen) {
   return {
-      befehl("anhang_ansehen", anhang_ansehen).abriss(abgerissen),
-      befehl("anlage_ansehen", anlage_ansehen, "anlage").abriss(abgerissen),
-      befehl("datei_ansehen", datei_ansehen, "name", "inhalt").abriss(abgerissen),
-      befehl("dokument_lesen", dokument_lesen, "pfad").abriss(abgerissen),
+      befehl("anhang_ansehen", anhang_ansehen).nebenher().abriss(abgerissen),
+      befehl("anlage_ansehen", anlage_ansehen, "anlage").nebenher().abriss(abgerissen),
+      befehl("datei_ansehen", datei_ansehen, "name", "inhalt").nebenher().abriss(abgerissen),
+      befehl("dokument_lesen", dokument_lesen, "pfad").nebenher().abriss(abgerissen),
       befehl("dokument_zeigbar", dateien::zeigbar, "name"),
       befehl(
           "medien_sperren", [](AppState& state, std::string_view url) { state.medien->sperren(url); }, "url"),

@@ -156,15 +156,15 @@ bool inzwischen_geaendert(AppState& state, const string& schluessel, const std::
   return auf_platte && state.bearbeitungen->fremd_geaendert(schluessel, *auf_platte);
 }
 
-Antwort<string> bearbeitung_ablegen(AppState& state, Ablageziel ziel) {
+std::expected<string, Absage> bearbeitung_ablegen(AppState& state, Ablageziel ziel) {
   auto dokument = TRY(state.bearbeitungen->ergebnis(ziel.schluessel));
   const string name = TRY(ablagename(ziel.name, dokument.name));
   const auto ordner = dateien::auf_platte(ziel.ordner);
   if (inzwischen_geaendert(state, ziel.schluessel, ordner / name))
-    return std::unexpected("GEAENDERT:" + base::valid_utf8((ordner / name).string()));
-  const auto pfad = datei_ablegen(ordner, name, dokument.inhalt, ziel.ueberschreiben);
-  if (!pfad) return std::unexpected(base::valid_utf8(pfad.error()));
-  string gezeigt = base::valid_utf8(*pfad);
+    return std::unexpected(Absage(
+        "Die Datei wurde geändert, seit du sie geöffnet hast. Beim Ersetzen gehen diese Änderungen verloren.",
+        base::Grund::geaendert));
+  string gezeigt = base::valid_utf8(TRY(datei_ablegen(ordner, name, dokument.inhalt, ziel.ueberschreiben)));
   state.bearbeitungen->abgelegt(ziel.schluessel, std::move(dokument), gezeigt);
   state.neuigkeiten->melden(Neuigkeit::dokumente);
   return gezeigt;
@@ -188,10 +188,14 @@ Antwort<SchriftenStandDto> schriften_bauen(AppState& state, Leitung& leitung) {
 
 BEFEHLE(bearbeiten) {
   return {
-      befehl("bearbeitung_ablegen", bearbeitung_ablegen),
+      befehl("bearbeitung_ablegen", bearbeitung_ablegen).nebenher(),
       befehl("bearbeitung_abschliessen", bearbeitung_abschliessen, "schluessel"),
-      befehl("bearbeitung_beginnen", bearbeitung_beginnen).abriss("Das Holen des Anhangs ist abgerissen."),
-      befehl("bearbeitung_datei", bearbeitung_datei, "pfad").abriss("Das Lesen der Datei ist abgerissen."),
+      befehl("bearbeitung_beginnen", bearbeitung_beginnen)
+          .nebenher()
+          .abriss("Das Holen des Anhangs ist abgerissen."),
+      befehl("bearbeitung_datei", bearbeitung_datei, "pfad")
+          .nebenher()
+          .abriss("Das Lesen der Datei ist abgerissen."),
       befehl("bearbeitung_neu", bearbeitung_neu, "endung", "name"),
       befehl(
           "bearbeitung_stand",
@@ -203,7 +207,9 @@ BEFEHLE(bearbeiten) {
           "schluessel"),
       befehl("bearbeitungen_offen", [](AppState& state) { return state.bearbeitungen->offene(); }),
       befehl("plugin_editor", plugin_editor),
-      befehl("schriften_bauen", schriften_bauen).abriss("Das Einlesen der Schriften ist abgerissen."),
+      befehl("schriften_bauen", schriften_bauen)
+          .nebenher()
+          .abriss("Das Einlesen der Schriften ist abgerissen."),
       befehl("schriften_stand", [](AppState& state) { return state.schriften->stand(); }),
       befehl("schriften_verwerfen", [](AppState& state) { return state.schriften->verwerfen(); }),
   };

@@ -7,9 +7,12 @@ namespace tamrek {
 BEFEHLE(dateien) {
   return {
       befehl("anhang_von_platte", dateien::anhang_lesen, "pfad")
+          .nebenher()
           .abriss("Das Lesen der Datei ist abgerissen."),
-      befehl("dateiorte", dateien::orte),
-      befehl("ordner_lesen", dateien::ordner, "pfad").abriss("Das Lesen des Ordners ist abgerissen."),
+      befehl("dateiorte", dateien::orte).nebenher(),  // the home folder may lie on a network drive
+      befehl("ordner_lesen", dateien::ordner, "pfad")
+          .nebenher()
+          .abriss("Das Lesen des Ordners ist abgerissen."),
   };
 }
 

@@ -32,27 +32,39 @@ constexpr std::string_view beim_anlegen = "Das Anlegen brach ab: ", beim_loesche
 BEFEHLE(eintraege) {
   return {
       befehl("aufgabe_ablegen", postfach_aendern(&Postfach::aufgabe_ablegen), "id", "ordner", "konto")
+          .zu_ende()
           .abriss(beim_verschieben),
       befehl("aufgabe_loeschen", postfach_aendern(&Postfach::aufgabe_entfernen), "id", "konto")
+          .zu_ende()
           .abriss(beim_loeschen),
-      befehl("aufgabe_merken", aufgabe_merken, "konto").abriss(beim_speichern),
+      befehl("aufgabe_merken", aufgabe_merken, "konto").zu_ende().abriss(beim_speichern),
       befehl("aufgabenordner_anlegen", postfach_aendern(&Postfach::aufgabenordner_anlegen), "name", "konto")
+          .zu_ende()
           .abriss(beim_anlegen),
       befehl("aufgabenordner_entfernen", postfach_aendern(&Postfach::aufgabenordner_entfernen), "id", "konto")
+          .zu_ende()
           .abriss(beim_loeschen),
       befehl("kontakt_entfernen", am_postfach(&Postfach::kontakt_entfernen), "id", "konto")
+          .zu_ende()
           .abriss(beim_loeschen),
-      befehl("kontakt_speichern", am_postfach(&Postfach::kontakt_speichern), "konto").abriss(beim_speichern),
+      befehl("kontakt_speichern", am_postfach(&Postfach::kontakt_speichern), "konto")
+          .zu_ende()
+          .abriss(beim_speichern),
       befehl("kontakt_verschieben", am_postfach(&Postfach::kontakt_verschieben), "id", "nach", "konto")
+          .zu_ende()
           .abriss(beim_verschieben),
       befehl("notiz_ablegen", postfach_aendern(&Postfach::notiz_ablegen), "id", "ordner", "konto")
+          .zu_ende()
           .abriss(beim_verschieben),
       befehl("notiz_loeschen", postfach_aendern(&Postfach::notiz_entfernen), "id", "konto")
+          .zu_ende()
           .abriss(beim_loeschen),
-      befehl("notiz_merken", notiz_merken, "konto").abriss(beim_speichern),
+      befehl("notiz_merken", notiz_merken, "konto").zu_ende().abriss(beim_speichern),
       befehl("notizordner_anlegen", postfach_aendern(&Postfach::notizordner_anlegen), "name", "konto")
+          .zu_ende()
           .abriss(beim_anlegen),
       befehl("notizordner_entfernen", postfach_aendern(&Postfach::notizordner_entfernen), "id", "konto")
+          .zu_ende()
           .abriss(beim_loeschen),
   };
 }

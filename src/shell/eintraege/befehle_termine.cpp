@@ -69,19 +69,29 @@ Antwort<void> erinnerung_quittieren(Leser& leser, string konto, string schluesse
 
 BEFEHLE(termine) {
   return {
-      befehl("einladung_beantworten", einladung_beantworten, "konto").abriss("Die Antwort brach ab: "),
-      befehl("erinnerung_einstellen", erinnerung_einstellen, "konto", "minuten"),
-      befehl("erinnerung_quittieren", erinnerung_quittieren, "konto", "schluessel", "schlummerMinuten"),
-      befehl("erinnerung_vorlauf", erinnerung_vorlauf, "konto"),
-      befehl("erinnerungen", [](Leser& leser) { return erinnerungen::abfragen(leser.store(), now_ms); }),
+      befehl("einladung_beantworten", einladung_beantworten, "konto")
+          .zu_ende()
+          .abriss("Die Antwort brach ab: "),
+      befehl("erinnerung_einstellen", erinnerung_einstellen, "konto", "minuten").nebenher(),
+      befehl("erinnerung_quittieren", erinnerung_quittieren, "konto", "schluessel", "schlummerMinuten")
+          .nebenher(),
+      befehl("erinnerung_vorlauf", erinnerung_vorlauf, "konto").nebenher(),
+      befehl("erinnerungen", [](Leser& leser) { return erinnerungen::abfragen(leser.store(), now_ms); })
+          .nebenher(),
       befehl("kalender_farbe_setzen", kalender_farbe_setzen, "adresse", "farbe")
+          .nebenher()
           .abriss("Die Farbe liess sich nicht setzen: "),
-      befehl("kalender_farben", kalender_farben).abriss("Die Kalenderfarben liessen sich nicht holen: "),
+      befehl("kalender_farben", kalender_farben)
+          .nebenher()
+          .abriss("Die Kalenderfarben liessen sich nicht holen: "),
       befehl("termin_entfernen", am_postfach(&Postfach::termin_entfernen), "id", "konto")
+          .zu_ende()
           .abriss("Das Loeschen brach ab: "),
       befehl("termin_holen", am_postfach(&Postfach::termin_holen), "id", "konto")
+          .nebenher()
           .abriss("Das Nachschlagen brach ab: "),
       befehl("termin_speichern", am_postfach(&Postfach::termin_speichern), "konto")
+          .zu_ende()
           .abriss("Das Speichern brach ab: "),
   };
 }

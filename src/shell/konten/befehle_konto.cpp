@@ -107,9 +107,9 @@ BEFEHLE(konto) {
   return {
       befehl("konten", &Leser::konten_uebersicht),
       befehl("konto_aktuell", &Leser::konto),
-      befehl("konto_entfernen", konto_entfernen, "adresse").abriss("Das Trennen brach ab: "),
-      befehl("konto_trennen", konto_trennen),
-      befehl("trennen_verlust", trennen_verlust),
+      befehl("konto_entfernen", konto_entfernen, "adresse").nebenher().abriss("Das Trennen brach ab: "),
+      befehl("konto_trennen", konto_trennen).nebenher(),
+      befehl("trennen_verlust", trennen_verlust).nebenher(),
   };
 }
 

@@ -287,12 +287,15 @@ Ergebnis<std::string> geteiltes_postfach(AppState& state, Leitung& leitung, std:
 
 BEFEHLE(verbinden) {
   return {
-      befehl("exchange_verbinden", exchange_verbinden),
-      befehl("freigabe_starten", freigabe_starten, "adresse").abriss("Die Freigabe brach ab: "),
-      befehl("geteiltes_postfach", geteiltes_postfach, "adresse", "hauptkonto"),
+      befehl("exchange_verbinden", exchange_verbinden).nebenher(),
+      befehl("freigabe_starten", freigabe_starten, "adresse").nebenher().abriss("Die Freigabe brach ab: "),
+      befehl("geteiltes_postfach", geteiltes_postfach, "adresse", "hauptkonto").nebenher(),
       befehl("konto_verbinden", konto_verbinden, "adresse", "aufbewahrungTage")
+          .nebenher()
           .abriss("Der Anmeldevorgang brach ab: "),
-      befehl("neu_anmelden", neu_anmelden, "adresse", "kennwort").abriss("Der Anmeldevorgang brach ab: "),
+      befehl("neu_anmelden", neu_anmelden, "adresse", "kennwort")
+          .nebenher()
+          .abriss("Der Anmeldevorgang brach ab: "),
   };
 }
 

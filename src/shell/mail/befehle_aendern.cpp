@@ -54,13 +54,15 @@ BEFEHLE(aendern) {
   return {
       befehl("auftrag_stand", auftrag_stand, "marke"),
       befehl("auftrag_verwerfen", &Leser::auftrag_verwerfen_falls_offen, "marke"),
-      befehl("beantwortet", beantwortet, "id", "konto", "art"),
-      befehl("gelesen", aendern<&Leser::gelesen_setzen, still, bool>, "id", "konto", "gelesen"),
+      befehl("beantwortet", beantwortet, "id", "konto", "art").zu_ende(),
+      befehl("gelesen", aendern<&Leser::gelesen_setzen, still, bool>, "id", "konto", "gelesen").zu_ende(),
       befehl("kategorien_setzen", aendern<&Leser::kategorien_setzen, still, std::vector<string>>, "id",
-             "konto", "kategorien"),
-      befehl("loeschen", aendern<&Leser::loeschen, listen_neu>, "id", "konto"),
-      befehl("markiert", aendern<&Leser::markiert_setzen, still, bool>, "id", "konto", "markiert"),
-      befehl("verschieben", aendern<&Leser::verschieben, listen_neu, string>, "id", "konto", "ziel"),
+             "konto", "kategorien")
+          .zu_ende(),
+      befehl("loeschen", aendern<&Leser::loeschen, listen_neu>, "id", "konto").zu_ende(),
+      befehl("markiert", aendern<&Leser::markiert_setzen, still, bool>, "id", "konto", "markiert").zu_ende(),
+      befehl("verschieben", aendern<&Leser::verschieben, listen_neu, string>, "id", "konto", "ziel")
+          .zu_ende(),
   };
 }
 

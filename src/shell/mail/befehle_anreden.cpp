@@ -74,6 +74,7 @@ BEFEHLE(anreden) {
       befehl("signaturen_setzen", &Leser::signaturen_setzen, "liste"),
       befehl("signaturkontakt_abgleich", signaturkontakt_abgleich, "id", "kontakt", "konto"),
       befehl("signaturkontakt_uebernehmen", signaturkontakt_uebernehmen, "konto")
+          .zu_ende()
           .abriss("Das Uebernehmen brach ab: "),
   };
 }

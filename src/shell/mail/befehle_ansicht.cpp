@@ -34,7 +34,9 @@ BEFEHLE(ansicht) {
       befehl("folder_favorit", folder_favorit, "folder", "favorit", "konto"),
       befehl("folder_reihenfolge", &Leser::folder_reihenfolge, "kennungen"),
       befehl("kategorie_farbe_setzen", &Leser::kategorie_farbe_setzen, "name", "farbe"),
-      befehl("kategorie_farben", kategorie_farben).abriss("Die Kategorien liessen sich nicht holen: "),
+      befehl("kategorie_farben", kategorie_farben)
+          .nebenher()
+          .abriss("Die Kategorien liessen sich nicht holen: "),
       befehl("kategorie_vergessen", &Leser::kategorie_vergessen, "name"),
       befehl("klick_liest", &Leser::klick_liest),
       befehl("klick_liest_setzen", &Leser::klick_liest_setzen, "an"),

@@ -53,9 +53,13 @@ struct Listenwahl {
   std::optional<uint32_t> ab, anzahl;
   FIELDS(folder, konto, ab, anzahl)
 };
-Antwort<Jsonliste> messages(AppState& state, Listenwahl wahl) {
+struct Nachrichtenliste : Jsonliste {
+  using Inhalt = std::vector<tamrek_app::MessageDto>;
+};
+Antwort<Nachrichtenliste> messages(AppState& state, Listenwahl wahl) {
   const uint32_t anzahl = std::min(wahl.anzahl.value_or(listenlaenge), listenlaenge);
-  return TRY(sperren(*state.ansicht))->messages_json(wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0));
+  return Nachrichtenliste{
+      TRY(TRY(sperren(*state.ansicht))->messages_json(wahl.konto, wahl.folder, anzahl, wahl.ab.value_or(0)))};
 }
 
 // Has a connection of its own, for gathering the addresses may take a while.
@@ -190,13 +194,13 @@ Antwort<SuchergebnisDto> suche(AppState& state, Leitung& leitung, Suchanfrage an
 
 BEFEHLE(lesen) {
   return {
-      befehl("adressen", adressen).abriss("Die Adressen liessen sich nicht holen: "),
+      befehl("adressen", adressen).nebenher().abriss("Die Adressen liessen sich nicht holen: "),
       befehl("antwort_suchen", konto_zuletzt(&Leser::antwort_suchen), "id", "konto"),
       befehl("bestand", bestand, "konto"),
-      befehl("folders", folders, "konto").abriss("Die Ordnerliste liess sich nicht holen: "),
+      befehl("folders", folders, "konto").nebenher().abriss("Die Ordnerliste liess sich nicht holen: "),
       befehl("message", message, "id", "konto"),
-      befehl("messages", messages).abriss("Die Liste liess sich nicht holen: "),
-      befehl("suche", suche),
+      befehl("messages", messages).nebenher().abriss("Die Liste liess sich nicht holen: "),
+      befehl("suche", suche).nebenher(),  // may ask a model
   };
 }
 

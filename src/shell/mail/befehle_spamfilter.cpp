@@ -24,7 +24,7 @@ Antwort<Json> mail_feedback(AppState& state, string id, Kontowahl konto, string 
 
 BEFEHLE(spamfilter) {
   return {
-      befehl("smtp_mail_feedback", mail_feedback, "id", "konto", "action"),
+      befehl("smtp_mail_feedback", mail_feedback, "id", "konto", "action").zu_ende(),
   };
 }
 

@@ -139,18 +139,20 @@ tamrek_app::ApiResult<void> entwurf_vermerken(Leser& leser, Entwurfsvermerk verm
 
 BEFEHLE(verfassen) {
   return {
-      befehl("anlage_anfuegen", anlage_anfuegen, "marke", "daten"),
-      befehl("anlage_freigeben", anlage_freigeben, "marke"),
-      befehl("anlage_von_platte", anlage_von_platte, "pfad").abriss("Das Lesen der Datei ist abgerissen."),
+      befehl("anlage_anfuegen", anlage_anfuegen, "marke", "daten").nebenher(),
+      befehl("anlage_freigeben", anlage_freigeben, "marke").nebenher(),
+      befehl("anlage_von_platte", anlage_von_platte, "pfad")
+          .nebenher()
+          .abriss("Das Lesen der Datei ist abgerissen."),
       befehl("entwuerfe_vorhanden", konto_zuletzt(&Leser::entwuerfe_vorhanden), "folder", "konto"),
-      befehl("entwurf_speichern", einreihen<&Leser::entwurf_speichern, false>, "konto"),
+      befehl("entwurf_speichern", einreihen<&Leser::entwurf_speichern, false>, "konto").zu_ende(),
       befehl("entwurf_vermerk", konto_zuletzt(&Leser::entwurf_vermerk), "id", "konto"),
       befehl("entwurf_vermerken", entwurf_vermerken, "konto"),
       befehl("postausgang", &Leser::postausgang),
-      befehl("postausgang_anstossen", postausgang_anstossen).abriss("Der Postausgang brach ab: "),
-      befehl("postausgang_erneut", postausgang_erneut, "marke"),
+      befehl("postausgang_anstossen", postausgang_anstossen).nebenher().abriss("Der Postausgang brach ab: "),
+      befehl("postausgang_erneut", postausgang_erneut, "marke").nebenher(),
       befehl("postausgang_verwerfen", postausgang_verwerfen, "marke"),
-      befehl("senden", einreihen<&Leser::senden_voll, true>, "konto"),
+      befehl("senden", einreihen<&Leser::senden_voll, true>, "konto").zu_ende(),
   };
 }
 

@@ -116,10 +116,10 @@ Antwort<Json> fensterinhalt(AppState& state, const Rufer& rufer, string token) {
 BEFEHLE(mcp) {
   return {
       befehl("mcp_antworten", antworten, "marke", "ja"),
-      befehl("mcp_einstellen", einstellen, "config", "neuerSchluessel"),
+      befehl("mcp_einstellen", einstellen, "config", "neuerSchluessel").nebenher(),
       befehl("mcp_fensterinhalt", fensterinhalt, "token"),
       befehl("mcp_fragen", fragen),
-      befehl("mcp_schluessel", schluessel),
+      befehl("mcp_schluessel", schluessel).nebenher(),
       befehl("mcp_stand", stand),
   };
 }

@@ -115,19 +115,19 @@ Ergebnis<Json> bereinigen(AppState& state, const Rufer& rufer, int64_t gespraech
 
 BEFEHLE(gedaechtnis) {
   return {
-      befehl("agent_abschnitt_sperren", abschnitt_sperren, "id", "gesperrt"),
-      befehl("agent_aufbewahrung_einstellen", aufbewahrung, "gespraech", "revision", "regel"),
-      befehl("agent_bereinigung_ausfuehren", bereinigen, "gespraech", "marke"),
-      befehl("agent_bereinigung_vorschau", loeschvorschau, "gespraech"),
-      befehl("agent_erinnerung_entscheiden", entscheiden),
-      befehl("agent_erinnerung_pruefen", pruefen, "gespraech", "id"),
-      befehl("agent_erinnerung_verlauf", verlauf, "gespraech", "id"),
-      befehl("agent_gedaechtnis_lesen", lesen, "gespraech", "nachricht", "start"),
-      befehl("agent_gedaechtnis_pflegen", pflegen, "gespraech", "revision", "befehl"),
-      befehl("agent_gedaechtnis_stand", stand, "gespraech", "erste"),
-      befehl("agent_gedaechtnis_suchen", suchen, "gespraech", "frage"),
-      befehl("agent_kontext_einstellen", kontext_einstellen, "einstellungen"),
-      befehl("agent_thema_verbinden", thema_verbinden, "gespraech", "thema"),
+      befehl("agent_abschnitt_sperren", abschnitt_sperren, "id", "gesperrt").nebenher(),
+      befehl("agent_aufbewahrung_einstellen", aufbewahrung, "gespraech", "revision", "regel").nebenher(),
+      befehl("agent_bereinigung_ausfuehren", bereinigen, "gespraech", "marke").nebenher(),
+      befehl("agent_bereinigung_vorschau", loeschvorschau, "gespraech").nebenher(),
+      befehl("agent_erinnerung_entscheiden", entscheiden).nebenher(),
+      befehl("agent_erinnerung_pruefen", pruefen, "gespraech", "id").nebenher(),
+      befehl("agent_erinnerung_verlauf", verlauf, "gespraech", "id").nebenher(),
+      befehl("agent_gedaechtnis_lesen", lesen, "gespraech", "nachricht", "start").nebenher(),
+      befehl("agent_gedaechtnis_pflegen", pflegen, "gespraech", "revision", "befehl").nebenher(),
+      befehl("agent_gedaechtnis_stand", stand, "gespraech", "erste").nebenher(),
+      befehl("agent_gedaechtnis_suchen", suchen, "gespraech", "frage").nebenher(),
+      befehl("agent_kontext_einstellen", kontext_einstellen, "einstellungen").nebenher(),
+      befehl("agent_thema_verbinden", thema_verbinden, "gespraech", "thema").nebenher(),
   };
 }
 

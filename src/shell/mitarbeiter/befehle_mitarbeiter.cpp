@@ -125,16 +125,16 @@ Ergebnis<Speicher> mitarbeiter_oeffnen(AppState& state, const Rufer& rufer, int6
 
 BEFEHLE(mitarbeiter) {
   return {
-      befehl("agent_abbrechen", abbrechen, "gespraech"),
-      befehl("agent_einstellen", einstellen, "einstellungen"),
-      befehl("agent_entscheiden", entscheiden, "id", "erlauben"),
-      befehl("agent_export", ausfuhr, "gespraech"),
-      befehl("agent_gespraech_aendern", gespraech_aendern, "id", "titel", "archiviert"),
-      befehl("agent_gespraech_neu", gespraech_neu, "titel"),
-      befehl("agent_merken", merken, "art", "text"),
-      befehl("agent_senden", senden),
-      befehl("agent_stand", stand, "gespraech"),
-      befehl("agent_vergessen", vergessen, "id"),
+      befehl("agent_abbrechen", abbrechen, "gespraech").nebenher(),
+      befehl("agent_einstellen", einstellen, "einstellungen").nebenher(),
+      befehl("agent_entscheiden", entscheiden, "id", "erlauben").nebenher(),
+      befehl("agent_export", ausfuhr, "gespraech").nebenher(),
+      befehl("agent_gespraech_aendern", gespraech_aendern, "id", "titel", "archiviert").nebenher(),
+      befehl("agent_gespraech_neu", gespraech_neu, "titel").nebenher(),
+      befehl("agent_merken", merken, "art", "text").nebenher(),
+      befehl("agent_senden", senden).nebenher(),
+      befehl("agent_stand", stand, "gespraech").nebenher(),
+      befehl("agent_vergessen", vergessen, "id").nebenher(),
   };
 }
 

@@ -95,8 +95,8 @@ Antwort<void> ki_umfang_setzen(AppState& state, std::string konto, std::optional
 
 BEFEHLE(assistenz) {
   return {
-      befehl("assist", assist, "id", "konto", "erzwingen"),
-      befehl("assist_task", assist_task, "id", "task", "konto"),
+      befehl("assist", assist, "id", "konto", "erzwingen").nebenher(),
+      befehl("assist_task", assist_task, "id", "task", "konto").nebenher(),
       befehl("assist_marken", konto_zuletzt(&Leser::assist_marken), "folder", "konto"),
       befehl("assist_vorhanden", konto_zuletzt(&Leser::assist_vorhanden), "folder", "konto"),
       befehl("ki_automatisch", &Leser::ki_automatisch),
@@ -108,8 +108,8 @@ BEFEHLE(assistenz) {
       befehl("ki_umfaenge", ki_umfaenge),
       befehl("ki_umfang_setzen", ki_umfang_setzen, "konto", "umfang"),
       befehl("modell_reichweite", &Leser::modell_reichweite),
-      befehl("schreibhilfe", schreibhilfe),
-      befehl("schreibwunsch", schreibwunsch, "anweisung", "vorlage", "konto"),
+      befehl("schreibhilfe", schreibhilfe).nebenher(),
+      befehl("schreibwunsch", schreibwunsch, "anweisung", "vorlage", "konto").nebenher(),
       befehl("verbrauch", &Leser::verbrauch, "abMs"),
   };
 }

@@ -39,7 +39,7 @@ Antwort<std::string> diktat_hier(AppState& state, Leitung& leitung, std::vector<
 
 BEFEHLE(diktat) {
   return {
-      befehl("diktat_hier", diktat_hier, "aufnahme").abriss("Das Diktat brach ab: "),
+      befehl("diktat_hier", diktat_hier, "aufnahme").nebenher().abriss("Das Diktat brach ab: "),
       befehl("diktat_lage", diktat_lage),
   };
 }

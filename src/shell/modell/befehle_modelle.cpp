@@ -247,13 +247,13 @@ Antwort<ModellDto> modell_lesen(AppState& state) {
 
 BEFEHLE(modelle) {
   return {
-      befehl("einbett_modell_setzen", einbett_modell_setzen, "modell"),
+      befehl("einbett_modell_setzen", einbett_modell_setzen, "modell").nebenher(),
       befehl("has_model", [](AppState& state) { return *state.modell_bereit->lock_trotzdem(); }),
-      befehl("modell_denkmodus_setzen", modell_denkmodus_setzen, "denken"),
-      befehl("modell_lesen", modell_lesen),
-      befehl("modell_pruefen", modell_pruefen),
-      befehl("modell_setzen", modell_setzen, "url", "modell", "schluessel"),
-      befehl("modell_vergleichen", modell_vergleichen),
+      befehl("modell_denkmodus_setzen", modell_denkmodus_setzen, "denken").nebenher(),
+      befehl("modell_lesen", modell_lesen).nebenher(),
+      befehl("modell_pruefen", modell_pruefen).nebenher(),
+      befehl("modell_setzen", modell_setzen, "url", "modell", "schluessel").nebenher(),
+      befehl("modell_vergleichen", modell_vergleichen).nebenher(),
   };
 }
 

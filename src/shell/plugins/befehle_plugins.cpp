@@ -257,13 +257,15 @@ BEFEHLE(plugins) {
   return {
       befehl("plugin_abbrechen", abbrechen),
       befehl("plugin_einspielen", einspielen, "quelle", "zugestimmt"),
-      befehl("plugin_entfernen", entfernen, "kennung").abriss("Das Entfernen brach ab: "),
+      befehl("plugin_entfernen", entfernen, "kennung").nebenher().abriss("Das Entfernen brach ab: "),
       befehl("plugin_gezeigt", gezeigt, "plugins"),
       befehl("plugin_hol_stand", hol_stand),
       befehl("plugin_liste", liste),
-      befehl("plugin_lizenzdatei", lizenzdatei, "kennung", "datei").abriss("Das Lesen ist abgerissen."),
-      befehl("plugin_nachschub", nachschub, "kennung").abriss("Die Abfrage ist abgerissen."),
-      befehl("plugin_pruefen", pruefen, "kennung").abriss("Die Prüfung ist abgerissen."),
+      befehl("plugin_lizenzdatei", lizenzdatei, "kennung", "datei")
+          .nebenher()
+          .abriss("Das Lesen ist abgerissen."),
+      befehl("plugin_nachschub", nachschub, "kennung").nebenher().abriss("Die Abfrage ist abgerissen."),
+      befehl("plugin_pruefen", pruefen, "kennung").nebenher().abriss("Die Prüfung ist abgerissen."),
   };
 }
 

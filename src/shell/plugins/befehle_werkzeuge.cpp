@@ -85,12 +85,12 @@ Antwort<Rufantwort> freigeben(AppState& state, string marke, bool ja) {
 
 BEFEHLE(werkzeuge) {
   return {
-      befehl("werkzeug_freigeben", freigeben, "marke", "ja"),
+      befehl("werkzeug_freigeben", freigeben, "marke", "ja").nebenher(),
       befehl("werkzeug_liste", liste, "plugin"),
       befehl(
           "werkzeug_rechte", [](AppState& state, string plugin) { return rechte_von(state, plugin); },
           "plugin"),
-      befehl("werkzeug_rufen", rufen, "plugin", "werkzeug", "argumente"),
+      befehl("werkzeug_rufen", rufen, "plugin", "werkzeug", "argumente").nebenher(),
   };
 }
 

@@ -1,6 +1,30 @@
 #include "shell/rahmen/befehl.h"
 
+#include "base/grund.h"
+#include "base/leistung.h"
+
 namespace tamrek {
+
+namespace {
+
+struct Ablehnung {
+  std::string_view text;
+  base::Grund grund;
+  FIELDS(text, grund)
+};
+
+}  // namespace
+
+Befehlsantwort Befehlsantwort::ablehnung(std::string_view text, base::Grund grund) {
+  if (grund == base::Grund::sonst) return {false, base::to_json(text)};
+  return {false, base::to_json(Ablehnung{text, grund}), grund};
+}
+Befehlsantwort Befehlsantwort::fehlend(std::string_view text) {
+  return {false, base::to_json(text), base::Grund::fehlt};
+}
+Befehlsantwort Befehlsantwort::falsch_gerufen(std::string_view text) {
+  return ablehnung(text, base::Grund::aufruf);
+}
 
 AppState* Befehlslauf::gib_state() {
   if (!state) fehler = "state not managed for field `state` on command `" + std::string(name) + "`";
@@ -22,8 +46,9 @@ const base::Json* Befehlslauf::gib_argument(std::string_view key, bool darf_fehl
 }
 
 void Befehlslauf::falsches_argument(std::string_view key, const base::ReadError& ursache) {
-  fehler =
-      "invalid args `" + std::string(key) + "` for command `" + std::string(name) + "`: " + ursache.text();
+  fehler = "invalid args `" + std::string(key) + "` for command `" + std::string(name) + "`";
+  leistung::fehler(std::string(name) + ": " + fehler);  // without what was given
+  fehler += ": " + ursache.text();
 }
 
 }  // namespace tamrek

@@ -42,15 +42,16 @@
 //         befehl("anrede_setzen", anrede_setzen, "adresse", "anrede", "konto"),
 //         befehl("anreden", &tamrek_app::Leser::anreden, "konto"),
 //         befehl("sync_stand", [](AppState& state) { return state.sync_stand->load(); }),
-//         befehl("ordner_leeren", ordner_leeren, "folder").abriss("Das Leeren brach ab: "),
-//         befehl("termin_speichern", termin_speichern, "konto"),
+//         befehl("folders", folders, "konto").nebenher(),
+//         befehl("ordner_leeren", ordner_leeren, "folder").zu_ende().abriss("Das Leeren brach ab: "),
+//         befehl("termin_speichern", termin_speichern, "konto").zu_ende(),
 //     };
 //   }
 //
 //   }  // namespace tamrek
 //
 // A row is the name, the body (function, lambda or member function) and the keys of its JSON arguments, in
-// the order of the parameters. Whether the command is synchronous is said in tabelle.cpp, once for all.
+// the order of the parameters. That is all: the pages get the command's types when the program is built.
 //
 // Positions are easily mixed up, so at most three keys are named that way. A body with more arguments takes
 // them in one record, whose FIELDS are their keys. It stands before the other arguments and gets no key:
@@ -80,21 +81,33 @@
 // the body runs and before anything is locked.
 //
 // The body returns T, void, or std::expected<T, E>. T is written by base/record.h; nothing is null. E is the
-// German sentence, an error with text(), or a record that is written as it is (VerbindenFehler). An error
-// whose fehlt() is true is answered with status 404 instead of 400.
+// German sentence, an error with text(), or a record that is written as it is (VerbindenFehler). Where a page
+// acts on the kind of failure, the error has a grund(), which the page gets beside the sentence.
 //
-// Asynchronous commands run on the pool, any number at the same time, and may block. Synchronous ones run one
-// after the other in the order of the calls, so a slow one makes the others wait. Neither runs on the
-// window's thread. A body that throws is answered with the text of abriss() and the cause.
+// Commands run one after the other in the order of the calls, so a slow one makes the others wait. Those that
+// may take long say so:
+//   .nebenher()  runs beside the others, any number at the same time, and may block
+//   .zu_ende()   so does this one, and it is finished even when the user closes the program meanwhile: for
+//   what
+//                changes something at a provider
+// None runs on the window's thread. A body that throws is answered with the text of abriss() and the cause.
+
+namespace base {
+enum class Grund : uint8_t;  // base/grund.h
+}
 
 namespace tamrek {
 
 struct Befehlsantwort {
   bool gelungen = false;
-  std::string json;    // the result, or the reason of the refusal
-  bool fehlt = false;  // refused because what it is about isn't here; pages act on that, not on the sentence
+  std::string json;  // the result, or the reason of the refusal
+  base::Grund grund = {};
 
-  static Befehlsantwort ablehnung(std::string_view text) { return {false, base::to_json(text)}; }
+  // A sentence, or {"text", "grund"} where the page has to know the kind.
+  static Befehlsantwort ablehnung(std::string_view text, base::Grund grund);
+  static Befehlsantwort fehlend(std::string_view text);
+  // The call was wrong. No user sees the text.
+  static Befehlsantwort falsch_gerufen(std::string_view text);
 };
 
 // One call on its way to a body.
@@ -120,12 +133,24 @@ struct Befehlsgestalt {
   std::string antwort;
 };
 
+enum class Ablauf { der_reihe_nach, nebenher, zu_ende };
+
 struct Befehl {
   std::string_view name;
   std::function<Befehlsantwort(Befehlslauf&)> rumpf;
   std::string (*fehlerform)(std::string text);  // the command's kind of refusal made of a sentence
   std::function<Befehlsgestalt(base::TypeScript&)> gestalt;
   std::string_view abriss_text = "Das ist unerwartet abgebrochen: ";
+  Ablauf ablauf = Ablauf::der_reihe_nach;
+
+  Befehl nebenher() && {
+    ablauf = Ablauf::nebenher;
+    return std::move(*this);
+  }
+  Befehl zu_ende() && {
+    ablauf = Ablauf::zu_ende;
+    return std::move(*this);
+  }
 
   // What is answered when the body throws. The cause is put behind a text that ends with a blank.
   Befehl abriss(std::string_view text) && {
@@ -262,19 +287,15 @@ template <class T, class E>
 inline constexpr bool ist_expected<std::expected<T, E>> = true;
 
 template <class E>
-std::string fehler_json(const E& fehler) {
-  if constexpr (requires { std::string(fehler.text()); })
-    return base::to_json(std::string(fehler.text()));
-  else
-    return base::to_json(fehler);
-}
-
-template <class E>
-bool fehlt(const E& fehler) {
+Befehlsantwort ablehnung(const E& fehler) {
   if constexpr (requires { fehler.fehlt(); })
-    return fehler.fehlt();
+    if (fehler.fehlt()) return Befehlsantwort::fehlend(fehler.text());
+  if constexpr (requires { fehler.grund(); })
+    return Befehlsantwort::ablehnung(fehler.text(), fehler.grund());
+  else if constexpr (requires { std::string(fehler.text()); })
+    return {false, base::to_json(std::string(fehler.text()))};
   else
-    return false;
+    return {false, base::to_json(fehler)};
 }
 
 template <class R>
@@ -294,7 +315,7 @@ Befehlsantwort antwort_aus(F&& rufen) {
     return {true, "null"};
   } else if constexpr (ist_expected<R>) {
     R ergebnis = rufen();
-    if (!ergebnis) return {false, fehler_json(ergebnis.error()), fehlt(ergebnis.error())};
+    if (!ergebnis) return ablehnung(ergebnis.error());
     if constexpr (std::is_void_v<typename R::value_type>)
       return {true, "null"};
     else if constexpr (requires { std::move(*ergebnis).json(); })  // was written piece by piece
@@ -312,6 +333,8 @@ std::string antwortgestalt(base::TypeScript& typen) {
     return "null";
   else if constexpr (ist_expected<R>)
     return antwortgestalt<typename R::value_type>(typen);
+  else if constexpr (requires { typename R::Inhalt; })
+    return typen.type<typename R::Inhalt>();
   else
     return typen.type<R>();
 }
@@ -320,8 +343,8 @@ template <class P>
 std::string argumentgestalt(base::TypeScript& typen, std::string_view key) {
   using T = typename Parameter<P>::T;
   if constexpr (base::Record<T>)
-    if (key == alle_argumente) return typen.members<T>(true);
-  return std::string(key) + (base::detail::is_optional<T> ? "?: " : ": ") + typen.type<T>(true) + "; ";
+    if (key == alle_argumente) return typen.members<T>(true, "    ");
+  return typen.member(key, typen.type<T>(true), base::detail::is_optional<T>, "    ");
 }
 
 template <class R, class... P>
@@ -343,7 +366,7 @@ Befehl zeile(std::string_view name, F rumpf, std::vector<std::string_view> schlu
             std::tuple<Parameter<P>...> parameter;
             return std::apply(
                 [&](auto&... p) -> Befehlsantwort {
-                  if (!(p.lesen(lauf) && ...)) return Befehlsantwort::ablehnung(lauf.fehler);
+                  if (!(p.lesen(lauf) && ...)) return Befehlsantwort::falsch_gerufen(lauf.fehler);
                   if (!(p.sperren(lauf) && ...)) return {false, fehler_aus_text<R>(std::move(lauf.fehler))};
                   return antwort_aus<R>([&]() -> R { return std::invoke(rumpf, p.geben()...); });
                 },

@@ -8,18 +8,14 @@ namespace tamrek {
 
 namespace {
 
-// The page says in plain words what a server refused, and nothing of how it called wrongly. Whoever helps the
-// user reads here what it was.
+// The page says in plain words what a server refused. Whoever helps the user reads here what it was.
 void vermerken(std::string_view befehl, const Befehlsantwort& antwort) {
   if (antwort.gelungen) return;
-  constexpr std::string_view vom_server = "Postfach: ", falsch_gerufen = "\"invalid args";
+  constexpr std::string_view vom_server = "Postfach: ";
   std::string_view text = antwort.json;
   if (text.ends_with('"')) text.remove_suffix(1);
-  const std::string wer = std::string(befehl) + ": ";
   if (const size_t ab = text.find(vom_server); ab != text.npos)
-    leistung::fehler(wer + std::string(text.substr(ab)));
-  else if (text.starts_with(falsch_gerufen))
-    leistung::fehler(wer + std::string(text.substr(1, text.find(": ") - 1)));  // then comes what was given
+    leistung::fehler(std::string(befehl) + ": " + std::string(text.substr(ab)));
 }
 
 }  // namespace
@@ -27,24 +23,17 @@ void vermerken(std::string_view befehl, const Befehlsantwort& antwort) {
 Verteiler::Verteiler(AppState* state, fenster::Plattform& plattform, base::Pool& pool,
                      std::vector<Befehl> befehle)
     : state_(state), plattform_(plattform), befehle_(std::move(befehle)), pool_(pool), der_reihe_nach_(pool) {
-  for (const auto& [name, art] : befehlstabelle) nach_name_[name] = {art};
-  for (const Befehl& befehl : befehle_) {
-    auto eintrag = nach_name_.find(befehl.name);
-    if (eintrag == nach_name_.end() || eintrag->second.befehl)
-      throw std::logic_error("command not in the table, or built twice: " + std::string(befehl.name));
-    eintrag->second.befehl = &befehl;
-  }
+  for (const Befehl& befehl : befehle_)
+    if (!nach_name_.emplace(befehl.name, &befehl).second)
+      throw std::logic_error("two commands are named " + std::string(befehl.name));
 }
 
 void Verteiler::rufen(std::string_view name, std::string argumente, std::string fenster, Antworten antworten,
                       const std::string& marke) {
   const auto gefunden = nach_name_.find(name);
   if (gefunden == nach_name_.end())
-    return antworten(Befehlsantwort::ablehnung("Command " + std::string(name) + " not found"));
-  const auto& [art, befehl] = gefunden->second;
-  if (!befehl)
-    return antworten(Befehlsantwort::ablehnung("Command " + std::string(name) + " is not built yet"));
-
+    return antworten(Befehlsantwort::falsch_gerufen("Command " + std::string(name) + " not found"));
+  const Befehl* befehl = gefunden->second;
   auto leitung = leitungen_.oeffnen(marke, fenster);
   auto lauf = [this, befehl, argumente = std::move(argumente), rufer = Rufer::am_fenster(std::move(fenster)),
                antworten = std::move(antworten), marke, leitung = std::move(leitung)] {
@@ -53,11 +42,11 @@ void Verteiler::rufen(std::string_view name, std::string argumente, std::string 
     leitungen_.schliessen(marke);
     antworten(std::move(antwort));
   };
-  if (art == Befehlsart::zu_ende) {
+  if (befehl->ablauf == Ablauf::zu_ende) {
     const auto begonnen = std::make_shared<Unvollendet>(*this, befehl->name);
     return pool_.post(befehl->name, [begonnen, lauf = std::move(lauf)] { lauf(); });
   }
-  if (art == Befehlsart::asynchron) return pool_.post(befehl->name, std::move(lauf));
+  if (befehl->ablauf == Ablauf::nebenher) return pool_.post(befehl->name, std::move(lauf));
   der_reihe_nach_.post([name = befehl->name, lauf = std::move(lauf)] {
     const leistung::Messung messung("kommando", 50);
     lauf();
@@ -69,8 +58,8 @@ Befehlsantwort Verteiler::ausfuehren(const Befehl& befehl, const std::string& ar
                                      Leitung& leitung) const {
   const auto json = base::Json::parse(argumente);
   if (!json)
-    return Befehlsantwort::ablehnung("invalid args for command `" + std::string(befehl.name) +
-                                     "`: " + json.error());
+    return Befehlsantwort::falsch_gerufen("invalid args for command `" + std::string(befehl.name) +
+                                          "`: " + json.error());
   Befehlslauf lauf{befehl.name, *json, rufer, plattform_, leitung, state_};
   std::string ursache = "unbekannte Ursache";
   try {
@@ -96,13 +85,6 @@ Verteiler::Unvollendet::~Unvollendet() {
 std::vector<std::string_view> Verteiler::unvollendet() {
   const auto alle = unvollendet_.lock_trotzdem();
   return {alle->begin(), alle->end()};
-}
-
-std::vector<std::string_view> Verteiler::ohne_rumpf() const {
-  std::vector<std::string_view> namen;
-  for (const auto& [name, art] : befehlstabelle)
-    if (!nach_name_.at(name).befehl) namen.push_back(name);
-  return namen;
 }
 
 }  // namespace tamrek

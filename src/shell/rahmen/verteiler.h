@@ -10,7 +10,6 @@
 #include "base/pool.h"
 #include "base/sperre.h"
 #include "shell/rahmen/befehl.h"
-#include "shell/rahmen/tabelle.h"
 
 namespace tamrek {
 
@@ -34,13 +33,7 @@ public:
   // What runs and must not be broken off by the end of the program.
   std::vector<std::string_view> unvollendet();
 
-  std::vector<std::string_view> ohne_rumpf() const;  // commands that are listed but not built
-
 private:
-  struct Eintrag {
-    Befehlsart art;
-    const Befehl* befehl = nullptr;
-  };
   class Unvollendet {  // stands in the list as long as it lives
   public:
     Unvollendet(Verteiler& verteiler, std::string_view name);
@@ -57,7 +50,7 @@ private:
   AppState* state_;
   fenster::Plattform& plattform_;
   std::vector<Befehl> befehle_;
-  std::unordered_map<std::string_view, Eintrag> nach_name_;
+  std::unordered_map<std::string_view, const Befehl*> nach_name_;
   Leitungen leitungen_;
   base::Sperre<std::list<std::string_view>> unvollendet_;
   base::Pool& pool_;

@@ -119,13 +119,13 @@ Antwort<void> datenschutz_anfordern(AppState& state) {
 
 BEFEHLE(diagnose) {
   return {
-      befehl("datenschutz_anfordern", datenschutz_anfordern),
+      befehl("datenschutz_anfordern", datenschutz_anfordern).nebenher(),
       befehl("datenschutz_stand",
              [](AppState& state) { return tamrek_app::datenschutz::stand(state.datenverzeichnis); }),
       befehl("protokoll_marke", protokoll_marke, "text"),
       befehl("protokoll_stand", protokoll_stand),
       befehl("protokoll_zeigen", protokoll_zeigen),
-      befehl("rueckmeldung_senden", rueckmeldung_senden),
+      befehl("rueckmeldung_senden", rueckmeldung_senden).zu_ende(),
       befehl("rueckmeldung_umstaende", rueckmeldung_umstaende),
       befehl("rueckmeldung_ziel_setzen", &tamrek_app::Leser::rueckmeldung_ziel_setzen, "ziel"),
   };

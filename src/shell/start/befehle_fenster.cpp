@@ -95,7 +95,7 @@ UeberDto ueber(AppState& state) {
 BEFEHLE(fenster) {
   return {
       befehl("fassung", [] { return fassung; }),
-      befehl("fenster_oeffnen", fenster_oeffnen, "pfad", "titel", "art"),
+      befehl("fenster_oeffnen", fenster_oeffnen, "pfad", "titel", "art").nebenher(),
       befehl("fenster_schliessen", fenster_schliessen),
       befehl("link_oeffnen", link_oeffnen, "url"),
       befehl("ordner_zeigen", ordner_zeigen, "pfad"),

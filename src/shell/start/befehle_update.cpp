@@ -115,8 +115,8 @@ Antwort<void> update_einspielen(AppState& state) {
 
 BEFEHLE(update) {
   return {
-      befehl("update_einspielen", update_einspielen),
-      befehl("update_pruefen", update_pruefen),
+      befehl("update_einspielen", update_einspielen).nebenher(),
+      befehl("update_pruefen", update_pruefen).nebenher(),
   };
 }
 

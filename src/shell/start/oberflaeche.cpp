@@ -1,5 +1,6 @@
 #include "shell/start/oberflaeche.h"
 
+#include "base/grund.h"
 #include "base/unicode.h"
 #include "fenster/dateien.h"
 #include "shell/rahmen/fassung.h"
@@ -42,10 +43,8 @@ void aufruf_bedienen(Verteiler& verteiler, Neuigkeiten& neuigkeiten, fenster::An
   verteiler.rufen(
       name, std::move(anfrage.koerper), std::move(anfrage.fenster),
       [antworten](Befehlsantwort antwort) {
-        antworten({antwort.gelungen ? 200
-                   : antwort.fehlt  ? 404
-                                    : 400,
-                   fuer_eigene_seiten, std::move(antwort.json)});
+        const bool fehlt = antwort.grund == base::Grund::fehlt;
+        antworten({antwort.gelungen ? 200 : fehlt ? 404 : 400, fuer_eigene_seiten, std::move(antwort.json)});
       },
       marke);
 }

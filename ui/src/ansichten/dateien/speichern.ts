@@ -1,4 +1,4 @@
-import { fehlertext } from "../../aufruf";
+import { fehlertext, grundVon } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
@@ -18,13 +18,6 @@ export function speichereAnhang(angaben: Anhangangaben): Promise<void> {
   );
 }
 
-/** Why a file that is there must not simply be replaced. */
-const FRAGEN: Record<string, string> = {
-  SCHON_DA: "In diesem Ordner gibt es schon eine Datei mit diesem Namen.",
-  GEAENDERT:
-    "Die Datei wurde geändert, seit du sie geöffnet hast. Beim Ersetzen gehen diese Änderungen verloren.",
-};
-
 /** Asks where, and before a file is replaced. `schreibe` answers the path. `bisher`: where it lies already. */
 export async function speichereUnter(
   name: string,
@@ -35,9 +28,13 @@ export async function speichereUnter(
   if (!ziel) return;
   const lege = (ueberschreiben: boolean): Promise<string | null> =>
     schreibe({ ...ziel, ueberschreiben }).catch(async (e: unknown) => {
-      const text = FRAGEN[fehlertext(e).split(":", 1)[0]!];
-      if (!text) throw e;
-      const antwort = await frage({ titel: `„${ziel.name}“ ersetzen?`, text, ja: "Ersetzen", gefahr: true });
+      if (!["schon_da", "geaendert"].includes(grundVon(e))) throw e;
+      const antwort = await frage({
+        titel: `„${ziel.name}“ ersetzen?`,
+        text: fehlertext(e),
+        ja: "Ersetzen",
+        gefahr: true,
+      });
       return antwort === "ja" ? lege(true) : null;
     });
   try {

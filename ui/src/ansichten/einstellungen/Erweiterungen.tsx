@@ -10,7 +10,7 @@ import { Knopf } from "../../teile/Knopf";
 import { pruefeDiktat } from "../../teile/diktat/Diktat";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
-import type { Plugin, Pluginbezug } from "../../typenDienste";
+import type { Plugin, Pluginbezug, Recht } from "../../typenDienste";
 import { waehleDatei } from "../dateien/waehlen";
 import { ladeGaeste } from "../plugins/gaeste";
 import { Abschnitt } from "./Abschnitt";
@@ -44,7 +44,7 @@ export function Erweiterungen() {
     pruefeDiktat();
   }, [bezug, neu]);
 
-  const spieleEin = (quelle: string, zugestimmt: string[] = []) =>
+  const spieleEin = (quelle: string, zugestimmt: Recht[] = []) =>
     versuche(() => befehle.plugin_einspielen({ quelle, zugestimmt }));
   return (
     <>
@@ -123,7 +123,7 @@ function Rechtefrage({
   onJa,
 }: {
   bezug: Pluginbezug;
-  onJa: (quelle: string, zugestimmt: string[]) => Promise<void>;
+  onJa: (quelle: string, zugestimmt: Recht[]) => Promise<void>;
 }) {
   const nein = () => void versuche(befehle.plugin_abbrechen);
   return (

@@ -12,7 +12,7 @@ import type { McpEinstellung, McpStand } from "../../typenDienste";
 import { Abschnitt } from "./Abschnitt";
 import "./Mcp.css";
 
-const mit = (liste: string[], name: string, an: boolean) =>
+const mit = <T,>(liste: T[], name: T, an: boolean) =>
   an ? [...liste, name] : liste.filter((n) => n !== name);
 
 /** What most agents take, with the key or with a place for it. */
@@ -109,7 +109,7 @@ function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
           <Schalter
             key={name}
             an={config.automatisch.includes(name)}
-            disabled={!config.rechte.includes(stand.werkzeuge.find((w) => w.name === name)?.recht ?? "")}
+            disabled={!stand.werkzeuge.some((w) => w.name === name && config.rechte.includes(w.recht))}
             onAn={(an) => setConfig({ ...config, automatisch: mit(config.automatisch, name, an) })}
           >
             {text}

@@ -19,6 +19,15 @@ const QUELLEN: [keyof Quellen, string][] = [
   ["stelle", "Stelle"],
   ["aktualisiert", "Stand"],
 ];
+const NUR_TEXT: Quellen = {
+  liste: "",
+  text: "/text",
+  titel: "",
+  url: "",
+  kennung: "",
+  stelle: "",
+  aktualisiert: "",
+};
 
 interface WerkzeugfeldEigenschaften {
   w: Anbindungswerkzeug;
@@ -68,7 +77,7 @@ export function Werkzeugfeld(p: WerkzeugfeldEigenschaften) {
         />
         <Schalter
           an={w.quellen !== null}
-          onAn={(an) => onAendern({ quellen: an ? { liste: "", text: "/text" } : null })}
+          onAn={(an) => onAendern({ quellen: an ? NUR_TEXT : null })}
           hinweis="JSON-Pointer wie /titel; sie gelten je Eintrag der Liste."
         >
           Die Antwort nennt Quellen
