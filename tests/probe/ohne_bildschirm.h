@@ -31,7 +31,7 @@ public:
   void anfragen(const std::string& schema, fenster::Anfrage anfrage, fenster::Antworter antworten);
 
   std::vector<Ereignis> ereignisse();  // since the last call
-  void beenden();                      // as if the user closed all windows
+  virtual void beenden();              // as if the user closed all windows
 
   void schema(std::string name, fenster::Schema bedienen) override;
   std::expected<void, std::string> oeffnen(const fenster::Fenster& fenster) override;
@@ -46,10 +46,12 @@ public:
   bool posten(std::function<void()> aufgabe) override;
   std::expected<void, std::string> laufen(const std::function<bool()>& fertig) override;
 
+protected:
+  const std::function<void()> bereit_;
+
 private:
   void wecken();  // with mutex_ held
 
-  const std::function<void()> bereit_;
   const std::string browserliste_;
   std::mutex mutex_;
   std::condition_variable neues_;

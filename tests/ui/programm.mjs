@@ -14,7 +14,7 @@ const BIN = process.env.BIN ?? new URL("../../build/bin", import.meta.url).pathn
 process.env.TZ = "Europe/Berlin";
 
 // So long a busy machine may take for what is instant elsewhere.
-const GEDULD = 300_000;
+const GEDULD = Number(process.env.GEDULD ?? 300_000);
 
 /** Asks until there is an answer, and gives it back. */
 export async function bis(frage, was = frage.toString()) {
@@ -53,7 +53,7 @@ export const angeboteBleiben = (seite) =>
   });
 
 /** Runs a program that talks in lines of JSON; each line goes to `hoere`. */
-function starte(name, argumente, umgebung, hoere) {
+export function starte(name, argumente, umgebung, hoere) {
   const prozess = spawn(join(BIN, name), argumente, {
     env: { ...process.env, ...umgebung },
     stdio: ["pipe", "pipe", process.env.LAUT ? "inherit" : "ignore"],
@@ -69,9 +69,11 @@ function starte(name, argumente, umgebung, hoere) {
     prozess.on("exit", (code) => gescheitert(new Error(`${name} ended with ${code}`)));
     prozess.on("error", gescheitert);
   });
-  const ende = new Promise((fertig) => prozess.on("exit", fertig));
+  const ende = new Promise((fertig) => prozess.on("exit", (code, signal) => fertig(code ?? signal)));
   return {
     erste,
+    ende,
+    pid: prozess.pid,
     schreibe: (wert) => prozess.stdin.write(`${JSON.stringify(wert)}\n`),
     async toete() {
       prozess.kill("SIGKILL");
@@ -99,7 +101,7 @@ let versuch = process.pid;
  * A free port among the 10,000 from `ab` on. Below 32,000 the system gives none to others, so that this one is still
  * free when the program starts again.
  */
-const freierPort = (ab) =>
+export const freierPort = (ab) =>
   bis(() => {
     const port = ab + (versuch++ % 10_000);
     return new Promise((fertig) => {

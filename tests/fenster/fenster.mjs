@@ -1,0 +1,325 @@
+// The program in its real window, driven as a person does it: with mouse and keys of the X server. The engine of the
+// window treats focus, clicks, keys and menus unlike the browser of tests/ui. What hangs on them is tested here.
+//
+//   import { starteFenster, test } from "./fenster.mjs";
+//   const p = await starteFenster();
+//   test("a time is typed over the old one", async () => {
+//     await p.seite.keyboard.press("Control+n");
+//     const zeit = p.seite.getByLabel("Beginn, Uhrzeit");
+//     await zeit.click();
+//     await p.seite.keyboard.type("930");
+//     await zeit.hatWert("09:30");
+//   });
+//
+// Pages and elements answer to the names that they have in Playwright, as far as they are here. A click waits until
+// its element is there, still and on top. Nothing else waits: whoever reads a state asks with `bis`.
+// When a test fails, build/fenster-FILE.png shows the screen; GEDULD=10000 lets it fail after ten seconds.
+import { execFile } from "node:child_process";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { request } from "node:https";
+import { createRequire } from "node:module";
+import { tmpdir } from "node:os";
+import { basename, dirname, join } from "node:path";
+import { after, test as pruefung } from "node:test";
+import { promisify } from "node:util";
+import { bis, freierPort, starte } from "../ui/programm.mjs";
+
+export { bis };
+
+// How Playwright finds elements, without its browser.
+const hier = createRequire(new URL("../../ui/package.json", import.meta.url));
+const playwright = join(dirname(hier.resolve("playwright-core/package.json")), "lib");
+const suche = hier(join(playwright, "utils/isomorphic/locatorUtils.js"));
+const { source } = hier(join(playwright, "generated/injectedScriptSource.js"));
+const sucher = `const module = {}; ${source}
+  globalThis.sucher = new (module.exports.InjectedScript())(globalThis, { isUnderTest: true, sdkLanguage: "javascript",
+    testIdAttributeName: "data-testid", stableRafCount: 2, browserName: "webkit", isUtilityWorld: true,
+    customEngines: [] });`;
+
+const ausfuehren = promisify(execFile);
+const x = (...worte) => ausfuehren("xdotool", worte.map(String));
+
+const TASTEN = {
+  ArrowDown: "Down",
+  ArrowLeft: "Left",
+  ArrowRight: "Right",
+  ArrowUp: "Up",
+  Backspace: "BackSpace",
+  ContextMenu: "Menu",
+  Control: "ctrl",
+  Enter: "Return",
+  PageDown: "Next",
+  PageUp: "Prior",
+  Shift: "shift",
+  Alt: "alt",
+};
+const taste = (name) =>
+  name
+    .split("+")
+    .map((teil) => TASTEN[teil] ?? teil)
+    .join("+");
+
+/** Elements of a page, found anew each time. */
+class Ort {
+  constructor(seite, wahl) {
+    this.seite = seite;
+    this.wahl = wahl;
+  }
+  weiter(wahl) {
+    return new Ort(this.seite, this.wahl ? `${this.wahl} >> ${wahl}` : wahl);
+  }
+  getByRole(rolle, wie) {
+    return this.weiter(suche.getByRoleSelector(rolle, wie));
+  }
+  getByLabel(text, wie) {
+    return this.weiter(suche.getByLabelSelector(text, wie));
+  }
+  getByText(text, wie) {
+    return this.weiter(suche.getByTextSelector(text, wie));
+  }
+  locator(css, { hasText } = {}) {
+    const alle = this.weiter(css);
+    return hasText ? alle.weiter(`internal:has-text=${JSON.stringify(hasText)}i`) : alle;
+  }
+  nth(n) {
+    return this.weiter(`nth=${n}`);
+  }
+  first() {
+    return this.nth(0);
+  }
+
+  count() {
+    return this.seite.frage((s, wahl) => s.querySelectorAll(s.parseSelector(wahl), document).length, this.wahl);
+  }
+  /** What `frage` says of the element, as soon as it is there. */
+  async evaluate(frage, wert) {
+    const antwort = await bis(
+      () =>
+        this.seite.frage(
+          `async (s, wahl, wert) => {
+            const alle = s.querySelectorAll(s.parseSelector(wahl), document);
+            if (alle.length > 1) throw new Error(alle.length + " elements are " + wahl);
+            return alle.length && { wert: await (${frage})(alle[0], wert, s) };
+          }`,
+          this.wahl,
+          wert,
+        ),
+      this.wahl,
+    );
+    return antwort.wert;
+  }
+  inputValue() {
+    return this.evaluate((e) => e.value);
+  }
+  innerText() {
+    return this.evaluate((e) => e.innerText);
+  }
+  hatFokus() {
+    return this.evaluate((e) => e === document.activeElement);
+  }
+  async hatWert(soll) {
+    let ist;
+    const passt = (wert) => (soll instanceof RegExp ? soll.test(wert) : wert === soll);
+    await bis(async () => passt((ist = await this.inputValue()))).catch(() => {
+      throw new Error(`${this.wahl} is "${ist}" instead of "${soll}"`);
+    });
+  }
+  waitFor({ state = "visible" } = {}) {
+    return bis(
+      () =>
+        this.seite.frage(
+          (s, wahl, state) => {
+            const [e] = s.querySelectorAll(s.parseSelector(wahl), document);
+            if (state === "detached") return !e;
+            return Boolean(e) && (state === "attached" || s.elementState(e, state).matches);
+          },
+          this.wahl,
+          state,
+        ),
+      `${state}: ${this.wahl}`,
+    );
+  }
+  /** The middle of the element, once a click there reaches it. */
+  stelle() {
+    return bis(
+      () =>
+        this.evaluate(async (e, _, s) => {
+          for (const stand of ["visible", "enabled"]) if (!s.elementState(e, stand).matches) return null;
+          e.scrollIntoView({ block: "nearest", inline: "nearest" });
+          const mitte = () => {
+            const { x, y, width, height } = e.getBoundingClientRect();
+            return { x: x + width / 2, y: y + height / 2 };
+          };
+          const vorher = mitte();
+          await new Promise((r) => requestAnimationFrame(() => requestAnimationFrame(r)));
+          const jetzt = mitte();
+          const liegt = vorher.x === jetzt.x && vorher.y === jetzt.y;
+          return liegt && s.expectHitTarget(jetzt, e) === "done" ? jetzt : null;
+        }),
+      `a click reaches ${this.wahl}`,
+    );
+  }
+  async click(wie) {
+    await this.seite.mouse.click(await this.stelle(), wie);
+  }
+  async dblclick() {
+    await this.click({ mal: 2 });
+  }
+}
+
+/** The page of a window. */
+class Seite extends Ort {
+  constructor(programm, fenster) {
+    super(null, "");
+    this.seite = this;
+    this.programm = programm;
+    this.fenster = fenster;
+  }
+
+  /** Calls a function in the page, beside the page's own scripts. Its first argument finds elements. */
+  async frage(was, ...werte) {
+    const skript = `if (!globalThis.sucher) { ${sucher} }
+      return JSON.stringify((await (${was})(globalThis.sucher, ...${JSON.stringify(werte)})) ?? null);`;
+    return JSON.parse(await this.programm.schema("skript", this.fenster, skript));
+  }
+  /** The window is in front and has the keyboard, as a window manager would do it. */
+  async lage() {
+    const lage = JSON.parse(await this.programm.schema("lage", this.fenster));
+    return { ...lage, vorn: ["windowraise", lage.flaeche, "windowfocus", lage.flaeche] };
+  }
+
+  keyboard = {
+    press: async (name) => x(...(await this.lage()).vorn, "key", "--delay", 0, taste(name)),
+    type: async (text) => x(...(await this.lage()).vorn, "type", "--delay", 0, text),
+  };
+  mouse = {
+    click: async (stelle, { button = "left", mal = 1 } = {}) => {
+      const { vorn, flaeche, massstab, ...ecke } = await this.lage();
+      const ort = [(ecke.x + stelle.x) * massstab, (ecke.y + stelle.y) * massstab].map(Math.round);
+      const knopf = { left: 1, middle: 2, right: 3 }[button];
+      await x(...vorn, "mousemove", "--window", flaeche, ...ort, "click", "--repeat", mal, "--delay", 0, knopf);
+    },
+  };
+}
+
+/** Processes below this one, whatever sandbox they are in. */
+async function* unter(pid) {
+  const kinder = await readFile(`/proc/${pid}/task/${pid}/children`, "utf8").catch(() => "");
+  for (const kind of kinder.split(" ").filter(Boolean)) {
+    yield kind;
+    yield* unter(kind);
+  }
+}
+
+const aufraeumen = [];
+after(async () => {
+  for (const tu of aufraeumen) await tu();
+});
+
+/** The program with its main window, connected to a simulated mailbox. It ends after the file's last test. */
+export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung = {} } = {}) {
+  const daten = await mkdtemp(join(tmpdir(), "tamrek-fenster-"));
+  await ausfuehren("setxkbmap", ["de"]);
+  const server = starte("tamrek-gegenstellen", ["--nachrichten", nachrichten, "--kontakte", kontakte]);
+  const gegenstellen = await server.erste;
+  const offen = new Map();
+  let nummer = 0;
+  const programm = starte(
+    "tamrek-fenster",
+    ["--ca", gegenstellen.ca, "--graph", gegenstellen.graph, "--identity", gegenstellen.identity].concat([
+      "--agents",
+      await freierPort(21_000),
+    ]),
+    { XDG_DATA_HOME: daten, ...umgebung },
+    (antwort) => {
+      offen.get(antwort.id)?.(antwort);
+      offen.delete(antwort.id);
+    },
+  );
+  programm.schreibe({ id: 0, events: true });
+  await programm.erste;
+  const frage = (zeile) =>
+    new Promise((fertig, gescheitert) => {
+      const id = ++nummer;
+      offen.set(id, fertig);
+      programm.schreibe({ id, ...zeile });
+      void programm.ende.then((code) => gescheitert(new Error(`the program ended with ${code}`)));
+    });
+  const ca = await readFile(gegenstellen.ca);
+  const p = {
+    gegenstellen,
+    /** Tells the simulated mail server something, or asks it. */
+    steuere: (was, inhalt) =>
+      new Promise((fertig, gescheitert) => {
+        const weg = request(new URL(`/_control/${was}`, gegenstellen.ews), { ca, method: inhalt ? "POST" : "GET" });
+        weg.on("response", async (antwort) => {
+          let text = "";
+          for await (const stueck of antwort) text += stueck;
+          fertig(JSON.parse(text));
+        });
+        weg.on("error", gescheitert);
+        weg.end(inhalt && JSON.stringify(inhalt));
+      }),
+    async rufe(cmd, args = {}) {
+      const { ok, err } = await frage({ cmd, args });
+      if (err !== undefined) throw new Error(`${cmd}: ${JSON.stringify(err)}`);
+      return ok;
+    },
+    async schema(scheme, window, text = "") {
+      const body = Buffer.from(text).toString("base64");
+      const antwort = await frage({ scheme, window, method: "POST", body });
+      const inhalt = Buffer.from(antwort.body, "base64").toString();
+      if (antwort.status !== 200) throw new Error(inhalt);
+      return inhalt;
+    },
+    /** What the program opened or showed since the last call. */
+    ereignisse: async () => (await frage({ events: true })).events,
+    /** The window that `tu` makes the program open. */
+    async neuesFenster(tu) {
+      await p.ereignisse();
+      await tu();
+      const da = await bis(async () => (await p.ereignisse()).find((e) => e.art === "fenster_offen"));
+      return new Seite(p, da.fenster);
+    },
+    /** While `tu` runs, the pages get no time at all, as on a machine that has too much to do. */
+    async gelaehmt(tu) {
+      const seiten = [];
+      for await (const pid of unter(programm.pid))
+        if ((await readFile(`/proc/${pid}/comm`, "utf8")).startsWith("WebKitWebProces")) seiten.push(Number(pid));
+      for (const pid of seiten) process.kill(pid, "SIGSTOP");
+      await tu().finally(() => seiten.forEach((pid) => process.kill(pid, "SIGCONT")));
+    },
+  };
+  p.seite = new Seite(p, "main");
+  aufraeumen.push(async () => {
+    await programm.beende();
+    await server.beende();
+    await rm(daten, { recursive: true, force: true });
+  });
+  const { address, password, ews } = gegenstellen;
+  await p.rufe("exchange_verbinden", {
+    server: ews,
+    adresse: address,
+    benutzer: address,
+    kennwort: password,
+    windowsAnmeldung: false,
+    aufbewahrungTage: 0,
+  });
+  await p.rufe("sync_zubehoer", { konto: address });
+  await p.seite.locator(".qd-zeile").first().waitFor();
+  return p;
+}
+
+/** As of node:test. A test that fails leaves a picture of the screen. */
+export const test = (name, tu) =>
+  pruefung(name, async (t) => {
+    try {
+      await tu(t);
+    } catch (fehler) {
+      const datei = basename(process.argv[1], ".test.mjs");
+      const bild = new URL(`../../build/fenster-${datei}.png`, import.meta.url).pathname;
+      await ausfuehren("import", ["-window", "root", bild]).catch(() => undefined);
+      t.diagnostic(`The screen then: ${bild}`);
+      throw fehler;
+    }
+  });
