@@ -6,7 +6,7 @@ import { Dateifragen } from "./ansichten/dateien/waehlen";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
 import { oeffneLink } from "./grund/fenster";
-import { haltReihenfolge } from "./grund/nachzuegler";
+import { nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
 import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
@@ -26,7 +26,7 @@ const wurzel = document.getElementById("root");
 if (!wurzel) throw new Error("Wurzelelement #root fehlt");
 
 starteThema();
-haltReihenfolge();
+nimmTastenAusRahmen();
 
 // The window hands over clicks on links in mail frames, which run no scripts.
 document.addEventListener("qd-link", (e) => {

@@ -9,6 +9,8 @@
 #include "base/json.h"
 #include "fenster/webkit/ablage.h"
 #include "fenster/webkit/leinwand.h"
+#include "fenster/webkit/reihenfolge.h"
+#include "fenster/webkit/tasten.h"
 
 namespace fenster {
 namespace {
@@ -187,6 +189,8 @@ WebKitWebView* ansicht(WebKitWebContext* kontext, WebKitNetworkSession* sitzung,
   g_signal_connect(ansicht, "context-menu", G_CALLBACK(kontextmenue), nullptr);
   g_signal_connect(ansicht, "web-process-terminated", G_CALLBACK(abgestuerzt), nullptr);
   ablage_einrichten(ansicht);
+  menuetaste_freigeben(ansicht);
+  reihenfolge_halten(ansicht);
   return ansicht;
 }
 

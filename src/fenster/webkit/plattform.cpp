@@ -14,7 +14,9 @@
 #include "base/heap.h"
 #include "fenster/webkit/ansicht.h"
 #include "fenster/webkit/frage.h"
+#include "fenster/webkit/masse.h"
 #include "fenster/webkit/seitenwacht.h"
+#include "fenster/webkit/tasten.h"
 
 extern "C" void beigaben_register_resource();  // made from beigaben.gresource.xml
 
@@ -272,8 +274,9 @@ private:
     return sitzung_;
   }
 
-  std::expected<void, std::string> hier_oeffnen(const Fenster& fenster) {
+  std::expected<void, std::string> hier_oeffnen(const Fenster& gewuenscht) {
     if (!bildschirm_) return std::unexpected(kein_bildschirm);
+    const Fenster fenster = fuer_den_bildschirm(gewuenscht);
     if (fenster_.contains(fenster.label))
       return std::unexpected("a window with label `" + fenster.label + "` already exists");
     const bool bereit = vorrat_ && !fenster.eigener_prozess;
@@ -300,6 +303,7 @@ private:
                      }),
                      rahmen);
     seitenwacht_.bewachen(seite);
+    tasten_weitergeben(rahmen, seite);
     if (fenster.seite_schliesst) g_signal_connect(rahmen, "close-request", G_CALLBACK(seite_fragen), seite);
     g_signal_connect(rahmen, "close-request", G_CALLBACK(schliesst), seite);
     g_signal_connect(seite, "script-dialog", G_CALLBACK(hat_ungespeichertes), this);

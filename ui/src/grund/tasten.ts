@@ -1,5 +1,4 @@
 import { useEffect, type KeyboardEvent as ReactKeyboardEvent } from "react";
-import { befehle } from "../befehle";
 
 /** Gives an element the focus and the key that was pressed elsewhere. */
 export function reicheWeiter(e: KeyboardEvent, element: HTMLElement): void {
@@ -25,24 +24,19 @@ export function useHerrenloseTasten(ziel: string): void {
   }, [ziel]);
 }
 
-const LAENGSTENS = 3000;
-
 /**
- * Until the page has all keys that were pressed before now. The window hands it one after the other, each when it
- * is done with the last, but clicks at once: on a busy machine they overtake. While keys wait, at least one comes
- * with each answer of the program.
+ * The window hands on what a frame had no use for, since a frame keeps its keys to itself. After a click into a
+ * message all keys are the program's again, in a plugin's page those that nobody presses to write or to choose.
  */
-export async function alleTastenDa(): Promise<void> {
-  let kam = true;
-  const taste = () => (kam = true);
-  const ende = new AbortController();
-  for (const art of ["keydown", "keyup"])
-    addEventListener(art, taste, { capture: true, signal: ende.signal });
-  for (const anfang = performance.now(); kam && performance.now() - anfang < LAENGSTENS;) {
-    kam = false;
-    await befehle.fassung().catch(() => undefined);
-  }
-  ende.abort();
+export function nimmTastenAusRahmen(): void {
+  document.addEventListener("qd-taste", (e) => {
+    const rahmen = document.activeElement;
+    if (!(rahmen instanceof HTMLIFrameElement)) return;
+    const taste = JSON.parse((e as CustomEvent<string>).detail) as KeyboardEventInit & { key: string };
+    const eigener = rahmen.contentDocument !== null;
+    if (!eigener && !taste.ctrlKey && !taste.altKey && !/^F\d/.test(taste.key)) return;
+    rahmen.dispatchEvent(new KeyboardEvent("keydown", { ...taste, bubbles: true, cancelable: true }));
+  });
 }
 
 /** True where keys write text, so that they are no shortcuts there. */

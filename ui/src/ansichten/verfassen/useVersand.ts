@@ -1,6 +1,5 @@
 import { useRef, useState } from "react";
 import { befehle } from "../../befehle";
-import { alleTastenDa } from "../../grund/tasten";
 import type { Briefstand } from "./useBriefstand";
 import { gibFrei } from "./dateien";
 import { alleEmpfaenger } from "./Empfaengerfeld";
@@ -41,7 +40,6 @@ export function useVersand(token: string, brief: Briefstand, { marke, sendbar }:
     if (belegt.current) return;
     belegt.current = true;
     try {
-      await alleTastenDa();
       await tu();
     } finally {
       belegt.current = false;

@@ -1,0 +1,149 @@
+#include "fenster/webkit/reihenfolge.h"
+
+#include <gtk/gtk.h>
+
+#include <deque>
+#include <memory>
+#include <utility>
+
+namespace fenster {
+namespace {
+
+enum class Art { taste, klick, bewegung, anderes };
+
+Art art_von(GdkEvent* ereignis) {
+  switch (gdk_event_get_event_type(ereignis)) {
+    case GDK_KEY_PRESS:
+    case GDK_KEY_RELEASE:
+      return Art::taste;
+    case GDK_BUTTON_PRESS:
+    case GDK_BUTTON_RELEASE:
+      return Art::klick;
+    case GDK_MOTION_NOTIFY:
+      return Art::bewegung;
+    default:
+      return Art::anderes;
+  }
+}
+
+bool dasselbe(GdkEvent* a, GdkEvent* b) {
+  // GTK may have made a copy of it on the way.
+  return gdk_event_get_event_type(a) == gdk_event_get_event_type(b) &&
+         gdk_event_get_time(a) == gdk_event_get_time(b);
+}
+
+struct Loslassen {
+  void operator()(GdkEvent* ereignis) const { gdk_event_unref(ereignis); }
+};
+using Ereignis = std::unique_ptr<GdkEvent, Loslassen>;
+
+class Reihenfolge {
+public:
+  explicit Reihenfolge(WebKitWebView* seite) : seite_(seite) {}
+  ~Reihenfolge() {
+    if (verlustuhr_) g_source_remove(verlustuhr_);
+    if (frage_) g_cancellable_cancel(frage_);
+    g_clear_object(&frage_);
+  }
+
+  // True: it is kept back and comes again.
+  bool kommt(GdkEvent* ereignis) {
+    const Art art = art_von(ereignis);
+    if (art == Art::anderes) return false;
+    if (!nachgereicht_.empty() && dasselbe(nachgereicht_.front().get(), ereignis)) {
+      nachgereicht_.pop_front();
+    } else if (!nachgereicht_.empty() || !wartend_.empty() ||
+               (unterwegs_ && art != Art::bewegung && art != unterwegs_art_)) {
+      wartend_.emplace_back(gdk_event_ref(ereignis));
+      return true;
+    }
+    if (art != Art::bewegung) {
+      unterwegs_art_ = art;
+      // Before a click the page may still have to hear where the pointer is.
+      unterwegs_ += art == Art::klick ? 2 : 1;
+      fragen();
+    } else if (!unterwegs_) {
+      nachreichen();
+    }
+    return false;
+  }
+
+private:
+  // As long as something waits for the page, it takes one more of it before each answer. The answers count
+  // down.
+  void fragen() {
+    if (frage_) return;
+    frage_ = g_cancellable_new();
+    webkit_web_view_evaluate_javascript(
+        seite_, "0", 1, nullptr, nullptr, frage_,
+        [](GObject* seite, GAsyncResult* ergebnis, gpointer daten) {
+          GError* fehler = nullptr;
+          JSCValue* wert =
+              webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(seite), ergebnis, &fehler);
+          const bool abgesagt = g_error_matches(fehler, G_IO_ERROR, G_IO_ERROR_CANCELLED);
+          g_clear_error(&fehler);
+          g_clear_object(&wert);
+          if (!abgesagt) static_cast<Reihenfolge*>(daten)->geantwortet();
+        },
+        this);
+  }
+  void geantwortet() {
+    g_clear_object(&frage_);
+    if (--unterwegs_ > 0)
+      fragen();
+    else
+      nachreichen();
+  }
+
+  // What the page takes in one go: keys up to the next click, or clicks up to the next key.
+  void nachreichen() {
+    if (!nachgereicht_.empty() || wartend_.empty()) return;
+    Art erste = Art::bewegung;
+    while (!wartend_.empty()) {
+      const Art art = art_von(wartend_.front().get());
+      if (erste == Art::bewegung) erste = art;
+      if (art != Art::bewegung && art != erste) break;
+      nachgereicht_.push_back(std::move(wartend_.front()));
+      wartend_.pop_front();
+      GdkEvent* ereignis = nachgereicht_.back().get();
+      gdk_display_put_event(gdk_event_get_display(ereignis), ereignis);
+    }
+    // GTK drops what is no longer for this window. That must not hold up the rest.
+    if (verlustuhr_) g_source_remove(verlustuhr_);
+    verlustuhr_ = g_timeout_add_full(
+        G_PRIORITY_LOW, 1000,
+        [](gpointer daten) -> gboolean {
+          auto* hier = static_cast<Reihenfolge*>(daten);
+          hier->verlustuhr_ = 0;
+          hier->nachgereicht_.clear();
+          if (!hier->unterwegs_) hier->nachreichen();
+          return G_SOURCE_REMOVE;
+        },
+        this, nullptr);
+  }
+
+  WebKitWebView* const seite_;
+  Art unterwegs_art_ = Art::taste;
+  int unterwegs_ = 0;  // at most so many of them the page hasn't taken yet
+  GCancellable* frage_ = nullptr;
+  std::deque<Ereignis> wartend_;
+  std::deque<Ereignis> nachgereicht_;  // on their way through GTK again
+  guint verlustuhr_ = 0;
+};
+
+}  // namespace
+
+void reihenfolge_halten(WebKitWebView* ansicht) {
+  GtkEventController* waechter = gtk_event_controller_legacy_new();
+  gtk_event_controller_set_propagation_phase(waechter, GTK_PHASE_CAPTURE);
+  g_signal_connect_data(
+      waechter, "event",
+      G_CALLBACK(+[](GtkEventController*, GdkEvent* ereignis, Reihenfolge* reihenfolge) -> gboolean {
+        return reihenfolge->kommt(ereignis);
+      }),
+      new Reihenfolge(ansicht), [](gpointer daten, GClosure*) { delete static_cast<Reihenfolge*>(daten); },
+      GConnectFlags(0));
+  gtk_widget_add_controller(GTK_WIDGET(ansicht), waechter);
+}
+
+}  // namespace fenster

@@ -1,0 +1,59 @@
+#include "fenster/webkit/tasten.h"
+
+#include <gtk/gtk.h>
+
+#include <map>
+#include <string>
+
+#include "base/record.h"
+#include "fenster/webkit/ansicht.h"
+
+namespace fenster {
+namespace {
+
+struct Taste {
+  std::string key;
+  bool ctrlKey, shiftKey, altKey;
+  FIELDS(key, ctrlKey, shiftKey, altKey)
+};
+
+// As the page's own events call it.
+std::string name_von(guint taste) {
+  static const std::map<guint, std::string> namen = {
+      {GDK_KEY_Return, "Enter"},    {GDK_KEY_KP_Enter, "Enter"},     {GDK_KEY_Up, "ArrowUp"},
+      {GDK_KEY_Down, "ArrowDown"},  {GDK_KEY_Left, "ArrowLeft"},     {GDK_KEY_Right, "ArrowRight"},
+      {GDK_KEY_Page_Up, "PageUp"},  {GDK_KEY_Page_Down, "PageDown"}, {GDK_KEY_BackSpace, "Backspace"},
+      {GDK_KEY_Menu, "ContextMenu"}};
+  if (const auto gefunden = namen.find(taste); gefunden != namen.end()) return gefunden->second;
+  char text[7] = {};
+  if (const gunichar zeichen = gdk_keyval_to_unicode(taste); g_unichar_isprint(zeichen))
+    return {text, static_cast<size_t>(g_unichar_to_utf8(zeichen, text))};
+  const char* name = gdk_keyval_name(taste);
+  return name ? name : "";
+}
+
+gboolean gedrueckt(GtkEventControllerKey*, guint taste, guint, GdkModifierType mit, WebKitWebView* ansicht) {
+  const auto haelt = [mit](int umschalter) { return (mit & umschalter) != 0; };
+  ereignis_melden(ansicht, "qd-taste",
+                  base::to_json(Taste{name_von(taste), haelt(GDK_CONTROL_MASK), haelt(GDK_SHIFT_MASK),
+                                      haelt(GDK_ALT_MASK)}));
+  return FALSE;
+}
+
+}  // namespace
+
+void tasten_weitergeben(GtkWindow* rahmen, WebKitWebView* ansicht) {
+  GtkEventController* tasten = gtk_event_controller_key_new();
+  gtk_event_controller_set_propagation_phase(tasten, GTK_PHASE_BUBBLE);
+  g_signal_connect(tasten, "key-pressed", G_CALLBACK(gedrueckt), ansicht);
+  gtk_widget_add_controller(GTK_WIDGET(rahmen), tasten);
+}
+
+// WebKit keeps a text view in each of its own, to learn what a key does to a text. The menu comes from there.
+void menuetaste_freigeben(WebKitWebView* ansicht) {
+  for (GtkWidget* kind = gtk_widget_get_first_child(GTK_WIDGET(ansicht)); kind;
+       kind = gtk_widget_get_next_sibling(kind))
+    if (GTK_IS_TEXT_VIEW(kind)) gtk_widget_action_set_enabled(kind, "menu.popup", FALSE);
+}
+
+}  // namespace fenster

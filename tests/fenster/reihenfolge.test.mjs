@@ -1,0 +1,33 @@
+// Keys and clicks reach a page that has no time for them in the order in which somebody made them.
+import assert from "node:assert/strict";
+import { before } from "node:test";
+import { bis, starteFenster, test } from "./fenster.mjs";
+
+let p, seite;
+const knopf = (name) => seite.getByRole("button", { name, exact: true });
+
+before(async () => {
+  p = await starteFenster();
+  seite = p.seite;
+  await seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Kalender" }).click();
+  await seite.locator("[data-termin]").first().waitFor();
+});
+
+test("an appointment is saved with all that was typed, each word in its field", async () => {
+  await seite.keyboard.press("Control+n");
+  const formular = seite.getByRole("dialog", { name: "Neuer Termin" });
+  await formular.getByLabel("Titel").waitFor();
+  const [ort, speichern] = [await formular.getByLabel("Ort").stelle(), await knopf("Speichern").stelle()];
+  await p.gelaehmt(async () => {
+    await seite.keyboard.type("Richtfest am Nordkai");
+    await seite.mouse.click(ort);
+    await seite.keyboard.type("Kantine im dritten Stock");
+    await seite.mouse.click(speichern);
+  });
+  await formular.waitFor({ state: "detached" });
+  const termin = await bis(async () =>
+    (await p.rufe("termine", { vonMs: 0, bisMs: 4e12 })).find((t) => t.titel.startsWith("Richtfest")),
+  );
+  assert.equal(termin.titel, "Richtfest am Nordkai");
+  assert.equal(termin.ort, "Kantine im dritten Stock");
+});
