@@ -126,7 +126,8 @@ test("the form for an appointment keeps its days and its rhythm, and is not lost
   // A day that can't be read isn't quietly the one before it.
   await schreib("Ende, Tag", "irgendwann");
   await knopf("Speichern", formular).click();
-  await formular.getByText("Ein Datum ist unklar.").waitFor();
+  const klage = () => formular.getByLabel("Ende, Tag").evaluate((e) => e === document.activeElement && e.validationMessage);
+  await bis(async () => /Datum/.test(await klage()));
   await knopf("Abbrechen", formular).click();
   await knopf("Verwerfen").click();
   await formular.waitFor({ state: "detached" });

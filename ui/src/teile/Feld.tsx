@@ -1,7 +1,9 @@
 import {
   useId,
   useState,
+  type FocusEvent,
   type InputHTMLAttributes,
+  type MouseEvent,
   type ReactNode,
   type Ref,
   type SelectHTMLAttributes,
@@ -90,7 +92,18 @@ export function Textblock({
   );
 }
 
-/** A whole number within limits. While it is typed the field may be empty: the last sound number counts. */
+/** For fields whose content is typed anew rather than edited: it is selected when the focus comes. */
+export const neuGetippt = {
+  onFocus: (e: FocusEvent<HTMLInputElement>) => e.currentTarget.select(),
+  // A press of the mouse puts the caret in afterwards, and then the new text would stand within the old one.
+  onMouseDown: (e: MouseEvent<HTMLInputElement>) => {
+    if (e.button || document.activeElement === e.currentTarget) return;
+    e.preventDefault();
+    e.currentTarget.focus();
+  },
+};
+
+/** A whole number within limits. One that isn't keeps its form from being sent. Left empty, the last one stays. */
 export function Zahlfeld({
   wert,
   onWert,
@@ -105,21 +118,30 @@ export function Zahlfeld({
   bis: number;
 } & Omit<InputHTMLAttributes<HTMLInputElement>, "value" | "onChange" | "min" | "max" | "type">) {
   const [text, setText] = useState<string | null>(null);
+  const [unklar, setUnklar] = useState(false);
+  const nimm = (feld: HTMLInputElement, neu: string | null) => {
+    const zahl = feld.valueAsNumber;
+    const gut = neu === null || (Number.isInteger(zahl) && zahl >= von && zahl <= bis);
+    feld.setCustomValidity(gut ? "" : `Hier steht eine ganze Zahl von ${von} bis ${bis}.`);
+    setText(neu);
+    setUnklar(!gut);
+    if (gut && neu !== null) onWert(zahl);
+  };
   return (
     <input
       {...rest}
+      {...neuGetippt}
       type="number"
       className={klassen("qd-eingabe qd-zahlfeld", className)}
       min={von}
       max={bis}
       value={text ?? wert}
-      onFocus={(e) => e.currentTarget.select()}
-      onChange={(e) => {
-        setText(e.target.value);
-        const neu = Math.round(e.target.valueAsNumber);
-        if (neu >= von) onWert(Math.min(neu, bis));
+      aria-invalid={unklar}
+      onChange={(e) => nimm(e.target, e.target.value)}
+      onBlur={(e) => {
+        const leer = !e.target.value && !e.target.validity.badInput;
+        if (leer || !unklar) nimm(e.target, null);
       }}
-      onBlur={() => setText(null)}
     />
   );
 }

@@ -2,19 +2,16 @@ import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { fristAus, fristtext, heute } from "../grund/frist";
 import { klassen } from "../grund/text";
 import { TAG_MS, utcTag } from "../grund/zeit";
+import { neuGetippt } from "./Feld";
 import { Ikone } from "./Ikone";
 import { Symbolknopf } from "./Knopf";
 import { Monat } from "./Monat";
 import "./Fristfeld.css";
 
-/** Leads to a date that can't be read, if there is one: without it nothing is sent off. */
-export function zeigeUnklareFrist(formular: ParentNode): boolean {
-  const feld = formular.querySelector<HTMLElement>(".qd-frist-unklar input");
-  feld?.focus();
-  return feld !== null;
-}
-
-/** A due date, or another day, to type ("morgen", "fr", "24.12.") or to pick. */
+/**
+ * A due date, or another day, to type ("morgen", "fr", "24.12.") or to pick. One that can't be read keeps its form
+ * from being sent.
+ */
 export function Fristfeld({
   wert,
   onWert,
@@ -46,6 +43,13 @@ export function Fristfeld({
   const ab = heute();
   const gelesen = text?.trim() ? fristAus(text, undefined, vergangen ? -1 : 1, seit) : null;
   const unklar = Boolean(text?.trim()) && gelesen === null;
+  useLayoutEffect(
+    () =>
+      feld.current!.setCustomValidity(
+        unklar ? "Das Datum ist unklar. Schreib es wie „24.12.“ oder „fr“." : "",
+      ),
+    [unklar],
+  );
 
   const waehle = (ms: number | null) => {
     setOffen(false);
@@ -98,13 +102,11 @@ export function Fristfeld({
         placeholder={vergangen ? "beliebig" : `${name}: morgen, fr, 24.12.`}
         value={text ?? (wert === null ? "" : fristtext(wert, ab))}
         title={wert === null ? undefined : utcTag(wert)}
-        onFocus={(e) => e.currentTarget.select()}
+        {...neuGetippt}
         onChange={(e) => setText(e.target.value)}
         onBlur={uebernimm}
         onKeyDown={(e) => {
-          if (e.key === "Enter" && text !== null) {
-            // A date that cannot be read must not be sent off with the rest.
-            if (unklar) e.preventDefault();
+          if (e.key === "Enter") {
             uebernimm();
           } else if (e.key === "Escape" && text !== null) {
             e.stopPropagation();
@@ -118,7 +120,14 @@ export function Fristfeld({
       <span id={kennung} className="qd-frist-gelesen" aria-live="polite">
         {gelesen !== null ? utcTag(gelesen) : unklar ? "unklar" : ""}
       </span>
-      <Symbolknopf symbol="caret-down" titel={`${name} wählen`} aria-expanded={offen} onClick={oeffne} />
+      {/* The keyboard gets there with the arrow down, and from the day straight on to the time. */}
+      <Symbolknopf
+        symbol="caret-down"
+        titel={`${name} wählen`}
+        tabIndex={-1}
+        aria-expanded={offen}
+        onClick={oeffne}
+      />
       {offen && (
         <div
           ref={blatt}

@@ -30,7 +30,7 @@ import {
 } from "./aufgaben";
 import { fristtext, heute } from "../../grund/frist";
 import { useHeute } from "../../grund/zeit";
-import { Fristfeld, zeigeUnklareFrist } from "../../teile/Fristfeld";
+import { Fristfeld } from "../../teile/Fristfeld";
 import { gruppeVon } from "./frist";
 import { Haken } from "./Haken";
 import "../../teile/Feld.css";
@@ -166,7 +166,7 @@ function NeueAufgabe({ fach }: { fach: Fach | null }) {
       className="qd-feldkasten qd-neue-aufgabe"
       onSubmit={(e) => {
         e.preventDefault();
-        if (zeigeUnklareFrist(e.currentTarget) || !titel.trim()) return;
+        if (!titel.trim()) return;
         const neu = { ...zeile.lies(), titel: titel.trim() };
         zeile.setze(leereZeile());
         // The date field goes with the title. Without the focus here, the next words would be keys of the list.

@@ -4,6 +4,7 @@ import { EventBus, PDFLinkService, PDFViewer } from "pdfjs-dist/web/pdf_viewer.m
 import arbeiter from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import { useEffect, useRef, useState } from "react";
 import { zahl } from "../../grund/text";
+import { neuGetippt } from "../../teile/Feld";
 import { alsBytes } from "./betrachter";
 import { GROESSTER, KLEINSTER, Werkzeuge, Zoom } from "./Werkzeuge";
 import "./Pdf.css";
@@ -203,7 +204,7 @@ function Seitenzahl({
         aria-label="Seite"
         inputMode="numeric"
         value={text ?? seite}
-        onFocus={(e) => e.currentTarget.select()}
+        {...neuGetippt}
         onChange={(e) => setText(e.currentTarget.value)}
         onBlur={() => text !== null && gehe()}
         onKeyDown={(e) => e.key === "Enter" && gehe()}

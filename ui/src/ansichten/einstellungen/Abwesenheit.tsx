@@ -7,7 +7,7 @@ import { absatzHtml, textAusHtml } from "../../grund/text";
 import { useUnfertig } from "../../grund/unfertig";
 import { mitternacht } from "../../grund/zeit";
 import { Auswahl, Textblock } from "../../teile/Feld";
-import { Knopf } from "../../teile/Knopf";
+import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Abwesenheit as Angaben } from "../../typen";
@@ -68,6 +68,7 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
   });
   const { stand, von, bis, innen, aussen, kreis } = wert;
   const [fehler, setFehler] = useState<string | null>(null);
+  const [arbeitet, arbeite] = useArbeit();
 
   const speichere = async () => {
     setFehler(null);
@@ -91,7 +92,13 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
     }
   };
   return (
-    <>
+    <form
+      className="qd-abschnitt-inhalt"
+      onSubmit={(e) => {
+        e.preventDefault();
+        if (!arbeitet) arbeite(speichere);
+      }}
+    >
       <div className="qd-eingabereihe">
         <Auswahl
           name="Automatische Antwort"
@@ -132,7 +139,7 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
       )}
       {fehler && <p className="qd-fehlertext">{fehler}</p>}
       <div className="qd-knopfreihe">
-        <Knopf art="haupt" onClick={speichere}>
+        <Knopf art="haupt" type="submit" disabled={arbeitet}>
           Speichern
         </Knopf>
         {offen && (
@@ -141,6 +148,6 @@ function Formular({ konto, alt, onGespeichert }: { konto: string; alt: Angaben; 
           </Knopf>
         )}
       </div>
-    </>
+    </form>
   );
 }

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { heute } from "../../grund/frist";
 import { tagesbeginn } from "../../grund/zeit";
 import { Feld, Schalter, Textfeld } from "../../teile/Feld";
-import { Fristfeld, zeigeUnklareFrist } from "../../teile/Fristfeld";
+import { Fristfeld } from "../../teile/Fristfeld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import type { Gedaechtniseintrag, Referenz } from "../../typenAssistent";
 import { Falte } from "./Falte";
@@ -38,7 +38,7 @@ export function Pflegeformular({ g, e }: { g: Gedaechtnis; e: Gedaechtniseintrag
       className="qd-pflege"
       onSubmit={(ereignis) => {
         ereignis.preventDefault();
-        if (!arbeitet && !zeigeUnklareFrist(ereignis.currentTarget)) arbeite(sende);
+        if (!arbeitet) arbeite(sende);
       }}
     >
       <Schalter

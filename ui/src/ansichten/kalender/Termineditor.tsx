@@ -4,7 +4,6 @@ import { useSpeicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
 import { Dialog, frage } from "../../teile/Dialog";
 import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
-import { zeigeUnklareFrist } from "../../teile/Fristfeld";
 import { Knopf } from "../../teile/Knopf";
 import type { Adresse } from "../../typen";
 import { bleibendesKonto, postfaecher } from "../../zustand/postfach";
@@ -47,7 +46,6 @@ export default function Termineditor() {
 
 function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<typeof editor.lies>>) {
   const konten = useSpeicher(postfaecher, (p) => p.konten);
-  const blatt = useRef<HTMLDivElement>(null);
   const [e, setE] = useState(eingabe);
   const konto = alt ? e.konto : bleibendesKonto(e.konto);
   const [zeit, setZeit] = useState(() => zerlegt(eingabe));
@@ -121,16 +119,12 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
   }, [jetzt]);
   const speichere = () => {
     const zeiten = gefuegt(zeit);
-    // With the day before it the appointment would be another one than the user wrote.
-    const unklar = zeigeUnklareFrist(blatt.current!);
     const falsch = eingeladen.find((g) => !istAdresse(g));
     const klage = !e.titel.trim()
       ? "Ein Termin braucht einen Titel."
-      : unklar
-        ? "Ein Datum ist unklar."
-        : zeiten.endeMs < zeiten.beginnMs
-          ? "Der Termin endet vor seinem Beginn."
-          : falsch && `„${falsch}“ ist keine vollständige Adresse.`;
+      : zeiten.endeMs < zeiten.beginnMs
+        ? "Der Termin endet vor seinem Beginn."
+        : falsch && `„${falsch}“ ist keine vollständige Adresse.`;
     if (klage) {
       setFehler(klage);
       return;
@@ -166,7 +160,6 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
       }
     >
       <div
-        ref={blatt}
         className="qd-termineditor"
         onKeyDown={(k) => {
           if (k.key !== "Enter" || !(k.ctrlKey || k.metaKey)) return;

@@ -1,17 +1,18 @@
 import { useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from "react";
 import { klassen } from "../../grund/text";
 import { TAG_MS } from "../../grund/zeit";
-import { Feld } from "../../teile/Feld";
+import { Feld, neuGetippt } from "../../teile/Feld";
 import { Fristfeld } from "../../teile/Fristfeld";
 import { minutentext, minuteVon, TAGESMINUTEN, tagVon, zeitpunkt, type Tag } from "./tage";
 import "./Zeitfeld.css";
 
-/** "9", "930", "9:30", "9.30 Uhr" → minutes since midnight; null for what is no time. */
+/** "9", "930", "9:30", "9 Uhr 30", "24 Uhr" → minutes since midnight; null for what is no time. */
 export function liesUhrzeit(text: string): number | null {
-  const m = /^\s*(\d{1,2})(?:\s*[:.,h]?\s*(\d{2}))?\s*(?:uhr|h)?\s*$/i.exec(text);
+  const m = /^\s*(\d{1,2})(?:\s*(?:[:.,h]|uhr)?\s*(\d{2}))?\s*(?:uhr|h)?\s*$/i.exec(text);
   if (!m) return null;
   const [stunde, minute] = [Number(m[1]), Number(m[2] ?? 0)];
-  return stunde < 24 && minute < 60 ? stunde * 60 + minute : null;
+  const seitMitternacht = stunde * 60 + minute;
+  return minute < 60 && seitMitternacht <= TAGESMINUTEN ? seitMitternacht : null;
 }
 
 export function Datumsfeld({
@@ -62,7 +63,10 @@ export function Zeitpunktfeld({ name, ms, onMs }: { name: string; ms: number; on
   );
 }
 
-/** A time of day, typed in any usual way, chosen from a list or moved with the arrow keys. */
+/**
+ * A time of day, typed in any usual way, chosen from a list or moved with the arrow keys. One that can't be read
+ * keeps its form from being sent.
+ */
 export function Zeitfeld({
   name,
   minute,
@@ -71,7 +75,7 @@ export function Zeitfeld({
 }: {
   name: string;
   minute: number;
-  /** `tage`: the arrow keys went past midnight, to the day after or before. */
+  /** `tage`: it went past midnight, to the day after or before. */
   onMinute: (minute: number, tage: number) => void;
   /** The list begins here and says how long it lasts. */
   ab?: number | undefined;
@@ -102,15 +106,29 @@ export function Zeitfeld({
     setText(null);
     onMinute(((m % TAGESMINUTEN) + TAGESMINUTEN) % TAGESMINUTEN, Math.floor(m / TAGESMINUTEN));
   };
+  const gelesen = text === null ? minute : liesUhrzeit(text);
+  const unklar = gelesen === null;
+  useLayoutEffect(
+    () => feld.current!.setCustomValidity(unklar ? "Die Uhrzeit ist unklar. Schreib sie wie „9:30“." : ""),
+    [unklar],
+  );
+  const uebernimm = () => {
+    // The end of the day is the beginning of the next one: it must not come with every key.
+    if (gelesen === TAGESMINUTEN) nimm(gelesen);
+    else if (!unklar) setText(null);
+  };
   const taste = (e: KeyboardEvent) => {
-    if (e.key === "ArrowDown" || e.key === "ArrowUp") {
+    if (e.key === "Enter") {
+      uebernimm();
+    } else if (e.key === "ArrowDown" || e.key === "ArrowUp") {
       e.preventDefault();
       const weiter = e.key === "ArrowDown" ? 15 : -15;
       nimm(minute % 15 ? Math[weiter > 0 ? "ceil" : "floor"](minute / 15) * 15 : minute + weiter);
-    } else if (e.key === "Escape" && offen) {
+    } else if (e.key === "Escape" && (offen || unklar)) {
       e.preventDefault();
       e.stopPropagation();
       setOffen(false);
+      if (unklar) setText(null);
     }
   };
   return (
@@ -122,16 +140,18 @@ export function Zeitfeld({
         autoComplete="off"
         inputMode="numeric"
         value={text ?? minutentext(minute)}
-        onFocus={(e) => e.target.select()}
+        aria-invalid={unklar}
+        {...neuGetippt}
         onClick={() => setOffen(true)}
         onChange={(e) => {
           setText(e.target.value);
           setOffen(false);
           const m = liesUhrzeit(e.target.value);
-          if (m !== null) onMinute(m, 0);
+          if (m !== null && m < TAGESMINUTEN) onMinute(m, 0);
         }}
         onBlur={() => {
-          setText(null);
+          if (text?.trim()) uebernimm();
+          else setText(null);
           setOffen(false);
         }}
         onKeyDown={taste}

@@ -1,8 +1,8 @@
-import { useEffect, useRef, useState, type RefObject } from "react";
+import { useEffect, useRef, useState, type ReactNode, type RefObject } from "react";
 import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { reicheWeiter } from "../../grund/tasten";
-import { Feld, Schalter, Textfeld } from "../../teile/Feld";
+import { Auswahl, Feld, Schalter, Textfeld } from "../../teile/Feld";
 import { Fristfeld } from "../../teile/Fristfeld";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
@@ -110,16 +110,39 @@ export function Suchfeld() {
         aria-expanded={filterAuf}
         onClick={() => setFilterAuf(!filterAuf)}
       />
-      {filterAuf && <Filter filter={filter} aendere={(neu) => aendere({ filter: { ...filter, ...neu } })} />}
+      {filterAuf && (
+        <Filter
+          filter={filter}
+          aendere={(neu) => aendere({ filter: { ...filter, ...neu } })}
+          bereich={
+            <Auswahl
+              name="Suchbereich"
+              wert={bereich}
+              wahl={BEREICHE}
+              onWert={(bereich) => aendereSuche({ bereich })}
+            />
+          }
+        />
+      )}
     </div>
   );
 }
 
-function Filter({ filter, aendere }: { filter: Suchfilter; aendere: (neu: Partial<Suchfilter>) => void }) {
+function Filter({
+  filter,
+  aendere,
+  bereich,
+}: {
+  filter: Suchfilter;
+  aendere: (neu: Partial<Suchfilter>) => void;
+  /** Stands here where the field has no room for it. */
+  bereich: ReactNode;
+}) {
   const kasten = useRef<HTMLDivElement>(null);
   useEffect(() => kasten.current?.querySelector("input")?.focus(), []);
   return (
     <div ref={kasten} className="qd-suchfilter">
+      <div className="qd-suchfilter-breit qd-suchfilter-bereich">{bereich}</div>
       <Feld name="Von">
         {(id) => (
           <Fristfeld vergangen id={id} name="Von" wert={filter.von} onWert={(von) => aendere({ von })} />

@@ -1,0 +1,103 @@
+// A field holds what was typed into it, whichever way somebody got there.
+import assert from "node:assert/strict";
+import { before } from "node:test";
+import { bis, starteFenster, test } from "./fenster.mjs";
+
+let p, seite, formular;
+const feld = (name) => formular.getByLabel(name, { exact: true });
+const knopf = (name) => seite.getByRole("button", { name, exact: true });
+const tippe = (text) => seite.keyboard.type(text);
+const druecke = (taste) => seite.keyboard.press(taste);
+/** What the window says at a field that keeps its form from being saved. */
+const klage = (wo) => wo.evaluate((e) => e === document.activeElement && e.validationMessage);
+
+before(async () => {
+  p = await starteFenster();
+  seite = p.seite;
+  formular = seite.getByRole("dialog", { name: "Neuer Termin" });
+  await seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Kalender" }).click();
+  await seite.locator("[data-termin]").first().waitFor();
+  await druecke("Control+n");
+  await formular.waitFor();
+  await tippe("Abnahme");
+});
+
+test("what is typed after a click replaces the time, the date and the number", async () => {
+  await feld("Beginn, Tag").click();
+  await tippe("3.2.2031");
+  await feld("Beginn, Uhrzeit").click();
+  await tippe("930");
+  await feld("Ende, Uhrzeit").click();
+  await tippe("11 Uhr 15");
+  await druecke("Tab");
+  await feld("Beginn, Tag").hatWert(/3\. Feb/);
+  await feld("Beginn, Uhrzeit").hatWert("09:30");
+  await feld("Ende, Uhrzeit").hatWert("11:15");
+  await feld("Wiederholung").click();
+  await druecke("ArrowDown");
+  await druecke("ArrowDown");
+  await druecke("Enter");
+  await formular.getByRole("spinbutton").click();
+  await tippe("2");
+  await formular.getByText("Jede 2. Woche").waitFor();
+});
+
+test("day, Tab, time: nothing lies between the two", async () => {
+  await feld("Beginn, Tag").click();
+  await tippe("4.2.2031");
+  await druecke("Tab");
+  await tippe("8");
+  await druecke("Tab");
+  await feld("Beginn, Tag").hatWert(/4\. Feb/);
+  await feld("Beginn, Uhrzeit").hatWert("08:00");
+});
+
+test("what can't be read is named at its field, and nothing is saved", async () => {
+  const zahl = formular.getByRole("spinbutton");
+  for (const [wo, unklares, klares, was] of [
+    [feld("Beginn, Uhrzeit"), "25 Uhr", "9:45", /Uhrzeit/],
+    [feld("Ende, Tag"), "irgendwann", "6.2.2031", /Datum/],
+    [zahl, "0", "3", /1 bis 99/],
+  ]) {
+    await wo.click();
+    await tippe(unklares);
+    await knopf("Speichern").click();
+    await bis(async () => was.test(await klage(wo)), `${was} is named`);
+    await druecke("Control+a");
+    await tippe(klares);
+  }
+  await knopf("Speichern").click();
+  await formular.waitFor({ state: "detached" });
+  const tag = new Date("2031-02-04").getTime();
+  const termin = await bis(async () =>
+    (await p.rufe("termine", { vonMs: tag, bisMs: tag + 86_400_000 })).find((t) => t.titel === "Abnahme"),
+  );
+  assert.equal(new Date(termin.beginnMs).toISOString(), "2031-02-04T08:45:00.000Z");
+});
+
+test("absence replies don't end on a day that nobody entered", async () => {
+  const konto = p.gegenstellen.address;
+  await seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Einstellungen" }).click();
+  await seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name: "Abwesenheit" }).click();
+  const blatt = seite.locator("form").first(); // each mailbox has its own
+  await blatt.getByLabel("Automatische Antwort").click();
+  await druecke("End");
+  await druecke("Enter");
+  const letzter = blatt.getByLabel("Bis", { exact: true });
+  const speichern = blatt.getByRole("button", { name: "Speichern" });
+  await letzter.click();
+  await tippe("mrogen");
+  await speichern.click();
+  await bis(async () => /Datum/.test(await klage(letzter)));
+  assert.equal((await p.rufe("abwesenheit", { konto })).stand, "aus");
+  await druecke("Control+a");
+  await tippe("24.12.2031");
+  await druecke("Tab");
+  await tippe("24:00"); // the end of that day
+  await speichern.click();
+  const neu = await bis(async () => {
+    const jetzt = await p.rufe("abwesenheit", { konto });
+    return jetzt.stand === "geplant" && jetzt;
+  });
+  assert.equal(new Date(neu.bisMs).toISOString(), "2031-12-24T23:00:00.000Z");
+});
