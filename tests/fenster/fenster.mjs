@@ -224,20 +224,23 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
   const gegenstellen = await server.erste;
   const offen = new Map();
   let nummer = 0;
-  const programm = starte(
-    "tamrek-fenster",
-    ["--ca", gegenstellen.ca, "--graph", gegenstellen.graph, "--identity", gegenstellen.identity].concat([
-      "--agents",
-      await freierPort(21_000),
-    ]),
-    { XDG_DATA_HOME: daten, ...umgebung },
-    (antwort) => {
-      offen.get(antwort.id)?.(antwort);
-      offen.delete(antwort.id);
-    },
-  );
-  programm.schreibe({ id: 0, events: true });
-  await programm.erste;
+  const agenten = await freierPort(21_000);
+  const { ca, graph, identity } = gegenstellen;
+  const starteKern = async () => {
+    const neues = starte(
+      "tamrek-fenster",
+      ["--ca", ca, "--graph", graph, "--identity", identity, "--agents", agenten],
+      { XDG_DATA_HOME: daten, ...umgebung },
+      (antwort) => {
+        offen.get(antwort.id)?.(antwort);
+        offen.delete(antwort.id);
+      },
+    );
+    neues.schreibe({ id: 0, events: true });
+    await neues.erste;
+    return neues;
+  };
+  let programm = await starteKern();
   const frage = (zeile) =>
     new Promise((fertig, gescheitert) => {
       const id = ++nummer;
@@ -245,13 +248,13 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
       programm.schreibe({ id, ...zeile });
       void programm.ende.then((code) => gescheitert(new Error(`the program ended with ${code}`)));
     });
-  const ca = await readFile(gegenstellen.ca);
+  const vertraut = await readFile(ca);
   const p = {
     gegenstellen,
     /** Tells the simulated mail server something, or asks it. */
     steuere: (was, inhalt) =>
       new Promise((fertig, gescheitert) => {
-        const weg = request(new URL(`/_control/${was}`, gegenstellen.ews), { ca, method: inhalt ? "POST" : "GET" });
+        const weg = request(new URL(`/_control/${was}`, gegenstellen.ews), { ca: vertraut, method: inhalt ? "POST" : "GET" });
         weg.on("response", async (antwort) => {
           let text = "";
           for await (const stueck of antwort) text += stueck;
@@ -279,7 +282,14 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
       await p.ereignisse();
       await tu();
       const da = await bis(async () => (await p.ereignisse()).find((e) => e.art === "fenster_offen"));
-      return new Seite(p, da.fenster);
+      const seite = new Seite(p, da.fenster);
+      await bis(() => seite.lage().catch(() => null), "the window is on the screen");
+      return seite;
+    },
+    async starteNeu() {
+      await programm.beende();
+      programm = await starteKern();
+      await p.seite.getByRole("navigation", { name: "Ansichten" }).waitFor();
     },
     /** While `tu` runs, the pages get no time at all, as on a machine that has too much to do. */
     async gelaehmt(tu) {

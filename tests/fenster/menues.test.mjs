@@ -1,6 +1,8 @@
 // Menus and keys are the program's, whatever has the focus.
 import { before } from "node:test";
-import { starteFenster, test } from "./fenster.mjs";
+import { execFileSync } from "node:child_process";
+import { join } from "node:path";
+import { bis, starteFenster, test } from "./fenster.mjs";
 
 let p, seite;
 const menue = () => seite.getByRole("menu");
@@ -25,4 +27,20 @@ test("after a click into a message's text its keys still work", async () => {
   await seite.locator(".qd-mailrahmen").click();
   await seite.keyboard.press("Control+2");
   await seite.locator("[data-termin]").first().waitFor();
+});
+
+test("Strg+1 leads out of a plugin's page", async () => {
+  const wurzel = new URL("../..", import.meta.url).pathname;
+  const quelle = join(process.env.HOME, "kundenakte.zip");
+  execFileSync(join(wurzel, "scripts/plugin-packen"), [join(wurzel, "tests/plugin/kundenakte"), quelle]);
+  await p.rufe("plugin_einspielen", { quelle });
+  await bis(async () => !(await p.rufe("plugin_hol_stand")).laeuft);
+  await p.starteNeu();
+  await seite.getByRole("button", { name: "Kunden", exact: true }).click();
+  const gast = seite.locator("iframe[title=Kunden]");
+  await gast.click();
+  await bis(() => gast.hatFokus());
+  await seite.keyboard.press("Control+1");
+  await seite.locator(".qd-zeile").first().waitFor();
+  await gast.waitFor({ state: "detached" });
 });

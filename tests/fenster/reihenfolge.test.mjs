@@ -31,3 +31,20 @@ test("an appointment is saved with all that was typed, each word in its field", 
   assert.equal(termin.titel, "Richtfest am Nordkai");
   assert.equal(termin.ort, "Kantine im dritten Stock");
 });
+
+test("a letter goes out with its last words", async () => {
+  await seite.keyboard.press("Control+1");
+  const brief = await p.neuesFenster(() => knopf("Neue Nachricht").click());
+  await brief.getByLabel("An", { exact: true }).click();
+  await brief.keyboard.type("bernd.jaeger@nordlicht.example");
+  await brief.getByLabel("Betreff").click();
+  await brief.keyboard.type("Abnahme");
+  await brief.locator(".qd-schreibfeld-text").click();
+  const senden = await brief.getByRole("button", { name: "Senden" }).stelle();
+  await p.gelaehmt(async () => {
+    await brief.keyboard.type("Bitte sperrt den Kran, bis ich da bin");
+    await brief.mouse.click(senden);
+  });
+  const post = await bis(async () => (await p.steuere("sent")).find((m) => m.subject === "Abnahme"));
+  assert.match(JSON.stringify(post), /bis ich da bin/);
+});

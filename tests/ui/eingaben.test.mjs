@@ -61,6 +61,11 @@ test("a zoom of 200 % in a small window leaves the side bars their symbols, and 
     await ansicht(name);
     await bis(async () => (await seite.locator("main").boundingBox()).width >= 400, name);
   }
+  // Where to search is still to be chosen.
+  await ansicht("E-Mail");
+  await knopf("Suche eingrenzen").click();
+  await seite.getByRole("combobox", { name: "Suchbereich" }).selectOption("Alle Postfächer");
+  await seite.keyboard.press("Escape");
   await seite.setViewportSize(gross);
 });
 
@@ -126,8 +131,8 @@ test("the form for an appointment keeps its days and its rhythm, and is not lost
   // A day that can't be read isn't quietly the one before it.
   await schreib("Ende, Tag", "irgendwann");
   await knopf("Speichern", formular).click();
-  const klage = () => formular.getByLabel("Ende, Tag").evaluate((e) => e === document.activeElement && e.validationMessage);
-  await bis(async () => /Datum/.test(await klage()));
+  const unklar = formular.getByLabel("Ende, Tag", { exact: true });
+  await bis(() => unklar.evaluate((e) => e === document.activeElement && /Datum/.test(e.validationMessage)));
   await knopf("Abbrechen", formular).click();
   await knopf("Verwerfen").click();
   await formular.waitFor({ state: "detached" });

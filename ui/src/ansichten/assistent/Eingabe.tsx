@@ -56,6 +56,8 @@ export function Eingabe() {
     const f = feld.current;
     // At the start of the window nobody has asked for it.
     if (!f || !ruf || document.querySelector("dialog[open]")) return;
+    // Without a model the way to one has it, or what is typed would go on into whatever was open before.
+    if (f.disabled) return f.closest(".qd-chateingabe")?.querySelector("button")?.focus();
     f.focus({ preventScroll: true });
     f.setSelectionRange(f.value.length, f.value.length);
   }, [ruf]);

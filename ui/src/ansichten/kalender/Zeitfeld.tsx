@@ -1,4 +1,4 @@
-import { useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from "react";
+import { useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from "react";
 import { klassen } from "../../grund/text";
 import { TAG_MS } from "../../grund/zeit";
 import { Feld, neuGetippt } from "../../teile/Feld";
@@ -112,6 +112,10 @@ export function Zeitfeld({
     () => feld.current!.setCustomValidity(unklar ? "Die Uhrzeit ist unklar. Schreib sie wie „9:30“." : ""),
     [unklar],
   );
+  // Whoever goes on typing begins anew.
+  useEffect(() => {
+    if (text === null && document.activeElement === feld.current) feld.current?.select();
+  }, [text, minute]);
   const uebernimm = () => {
     // The end of the day is the beginning of the next one: it must not come with every key.
     if (gelesen === TAGESMINUTEN) nimm(gelesen);
