@@ -95,7 +95,8 @@ public:
       nichts_da |= zeilen == 0 && &tabelle == &rettung_.behalten.front();
     }
     if (vorhanden(kopie_)) {
-      const bool veraltet = sicherungsstand(alt) < sicherungsstand(Rohverbindung(kopie_));
+      const bool veraltet = !std::ranges::count(luecken, "meta") &&
+                            sicherungsstand(alt) < sicherungsstand(Rohverbindung(kopie_));
       TRY(aus_der_kopie(neu, veraltet ? Weise::ueberschreiben : Weise::ergaenzen, [&](const auto& tabelle) {
         return nichts_da || veraltet || tabelle.loescht_nichts || std::ranges::count(luecken, tabelle.name);
       }));
@@ -328,7 +329,8 @@ const Rettung& hauptrettung() {
 Result<void> sicherheitskopie_erneuern(const fs::path& datei, const Rettung& rettung, std::string_view nur) {
   std::unique_lock lock(einer_zugleich());
   const fs::path kopie = sicherheitskopie(datei);
-  if (ist_leer(datei) && ist_leer(daneben(datei, "-wal"))) return std::unexpected(StoreError::beschaedigt());
+  // SQLite would take one without a header for a new one, and throw its log away.
+  if (ist_leer(datei) || !kopf_lesbar(datei)) return std::unexpected(StoreError::beschaedigt());
   const auto db = TRY(kopie_oeffnen(datei, rettung));
   TRY(db->run("ATTACH ?1 AS quelle", datei.string()));
   const int64_t stand = sicherungsstand(Rohverbindung(kopie));

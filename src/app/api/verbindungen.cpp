@@ -85,7 +85,7 @@ ApiResult<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, c
   Store store = TRY(store_oeffnen(datenverzeichnis));
   if (std::ranges::count(TRY(store.accounts()), konto)) return {};
   const bool erstes = haupt == konto && !TRY(hauptkonto(store));
-  TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
+  TRY(store.dauerhaft([&]() -> tamrek_store::Result<void> {
     TRY(store.ensure_account(konto, konto, konto, "graph"));  // what counts is the next line
     TRY(store.set_konto_wert(konto, "protokoll", protokoll));
     TRY(store.set_konto_wert(konto, "eas_haupt", haupt));

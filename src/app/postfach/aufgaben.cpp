@@ -56,7 +56,7 @@ ApiResult<std::string> Postfach::aufgabe_speichern(const AufgabeEingabe& eingabe
   if (id.empty() && eingabe.formular && TRY(store().aufgabe(konto(), aufgabe.id))) return aufgabe.id;
   {
     const auto recht = TRY(eingriff({aufgabe.id}));
-    const auto gemerkt = store().aufgabe_merken(aufgabe);
+    const auto gemerkt = eintrag_merken(store(), aufgabe, !backend);
     if (backend)
       nur_vermerken(gemerkt);
     else

@@ -20,6 +20,13 @@ using tamrek_store::Store;
 template <class T>
 struct Ablage;
 
+// What exists only here is on the disk before the user hears that it is saved.
+template <class T>
+tamrek_store::Result<void> eintrag_merken(Store& store, const T& eintrag, bool nur_hier) {
+  const auto merken = [&] { return (store.*Ablage<T>::merken)(eintrag); };
+  return nur_hier ? store.dauerhaft(merken) : merken();
+}
+
 template <>
 struct Ablage<tamrek_core::Task> {
   static constexpr const char* art = "Aufgabe";

@@ -57,7 +57,7 @@ ApiResult<std::string> Postfach::notiz_speichern(const NotizEingabe& eingabe, in
   else if (id.empty())
     notiz.id = neue_kennung(Ablage<Note>::prefix, jetzt);
   const auto recht = TRY(eingriff({notiz.id}));
-  const auto gemerkt = store().notiz_merken(notiz);
+  const auto gemerkt = eintrag_merken(store(), notiz, !backend);
   // Saving an existing one again does no harm, and its window compares with what is stored here.
   if (backend && id.empty())
     nur_vermerken(gemerkt);
