@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "base/bytes.h"
+#include "base/http_line.h"
 #include "base/shutdown.h"
 #include "base/unicode.h"
 
@@ -23,23 +24,15 @@ using Instant = std::chrono::steady_clock::time_point;
 // As many connections stay open for later calls; what goes beyond is closed after use.
 constexpr size_t kKept = 64;
 
-// One exchange at a time runs on a line. It keeps its connections between exchanges.
-struct Line {
-  CURLM* multi = curl_multi_init();
-  CURL* easy = curl_easy_init();
-  std::string origin;  // where it was last
-
-  Line() = default;
-  Line(const Line&) = delete;
-  Line& operator=(const Line&) = delete;
-  ~Line() {
-    curl_easy_cleanup(easy);
-    curl_multi_cleanup(multi);
-  }
-
-  // Without file handles the library makes lines all the same, but nobody could end a call on them.
-  bool complete() const { return easy && curl_multi_wakeup(multi) == CURLM_OK; }
-};
+// So long nobody may have confirmed what was sent. Sending again is harmless for some requests, and then a
+// kept connection gets less patience.
+constexpr milliseconds kUnheard{10'000}, kUnheardOnKept{3'000};
+// Whoever waits for an answer makes sure after so long a silence that there is still somebody who may give
+// it. A stream of news is silent for hours.
+constexpr std::chrono::seconds kAsk{5}, kAskStream{15};
+// What must not be sent twice takes no connection that was silent for longer: it may be dead, and nobody
+// could tell whether the server has read the request.
+constexpr milliseconds kTrusted{5'000};
 
 // Whether there are fewer file handles left than a call needs: for its line, looking up the name, the socket
 // and the certificates.
@@ -64,6 +57,11 @@ std::optional<std::string_view> find_header(const Headers& headers, std::string_
   for (const auto& [each, value] : headers)
     if (equal_ignoring_ascii_case(each, name)) return value;
   return std::nullopt;
+}
+
+// Then it may be sent again when nobody knows what became of it.
+bool changes_nothing(const Request& request) {
+  return request.repeatable || is_one_of(request.method, {"GET", "HEAD", "OPTIONS"});
 }
 
 bool is_token(std::string_view text) {
@@ -119,13 +117,14 @@ CURLcode add_ca_files(CURL*, void* ssl_context, void* files) {
 // One request and its answer, without following a redirect.
 class Exchange {
 public:
-  Exchange(const Options& options, Line& line, const Request& request, Instant begin)
-      : options_(options), line_(line), request_(request), begin_(begin) {}
+  Exchange(const Options& options, Line& line, const Request& request, Instant begin, milliseconds unheard)
+      : options_(options), line_(line), request_(request), begin_(begin), unheard_(unheard) {}
   Exchange(const Exchange&) = delete;
   Exchange& operator=(const Exchange&) = delete;
   ~Exchange() {
     curl_multi_remove_handle(line_.multi, line_.easy);
     curl_slist_free_all(headers_);
+    line_.end();
   }
 
   std::expected<Response, Error> run(CURLU* url, bool loopback, bool may_redirect,
@@ -153,6 +152,9 @@ public:
     }
   }
 
+  // The connection died without a word, before anybody got a piece of the answer.
+  bool broken() const { return broken_ && !handed_on_; }
+
   // By this computer's clock; none when no certificate was judged.
   std::optional<bool> out_of_date() const { return out_of_date_; }
 
@@ -164,6 +166,7 @@ private:
 
   void prepare(CURLU* url, bool loopback) {
     curl_easy_reset(line_.easy);
+    line_.begin(request_.on_data ? kAskStream : kAsk);
     set(CURLOPT_CURLU, url);
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     // One exchange a connection: nothing to gain from HTTP/2.
@@ -231,8 +234,8 @@ private:
   // read the first one, though, and nothing may be sent or booked twice.
   static int before_sending(void* self, char*, char*, int, int) {
     auto& exchange = *static_cast<Exchange*>(self);
-    const bool repeatable = exchange.request_.repeatable ||
-                            is_one_of(exchange.request_.method, {"GET", "HEAD", "OPTIONS", "PUT", "DELETE"});
+    const bool repeatable =
+        changes_nothing(exchange.request_) || is_one_of(exchange.request_.method, {"PUT", "DELETE"});
     // What was refused for want of a sign-in was not carried out; the next step of the sign-in follows.
     const bool refused = std::exchange(exchange.response_.status, 0) == 401;
     if (std::exchange(exchange.sent_, true) && !repeatable && !refused) {
@@ -310,12 +313,14 @@ private:
       response_.body += piece;
       return true;
     }
+    handed_on_ = true;
     enough_ = !request_.on_data(piece);
     return !enough_;
   }
 
   std::expected<Response, Error> result(CURLcode code) {
     if (code == CURLE_OK || enough_) return std::move(response_);
+    broken_ = line_.given_up();
     if (too_large_)
       return std::unexpected(Error{Error::Kind::too_large, "the answer is larger than allowed"});
     if (dead_connection_)
@@ -361,6 +366,11 @@ private:
         return std::unexpected(Error{Error::Kind::timeout, "no answer in time", limit});
       left = std::min(left, std::chrono::ceil<milliseconds>(since + limit - now));
     }
+    if (const auto unheard = line_.unheard()) {
+      broken_ = *unheard >= unheard_;
+      if (broken_) return std::unexpected(Error{Error::Kind::network, "nobody is at the other end any more"});
+      left = std::min(left, unheard_ - *unheard);
+    }
     return left;
   }
 
@@ -369,13 +379,14 @@ private:
   const Request& request_;
   Instant begin_;                                      // of the whole call, redirects included
   Instant active_ = std::chrono::steady_clock::now();  // when something last moved
+  milliseconds unheard_;                               // so long nobody may confirm what was sent
   curl_slist* headers_ = nullptr;
   Response response_;
   uint64_t received_ = 0, moved_ = 0;
   curl_off_t uploaded_ = 0;
   std::exception_ptr thrown_;
   bool may_redirect_ = false, decoded_ = false, headers_done_ = false, sent_ = false;
-  bool too_large_ = false, enough_ = false, dead_connection_ = false;
+  bool too_large_ = false, enough_ = false, dead_connection_ = false, broken_ = false, handed_on_ = false;
   std::optional<bool> out_of_date_;
   std::array<char, CURL_ERROR_SIZE> error_text_{};
 };
@@ -436,6 +447,13 @@ struct Client::State {
     return line;
   }
 
+  std::unique_ptr<Line> take_living(const std::string& origin, const Request& request) {
+    auto line = take(origin);
+    while (line && !line->current()) line = take(origin);
+    if (line && !changes_nothing(request) && line->unused() > kTrusted) line = nullptr;
+    return line;
+  }
+
   void give_back(std::unique_ptr<Line> line) {
     std::unique_ptr<Line> oldest;  // closes its connections after the lock is free
     const std::lock_guard lock(mutex);
@@ -450,20 +468,26 @@ struct Client::State {
                                           bool may_redirect, Instant begin, const std::stop_token& stop) {
     const std::string origin = target.origin();
     const bool loopback = is_one_of(target.host, {"localhost", "127.0.0.1", "[::1]"});
-    auto line = take(origin);
-    if (!line) {
-      line = std::make_unique<Line>();
-      if (!line->complete()) return std::unexpected(no_files());
-    }
-    line->origin = origin;
+    auto line = take_living(origin, request);
     std::optional<bool> out_of_date;
-    auto response = [&] {
-      Exchange exchange(options, *line, request, begin);
+    const auto attempt = [&](milliseconds unheard, bool& broken) -> std::expected<Response, Error> {
+      if (!line) line = Line::open(origin);
+      if (!line) return std::unexpected(no_files());
+      Exchange exchange(options, *line, request, begin, unheard);
       auto answer = exchange.run(url, loopback, may_redirect, stop);
       out_of_date = exchange.out_of_date();
+      broken = exchange.broken();
       return answer;
-    }();
-    give_back(std::move(line));
+    };
+    bool broken = false;
+    auto response = attempt(line && changes_nothing(request) ? kUnheardOnKept : kUnheard, broken);
+    if (broken) {
+      line = nullptr;
+      while (take(origin)) {  // the others are as dead
+      }
+    }
+    if (broken && changes_nothing(request)) response = attempt(kUnheard, broken);
+    if (line) give_back(std::move(line));
     if (options.on_certificate && target.scheme == "https" && out_of_date)
       options.on_certificate(target.host, *out_of_date);
     return response;

@@ -86,6 +86,7 @@ private:
       return std::unexpected(Error::protocol("Benachrichtigung anmelden: Die Antwort ist unvollständig."));
     abo_.wasserstand = ergebnis->erste().kind("Watermark").text();
     abo_.ordner = ordner_;
+    abo_.nachsehen = false;
     abo_.strom = strom;
     abo_.gemacht = Uhr::now();
     return {};
@@ -100,7 +101,7 @@ private:
   Result<Meldungen> mitlesen() {
     const auto beginn = Uhr::now();
     const bool nachsehen = std::exchange(abo_.nachsehen, false);
-    bool ereignis = false, bytes = false, wieder_dran = false;
+    bool ereignis = false, bytes = false, wieder_dran = false, zu_ende = false;
     std::optional<Fehlschlag> fehler;
     Umschlaege umschlaege;
     std::stop_source ende;
@@ -126,7 +127,8 @@ private:
         return false;
       }
       wieder_dran = nachsehen && !ereignis;
-      return !wieder_dran && ergebnis->baum.wurzel().nachkomme("ConnectionStatus").text() != "Closed";
+      zu_ende = ergebnis->baum.wurzel().nachkomme("ConnectionStatus").text() == "Closed";
+      return !wieder_dran && !zu_ende;
     };
     const auto status = dienst_.uebergang().strom(
         dienst_.umschlag(xml::stueck("<m:GetStreamingEvents><m:SubscriptionIds><t:SubscriptionId>{}</"
@@ -143,7 +145,7 @@ private:
         ende.get_token());
 
     if (stop_.stop_requested()) return Meldungen{};
-    abo_.nachsehen = ereignis;
+    abo_.nachsehen = ereignis || !(zu_ende || wieder_dran);
     if (ereignis || wieder_dran) return meldung();
     if (fehler) {
       if (abo_verloren(fehler->code)) {

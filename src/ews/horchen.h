@@ -12,7 +12,7 @@ struct Abo {
   std::string kennung, ordner;  // no subscription without an id
   std::string wasserstand;      // without streaming: up to where the events are known
   bool strom = true;
-  bool nachsehen = false;  // the last stream was cut off amid events, and later ones may be lost with it
+  bool nachsehen = false;  // the last stream was cut off, and what it was to tell may be lost with it
   std::chrono::steady_clock::time_point gemacht{};
 
   bool nur_abfragen = false;  // for the rest of the backend's life

@@ -29,6 +29,17 @@ namespace {
 // Fewer bytes within the time limit count as silence: a server that trickles would hold a call for days.
 constexpr uint64_t fortschritt = 64;
 
+constexpr milliseconds verbindungsaufbau{10'000};
+
+// Such a request may go out a second time when the connection breaks.
+bool liest_nur(std::string_view xml) {
+  constexpr std::string_view davor = "<soap:Body><m:";
+  const size_t stelle = xml.find(davor);
+  if (stelle == xml.npos) return false;
+  xml.remove_prefix(stelle + davor.size());
+  return xml.starts_with("Get") || xml.starts_with("Find") || xml.starts_with("Sync");
+}
+
 base::http::Options als_vemra(base::http::Options netz) {
   netz.user_agent = "QXV Vemra";
   return netz;
@@ -74,7 +85,10 @@ struct HttpUebergang::Zustand {
     if (teil) anfrage.headers.emplace_back("Accept-Encoding", "identity");  // packers hold pieces back
     if (std::string alle = keks_zeile(); !alle.empty())
       anfrage.headers.emplace_back("Cookie", std::move(alle));
-    anfrage.limits = {.connect = einstellungen.stille, .idle = stille, .idle_bytes = fortschritt};
+    anfrage.repeatable = liest_nur(anfrage.body);
+    anfrage.limits = {.connect = std::min(einstellungen.stille, verbindungsaufbau),
+                      .idle = stille,
+                      .idle_bytes = fortschritt};
     anfrage.login = {benutzer, kennwort};
     anfrage.sign_in = anmeldeart;
     anfrage.on_data = std::move(teil);

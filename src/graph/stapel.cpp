@@ -41,7 +41,8 @@ Result<std::vector<Antwort>> Zugang::stapelrunde(const std::vector<std::string>&
       pruefen(TRY(transport_->anfrage({.methode = "POST",
                                        .ziel = "/$batch",
                                        .koepfe = {{"Content-Type", "application/json"}},
-                                       .koerper = Json::object({{"requests", std::move(anfragen)}}).write()},
+                                       .koerper = Json::object({{"requests", std::move(anfragen)}}).write(),
+                                       .liest_nur = true},
                                       stop)),
               "/$batch"));
   const Json& teile = antwort["responses"];

@@ -46,6 +46,7 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
     request.url = basis_ + anfrage.ziel;
   request.headers = std::move(anfrage.koepfe);
   request.body = std::move(anfrage.koerper);
+  request.repeatable = anfrage.liest_nur;
   request.limits.idle = std::chrono::seconds(120);  // large mails may take long, a dead line may not
   request.limits.idle_bytes = 64;                   // a trickle is no progress
   // A redirected change would become a mere GET, and its success would not mean that anything was changed.

@@ -20,8 +20,9 @@ struct Anfrage {
   std::string ziel;
   base::http::Headers koepfe;
   std::string koerper;
-  bool mit_token = true;  // addresses for uploads carry their own permission and refuse any other
-  bool roh = false;       // the answer is a file, not JSON
+  bool mit_token = true;   // addresses for uploads carry their own permission and refuse any other
+  bool roh = false;        // the answer is a file, not JSON
+  bool liest_nur = false;  // a POST that changes nothing
 };
 
 struct Antwort {

@@ -288,6 +288,51 @@ TEST(Http, AThousandCallsAtOnce) {
   for (int i = 0; i < kCalls; ++i) ASSERT_EQ(answers[i].get(), "GET /" + std::to_string(i));
 }
 
+// A pulled cable, a computer that slept, another VPN: the connection is dead, and nobody says so.
+TEST(Http, ASilentlyDeadConnectionIsNoticedWithinSeconds) {
+  struct Case {
+    const char* method;
+    const char* when;  // the connection dies
+    bool answered;
+    std::chrono::seconds within;
+  };
+  constexpr Case cases[] = {
+      {"GET", "before", true, 5s},    {"GET", "waiting", true, 15s},   {"GET", "amid", true, 15s},
+      {"POST", "before", false, 15s}, {"POST", "waiting", false, 15s}, {"POST", "amid", false, 15s},
+  };
+  const auto run = [](const Case& one) {
+    const std::string when = one.when;
+    std::atomic<int> received = 0;
+    std::atomic<bool> dead = when != "before";
+    RawServer server([&](const std::string& request, const RawServer::Connection& connection) {
+      if (request.starts_with("GET /first")) {
+        connection.answer("200 OK", "", "");
+        if (when == "before") connection.vanish();
+        dead = true;
+        return true;
+      }
+      if (received++ == 0 && when != "before") {
+        if (when == "amid") connection.send("HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nha");
+        connection.vanish();
+        return true;
+      }
+      connection.answer("200 OK", "", "half");
+      return true;
+    });
+    const Client client;
+    EXPECT_TRUE(client.send(get(server.url("/first"))));
+    while (!dead) std::this_thread::yield();
+    const auto begin = Clock::now();
+    const auto response = client.send({.method = one.method, .url = server.url("/second")});
+    EXPECT_LT(Clock::now() - begin, one.within) << one.method << " " << when;
+    EXPECT_EQ(response ? response->body : "", one.answered ? "half" : "") << one.method << " " << when;
+    // What may have been carried out never goes out again.
+    EXPECT_EQ(received, when == "before" ? one.answered : 1 + one.answered) << one.method << " " << when;
+  };
+  std::vector<std::jthread> all;
+  for (const Case& one : cases) all.emplace_back(run, one);
+}
+
 TEST(Http, WithoutFileHandlesACallFailsAtOnceAndSaysSo) {
   const Client client;
   rlimit usual{};

@@ -7,6 +7,8 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include "server/vanish.h"
+
 void RawServer::Connection::send(std::string_view bytes) const {
   while (!bytes.empty()) {
     const ssize_t sent = ::send(fd_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
@@ -25,6 +27,10 @@ void RawServer::Connection::answer(std::string_view status, std::string_view hea
 bool RawServer::Connection::wait_closed() const {
   char byte;
   return ::recv(fd_, &byte, 1, 0) <= 0;
+}
+
+void RawServer::Connection::vanish() const {
+  server::vanish(fd_);
 }
 
 RawServer::RawServer(Handler handler) : handler_(std::move(handler)) {

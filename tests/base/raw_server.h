@@ -16,6 +16,7 @@ public:
     void send(std::string_view bytes) const;
     void answer(std::string_view status, std::string_view headers, std::string_view body) const;
     bool wait_closed() const;  // until the client hangs up
+    void vanish() const;       // as if the network were gone: not even the system answers any more
 
   private:
     int fd_;

@@ -91,7 +91,7 @@ TEST_F(Horchen, EineVerstummteVerbindungEndetVonSelbst) {
   const auto beginn = std::chrono::steady_clock::now();
   EXPECT_EQ(horchen(), "leer");
   EXPECT_LT(std::chrono::steady_clock::now() - beginn, std::chrono::minutes(1));
-  EXPECT_EQ(horchen(), "leer");
+  EXPECT_EQ(horchen(), "Meldung");  // what it was to tell may be lost with it
 }
 
 TEST_F(Horchen, EinFalschesKennwortIstEineAnmeldefrage) {

@@ -1,6 +1,7 @@
 // How the program ends, and what a second start finds.
 #include <sys/wait.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "gesamt/gesamt.h"
@@ -65,6 +66,22 @@ TEST_F(Ende, an_appointment_on_its_way_is_finished) {
   ASSERT_TRUE(bald([&] { return ews.count("CreateItem") > vorher; }));
   programm->schliessen();
   EXPECT_TRUE(termin.get()) << "it was broken off";
+}
+
+// More starts than the hanging program's queue holds: the last ones could not even knock.
+TEST_F(Ende, when_the_running_program_hangs_each_start_says_so_within_seconds) {
+  starten();
+  ASSERT_TRUE(exchange());
+  ::kill(programm->prozess(), SIGSTOP);
+  constexpr int starts = 12;
+  std::vector<std::future<std::string>> hinweise;
+  const auto beginn = std::chrono::steady_clock::now();
+  for (int i = 0; i < starts; ++i)
+    hinweise.push_back(
+        std::async(std::launch::async, [&] { return Programm(daten).rufen("hinweis").text_or(); }));
+  for (auto& hinweis : hinweise) EXPECT_THAT(hinweis.get(), HasSubstr("antwortet aber nicht"));
+  EXPECT_LT(std::chrono::steady_clock::now() - beginn, 60s);
+  ::kill(programm->prozess(), SIGCONT);
 }
 
 TEST_F(Ende, a_second_start_shows_the_running_program) {

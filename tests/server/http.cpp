@@ -17,6 +17,7 @@
 #include <thread>
 
 #include "server/text.h"
+#include "server/vanish.h"
 #include "server/zertifikat.h"
 
 namespace server {
@@ -102,6 +103,7 @@ struct HttpServer::Inner {
     const uint64_t number = next();
     std::atomic<bool> done = false;
     std::atomic<bool> acted = false;  // on its last request, whose answer may take for ever
+    std::atomic<bool> gone = false;   // nothing arrives at the other end any more
     std::thread thread;
   };
 
@@ -211,6 +213,15 @@ struct HttpServer::Inner {
     while (busy()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 
+  void vanish(uint64_t except = 0) {
+    std::lock_guard guard(mutex);
+    for (Connection& connection : connections) {
+      if (connection.done || connection.number == except) continue;
+      connection.gone = true;
+      server::vanish(connection.socket);
+    }
+  }
+
   // False when the server stops.
   bool pause(std::chrono::milliseconds time) {
     std::unique_lock lock(mutex);
@@ -238,17 +249,18 @@ struct HttpServer::Inner {
   struct Chunks : Stream {
     Inner& inner;
     Socket& socket;
-    int handle;
+    Connection& connection;
     bool good = true;
-    Chunks(Inner& i, Socket& s, int h) : inner(i), socket(s), handle(h) {}
+    Chunks(Inner& i, Socket& s, Connection& c) : inner(i), socket(s), connection(c) {}
     bool write(std::string_view piece) override {
       if (!open()) return false;
+      if (connection.gone) return true;
       error_code error;
       net::write(socket, http::make_chunk(net::buffer(piece.data(), piece.size())), error);
       return good = !error;
     }
     bool open() override {
-      pollfd state{.fd = handle, .events = POLLRDHUP, .revents = 0};
+      pollfd state{.fd = connection.socket, .events = POLLRDHUP, .revents = 0};
       if (poll(&state, 1, 0) > 0) good = false;
       std::lock_guard guard(inner.mutex);
       return good && !inner.stopping;
@@ -294,7 +306,7 @@ struct HttpServer::Inner {
     }
     const std::optional<Fault> fault = strike(operation, request);
     using Kind = Fault::Kind;
-    if (fault && fault->kind == Kind::hang_up) return false;
+    if (fault && fault->kind == Kind::hang_up) return leave(connection, *fault);
     if (fault && fault->kind == Kind::delay && !pause(fault->duration)) return false;
 
     Response response;
@@ -313,7 +325,7 @@ struct HttpServer::Inner {
     }
     connection.acted =
         fault && (fault->kind == Kind::lose || fault->kind == Kind::cut || fault->kind == Kind::dribble);
-    if (fault && fault->kind == Kind::lose) return false;
+    if (fault && fault->kind == Kind::lose) return leave(connection, *fault);
     {
       std::lock_guard guard(mutex);
       if (entry < entries.size()) entries[entry].status = response.status;
@@ -321,9 +333,21 @@ struct HttpServer::Inner {
     return send(connection, socket, request, std::move(response), keep, fault);
   }
 
+  // Answers false: there is no going on.
+  bool leave(Connection& connection, const Fault& fault) {
+    if (fault.silent) server::vanish(connection.socket);
+    return fault.silent ? stay_silent(connection) : false;
+  }
+  bool stay_silent(Connection& connection) {
+    connection.acted = true;
+    pause(std::chrono::hours(1));  // closing would be a word
+    return false;
+  }
+
   template <class Socket>
   bool send(Connection& connection, Socket& socket, const Request& request, Response response, bool keep,
             const std::optional<Fault>& fault) {
+    if (connection.gone) return stay_silent(connection);
     http::response<http::string_body> out(http::int_to_status(response.status), 11);
     out.result(static_cast<unsigned>(response.status));
     for (const auto& [name, value] : response.headers) out.insert(name, value);
@@ -337,8 +361,9 @@ struct HttpServer::Inner {
       http::response_serializer<http::empty_body> serializer(head);
       http::write_header(socket, serializer, error);
       if (error) return false;
-      Chunks<Socket> chunks(*this, socket, connection.socket);
+      Chunks<Socket> chunks(*this, socket, connection);
       response.stream(chunks);
+      if (connection.gone) return stay_silent(connection);
       if (!chunks.open()) return false;
       net::write(socket, http::make_chunk_last(), error);
       return !error;
@@ -349,7 +374,7 @@ struct HttpServer::Inner {
       head.chunked(true);
       http::response_serializer<http::empty_body> serializer(head);
       http::write_header(socket, serializer, error);
-      Chunks<Socket> chunks(*this, socket, connection.socket);
+      Chunks<Socket> chunks(*this, socket, connection);
       const std::string piece(1 << 20, ' ');
       while (chunks.write(piece)) {
       }
@@ -372,7 +397,7 @@ struct HttpServer::Inner {
       http::write_header(socket, serializer, error);
       if (fault->kind == Kind::cut) {
         net::write(socket, net::buffer(body.data(), body.size() / 2), error);
-        return false;
+        return leave(connection, *fault);
       }
       const auto gap = fault->duration.count() ? fault->duration : std::chrono::minutes(1);
       for (size_t i = 0; i < body.size() && !error; ++i) {
@@ -412,8 +437,13 @@ struct HttpServer::Inner {
       fault.skip = from.value("skip", 0);
       fault.times = from.value("times", 1);
       fault.retry_after = from.value("retry_after", 1);
+      fault.silent = from.value("silent", false);
       std::lock_guard guard(mutex);
       faults.push_back(fault);
+      return reply(json::object());
+    }
+    if (request.path == "/_control/vanish") {
+      vanish(request.connection);
       return reply(json::object());
     }
     if (request.path == "/_control/time") {
@@ -460,6 +490,9 @@ void HttpServer::fault(Fault fault) {
 void HttpServer::clear_faults() {
   std::lock_guard guard(inner_->mutex);
   inner_->faults.clear();
+}
+void HttpServer::vanish() {
+  inner_->vanish();
 }
 void HttpServer::settle() {
   inner_->settle();

@@ -78,6 +78,8 @@ struct Fault {
   int skip = 0;         // matching requests that pass before the first one struck
   int times = 1;        // requests struck; negative: all from then on
   int retry_after = 1;  // seconds
+  // lose, hang_up and cut: the connection stays, but nobody is at its other end any more.
+  bool silent = false;
 };
 
 struct LogEntry {
@@ -87,7 +89,8 @@ struct LogEntry {
 };
 
 // An HTTP/1.1 server on loopback, one thread a connection. Faults, the log and the time can also be
-// reached over HTTP: POST and DELETE /_control/faults, GET /_control/log, POST /_control/time {"ms"}.
+// reached over HTTP: POST and DELETE /_control/faults, GET /_control/log, POST /_control/time {"ms"},
+// POST /_control/vanish.
 class HttpServer {
 public:
   // Port 0: chosen by the system. With `tls` the certificate comes from authority() (see zertifikat.h).
@@ -102,6 +105,8 @@ public:
 
   void fault(Fault fault);
   void clear_faults();
+  // All connections die without a word, as when the client gets into another network. New ones are served.
+  void vanish();
   void set_time(int64_t ms);  // what the server takes for the time when it answers; first the computer's
   std::vector<LogEntry> log() const;
   size_t count(std::string_view operation) const;  // logged requests of exactly this operation

@@ -35,6 +35,10 @@ constexpr const char* anderswo =
     "QXV Vemra läuft schon in einem anderen Fenster. Hier kannst du Nachrichten lesen, ordnen und schreiben; "
     "abgeglichen und gesendet wird im anderen Fenster. Anhänge, Termine und Kontakte gehen erst, wenn es zu "
     "ist: Dann übernimmt dieses von selbst.";
+constexpr const char* haengt =
+    "QXV Vemra läuft schon, antwortet aber nicht. Warte einen Augenblick und starte es dann noch einmal. "
+    "Hilft das nicht, melde dich am Computer ab und wieder an. Hier kannst du Nachrichten lesen, ordnen und "
+    "schreiben; gesendet werden sie erst danach.";
 
 // One of the user's own accounts, with what opens it and the mailboxes shared with it.
 struct Schluessel {
@@ -256,7 +260,7 @@ void kern_oeffnen(AppState& state) {
   auto bald = gesperrt.get_future();
   state.pool->post("Konten", [&state, gesperrt = std::move(gesperrt)]() mutable {
     if (state.anderswo) {
-      state.hinweise->setzen(Hinweisquelle::start, anderswo);
+      state.hinweise->setzen(Hinweisquelle::start, state.konten->anderes_haengt ? haengt : anderswo);
       state.kern->lock_trotzdem()->bekanntgeben();
       gesperrt.set_value();
       while (!alleinrecht_nehmen(state.datenverzeichnis))

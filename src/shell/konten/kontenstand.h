@@ -9,6 +9,7 @@
 namespace tamrek {
 
 struct Kontenstand {
+  bool anderes_haengt = false;  // another program has the mailboxes and didn't answer when this one started
   std::atomic<bool> unvollstaendig = false;  // a mailbox is missing that may come by itself
   // Accounts that are gone but whose secrets could not be deleted; the next removal tries again.
   base::Sperre<std::vector<std::string>> unvergessen;

@@ -84,8 +84,8 @@ private:
     if (ordner_.empty()) {
       const auto meldungen = backend_->watch(eingang->id, stop_);
       if (stop_.stop_requested()) return std::nullopt;
-      if (!meldungen)
-        return meldungen.error().kind() == tamrek_core::ErrorKind::Auth ? abgewiesen(meldungen.error()) : 30s;
+      if (!meldungen) return gescheitert(meldungen.error());
+      unterbrochen_ = false;
       if (std::exchange(abweisungen_, 0) > 1) state_.hinweise->setzen(Hinweisquelle::waechter, std::nullopt);
       versuche_ = 0;
       for (const tamrek_core::Notification& jede : *meldungen)
@@ -102,6 +102,14 @@ private:
     if (++versuche_ < 4) return 30s;
     ordner_.clear();  // left to the next sync
     return 0s;
+  }
+
+  std::chrono::milliseconds gescheitert(const tamrek_core::Error& grund) {
+    using tamrek_core::ErrorKind;
+    if (grund.kind() == ErrorKind::Auth) return abgewiesen(grund);
+    if (grund.kind() != ErrorKind::Network && grund.kind() != ErrorKind::Timeout) return 30s;
+    // Mostly another network is there already.
+    return std::exchange(unterbrochen_, true) ? 10s : 1s;
   }
 
   // Servers refuse a valid password, too, while they restart. But they also count tries and lock accounts.
@@ -121,6 +129,7 @@ private:
   std::optional<Leser> leser_;
   std::vector<std::string> ordner_;  // with something new that isn't fetched yet
   int versuche_ = 0;
+  bool unterbrochen_ = false;
   size_t abweisungen_ = 0;  // in a row
 };
 

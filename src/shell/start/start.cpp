@@ -104,7 +104,10 @@ bool platz_nehmen(AppState& state) {
   constexpr int versuche = 20;
   for (int i = 0; i < versuche; ++i) {
     if (alleinrecht_nehmen(state.datenverzeichnis)) return true;
-    if (laufendes_zeigen(state.datenverzeichnis)) return false;
+    const Ruf ruf = laufendes_zeigen(state.datenverzeichnis);
+    if (ruf == Ruf::gezeigt) return false;
+    state.konten->anderes_haengt = ruf == Ruf::stumm;
+    if (state.konten->anderes_haengt) break;
     base::rest(std::chrono::milliseconds(100));
   }
   state.anderswo = true;

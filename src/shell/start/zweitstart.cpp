@@ -4,9 +4,11 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 
 #include "base/leistung.h"
@@ -22,7 +24,7 @@ namespace {
 
 constexpr const char* dateiname = "tamrek.ruf";
 constexpr std::string_view gezeigt = "gezeigt\n";
-constexpr int geduld_ms = 3000;
+constexpr int geduld_ms = 5000;
 
 class Deskriptor {
 public:
@@ -103,12 +105,17 @@ void lauschen(const std::filesystem::path& datenverzeichnis,
 
 }  // namespace
 
-bool laufendes_zeigen(const std::filesystem::path& datenverzeichnis) {
+Ruf laufendes_zeigen(const std::filesystem::path& datenverzeichnis) {
   const Deskriptor ordner = oeffnen(datenverzeichnis), leitung = steckdose();
   const sockaddr_un ort = adresse(ordner);
-  if (::connect(*leitung, reinterpret_cast<const sockaddr*>(&ort), sizeof ort) != 0) return false;
+  // Earlier starts may have filled the queue of one that hangs. Then this would wait for ever.
+  const timeval geduld{.tv_sec = geduld_ms / 1000, .tv_usec = 0};
+  ::setsockopt(*leitung, SOL_SOCKET, SO_SNDTIMEO, &geduld, sizeof geduld);
+  if (::connect(*leitung, reinterpret_cast<const sockaddr*>(&ort), sizeof ort) != 0)
+    return errno == EAGAIN ? Ruf::stumm : Ruf::niemand;
   schreiben(leitung, startmarke() + "\n");
-  return zeile_lesen(leitung) == gezeigt;
+  if (zeile_lesen(leitung) == gezeigt) return Ruf::gezeigt;
+  return bereit(leitung, 0) ? Ruf::niemand : Ruf::stumm;  // one that is about to end hangs up
 }
 
 void zweitstarts_annehmen(AppState& state, std::function<bool(const std::string& marke)> zeigen) {

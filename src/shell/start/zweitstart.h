@@ -9,8 +9,10 @@
 // Whoever starts the program a second time wants to see the one that runs.
 namespace tamrek {
 
-// Has the running program show its main window. False when it doesn't answer.
-bool laufendes_zeigen(const std::filesystem::path& datenverzeichnis);
+enum class Ruf { gezeigt, niemand, stumm };  // stumm: it runs, but hangs
+
+// Has the running program show its main window.
+Ruf laufendes_zeigen(const std::filesystem::path& datenverzeichnis);
 
 // Listens for second starts as long as the program runs. `zeigen` shows the main window and answers whether
 // that went well; it gets the mark with which the desktop allows a window to come to the front.
