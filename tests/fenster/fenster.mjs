@@ -190,7 +190,12 @@ class Seite extends Ort {
 
   keyboard = {
     press: async (name) => x(...(await this.lage()).vorn, "key", "--delay", 0, taste(name)),
-    type: async (text) => x(...(await this.lage()).vorn, "type", "--delay", 0, text),
+    /** What a German keyboard has. */
+    type: async (text) => {
+      const zeilen = text.split("\n").map((zeile) => ["type", "--args", 1, "--delay", 0, zeile]);
+      const alles = zeilen.flatMap((zeile, i) => (i ? ["key", "Return", ...zeile] : zeile));
+      await x(...(await this.lage()).vorn, ...alles);
+    },
   };
   mouse = {
     click: async (stelle, { button = "left", mal = 1 } = {}) => {
