@@ -39,13 +39,15 @@ inline std::unexpected<ApiError> ordner_schon_da(const std::string& name) {
   return std::unexpected(ApiError::ungueltig("„" + name + "\" gibt es an dieser Stelle schon."));
 }
 
+inline bool gibt_es_schon(const tamrek_core::Error& error) {
+  return error.status() == 409 || error.message().contains("ErrorFolderExists");
+}
+
 // For new folders. The user may not see the one that has the name already: it came from another device a
 // moment ago, or it is of another kind.
 template <class T>
 ApiResult<T> neuer_ordner(const std::string& name, tamrek_core::Result<T> ergebnis) {
-  if (!ergebnis &&
-      (ergebnis.error().status() == 409 || ergebnis.error().message().contains("ErrorFolderExists")))
-    return ordner_schon_da(name);
+  if (!ergebnis && gibt_es_schon(ergebnis.error())) return ordner_schon_da(name);
   return vom_anbieter(std::move(ergebnis));
 }
 

@@ -104,6 +104,14 @@ private:
   // For tasks and notes, by their record.
   template <class T>
   ApiResult<std::string> ablegen(const std::string& id, const std::string& ordner);
+  // Contacts as well; umzug.cpp.
+  template <class T>
+  ApiResult<std::string> verlegen(const T& eintrag, const std::string& ziel);
+  template <class T>
+  ApiResult<std::string> umziehen(T eintrag, const std::string& ziel, const tamrek_core::Neuanlage& umzug);
+  template <class T>
+  ApiResult<void> umzug_beenden(tamrek_core::Neuanlage umzug, const std::string& id, const std::string& ziel);
+  ApiResult<void> umzuege_beenden();
   template <class T>
   ApiResult<SammelordnerDto> sammelordner_anlegen(const std::string& name);
   template <class T>

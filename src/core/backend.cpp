@@ -1,5 +1,10 @@
 #include "core/backend.h"
 
+#include <algorithm>
+
+#include "base/try.h"
+#include "base/unicode.h"
+
 // The answers of a provider that does not offer something: reading finds nothing, writing says why it fails.
 namespace tamrek_core {
 
@@ -19,6 +24,15 @@ std::unexpected<Error> keine_notizen() {
   return unsupported("Dieses Postfach fuehrt keine Notizen.");
 }
 
+template <class T, class F>
+std::optional<T> erstes(std::vector<T> alle, F&& ist_es) {
+  const auto fund = std::ranges::find_if(alle, ist_es);
+  return fund == alle.end() ? std::nullopt : std::optional(std::move(*fund));
+}
+bool gleicher_name(std::string_view einer, std::string_view anderer) {
+  return base::equal_ignoring_ascii_case(base::trim(einer), base::trim(anderer));
+}
+
 }  // namespace
 
 std::optional<uint64_t> Backend::estimate(const CollectionId&, const SyncRequest&) {
@@ -27,7 +41,7 @@ std::optional<uint64_t> Backend::estimate(const CollectionId&, const SyncRequest
 Result<void> Backend::folder_empty(const FolderId&) {
   return unsupported("Dieser Anbieter kann keinen Ordner leeren.");
 }
-Result<Folder> Backend::folder_create(const std::string&, const std::optional<FolderId>&) {
+Result<Folder> Backend::folder_create(const std::string&, const std::optional<FolderId>&, const Neuanlage&) {
   return unsupported("Dieser Anbieter kann keinen Ordner anlegen.");
 }
 Result<AnhangInhalt> Backend::attachment(const ItemId&, const std::string&) {
@@ -37,7 +51,7 @@ Result<AnhangInhalt> Backend::attachment(const ItemId&, const std::string&) {
 Result<std::vector<Regel>> Backend::rules() {
   return keine_regeln();
 }
-Result<void> Backend::rule_create(const NeueRegel&) {
+Result<void> Backend::rule_create(const NeueRegel&, const Neuanlage&) {
   return keine_regeln();
 }
 Result<void> Backend::rule_delete(const std::string&) {
@@ -61,7 +75,7 @@ Result<Terminliste> Backend::events(int64_t, int64_t) {
   return {};
 }
 Result<void> Backend::einladung_beantworten(const ItemId&, Einladungsantwort,
-                                            const std::optional<std::string>&, bool) {
+                                            const std::optional<std::string>&, bool, const Neuanlage&) {
   return unsupported("Dieses Postfach kann Besprechungsanfragen nicht beantworten.");
 }
 
@@ -80,13 +94,13 @@ Result<void> Backend::task_delete(const Task&) {
 Result<std::vector<Sammelordner>> Backend::task_folders() {
   return {};
 }
-Result<Sammelordner> Backend::task_folder_create(const std::string&) {
+Result<Sammelordner> Backend::task_folder_create(const std::string&, const Neuanlage&) {
   return unsupported("Dieses Postfach kann keine Aufgabenordner anlegen.");
 }
 Result<void> Backend::task_folder_delete(const CollectionId&) {
   return unsupported("Dieses Postfach kann keine Aufgabenordner loeschen.");
 }
-Result<TaskId> Backend::task_move(const Task&, const CollectionId&) {
+Result<TaskId> Backend::task_move(const Task&, const CollectionId&, const Neuanlage&) {
   return unsupported("Dieses Postfach kann Aufgaben nicht verschieben.");
 }
 
@@ -108,13 +122,13 @@ Result<void> Backend::note_delete(const ItemId&) {
 Result<std::vector<Sammelordner>> Backend::note_folders() {
   return {};
 }
-Result<Sammelordner> Backend::note_folder_create(const std::string&) {
+Result<Sammelordner> Backend::note_folder_create(const std::string&, const Neuanlage&) {
   return unsupported("Dieses Postfach kann keine Notizordner anlegen.");
 }
 Result<void> Backend::note_folder_delete(const CollectionId&) {
   return unsupported("Dieses Postfach kann keine Notizordner loeschen.");
 }
-Result<ItemId> Backend::note_move(const Note&, const CollectionId&) {
+Result<ItemId> Backend::note_move(const Note&, const CollectionId&, const Neuanlage&) {
   return unsupported("Dieses Postfach kann Notizen nicht verschieben.");
 }
 
@@ -143,8 +157,33 @@ Result<Contact> Backend::contact_save(const Contact&, const Contact&) {
 Result<void> Backend::contact_delete(const ItemId&, const CollectionId&) {
   return unsupported("Dieses Postfach kann keine Kontakte loeschen.");
 }
-Result<ItemId> Backend::contact_move(const ItemId&, const CollectionId&, const CollectionId&) {
+Result<ItemId> Backend::contact_move(const Contact&, const CollectionId&, const Neuanlage&) {
   return unsupported("Dieses Postfach kann keine Kontakte verschieben.");
+}
+
+Result<std::optional<Folder>> Backend::ordner_wie(std::string_view name,
+                                                  const std::optional<FolderId>& parent) {
+  const auto alle = TRY(folders());
+  // Some providers name a parent for folders at the top as well; it isn't among the folders.
+  const auto oben = [&](const Folder& ordner) {
+    return !ordner.parent || std::ranges::find(alle, *ordner.parent, &Folder::id) == alle.end();
+  };
+  return erstes(alle, [&](const Folder& ordner) {
+    return gleicher_name(ordner.name, name) && (parent ? ordner.parent == parent : oben(ordner));
+  });
+}
+
+Result<std::optional<Sammelordner>> Backend::sammelordner_wie(std::string_view name,
+                                                              Result<std::vector<Sammelordner>> alle) {
+  return erstes(TRY(std::move(alle)),
+                [&](const Sammelordner& ordner) { return gleicher_name(ordner.name, name); });
+}
+
+Result<std::optional<Regel>> Backend::regel_wie(const NeueRegel& neu) {
+  return erstes(TRY(rules()), [&](const Regel& regel) {
+    return regel.name == neu.name && regel.ziel == neu.ziel && regel.von.size() == 1 &&
+           base::equal_ignoring_ascii_case(regel.von.front(), neu.von);
+  });
 }
 
 }  // namespace tamrek_core

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <stop_token>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -26,7 +27,7 @@ struct AnhangInhalt {
 // A mailbox provider. Operations block, may run at the same time on one object, never throw, retry nothing
 // and never wait for ever. What a provider does not offer answers as the bodies in backend.cpp do.
 //
-// Appointments, contacts, tasks and notes are made by …_create, at most once for each mark. The …_save of
+// What takes a Neuanlage makes or moves something, and does so at most once for each mark. The …_save of
 // appointments, contacts and tasks changes at the provider only what differs from `vorher`, which is what the
 // user saw, and answers the entry as it is there now (core/zusammenfuehren.h).
 class Backend {
@@ -54,13 +55,14 @@ public:
   // One result for each mutation, in order. A SaveDraft or Send happens at most once per client_token.
   virtual Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) = 0;
   virtual Result<void> folder_empty(const FolderId& folder);  // messages and sub-folders, for good
-  virtual Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent);
+  virtual Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent,
+                                       const Neuanlage& anlage);
   // Listens for one period. Empty only after a real period (LongPoll), or at once (Poll), or when stopped.
   virtual Result<std::vector<Notification>> watch(const CollectionId& collection, std::stop_token stop) = 0;
   virtual Result<AnhangInhalt> attachment(const ItemId& message, const std::string& attachment);
 
   virtual Result<std::vector<Regel>> rules();
-  virtual Result<void> rule_create(const NeueRegel& regel);
+  virtual Result<void> rule_create(const NeueRegel& regel, const Neuanlage& anlage);
   virtual Result<void> rule_delete(const std::string& id);
   virtual Result<Abwesenheit> abwesenheit();
   virtual Result<void> abwesenheit_setzen(const Abwesenheit& abwesenheit);
@@ -70,16 +72,17 @@ public:
       const CollectionId& folder);  // "" is the default address book
   virtual Result<Terminliste> events(int64_t from_ms, int64_t to_ms);
   virtual Result<void> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
-                                             const std::optional<std::string>& kommentar, bool senden);
+                                             const std::optional<std::string>& kommentar, bool senden,
+                                             const Neuanlage& anlage);
 
   virtual Result<std::vector<Task>> tasks();
   virtual Result<TaskId> task_create(const Task& task, const Neuanlage& anlage);
   virtual Result<Task> task_save(const Task& task, const Task& vorher);
   virtual Result<void> task_delete(const Task& task);
   virtual Result<std::vector<Sammelordner>> task_folders();
-  virtual Result<Sammelordner> task_folder_create(const std::string& name);
+  virtual Result<Sammelordner> task_folder_create(const std::string& name, const Neuanlage& anlage);
   virtual Result<void> task_folder_delete(const CollectionId& folder);
-  virtual Result<TaskId> task_move(const Task& task, const CollectionId& target);
+  virtual Result<TaskId> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug);
 
   virtual Result<std::vector<Note>> notes();
   virtual Result<std::optional<Note>> note_by_id(const ItemId& note);
@@ -87,9 +90,9 @@ public:
   virtual Result<ItemId> note_save(const Note& note, const Note& jetzt);  // `jetzt`: as it is there
   virtual Result<void> note_delete(const ItemId& note);
   virtual Result<std::vector<Sammelordner>> note_folders();
-  virtual Result<Sammelordner> note_folder_create(const std::string& name);
+  virtual Result<Sammelordner> note_folder_create(const std::string& name, const Neuanlage& anlage);
   virtual Result<void> note_folder_delete(const CollectionId& folder);
-  virtual Result<ItemId> note_move(const Note& note, const CollectionId& target);
+  virtual Result<ItemId> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug);
 
   virtual Result<ItemId> event_create(const CalendarEvent& event, const Neuanlage& anlage);
   virtual Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher);
@@ -100,8 +103,16 @@ public:
   virtual Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage);
   virtual Result<Contact> contact_save(const Contact& contact, const Contact& vorher);
   virtual Result<void> contact_delete(const ItemId& contact, const CollectionId& folder);
-  virtual Result<ItemId> contact_move(const ItemId& contact, const CollectionId& from,
-                                      const CollectionId& to);
+  virtual Result<ItemId> contact_move(const Contact& contact, const CollectionId& target,
+                                      const Neuanlage& umzug);
+
+protected:
+  // Folders and rules carry no mark. What an earlier attempt has made is known by its name and place, or by
+  // what it does.
+  Result<std::optional<Folder>> ordner_wie(std::string_view name, const std::optional<FolderId>& parent);
+  static Result<std::optional<Sammelordner>> sammelordner_wie(std::string_view name,
+                                                              Result<std::vector<Sammelordner>> alle);
+  Result<std::optional<Regel>> regel_wie(const NeueRegel& neu);
 };
 
 }  // namespace tamrek_core

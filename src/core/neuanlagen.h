@@ -4,13 +4,13 @@
 
 namespace tamrek_core {
 
-// A new entry carries a mark at the provider. When the answer to its creation gets lost, or the program ends
-// in the middle of it, a repetition finds by the mark what the first attempt has made. The store keeps the
-// marks.
+// Whatever is made or moved at a provider has a mark. When the answer gets lost, or the program ends in the
+// middle of it, a repetition finds by the mark what the first attempt has done. The store keeps the marks.
 struct Neuanlage {
   std::string marke;
-  bool wiederholt = false;  // an earlier attempt may have got through
-  std::string stand = {};   // what the form held then, or the states that it may have; empty without a form
+  bool wiederholt = false;   // an earlier attempt may have got through
+  std::string stand = {};    // what the form held then, or the states that it may have; empty without a form
+  bool nur_beenden = false;  // finishes what an earlier attempt has begun, and begins nothing: NotFound then
 };
 
 }  // namespace tamrek_core

@@ -8,6 +8,7 @@
 
 #include "base/shutdown.h"
 #include "core/fehler.h"
+#include "core/neuanlagen.h"
 
 namespace tamrek_core {
 
@@ -40,6 +41,19 @@ public:
     }
   }
 
+  // Makes something that carries the mark, or finds what an earlier attempt has made. Both functions answer
+  // nothing when there is nothing: for `machen` that means it was made, but nobody said what it is called.
+  template <class F, class G>
+  auto einmal(const Neuanlage& anlage, F&& frueheres, G&& machen) -> decltype(machen()) {
+    const std::lock_guard allein(einmal_);  // so that the search can be trusted
+    if (anlage.wiederholt)
+      if (auto fund = suchen(anlage.marke, frueheres); !fund || *fund) return fund;
+    if (anlage.nur_beenden) return std::unexpected(Error::not_found("Davon ist nichts da."));
+    auto neues = merken(anlage.marke, machen());
+    if (neues && !*neues) offen(anlage.marke);
+    return neues;
+  }
+
 private:
   static bool ist_unklar(const Error& error);
   bool ist_gewiss(const std::string& client_token) const;
@@ -48,6 +62,7 @@ private:
   std::chrono::milliseconds frist_;
   int64_t beginn_;
   Uhr::time_point seit_ = Uhr::now();
+  std::mutex einmal_;
   mutable std::mutex mutex_;
   std::map<std::string, Uhr::time_point> offen_;  // when the last attempt ended
 };

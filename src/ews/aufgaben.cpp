@@ -87,10 +87,9 @@ Result<void> EwsBackend::task_delete(const Task& task) {
                            xml::stueck(R"( AffectedTaskOccurrences="AllOccurrences")"));
 }
 
-Result<TaskId> EwsBackend::task_move(const Task& task, const CollectionId& target) {
+Result<TaskId> EwsBackend::task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) {
   if (target.empty()) return std::unexpected(Error::other("Ohne Zielordner laesst sich nichts verschieben."));
-  return TRY(dienst_->verschieben("Aufgabe verschieben", task.id, dienst_->ordner(target, "tasks")))
-      .value_or(task.id);
+  return umziehen(umzug, {"Aufgabe verschieben", "Task", task.id, dienst_->ordner(target, "tasks")});
 }
 
 }  // namespace tamrek_ews

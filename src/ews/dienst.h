@@ -72,6 +72,13 @@ struct Neues {
   xml::Stueck ordner, attribute, item;
 };
 
+// Where an entry goes. `art` is its element name.
+struct Umzug {
+  std::string_view kontext, art;
+  ItemId id;
+  xml::Stueck ordner;
+};
+
 class Dienst {
 public:
   Dienst(std::shared_ptr<Uebergang> uebergang, std::string postfach);

@@ -39,18 +39,30 @@ Capabilities EwsBackend::capabilities() const {
 
 // Whoever got no answer saves again; neither the entry nor its invitations may go out a second time.
 Result<ItemId> EwsBackend::anlegen(const Neuanlage& anlage, const Neues& neues) {
-  const std::lock_guard allein(anlegen_);
-  if (anlage.wiederholt) {
-    const auto frueheres = TRY(zweifel_.suchen(
-        anlage.marke, [&] { return dienst_->markiertes(neues.kontext, anlage.marke, {neues.ordner}); }));
-    if (frueheres) return frueheres->id;
-  }
-  const auto id = TRY(zweifel_.merken(
-      anlage.marke, dienst_->erstellen(neues.kontext, neues.attribute, neues.ordner, neues.item)));
+  const auto id = TRY(zweifel_.einmal(
+      anlage, [&] { return markiertes(neues.kontext, anlage, neues.ordner); },
+      [&] { return dienst_->erstellen(neues.kontext, neues.attribute, neues.ordner, neues.item); }));
   if (id) return *id;
-  zweifel_.offen(anlage.marke);
   return std::unexpected(
       Error::protocol("Exchange hat " + std::string(neues.name) + " ohne Kennung bestaetigt."));
+}
+
+// A moved entry has another id, so it gets the mark before it leaves.
+Result<ItemId> EwsBackend::umziehen(const Neuanlage& umzug, const Umzug& wohin) {
+  const auto id = TRY(zweifel_.einmal(
+      umzug, [&] { return markiertes(wohin.kontext, umzug, wohin.ordner); },
+      [&]() -> Result<std::optional<ItemId>> {
+        TRY(dienst_->aendern(wohin.kontext, wohin.id, wohin.art,
+                             {{sendemarke, sendemarke.wert(umzug.marke)}}));
+        return dienst_->verschieben(wohin.kontext, wohin.id, wohin.ordner);
+      }));
+  return id.value_or(wohin.id);
+}
+
+Result<std::optional<ItemId>> EwsBackend::markiertes(std::string_view kontext, const Neuanlage& anlage,
+                                                     const xml::Stueck& ordner) const {
+  const auto fund = TRY(dienst_->markiertes(kontext, anlage.marke, {ordner}));
+  return fund ? std::optional(fund->id) : std::nullopt;
 }
 
 bool EwsBackend::erreichbar() {

@@ -15,6 +15,7 @@ using namespace tamrek_core;
 
 class Dienst;
 struct Neues;
+struct Umzug;
 struct Abo;
 namespace xml {
 class Stueck;
@@ -49,13 +50,14 @@ public:
   // ordner.cpp
   Result<std::vector<Folder>> folders(std::stop_token stop = {}) override;
   Result<void> folder_empty(const FolderId& folder) override;
-  Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent) override;
+  Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent,
+                               const Neuanlage& anlage) override;
   Result<std::vector<Sammelordner>> contact_folders() override;
   Result<std::vector<Sammelordner>> task_folders() override;
-  Result<Sammelordner> task_folder_create(const std::string& name) override;
+  Result<Sammelordner> task_folder_create(const std::string& name, const Neuanlage& anlage) override;
   Result<void> task_folder_delete(const CollectionId& folder) override;
   Result<std::vector<Sammelordner>> note_folders() override;
-  Result<Sammelordner> note_folder_create(const std::string& name) override;
+  Result<Sammelordner> note_folder_create(const std::string& name, const Neuanlage& anlage) override;
   Result<void> note_folder_delete(const CollectionId& folder) override;
 
   // nachrichten.cpp
@@ -71,7 +73,7 @@ public:
 
   // regeln.cpp
   Result<std::vector<Regel>> rules() override;
-  Result<void> rule_create(const NeueRegel& regel) override;
+  Result<void> rule_create(const NeueRegel& regel, const Neuanlage& anlage) override;
   Result<void> rule_delete(const std::string& id) override;
   Result<Abwesenheit> abwesenheit() override;
   Result<void> abwesenheit_setzen(const Abwesenheit& abwesenheit) override;
@@ -83,7 +85,8 @@ public:
   Result<CalendarEvent> event_save(const CalendarEvent& event, const CalendarEvent& vorher) override;
   Result<void> event_delete(const ItemId& event) override;
   Result<void> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
-                                     const std::optional<std::string>& kommentar, bool senden) override;
+                                     const std::optional<std::string>& kommentar, bool senden,
+                                     const Neuanlage& anlage) override;
 
   // kontakte.cpp
   Result<std::vector<Contact>> contacts() override;
@@ -91,15 +94,15 @@ public:
   Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
   Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
   Result<void> contact_delete(const ItemId& contact, const CollectionId& folder) override;
-  Result<ItemId> contact_move(const ItemId& contact, const CollectionId& from,
-                              const CollectionId& to) override;
+  Result<ItemId> contact_move(const Contact& contact, const CollectionId& target,
+                              const Neuanlage& umzug) override;
 
   // aufgaben.cpp
   Result<std::vector<Task>> tasks() override;
   Result<TaskId> task_create(const Task& task, const Neuanlage& anlage) override;
   Result<Task> task_save(const Task& task, const Task& vorher) override;
   Result<void> task_delete(const Task& task) override;
-  Result<TaskId> task_move(const Task& task, const CollectionId& target) override;
+  Result<TaskId> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) override;
 
   // notizen.cpp
   Result<std::vector<Note>> notes() override;
@@ -107,17 +110,25 @@ public:
   Result<ItemId> note_create(const Note& note, const Neuanlage& anlage) override;
   Result<ItemId> note_save(const Note& note, const Note& jetzt) override;
   Result<void> note_delete(const ItemId& note) override;
-  Result<ItemId> note_move(const Note& note, const CollectionId& target) override;
+  Result<ItemId> note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug) override;
 
 private:
+  struct Ordnerart {
+    std::string_view oben, element, klasse;  // the well-known folder above, the new one's element and class
+  };
+  Result<Sammelordner> sammelordner_anlegen(const std::string& name, const Neuanlage& anlage,
+                                            Result<std::vector<Sammelordner>> (EwsBackend::*alle)(),
+                                            const Ordnerart& art);  // ordner.cpp
   Result<ItemId> anlegen(const Neuanlage& anlage, const Neues& neues);
+  Result<ItemId> umziehen(const Neuanlage& umzug, const Umzug& wohin);
+  Result<std::optional<ItemId>> markiertes(std::string_view kontext, const Neuanlage& anlage,
+                                           const xml::Stueck& ordner) const;
 
   EwsBackend(std::shared_ptr<Uebergang> uebergang, std::string postfach, Einstellungen einstellungen);
 
   std::unique_ptr<Dienst> dienst_;
   Einstellungen einstellungen_;
-  // One send or draft at a time, and one new entry, so that the search for its mark can be trusted.
-  std::mutex senden_, anlegen_;
+  std::mutex senden_;  // one mail or draft at a time, so that the search for its mark can be trusted
   Sendezweifel zweifel_;
   std::unique_ptr<base::Sperre<Abo>> abo_;
 };

@@ -238,6 +238,34 @@ Result<xml::Stueck> serie_von(const CalendarEvent& event, const Zeitzone& zone) 
   return std::move(*geschrieben);
 }
 
+Result<void> beantworten(const Dienst& dienst, const Posten& posten, Einladungsantwort antwort,
+                         const std::optional<std::string>& kommentar, bool senden) {
+  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
+  if (posten.stand == Posten::Stand::weg)
+    return std::unexpected(Error::not_found("Einladung beantworten: ErrorItemNotFound"));
+  if (posten.element->name() != "MeetingRequest")
+    return std::unexpected(Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
+
+  constexpr std::string_view arten[] = {"AcceptItem", "TentativelyAcceptItem", "DeclineItem"};
+  const std::string_view art = arten[static_cast<size_t>(antwort)];
+  xml::Stueck text;
+  if (!base::blank(kommentar.value_or("")))
+    text = xml::stueck(R"(<t:Body BodyType="Text">{}</t:Body>)", *kommentar);
+  const xml::Stueck eintrag =
+      xml::stueck(R"(<m:Items><t:{}>{}<t:ReferenceItemId Id="{}" ChangeKey="{}"/></t:{}></m:Items>)", art,
+                  text, posten.id, posten.element->kind("ItemId").attribut("ChangeKey"), art);
+  // An answer that is not sent must not lie among the drafts.
+  TRY(dienst.verlangen(
+      antworten_kontext,
+      senden
+          ? xml::stueck(R"(<m:CreateItem MessageDisposition="SendAndSaveCopy">{}</m:CreateItem>)", eintrag)
+          : xml::stueck(
+                R"(<m:CreateItem MessageDisposition="SaveOnly"><m:SavedItemFolderId>{}</m:SavedItemFolderId>)"
+                "{}</m:CreateItem>",
+                dienst.bekannt("deleteditems"), eintrag)));
+  return {};
+}
+
 }  // namespace
 
 Result<Terminliste> EwsBackend::events(int64_t from_ms, int64_t to_ms) {
@@ -331,32 +359,21 @@ Result<void> EwsBackend::event_delete(const ItemId& event) {
 }
 
 Result<void> EwsBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
-                                               const std::optional<std::string>& kommentar, bool senden) {
-  const Stapel gelesen = TRY(dienst_->posten(antworten_kontext, {&message, 1}, item_form({})));
-  const Posten& posten = gelesen.posten.front();
-  if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
-  if (posten.stand == Posten::Stand::weg)
-    return std::unexpected(Error::not_found("Einladung beantworten: ErrorItemNotFound"));
-  if (posten.element->name() != "MeetingRequest")
-    return std::unexpected(Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
-
-  constexpr std::string_view arten[] = {"AcceptItem", "TentativelyAcceptItem", "DeclineItem"};
-  const std::string_view art = arten[static_cast<size_t>(antwort)];
-  xml::Stueck text;
-  if (senden && !base::blank(kommentar.value_or("")))
-    text = xml::stueck(R"(<t:Body BodyType="Text">{}</t:Body>)", *kommentar);
-  const xml::Stueck eintrag =
-      xml::stueck(R"(<m:Items><t:{}>{}<t:ReferenceItemId Id="{}" ChangeKey="{}"/></t:{}></m:Items>)", art,
-                  text, message, posten.element->kind("ItemId").attribut("ChangeKey"), art);
-  // An answer that is not sent must not lie among the drafts.
-  TRY(dienst_->verlangen(
-      antworten_kontext,
-      senden
-          ? xml::stueck(R"(<m:CreateItem MessageDisposition="SendAndSaveCopy">{}</m:CreateItem>)", eintrag)
-          : xml::stueck(
-                R"(<m:CreateItem MessageDisposition="SaveOnly"><m:SavedItemFolderId>{}</m:SavedItemFolderId>)"
-                "{}</m:CreateItem>",
-                dienst_->bekannt("deleteditems"), eintrag)));
+                                               const std::optional<std::string>& kommentar, bool senden,
+                                               const Neuanlage& anlage) {
+  const auto lesen = [&] { return dienst_->posten(antworten_kontext, {&message, 1}, item_form({})); };
+  TRY(zweifel_.einmal(
+      anlage,
+      [&]() -> Result<std::optional<ItemId>> {  // whoever answers an invitation throws it away
+        const Stapel gelesen = TRY(lesen());
+        return gelesen.posten.front().stand == Posten::Stand::weg ? std::optional(message) : std::nullopt;
+      },
+      [&]() -> Result<std::optional<ItemId>> {
+        const Stapel gelesen = TRY(lesen());
+        TRY(beantworten(*dienst_, gelesen.posten.front(), antwort, senden ? kommentar : std::nullopt,
+                        senden));
+        return message;
+      }));
   return {};
 }
 

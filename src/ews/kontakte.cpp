@@ -332,11 +332,10 @@ Result<void> EwsBackend::contact_delete(const ItemId& contact, const CollectionI
   return dienst_->loeschen("Kontakt löschen", contact, "MoveToDeletedItems");
 }
 
-Result<ItemId> EwsBackend::contact_move(const ItemId& contact, const CollectionId& from,
-                                        const CollectionId& to) {
-  if (from == to) return contact;
-  return TRY(dienst_->verschieben("Kontakt verschieben", contact, dienst_->ordner(to, "contacts")))
-      .value_or(contact);
+Result<ItemId> EwsBackend::contact_move(const Contact& contact, const CollectionId& target,
+                                        const Neuanlage& umzug) {
+  if (contact.collection == target) return contact.id;
+  return umziehen(umzug, {"Kontakt verschieben", "Contact", contact.id, dienst_->ordner(target, "contacts")});
 }
 
 }  // namespace tamrek_ews

@@ -91,10 +91,9 @@ Result<void> EwsBackend::note_delete(const ItemId& note) {
   return dienst_->loeschen("Notiz löschen", note, "MoveToDeletedItems");
 }
 
-Result<ItemId> EwsBackend::note_move(const Note& note, const CollectionId& target) {
+Result<ItemId> EwsBackend::note_move(const Note& note, const CollectionId& target, const Neuanlage& umzug) {
   if (note.collection == target) return note.id;
-  return TRY(dienst_->verschieben("Notiz verschieben", note.id, dienst_->ordner(target, "notes")))
-      .value_or(note.id);
+  return umziehen(umzug, {"Notiz verschieben", "Message", note.id, dienst_->ordner(target, "notes")});
 }
 
 }  // namespace tamrek_ews

@@ -220,15 +220,20 @@ Result<void> EwsBackend::folder_empty(const FolderId& folder) {
   return {};
 }
 
-Result<Folder> EwsBackend::folder_create(const std::string& name, const std::optional<FolderId>& parent) {
+Result<Folder> EwsBackend::folder_create(const std::string& name, const std::optional<FolderId>& parent,
+                                         const Neuanlage& anlage) {
   Folder ordner;
   ordner.name = base::trim(name);
   ordner.account = dienst_->postfach();
   if (parent && !parent->empty()) ordner.parent = parent;
-  ordner.id =
-      TRY(ordner_anlegen(*dienst_, ordner.name, dienst_->ordner(ordner.parent.value_or(""), "msgfolderroot"),
-                         "Folder", "IPF.Note"));
-  return ordner;
+  return *TRY(zweifel_.einmal(
+      anlage, [&] { return ordner_wie(ordner.name, ordner.parent); },
+      [&]() -> Result<std::optional<Folder>> {
+        ordner.id = TRY(ordner_anlegen(*dienst_, ordner.name,
+                                       dienst_->ordner(ordner.parent.value_or(""), "msgfolderroot"), "Folder",
+                                       "IPF.Note"));
+        return ordner;
+      }));
 }
 
 Result<std::vector<Sammelordner>> EwsBackend::contact_folders() {
@@ -241,16 +246,23 @@ Result<std::vector<Sammelordner>> EwsBackend::note_folders() {
   return sammelordner(*dienst_, "IPF.StickyNote", "notes");
 }
 
-Result<Sammelordner> EwsBackend::task_folder_create(const std::string& name) {
-  const std::string getrimmt(base::trim(name));
-  return Sammelordner{TRY(ordner_anlegen(*dienst_, getrimmt, dienst_->bekannt("tasks"), "TasksFolder", "")),
-                      dienst_->postfach(), getrimmt, false};
+Result<Sammelordner> EwsBackend::task_folder_create(const std::string& name, const Neuanlage& anlage) {
+  return sammelordner_anlegen(name, anlage, &EwsBackend::task_folders, {"tasks", "TasksFolder", ""});
 }
-Result<Sammelordner> EwsBackend::note_folder_create(const std::string& name) {
+Result<Sammelordner> EwsBackend::note_folder_create(const std::string& name, const Neuanlage& anlage) {
+  return sammelordner_anlegen(name, anlage, &EwsBackend::note_folders, {"notes", "Folder", "IPF.StickyNote"});
+}
+Result<Sammelordner> EwsBackend::sammelordner_anlegen(const std::string& name, const Neuanlage& anlage,
+                                                      Result<std::vector<Sammelordner>> (EwsBackend::*alle)(),
+                                                      const Ordnerart& art) {
   const std::string getrimmt(base::trim(name));
-  return Sammelordner{
-      TRY(ordner_anlegen(*dienst_, getrimmt, dienst_->bekannt("notes"), "Folder", "IPF.StickyNote")),
-      dienst_->postfach(), getrimmt, false};
+  return *TRY(zweifel_.einmal(
+      anlage, [&] { return sammelordner_wie(getrimmt, (this->*alle)()); },
+      [&]() -> Result<std::optional<Sammelordner>> {
+        return Sammelordner{
+            TRY(ordner_anlegen(*dienst_, getrimmt, dienst_->bekannt(art.oben), art.element, art.klasse)),
+            dienst_->postfach(), getrimmt, false};
+      }));
 }
 
 Result<void> EwsBackend::task_folder_delete(const CollectionId& folder) {

@@ -70,15 +70,21 @@ Result<std::vector<Regel>> EwsBackend::rules() {
   return regeln;
 }
 
-Result<void> EwsBackend::rule_create(const NeueRegel& regel) {
-  return regeln_aendern(
-      *dienst_, "Regel anlegen",
-      xml::stueck("<t:CreateRuleOperation><t:Rule><t:DisplayName>{}</t:DisplayName><t:Priority>1</t:Priority>"
-                  "<t:IsEnabled>true</t:IsEnabled><t:Conditions><t:FromAddresses><t:Address>"
-                  "<t:EmailAddress>{}</t:EmailAddress></t:Address></t:FromAddresses></t:Conditions>"
-                  R"(<t:Actions><t:MoveToFolder><t:FolderId Id="{}"/></t:MoveToFolder></t:Actions></t:Rule>)"
-                  "</t:CreateRuleOperation>",
-                  regel.name, regel.von, regel.ziel));
+Result<void> EwsBackend::rule_create(const NeueRegel& regel, const Neuanlage& anlage) {
+  const xml::Stueck neue = xml::stueck(
+      "<t:CreateRuleOperation><t:Rule><t:DisplayName>{}</t:DisplayName><t:Priority>1</t:Priority>"
+      "<t:IsEnabled>true</t:IsEnabled><t:Conditions><t:FromAddresses><t:Address>"
+      "<t:EmailAddress>{}</t:EmailAddress></t:Address></t:FromAddresses></t:Conditions>"
+      R"(<t:Actions><t:MoveToFolder><t:FolderId Id="{}"/></t:MoveToFolder></t:Actions></t:Rule>)"
+      "</t:CreateRuleOperation>",
+      regel.name, regel.von, regel.ziel);
+  TRY(zweifel_.einmal(
+      anlage, [&] { return regel_wie(regel); },
+      [&]() -> Result<std::optional<Regel>> {
+        TRY(regeln_aendern(*dienst_, "Regel anlegen", neue));
+        return std::nullopt;
+      }));
+  return {};
 }
 
 Result<void> EwsBackend::rule_delete(const std::string& id) {

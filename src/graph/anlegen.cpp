@@ -15,29 +15,41 @@ constexpr std::string_view markenfeld =
 
 }  // namespace
 
-Result<ItemId> GraphBackend::anlegen(const Neuanlage& anlage, const std::string& pfad, const Json& json,
-                                     std::string_view name, const Suche& frueheres) {
-  const std::lock_guard allein(anlegen_);
-  if (anlage.wiederholt)
-    if (auto id = TRY(zweifel_.suchen(anlage.marke, frueheres))) return std::move(*id);
-  if (auto id = kennung(TRY(zweifel_.merken(anlage.marke, zugang_.schreiben("POST", pfad, json)))))
-    return std::move(*id);
-  zweifel_.offen(anlage.marke);
+Result<ItemId> GraphBackend::anlegen(const Neuanlage& anlage, std::string_view name, const Suche& frueheres,
+                                     const Suche& machen) {
+  if (auto id = TRY(zweifel_.einmal(anlage, frueheres, machen))) return std::move(*id);
   return std::unexpected(Error::protocol("Graph hat " + std::string(name) + " ohne Kennung bestaetigt."));
 }
 
-Result<ItemId> GraphBackend::mit_marke_anlegen(const Neuanlage& anlage, const std::string& pfad, Json json,
-                                               std::string_view name) {
-  json.set("singleValueExtendedProperties",
-           Json::list({Json::object({{"id", markenfeld}, {"value", anlage.marke}})}));
-  return anlegen(anlage, pfad, json, name, [&]() -> Result<std::optional<ItemId>> {
+Result<ItemId> GraphBackend::mit_marke_anlegen(const Neuanlage& anlage, const std::string& pfad,
+                                               std::string_view name,
+                                               const std::function<Result<Json>()>& inhalt) {
+  const auto frueheres = [&]() -> Result<std::optional<ItemId>> {
     const std::string bedingung = "singleValueExtendedProperties/Any(ep: ep/id eq '" +
                                   std::string(markenfeld) + "' and ep/value eq '" + anlage.marke + "')";
     const Json antwort =
         TRY(zugang_.hole(pfad + "?$select=id&$top=1&$filter=" + base::url_encode(bedingung)));
     const Json& werte = antwort["value"];
     return werte.is_list() && werte.size() > 0 ? kennung(werte.at(0)) : std::nullopt;
+  };
+  return anlegen(anlage, name, frueheres, [&]() -> Result<std::optional<ItemId>> {
+    Json json = TRY(inhalt());
+    json.set("singleValueExtendedProperties",
+             Json::list({Json::object({{"id", markenfeld}, {"value", anlage.marke}})}));
+    return kennung(TRY(zugang_.schreiben("POST", pfad, json)));
   });
+}
+
+// The service cannot move entries of every kind. Their copy stands already, and the original goes.
+Result<ItemId> GraphBackend::umzug_beenden(const std::string& original, const ItemId& kopie,
+                                           const std::string& pfad_der_kopie) const {
+  const auto geloescht = zugang_.loeschen(original);
+  if (geloescht) return kopie;
+  // Whatever the answer says, the service may have acted, and then the copy is the only one.
+  const auto noch_da = zugang_.hole(original);
+  if (!noch_da && noch_da.error().kind() == ErrorKind::NotFound) return kopie;
+  if (noch_da && !geloescht.error().retry()) (void)zugang_.loeschen(pfad_der_kopie);  // plainly refused
+  return std::unexpected(geloescht.error());
 }
 
 }  // namespace tamrek_graph

@@ -99,16 +99,19 @@ Result<std::vector<Sammelordner>> GraphBackend::task_folders() {
   return listen;
 }
 
-Result<Sammelordner> GraphBackend::task_folder_create(const std::string& name) {
+Result<Sammelordner> GraphBackend::task_folder_create(const std::string& name, const Neuanlage& anlage) {
   if (base::blank(name)) return std::unexpected(Error::other("Ein Ordner braucht einen Namen."));
-  const std::string_view sauber = base::trim(name);
-  const Json antwort = TRY(
-      zugang_.schreiben("POST", zugang_.wurzel() + "/todo/lists", Json::object({{"displayName", sauber}})));
-  const auto id = kennung(antwort);
-  if (!id)
+  auto liste = TRY(zweifel_.einmal(
+      anlage, [&] { return sammelordner_wie(name, task_folders()); },
+      [&]() -> Result<std::optional<Sammelordner>> {
+        return aufgabenliste_aus_json(
+            TRY(zugang_.schreiben("POST", zugang_.wurzel() + "/todo/lists",
+                                  Json::object({{"displayName", base::trim(name)}}))),
+            konto_);
+      }));
+  if (!liste)
     return std::unexpected(Error::protocol("Graph hat die neue Aufgabenliste ohne Kennung bestaetigt."));
-  return Sammelordner{
-      .id = *id, .account = konto_, .name = antwort["displayName"].text_or(sauber), .standard = false};
+  return std::move(*liste);
 }
 
 Result<void> GraphBackend::task_folder_delete(const CollectionId& folder) {
@@ -131,13 +134,22 @@ Result<CollectionId> GraphBackend::liste_von(const Task& task) {
 }
 
 Result<TaskId> GraphBackend::task_create(const Task& task, const Neuanlage& anlage) {
-  const CollectionId liste = TRY(liste_von(task));
-  Json json = aufgabe_nach_json(task, nullptr);
-  json.set("extensions", Json::list({Json::object({{"@odata.type", "microsoft.graph.openTypeExtension"},
-                                                   {"extensionName", markenfeld},
-                                                   {"marke", anlage.marke}})}));
-  return anlegen(anlage, aufgabenpfad(liste), json, "die neue Aufgabe",
-                 [&] { return markierte_aufgabe(liste, task.title, anlage.marke); });
+  return aufgabe_anlegen(anlage, TRY(liste_von(task)), task.title,
+                         [&] { return aufgabe_nach_json(task, nullptr); });
+}
+
+Result<TaskId> GraphBackend::aufgabe_anlegen(const Neuanlage& anlage, const CollectionId& liste,
+                                             const std::string& titel,
+                                             const std::function<Result<Json>()>& inhalt) {
+  return anlegen(
+      anlage, "die neue Aufgabe", [&] { return markierte_aufgabe(liste, titel, anlage.marke); },
+      [&]() -> Result<std::optional<TaskId>> {
+        Json json = TRY(inhalt());
+        json.set("extensions", Json::list({Json::object({{"@odata.type", "microsoft.graph.openTypeExtension"},
+                                                         {"extensionName", markenfeld},
+                                                         {"marke", anlage.marke}})}));
+        return kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(liste), json)));
+      });
 }
 
 // Lists don't show the marks, so those are asked for that could be it.
@@ -168,44 +180,62 @@ Result<void> GraphBackend::task_delete(const Task& task) {
   return zugang_.loeschen(aufgabenpfad(TRY(liste_von(task)), task.id));
 }
 
-// The service cannot move tasks either. The copy takes along what the program itself does not know: text,
-// importance, reminder, recurrence, steps and links.
-Result<TaskId> GraphBackend::task_move(const Task& task, const CollectionId& target) {
-  if (target.empty()) return std::unexpected(Error::other("Ohne Zielordner laesst sich nichts verschieben."));
-  const CollectionId liste = TRY(liste_von(task));
-  if (liste == target) return task.id;
-
-  const std::string hier = aufgabenpfad(liste, task.id);
-  const Json original = TRY(zugang_.hole(hier));
+// All that a new task takes over from another one, also what this program does not know: text, importance,
+// reminder and recurrence.
+Result<Json> GraphBackend::aufgabenkopie(const std::string& pfad) const {
+  const Json original = TRY(zugang_.hole(pfad));
   if (original["hasAttachments"].boolean().value_or(false))
     return std::unexpected(Error::unsupported(
-        "Die Aufgabe „" + task.title +
+        "Die Aufgabe „" + original["title"].text_or() +
         "“ hat Anhänge, die Microsoft 365 nicht in eine andere Liste mitnimmt. Sie bleibt, "
         "wo sie ist."));
-  std::vector<std::pair<std::string, Json>> teile;
-  for (const auto& [sammlung, felder] : aufgabenteile)
-    for (const Json& json : TRY(zugang_.alle_seiten(hier + sammlung))) {
-      Json teil = Json::object();
-      for (const char* feld : felder)
-        if (!json[feld].is_null()) teil.set(feld, json[feld]);
-      teile.emplace_back(sammlung, std::move(teil));
-    }
-
   Json kopie = Json::object();
   for (const auto& [key, wert] : original.members())
     if (!ist_vom_dienst(key)) kopie.set(key, wert);
-  const auto neu = kennung(TRY(zugang_.schreiben("POST", aufgabenpfad(target), kopie)));
-  if (!neu) return std::unexpected(Error::protocol("Graph hat die neue Aufgabe ohne Kennung bestaetigt."));
-  const std::string dort = aufgabenpfad(target, *neu);
-  const auto fertigstellen = [&]() -> Result<void> {
-    for (const auto& [sammlung, teil] : teile) TRY(zugang_.schreiben("POST", dort + sammlung, teil));
-    return zugang_.loeschen(hier);
-  };
-  if (auto fertig = fertigstellen(); !fertig) {
-    (void)zugang_.loeschen(dort);  // half a copy is worse than none
-    return std::unexpected(std::move(fertig).error());
+  return kopie;
+}
+
+// Steps and links, which no task brings along. An earlier attempt may have copied some of them.
+Result<void> GraphBackend::aufgabenteile_kopieren(const std::string& von, const std::string& nach) const {
+  for (const auto& [sammlung, felder] : aufgabenteile) {
+    const auto hier = zugang_.alle_seiten(von + sammlung);
+    // The original goes last: then an earlier attempt has copied all of it.
+    if (!hier && hier.error().kind() == ErrorKind::NotFound) return {};
+    if (!hier) return std::unexpected(hier.error());
+    if (hier->empty()) continue;
+    std::vector<std::string> dort;
+    for (const Json& json : TRY(zugang_.alle_seiten(nach + sammlung)))
+      dort.push_back(json["displayName"].text_or());
+    for (const Json& json : *hier) {
+      if (const auto da = std::ranges::find(dort, json["displayName"].text_or()); da != dort.end()) {
+        dort.erase(da);
+        continue;
+      }
+      Json teil = Json::object();
+      for (const char* feld : felder)
+        if (!json[feld].is_null()) teil.set(feld, json[feld]);
+      TRY(zugang_.schreiben("POST", nach + sammlung, teil));
+    }
   }
-  return *neu;
+  return {};
+}
+
+// The service cannot move tasks either.
+Result<TaskId> GraphBackend::task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) {
+  if (target.empty()) return std::unexpected(Error::other("Ohne Zielordner laesst sich nichts verschieben."));
+  const CollectionId liste = TRY(liste_von(task));
+  if (liste == target) return task.id;
+  const std::string hier = aufgabenpfad(liste, task.id);
+  std::string titel = task.title;  // an earlier copy has the one that the provider knew
+  if (umzug.wiederholt)
+    if (const auto original = zugang_.hole(hier)) titel = (*original)["title"].text_or(titel);
+  const TaskId neu = TRY(aufgabe_anlegen(umzug, target, titel, [&] { return aufgabenkopie(hier); }));
+  const std::string dort = aufgabenpfad(target, neu);
+  if (const auto kopiert = aufgabenteile_kopieren(hier, dort); !kopiert) {
+    if (!umzug.wiederholt) (void)zugang_.loeschen(dort);  // half a copy is worse than none
+    return std::unexpected(kopiert.error());
+  }
+  return umzug_beenden(hier, neu, dort);
 }
 
 }  // namespace tamrek_graph

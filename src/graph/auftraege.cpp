@@ -112,13 +112,17 @@ Result<void> GraphBackend::folder_empty(const FolderId& folder) {
   return {};
 }
 
-Result<Folder> GraphBackend::folder_create(const std::string& name, const std::optional<FolderId>& parent) {
+Result<Folder> GraphBackend::folder_create(const std::string& name, const std::optional<FolderId>& parent,
+                                           const Neuanlage& anlage) {
   if (base::blank(name)) return std::unexpected(Error::other("Ein Ordner braucht einen Namen."));
   const std::string pfad =
-      zugang_.wurzel() + "/mailFolders" + (parent ? "/" + *parent + "/childFolders" : std::string());
-  const Json antwort =
-      TRY(zugang_.schreiben("POST", pfad, Json::object({{"displayName", base::trim(name)}})));
-  auto ordner = folder_aus_json(antwort, konto_);
+      zugang_.wurzel() + "/mailFolders" + (parent ? "/" + segment(*parent) + "/childFolders" : std::string());
+  auto ordner = TRY(zweifel_.einmal(
+      anlage, [&] { return ordner_wie(name, parent); },
+      [&]() -> Result<std::optional<Folder>> {
+        return folder_aus_json(
+            TRY(zugang_.schreiben("POST", pfad, Json::object({{"displayName", base::trim(name)}}))), konto_);
+      }));
   if (!ordner)
     return std::unexpected(
         Error::protocol("Ordner anlegen: Graph hat geantwortet, aber ohne Kennung fuer den neuen Ordner."));

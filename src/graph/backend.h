@@ -49,14 +49,15 @@ public:
   // auftraege.cpp
   Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override;
   Result<void> folder_empty(const FolderId& folder) override;
-  Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent) override;
+  Result<Folder> folder_create(const std::string& name, const std::optional<FolderId>& parent,
+                               const Neuanlage& anlage) override;
 
   // anhaenge.cpp
   Result<AnhangInhalt> attachment(const ItemId& message, const std::string& attachment) override;
 
   // regeln.cpp
   Result<std::vector<Regel>> rules() override;
-  Result<void> rule_create(const NeueRegel& regel) override;
+  Result<void> rule_create(const NeueRegel& regel, const Neuanlage& anlage) override;
   Result<void> rule_delete(const std::string& id) override;
   Result<Abwesenheit> abwesenheit() override;
   Result<void> abwesenheit_setzen(const Abwesenheit& abwesenheit) override;
@@ -68,7 +69,8 @@ public:
   Result<std::optional<CalendarEvent>> event_by_id(const ItemId& event) override;
   Result<void> event_delete(const ItemId& event) override;
   Result<void> einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
-                                     const std::optional<std::string>& kommentar, bool senden) override;
+                                     const std::optional<std::string>& kommentar, bool senden,
+                                     const Neuanlage& anlage) override;
 
   // kontakte.cpp
   Result<std::vector<Contact>> contacts() override;
@@ -77,8 +79,8 @@ public:
   Result<ItemId> contact_create(const Contact& contact, const Neuanlage& anlage) override;
   Result<Contact> contact_save(const Contact& contact, const Contact& vorher) override;
   Result<void> contact_delete(const ItemId& contact, const CollectionId& folder) override;
-  Result<ItemId> contact_move(const ItemId& contact, const CollectionId& from,
-                              const CollectionId& to) override;
+  Result<ItemId> contact_move(const Contact& contact, const CollectionId& target,
+                              const Neuanlage& umzug) override;
 
   // aufgaben.cpp
   Result<std::vector<Task>> tasks() override;
@@ -86,9 +88,9 @@ public:
   Result<Task> task_save(const Task& task, const Task& vorher) override;
   Result<void> task_delete(const Task& task) override;
   Result<std::vector<Sammelordner>> task_folders() override;
-  Result<Sammelordner> task_folder_create(const std::string& name) override;
+  Result<Sammelordner> task_folder_create(const std::string& name, const Neuanlage& anlage) override;
   Result<void> task_folder_delete(const CollectionId& folder) override;
-  Result<TaskId> task_move(const Task& task, const CollectionId& target) override;
+  Result<TaskId> task_move(const Task& task, const CollectionId& target, const Neuanlage& umzug) override;
 
   // notizen.cpp; there are no folders of notes
   Result<std::vector<Note>> notes() override;
@@ -100,10 +102,12 @@ public:
 private:
   // anlegen.cpp
   using Suche = std::function<Result<std::optional<ItemId>>()>;
-  Result<ItemId> anlegen(const Neuanlage& anlage, const std::string& pfad, const base::Json& json,
-                         std::string_view name, const Suche& frueheres);
-  Result<ItemId> mit_marke_anlegen(const Neuanlage& anlage, const std::string& pfad, base::Json json,
-                                   std::string_view name);
+  Result<ItemId> anlegen(const Neuanlage& anlage, std::string_view name, const Suche& frueheres,
+                         const Suche& machen);
+  Result<ItemId> mit_marke_anlegen(const Neuanlage& anlage, const std::string& pfad, std::string_view name,
+                                   const std::function<Result<base::Json>()>& inhalt);
+  Result<ItemId> umzug_beenden(const std::string& original, const ItemId& kopie,
+                               const std::string& pfad_der_kopie) const;
 
   Result<std::string> ordnerstand(const CollectionId& ordner,
                                   const std::stop_token& stop) const;  // horchen.cpp
@@ -138,11 +142,17 @@ private:
   Result<std::optional<ItemId>> angelegter_termin(const std::string& marke) const;
   std::string ereignispfad(const ItemId& message) const;  // a message with its appointment
 
+  Result<base::Json> kontaktkopie(const std::string& pfad) const;  // kontakte.cpp
+
   std::string notizpfad(const ItemId& note = "") const;  // notizen.cpp
 
   // aufgaben.cpp
   Result<std::vector<Task>> aufgaben(const CollectionId& liste) const;
   Result<CollectionId> liste_von(const Task& task);
+  Result<TaskId> aufgabe_anlegen(const Neuanlage& anlage, const CollectionId& liste, const std::string& titel,
+                                 const std::function<Result<base::Json>()>& inhalt);
+  Result<base::Json> aufgabenkopie(const std::string& pfad) const;
+  Result<void> aufgabenteile_kopieren(const std::string& von, const std::string& nach) const;
   Result<std::optional<TaskId>> markierte_aufgabe(const CollectionId& liste, const std::string& titel,
                                                   const std::string& marke) const;
   std::string aufgabenpfad(const CollectionId& liste, const TaskId& id = "") const;
@@ -156,7 +166,7 @@ private:
   std::map<CollectionId, std::string> staende_;  // of the folders that are watched
 
   // Drafts and mails go up one at a time, so that each token is looked at and settled as one step.
-  std::mutex hochladen_, anlegen_;
+  std::mutex hochladen_;
   std::set<std::string> hochgeladen_;  // client tokens
   Sendezweifel zweifel_;
 };

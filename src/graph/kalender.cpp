@@ -114,18 +114,35 @@ std::string GraphBackend::ereignispfad(const ItemId& message) const {
 }
 
 Result<void> GraphBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
-                                                 const std::optional<std::string>& kommentar, bool senden) {
-  const Json nachricht = TRY(zugang_.hole(ereignispfad(message), zeiten_in_utc));
-  if (nachricht["meetingMessageType"].text_or() != "meetingRequest")
-    return std::unexpected(Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
-  const std::string* termin = nachricht["event"]["id"].text();
-  if (!termin)
-    return std::unexpected(Error::protocol("Die Besprechungsanfrage enthält keinen Kalendereintrag."));
-
-  static constexpr const char* verben[] = {"accept", "tentativelyAccept", "decline"};
-  TRY(zugang_.schreiben(
-      "POST", zugang_.wurzel() + "/events/" + segment(*termin) + "/" + verben[static_cast<size_t>(antwort)],
-      Json::object({{"comment", senden ? kommentar.value_or("") : ""}, {"sendResponse", senden}})));
+                                                 const std::optional<std::string>& kommentar, bool senden,
+                                                 const Neuanlage& anlage) {
+  struct Weg {
+    const char* verb;
+    Zusage danach;
+  };
+  static constexpr Weg wege[] = {
+      {"accept", Zusage::zugesagt}, {"tentativelyAccept", Zusage::vorbehalt}, {"decline", Zusage::abgesagt}};
+  const Weg weg = wege[static_cast<size_t>(antwort)];
+  const auto lesen = [&] { return zugang_.hole(ereignispfad(message), zeiten_in_utc); };
+  TRY(zweifel_.einmal(
+      anlage,
+      [&]() -> Result<std::optional<Zusage>> {
+        const Json nachricht = TRY(lesen());
+        return zusage_aus_json(nachricht["event"]) == weg.danach ? std::optional(weg.danach) : std::nullopt;
+      },
+      [&]() -> Result<std::optional<Zusage>> {
+        const Json nachricht = TRY(lesen());
+        if (nachricht["meetingMessageType"].text_or() != "meetingRequest")
+          return std::unexpected(
+              Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
+        const std::string* termin = nachricht["event"]["id"].text();
+        if (!termin)
+          return std::unexpected(Error::protocol("Die Besprechungsanfrage enthält keinen Kalendereintrag."));
+        TRY(zugang_.schreiben(
+            "POST", zugang_.wurzel() + "/events/" + segment(*termin) + "/" + weg.verb,
+            Json::object({{"comment", senden ? kommentar.value_or("") : ""}, {"sendResponse", senden}})));
+        return weg.danach;
+      }));
   return {};
 }
 

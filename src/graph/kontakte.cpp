@@ -79,8 +79,8 @@ Result<std::vector<Sammelordner>> GraphBackend::contact_folders() {
 }
 
 Result<ItemId> GraphBackend::contact_create(const Contact& contact, const Neuanlage& anlage) {
-  return mit_marke_anlegen(anlage, kontakte_pfad(zugang_, contact.collection), kontakt_nach_json(contact),
-                           "den neuen Kontakt");
+  return mit_marke_anlegen(anlage, kontakte_pfad(zugang_, contact.collection), "den neuen Kontakt",
+                           [&] { return kontakt_nach_json(contact); });
 }
 
 Result<Contact> GraphBackend::contact_save(const Contact& contact, const Contact& vorher) {
@@ -100,35 +100,28 @@ Result<void> GraphBackend::contact_delete(const ItemId& contact, const Collectio
   return zugang_.loeschen(kontakt_pfad(zugang_, folder, contact));
 }
 
-// The service cannot move contacts: the copy comes first, so that nothing is lost when a step fails.
-Result<ItemId> GraphBackend::contact_move(const ItemId& contact, const CollectionId& from,
-                                          const CollectionId& to) {
-  if (from == to) return contact;
-  const std::string hier = kontakt_pfad(zugang_, from, contact);
-  const auto bild = zugang_.hole(hier + "/photo");
-  if (bild)
-    return std::unexpected(Error::unsupported(
-        "Der Kontakt " + contact +
-        " hat ein Bild. Microsoft Graph kann Kontakte nicht verschieben; der Ersatzweg — im Zielordner "
-        "anlegen, im Ursprung loeschen — wuerde das Bild verlieren. QXV Vemra verschiebt ihn deshalb "
-        "nicht."));
-  if (bild.error().kind() != ErrorKind::NotFound) return std::unexpected(bild.error());
-
-  const Json json = TRY(zugang_.hole(hier));
+Result<Json> GraphBackend::kontaktkopie(const std::string& pfad) const {
+  const auto bild = zugang_.hole(pfad + "/photo");
+  if (!bild && bild.error().kind() != ErrorKind::NotFound) return std::unexpected(bild.error());
+  Json json = TRY(zugang_.hole(pfad));
   if (!json.is_object())
     return std::unexpected(
         Error::protocol("Der Kontakt kam nicht als Objekt zurueck; es gibt nichts zu kopieren."));
-  const auto neu = kennung(TRY(zugang_.schreiben("POST", kontakte_pfad(zugang_, to), kopierrumpf(json))));
-  if (!neu)
-    return std::unexpected(
-        Error::protocol("Graph hat die Kopie ohne Kennung bestaetigt; der Kontakt bleibt, wo er war."));
-  const auto geloescht = zugang_.schreiben("DELETE", hier);
-  if (!geloescht)
-    return std::unexpected(Error::other("Der Kontakt steht jetzt zweimal da: im Zielordner als " + *neu +
-                                        ", und im Ursprung, weil das Loeschen dort scheiterte (" +
-                                        geloescht.error().text() +
-                                        "). Bitte im Ursprungsordner von Hand loeschen."));
-  return *neu;
+  if (bild)
+    return std::unexpected(Error::unsupported("Der Kontakt „" + json["displayName"].text_or() +
+                                              "“ hat ein Bild, das Microsoft 365 nicht in ein anderes "
+                                              "Adressbuch mitnimmt. Er bleibt, wo er ist."));
+  return kopierrumpf(json);
+}
+
+// The service cannot move contacts: the copy comes first, so that nothing is lost when a step fails.
+Result<ItemId> GraphBackend::contact_move(const Contact& contact, const CollectionId& target,
+                                          const Neuanlage& umzug) {
+  if (contact.collection == target) return contact.id;
+  const std::string hier = kontakt_pfad(zugang_, contact.collection, contact.id);
+  const ItemId neu = TRY(mit_marke_anlegen(umzug, kontakte_pfad(zugang_, target), "die Kopie des Kontakts",
+                                           [&] { return kontaktkopie(hier); }));
+  return umzug_beenden(hier, neu, kontakt_pfad(zugang_, target, neu));
 }
 
 }  // namespace tamrek_graph

@@ -48,16 +48,21 @@ Result<std::vector<Regel>> GraphBackend::rules() {
   return regeln;
 }
 
-Result<void> GraphBackend::rule_create(const NeueRegel& regel) {
-  const Json absender = Json::object({{"emailAddress", Json::object({{"address", regel.von}})}});
-  TRY(zugang_.schreiben("POST", zugang_.wurzel() + regelpfad,
-                        Json::object({
-                            {"displayName", regel.name},
-                            {"sequence", 1},
-                            {"isEnabled", true},
-                            {"conditions", Json::object({{"fromAddresses", Json::list({absender})}})},
-                            {"actions", Json::object({{"moveToFolder", regel.ziel}})},
-                        })));
+Result<void> GraphBackend::rule_create(const NeueRegel& regel, const Neuanlage& anlage) {
+  TRY(zweifel_.einmal(
+      anlage, [&] { return regel_wie(regel); },
+      [&]() -> Result<std::optional<Regel>> {
+        const Json absender = Json::object({{"emailAddress", Json::object({{"address", regel.von}})}});
+        TRY(zugang_.schreiben("POST", zugang_.wurzel() + regelpfad,
+                              Json::object({
+                                  {"displayName", regel.name},
+                                  {"sequence", 1},
+                                  {"isEnabled", true},
+                                  {"conditions", Json::object({{"fromAddresses", Json::list({absender})}})},
+                                  {"actions", Json::object({{"moveToFolder", regel.ziel}})},
+                              })));
+        return std::nullopt;
+      }));
   return {};
 }
 

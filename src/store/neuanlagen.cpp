@@ -84,6 +84,21 @@ Result<void> Store::neuanlage_geklaert(std::string_view marke, std::string_view 
       marke, lauf(), eintrag, id);
 }
 
+Result<void> Store::neuanlage_vergessen(std::string_view marke) {
+  return db_->run("DELETE FROM neuanlagen WHERE marke = ?1", marke);
+}
+
+Result<std::vector<tamrek_core::Neuanlage>> Store::neuanlagen_offen(std::string_view account,
+                                                                    std::string_view anfang) {
+  std::vector<tamrek_core::Neuanlage> offene;
+  for (auto& [marke, stand] : TRY(db_->all<Frueheres>(
+           "SELECT marke, stand FROM neuanlagen WHERE account = ?1 AND erledigt IS NULL AND "
+           "substr(stand, 1, length(?2)) = ?2 ORDER BY nr",
+           account, anfang)))
+    offene.push_back({.marke = std::move(marke), .wiederholt = true, .stand = std::move(stand)});
+  return offene;
+}
+
 Result<std::optional<std::string>> Store::neuanlage_erledigt(std::string_view account,
                                                              std::string_view formular,
                                                              std::string_view eintrag) {

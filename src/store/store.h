@@ -216,9 +216,9 @@ public:
   Result<bool> outbox_verwerfen_falls_offen(std::string_view client_token);  // and nobody carries it out
   Result<void> outbox_zuruecksetzen(std::string_view client_token);
 
-  // ---- new entries whose answer may get lost. The mark is on disk before the provider is asked, and the
-  // same entry gets the same one until its outcome is known. `eintrag` is all that the user entered. The same
-  // `formular` gets the same mark whatever it holds, also after a new start of the program.
+  // ---- what is made or moved while its answer may get lost. The mark is on disk before the provider is
+  // asked, and the same entry gets the same one until its outcome is known. `eintrag` is all that the user
+  // entered. The same `formular` gets the same mark whatever it holds, also after a new start of the program.
   Result<tamrek_core::Neuanlage> neuanlage_beginnen(std::string_view account, std::string_view eintrag,
                                                     const std::optional<std::string>& formular = {});
   // Whether this form was saved before, however that ended.
@@ -230,6 +230,10 @@ public:
   // `id`: of what a form has made or changed.
   Result<void> neuanlage_geklaert(std::string_view marke, std::string_view eintrag = {},
                                   std::string_view id = {});
+  Result<void> neuanlage_vergessen(std::string_view marke);  // nothing of it is left at the provider
+  // Those without an outcome whose `eintrag` begins like this.
+  Result<std::vector<tamrek_core::Neuanlage>> neuanlagen_offen(std::string_view account,
+                                                               std::string_view anfang);
   // That id, when the form held just this and all was well.
   Result<std::optional<std::string>> neuanlage_erledigt(std::string_view account, std::string_view formular,
                                                         std::string_view eintrag);

@@ -16,8 +16,8 @@ using postfach::anna;
 // A data directory of its own for each test.
 class Verzeichnis {
 public:
-  Verzeichnis() {
-    std::string vorlage = (std::filesystem::temp_directory_path() / "tamrek-kern-XXXXXX").string();
+  explicit Verzeichnis(const std::filesystem::path& wo = std::filesystem::temp_directory_path()) {
+    std::string vorlage = (wo / "tamrek-kern-XXXXXX").string();
     pfad = ::mkdtemp(vorlage.data());
   }
   ~Verzeichnis() {

@@ -121,11 +121,11 @@ TEST(Nachrichten, EineEinladungZeigtTerminUndAntwort) {
   const Message neuer_ort = einladung(1);
   EXPECT_EQ(std::get<AnlassTermin>(*neuer_ort.anlass).einladung, Einladungsart::aktualisierung);
 
-  OK(postfach->einladung_beantworten(neuer_ort.id, Einladungsantwort::vorlaeufig, "Mal sehen", true));
+  OK(postfach->einladung_beantworten(neuer_ort.id, Einladungsantwort::vorlaeufig, "Mal sehen", true, {"m"}));
   EXPECT_EQ(std::get<AnlassTermin>(*einladung(0).anlass).zusage, Zusage::vorbehalt);
   EXPECT_EQ(bernd.count("inbox"), 1u);
   const ItemId brief = ex.anna.deliver("b@x.example", "Keine Einladung", "Text");
-  EXPECT_EQ(postfach->einladung_beantworten(brief, Einladungsantwort::zusagen, {}, true).error().text(),
+  EXPECT_EQ(postfach->einladung_beantworten(brief, Einladungsantwort::zusagen, {}, true, {"m"}).error().text(),
             "Diese Nachricht ist keine beantwortbare Besprechungsanfrage.");
 }
 

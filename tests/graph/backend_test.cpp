@@ -10,6 +10,7 @@ using namespace tamrek_graph;
 using probe::json;
 using probe::Skript;
 using server::Fault;
+using testing::Each;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -51,11 +52,12 @@ TEST(Transport, ARefusedTokenIsRenewedOnceAndTheRequestRepeated) {
                                                                 : json(R"({"error":{}})", 401);
   });
   dienst.token->letzte = 2;
-  EXPECT_TRUE(dienst.backend.folder_create("Neu", std::nullopt) || dienst.http.log().back().status == 200);
+  EXPECT_TRUE(dienst.backend.folder_create("Neu", std::nullopt, {"m"}) ||
+              dienst.http.log().back().status == 200);
   EXPECT_EQ(dienst.http.log().size(), 2);
   EXPECT_EQ(dienst.http.log()[0].body, dienst.http.log()[1].body);
   dienst.token->nummer = dienst.token->letzte = 3;
-  EXPECT_EQ(dienst.backend.folder_create("Neu", std::nullopt).error().kind(), ErrorKind::Auth);
+  EXPECT_EQ(dienst.backend.folder_create("Neu", std::nullopt, {"m"}).error().kind(), ErrorKind::Auth);
   EXPECT_EQ(dienst.http.log().size(), 3);
 }
 
@@ -211,8 +213,9 @@ TEST(Aufgaben, MovingTakesAlongWhatTheProgramDoesNotKnow) {
   std::string kopie;
   Skript dienst([&](const server::Request& request) {
     if (request.method == "POST") return kopie += request.body, json(R"({"id":"neu"})", 201);
-    if (request.path.ends_with("/checklistItems"))
+    if (request.path.ends_with("/alt/checklistItems"))
       return json(R"({"value":[{"id":"1","displayName":"Anfangen","isChecked":true}]})");
+    if (request.path.ends_with("/checklistItems")) return json(R"({"value":[]})");
     if (request.path.ends_with("/linkedResources")) return json(R"({"value":[]})");
     if (request.method == "DELETE") return json("", 204);
     return json(R"({"@odata.etag":"W/1","id":"alt","title":"Alt","status":"inProgress","importance":"high",
@@ -220,33 +223,26 @@ TEST(Aufgaben, MovingTakesAlongWhatTheProgramDoesNotKnow) {
   });
   Task aufgabe{.id = "alt", .account = "konto", .title = "Neu"};
   aufgabe.collection = "l1";
-  EXPECT_EQ(dienst.backend.task_move(aufgabe, "l1"), "alt");
+  EXPECT_EQ(dienst.backend.task_move(aufgabe, "l1", {"m"}), "alt");
   EXPECT_TRUE(dienst.http.log().empty());
-  EXPECT_EQ(dienst.backend.task_move(aufgabe, "l2"), "neu");
-  EXPECT_EQ(kopie, R"({"body":{"content":"Notiz"},"importance":"high","status":"inProgress","title":"Alt"})"
-                   R"({"displayName":"Anfangen","isChecked":true})");
+  EXPECT_EQ(dienst.backend.task_move(aufgabe, "l2", {"m"}), "neu");
+  EXPECT_THAT(kopie, StartsWith(R"({"body":{"content":"Notiz"},"extensions":[)"));
+  EXPECT_THAT(kopie, HasSubstr(R"(],"importance":"high","status":"inProgress","title":"Alt"})"));
+  EXPECT_THAT(kopie, EndsWith(R"({"displayName":"Anfangen","isChecked":true})"));
   EXPECT_THAT(
       dienst.anfragen(),
-      ElementsAre("GET /me/todo/lists/l1/tasks/alt", "GET /me/todo/lists/l1/tasks/alt/checklistItems",
-                  "GET /me/todo/lists/l1/tasks/alt/linkedResources", "POST /me/todo/lists/l2/tasks",
-                  "POST /me/todo/lists/l2/tasks/neu/checklistItems", "DELETE /me/todo/lists/l1/tasks/alt"));
+      ElementsAre("GET /me/todo/lists/l1/tasks/alt", "POST /me/todo/lists/l2/tasks",
+                  "GET /me/todo/lists/l1/tasks/alt/checklistItems",
+                  "GET /me/todo/lists/l2/tasks/neu/checklistItems",
+                  "POST /me/todo/lists/l2/tasks/neu/checklistItems",
+                  "GET /me/todo/lists/l1/tasks/alt/linkedResources", "DELETE /me/todo/lists/l1/tasks/alt"));
 }
 
-TEST(Kontakte, MovingCopiesFirstAndKeepsPhotos) {
-  bool bild = true;
-  Skript dienst([&](const server::Request& request) {
-    if (request.path.ends_with("/photo")) return json("{}", bild ? 200 : 404);
-    if (request.method == "POST") return json(R"({"id":"neu"})", 201);
-    if (request.method == "DELETE") return json("", 500);
-    return json(R"({"id":"k","changeKey":"1","@odata.etag":"1","displayName":"Eva"})");
-  });
-  EXPECT_THAT(dienst.backend.contact_move("k", "", "o").error().text(),
-              StartsWith("Nicht unterstützt: Der Kontakt k hat ein Bild."));
-  EXPECT_EQ(dienst.http.log().size(), 1);
-  bild = false;
-  EXPECT_THAT(dienst.backend.contact_move("k", "", "o").error().text(),
-              HasSubstr("zweimal da: im Zielordner als neu"));
-  EXPECT_EQ(dienst.http.log()[3].body, R"({"displayName":"Eva"})");
+TEST(Kontakte, MovingRefusesToLoseAPhoto) {
+  Skript dienst([&](const server::Request&) { return json(R"({"id":"k","displayName":"Eva"})"); });
+  EXPECT_THAT(dienst.backend.contact_move({.id = "k"}, "o", {"m"}).error().text(),
+              StartsWith("Nicht unterstützt: Der Kontakt „Eva“ hat ein Bild"));
+  EXPECT_THAT(dienst.anfragen(), Each(StartsWith("GET ")));
 }
 
 }  // namespace

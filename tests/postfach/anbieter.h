@@ -20,10 +20,10 @@ public:
 
   std::unique_ptr<Backend> backend(const std::string& adresse = anna) const {
     auto uebergang = tamrek_ews::HttpUebergang::neu(http.url() + "/EWS/Exchange.asmx", adresse, "geheim");
-    return tamrek_ews::EwsBackend::neu(
-        std::move(uebergang), adresse,
-        {.zeitzone = "Europe/Berlin", .unsichtbar = std::chrono::milliseconds(200)});
+    return tamrek_ews::EwsBackend::neu(std::move(uebergang), adresse,
+                                       {.zeitzone = "Europe/Berlin", .unsichtbar = unsichtbar});
   }
+  std::chrono::milliseconds unsichtbar{200};  // how long the program thinks that a sent mail may be so
 
   static constexpr const char* sendet = "SendItem";  // the request that brings a mail on its way
   static constexpr const char* legt_an = "CreateItem";
@@ -51,9 +51,9 @@ public:
         std::make_shared<Zeichen>(anmeldung->issue(adresse)), http.url() + "/v1.0");
     return std::make_unique<tamrek_graph::GraphBackend>(
         std::move(transport), adresse, std::nullopt,
-        tamrek_graph::Einstellungen{.zeitzone = "Europe/Berlin",
-                                    .unsichtbar = std::chrono::milliseconds(200)});
+        tamrek_graph::Einstellungen{.zeitzone = "Europe/Berlin", .unsichtbar = unsichtbar});
   }
+  std::chrono::milliseconds unsichtbar{200};
 
   static constexpr const char* sendet = "sendMail";
   static constexpr const char* legt_an = "POST /";

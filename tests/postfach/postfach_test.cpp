@@ -136,7 +136,8 @@ TYPED_TEST(Postfach, AendertVerschiebtUndLoescht) {
   EXPECT_THAT(danach.kategorien, ElementsAre("Rot", "Grün"));
   EXPECT_EQ(this->box.items("inbox").at(0).properties.at("0x1081"), "102");
 
-  const Folder ziel = OK(this->backend->folder_create(" Projekte ", this->ordner(FolderRole::inbox).id));
+  const Folder ziel =
+      OK(this->backend->folder_create(" Projekte ", this->ordner(FolderRole::inbox).id, {"m"}));
   EXPECT_EQ(ziel.name, "Projekte");
   EXPECT_EQ(ziel.parent, this->ordner(FolderRole::inbox).id);
   const MutationResult verschoben = this->tun(Move{id, ziel.id});
@@ -149,7 +150,7 @@ TYPED_TEST(Postfach, AendertVerschiebtUndLoescht) {
   EXPECT_FALSE(gemischt[0].ok || gemischt[0].retry);
   EXPECT_TRUE(gemischt[1].ok) << gemischt[1].text;
 
-  OK(this->backend->folder_create("Innen", ziel.id));
+  OK(this->backend->folder_create("Innen", ziel.id, {"m"}));
   ASSERT_TRUE(this->backend->folder_empty(ziel.id));
   for (const Folder& ordner : OK(this->backend->folders())) {
     EXPECT_NE(ordner.parent, ziel.id) << ordner.name;
@@ -245,7 +246,7 @@ TYPED_TEST(Postfach, FuehrtTermineUndBeantwortetEinladungen) {
   EXPECT_EQ(anlass(), (AnlassTermin{termin.beginn_ms, termin.ende_ms, "Raum 1", Einladungsart::anfrage,
                                     Zusage::offen}));
   const auto beantwortet =
-      this->backend->einladung_beantworten(einladung, Einladungsantwort::zusagen, "Gern", true);
+      this->backend->einladung_beantworten(einladung, Einladungsantwort::zusagen, "Gern", true, {"m"});
   ASSERT_TRUE(beantwortet) << beantwortet.error().text();
 
   ASSERT_TRUE(bernd->event_delete(termin.id));
@@ -376,7 +377,7 @@ TYPED_TEST(Postfach, FuehrtKontakte) {
 }
 
 TYPED_TEST(Postfach, FuehrtAufgabenInOrdnern) {
-  const Sammelordner ordner = OK(this->backend->task_folder_create(" Haus "));
+  const Sammelordner ordner = OK(this->backend->task_folder_create(" Haus ", {"m"}));
   EXPECT_EQ(ordner.name, "Haus");
   Task aufgabe;
   aufgabe.title = "Anrufen";
@@ -386,7 +387,7 @@ TYPED_TEST(Postfach, FuehrtAufgabenInOrdnern) {
   EXPECT_EQ(aufgabe.due_at, *zeit::zeit_aus_iso("2030-05-02T00:00:00Z"));
   EXPECT_FALSE(aufgabe.completed);
 
-  OK(this->backend->task_move(aufgabe, ordner.id));
+  OK(this->backend->task_move(aufgabe, ordner.id, {"m"}));
   aufgabe = OK(this->backend->tasks()).at(0);
   EXPECT_EQ(aufgabe.collection, ordner.id);
   EXPECT_EQ(this->backend->task_folder_delete(ordner.id).error().text(),
@@ -417,8 +418,8 @@ TYPED_TEST(Postfach, FuehrtNotizen) {
 }
 
 TYPED_TEST(Postfach, StelltRegelnUndAbwesenheitEin) {
-  const FolderId archiv = OK(this->backend->folder_create("Archiv 2", std::nullopt)).id;
-  ASSERT_TRUE(this->backend->rule_create({"Kunde", "bernd@kunde.example", archiv}));
+  const FolderId archiv = OK(this->backend->folder_create("Archiv 2", std::nullopt, {"m"})).id;
+  ASSERT_TRUE(this->backend->rule_create({"Kunde", "bernd@kunde.example", archiv}, {"m"}));
   const auto regeln = OK(this->backend->rules());
   ASSERT_THAT(regeln, SizeIs(1));
   EXPECT_TRUE(regeln[0].aktiv);

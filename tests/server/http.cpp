@@ -73,14 +73,12 @@ std::string gzip(const std::string& text) {
   return out;
 }
 
-constexpr std::pair<std::string_view, Fault::Kind> fault_names[] = {{"delay", Fault::Kind::delay},
-                                                                    {"refuse", Fault::Kind::refuse},
-                                                                    {"lose", Fault::Kind::lose},
-                                                                    {"hang_up", Fault::Kind::hang_up},
-                                                                    {"cut", Fault::Kind::cut},
-                                                                    {"dribble", Fault::Kind::dribble},
-                                                                    {"substitute", Fault::Kind::substitute},
-                                                                    {"flood", Fault::Kind::flood}};
+constexpr std::pair<std::string_view, Fault::Kind> fault_names[] = {
+    {"delay", Fault::Kind::delay},     {"refuse", Fault::Kind::refuse},
+    {"fail", Fault::Kind::fail},       {"lose", Fault::Kind::lose},
+    {"hang_up", Fault::Kind::hang_up}, {"cut", Fault::Kind::cut},
+    {"dribble", Fault::Kind::dribble}, {"substitute", Fault::Kind::substitute},
+    {"flood", Fault::Kind::flood}};
 
 }  // namespace
 
@@ -310,18 +308,19 @@ struct HttpServer::Inner {
     if (fault && fault->kind == Kind::delay && !pause(fault->duration)) return false;
 
     Response response;
-    if (fault && fault->kind == Kind::refuse) {
-      response = service->refusal(fault->status);
-      if (fault->status == 429 || fault->status == 503)
-        response.headers.emplace_back("Retry-After", std::to_string(fault->retry_after));
-    } else if (fault && fault->kind == Kind::substitute) {
+    if (fault && fault->kind == Kind::substitute) {
       response = {.status = fault->status, .headers = {}, .body = fault->body, .stream = {}};
-    } else {
+    } else if (!fault || fault->kind != Kind::refuse) {
       try {
         response = service->answer(request);
       } catch (const std::exception& exception) {
         response = {.status = 500, .headers = {}, .body = exception.what(), .stream = {}};
       }
+    }
+    if (fault && (fault->kind == Kind::refuse || fault->kind == Kind::fail)) {
+      response = service->refusal(fault->status);
+      if (fault->status == 429 || fault->status == 503)
+        response.headers.emplace_back("Retry-After", std::to_string(fault->retry_after));
     }
     connection.acted =
         fault && (fault->kind == Kind::lose || fault->kind == Kind::cut || fault->kind == Kind::dribble);

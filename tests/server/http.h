@@ -62,6 +62,7 @@ struct Fault {
   enum class Kind {
     delay,       // answers after `duration`
     refuse,      // answers with `status` without acting; 429 and 503 carry Retry-After
+    fail,        // acts, then answers with `status`
     lose,        // acts, then closes the connection without an answer
     hang_up,     // closes the connection without acting
     cut,         // acts, then sends half of the body and closes

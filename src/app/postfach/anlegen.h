@@ -39,6 +39,28 @@ std::vector<T> bisherige(const std::string& stand) {
   return {};
 }
 
+// The mark of what a provider is about to make or move, on disk before it is asked.
+inline ApiResult<tamrek_core::Neuanlage> vormerken(tamrek_store::Store& store, const std::string& konto,
+                                                   std::string_view inhalt,
+                                                   const std::optional<std::string>& nummer = {}) {
+  auto anlage = TRY(store.neuanlage_beginnen(konto, inhalt, nummer));
+  if (store.auf_platte()) nur_vermerken(tamrek_store::sicherheitskopie_erneuern(store.datei(), "neuanlagen"));
+  return anlage;
+}
+
+// Has the provider make something that has no form, a folder or a rule, once. `was` tells it from all others.
+template <class F>
+auto einmal(tamrek_store::Store& store, const std::string& konto, const std::string& was, F&& machen)
+    -> ApiResult<decltype(machen(tamrek_core::Neuanlage()))> {
+  const auto anlage = TRY(vormerken(store, konto, was));
+  auto ergebnis = machen(anlage);
+  if (ergebnis)
+    nur_vermerken(store.neuanlage_geklaert(anlage.marke));
+  else if (gibt_es_schon(ergebnis.error()))  // before this attempt: a repetition is refused, too
+    nur_vermerken(store.neuanlage_vergessen(anlage.marke));
+  return ApiResult<decltype(ergebnis)>(std::in_place, std::move(ergebnis));
+}
+
 // Has the provider make a new entry, once: the mark of the attempt is on disk before, so that whoever got no
 // answer, or whose program ended, gets the same entry when they save it again. Keeps the mark for as long as
 // nobody knows the outcome, and that of a form for as long as it may come back. `eintrag` holds only what the
@@ -49,14 +71,13 @@ ApiResult<T> anlegen(
     tamrek_core::Result<std::string> (tamrek_core::Backend::*bei)(const T&, const tamrek_core::Neuanlage&),
     const Formular<T>& formular = {}) {
   const std::string jetzt = base::to_json(eintrag);
-  const auto anlage = TRY(store.neuanlage_beginnen(eintrag.account, jetzt, formular.nummer));
+  const auto anlage = TRY(vormerken(store, eintrag.account, jetzt, formular.nummer));
   // The user chose another account after the first one gave no clear answer. Whoever saves again knows of it.
   if (formular.nummer && !anlage.wiederholt)
     if (const auto dort = TRY(store.neuanlage_woanders(eintrag.account, *formular.nummer)))
       return std::unexpected(
           ApiError::ungueltig("Das erste Speichern kam bei " + *dort +
                               " vielleicht doch an. Fehlt es dort, speichere noch einmal."));
-  if (store.auf_platte()) nur_vermerken(tamrek_store::sicherheitskopie_erneuern(store.datei(), "neuanlagen"));
   auto frueher = bisherige<T>(anlage.stand);
   T gesucht = eintrag;
   if (!frueher.empty()) {

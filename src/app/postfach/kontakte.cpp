@@ -124,12 +124,8 @@ ApiResult<std::string> Postfach::kontakt_verschieben(const std::string& rohe_id,
   const std::string ziel = TRY(ordner_aufloesen(nach));
   const std::string quelle = TRY(ordner_aufloesen(kontakt->collection));
   if (ziel == quelle) return id;
-  kontakt->id = TRY(vom_anbieter(TRY(backend())->contact_move(id, quelle, ziel)));
-  kontakt->collection = ziel;
-  const auto recht = TRY(eingriff({id, kontakt->id}));
-  TRY(store().kontakt_merken(*kontakt));
-  if (kontakt->id != id) TRY(store().kontakt_loeschen(konto(), id));
-  return kontakt->id;
+  kontakt->collection = quelle;
+  return verlegen(*kontakt, ziel);
 }
 
 }  // namespace tamrek_app

@@ -23,7 +23,7 @@ ApiResult<Note> Postfach::notiz_aendern(Backend& backend, const std::optional<No
     Note andere = *jetzt;
     andere.id.clear();
     andere.title += " (andere Fassung)";
-    const auto anlage = TRY(store().neuanlage_beginnen(konto(), base::to_json(andere)));
+    const auto anlage = TRY(vormerken(store(), konto(), base::to_json(andere)));
     marke = anlage.marke;
     andere.id = TRY(vom_anbieter(backend.note_create(andere, anlage)));
     const auto recht = TRY(eingriff({andere.id}));

@@ -5,6 +5,7 @@
 #include "app/dto/mail.h"
 #include "app/konto.h"
 #include "app/postfach.h"
+#include "app/postfach/anlegen.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "sync/aufnahme.h"
@@ -44,7 +45,12 @@ ApiResult<FolderDto> Postfach::ordner_anlegen(const std::string& roher_name,
   for (const Folder& jeder : ordner)
     if (base::equal_ignoring_ascii_case(jeder.name, name) && daneben(jeder)) return ordner_schon_da(name);
 
-  const Folder neu = TRY(neuer_ordner(name, TRY(backend())->folder_create(name, eltern)));
+  tamrek_core::Backend& anbieter = *TRY(backend());
+  const Folder neu =
+      TRY(neuer_ordner(name, TRY(einmal(store(), konto(), "Ordner " + eltern.value_or("") + "/" + name,
+                                        [&](const tamrek_core::Neuanlage& anlage) {
+                                          return anbieter.folder_create(name, eltern, anlage);
+                                        }))));
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
   ordner = TRY(store().folders(konto()));  // a sync may have brought others meanwhile
   if (std::ranges::find(ordner, neu.id, &Folder::id) == ordner.end()) ordner.push_back(neu);

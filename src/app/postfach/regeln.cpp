@@ -1,6 +1,7 @@
 #include "app/anbieter.h"
 #include "app/dto/konto.h"
 #include "app/postfach.h"
+#include "app/postfach/anlegen.h"
 #include "base/try.h"
 #include "base/unicode.h"
 
@@ -13,7 +14,10 @@ ApiResult<std::vector<Regel>> Postfach::regeln() {
   return vom_abgleich(TRY(backend())->rules());
 }
 ApiResult<void> Postfach::regel_anlegen(const NeueRegel& regel) {
-  return vom_abgleich(TRY(backend())->rule_create(regel));
+  Backend& anbieter = *TRY(backend());
+  return vom_abgleich(
+      TRY(einmal(store(), konto(), "Regel " + base::to_json(regel),
+                 [&](const Neuanlage& anlage) { return anbieter.rule_create(regel, anlage); })));
 }
 ApiResult<void> Postfach::regel_loeschen(const std::string& id) {
   return vom_abgleich(TRY(backend())->rule_delete(id));

@@ -1,3 +1,4 @@
+#include "app/postfach/anlegen.h"
 #include "app/postfach/aufgaben_notizen.h"
 
 // The folders of tasks and notes, and what lies in them.
@@ -18,17 +19,17 @@ ApiResult<std::string> Postfach::ablegen(const std::string& id, const std::strin
     TRY((store().*A::ablegen)(konto(), id, ordner));
     return id;
   }
-  eintrag->id = TRY(vom_anbieter((backend->*A::verschieben)(*eintrag, ordner)));
-  eintrag->collection = ordner;
-  const auto recht = TRY(eingriff({id, eintrag->id}));
-  TRY((store().*A::merken)(*eintrag));
-  if (eintrag->id != id) TRY((store().*A::loeschen)(konto(), id));
-  return eintrag->id;
+  return verlegen(*eintrag, ordner);
 }
 
 template <class T>
 ApiResult<SammelordnerDto> Postfach::sammelordner_anlegen(const std::string& name) {
-  const auto ordner = TRY(neuer_ordner(name, (TRY(backend())->*Ablage<T>::ordner_anlegen)(name)));
+  Backend& anbieter = *TRY(backend());
+  const auto ordner =
+      TRY(neuer_ordner(name, TRY(einmal(store(), konto(), std::string(Ablage<T>::ordnerart) + " " + name,
+                                        [&](const tamrek_core::Neuanlage& anlage) {
+                                          return (anbieter.*Ablage<T>::ordner_anlegen)(name, anlage);
+                                        }))));
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
   TRY((store().*Ablage<T>::ordner_merken)(ordner));
   return SammelordnerDto{ordner.id, ordner.account, ordner.name, ordner.standard};
@@ -36,7 +37,9 @@ ApiResult<SammelordnerDto> Postfach::sammelordner_anlegen(const std::string& nam
 
 template <class T>
 ApiResult<void> Postfach::sammelordner_entfernen(const std::string& id) {
-  TRY(vom_anbieter((TRY(backend())->*Ablage<T>::ordner_loeschen)(id)));
+  const auto geloescht = (TRY(backend())->*Ablage<T>::ordner_loeschen)(id);
+  if (!geloescht && geloescht.error().kind() != tamrek_core::ErrorKind::NotFound)
+    return std::unexpected(ApiError::anbieter(geloescht.error()));
   const auto recht = TRY(eingriff({tamrek_sync::Absprache::ordnerliste}));
   TRY((store().*Ablage<T>::ordner_entfernen)(konto(), id));
   return {};

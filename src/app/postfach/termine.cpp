@@ -20,6 +20,13 @@ std::optional<std::string> gefuellt(const std::optional<std::string>& text) {
   return std::string(base::trim(*text));
 }
 
+struct Antwort {
+  std::string nachricht, kommentar;
+  int antwort;
+  bool senden;
+  FIELDS(nachricht, kommentar, antwort, senden)
+};
+
 bool eingeladen(const CalendarEvent& termin, const Address& gast) {
   return std::ranges::any_of(
       termin.teilnehmer, [&](const Address& a) { return base::lower(a.email) == base::lower(gast.email); });
@@ -118,7 +125,12 @@ ApiResult<void> Postfach::einladung_beantworten(const std::string& nachricht, Ei
         ApiError::ungueltig(konto() +
                             " kann Besprechungsanfragen nicht beantworten — das Postfach ist über einen "
                             "Anbieter angebunden, der dafür keinen Weg hat."));
-  const auto beantwortet = anbieter.einladung_beantworten(nachricht, antwort, kommentar, senden);
+  const auto beantwortet =
+      TRY(einmal(store(), konto(),
+                 base::to_json(Antwort{nachricht, kommentar.value_or(""), static_cast<int>(antwort), senden}),
+                 [&](const Neuanlage& anlage) {
+                   return anbieter.einladung_beantworten(nachricht, antwort, kommentar, senden, anlage);
+                 }));
   // Exchange throws an answered invitation away, and who changes their mind may still have it before them.
   if (!beantwortet && beantwortet.error().kind() == ErrorKind::NotFound)
     return std::unexpected(

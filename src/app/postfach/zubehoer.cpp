@@ -178,6 +178,7 @@ ApiResult<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   const std::lock_guard allein(zugang_.absprache->zubehoer);
   const Capabilities kann = anbieter.capabilities();
   Zubehoerlauf lauf{anbieter, store(), konto(), *zugang_.absprache};
+  lauf.gelungen(umzuege_beenden(), "Verschieben");
   if (kann.contacts) TRY(lauf.kontakte());
   if (kann.calendar) lauf.termine(now);
   if (kann.tasks) lauf.ergebnis.aufgaben = lauf.ablage<Task>();

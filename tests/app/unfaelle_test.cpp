@@ -1,0 +1,431 @@
+#include <atomic>
+#include <future>
+#include <map>
+#include <set>
+
+#include "app/dto/abgleich.h"
+#include "app/dto/ablage.h"
+#include "app/dto/konto.h"
+#include "app/dto/mail.h"
+#include "app/dto/sendung.h"
+#include "app/leser.h"
+#include "app/postfach.h"
+#include "core/zeit.h"
+#include "kern_hilfen.h"
+
+// Every way to make, move, change and delete something at a provider, with every accident at each of its
+// requests. Then the user does it again, or nobody does and the next sync ends it. Nothing may be lost or be
+// there twice.
+namespace tamrek_app {
+namespace {
+
+using namespace tamrek_core;
+
+constexpr int64_t jetzt = 1'750'000'000'000;  // June 2025
+
+// One mailbox of a simulated organisation, and the program that works with it.
+template <class Anbieter>
+struct Lage {
+  server::Site site;
+  server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
+  Anbieter anbieter{site};
+  Verzeichnis daten{"/dev/shm"};  // hundreds of databases, and nobody cuts the power
+  std::optional<Postfach> postfach;
+  std::shared_ptr<Backend> backend;
+  bool eingereiht = false;  // the user's edit is in the outbox, or was
+  std::string einladung;
+
+  Lage() {
+    anbieter.unsichtbar = std::chrono::milliseconds(0);
+    anbieter.http.set_time(jetzt);
+    site.add_mailbox("bernd@firma.example", "Bernd");
+    box.create_folder("Haus", "tasks", "IPF.Task");
+    box.create_folder("Haus", "notes", "IPF.StickyNote");
+    box.create_folder("Kunden", "contacts", "IPF.Contact");
+    box.create_folder("Ablage");
+    starten();
+    OK(store().ensure_account(anna, "Anna Berg", anna, "ews"));
+    for (Folder& jeder : OK(backend->folders())) ordner_.push_back(std::move(jeder));
+    OK(store().set_folders(anna, ordner_));
+    abgleichen();
+  }
+  void starten() {
+    postfach.reset();
+    backend = anbieter.backend();
+    postfach.emplace(Anschluss{anna, backend}, OK(tamrek_store::Store::open(daten.pfad / "tamrek.db")));
+  }
+  void abgleichen() {
+    OK(postfach->sync_zubehoer(jetzt));
+    OK(postfach->postausgang_leeren(jetzt));
+  }
+  tamrek_store::Store& store() { return postfach->store(); }
+  Leser leser() { return OK(Leser::oeffnen(daten.pfad)); }
+  std::string ordner(FolderRole rolle) { return std::ranges::find(ordner_, rolle, &Folder::role)->id; }
+  std::string ordner(std::string_view name) { return std::ranges::find(ordner_, name, &Folder::name)->id; }
+  std::string sammelordner(const std::vector<Sammelordner>& alle, std::string_view name) {
+    return std::ranges::find(alle, name, &Sammelordner::name)->id;
+  }
+
+  // All that is at the provider, but for what was thrown away.
+  std::multiset<std::string> dort() {
+    const auto guard = site.lock();
+    std::multiset<std::string> alles;
+    const server::Id korb = box.folder("deleteditems")->id;
+    for (const server::Folder* jeder : box.folders_below(box.folder("msgfolderroot")->id, true)) {
+      if (jeder->id == korb || box.is_below(jeder->id, korb)) continue;
+      const std::string name = jeder->folder_class + " " + jeder->name + "/";
+      alles.insert(name);
+      for (const auto& [stelle, id] : jeder->items) alles.insert(name + beschreibung(*box.item(id)));
+    }
+    for (const server::Rule& regel : box.rules) alles.insert("Regel " + regel.name);
+    for (const server::SentMail& mail : site.sent()) alles.insert("gesendet " + mail.subject);
+    return alles;
+  }
+  std::string beschreibung(const server::Item& item) {
+    std::string text = item.subject + "|" + box.content(item)->text;
+    if (const auto* kontakt = item.template as<server::Contact>())
+      text += kontakt->fields.at("DisplayName") + std::to_string(kontakt->phones.size());
+    if (const auto* aufgabe = item.template as<server::Task>()) text += aufgabe->status;
+    if (const auto* mail = item.template as<server::Mail>()) text += mail->read ? "gelesen" : "neu";
+    if (const auto schritte = item.members.find("/checklistItems"); schritte != item.members.end())
+      for (size_t i = 0; (i = schritte->second.find("displayName", i)) != std::string::npos; ++i) text += "+";
+    return text;
+  }
+  // The same of what the program shows.
+  std::multiset<std::string> hier() {
+    std::multiset<std::string> alles;
+    const auto ablage = [&](const char* art, const std::vector<Sammelordner>& ordner, const auto& eintraege,
+                            auto name) {
+      std::map<std::string, std::string> namen;
+      for (const Sammelordner& jeder : ordner) {
+        namen[jeder.id] = jeder.name;
+        if (jeder.standard) namen[""] = jeder.name;  // until a sync tells where it lies
+        alles.insert(std::string(art) + " " + jeder.name);
+      }
+      for (const auto& jeder : eintraege)
+        alles.insert(std::string(art) + " " + namen[jeder.collection] + "/" + jeder.*name);
+    };
+    ablage("Aufgabe", OK(store().aufgabenordner(anna)), OK(store().aufgaben(anna, 99)), &Task::title);
+    ablage("Notiz", OK(store().notizordner(anna)), OK(store().notizen(anna, 99)), &Note::title);
+    ablage("Kontakt", OK(store().kontaktordner(anna)),
+           OK(store().kontakte_suchen(anna, "", std::nullopt, 99)), &Contact::display_name);
+    for (const CalendarEvent& termin : OK(store().termine_zwischen(anna, 0, 2 * jetzt)))
+      alles.insert("Termin " + termin.titel);
+    return alles;
+  }
+
+private:
+  std::vector<Folder> ordner_;
+};
+
+template <class L>
+struct Handgriff {
+  const char* name;
+  std::function<void(L&)> vorher;
+  // What the user does, and does again for as long as it fails.
+  std::function<bool(L&)> tun;
+};
+
+template <class T>
+const T* benannt(const std::vector<T>& alle, std::string T::*name, std::string_view gesucht) {
+  const auto fund = std::ranges::find(alle, gesucht, name);
+  return fund == alle.end() ? nullptr : &*fund;
+}
+
+template <class L>
+std::vector<Handgriff<L>> handgriffe() {
+  const auto nichts = [](L&) {};
+  const auto aufgabe = [](L& l) {
+    const TaskId id = OK(l.backend->task_create({.title = "Anrufen"}, {"vorher"}));
+    l.box.change(id, [](server::Item& dort) {
+      dort.members["/checklistItems"] = R"([{"id":"1","displayName":"a"},{"id":"2","displayName":"b"}])";
+    });
+    l.abgleichen();
+  };
+  const auto notiz = [](L& l) {
+    OK(l.backend->note_create({.title = "Liste", .body = "Brot"}, {"vorher"}));
+    l.abgleichen();
+  };
+  const auto kontakt = [](L& l) {
+    OK(l.backend->contact_create({.display_name = "Carla", .phones = {"1"}}, {"vorher"}));
+    l.abgleichen();
+  };
+  const auto termin = [](L& l) {
+    CalendarEvent neu{.titel = "Planung", .beginn_ms = jetzt, .ende_ms = jetzt + 3'600'000};
+    neu.teilnehmer = {{"bernd@firma.example", {}}};
+    OK(l.backend->event_create(neu, {"vorher"}));
+    l.abgleichen();
+  };
+  const auto mail = [](L& l) {
+    const auto id = l.box.deliver("bernd@kunde.example", "Angebot", "Text");
+    if (!OK(l.postfach->nachricht_auffrischen(id))) throw std::runtime_error("no mail");
+  };
+  // An edit waits in the outbox, which is tried again by itself.
+  const auto auftrag = [](L& l, auto&& einreihen) {
+    if (OK(l.store().outbox_stand(99)).offen == 0 && !l.eingereiht) {
+      Leser leser = l.leser();
+      einreihen(leser);
+      l.eingereiht = true;
+    }
+    OK(l.postfach->postausgang_leeren(jetzt));
+    return OK(l.store().outbox_stand(99)).offen == 0;
+  };
+  const auto mit_mail = [=](auto&& einreihen) {
+    return [=](L& l) {
+      return auftrag(l, [&](Leser& leser) { einreihen(l, leser, l.box.text(l.box.items("inbox").at(0))); });
+    };
+  };
+  const NeueSendung brief{.an = {"bernd@kunde.example"}, .betreff = "Hallo", .html = "<p>Text</p>"};
+
+  return {
+      {"make a task", nichts,
+       [](L& l) {
+         return l.postfach->aufgabe_speichern({.titel = "Neu", .formular = "f"}, jetzt).has_value();
+       }},
+      {"change a task", aufgabe,
+       [](L& l) {
+         const auto alle = OK(l.store().aufgaben(anna, 9));
+         const Task* da = benannt(alle, &Task::title, "Anrufen");
+         return !da || l.postfach->aufgabe_speichern({.id = da->id, .titel = "Absagen"}, jetzt).has_value();
+       }},
+      {"move a task", aufgabe,
+       [](L& l) {
+         const std::string id = OK(l.store().aufgaben(anna, 9)).at(0).id;
+         return l.postfach->aufgabe_ablegen(id, l.sammelordner(OK(l.store().aufgabenordner(anna)), "Haus"))
+             .has_value();
+       }},
+      {"delete a task", aufgabe,
+       [](L& l) {
+         const auto alle = OK(l.store().aufgaben(anna, 9));
+         return alle.empty() || l.postfach->aufgabe_entfernen(alle[0].id).has_value();
+       }},
+      {"make a note", nichts,
+       [](L& l) { return l.postfach->notiz_speichern({.titel = "Neu", .text = "Text"}, jetzt).has_value(); }},
+      {"change a note", notiz,
+       [](L& l) {
+         const Note da = OK(l.store().notizen(anna, 9)).at(0);
+         return l.postfach->notiz_speichern({.id = da.id, .titel = "Liste", .text = "Milch"}, jetzt)
+             .has_value();
+       }},
+      {"move a note", notiz,
+       [](L& l) {
+         const auto ordner = OK(l.store().notizordner(anna));
+         if (ordner.empty()) return true;
+         return l.postfach
+             ->notiz_ablegen(OK(l.store().notizen(anna, 9)).at(0).id, l.sammelordner(ordner, "Haus"))
+             .has_value();
+       }},
+      {"delete a note", notiz,
+       [](L& l) {
+         const auto alle = OK(l.store().notizen(anna, 9));
+         return alle.empty() || l.postfach->notiz_entfernen(alle[0].id).has_value();
+       }},
+      {"make a contact", kontakt,
+       [](L& l) {
+         return l.postfach->kontakt_speichern({.name = "Neu", .telefone = {"1"}, .formular = "f"})
+             .has_value();
+       }},
+      {"change a contact", kontakt,
+       [](L& l) {
+         const std::string id = OK(l.store().kontakte_suchen(anna, "", std::nullopt, 9)).at(0).id;
+         return l.postfach->kontakt_speichern({.id = id, .name = "Carla Kant", .telefone = {"1", "2"}})
+             .has_value();
+       }},
+      {"move a contact", kontakt,
+       [](L& l) {
+         const std::string id = OK(l.store().kontakte_suchen(anna, "", std::nullopt, 9)).at(0).id;
+         return l.postfach
+             ->kontakt_verschieben(id, l.sammelordner(OK(l.store().kontaktordner(anna)), "Kunden"))
+             .has_value();
+       }},
+      {"delete a contact", kontakt,
+       [](L& l) {
+         const auto alle = OK(l.store().kontakte_suchen(anna, "", std::nullopt, 9));
+         return alle.empty() || l.postfach->kontakt_entfernen(alle[0].id).has_value();
+       }},
+      {"make an appointment", nichts,
+       [](L& l) {
+         return l.postfach
+             ->termin_speichern({.titel = "Neu",
+                                 .beginnMs = jetzt,
+                                 .endeMs = jetzt + 3'600'000,
+                                 .teilnehmer = {"bernd@firma.example"},
+                                 .formular = "f"})
+             .has_value();
+       }},
+      {"change an appointment", termin,
+       [](L& l) {
+         const auto alle = OK(l.store().termine_zwischen(anna, 0, 2 * jetzt));
+         return l.postfach
+             ->termin_speichern(
+                 {.id = alle.at(0).id, .titel = "Später", .beginnMs = jetzt, .endeMs = jetzt + 7'200'000})
+             .has_value();
+       }},
+      {"delete an appointment", termin,
+       [](L& l) {
+         const auto alle = OK(l.store().termine_zwischen(anna, 0, 2 * jetzt));
+         return alle.empty() || l.postfach->termin_entfernen(alle[0].id).has_value();
+       }},
+      {"answer an invitation",
+       [](L& l) {
+         const auto bernd = l.anbieter.backend("bernd@firma.example");
+         CalendarEvent neu{.titel = "Planung", .beginn_ms = jetzt, .ende_ms = jetzt + 3'600'000};
+         neu.teilnehmer = {{anna, {}}};
+         OK(bernd->event_create(neu, {"vorher"}));
+         l.abgleichen();
+         l.einladung = l.box.text(l.box.items("inbox").at(0));
+       },
+       [](L& l) {
+         return l.postfach->einladung_beantworten(l.einladung, Einladungsantwort::zusagen, "Gern", true)
+             .has_value();
+       }},
+      {"make a folder", nichts,
+       [](L& l) { return l.postfach->ordner_anlegen("Neu", l.ordner("Ablage")).has_value(); }},
+      {"make a list of tasks", nichts,
+       [](L& l) { return l.postfach->aufgabenordner_anlegen("Neu").has_value(); }},
+      {"make a folder of notes", nichts,
+       [](L& l) {
+         return OK(l.store().notizordner(anna)).empty() || l.postfach->notizordner_anlegen("Neu").has_value();
+       }},
+      {"delete a list of tasks", nichts,
+       [](L& l) {
+         const auto alle = OK(l.store().aufgabenordner(anna));
+         const Sammelordner* haus = benannt(alle, &Sammelordner::name, "Haus");
+         return !haus || l.postfach->aufgabenordner_entfernen(haus->id).has_value();
+       }},
+      {"make a rule", nichts,
+       [](L& l) {
+         return l.postfach->regel_anlegen({"Neu", "bernd@kunde.example", l.ordner("Ablage")}).has_value();
+       }},
+      {"delete a rule",
+       [](L& l) {
+         OK(l.postfach->regel_anlegen({"Alt", "b@kunde.example", l.ordner("Ablage")}));
+       },
+       [](L& l) {
+         const auto regeln = l.postfach->regeln();
+         return regeln && (regeln->empty() || l.postfach->regel_loeschen(regeln->at(0).id));
+       }},
+      {"mark a mail", mail, mit_mail([](L&, Leser& leser, const std::string& id) {
+         OK(leser.gelesen_setzen(anna, id, true, jetzt));
+       })},
+      {"move a mail", mail, mit_mail([](L& l, Leser& leser, const std::string& id) {
+         OK(leser.verschieben(anna, id, l.ordner("Ablage"), jetzt));
+       })},
+      {"delete a mail", mail,
+       mit_mail([](L&, Leser& leser, const std::string& id) { OK(leser.loeschen(anna, id, jetzt)); })},
+      {"send a mail", nichts,
+       [=](L& l) { return auftrag(l, [&](Leser& leser) { OK(leser.senden_voll(anna, brief, jetzt)); }); }},
+      {"save a draft", nichts,
+       [=](L& l) {
+         return auftrag(l, [&](Leser& leser) { OK(leser.entwurf_speichern(anna, brief, jetzt)); });
+       }},
+  };
+}
+
+using Kind = server::Fault::Kind;
+struct Unfall {
+  const char* name;
+  server::Fault stoerung;
+};
+const Unfall unfaelle[] = {
+    {"refused for now", {.kind = Kind::refuse, .status = 503, .retry_after = 0}},
+    {"refused", {.kind = Kind::refuse, .status = 403}},
+    {"done, but answered with an error", {.kind = Kind::fail, .status = 500}},
+    {"done, but answered with a refusal", {.kind = Kind::fail, .status = 400}},
+    {"answer lost", {.kind = Kind::lose}},
+    {"nobody there", {.kind = Kind::hang_up}},
+};
+
+template <class Anbieter>
+struct Unfaelle : testing::Test {
+  using L = Lage<Anbieter>;
+  std::atomic<size_t> laeufe = 0;
+
+  static std::unique_ptr<L> vorbereitet(const Handgriff<L>& handgriff) {
+    auto lage = std::make_unique<L>();
+    handgriff.vorher(*lage);
+    lage->anbieter.http.clear_log();
+    return lage;
+  }
+  // Does it again until it succeeds, as a patient user would.
+  static bool wiederholen(const Handgriff<L>& handgriff, L& lage) {
+    for (int i = 0; i < 4; ++i)
+      if (handgriff.tun(lage)) return true;
+    return false;
+  }
+  static std::multiset<std::string> stand(L& lage) {
+    auto alles = lage.dort();
+    alles.merge(lage.hier());
+    return alles;
+  }
+  static std::string unterschied(const std::multiset<std::string>& ist,
+                                 const std::multiset<std::string>& soll) {
+    std::vector<std::string> zu_viel, fehlt;
+    std::ranges::set_difference(ist, soll, std::back_inserter(zu_viel));
+    std::ranges::set_difference(soll, ist, std::back_inserter(fehlt));
+    std::string text;
+    for (const std::string& jedes : zu_viel) text += "+ " + jedes + "\n";
+    for (const std::string& jedes : fehlt) text += "- " + jedes + "\n";
+    return text;
+  }
+
+  void pruefen(const Handgriff<L>& handgriff) {
+    auto glatt = vorbereitet(handgriff);
+    const auto vorher = glatt->dort();
+    ASSERT_TRUE(handgriff.tun(*glatt));
+    const int anfragen = static_cast<int>(glatt->anbieter.http.log().size());
+    const auto danach = stand(*glatt);
+    glatt->abgleichen();
+    EXPECT_EQ(unterschied(stand(*glatt), danach), "") << "shows something else after a sync";
+
+    for (int i = 0; i < anfragen; ++i) {
+      SCOPED_TRACE("request " + std::to_string(i + 1) + " " + glatt->anbieter.http.log()[i].operation);
+      for (const Unfall& unfall : unfaelle) {
+        SCOPED_TRACE(unfall.name);
+        auto lage = vorbereitet(handgriff);
+        server::Fault stoerung = unfall.stoerung;
+        stoerung.skip = i;
+        lage->anbieter.http.fault(stoerung);
+        EXPECT_TRUE(wiederholen(handgriff, *lage));
+        EXPECT_EQ(unterschied(stand(*lage), danach), "");
+        lage->abgleichen();
+        EXPECT_EQ(unterschied(stand(*lage), danach), "") << "after a sync";
+        ++laeufe;
+      }
+      for (const bool nochmal : {true, false}) {
+        SCOPED_TRACE(nochmal ? "killed, and done again" : "killed, and left to the next sync");
+        auto lage = vorbereitet(handgriff);
+        lage->anbieter.http.fault({.kind = Kind::lose, .skip = i});
+        lage->anbieter.http.fault({.kind = Kind::hang_up, .skip = i, .times = -1});
+        (void)handgriff.tun(*lage);
+        lage->anbieter.http.clear_faults();
+        lage->starten();
+        if (nochmal) {
+          EXPECT_TRUE(wiederholen(handgriff, *lage));
+          EXPECT_EQ(unterschied(stand(*lage), danach), "");
+        }
+        lage->abgleichen();
+        if (nochmal || lage->dort() != vorher)
+          EXPECT_EQ(unterschied(stand(*lage), danach), "") << "after a sync";
+        ++laeufe;
+      }
+      if (testing::Test::HasFailure()) return;  // the first one tells enough
+    }
+  }
+};
+
+TYPED_TEST_SUITE(Unfaelle, AlleAnbieter, Namen);
+
+TYPED_TEST(Unfaelle, NichtsGehtVerlorenUndNichtsStehtZweimalDa) {
+  std::vector<std::future<void>> nebeneinander;
+  for (const auto& handgriff : handgriffe<typename TestFixture::L>())
+    nebeneinander.push_back(std::async(std::launch::async, [this, handgriff] {
+      SCOPED_TRACE(handgriff.name);
+      this->pruefen(handgriff);
+    }));
+  for (auto& jeder : nebeneinander) jeder.get();
+  this->RecordProperty("accidents", static_cast<int>(this->laeufe));
+}
+
+}  // namespace
+}  // namespace tamrek_app
