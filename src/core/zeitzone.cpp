@@ -1,11 +1,11 @@
 #include "core/zeitzone.h"
 
+#include <date/tz.h>
 #include <unicode/ucal.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <memory>
 
 #include "core/zeit.h"
 
@@ -13,23 +13,18 @@ namespace tamrek_core {
 
 namespace {
 
-using Kalender = std::unique_ptr<UCalendar, decltype(&ucal_close)>;
+using std::chrono::milliseconds;
+using Zeitpunkt = date::sys_time<milliseconds>;
 
-Kalender kalender(const std::u16string& zone, int64_t ms) {
-  UErrorCode status = U_ZERO_ERROR;
-  Kalender k(ucal_open(zone.data(), static_cast<int32_t>(zone.size()), "de_DE", UCAL_GREGORIAN, &status),
-             ucal_close);
-  if (k) ucal_setMillis(k.get(), static_cast<double>(ms), &status);
-  return k;
+// Null when this system doesn't know it. ICU brings rules of its own, which are years old on a stable system.
+const date::time_zone* finden(std::string_view name) try {
+  return date::locate_zone(std::string(name));
+} catch (const std::exception&) {
+  return nullptr;
 }
 
-int feld(const Kalender& k, UCalendarDateFields feld) {
-  UErrorCode status = U_ZERO_ERROR;
-  return ucal_get(k.get(), feld, &status);
-}
-
-// ICU looks at the computer's zone only once, and people travel with the program open.
-std::u16string zone_des_rechners() {
+// Looked up each time: people travel with the program open.
+const date::time_zone* zone_des_rechners() try {
   std::string name;
   std::error_code fehler;
   if (const char* gesetzt = std::getenv("TZ"); gesetzt && *gesetzt)
@@ -38,17 +33,20 @@ std::u16string zone_des_rechners() {
     name = std::filesystem::read_symlink("/etc/localtime", fehler).string();
   constexpr std::string_view ordner = "zoneinfo/";
   if (const size_t stelle = name.rfind(ordner); stelle != name.npos) name.erase(0, stelle + ordner.size());
+  const auto* zone = finden(name);
+  return zone ? zone : date::current_zone();
+} catch (const std::exception&) {
+  return nullptr;
+}
+
+std::string windows_name_von(const date::time_zone* zone) {
+  if (!zone) return "";
   UErrorCode status = U_ZERO_ERROR;
   char16_t puffer[128];
-  UBool bekannt = false;
-  const std::u16string gefragt(name.begin(), name.end());
-  if (!name.empty())
-    ucal_getCanonicalTimeZoneID(gefragt.data(), static_cast<int32_t>(gefragt.size()), puffer,
-                                std::size(puffer), &bekannt, &status);
-  if (bekannt && U_SUCCESS(status)) return gefragt;
-  status = U_ZERO_ERROR;
-  const int32_t laenge = ucal_getDefaultTimeZone(puffer, std::size(puffer), &status);
-  return U_SUCCESS(status) ? std::u16string(puffer, static_cast<size_t>(laenge)) : std::u16string();
+  const std::u16string name(zone->name().begin(), zone->name().end());
+  const int32_t laenge = ucal_getWindowsTimeZoneID(name.data(), static_cast<int32_t>(name.size()), puffer,
+                                                   std::size(puffer), &status);
+  return U_SUCCESS(status) && laenge > 0 ? std::string(puffer, puffer + laenge) : "";
 }
 
 }  // namespace
@@ -59,41 +57,38 @@ std::string Datum::iso() const {
   return text;
 }
 
-Zeitzone::Zeitzone(const std::string& name) : name_(name.begin(), name.end()) {
-  UErrorCode status = U_ZERO_ERROR;
-  char16_t puffer[128];
-  if (name_.empty()) name_ = zone_des_rechners();
-  const int32_t laenge = ucal_getWindowsTimeZoneID(name_.data(), static_cast<int32_t>(name_.size()), puffer,
-                                                   std::size(puffer), &status);
-  if (U_SUCCESS(status) && laenge > 0) {
-    windows_.assign(puffer, puffer + laenge);
-  } else {
-    windows_ = "UTC";
-    name_ = u"Etc/UTC";
-  }
+Zeitzone::Zeitzone(const std::string& name)
+    : zone_(name.empty() ? zone_des_rechners() : finden(name)), windows_(windows_name_von(zone_)) {
+  if (!windows_.empty()) return;
+  windows_ = "UTC";
+  zone_ = finden("Etc/UTC");
+}
+
+int64_t Zeitzone::ortszeit(int64_t ms) const {
+  if (!zone_) return ms;
+  return ms + milliseconds(zone_->get_info(Zeitpunkt(milliseconds(ms))).offset).count();
 }
 
 Datum Zeitzone::datum(int64_t ms) const {
-  const Kalender k = kalender(name_, ms);
-  if (!k) return {};
-  return {feld(k, UCAL_YEAR), feld(k, UCAL_MONTH) + 1, feld(k, UCAL_DATE), feld(k, UCAL_DAY_OF_WEEK) - 1};
+  const auto tag = date::floor<date::days>(Zeitpunkt(milliseconds(ortszeit(ms))));
+  const date::year_month_day datum(tag);
+  return {static_cast<int>(datum.year()), static_cast<int>(static_cast<unsigned>(datum.month())),
+          static_cast<int>(static_cast<unsigned>(datum.day())),
+          static_cast<int>(date::weekday(tag).c_encoding())};
 }
 
 std::string Zeitzone::wanduhr(int64_t ms) const {
-  const Kalender k = kalender(name_, ms);
-  const int64_t versatz = k ? feld(k, UCAL_ZONE_OFFSET) + feld(k, UCAL_DST_OFFSET) : 0;
-  return zeit::iso_aus_zeit(ms + versatz).substr(0, 19);
+  return zeit::iso_aus_zeit(ortszeit(ms)).substr(0, 19);
+}
+
+bool Zeitzone::eindeutig(int64_t ms) const {
+  return !zone_ || zone_->get_info(date::local_time<milliseconds>(milliseconds(ortszeit(ms)))).result !=
+                       date::local_info::ambiguous;
 }
 
 int64_t Zeitzone::tagesbeginn(int64_t ms) const {
-  const Kalender utc = kalender(u"Etc/UTC", ms), hier = kalender(name_, ms);
-  if (!utc || !hier) return ms;
-  UErrorCode status = U_ZERO_ERROR;
-  ucal_clear(hier.get());
-  ucal_setDateTime(hier.get(), feld(utc, UCAL_YEAR), feld(utc, UCAL_MONTH), feld(utc, UCAL_DATE), 0, 0, 0,
-                   &status);
-  const double ergebnis = ucal_getMillis(hier.get(), &status);
-  return U_SUCCESS(status) ? static_cast<int64_t>(ergebnis) : ms;
+  const auto tag = date::floor<date::days>(date::local_time<milliseconds>(milliseconds(ms)));
+  return zone_ ? milliseconds(zone_->to_sys(tag, date::choose::earliest).time_since_epoch()).count() : ms;
 }
 
 }  // namespace tamrek_core

@@ -3,6 +3,10 @@
 #include <cstdint>
 #include <string>
 
+namespace date {
+class time_zone;
+}
+
 // The zone in which appointments are written. In UTC a series would move by an hour at each clock change, and
 // an all-day appointment would spread over two days in other programs.
 namespace tamrek_core {
@@ -21,11 +25,15 @@ public:
   const std::string& windows_name() const { return windows_; }
   Datum datum(int64_t ms) const;
   std::string wanduhr(int64_t ms) const;  // "YYYY-MM-DDTHH:MM:SS", what clocks show there
+  // Whether clocks there show the time of this instant only once: in an autumn night one hour comes twice.
+  bool eindeutig(int64_t ms) const;
   // The beginning of the day there whose date is that of the instant in UTC.
   int64_t tagesbeginn(int64_t ms) const;
 
 private:
-  std::u16string name_;
+  int64_t ortszeit(int64_t ms) const;  // the wall clock as if it were UTC
+
+  const date::time_zone* zone_;  // null on a system without time zones: then UTC
   std::string windows_;
 };
 

@@ -81,9 +81,14 @@ std::expected<Json, std::string> termin_nach_json(const CalendarEvent& event, co
   const auto punkt = [&](int64_t ms) { return event.ganztaegig ? zone.tagesbeginn(ms) : ms; };
   if (!alt || event.beginn_ms != alt->beginn_ms || event.ende_ms != alt->ende_ms ||
       event.ganztaegig != alt->ganztaegig) {
+    // The service takes wall clocks alone, and in the hour that comes twice they say too little. A series has
+    // to keep its wall clock all the same.
+    const bool doppelt = !event.ganztaegig && base::blank(event.wiederholung.value_or("")) &&
+                         !(zone.eindeutig(event.beginn_ms) && zone.eindeutig(event.ende_ms));
+    const Zeitzone& uhr = doppelt ? Zeitzone("Etc/UTC") : zone;
     json.set("isAllDay", event.ganztaegig);
-    json.set("start", zeit_nach_graph(punkt(event.beginn_ms), zone));
-    json.set("end", zeit_nach_graph(punkt(event.ende_ms), zone));
+    json.set("start", zeit_nach_graph(punkt(event.beginn_ms), uhr));
+    json.set("end", zeit_nach_graph(punkt(event.ende_ms), uhr));
   }
 
   if (base::blank(event.wiederholung.value_or(""))) return json;

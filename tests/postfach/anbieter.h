@@ -21,8 +21,9 @@ public:
   std::unique_ptr<Backend> backend(const std::string& adresse = anna) const {
     auto uebergang = tamrek_ews::HttpUebergang::neu(http.url() + "/EWS/Exchange.asmx", adresse, "geheim");
     return tamrek_ews::EwsBackend::neu(std::move(uebergang), adresse,
-                                       {.zeitzone = "Europe/Berlin", .unsichtbar = unsichtbar});
+                                       {.zeitzone = zeitzone, .unsichtbar = unsichtbar});
   }
+  std::string zeitzone = "Europe/Berlin";
   std::chrono::milliseconds unsichtbar{200};  // how long the program thinks that a sent mail may be so
 
   static constexpr const char* sendet = "SendItem";  // the request that brings a mail on its way
@@ -51,8 +52,9 @@ public:
         std::make_shared<Zeichen>(anmeldung->issue(adresse)), http.url() + "/v1.0");
     return std::make_unique<tamrek_graph::GraphBackend>(
         std::move(transport), adresse, std::nullopt,
-        tamrek_graph::Einstellungen{.zeitzone = "Europe/Berlin", .unsichtbar = unsichtbar});
+        tamrek_graph::Einstellungen{.zeitzone = zeitzone, .unsichtbar = unsichtbar});
   }
+  std::string zeitzone = "Europe/Berlin";
   std::chrono::milliseconds unsichtbar{200};
 
   static constexpr const char* sendet = "sendMail";

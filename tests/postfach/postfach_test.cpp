@@ -5,6 +5,7 @@
 
 #include "anbieter.h"
 #include "core/zeit.h"
+#include "core/zeitzone.h"
 
 namespace postfach {
 namespace {
@@ -337,6 +338,48 @@ TYPED_TEST(Postfach, HaeltGanzeTage) {
   EXPECT_TRUE(termine[0].ganztaegig);
   EXPECT_EQ(termine[0].beginn_ms, feier.beginn_ms);
   EXPECT_EQ(termine[0].ende_ms, feier.ende_ms);
+}
+
+// When clocks are put back, one hour comes twice; in Lord Howe only half an hour does, in Nuuk the one before
+// midnight.
+TYPED_TEST(Postfach, HaeltBeideStundenEinerHerbstnacht) {
+  const std::pair<const char*, const char*> umstellungen[] = {
+      {"Europe/Berlin", "2026-10-25T01:00:00Z"},
+      {"America/New_York", "2026-11-01T06:00:00Z"},
+      {"America/Nuuk", "2026-10-25T01:00:00Z"},
+      {"Australia/Lord_Howe", "2026-04-04T15:00:00Z"}};
+  constexpr int64_t minute = 60'000, woche = 7 * 24 * 60 * minute;
+  for (const auto& [zone, umstellung] : umstellungen) {
+    SCOPED_TRACE(zone);
+    this->anbieter.zeitzone = zone;
+    const auto backend = this->anbieter.backend();
+    const int64_t dann = *zeit::zeit_aus_iso(umstellung);
+    for (const int64_t beginn :
+         {dann - 90 * minute, dann - 20 * minute, dann + 10 * minute, dann + 90 * minute}) {
+      CalendarEvent termin{.titel = "Schicht", .beginn_ms = beginn, .ende_ms = beginn + 15 * minute};
+      termin.id = OK(backend->event_create(termin, {std::to_string(beginn)}));
+      auto dort = OK(backend->event_by_id(termin.id)).value();
+      EXPECT_EQ(dort.beginn_ms - dann, beginn - dann);
+      EXPECT_EQ(dort.ende_ms - dort.beginn_ms, 15 * minute);
+      CalendarEvent spaeter = dort;
+      spaeter.ende_ms += 40 * minute;
+      OK(backend->event_save(spaeter, dort));
+      dort = OK(backend->event_by_id(termin.id)).value();
+      EXPECT_EQ(dort.beginn_ms - dann, beginn - dann);
+      EXPECT_EQ(dort.ende_ms - dort.beginn_ms, 55 * minute);
+      ASSERT_TRUE(backend->event_delete(termin.id));
+    }
+    // A series keeps its wall clock over that night.
+    CalendarEvent serie{.titel = "Wache", .beginn_ms = dann - woche, .ende_ms = dann - woche + 30 * minute};
+    serie.wiederholung = "FREQ=WEEKLY;COUNT=3";
+    serie.id = OK(backend->event_create(serie, {"serie"}));
+    const auto termine = OK(backend->events(dann - 2 * woche, dann + 2 * woche)).termine;
+    ASSERT_THAT(termine, SizeIs(3));
+    const Zeitzone uhr(zone);
+    for (const CalendarEvent& einer : termine)
+      EXPECT_EQ(uhr.wanduhr(einer.beginn_ms).substr(11), uhr.wanduhr(serie.beginn_ms).substr(11));
+    ASSERT_TRUE(backend->event_delete(serie.id));
+  }
 }
 
 TYPED_TEST(Postfach, FuehrtKontakte) {

@@ -1,5 +1,6 @@
 #include "server/kalender.h"
 
+#include <date/tz.h>
 #include <unicode/timezone.h>
 
 #include <chrono>
@@ -11,18 +12,15 @@ namespace {
 using namespace std::chrono;
 constexpr int64_t day_ms = 86'400'000;
 
-const icu::TimeZone& zone_of(const std::string& name) {
-  thread_local std::map<std::string, std::unique_ptr<icu::TimeZone>> known;
-  auto& zone = known[name];
-  if (!zone) zone.reset(icu::TimeZone::createTimeZone(icu::UnicodeString::fromUTF8(name)));
-  return *zone;
-}
-
+// The system's rules; those of ICU may be years older. Of an hour that comes twice, a wall clock means the
+// second one, in standard time.
 int64_t offset(int64_t ms, const std::string& zone, bool local) {
-  int32_t raw = 0, summer = 0;
-  UErrorCode status = U_ZERO_ERROR;
-  zone_of(zone).getOffset(static_cast<UDate>(ms), local, raw, summer, status);
-  return raw + summer;
+  const date::time_zone* found = date::locate_zone(zone);
+  const milliseconds at(ms);
+  if (!local) return milliseconds(found->get_info(date::sys_time<milliseconds>(at)).offset).count();
+  const date::local_info info = found->get_info(date::local_time<milliseconds>(at));
+  return milliseconds(info.result == date::local_info::ambiguous ? info.second.offset : info.first.offset)
+      .count();
 }
 
 sys_days relative_day(const Recurrence& rule, year_month month) {
