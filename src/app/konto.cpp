@@ -31,7 +31,7 @@ namespace {
 ApiResult<std::vector<std::string>> mit_angehaengten(Store& store, std::string_view konto) {
   std::vector<std::string> alle{std::string(konto)};
   for (const std::string& jedes : TRY(store.accounts()))
-    if (TRY(store.konto_wert(jedes, "eas_haupt")) == konto) alle.push_back(jedes);
+    if (jedes != konto && TRY(store.konto_wert(jedes, "eas_haupt")) == konto) alle.push_back(jedes);
   return alle;
 }
 
@@ -41,13 +41,6 @@ ApiResult<void> aufbewahrung_setzen(Store& store, std::string_view konto, uint32
   for (const std::string& jedes : TRY(mit_angehaengten(store, konto)))
     TRY(store.set_konto_wert(jedes, "aufbewahrung_tage", std::to_string(tage)));
   return {};
-}
-
-ApiResult<uint64_t> aufbewahrung_loescht(Store& store, std::string_view konto, int64_t grenze) {
-  uint64_t anzahl = 0;
-  for (const std::string& jedes : TRY(mit_angehaengten(store, konto)))
-    anzahl += TRY(store.messages_older_than(jedes, grenze));
-  return anzahl;
 }
 
 ApiResult<std::vector<std::string>> eigene_adressen(Store& store) {

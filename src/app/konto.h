@@ -23,9 +23,6 @@ ApiResult<uint32_t> aufbewahrung(tamrek_store::Store& store, std::string_view ko
 ApiResult<void> aufbewahrung_setzen(tamrek_store::Store& store, std::string_view konto,
                                     uint32_t tage);  // also for the mailboxes shared with the account
 
-// How many messages a period that reaches back to this moment would delete here.
-ApiResult<uint64_t> aufbewahrung_loescht(tamrek_store::Store& store, std::string_view konto, int64_t grenze);
-
 // The user's own addresses in lower case, sorted, each once.
 ApiResult<std::vector<std::string>> eigene_adressen(tamrek_store::Store& store);
 

@@ -53,13 +53,16 @@ TEST_F(LeserTest, FavoritenHabenGrenzen) {
   EXPECT_THAT(ok(leser.favoriten_reihe()), IsEmpty());
 }
 
-TEST_F(LeserTest, AufbewahrungGiltAuchFuerGeteiltePostfaecher) {
+TEST_F(LeserTest, AufbewahrungGiltFuerAllePostfaecher) {
+  ok(store.set_konto_wert(ich, "eas_haupt", ich));
   for (const char* konto : {"geteilt", "anderes"}) ok(store.ensure_account(konto, konto, konto, "graph"));
   ok(store.set_konto_wert("geteilt", "eas_haupt", ich));
+  for (const char* konto : {ich, "geteilt", "anderes"})
+    ok(store.upsert_message({.id = "alt", .account = konto, .folder = "f", .received_at = 1}));
+  EXPECT_EQ(ok(leser.aufbewahrung_loescht(2)), 3u);
   ok(leser.set_aufbewahrung(30));
-  EXPECT_EQ(ok(leser.aufbewahrung()), 30u);
-  EXPECT_EQ(ok(ok(leser.sicht("geteilt")).aufbewahrung()), 30u);
-  EXPECT_EQ(ok(ok(leser.sicht("anderes")).aufbewahrung()), 0u);
+  for (const char* konto : {ich, "geteilt", "anderes"})
+    EXPECT_EQ(ok(ok(leser.sicht(konto)).aufbewahrung()), 30u);
 }
 
 TEST_F(LeserTest, KontaktWeissWerErIst) {

@@ -147,10 +147,14 @@ ApiResult<uint32_t> Leser::aufbewahrung() {
   return TRY(sicht()).aufbewahrung();
 }
 ApiResult<void> Leser::set_aufbewahrung(uint32_t tage) {
-  return TRY(sicht()).set_aufbewahrung(tage);
+  for (const std::string& konto : TRY(store_.accounts())) TRY(aufbewahrung_setzen(store_, konto, tage));
+  return {};
 }
 ApiResult<uint64_t> Leser::aufbewahrung_loescht(int64_t grenze) {
-  return tamrek_app::aufbewahrung_loescht(store_, TRY(sicht()).account, grenze);
+  uint64_t anzahl = 0;
+  for (const std::string& konto : TRY(store_.accounts()))
+    anzahl += TRY(store_.messages_older_than(konto, grenze));
+  return anzahl;
 }
 
 }  // namespace tamrek_app

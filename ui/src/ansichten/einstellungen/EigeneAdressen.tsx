@@ -8,7 +8,10 @@ import { Abschnitt } from "./Abschnitt";
 
 /** Addresses that count as the user's own; the ones of the accounts always do. */
 export function EigeneAdressen({ konten }: { konten: Kontoangabe[] }) {
-  const { wert, fehler, neu } = useLaden("eigene", befehle.eigene_adressen);
+  const { wert, fehler, neu } = useLaden(
+    konten.map((k) => k.adresse).join(), // an account takes its address along
+    befehle.eigene_adressen,
+  );
   const entferne = async (adresse: string) => {
     try {
       await befehle.bin_ich_setzen({ adressen: [adresse], wert: false });

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
 import { Dialog } from "../../teile/Dialog";
 import { Ikone } from "../../teile/Ikone";
@@ -31,6 +31,8 @@ export function Kategorienwahl({
   const bekannt = useSpeicher(kategorien);
   const [namen, setNamen] = useState(anfang);
   const [neu, setNeu] = useState("");
+  // Those of a mailbox come with its mail, perhaps since the window was opened.
+  useEffect(() => void ladeKategorien(), []);
   const setze = (naechste: string[]) => {
     setNamen(naechste);
     // A new one gets its colour from the program.

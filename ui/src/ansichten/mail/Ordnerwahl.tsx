@@ -5,7 +5,7 @@ import { Liste } from "../../teile/Liste";
 import { Leer } from "../../teile/Zustand";
 import type { Ordner } from "../../typen";
 import { ladeOrdner, postfaecher } from "../../zustand/postfach";
-import { istServerausgang, ordnerpfad } from "./ordnerbaum";
+import { baumzeilen, istServerausgang, ordnerpfad } from "./ordnerbaum";
 import "./Ordnerwahl.css";
 
 const KEINE: Ordner[] = [];
@@ -36,7 +36,8 @@ export function Ordnerwahl({
 
   const worte = text.toLowerCase().split(/\s+/).filter(Boolean);
   const ordner = alle ?? KEINE;
-  const passend = ordner
+  const passend = baumzeilen(ordner, () => true)
+    .map((z) => z.ordner)
     .filter((o) => o.id !== ausser && o.role !== "drafts" && !istServerausgang(o))
     .toSorted((a, b) => Number(a.role !== "other") - Number(b.role !== "other"))
     .map((o) => ({ o, pfad: ordnerpfad(ordner, o.id) }))

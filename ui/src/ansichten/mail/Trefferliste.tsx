@@ -143,6 +143,8 @@ function Zeile({ t }: { t: Treffer }) {
   const eigene = useSpeicher(postfaecher, (p) =>
     /^(sent|drafts)$/.test(p.ordner[t.konto]?.find((o) => o.id === t.ordner)?.role ?? ""),
   );
+  const postfach = useSpeicher(suche, (s) => s.bereich === "alles") && t.konto;
+  const ort = [postfach, t.ordnerName].filter(Boolean).join(" · ");
   const wer = eigene ? empfaengerZeile(t.an, namen) : absenderZeile(t);
   // Between mail of others, a name alone would be taken for the sender.
   if (eigene) wer.wer = `An ${wer.wer}`;
@@ -156,7 +158,11 @@ function Zeile({ t }: { t: Treffer }) {
       marken={t.hatAnhang && <Marke ikone="paperclip" titel="Mit Anhang" />}
       vorschau={
         <>
-          {t.ordnerName && <span className="qd-treffer-ort">{t.ordnerName}</span>}
+          {ort && (
+            <span className="qd-treffer-ort" title={ort}>
+              {ort}
+            </span>
+          )}
           <span>
             {treffstellen(t.ausschnitt).map((teil, i) => (i % 2 ? <mark key={i}>{teil}</mark> : teil))}
           </span>
