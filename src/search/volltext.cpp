@@ -69,6 +69,7 @@ struct Volltext::Inneres {
       db.commit();
       neu = true;
     }
+    sichtbar = db.get_doccount();
     beginnen();
   }
   // What is pending must not be written when the program ends in the middle of it.
@@ -91,7 +92,6 @@ struct Volltext::Inneres {
         arbeit();
       } catch (const Xapian::DatabaseCorruptError&) {
         oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
-        sichtbar = 0;
         arbeit();
       }
       return {};
@@ -130,7 +130,6 @@ SearchResult<Volltext> Volltext::open(const std::filesystem::path& dir, uint64_t
     if (inneres->db.get_metadata("form") == alte_formen) inneres->oeffnen(Xapian::DB_CREATE_OR_OVERWRITE);
     if (inneres->db.get_metadata("form") != form)
       return std::unexpected(SearchError::text_index("An index exists but the schema does not match."));
-    inneres->sichtbar = inneres->db.get_doccount();
     return Volltext(std::move(inneres));
   });
 }

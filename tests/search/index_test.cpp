@@ -54,6 +54,8 @@ TEST(Volltext, ReplacesRemovesAndCountsWhatIsCommitted) {
   ASSERT_TRUE(index->remove("anna/nie da"));
   ASSERT_TRUE(index->commit());
   EXPECT_EQ(index->doc_count(), 2u);
+  ASSERT_TRUE(index->leeren());
+  EXPECT_EQ(index->doc_count(), 0u);
 }
 
 // Most damage shows only when the index is used.
