@@ -10,6 +10,7 @@
 #include "app/eingaben.h"
 #include "app/fehler.h"
 #include "core/backend.h"
+#include "core/postfachart.h"
 #include "store/store.h"
 #include "sync/engine.h"
 
@@ -109,7 +110,7 @@ public:
 
   // ---- connections (verbindungen.cpp); those that need no kernel are in app/verbindungen.h
   ApiResult<void> geteilt_anbinden(const std::string& konto, std::unique_ptr<tamrek_core::Backend> backend);
-  ApiResult<void> geteilt_merken_fuer(const std::string& konto, const std::string& protokoll,
+  ApiResult<void> geteilt_merken_fuer(const std::string& konto, tamrek_core::Postfachart art,
                                       const std::string& server, const std::string& benutzer,
                                       const std::string& geraet, const std::string& haupt);
   // A mailbox that the user removes is not attached by itself again, only by geteilt_merken_fuer().
@@ -130,7 +131,7 @@ public:
       const Zugriff& kern, const std::string& konto, const std::function<void()>& dauert = [] {});
   // Also before that: when the account comes from another kind of provider, what was kept from there goes.
   static ApiResult<void> anderes_leeren(const Zugriff& kern, const std::string& konto,
-                                        const std::string& protokoll);
+                                        tamrek_core::Postfachweg weg);
   ApiResult<StatusDto> status();
 
 private:
@@ -153,9 +154,9 @@ private:
   // The account, if it comes from another kind of provider, and those shared with it.
   static ApiResult<std::vector<std::string>> andere_herkunft(tamrek_store::Store& store,
                                                              const std::string& konto,
-                                                             const std::string& protokoll);
-  ApiResult<void> neu_holen(const std::string& protokoll);
-  ApiResult<void> protokoll_merken(const std::string& protokoll);
+                                                             tamrek_core::Postfachweg weg);
+  ApiResult<void> neu_holen(tamrek_core::Postfachweg weg);
+  ApiResult<void> weg_merken(tamrek_core::Postfachweg weg);
 
   Engine haupt_;
   std::vector<Engine> teilkonten_;  // further mailboxes, in the order they were attached

@@ -7,6 +7,7 @@
 #include "app/konto.h"
 #include "app/sicht_dto.h"
 #include "base/unicode.h"
+#include "core/postfachart.h"
 
 namespace tamrek_app {
 
@@ -43,17 +44,22 @@ ApiResult<std::optional<std::string>> Sicht::konto() const {
 
 ApiResult<std::vector<KontoDto>> Sicht::konten_uebersicht() const {
   const std::string haupt = TRY(hauptkonto(store)).value_or("");
-  return je(TRY(store.account_uebersicht()), [&](tamrek_store::KontoUebersicht konto) {
-    const bool verbunden = konto.id == haupt;
-    return KontoDto{
-        .adresse = std::move(konto.id),
-        .name = std::move(konto.display_name),
-        .ordner = konto.ordner,
-        .nachrichten = konto.nachrichten,
-        .verbunden = verbunden,
-        .protokoll = std::move(konto.protokoll),
-    };
-  });
+  std::vector<KontoDto> konten;
+  for (tamrek_store::KontoUebersicht& konto : TRY(store.account_uebersicht())) {
+    const auto art = tamrek_core::Postfachart::aus(konto.protokoll).value_or(tamrek_core::Postfachart());
+    const auto kann =
+        base::from_json<tamrek_core::Capabilities>(TRY(store.konto_wert(konto.id, "kann")).value_or(""));
+    konten.push_back({.adresse = konto.id,
+                      .name = std::move(konto.display_name),
+                      .ordner = konto.ordner,
+                      .nachrichten = konto.nachrichten,
+                      .verbunden = konto.id == haupt,
+                      .protokoll = std::move(konto.protokoll),
+                      .geteilt = art.geteilt,
+                      .notizordner = art.weg != tamrek_core::Postfachweg::graph,
+                      .kann = kann ? std::optional(*kann) : std::nullopt});
+  }
+  return konten;
 }
 
 ApiResult<std::vector<FolderDto>> Sicht::folders() const {
@@ -116,10 +122,6 @@ ApiResult<std::optional<MessageDetailDto>> Sicht::message(std::string_view id) c
 
 ApiResult<uint32_t> Sicht::aufbewahrung() const {
   return tamrek_app::aufbewahrung(store, account);
-}
-
-ApiResult<void> Sicht::set_aufbewahrung(uint32_t tage) const {
-  return aufbewahrung_setzen(store, account, tage);
 }
 
 }  // namespace tamrek_app

@@ -26,7 +26,6 @@ struct Sicht {
   ApiResult<std::optional<MessageDetailDto>> message(std::string_view id) const;
 
   ApiResult<uint32_t> aufbewahrung() const;  // days; 0 keeps everything
-  ApiResult<void> set_aufbewahrung(uint32_t tage) const;
 
   // Queues a message for sending, or as a draft; answers the job's mark.
   ApiResult<std::string> auftrag_einreihen(NeueSendung sendung, int64_t now, bool senden) const;

@@ -6,13 +6,14 @@
 #include <vector>
 
 #include "app/fehler.h"
+#include "core/postfachart.h"
 
 // Which mailboxes the program was connected to. These functions need no kernel: each opens the store of the
 // data directory for itself.
 namespace tamrek_app {
 
 struct Verbindung {
-  enum class Art { graph, eas, ews } art = Art::graph;  // eas: of former versions, no longer connected
+  tamrek_core::Postfachweg weg = tamrek_core::Postfachweg::graph;
   std::string konto;
   std::string server, benutzer;  // of eas and ews
   std::string geraet;            // of eas
@@ -23,7 +24,7 @@ struct Verbindung {
 // finds it, also after a kill, knows what it is. `haupt`: itself, or the account that it is shared with. The
 // first one of the user's own becomes the main account.
 ApiResult<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, const std::string& konto,
-                                const std::string& protokoll, const std::string& server,
+                                tamrek_core::Postfachart art, const std::string& server,
                                 const std::string& benutzer, const std::string& haupt);
 
 ApiResult<std::optional<std::string>> gemerktes_konto(const std::filesystem::path& datenverzeichnis);

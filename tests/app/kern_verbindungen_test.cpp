@@ -12,7 +12,7 @@ namespace {
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using Art = Verbindung::Art;
+using Art = tamrek_core::Postfachweg;
 
 struct Verbindungen : testing::Test {
   Verzeichnis daten;
@@ -66,16 +66,16 @@ TEST_F(Verbindungen, WerdenNachIhrerArtGelesen) {
 
 // The program may end before anything else is known of them.
 TEST_F(Verbindungen, NeueKontenSindVonAnfangAnWasSieSind) {
-  OK(konto_eintragen(daten.pfad, anna, "ews", "s", "b", anna));
-  OK(konto_eintragen(daten.pfad, "team@x", "ews-geteilt", "s", "b", anna));
-  OK(konto_eintragen(daten.pfad, "eva@x", "graph", "", "", "eva@x"));
+  OK(konto_eintragen(daten.pfad, anna, {Art::ews}, "s", "b", anna));
+  OK(konto_eintragen(daten.pfad, "team@x", {Art::ews, true}, "s", "b", anna));
+  OK(konto_eintragen(daten.pfad, "eva@x", {Art::graph}, "", "", "eva@x"));
   EXPECT_EQ(OK(gemerktes_konto(daten.pfad)), anna);
   const Verbindung eva{.konto = "eva@x"};
   const auto eigene = [&] { return OK(weitere_eigene_verbindungen(daten.pfad, "")); };
   EXPECT_THAT(eigene(), ElementsAre(Verbindung{Art::ews, anna, "s", "b", ""}, eva));
   EXPECT_THAT(OK(geteilte_verbindungen(daten.pfad, anna)),
               ElementsAre(Verbindung{Art::ews, "team@x", "s", "b", ""}));
-  OK(konto_eintragen(daten.pfad, "eva@x", "ews-geteilt", "s", "b", anna));
+  OK(konto_eintragen(daten.pfad, "eva@x", {Art::ews, true}, "s", "b", anna));
   EXPECT_THAT(eigene(), Contains(eva)) << "an account that is there stays what it is";
 }
 
@@ -98,7 +98,7 @@ TEST_F(Verbindungen, VerschwindenMitIhremKonto) {
   OK(api.set_aufbewahrung(30));
   OK(api.geteilt_anbinden("team@x", std::make_unique<KeinKonto>()));
   EXPECT_THAT(postfaecher->konten(), ElementsAre(anna, "team@x"));
-  OK(api.geteilt_merken_fuer("team@x", "ews-geteilt", "s", "b", "", anna));
+  OK(api.geteilt_merken_fuer("team@x", {Art::ews, true}, "s", "b", "", anna));
   EXPECT_EQ(OK(aufbewahrung(api.store(), "team@x")), 30u);
   OK(api.set_aufbewahrung(7));
   EXPECT_EQ(OK(aufbewahrung(api.store(), "team@x")), 7u) << "shared mailboxes follow their account";

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "app/ablage.h"
+#include "app/anbieter.h"
 #include "app/einbetter.h"
 #include "app/kein_konto.h"
 #include "app/konto.h"
@@ -65,6 +66,11 @@ void Api::bekanntgeben() {
   if (!postfaecher_) return;
   std::vector<Anschluss> alle{{haupt_->account, haupt_->backend, haupt_->absprache}};
   for (const Engine& jede : teilkonten_) alle.push_back({jede->account, jede->backend, jede->absprache});
+  // The page offers what they can, also before they are attached again.
+  for (const Anschluss& jeder : alle)
+    if (const std::string kann = base::to_json(jeder.backend->capabilities());
+        !jeder.konto.empty() && store().konto_wert(jeder.konto, "kann") != kann)
+      nur_vermerken(store().set_konto_wert(jeder.konto, "kann", kann));
   postfaecher_->setzen(std::move(alle));
 }
 

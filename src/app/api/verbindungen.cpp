@@ -19,21 +19,37 @@
 
 namespace tamrek_app {
 
+using namespace tamrek_core;
 using tamrek_store::Store;
 using Text = std::optional<std::string>;
 
 namespace {
 
+// None when another version of the program has noted what this one doesn't know.
+ApiResult<std::optional<Postfachart>> postfachart(Store& store, const std::string& konto) {
+  return Postfachart::aus(TRY(store.konto_wert(konto, "protokoll")).value_or("graph"));
+}
+
 // What is remembered of how to reach an account.
 struct Gemerkt {
-  Text protokoll, haupt, server, benutzer, geraet;
+  std::optional<Postfachart> art;
+  Text haupt, server, benutzer, geraet;
 };
 ApiResult<Gemerkt> gemerkt(Store& store, const std::string& konto) {
-  return Gemerkt{.protokoll = TRY(store.konto_wert(konto, "protokoll")),
+  return Gemerkt{.art = TRY(postfachart(store, konto)),
                  .haupt = TRY(store.konto_wert(konto, "eas_haupt")),
                  .server = TRY(store.konto_wert(konto, "eas_server")),
                  .benutzer = TRY(store.konto_wert(konto, "eas_benutzer")),
                  .geraet = TRY(store.konto_wert(konto, "eas_geraet"))};
+}
+
+// Whoever is asked for a mailbox that can't be reached this way leaves it out.
+std::optional<Verbindung> verbindung(const Gemerkt& stand, const std::string& konto) {
+  const bool zugang = stand.server && stand.benutzer;
+  if (stand.art->weg == Postfachweg::graph) return Verbindung{.konto = konto};
+  if (!zugang || (stand.art->weg == Postfachweg::eas && !stand.geraet)) return std::nullopt;
+  return Verbindung{stand.art->weg, konto, *stand.server, *stand.benutzer,
+                    stand.art->weg == Postfachweg::eas ? *stand.geraet : ""};
 }
 
 std::unexpected<ApiError> fehlt(const char* art, const std::string& konto, const char* was) {
@@ -80,14 +96,14 @@ int32_t ganzzahl(const Text& text) {
 // ---- without a kernel
 
 ApiResult<void> konto_eintragen(const std::filesystem::path& datenverzeichnis, const std::string& konto,
-                                const std::string& protokoll, const std::string& server,
-                                const std::string& benutzer, const std::string& haupt) {
+                                Postfachart art, const std::string& server, const std::string& benutzer,
+                                const std::string& haupt) {
   Store store = TRY(store_oeffnen(datenverzeichnis));
   if (std::ranges::count(TRY(store.accounts()), konto)) return {};
   const bool erstes = haupt == konto && !TRY(hauptkonto(store));
   TRY(store.dauerhaft([&]() -> tamrek_store::Result<void> {
     TRY(store.ensure_account(konto, konto, konto, "graph"));  // what counts is the next line
-    TRY(store.set_konto_wert(konto, "protokoll", protokoll));
+    TRY(store.set_konto_wert(konto, "protokoll", art.text()));
     TRY(store.set_konto_wert(konto, "eas_haupt", haupt));
     if (!server.empty()) {
       TRY(store.set_konto_wert(konto, "eas_server", server));
@@ -109,15 +125,15 @@ ApiResult<std::optional<Verbindung>> gemerkte_verbindung(const std::filesystem::
   const Text konto = TRY(hauptkonto(store));
   if (!konto) return std::nullopt;
   const Gemerkt stand = TRY(gemerkt(store, *konto));
-  if (stand.protokoll == "ews") {
+  const auto weg = stand.art.value_or(Postfachart()).weg;
+  if (weg == Postfachweg::ews) {
     if (!stand.server) return fehlt("EWS", *konto, "die Serveradresse");
-    return Verbindung{Verbindung::Art::ews, *konto, *stand.server, stand.benutzer.value_or(*konto), ""};
+    return Verbindung{weg, *konto, *stand.server, stand.benutzer.value_or(*konto), ""};
   }
-  if (stand.protokoll == "eas") {
+  if (weg == Postfachweg::eas) {
     if (!stand.server) return fehlt("ActiveSync", *konto, "die Serveradresse");
     if (!stand.geraet) return fehlt("ActiveSync", *konto, "die Geraetekennung");
-    return Verbindung{Verbindung::Art::eas, *konto, *stand.server, stand.benutzer.value_or(*konto),
-                      *stand.geraet};
+    return Verbindung{weg, *konto, *stand.server, stand.benutzer.value_or(*konto), *stand.geraet};
   }
   return Verbindung{.konto = *konto};
 }
@@ -128,14 +144,8 @@ ApiResult<std::vector<Verbindung>> geteilte_verbindungen(const std::filesystem::
   std::vector<Verbindung> liste;
   for (const std::string& id : TRY(store.accounts())) {
     const Gemerkt stand = TRY(gemerkt(store, id));
-    if (stand.haupt != haupt) continue;
-    const bool zugang = stand.server && stand.benutzer;
-    if (stand.protokoll == "graph-geteilt")
-      liste.push_back({.konto = id});
-    else if (stand.protokoll == "ews-geteilt" && zugang)
-      liste.push_back({Verbindung::Art::ews, id, *stand.server, *stand.benutzer, ""});
-    else if (stand.protokoll == "eas-geteilt" && zugang && stand.geraet)
-      liste.push_back({Verbindung::Art::eas, id, *stand.server, *stand.benutzer, *stand.geraet});
+    if (stand.haupt != haupt || !stand.art || !stand.art->geteilt) continue;
+    if (auto jede = verbindung(stand, id)) liste.push_back(std::move(*jede));
   }
   return liste;
 }
@@ -154,10 +164,8 @@ ApiResult<std::vector<Verbindung>> weitere_eigene_verbindungen(const std::filesy
     if (id == haupt) continue;
     const Gemerkt stand = TRY(gemerkt(store, id));
     if (stand.haupt && stand.haupt != id) continue;  // shared by another account
-    if (!stand.protokoll || stand.protokoll == "graph")
-      liste.push_back({.konto = id});
-    else if (stand.protokoll == "ews" && stand.server && stand.benutzer)
-      liste.push_back({Verbindung::Art::ews, id, *stand.server, *stand.benutzer, ""});
+    if (!stand.art || stand.art->geteilt || stand.art->weg == Postfachweg::eas) continue;
+    if (auto jede = verbindung(stand, id)) liste.push_back(std::move(*jede));
   }
   return liste;
 }
@@ -190,10 +198,10 @@ ApiResult<void> Api::geteilt_anbinden(const std::string& konto,
   return {};
 }
 
-ApiResult<void> Api::geteilt_merken_fuer(const std::string& konto, const std::string& protokoll,
-                                         const std::string& server, const std::string& benutzer,
-                                         const std::string& geraet, const std::string& haupt) {
-  TRY(store().set_konto_wert(konto, "protokoll", protokoll));
+ApiResult<void> Api::geteilt_merken_fuer(const std::string& konto, Postfachart art, const std::string& server,
+                                         const std::string& benutzer, const std::string& geraet,
+                                         const std::string& haupt) {
+  TRY(store().set_konto_wert(konto, "protokoll", art.text()));
   TRY(store().set_konto_wert(konto, "eas_haupt", haupt));
   TRY(store().set_konto_wert(konto, "eas_server", server));
   TRY(store().set_konto_wert(konto, "eas_benutzer", benutzer));
@@ -221,11 +229,10 @@ ApiResult<void> Api::konto_vergessen() {
 // Each provider has ids of its own: what was kept from another one would never be brought up to date again.
 // That goes for the mailboxes shared with the account as well, which are reached the same way from now on.
 ApiResult<std::vector<std::string>> Api::andere_herkunft(Store& store, const std::string& konto,
-                                                         const std::string& protokoll) {
+                                                         Postfachweg weg) {
   std::vector<std::string> betroffen;
   const std::vector<std::string> alle = TRY(store.accounts());
-  if (!std::ranges::count(alle, konto) ||
-      TRY(store.konto_wert(konto, "protokoll")).value_or("graph") == protokoll)
+  if (!std::ranges::count(alle, konto) || TRY(postfachart(store, konto)) == Postfachart{weg})
     return betroffen;
   betroffen.push_back(konto);
   for (const std::string& jedes : alle)
@@ -233,13 +240,12 @@ ApiResult<std::vector<std::string>> Api::andere_herkunft(Store& store, const std
   return betroffen;
 }
 
-ApiResult<void> Api::anderes_leeren(const Zugriff& kern, const std::string& konto,
-                                    const std::string& protokoll) {
+ApiResult<void> Api::anderes_leeren(const Zugriff& kern, const std::string& konto, Postfachweg weg) {
   std::vector<std::string> betroffen;
   Verzeichnis datenverzeichnis;
   TRY(kern([&](Api& api) -> ApiResult<void> {
     datenverzeichnis = api.datenverzeichnis_;
-    betroffen = TRY(andere_herkunft(api.store(), konto, protokoll));
+    betroffen = TRY(andere_herkunft(api.store(), konto, weg));
     for (const std::string& jedes : betroffen)
       if (const auto* engine = api.engine_von(jedes)) engine->absprache->beenden();
     return {};
@@ -253,12 +259,12 @@ ApiResult<void> Api::anderes_leeren(const Zugriff& kern, const std::string& kont
   return {};
 }
 
-ApiResult<void> Api::neu_holen(const std::string& protokoll) {
+ApiResult<void> Api::neu_holen(Postfachweg weg) {
   haupt_->absprache->beenden();  // nothing that is still under way with the old one may be stored
   haupt_->absprache = std::make_shared<tamrek_sync::Absprache>();
   bekanntgeben();
-  for (const std::string& jedes : TRY(andere_herkunft(store(), konto_id(), protokoll))) {
-    if (jedes != konto_id()) TRY(store().set_konto_wert(jedes, "protokoll", protokoll + "-geteilt"));
+  for (const std::string& jedes : TRY(andere_herkunft(store(), konto_id(), weg))) {
+    if (jedes != konto_id()) TRY(store().set_konto_wert(jedes, "protokoll", Postfachart{weg, true}.text()));
     for (const auto& aufgabe : TRY(store().aufgaben(jedes, UINT32_MAX)))
       if (!ist_eigene_kennung("a", aufgabe.id)) TRY(store().aufgabe_loeschen(jedes, aufgabe.id));
     for (const auto& notiz : TRY(store().notizen(jedes, UINT32_MAX)))
@@ -270,27 +276,26 @@ ApiResult<void> Api::neu_holen(const std::string& protokoll) {
 }
 
 ApiResult<void> Api::haupt_auf_ews_merken(const std::string& server) {
-  TRY(neu_holen("ews"));
-  TRY(store().set_konto_wert(konto_id(), "protokoll", "ews"));
+  TRY(neu_holen(Postfachweg::ews));
+  TRY(store().set_konto_wert(konto_id(), "protokoll", Postfachart{Postfachweg::ews}.text()));
   TRY(store().set_konto_wert(konto_id(), "eas_server", server));
   return {};
 }
 
-ApiResult<void> Api::protokoll_merken(const std::string& protokoll) {
-  if (TRY(store().konto_wert(konto_id(), "protokoll")).value_or("graph") != protokoll)
-    TRY(neu_holen(protokoll));
-  TRY(store().set_konto_wert(konto_id(), "protokoll", protokoll));
+ApiResult<void> Api::weg_merken(Postfachweg weg) {
+  if (TRY(postfachart(store(), konto_id())) != Postfachart{weg}) TRY(neu_holen(weg));
+  TRY(store().set_konto_wert(konto_id(), "protokoll", Postfachart{weg}.text()));
   // It may have been shared by another account before.
   TRY(store().set_konto_wert(konto_id(), "eas_haupt", konto_id()));
   return {};
 }
 
 ApiResult<void> Api::graph_verbindung_merken() {
-  return protokoll_merken("graph");
+  return weg_merken(Postfachweg::graph);
 }
 
 ApiResult<void> Api::ews_verbindung_merken(const std::string& server, const std::string& benutzer) {
-  TRY(protokoll_merken("ews"));
+  TRY(weg_merken(Postfachweg::ews));
   // The mailboxes shared with it are on the same server.
   for (const std::string& jedes : TRY(store().accounts())) {
     if (jedes != konto_id() && TRY(store().konto_wert(jedes, "eas_haupt")) != konto_id()) continue;
@@ -311,8 +316,9 @@ ApiResult<std::vector<std::string>> Api::konten_abmelden(const std::vector<std::
     const std::string haupt = TRY(store().konto_wert(jedes, "eas_haupt")).value_or(jedes);
     // Nobody could open the mailboxes any more that others share with it.
     if (std::ranges::count(konten, haupt)) betroffen.push_back(jedes);
-    const Text protokoll = TRY(store().konto_wert(jedes, "protokoll"));
-    if (haupt == jedes && nachfolger.empty() && protokoll != "eas") nachfolger = jedes;
+    if (haupt == jedes && nachfolger.empty() &&
+        TRY(postfachart(store(), jedes)) != Postfachart{Postfachweg::eas})
+      nachfolger = jedes;
   }
   for (const std::string& jedes : betroffen)
     if (const auto* engine = engine_von(jedes)) engine->absprache->beenden();

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
+
 #include "base/record.h"
+#include "core/modell.h"
 
 // Accounts and their settings as the user interface sees them.
 namespace tamrek_app {
@@ -9,9 +12,12 @@ struct KontoDto {
   std::string adresse;  // the account's id
   std::string name;
   uint32_t ordner = 0, nachrichten = 0;
-  bool verbunden = false;  // the current main account
-  std::string protokoll;   // "graph", "ews", "graph-geteilt", "ews-geteilt"
-  FIELDS(adresse, name, ordner, nachrichten, verbunden, protokoll)
+  bool verbunden = false;                         // the current main account
+  std::string protokoll;                          // core/postfachart.h
+  bool geteilt = false;                           // by somebody else
+  bool notizordner = false;                       // Microsoft 365 keeps all notes in one
+  std::optional<tamrek_core::Capabilities> kann;  // none until it is attached for the first time
+  FIELDS(adresse, name, ordner, nachrichten, verbunden, protokoll, geteilt, notizordner, kann)
 };
 
 // What removing an account would lose.

@@ -6,6 +6,7 @@
 #include "app/dto/mail.h"
 #include "app/leser.h"
 #include "app/sicht_dto.h"
+#include "core/postfachart.h"
 
 // Accounts, mail lists, and the folder tree as the user arranged it.
 namespace tamrek_app {
@@ -17,11 +18,10 @@ ApiResult<std::vector<KontoDto>> Leser::konten_uebersicht() {
 ApiResult<std::string> Leser::postfacharten() {
   std::map<std::string, size_t> arten;
   for (const auto& konto : TRY(store_.account_uebersicht())) {
-    const std::string& protokoll = konto.protokoll;
-    ++arten[protokoll.empty()                          ? "unbekannt"
-            : protokoll == "ews" || protokoll == "eas" ? "Exchange"
-            : protokoll == "graph"                     ? "Microsoft 365"
-                                                       : "anderes"];
+    const auto art = tamrek_core::Postfachart::aus(konto.protokoll);
+    ++arten[!art || art->geteilt                          ? "anderes"
+            : art->weg == tamrek_core::Postfachweg::graph ? "Microsoft 365"
+                                                          : "Exchange"];
   }
   std::string text;
   for (const auto& [art, anzahl] : arten)

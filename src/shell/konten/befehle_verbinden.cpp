@@ -21,6 +21,7 @@ using tamrek_app::Api;
 using tamrek_app::Verbindung;
 using tamrek_auth::Anmeldung;
 using tamrek_auth::Registrierung;
+using tamrek_core::Postfachweg;
 template <class T>
 using Ergebnis = std::expected<T, VerbindenFehler>;
 
@@ -55,7 +56,8 @@ Ergebnis<void> anwendungs_id_pruefen(const Registrierung& registrierung) {
 Antwort<void> kern_mit(AppState& state, Api& kern, const std::string& konto,
                        std::unique_ptr<tamrek_core::Backend> backend, const EwsZugang* zugang = nullptr) {
   return tamrek_app::kern_tauschen(kern, state.datenverzeichnis, [&]() -> Antwort<Api> {
-    TRY(tamrek_app::konto_eintragen(state.datenverzeichnis, konto, zugang ? "ews" : "graph",
+    TRY(tamrek_app::konto_eintragen(state.datenverzeichnis, konto,
+                                    {zugang ? Postfachweg::ews : Postfachweg::graph},
                                     zugang ? zugang->server : "", zugang ? zugang->benutzer : "", konto));
     return TRY(Api::mit_backend(state.datenverzeichnis, std::move(backend), konto, konto));
   });
@@ -71,15 +73,14 @@ std::function<void()> entfernung_zeigen(Leitung& leitung) {
 }
 
 // Stores the secret. What takes long for somebody who was here before is done without the kernel.
-Ergebnis<void> raum_schaffen(AppState& state, Leitung& leitung, const Anmeldung& anmeldung,
-                             const std::string& protokoll) {
+Ergebnis<void> raum_schaffen(AppState& state, Leitung& leitung, const Anmeldung& anmeldung, Postfachweg weg) {
   const auto kern = kern_schrittweise(state, "kern");
   // First, or the end of a removal would take the new secret along.
   TRY(schlicht(Api::platz_schaffen(kern, anmeldung.konto, entfernung_zeigen(leitung))));
   if (leitung.stop().stop_requested())
     return std::unexpected(VerbindenFehler::schlicht(std::string("Der Vorgang wurde abgebrochen.")));
   TRY(schlicht(state.anmeldedienst->speicher.schreiben(anmeldung)));
-  return schlicht(Api::anderes_leeren(kern, anmeldung.konto, protokoll));
+  return schlicht(Api::anderes_leeren(kern, anmeldung.konto, weg));
 }
 
 void restliche_anbinden(AppState& state, Api& kern) {
@@ -112,7 +113,7 @@ Ergebnis<std::string> konto_verbinden(AppState& state, Leitung& leitung, std::op
   if (adresse && adresse->empty()) adresse.reset();
   const Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, adresse));
   const std::string& konto = anmeldung.konto;
-  TRY(raum_schaffen(state, leitung, anmeldung, "graph"));
+  TRY(raum_schaffen(state, leitung, anmeldung, Postfachweg::graph));
   const auto kennwoerter = kennwoerter_bereitlegen(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   waechter_anhalten(state);
@@ -171,7 +172,7 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, Leitung& leitung, Exch
         "Der EWS-Endpunkt " + endpunkt + " hat die Probe nicht bestanden: " + probe.error().text()));
   auto freigaben = ews_freigaben_vorbereiten(state, zugang);
 
-  TRY(raum_schaffen(state, leitung, {.konto = adresse, .erneuerung = kennwort}, "ews"));
+  TRY(raum_schaffen(state, leitung, {.konto = adresse, .erneuerung = kennwort}, Postfachweg::ews));
   const auto kennwoerter = kennwoerter_bereitlegen(state, {adresse});
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
   TRY(schlicht(kern_mit(state, *kern, adresse, state.anbieter->ews(zugang, adresse), &zugang)));
@@ -203,7 +204,7 @@ std::expected<std::optional<Verbindung>, tamrek_app::ApiError> besitzer(const Ap
 // What the server takes instead of the old secret.
 Ergebnis<Anmeldung> neues_geheimnis(AppState& state, const Leitung& leitung, const Verbindung& konto,
                                     const std::string& kennwort) {
-  if (konto.art == Verbindung::Art::graph) {
+  if (konto.weg == Postfachweg::graph) {
     Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, konto.konto));
     // Somebody else's mail must not get into this mailbox.
     if (!base::equal_ignoring_ascii_case(anmeldung.konto, konto.konto))
@@ -248,8 +249,8 @@ Antwort<void> ews_postfach(AppState& state, Leitung& leitung, const Verbindung& 
                            " mit Vollzugriff freigegeben sein — eine frisch erteilte Freigabe braucht beim "
                            "Server manchmal bis zu einer Stunde.");
   auto fertig = freigabe_uebernehmen(
-      state, {adresse, "ews-geteilt", zugang.server, zugang.benutzer, geraetekennung(), haupt.konto}, backend,
-      leitung.stop(), entfernung_zeigen(leitung));
+      state, {adresse, Postfachweg::ews, zugang.server, zugang.benutzer, geraetekennung(), haupt.konto},
+      backend, leitung.stop(), entfernung_zeigen(leitung));
   if (!fertig) return std::unexpected(std::move(fertig).error().text);
   return {};
 }
@@ -262,7 +263,7 @@ Antwort<void> graph_postfach(AppState& state, Leitung& leitung, const Verbindung
                            ". Das Postfach muss für " + haupt.konto +
                            " freigegeben sein; danach das Hauptkonto neu verbinden, um die "
                            "Shared-Berechtigungen zu erteilen.");
-  auto fertig = freigabe_uebernehmen(state, {adresse, "graph-geteilt", "", "", "", haupt.konto}, backend,
+  auto fertig = freigabe_uebernehmen(state, {adresse, Postfachweg::graph, "", "", "", haupt.konto}, backend,
                                      leitung.stop(), entfernung_zeigen(leitung));
   if (!fertig) return std::unexpected(std::move(fertig).error().text);
   return {};
@@ -275,11 +276,11 @@ Ergebnis<std::string> geteiltes_postfach(AppState& state, Leitung& leitung, std:
     return std::unexpected(
         VerbindenFehler::schlicht("Bitte die E-Mail-Adresse des freigegebenen Postfachs angeben."));
   const auto haupt = TRY(schlicht(besitzer(state, hauptkonto)));
-  if (!haupt || haupt->art == Verbindung::Art::eas)
+  if (!haupt || haupt->weg == Postfachweg::eas)
     return std::unexpected(VerbindenFehler::schlicht(
         "Freigegebene Postfächer gehen nur an einem verbundenen Exchange-Postfach."));
-  TRY(schlicht(haupt->art == Verbindung::Art::ews ? ews_postfach(state, leitung, *haupt, adresse)
-                                                  : graph_postfach(state, leitung, *haupt, adresse)));
+  TRY(schlicht(haupt->weg == Postfachweg::ews ? ews_postfach(state, leitung, *haupt, adresse)
+                                              : graph_postfach(state, leitung, *haupt, adresse)));
   return adresse;
 }
 

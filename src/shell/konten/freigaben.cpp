@@ -27,6 +27,7 @@ namespace tamrek {
 using namespace std::chrono_literals;
 using tamrek_app::Verbindung;
 using tamrek_core::ErrorKind;
+using tamrek_core::Postfachweg;
 
 namespace {
 
@@ -92,11 +93,11 @@ std::expected<void, FreigabeFehler> freigabe_uebernehmen(AppState& state, const 
                          true});
     if (!kern) return std::unexpected(FreigabeFehler{std::string(unklarer_zustand)});
     if (stop.stop_requested()) return std::unexpected(FreigabeFehler{"Der Vorgang wurde abgebrochen."});
-    auto fertig = tamrek_app::konto_eintragen(state.datenverzeichnis, freigabe.adresse, freigabe.protokoll,
+    auto fertig = tamrek_app::konto_eintragen(state.datenverzeichnis, freigabe.adresse, {freigabe.weg, true},
                                               freigabe.server, freigabe.benutzer, freigabe.haupt);
     if (fertig) fertig = (*kern)->geteilt_anbinden(freigabe.adresse, std::move(backend));
     if (fertig)
-      fertig = (*kern)->geteilt_merken_fuer(freigabe.adresse, freigabe.protokoll, freigabe.server,
+      fertig = (*kern)->geteilt_merken_fuer(freigabe.adresse, {freigabe.weg, true}, freigabe.server,
                                             freigabe.benutzer, freigabe.geraet, freigabe.haupt);
     if (!fertig) return std::unexpected(FreigabeFehler{fertig.error().text()});
     geteilt_push_starten(state, freigabe.haupt);
@@ -148,12 +149,12 @@ Angebotene ews_freigaben_vorbereiten(const AppState& state, const EwsZugang& zug
 
 void ews_freigaben_anbinden(tamrek_app::Api& kern, Angebotene postfaecher, const EwsZugang& zugang) {
   for (auto& [adresse, backend] : postfaecher) {
-    auto fertig = tamrek_app::konto_eintragen(*kern.datenverzeichnis(), adresse, "ews-geteilt", zugang.server,
-                                              zugang.benutzer, zugang.konto);
+    auto fertig = tamrek_app::konto_eintragen(*kern.datenverzeichnis(), adresse, {Postfachweg::ews, true},
+                                              zugang.server, zugang.benutzer, zugang.konto);
     if (fertig) fertig = kern.geteilt_anbinden(adresse, std::move(backend));
     if (fertig)
-      fertig =
-          kern.geteilt_merken_fuer(adresse, "ews-geteilt", zugang.server, zugang.benutzer, "", zugang.konto);
+      fertig = kern.geteilt_merken_fuer(adresse, {Postfachweg::ews, true}, zugang.server, zugang.benutzer, "",
+                                        zugang.konto);
     if (!fertig) leistung::fehler("Freigabe " + adresse + " nicht angebunden: " + fertig.error().text());
   }
 }
@@ -196,7 +197,8 @@ private:
     if (!gemerkte || bekannt(adresse, zugang_, *gemerkte)) return;
     auto backend = state_.anbieter->ews(zugang_, adresse);
     if (!backend->folders(stop_)) return;
-    const Freigabe freigabe{adresse, "ews-geteilt", zugang_.server, zugang_.benutzer, geraet, zugang_.konto};
+    const Freigabe freigabe{adresse,          Postfachweg::ews, zugang_.server,
+                            zugang_.benutzer, geraet,           zugang_.konto};
     while (!stop_.stop_requested()) {
       const auto fertig = freigabe_uebernehmen(state_, freigabe, backend, stop_);
       if (fertig)

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/postfachart.h"
 #include "shell/konten/anbieter.h"
 #include "shell/rahmen/zustand.h"
 
@@ -18,8 +19,9 @@ namespace tamrek {
 
 // How a shared mailbox is remembered.
 struct Freigabe {
-  std::string adresse, protokoll;        // "ews-geteilt", "graph-geteilt"
-  std::string server, benutzer, geraet;  // of "ews-geteilt"
+  std::string adresse;
+  tamrek_core::Postfachweg weg;
+  std::string server, benutzer, geraet;  // of Exchange
   std::string haupt;                     // the account that may open it
 };
 

@@ -24,6 +24,7 @@ namespace tamrek {
 using namespace std::chrono_literals;
 using tamrek_app::Api;
 using tamrek_app::Verbindung;
+using tamrek_core::Postfachweg;
 using Backend = std::unique_ptr<tamrek_core::Backend>;
 
 namespace {
@@ -49,7 +50,7 @@ struct Schluessel {
   static std::expected<Schluessel, std::string> holen(const Anbieter& anbieter, const Verbindung& eigen,
                                                       bool haupt, Anbindung& bericht) {
     Schluessel schluessel{anbieter, eigen, ""};
-    if (eigen.art == Verbindung::Art::graph) return schluessel;
+    if (eigen.weg == Postfachweg::graph) return schluessel;
     auto kennwort = anbieter.kennwort(eigen.konto);
     if (!kennwort) {
       bericht.spaeter = true;  // the keychain may be closed
@@ -60,18 +61,18 @@ struct Schluessel {
           haupt ? "Fuer " + eigen.konto + " liegt kein Kennwort mehr vor. Bitte neu verbinden."
                 : "Für " + eigen.konto + " liegt kein EWS-Kennwort mehr vor. Bitte neu verbinden.");
     schluessel.kennwort = std::move(**kennwort);
-    if (eigen.art == Verbindung::Art::eas)
+    if (eigen.weg == Postfachweg::eas)
       schluessel.eigen.server = TRY(tamrek_ews::endpunkt_vom_wirt(eigen.server));
     return schluessel;
   }
 
   Backend backend() const {
-    if (eigen.art == Verbindung::Art::graph) return anbieter.graph(eigen.konto);
+    if (eigen.weg == Postfachweg::graph) return anbieter.graph(eigen.konto);
     return anbieter.ews({eigen.konto, eigen.server, eigen.benutzer, kennwort}, eigen.konto);
   }
   std::expected<Backend, std::string> backend(const Verbindung& geteilt) const {
-    if (geteilt.art == Verbindung::Art::graph) return anbieter.graph(eigen.konto, geteilt.konto);
-    if (eigen.art == Verbindung::Art::graph)
+    if (geteilt.weg == Postfachweg::graph) return anbieter.graph(eigen.konto, geteilt.konto);
+    if (eigen.weg == Postfachweg::graph)
       return std::unexpected(eigen.konto + " ist kein Exchange-Konto mehr.");
     return anbieter.ews({eigen.konto, geteilt.server, geteilt.benutzer, kennwort}, geteilt.konto);
   }
@@ -80,7 +81,7 @@ struct Schluessel {
 // A mailbox that the account of `schluessel` may open, too.
 std::expected<void, std::string> geteiltes_anbinden(Api& kern, const Schluessel& schluessel,
                                                     const Verbindung& geteilt, bool haupt) {
-  if (geteilt.art == Verbindung::Art::eas)
+  if (geteilt.weg == Postfachweg::eas)
     return std::unexpected("Das freigegebene Postfach " + geteilt.konto +
                            " war über ActiveSync angebunden — bitte in den Einstellungen entfernen und neu "
                            "eintragen (läuft dann über EWS).");
@@ -152,7 +153,7 @@ Anbindung wiederherstellen(AppState& state, Api& kern) {
           return Api::ohne_konto(datenverzeichnis);
         }
         Api neu = TRY(Api::mit_backend(datenverzeichnis, schluessel->backend(), haupt->konto, haupt->konto));
-        if (haupt->art == Verbindung::Art::eas) {
+        if (haupt->weg == Postfachweg::eas) {
           TRY(neu.haupt_auf_ews_merken(schluessel->eigen.server));
           bericht.klagen.emplace_back(umzug);
         }
@@ -217,7 +218,7 @@ void anbindung_melden(AppState& state, const Anbindung& bericht) {
 std::shared_ptr<void> kennwoerter_bereitlegen(const AppState& state, std::vector<std::string> konten) {
   const auto eigene = tamrek_app::weitere_eigene_verbindungen(state.datenverzeichnis, "");
   for (const Verbindung& jede : eigene.value_or(std::vector<Verbindung>()))
-    if (jede.art != Verbindung::Art::graph) konten.push_back(jede.konto);
+    if (jede.weg != Postfachweg::graph) konten.push_back(jede.konto);
   return state.anbieter->kennwoerter_bereitlegen(konten);
 }
 

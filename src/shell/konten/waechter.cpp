@@ -17,6 +17,7 @@ namespace tamrek {
 using namespace std::chrono_literals;
 using tamrek_app::Leser;
 using tamrek_app::Verbindung;
+using tamrek_core::Postfachweg;
 
 namespace {
 
@@ -152,18 +153,18 @@ void geteilt_push_starten(AppState& state, const std::string& haupt,
   laufende->clear();
   if (!geteilte) return;
   for (const Verbindung& jedes : *geteilte)
-    if (kennwort && jedes.art == Verbindung::Art::ews)
+    if (kennwort && jedes.weg == Postfachweg::ews)
       laufende->push_back(
           waechter_fuer(state, jedes.konto,
                         state.anbieter->ews({haupt, jedes.server, jedes.benutzer, *kennwort}, jedes.konto)));
-    else if (!kennwort && jedes.art == Verbindung::Art::graph)
+    else if (!kennwort && jedes.weg == Postfachweg::graph)
       laufende->push_back(waechter_fuer(state, jedes.konto, state.anbieter->graph(haupt, jedes.konto)));
 }
 
 // The remembered main account when it is at Microsoft 365.
 std::optional<std::string> graph_hauptkonto(const AppState& state) {
   const auto haupt = tamrek_app::gemerkte_verbindung(state.datenverzeichnis);
-  if (!haupt || !*haupt || (*haupt)->art != Verbindung::Art::graph) return std::nullopt;
+  if (!haupt || !*haupt || (*haupt)->weg != Postfachweg::graph) return std::nullopt;
   return (*haupt)->konto;
 }
 
@@ -171,7 +172,7 @@ std::optional<std::string> graph_hauptkonto(const AppState& state) {
 
 std::optional<EwsZugang> haupt_ews_zugang(const AppState& state) {
   const auto haupt = tamrek_app::gemerkte_verbindung(state.datenverzeichnis);
-  if (!haupt || !*haupt || (*haupt)->art != Verbindung::Art::ews) return std::nullopt;
+  if (!haupt || !*haupt || (*haupt)->weg != Postfachweg::ews) return std::nullopt;
   auto kennwort = state.anbieter->kennwort((*haupt)->konto);
   if (!kennwort || !*kennwort) return std::nullopt;
   return EwsZugang{(*haupt)->konto, (*haupt)->server, (*haupt)->benutzer, std::move(**kennwort)};

@@ -1,4 +1,6 @@
 import { expect, it } from "vitest";
+import type { Kontoangabe } from "../typen";
+import { postfaecher } from "./postfach";
 import { hinweise, hinweiseDesProgramms, meldeAbgleich, schliesseHinweis } from "./hinweise";
 
 const offene = () => hinweise.lies().flatMap((h) => (h.zu ? [] : [h.text]));
@@ -34,6 +36,17 @@ it("asks once for a new sign-in, whatever it keeps from working", () => {
   meldeAbgleich("post", "a@b.example", [NETZ]);
   expect(offene()).toHaveLength(2);
   meldeAbgleich("post", "a@b.example", []);
+  expect(offene()).toEqual([]);
+});
+
+it("says in one sentence that a mailbox is no longer shared", () => {
+  const geteilt = { adresse: "team@b.example", geteilt: true } as Kontoangabe;
+  postfaecher.setze((p) => ({ ...p, konten: [geteilt] }));
+  const klage = "Der Server meldet einen Fehler (403): Access is denied.";
+  meldeAbgleich("post", "team@b.example", [`Synchronisierung: Adapter: ${klage}`]);
+  meldeAbgleich("zubehoer", "team@b.example", [`Kontaktordner: ${klage}`, `Termine: ${klage}`]);
+  expect(offene()).toEqual(["Das Postfach team@b.example ist nicht mehr für dich freigegeben."]);
+  meldeAbgleich("post", "team@b.example", []);
   expect(offene()).toEqual([]);
 });
 

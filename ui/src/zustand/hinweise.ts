@@ -89,17 +89,21 @@ export function setzeNeuAnmelden(tu: typeof neuAnmelden): void {
   neuAnmelden = tu;
 }
 
+/** What the notice of a shared mailbox offers that is no longer shared. */
+let entfernen: (konto: string) => unknown = () => undefined;
+export function setzeEntfernen(tu: typeof entfernen): void {
+  entfernen = tu;
+}
+
+const istGeteilt = (konto: string) =>
+  postfaecher.lies().konten?.some((k) => k.adresse === konto && k.geteilt) ?? false;
+const istVerwehrt = (klage: string) => /Der Server meldet einen Fehler \(40[34]\)/.test(klage);
+
 const istAbgemeldet = (klage: string) => /Anmeldung erforderlich/.test(klage);
 
 function meldeAnmeldung(konto: string, noetig: boolean): void {
   // A shared mailbox is opened by its owner's account, which says so itself.
-  if (
-    postfaecher
-      .lies()
-      .konten?.find((k) => k.adresse === konto)
-      ?.protokoll.endsWith("-geteilt")
-  )
-    return;
+  if (istGeteilt(konto)) return;
   const quelle = `anmeldung:${konto}`;
   if (noetig !== abgemeldet.lies().has(konto))
     abgemeldet.setze((alle) => new Set(noetig ? [...alle, konto] : [...alle].filter((k) => k !== konto)));
@@ -122,7 +126,15 @@ export function meldeAbgleich(
   klagen: readonly string[],
   ...taten: Hinweistat[]
 ): void {
-  const andere = klagen.filter((k) => !vergeht(k) && !istAbgemeldet(k));
+  // Somebody else decides what of a shared mailbox is open. Without its mail it is of no use any more.
+  const verwehrt = istGeteilt(konto) ? klagen.filter(istVerwehrt) : [];
+  if (bereich === "post" && !klagen.some(vergeht))
+    hinweisAus(
+      `zugriff:${konto}`,
+      verwehrt.length ? `Das Postfach ${konto} ist nicht mehr für dich freigegeben.` : null,
+      { text: "Entfernen", tu: () => entfernen(konto) },
+    );
+  const andere = klagen.filter((k) => !vergeht(k) && !istAbgemeldet(k) && !verwehrt.includes(k));
   meldeVerbindung(konto, klagen.filter(vergeht));
   const noetig = klagen.some((k) => !vergeht(k) && istAbgemeldet(k));
   // Without a connection nobody knows.

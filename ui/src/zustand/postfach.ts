@@ -57,10 +57,9 @@ export async function ladeOrdner(konto: string): Promise<void> {
 }
 
 /** Whether the account's provider does this at all: what it refuses isn't offered. */
-export function kann(konto: string, was: "notizordner" | "regeln"): boolean {
-  const art = postfaecher.lies().konten?.find((k) => k.adresse === konto)?.protokoll ?? "";
-  // Microsoft 365 keeps all notes in one folder, and opens only the rules of who asks.
-  return was === "notizordner" ? !art.startsWith("graph") : art !== "graph-geteilt";
+export function kann(konto: string, was: "notizordner" | "rules"): boolean {
+  const k = postfaecher.lies().konten?.find((eines) => eines.adresse === konto);
+  return (was === "notizordner" ? k?.notizordner : k?.kann?.rules) ?? true;
 }
 
 export async function ladeAlleOrdner(): Promise<void> {

@@ -12,7 +12,7 @@ import { Abschnitt } from "./Abschnitt";
 
 /** Attaches a mailbox that the user may open with an account of their own. */
 export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
-  const eigene = konten.filter((k) => !k.protokoll.endsWith("-geteilt"));
+  const eigene = konten.filter((k) => !k.geteilt);
   const [adresse, setAdresse] = useState("");
   const [haupt, setHaupt] = useState("");
   const [fehler, setFehler] = useState<string | null>(null);

@@ -15,7 +15,7 @@ export function Regeln() {
   if (konten?.length === 0)
     return <Leer symbol="funnel">Regeln gibt es mit einem verbundenen Postfach.</Leer>;
   return konten
-    ?.filter((k) => kann(k.adresse, "regeln"))
+    ?.filter((k) => kann(k.adresse, "rules"))
     .map((k) => <Postfachregeln key={k.adresse} konto={k.adresse} />);
 }
 

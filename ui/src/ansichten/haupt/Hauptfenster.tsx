@@ -2,9 +2,11 @@ import { Activity, memo, Suspense, useEffect, useState, type ComponentType, type
 import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { Auffang } from "../../teile/Auffang";
+import { setzeEntfernen } from "../../zustand/hinweise";
 import { beiAenderung, starteHaupttakte } from "../../zustand/takte";
 import { Agentenfragen } from "../agenten/Agentenfragen";
 import { offen, zeigeAssistent } from "../assistent/gespraech";
+import { entferneKonto } from "../einstellungen/kontenTaten";
 import { Editorort } from "../kalender/Editorort";
 import { hueteAufgaben } from "../aufgaben/aufgaben";
 import { hueteTermine } from "../kalender/formular";
@@ -31,6 +33,8 @@ import { Hinweisleiste } from "./Hinweisleiste";
 import { Kopf } from "./Kopf";
 import { weg, zeige } from "./weg";
 import "./Hauptfenster.css";
+
+setzeEntfernen(entferneKonto);
 
 const AKTIONEN: Aktionen<Hauptansicht> = [
   {

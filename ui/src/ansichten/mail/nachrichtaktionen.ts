@@ -92,7 +92,7 @@ export const NACHRICHTAKTIONEN: Aktionen<Zeilenpost> = [
     name: "regel",
     text: "Regel aus Absender …",
     symbol: "funnel",
-    geht: (p) => kann(p.konto, "regeln"),
+    geht: (p) => kann(p.konto, "rules"),
     tu: (post) => nachgefragt.setze({ was: "regel", post }),
   },
   {

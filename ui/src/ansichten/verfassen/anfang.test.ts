@@ -23,8 +23,8 @@ describe("who gets an answer", () => {
   });
   it("a shared mailbox like anybody else, except in its own mail", () => {
     const konten = [
-      { adresse: "ich@x.de", protokoll: "ews" },
-      { adresse: "team@x.de", protokoll: "ews-geteilt" },
+      { adresse: "ich@x.de", geteilt: false },
+      { adresse: "team@x.de", geteilt: true },
     ];
     const vomTeam = { ...n, fromLabel: "Team", fromEmail: "team@x.de", anListe: [p("Kunde")] };
     const an = (konto: string) =>

@@ -4,10 +4,10 @@ import type { Kontoangabe } from "../../typen";
 /** A shared mailbox is read by others, too. Only in its own mail does it stand for the user. */
 export function ohneGeteilte(
   eigene: readonly string[],
-  konten: readonly Pick<Kontoangabe, "adresse" | "protokoll">[],
+  konten: readonly Pick<Kontoangabe, "adresse" | "geteilt">[],
   konto: string,
 ): string[] {
-  const geteilt = konten.filter((k) => k.protokoll.endsWith("-geteilt") && k.adresse !== konto);
+  const geteilt = konten.filter((k) => k.geteilt && k.adresse !== konto);
   return eigene.filter((a) => !geteilt.some((k) => k.adresse.toLowerCase() === a.toLowerCase()));
 }
 
