@@ -10,6 +10,20 @@ namespace tamrek_store {
 
 namespace {
 
+// "juergen" as the index has "Jürgen", and "" for words without an umlaut. Behind a vowel the two letters are
+// none: "neue", "Steuer", "Quelle".
+std::string mit_umlaut(std::string_view wort) {
+  const std::string klein = base::lower_ascii(wort);
+  std::string kurz;
+  for (size_t i = 0; i < klein.size(); ++i) {
+    kurz += klein[i];
+    const bool zwei =
+        i + 1 < klein.size() && klein[i + 1] == 'e' && std::string_view("aou").contains(klein[i]);
+    if (zwei && (i == 0 || !std::string_view("aeiouyq").contains(klein[i - 1]))) ++i;
+  }
+  return kurz.size() < klein.size() ? kurz : "";
+}
+
 // What the user typed as a search expression: all words, longer ones also as beginnings. Quoted words cannot
 // be taken for operators. Empty when there is nothing to search for.
 std::string suchausdruck(std::string_view query, bool nur_betreff) {
@@ -23,9 +37,12 @@ std::string suchausdruck(std::string_view query, bool nur_betreff) {
     }
     if (!zeichen) continue;
     if (!ausdruck.empty()) ausdruck += " AND ";
-    ausdruck += '"';
-    ausdruck += query.substr(anfang, ende - anfang);
-    ausdruck += zeichen > 2 ? "\"*" : "\"";
+    const std::string_view wort = query.substr(anfang, ende - anfang);
+    const char* schluss = zeichen > 2 ? "\"*" : "\"";
+    const std::string andere = mit_umlaut(wort);
+    if (!andere.empty()) ausdruck += "(\"" + andere + schluss + " OR ";
+    ((ausdruck += '"') += wort) += schluss;
+    if (!andere.empty()) ausdruck += ')';
   }
   return nur_betreff && !ausdruck.empty() ? "subject:(" + ausdruck + ")" : ausdruck;
 }

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/bytes.h"
+#include "base/marks.h"
 #include "base/unicode.h"
 
 namespace {
@@ -36,6 +37,7 @@ TEST(Unicode, ChangesCaseFullyAndWithoutLocale) {
     EXPECT_EQ(lower(text), low);
     EXPECT_EQ(upper(text), up);
   }
+  EXPECT_EQ(without_marks("Ayşe Groß, Łukasz Ağaoğlu, JÜRGEN"), "ayse gross, lukasz agaoglu, jurgen");
   EXPECT_EQ(lower_ascii("ÄB"), "Äb");
   EXPECT_TRUE(equal_ignoring_ascii_case("Content-TYPE", "content-type"));
   EXPECT_FALSE(equal_ignoring_ascii_case("ä", "Ä"));

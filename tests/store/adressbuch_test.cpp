@@ -105,10 +105,9 @@ TEST_F(Adressbuch, ContactsAreKeptSortedAndFound) {
   ok(store.kontakt_merken(kontakt("k3", "Zoe")));
   ok(store.kontakt_merken(kontakt("k4", "nina")));
   EXPECT_THAT(ids(ok(store.kontakte_in("konto", std::nullopt))), ElementsAre("k4", "k1", "k2", "k3"));
-  EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", " GROSS ", std::nullopt, 9))), IsEmpty());
   EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", "SÖHNE", std::nullopt, 9))), ElementsAre("k1"));
   EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", "", std::nullopt, 2))), ElementsAre("k4", "k1"));
-  for (const char* worte : {"Yıldız,  Özgür", "söhne özgür"})
+  for (const char* worte : {"Yıldız,  Özgür", "söhne özgür", " GROSS ", "oezguer", "ozgur yildiz", "soehne"})
     EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", worte, std::nullopt, 9))), ElementsAre("k1")) << worte;
   EXPECT_THAT(ids(ok(store.kontakte_suchen("konto", "Özgür Schmidt", std::nullopt, 9))), IsEmpty());
   EXPECT_EQ(ok(store.kontakt_zu_adresse("konto", "A@B.de"))->id, "k1");

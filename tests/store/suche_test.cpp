@@ -43,6 +43,7 @@ TEST_F(Suche, FindsWordsAndBeginningsWhateverTheUserTypes) {
       {"angebot", {"4", "2", "1"}},
       {"muller", {"1"}},  // accents do not matter
       {"ubersicht MÜLLER", {"1"}},
+      {"mueller", {"2", "1"}},  // either spelling of a name
       {"angebotsfrist,freitag", {"2"}},
       {"da", {"2"}},
       {"C++", {"2"}},

@@ -1,5 +1,6 @@
 // Which facts are shown, and what is said about each at a glance.
 
+import { wortsuche } from "../../grund/wortsuche";
 import type { Gedaechtniseintrag } from "../../typenAssistent";
 
 export type Fach = "alle" | "widerspruch" | "angeheftet" | "pruefen" | "ausgeschlossen";
@@ -22,13 +23,8 @@ export function waehleAus(
   suche: string,
 ): readonly Gedaechtniseintrag[] {
   const passt = FAECHER.find(([f]) => f === fach)![2];
-  const worte = suche.toLowerCase().split(/\s+/).filter(Boolean);
-  return alle.filter((e) => {
-    if (!passt(e)) return false;
-    if (!worte.length) return true;
-    const text = `${e.text} ${e.thema} ${e.schluessel}`.toLowerCase();
-    return worte.every((w) => text.includes(w));
-  });
+  const sucht = wortsuche(suche);
+  return alle.filter((e) => passt(e) && sucht(`${e.text} ${e.thema} ${e.schluessel}`));
 }
 
 export function merkmale(e: Gedaechtniseintrag): { text: string; art?: "warnung" | "gut" }[] {

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useSpeicher } from "../../grund/speicher";
+import { wortsuche } from "../../grund/wortsuche";
 import { Dialog } from "../../teile/Dialog";
 import { Liste } from "../../teile/Liste";
 import { Leer } from "../../teile/Zustand";
@@ -34,16 +35,16 @@ export function Ordnerwahl({
     if (!alle) void ladeOrdner(konto);
   }, [alle, konto]);
 
-  const worte = text.toLowerCase().split(/\s+/).filter(Boolean);
+  const sucht = wortsuche(text);
   const ordner = alle ?? KEINE;
   const passend = baumzeilen(ordner, () => true)
     .map((z) => z.ordner)
     .filter((o) => o.id !== ausser && o.role !== "drafts" && !istServerausgang(o))
     .toSorted((a, b) => Number(a.role !== "other") - Number(b.role !== "other"))
     .map((o) => ({ o, pfad: ordnerpfad(ordner, o.id) }))
-    .filter(({ pfad }) => worte.every((w) => pfad.toLowerCase().includes(w)));
+    .filter(({ pfad }) => sucht(pfad));
   // Enter alone takes nothing that the user has not chosen, now or the last time.
-  const aktuell = passend.find((p) => p.o.id === gewaehlt) ?? (worte.length ? passend[0] : undefined);
+  const aktuell = passend.find((p) => p.o.id === gewaehlt) ?? (text.trim() ? passend[0] : undefined);
   const nimm = (o: Ordner) => {
     zuletzt.set(konto, o.id);
     onWahl(o);

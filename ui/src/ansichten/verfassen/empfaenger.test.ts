@@ -38,6 +38,14 @@ describe("recipients", () => {
     });
     expect(schlageVor(leute, "ann", []).map((a) => a.email)).toEqual(["ab@x.de", "anna@y.de", "m@x.de"]);
     expect(schlageVor(leute, "ann", ["AB@x.de"])).toHaveLength(2);
+    const namen = [
+      { name: "Ayşe Groß", email: "a@x.de" },
+      { name: "Jürgen Löw", email: "j@x.de" },
+    ];
+    const gefunden = ["ayse", "gross", "juergen", "jurgen", "Löw", "loew"].map(
+      (w) => schlageVor(namen, w, [])[0]?.email,
+    );
+    expect(gefunden).toEqual(["a@x.de", "a@x.de", "j@x.de", "j@x.de", "j@x.de", "j@x.de"]);
     expect(schlageVor(leute, "Berger, An", []).map((a) => a.email)).toEqual(["ab@x.de"]);
   });
 });

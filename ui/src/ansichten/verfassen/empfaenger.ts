@@ -1,5 +1,6 @@
 // Recipients as they are typed: "Name <address>" or a bare address.
 
+import { wortsuche } from "../../grund/wortsuche";
 import type { Adresse } from "../../typen";
 
 /** The names of address books may hold characters that separate recipients. */
@@ -85,19 +86,15 @@ const VORSCHLAEGE = 8;
 
 /** The addresses are sorted by use; those that begin with what was typed come first. */
 export function schlageVor(alle: readonly Adresse[], text: string, schon: readonly string[]): Adresse[] {
-  const worte = text
-    .toLowerCase()
-    .split(/[\s,]+/)
-    .filter(Boolean);
-  if (!worte.length) return [];
+  if (!/[^\s,]/.test(text)) return [];
+  const sucht = wortsuche(text);
   const da = new Set(schon.map((e) => adresseVon(e).toLowerCase()));
   const vorn: Adresse[] = [];
   const hinten: Adresse[] = [];
   for (const a of alle) {
-    const wo = `${a.name ?? ""} ${a.email}`.toLowerCase();
-    if (!worte.every((w) => wo.includes(w)) || da.has(a.email.toLowerCase())) continue;
-    const anfang = worte.every((w) => wo.startsWith(w) || /[\s.@<-]/.test(wo[wo.indexOf(w) - 1] ?? ""));
-    (anfang ? vorn : hinten).push(a);
+    const wo = sucht(`${a.name ?? ""} ${a.email}`);
+    if (!wo || da.has(a.email.toLowerCase())) continue;
+    (wo === "anfang" ? vorn : hinten).push(a);
     if (vorn.length === VORSCHLAEGE) break;
   }
   return [...vorn, ...hinten].slice(0, VORSCHLAEGE);
