@@ -2,6 +2,7 @@
 
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/fehler.h"
 
 namespace tamrek_app {
 
@@ -57,7 +58,8 @@ std::expected<Vorgang, std::string> senden(const base::http::Client& netz, std::
        .headers{{"Content-Type", "application/json"}},
        .body = base::to_json(Sendung{base::trim(meldung.art), meldung.rumpf(), base::trim(meldung.titel)}),
        .limits{.total = std::chrono::seconds(20), .max_body = 1 << 20}});
-  if (!antwort) return std::unexpected("Der Dienst war nicht erreichbar: " + antwort.error().text);
+  if (!antwort)
+    return std::unexpected("Der Dienst war nicht erreichbar: " + tamrek_core::netzursache(antwort.error()));
   const std::string gesagt = base::valid_utf8(antwort->body);
   if (!antwort->ok())
     return std::unexpected("Der Dienst lehnte ab (" + base::http::status_text(antwort->status) + "). " +

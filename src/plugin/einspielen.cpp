@@ -145,7 +145,8 @@ Ergebnis<void> alles_auspacken(const Archiv& archiv, const fs::path& ordner, Ein
     stand.bytes += eintrag->groesse;
     TRY(ordner_anlegen(ziel.parent_path()));
     std::ofstream datei(ziel, std::ios::binary);
-    if (!datei) return scheitern(gezeigt(ziel) + " liess sich nicht schreiben: " + base::systemfehler());
+    if (const string grund = datei ? "" : base::systemfehler(); !grund.empty())
+      return scheitern(gezeigt(ziel) + " liess sich nicht schreiben: " + grund);
     auto ausgepackt = auspacken(*eintrag, [&](string_view stueck) {
       return !stop.stop_requested() &&
              datei.write(stueck.data(), static_cast<std::streamsize>(stueck.size()));

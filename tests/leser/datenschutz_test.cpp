@@ -83,8 +83,8 @@ TEST(Rueckmeldungen, ProtokollWirdAmZeilenanfangGekuerzt) {
   EXPECT_EQ(protokoll_kuerzen(std::string(4001, 'x')), "… (gekürzt)\n" + std::string(4000, 'x'));
 }
 
-TEST(Rueckmeldungen, VorgangBrauchtNurDieAdresse) {
-  EXPECT_EQ(base::from_json<Vorgang>(R"({"url":"https://x","mehr":1})")->nummer, 0u);
+TEST(Rueckmeldungen, VorgangBrauchtAdresseUndNummer) {
+  EXPECT_FALSE(base::from_json<Vorgang>(R"({"url":"https://x"})")) << "nobody can find it again";
   EXPECT_FALSE(base::from_json<Vorgang>(R"({"nummer":1})"));
 }
 
