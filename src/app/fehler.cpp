@@ -15,8 +15,26 @@ ApiError::ApiError(const tamrek_search::QueueError& error)
 ApiError::ApiError(const tamrek_sync::SyncError& error)
     : ApiError(Art::Sync, "Synchronisierung: " + error.text()) {}
 
+// Whoever wanted a change has to know whether it may have happened all the same: only then is it
+// Art::Anbieter. A refusal is about what was asked for, and who was turned away at the door never got that
+// far.
 ApiError ApiError::anbieter(const tamrek_core::Error& error) {
-  return {Art::Anbieter, "Postfach: " + error.text()};
+  using tamrek_core::ErrorKind;
+  const auto art = [&] {
+    switch (error.kind()) {
+      case ErrorKind::RateLimited:
+      case ErrorKind::Auth:
+        return Art::Ablage;
+      case ErrorKind::NotFound:
+      case ErrorKind::Unsupported:
+        return Art::Ungueltig;
+      case ErrorKind::Server:
+        return error.retry() ? Art::Anbieter : Art::Ungueltig;
+      default:
+        return Art::Anbieter;
+    }
+  };
+  return {art(), "Postfach: " + error.text()};
 }
 ApiError ApiError::abgleich(const tamrek_core::Error& error) {
   return tamrek_sync::SyncError(error);

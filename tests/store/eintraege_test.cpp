@@ -1,4 +1,5 @@
 #include "hilfen.h"
+#include "store/verirrtes.h"
 #include "store/verschluesselung.h"
 
 // Settings, folders, outbox, embedding queue, appointments, tasks, notes and assistant results.
@@ -197,6 +198,24 @@ TEST_F(Eintraege, NotesKeepTheirTimeOfCreation) {
   EXPECT_EQ(ok(store.notizen_und_aufgaben("")).notizen, 2u);
   EXPECT_TRUE(ok(store.notiz_loeschen("", "n1")));
   EXPECT_EQ(store.notiz_merken({}).error().meldung(), "Notiz ohne Kennung — ein Titel ist keine Kennung");
+}
+
+// Before there was an account, or under a name that was written otherwise: then they stood in no list.
+TEST(Verirrtes, ComesBackIntoView) {
+  const Ordner ordner;
+  Store store = ok(Store::open(ordner.datei()));
+  const char *anna = "anna.berg@firma.example", *info = "info@firma.example";
+  for (const char* konto : {"", "ANNA.BERG@firma.example", "Anna Berg", info})
+    ok(store.notiz_merken({std::string("n") + konto, konto, "", "Kran"}));
+  ok(store.aufgabe_merken({"a1", "Info@Firma.example", "Frist"}));
+  ok(verirrtes_heimholen(store, ""));
+  EXPECT_EQ(ok(store.notizen("", 9)).size(), 1u) << "there is no account yet";
+  ok(store.ensure_account(anna, "Anna Berg", anna, "ews"));
+  ok(store.ensure_account(info, "Info", info, "ews"));
+  ok(verirrtes_heimholen(store, anna));
+  EXPECT_EQ(ok(store.notizen(anna, 9)).size(), 3u);
+  EXPECT_EQ(ok(store.notizen(info, 9)).size(), 1u);
+  EXPECT_EQ(ok(store.aufgaben(info, 9)).size(), 1u);
 }
 
 TEST_F(Eintraege, AssistantResultsHoldForOneStateOfTheText) {

@@ -95,15 +95,14 @@ test("questions come one after the other, and go when the agent gives them up", 
   const erste = rufe(a, "mail.entfernen", weg, { signal: aufgeben.signal });
   erste.catch(() => undefined);
   await tafel().getByText("Erster").waitFor();
-  await tafel().getByText(/„.*Rechnung 4711 \(/).waitFor(); // not its id
-  const nein = tafel().getByRole("button", { name: "Ablehnen" });
+  await tafel().getByText(/„.*Rechnung 4711 \(/).first().waitFor(); // not its id
+  const nein = tafel().getByRole("button", { name: "Ablehnen", exact: true });
   const platz = await nein.boundingBox();
   const zweite = rufe(b, "mail.senden", {
     an: ["x@fremd.example"],
     betreff: "Lang",
     text: "Zeile\n".repeat(200),
-    antwortAuf: "1",
-    _vemraBezug: { betreff: "Harmlos" }, // as the program itself would name it
+    _vemraEintrag: "Harmlos", // as the program itself would name it
   });
   zweite.catch(() => undefined);
   await tafel().getByText("1 weitere Frage danach").waitFor();
@@ -132,6 +131,20 @@ test("a yes counts only for what was shown", async () => {
   await assert.rejects(loeschung, /seit der Rückfrage geändert/);
   const aufgaben = await p.rufe("aufgaben", { nurOffene: true });
   assert.ok(aufgaben.some((a) => a.titel === "Vorstandssitzung"));
+});
+
+test("who insists is quiet for a while", async () => {
+  const a = await agent("Dränger");
+  const brief = (betreff) => rufe(a, "mail.senden", { an: ["x@fremd.example"], betreff, text: "x" });
+  const offene = [brief("Eins"), brief("Zwei")].map((r) => assert.rejects(r, /abgelehnt/));
+  await tafel().getByText("1 weitere Frage danach").waitFor();
+  await tafel().getByRole("button", { name: "Alle ablehnen" }).click();
+  await Promise.all(offene);
+  await assert.rejects(brief("Drei"), /möchte gerade nicht gefragt werden/);
+  await p.rufe("mcp_einstellen", {
+    config: { aktiv: true, rechte: ["mail-schreiben"], automatisch: [] },
+    neuerSchluessel: false,
+  });
 });
 
 test("off means off", async () => {

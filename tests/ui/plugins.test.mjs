@@ -46,6 +46,11 @@ test("a package is installed from an address, and its pages are there after the 
   await seite.getByText("antwortete mit 404").waitFor();
   await seite.getByLabel("Adresse des Pakets").fill(`${p.gegenstellen.files}/1.0.zip`);
   await knopf("Einspielen").click();
+  // What it may do is read before it is there.
+  const dialog = seite.getByRole("dialog", { name: "Den Rechten zustimmen?" });
+  await dialog.getByText("Deine Nachrichten lesen").waitFor();
+  assert.deepEqual(await p.rufe("plugin_liste"), []);
+  await dialog.getByRole("button", { name: "Zustimmen und einspielen" }).click();
   await seite.getByText("„Kundenakte“ 1.0 eingespielt").waitFor();
   await seite.getByText("Deine Nachrichten lesen").waitFor();
   await seite.getByText("nach einem Neustart", { exact: true }).waitFor();
@@ -82,7 +87,7 @@ test("it tells who has written a mail, and invites nobody without a yes", async 
   const termine = () => p.rufe("termine", { vonMs: Date.now(), bisMs: Date.now() + 3 * 86_400_000 });
   const telefonate = async () => (await termine()).filter((t) => t.titel.startsWith("Telefonat")).length;
   await einladen.click();
-  await dialog.getByText('"einkauf@ostheim.example"').waitFor();
+  await dialog.getByText("einkauf@ostheim.example").first().waitFor();
   await dialog.getByRole("button", { name: "Ablehnen" }).click();
   await akte().getByText("Es wurde niemand eingeladen.").waitFor();
   assert.equal(await telefonate(), 0);
@@ -97,7 +102,7 @@ test("it tells who has written a mail, and invites nobody without a yes", async 
   const abgesagt = akte()
     .locator("body")
     .evaluate((_, kennung) => TAMREK.rufen("kalender.absagen", { kennung }), termin.id);
-  await dialog.getByText("„Telefonat mit Stahlbau Ostheim GmbH").waitFor();
+  await dialog.getByText("Den Termin „Telefonat mit Stahlbau Ostheim GmbH").waitFor();
   await dialog.getByRole("button", { name: "Ablehnen" }).click();
   assert.equal((await abgesagt).abgelehnt, true);
   assert.equal(await telefonate(), 1);
@@ -121,7 +126,7 @@ test("a newer version is offered and installed, and the plugin goes with all of 
   await zuDenPlugins();
   await seite.getByText("Fassung 1.1 ist da.").waitFor();
   // It wants more than the user has agreed to.
-  const dialog = seite.getByRole("dialog", { name: "Neuen Rechten zustimmen?" });
+  const dialog = seite.getByRole("dialog", { name: "Den Rechten zustimmen?" });
   await knopf("Neue Fassung einspielen").click();
   await dialog.getByText("Dein Adressbuch lesen").waitFor();
   assert.equal(await dialog.getByRole("listitem").count(), 1);
@@ -161,7 +166,10 @@ test("the spam filter's page is that of its plugin once it is there", async () =
   await writeFile(join(ordner, "app.js"), app);
   execFileSync(join(wurzel, "scripts/plugin-packen"), [ordner, join(p.angebot, "filter.zip")]);
 
-  await p.rufe("plugin_einspielen", { quelle: join(p.angebot, "filter.zip") });
+  await p.rufe("plugin_einspielen", {
+    quelle: join(p.angebot, "filter.zip"),
+    zugestimmt: ["quarantaene-lesen"],
+  });
   await bis(async () => !(await p.rufe("plugin_hol_stand")).laeuft);
   await seite.reload();
   await knopf("Quarantäne").click();

@@ -2,8 +2,10 @@
 
 #include "app/dto/abgleich.h"
 #include "base/bald.h"
+#include "base/try.h"
 #include "base/zeit.h"
 #include "shell/mit_postfach.h"
+#include "shell/werkzeuge/vorbereiten.h"
 #include "shell/werkzeuge/werkzeuge.h"
 
 // The tools as the assistant and others call them, with a mailbox on a simulated Exchange server behind them.
@@ -14,17 +16,18 @@ using base::Json;
 inline constexpr int64_t stunde = 3'600'000;
 
 struct Werkzeuge : MitPostfach {
-  std::expected<Json, std::string> versuchen(std::string_view name, const Json& argumente) {
+  Ausgang versuchen(std::string_view name, Json argumente) {
+    TRY(vorbereiten({state}, *finden(name), argumente));
     return ausfuehren({state}, *finden(name), argumente);
   }
   Json rufen(std::string_view name, std::initializer_list<Json::Member> argumente = {}) {
     auto ergebnis = versuchen(name, Json::object(argumente));
-    if (!ergebnis) throw std::runtime_error(std::string(name) + ": " + ergebnis.error());
+    if (!ergebnis) throw std::runtime_error(std::string(name) + ": " + ergebnis.error().text);
     return std::move(*ergebnis);
   }
   std::string klage(std::string_view name, std::initializer_list<Json::Member> argumente) {
     const auto ergebnis = versuchen(name, Json::object(argumente));
-    return ergebnis ? "" : ergebnis.error();
+    return ergebnis ? "" : ergebnis.error().text;
   }
 };
 

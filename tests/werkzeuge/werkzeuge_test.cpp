@@ -105,6 +105,11 @@ TEST(Rueckfragen, are_answered_once_and_by_who_was_asked) {
   EXPECT_EQ(abgesagt, 1);
   EXPECT_EQ(gemeldet, 6) << "four came, two went";
   EXPECT_EQ(fragen.offene(Ruferart::agent).size(), 0u);
+
+  fragen.ablehnen(Ruferart::agent);
+  EXPECT_THAT(stellen(Ruferart::agent).error(), HasSubstr("nicht gefragt werden"));
+  jetzt += std::chrono::minutes(5);
+  EXPECT_TRUE(stellen(Ruferart::agent));
 }
 
 TEST(Werkzeugkatalog, asks_with_what_will_happen) {
@@ -120,9 +125,11 @@ TEST(Werkzeugkatalog, asks_with_what_will_happen) {
             "Den Termin „Treffen“ anlegen und a@x.example einladen. Die Einladung geht hinaus.");
   EXPECT_EQ(frage("kalender.anlegen", {{"titel", "[{ort}]"}, {"teilnehmer", Json::list()}}),
             "Den Termin „[{ort}]“ anlegen.");
-  EXPECT_EQ(frage("mail.verschieben", {{"kennung", "m1"}, {"konto", ""}}),
-            "Die Nachricht m1 in einen anderen Ordner verschieben.");
-  EXPECT_EQ(frage("kontakte.entfernen", {}), "„kontakte.entfernen“ ausführen.");
+  EXPECT_EQ(frage("mail.verschieben", {{"kennung", "m1"},
+                                       {"ordner", "o1"},
+                                       {"_vemraEintrag", "Angebot (bernd@kunde.example)"},
+                                       {"_vemraOrdner", "Ablage"}}),
+            "Die Nachricht „Angebot (bernd@kunde.example)“ in den Ordner „Ablage“ verschieben.");
 }
 
 TEST_F(Werkzeuge, find_read_and_file_mail) {
@@ -134,8 +141,7 @@ TEST_F(Werkzeuge, find_read_and_file_mail) {
   const Json mail = rufen("mail.lesen", {{"kennung", kennung}});
   EXPECT_EQ(mail["konto"], Json(postfach::anna));
   EXPECT_EQ(mail["body"].at(0), Json("Die Lieferzeit ist zu lang."));
-  EXPECT_EQ(klage("mail.lesen", {{"kennung", "fehlt"}}),
-            "Diese Nachricht gibt es im gewählten Postfach nicht: fehlt");
+  EXPECT_EQ(klage("mail.lesen", {{"kennung", "fehlt"}}), "Diesen Eintrag gibt es in keinem Postfach: fehlt");
 
   EXPECT_EQ(rufen("mail.markieren", {{"kennung", kennung}, {"gelesen", true}, {"markiert", false}}).write(),
             R"({"gesetzt":["gelesen","nicht markiert"]})");
@@ -159,7 +165,7 @@ TEST_F(Werkzeuge, report_no_success_for_what_is_not_there) {
            {"mail.kategorien", {"kategorien", Json::list({"Wichtig"})}},
            {"mail.entfernen", {"konto", nullptr}},
            {"mail.verschieben", {"ordner", "fehlt"}}})
-    EXPECT_THAT(klage(name, {{"kennung", "fehlt"}, mehr}), HasSubstr("Diese Nachricht gibt es")) << name;
+    EXPECT_THAT(klage(name, {{"kennung", "fehlt"}, mehr}), HasSubstr("Diesen Eintrag gibt es")) << name;
   box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
   OK(api.sync_now(now_ms()));
   const Json kennung = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
@@ -171,12 +177,14 @@ TEST_F(Werkzeuge, report_no_success_for_what_is_not_there) {
 TEST_F(Werkzeuge, send_mail_once) {
   const std::initializer_list<Json::Member> brief = {
       {"an", " bernd@kunde.example, "}, {"betreff", "Gruß"}, {"text", "Hallo <Bernd>\n\nbis morgen"}};
-  EXPECT_EQ(klage("mail.senden", {{"an", " , "}, {"betreff", "x"}, {"text", "y"}}),
-            "Ohne Empfänger geht das nicht.");
+  EXPECT_THAT(klage("mail.senden", {{"an", " , "}, {"betreff", "x"}, {"text", "y"}}),
+              HasSubstr("Es fehlt ein Empfänger."));
   EXPECT_EQ(klage("mail.senden", {{"an", "a@b.example"}, {"text", "y"}}),
             "Das Feld „betreff\" fehlt oder ist leer.");
   const auto nein = [] { return std::expected<void, std::string>(std::unexpected("Abgeschaltet.")); };
-  EXPECT_EQ(ausfuehren({state, nein}, *finden("mail.senden"), Json::object(brief)).error(), "Abgeschaltet.");
+  Json bereit = Json::object(brief);
+  ASSERT_TRUE(vorbereiten({state}, *finden("mail.senden"), bereit));
+  EXPECT_EQ(ausfuehren({state, nein}, *finden("mail.senden"), bereit).error().text, "Abgeschaltet.");
   rufen("mail.senden", brief);
   ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -211,8 +219,11 @@ TEST_F(Werkzeuge, change_only_the_named_fields_of_an_appointment) {
       0u);
   EXPECT_EQ(klage("kalender.speichern", {{"kennung", kennung}, {"endeMs", beginn}}),
             "Das Ende muss nach dem Beginn liegen.");
-  EXPECT_EQ(klage("kalender.speichern", {{"kennung", "fehlt"}, {"titel", "x"}}),
-            "Dieser Termin ist nicht mehr vorhanden.");
+  EXPECT_THAT(klage("kalender.speichern", {{"kennung", "fehlt"}, {"titel", "x"}}),
+              HasSubstr("Diesen Eintrag gibt es in keinem Postfach"));
+  // A new beginning alone moves it as it is.
+  rufen("kalender.speichern", {{"kennung", kennung}, {"beginnMs", beginn + 3 * stunde}});
+  EXPECT_EQ(rufen("kalender.lesen", {{"kennung", kennung}})["termin"]["endeMs"], Json(beginn + 4 * stunde));
 }
 
 TEST_F(Werkzeuge, keep_what_is_not_named_of_contacts_and_tasks) {
@@ -238,7 +249,7 @@ TEST_F(Werkzeuge, keep_what_is_not_named_of_contacts_and_tasks) {
   EXPECT_TRUE(anschrift(Json()).is_null());
   EXPECT_EQ(rufen("kontakte.suchen", {{"frage", "huber"}})["kontakte"].size(), 1u);
   rufen("kontakte.entfernen", {{"kennung", neue}});
-  EXPECT_TRUE(rufen("kontakte.lesen", {{"kennung", neue}})["eintrag"].is_null());
+  EXPECT_NE(klage("kontakte.lesen", {{"kennung", neue}}), "");
 
   const Json aufgabe = rufen("aufgaben.speichern",
                              {{"titel", "Angebot"}, {"faelligMs", int64_t{1'900'000'000'000}}})["kennung"];

@@ -134,16 +134,10 @@ export interface Verbindung {
 
 export type McpEinstellung = P.Konfig;
 /** What a plugin or an agent may do. */
-export type Recht = Antwort<"werkzeug_rechte">[number];
+export type Recht = P.Werkzeugangabe["recht"];
 
 export interface McpStand extends Antwort<"mcp_stand"> {
   rechte: [name: Recht, text: string][];
-}
-
-/** What the ids among a call's arguments stand for. */
-export interface Betrifft {
-  eintrag: string | null;
-  ordner: string | null;
 }
 
 export interface McpFrage extends P.Frage {

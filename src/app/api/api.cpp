@@ -14,6 +14,7 @@
 #include "base/unicode.h"
 #include "search/textpflege.h"
 #include "search/vektorindex.h"
+#include "store/verirrtes.h"
 
 namespace tamrek_app {
 
@@ -64,6 +65,8 @@ tamrek_sync::SyncEngine* Api::engine_von(const std::string& konto) {
 
 void Api::bekanntgeben() {
   if (!postfaecher_) return;
+  if (const auto heim = tamrek_store::verirrtes_heimholen(store(), haupt_->account); !heim)
+    tamrek::leistung::fehler("Verirrte Notizen und Aufgaben: " + heim.error().text());
   std::vector<Anschluss> alle{{haupt_->account, haupt_->backend, haupt_->absprache}};
   for (const Engine& jede : teilkonten_) alle.push_back({jede->account, jede->backend, jede->absprache});
   // The page offers what they can, also before they are attached again.

@@ -5,9 +5,9 @@
 
 #include "base/try.h"
 #include "shell/mcp/zugang.h"
-#include "shell/werkzeuge/benennen.h"
 #include "shell/werkzeuge/einlass.h"
 #include "shell/werkzeuge/rueckfragen.h"
+#include "shell/werkzeuge/vorbereiten.h"
 
 namespace tamrek::mcp {
 
@@ -29,12 +29,10 @@ Antwort<void> fragen(AppState& state, const Rufer& rufer, const werkzeuge::Werkz
     bool vorbei = false;
   };
   const auto warten = std::make_shared<Warten>();
-  werkzeuge::OffenerRuf ruf{
-      .rufer = rufer,
-      .werkzeug = std::string(werkzeug.name),
-      .argumente = argumente,
-      .frage = werkzeuge::frage_text(werkzeug, argumente),
-      .betrifft = TRY(werkzeuge::benennen(state.datenverzeichnis, werkzeug, argumente))};
+  werkzeuge::OffenerRuf ruf{.rufer = rufer,
+                            .werkzeug = std::string(werkzeug.name),
+                            .argumente = argumente,
+                            .frage = werkzeuge::frage_text(werkzeug, argumente)};
   ruf.beantwortet = [warten](bool ja) {
     const std::lock_guard sperre(warten->mutex);
     if (warten->vorbei) return false;
@@ -42,17 +40,15 @@ Antwort<void> fragen(AppState& state, const Rufer& rufer, const werkzeuge::Werkz
     warten->entschieden.notify_all();
     return true;
   };
-  const auto betrifft = ruf.betrifft;
-  const auto marke = state.rueckfragen->stellen(std::move(ruf), hoechstens);
-  if (!marke) return std::unexpected("Zu viele offene MCP-Rückfragen.");
+  const std::string marke = TRY(state.rueckfragen->stellen(std::move(ruf), hoechstens));
   {
     std::unique_lock sperre(warten->mutex);
     warten->entschieden.wait(sperre, stop, [&] { return warten->ja.has_value(); });
     warten->vorbei = true;
   }
-  state.rueckfragen->herausnehmen(Ruferart::agent, *marke);
+  state.rueckfragen->herausnehmen(Ruferart::agent, marke);
   if (!warten->ja.value_or(false)) return std::unexpected(std::string(abgelehnt));
-  return werkzeuge::noch_wie_gefragt(state.datenverzeichnis, werkzeug, argumente, betrifft);
+  return werkzeuge::noch_wie_gefragt({state}, werkzeug, argumente);
 }
 
 }  // namespace
@@ -76,9 +72,10 @@ tamrek_mcp::Ergebnis<Json> Backend::call(const tamrek_mcp::Call& ruf) {
     if (ruf.stop.stop_requested()) return std::unexpected(std::string(abgelehnt));
     return erlaubnis->noch_erlaubt();
   };
-  const auto [werkzeug, fragt] = TRY(werkzeuge::einlassen(erlaubnis->rufer, ruf.name, ruf.arguments));
-  if (fragt) TRY(fragen(state_, erlaubnis->rufer, *werkzeug, ruf.arguments, ruf.stop));
-  return werkzeuge::ausfuehren({state_, noch_erlaubt}, *werkzeug, ruf.arguments);
+  Json argumente = ruf.arguments;
+  const auto [werkzeug, fragt] = TRY(werkzeuge::annehmen({state_}, erlaubnis->rufer, ruf.name, argumente));
+  if (fragt) TRY(fragen(state_, erlaubnis->rufer, *werkzeug, argumente, ruf.stop));
+  return TRY(werkzeuge::ausfuehren({state_, noch_erlaubt}, *werkzeug, argumente));
 }
 
 }  // namespace tamrek::mcp

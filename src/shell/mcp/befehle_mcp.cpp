@@ -78,18 +78,16 @@ Antwort<string> schluessel(AppState& state, const Rufer& rufer) {
 
 struct Frage {
   string marke, werkzeug, text;
-  Json argumente;
-  string agent;                           // as it calls itself
-  std::optional<string> eintrag, ordner;  // what the ids among the arguments stand for
-  FIELDS(marke, werkzeug, text, argumente, agent, eintrag, ordner)
+  Json argumente;  // as they will be used, with what the ids among them stand for
+  string agent;    // as it calls itself
+  FIELDS(marke, werkzeug, text, argumente, agent)
 };
 
 Antwort<std::vector<Frage>> fragen(AppState& state, const Rufer& rufer) {
   TRY(im_hauptfenster(rufer));
   std::vector<Frage> fragen;
   for (auto& [marke, ruf] : state.rueckfragen->offene(Ruferart::agent))
-    fragen.push_back({marke, ruf.werkzeug, ruf.frage, ruf.argumente, ruf.rufer.kennung, ruf.betrifft.eintrag,
-                      ruf.betrifft.ordner});
+    fragen.push_back({marke, ruf.werkzeug, ruf.frage, ruf.argumente, ruf.rufer.kennung});
   return fragen;
 }
 
@@ -98,6 +96,13 @@ Antwort<void> antworten(AppState& state, const Rufer& rufer, string marke, bool 
   const auto ruf = state.rueckfragen->herausnehmen(Ruferart::agent, marke);
   if (!ruf) return std::unexpected("Die MCP-Rückfrage ist abgelaufen oder bereits beantwortet.");
   if (!ruf->beantwortet(ja)) return std::unexpected("Der MCP-Aufruf wurde inzwischen abgebrochen.");
+  return {};
+}
+
+// All of them, and those of the next minutes: an agent that insists is quiet, too.
+Antwort<void> alle_ablehnen(AppState& state, const Rufer& rufer) {
+  TRY(im_hauptfenster(rufer));
+  state.rueckfragen->ablehnen(Ruferart::agent);
   return {};
 }
 
@@ -115,6 +120,7 @@ Antwort<Json> fensterinhalt(AppState& state, const Rufer& rufer, string token) {
 
 BEFEHLE(mcp) {
   return {
+      befehl("mcp_alle_ablehnen", alle_ablehnen),
       befehl("mcp_antworten", antworten, "marke", "ja"),
       befehl("mcp_einstellen", einstellen, "config", "neuerSchluessel").nebenher(),
       befehl("mcp_fensterinhalt", fensterinhalt, "token"),

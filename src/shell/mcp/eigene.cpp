@@ -28,7 +28,7 @@ bool ist_text(const std::string& art, const std::string& name) {
          art.ends_with("+xml") || (irgendeine && base::lower_ascii(name).ends_with(".csv"));
 }
 
-Antwort<Json> anhang_laden(const Ruf& ruf, const Argumente& argumente) {
+werkzeuge::Ausgang anhang_laden(const Ruf& ruf, const Argumente& argumente) {
   constexpr uint64_t hoechstens = 5 * 1024 * 1024;
   constexpr const char* zu_gross =
       "Der Anhang ist für die MCP-Antwort zu groß (maximal 5 MiB). Bitte mail.anhang_speichern verwenden.";
@@ -67,7 +67,7 @@ Antwort<Json> fensterinhalt(const Argumente& argumente) {
                        {"modus", "antwort"}});
 }
 
-Antwort<Json> fenster(const Ruf& ruf, const Argumente& argumente) {
+werkzeuge::Ausgang fenster(const Ruf& ruf, const Argumente& argumente) {
   Json inhalt = TRY(fensterinhalt(argumente));
   TRY(ruf.weiter());
   AppState& state = ruf.state;
@@ -119,6 +119,7 @@ std::vector<tamrek::werkzeuge::Werkzeug> tamrek::werkzeuge::agentenwerkzeuge() {
                      text("konto", "Optionales Postfach aus mail.suchen")},
        .beschreibung =
            "Lädt den Inhalt eines vorhandenen Mailanhangs für den KI-Client. Text kommt als UTF-8, andere "
-           "Inhalte als Base64; maximal 5 MiB. Kennung und Anhang-ID stehen in mail.lesen."},
+           "Inhalte als Base64; maximal 5 MiB. Kennung und Anhang-ID stehen in mail.lesen.",
+       .ziel = Ziel::mail},
   };
 }

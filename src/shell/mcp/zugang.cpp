@@ -8,6 +8,7 @@
 #include "auth/tokenquelle.h"
 #include "base/systemfehler.h"
 #include "base/try.h"
+#include "fenster/plattform.h"
 #include "shell/mcp/backend.h"
 #include "shell/rahmen/fassung.h"
 #include "shell/werkzeuge/rueckfragen.h"
@@ -18,6 +19,7 @@ namespace tamrek::mcp {
 namespace {
 
 constexpr std::string_view eintrag_konfig = "mcp.config.v1";
+constexpr std::string_view verfassen = "verfassen-";  // and the token: a compose window's label
 
 Antwort<void> pruefen(const Konfig& konfig) {
   if (!std::ranges::all_of(konfig.rechte, tamrek_app::ist_postfachrecht))
@@ -84,6 +86,7 @@ Antwort<void> Zugang::einstellen(const Konfig& neu, bool neuer_schluessel) {
   const std::lock_guard allein(steuerung_);
   TRY(pruefen(neu));
   schliessen();
+  state_.rueckfragen->wieder_fragen(Ruferart::agent);
 
   std::string token;
   if (neu.aktiv) token = TRY(schluessel(neuer_schluessel));
@@ -148,9 +151,16 @@ std::optional<std::string> Zugang::vorbereiten(base::Json inhalt) {
   constexpr std::chrono::minutes haelt(10);
   constexpr size_t hoechstens = 16;
   const auto jetzt = std::chrono::steady_clock::now();
+  const std::vector<std::string> fenster =
+      state_.plattform->offene();  // the main thread may want what follows
   auto alle = vorbereitete_.lock_trotzdem();
   std::erase_if(*alle, [&](const auto& eintrag) { return jetzt - eintrag.second.seit >= haelt; });
-  if (alle->size() >= hoechstens) return std::nullopt;
+  // The open ones count as well: each has come to the front.
+  const auto offene = std::ranges::count_if(fenster, [&](const std::string& label) {
+    return label.starts_with(verfassen) && label.substr(verfassen.size()).starts_with("mcp-") &&
+           !alle->contains(label.substr(verfassen.size()));
+  });
+  if (alle->size() + static_cast<size_t>(offene) >= hoechstens) return std::nullopt;
   std::string token = "mcp-" + tamrek_mcp::secret();
   alle->emplace(token, Vorbereitet{jetzt, std::move(inhalt)});
   return token;

@@ -18,7 +18,7 @@ constexpr tamrek_dokument::Grenzen auszug{.text_bytes = 100'000, .bausteine = 20
 
 }  // namespace
 
-Antwort<Json> anhang_lesen(Gang& gang, const werkzeuge::Argumente& argumente) {
+werkzeuge::Ausgang anhang_lesen(Gang& gang, const werkzeuge::Argumente& argumente) {
   constexpr uint64_t hoechstens = 5 * 1024 * 1024;
   const Anhang anhang = TRY(werkzeuge::anhang_info(gang.state, argumente));
   if (anhang.datei.groesse > hoechstens)

@@ -2,10 +2,11 @@
 
 #include "shell/mitarbeiter/gang.h"
 #include "shell/werkzeuge/argumente.h"
+#include "shell/werkzeuge/werkzeuge.h"
 
 namespace tamrek::mitarbeiter {
 
 // The text of an attachment, as much as a model can take.
-Antwort<Json> anhang_lesen(Gang& gang, const werkzeuge::Argumente& argumente);
+werkzeuge::Ausgang anhang_lesen(Gang& gang, const werkzeuge::Argumente& argumente);
 
 }  // namespace tamrek::mitarbeiter

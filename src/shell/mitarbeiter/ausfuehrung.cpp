@@ -12,9 +12,8 @@
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/lage.h"
-#include "shell/mitarbeiter/mail.h"
 #include "shell/mitarbeiter/vorenthalten.h"
-#include "shell/werkzeuge/benennen.h"
+#include "shell/werkzeuge/vorbereiten.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -75,8 +74,8 @@ Aufruf aufruf_von(const AppState& state, std::string name, Json argumente) {
   return {std::move(name), std::move(argumente), werkzeug};
 }
 
-werkzeuge::Ruf ruf(Gang& gang, const Aufruf& aufruf, werkzeuge::Einspruch noch_erlaubt = {}) {
-  return {gang.state, std::move(noch_erlaubt), &gang, aufruf.name};
+werkzeuge::Ruf ruf(Gang& gang, const Aufruf& aufruf) {
+  return {.state = gang.state, .gang = &gang, .name = aufruf.name};
 }
 
 // The next step goes on with this result.
@@ -90,30 +89,6 @@ Ergebnis<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis) {
   return gang.speicher.fortsetzen(gang.id, gang.inhalt);
 }
 
-// ---- what a call may do
-
-// Members of this name are the program's notes to itself and to the user, whatever the model writes there.
-Json ohne_vermerke(const Json& argumente) {
-  Json rein = Json::object();
-  for (const auto& [name, wert] : argumente.members())
-    if (!name.starts_with("_vemra")) rein.set(name, wert);
-  return rein;
-}
-
-// What changes a mailbox names it, so that the preview does and nothing depends on the window.
-Ergebnis<void> konto_binden(const Gang& gang, Aufruf& aufruf) {
-  const Werkzeug& werkzeug = *aufruf.werkzeug;
-  if (werkzeug.kreis == Kreis::mitarbeiter || werkzeug.liest() ||
-      !base::blank(aufruf.argumente["konto"].text_or()))
-    return {};
-  auto leser = tamrek_app::Leser::oeffnen(gang.state.datenverzeichnis);
-  if (!leser) return std::unexpected(leser.error().text());
-  const auto konto = leser->konto();
-  if (!konto) return std::unexpected(konto.error().text());
-  if (*konto) aufruf.argumente.set("konto", **konto);
-  return {};
-}
-
 bool legt_aufgabe_an(const Aufruf& aufruf) {
   return aufruf.werkzeug->ziel == Ziel::aufgabe && aufruf.werkzeug->macht_neues(aufruf.argumente);
 }
@@ -124,32 +99,6 @@ bool darf_wiederholt_werden(const Aufruf& aufruf) {
   const auto ziel = aufruf.werkzeug->ziel;
   return aufruf.werkzeug->macht_neues(aufruf.argumente) &&
          (ziel == Ziel::aufgabe || ziel == Ziel::notiz || ziel == Ziel::kontakt);
-}
-
-// Completes the arguments, or says what would be refused later.
-Antwort<void> vorbereiten(Gang& gang, Aufruf& aufruf) {
-  if (mail::schreibt(*aufruf.werkzeug))
-    return mail::vorbereiten(gang.state, *aufruf.werkzeug, aufruf.argumente);
-  const auto tun = aufruf.werkzeug->vorbereiten;
-  return tun ? tun(ruf(gang, aufruf), aufruf.argumente) : Antwort<void>();
-}
-
-// Shows the user who decides on the call what it is about.
-Antwort<void> benennen(const Gang& gang, Aufruf& aufruf) {
-  const bool im_gedaechtnis =
-      aufruf.werkzeug->kreis == Kreis::mitarbeiter &&
-      std::ranges::count(aufruf.werkzeug->argumente, "id", &werkzeuge::Argument::name);
-  if (const auto id = aufruf.argumente["id"].int64(); id && im_gedaechtnis) {
-    const auto text = gang.speicher.db().first<std::string>("SELECT text FROM wissen WHERE id=?", *id);
-    if (!text || !*text) return std::unexpected("Diesen Eintrag gibt es im Gedächtnis nicht.");
-    aufruf.argumente.set("_vemraEintrag", **text);
-    return {};
-  }
-  const auto betrifft =
-      TRY(werkzeuge::benennen(gang.state.datenverzeichnis, *aufruf.werkzeug, aufruf.argumente));
-  if (betrifft.eintrag) aufruf.argumente.set("_vemraEintrag", *betrifft.eintrag);
-  if (betrifft.ordner) aufruf.argumente.set("_vemraOrdner", *betrifft.ordner);
-  return {};
 }
 
 // ---- carrying it out
@@ -168,35 +117,31 @@ Antwort<std::optional<Json>> doppelte_aufgabe(const Gang& gang, const Json& argu
       {{"kennung", **kennung}, {"bereitsVorhanden", true}, {"hinweis", "Keine doppelte Aufgabe angelegt."}});
 }
 
-struct Ausgang {
-  Antwort<Json> ergebnis;
-  bool begonnen = true;   // something may have happened
-  bool gestoppt = false;  // before that
+struct Ergebnisstand {
+  werkzeuge::Ausgang ergebnis;
+  bool gestoppt = false;  // before anything happened
 };
 
-// `kennung`: of a letter that goes out once.
-Ausgang rufen(Gang& gang, const Aufruf& aufruf, const std::string& kennung = {}) {
-  const auto& [name, argumente, werkzeug] = aufruf;
-  bool begonnen = false, gestoppt = false;  // while the tool waited for the mailbox or for files
+// `einmalig`: of a letter that goes out once.
+Ergebnisstand rufen(Gang& gang, const Aufruf& aufruf, std::string einmalig = {}) {
+  bool gestoppt = false;  // while the tool waited for the mailbox or for files
   const auto noch_erlaubt = [&]() -> Antwort<void> {
     const auto abgebrochen = gang.speicher.abgebrochen(gang.id);
     if (!abgebrochen) return std::unexpected(abgebrochen.error().text());
     gestoppt = *abgebrochen || base::shutdown_token().stop_requested();
     if (gestoppt) return std::unexpected("Der Auftrag wurde gestoppt.");
-    begonnen = true;
     return {};
   };
-  if (mail::schreibt(*werkzeug)) {
-    auto ergebnis = mail::ausfuehren(ruf(gang, aufruf, noch_erlaubt), *werkzeug, argumente, kennung);
-    return {std::move(ergebnis), begonnen, gestoppt};
-  }
   if (legt_aufgabe_an(aufruf)) {
-    auto schon_da = doppelte_aufgabe(gang, argumente);
-    if (!schon_da) return {std::unexpected(std::move(schon_da).error()), false};
+    auto schon_da = doppelte_aufgabe(gang, aufruf.argumente);
+    if (!schon_da) return {std::unexpected(std::move(schon_da).error())};
     if (*schon_da) return {std::move(**schon_da)};
   }
-  auto ergebnis = werkzeuge::ausfuehren(ruf(gang, aufruf, noch_erlaubt), *werkzeug, argumente);
-  return {std::move(ergebnis), begonnen, gestoppt};
+  werkzeuge::Ruf ganzer = ruf(gang, aufruf);
+  ganzer.noch_erlaubt = noch_erlaubt;
+  ganzer.einmalig = std::move(einmalig);
+  auto ergebnis = werkzeuge::ausfuehren(ganzer, *aufruf.werkzeug, aufruf.argumente);
+  return {std::move(ergebnis), gestoppt};
 }
 
 // So that the assistant doesn't take its own work for news.
@@ -228,9 +173,10 @@ Ergebnis<void> quellen_zeigen(Speicher& speicher, const Aufruf& aufruf, const Js
 }
 
 Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
-  const Ausgang ausgang = rufen(gang, aufruf);
+  const auto ausgang = rufen(gang, aufruf);
   if (ausgang.gestoppt) return {};
-  Json ergebnis = ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error()}});
+  Json ergebnis =
+      ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error().text}});
   if (!gang.im_chat() && aufruf.werkzeug->kreis != Kreis::mitarbeiter)
     ergebnis = TRY(erlaubtes(gang.state, aufruf.argumente, ergebnis));
   if (Json kuerzer = mit_kuerzeren_listen(ergebnis, ergebnis_zeichen, TRY(auftragsworte(gang)));
@@ -253,8 +199,8 @@ Ergebnis<bool> erneut_zeigen(Speicher& speicher, const Aktion& aktion, const Auf
 Antwort<Aufruf> neu_vorbereitet(Gang& gang, const Aktion& aktion) {
   Aufruf aufruf = aufruf_von(gang.state, aktion.werkzeug, aktion.argumente);
   if (!aufruf.werkzeug) return std::unexpected("Werkzeug nicht verfügbar.");
-  TRY(vorbereiten(gang, aufruf));
-  TRY(benennen(gang, aufruf));
+  TRY(vorbereiten(ruf(gang, aufruf), *aufruf.werkzeug, aufruf.argumente));
+  TRY(benennen(ruf(gang, aufruf), *aufruf.werkzeug, aufruf.argumente));
   return aufruf;
 }
 
@@ -278,14 +224,6 @@ Ergebnis<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::stri
     }
     return speicher.status(gang.id, "erledigt");
   });
-}
-
-// The card named what the call is about. When that is gone or has become something else, the user's yes was
-// not for it.
-bool noch_wie_gezeigt(Gang& gang, const Aktion& aktion) {
-  if (aktion.argumente["_vemraEintrag"].text_or().empty()) return true;
-  Aufruf jetzt = aufruf_von(gang.state, aktion.werkzeug, aktion.argumente);
-  return benennen(gang, jetzt) && jetzt.argumente == aktion.argumente;
 }
 
 // The time for a yes is over, and the user wants to decide all the same.
@@ -316,25 +254,27 @@ Ergebnis<void> vermerkt(const Aufruf& aufruf, const Ergebnis<void>& vermerk) {
 Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   Speicher& speicher = gang.speicher;
   const int64_t aktion = TRY(speicher.aktion(gang.id, aufruf.name, aufruf.argumente, "laeuft", now_ms()));
-  const Ausgang ausgang = rufen(gang, aufruf);
+  const auto ausgang = rufen(gang, aufruf);
   if (ausgang.gestoppt) return speicher.aktion_ende(aktion, "nicht_ausgefuehrt", Json());
-  if (!ausgang.ergebnis && !ausgang.begonnen) {  // the model may do better
-    TRY(speicher.aktion_ende(aktion, "nicht_ausgefuehrt", ausgang.ergebnis.error()));
-    return weiter(gang, aufruf, Json::object({{"fehler", ausgang.ergebnis.error()}, {"ausgefuehrt", false}}));
-  }
-  // Nobody is there to try again, and the mail server may be away for an hour.
-  const uint64_t versuche = gang.inhalt["serverversuche"].uint64().value_or(0);
-  if (!ausgang.ergebnis && !gang.im_chat() && versuche < 6 && darf_wiederholt_werden(aufruf)) {
-    TRY(speicher.aktion_ende(aktion, "nicht_ausgefuehrt", ausgang.ergebnis.error()));
-    gang.inhalt.set("serverversuche", versuche + 1);
-    gang.inhalt.set("ausstehend", Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}}));
-    gang.inhalt.set("bereitMs", now_ms() + (int64_t{120'000} << versuche) / gang.state.zeitraffer);
-    return speicher.fortsetzen(gang.id, gang.inhalt);
-  }
   if (!ausgang.ergebnis) {
-    TRY(speicher.aktion_ende(aktion, "ausgang_pruefen", ausgang.ergebnis.error()));
+    const auto& [grund, unklar, spaeter] = ausgang.ergebnis.error();
+    // Nobody is there to try again, and the mail server may be away for an hour.
+    const uint64_t versuche = gang.inhalt["serverversuche"].uint64().value_or(0);
+    if ((unklar || spaeter) && !gang.im_chat() && versuche < 6 && darf_wiederholt_werden(aufruf)) {
+      TRY(speicher.aktion_ende(aktion, "nicht_ausgefuehrt", grund));
+      gang.inhalt.set("serverversuche", versuche + 1);
+      gang.inhalt.set("ausstehend",
+                      Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}}));
+      gang.inhalt.set("bereitMs", now_ms() + (int64_t{120'000} << versuche) / gang.state.zeitraffer);
+      return speicher.fortsetzen(gang.id, gang.inhalt);
+    }
+    if (!unklar) {  // the model may do better
+      TRY(speicher.aktion_ende(aktion, "nicht_ausgefuehrt", grund));
+      return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}));
+    }
+    TRY(speicher.aktion_ende(aktion, "ausgang_pruefen", grund));
     return std::unexpected(
-        aufruf.name + ": " + ausgang.ergebnis.error() +
+        aufruf.name + ": " + grund +
         ". Bitte den Bestand prüfen; ich wiederhole diese Schreibaktion nicht automatisch.");
   }
   return vermerkt(aufruf, speicher.db().transaction([&]() -> Ergebnis<void> {
@@ -349,8 +289,7 @@ Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
 Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   Speicher& speicher = gang.speicher;
   if (TRY(speicher.abgebrochen(gang.id))) return {};
-  Aufruf aufruf =
-      aufruf_von(gang.state, std::move(entscheidung.werkzeug), ohne_vermerke(entscheidung.argumente));
+  Aufruf aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug), std::move(entscheidung.argumente));
   const auto abweisen = [&](const std::string& grund) {  // the model may do better
     return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}));
   };
@@ -365,16 +304,18 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
                     ".");
   if (const auto passt = werkzeuge::passend(aufruf.werkzeug->argumente, aufruf.argumente); !passt)
     return abweisen(passt.error());
-  TRY(konto_binden(gang, aufruf));
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
-  if (const auto bereit = vorbereiten(gang, aufruf); !bereit) return abweisen(bereit.error());
+  const werkzeuge::Ruf wer = ruf(gang, aufruf);
+  if (const auto bereit = vorbereiten(wer, *aufruf.werkzeug, aufruf.argumente); !bereit)
+    return abweisen(bereit.error());
 
   const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente,
                                TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente)));
   if (urteil.entscheid == werkzeuge::Entscheid::nein) return abweisen(urteil.grund);
   const bool fragt = urteil.entscheid == werkzeuge::Entscheid::fragt;
   if (fragt)
-    if (const auto benannt = benennen(gang, aufruf); !benannt) return abweisen(benannt.error());
+    if (const auto benannt = benennen(wer, *aufruf.werkzeug, aufruf.argumente); !benannt)
+      return abweisen(benannt.error());
 
   const bool schreibt = !aufruf.werkzeug->liest();
   if (schreibt)
@@ -410,23 +351,26 @@ Ergebnis<void> freigabe_ausfuehren(Gang& gang) {
   const Aktion aktion = TRY(speicher.freigabe(id));
   const Aufruf aufruf = aufruf_von(gang.state, aktion.werkzeug, aktion.argumente);
   if (!aufruf.werkzeug) return std::unexpected("Werkzeug nicht verfügbar.");
-  if (!noch_wie_gezeigt(gang, aktion)) return nicht_geschehen(gang, aktion, "");
+  if (const auto noch = noch_wie_gefragt(ruf(gang, aufruf), *aufruf.werkzeug, aufruf.argumente); !noch)
+    return nicht_geschehen(gang, aktion, noch.error());
   // A mail knows whether it is on its way. Of everything else nobody can tell after a crash.
-  const bool einmalig = mail::sendet(*aufruf.werkzeug);
+  const bool einmalig = aufruf.werkzeug->ziel == Ziel::mail && aufruf.werkzeug->legt_an &&
+                        aufruf.werkzeug->wirkung == werkzeuge::Wirkung::folgenreich;
   if (!TRY(speicher.freigabe_beginnen(aktion.id, einmalig))) return {};  // stopped just now
 
-  const Ausgang ausgang =
+  const auto ausgang =
       rufen(gang, aufruf,
             einmalig ? "freigabe " + std::to_string(aktion.id) + " " + std::to_string(aktion.zeit) : "");
-  if (!ausgang.ergebnis && !ausgang.begonnen && base::shutdown_token().stop_requested()) {
+  if (ausgang.gestoppt && base::shutdown_token().stop_requested()) {
     TRY(speicher.db().run("UPDATE aktionen SET status='bestaetigt' WHERE id=?", aktion.id));
     return {};  // the next start goes on with it
   }
   if (ausgang.gestoppt) return speicher.aktion_ende(aktion.id, "nicht_ausgefuehrt", Json());
-  if (!ausgang.ergebnis && !ausgang.begonnen) return nicht_geschehen(gang, aktion, ausgang.ergebnis.error());
   if (!ausgang.ergebnis) {
-    TRY(speicher.aktion_ende(aktion.id, "ausgang_pruefen", ausgang.ergebnis.error()));
-    return std::unexpected(aufruf.name + ": " + ausgang.ergebnis.error() +
+    const auto& fehlschlag = ausgang.ergebnis.error();
+    if (!fehlschlag.unklar) return nicht_geschehen(gang, aktion, fehlschlag.text);
+    TRY(speicher.aktion_ende(aktion.id, "ausgang_pruefen", fehlschlag.text));
+    return std::unexpected(aufruf.name + ": " + fehlschlag.text +
                            ". Ich wiederhole die Aktion nicht automatisch.");
   }
   const Json& ergebnis = *ausgang.ergebnis;

@@ -39,7 +39,7 @@ Antwort<void> braucht_text(const Ruf&, Json& argumente) {
   if (!argumente["text"].text()) return std::unexpected("Gedächtnistext fehlt.");
   return {};
 }
-Antwort<Json> merken(Gang& gang, const Argumente& argumente) {
+werkzeuge::Ausgang merken(Gang& gang, const Argumente& argumente) {
   TRY(satz(gang.speicher.merken("erinnerung", *argumente["text"].text(),
                                 gang.art + " · Auftrag " + std::to_string(gang.id), now_ms())));
   return Json::object({{"gespeichert", true}});
@@ -50,7 +50,7 @@ Antwort<void> in_seinen_worten(const Ruf& ruf, Json& argumente) {
   if (ruf.gang->im_chat()) argumente.set("text", ruf.gang->inhalt["text"]);
   return {};
 }
-Antwort<Json> regel_merken(Gang& gang, const Argumente& argumente) {
+werkzeuge::Ausgang regel_merken(Gang& gang, const Argumente& argumente) {
   TRY(satz(gang.speicher.merken("regel", argumente["text"].text_or(), nutzerauftrag(gang), now_ms())));
   return Json::object({{"gespeichert", true}});
 }
@@ -66,7 +66,7 @@ Antwort<void> braucht_id_und_text(const Ruf& ruf, Json& argumente) {
     return std::unexpected("Gültiger Gedächtnistext fehlt.");
   return {};
 }
-Antwort<Json> vergessen(Gang& gang, const Argumente& argumente) {
+werkzeuge::Ausgang vergessen(Gang& gang, const Argumente& argumente) {
   const bool da = TRY(satz(mitarbeiter::vergessen(gang.speicher, *argumente["id"].int64())));
   // It is forgotten either way, so a file in use is no failure.
   const auto rest = restlos(gang.speicher, "Der Eintrag ist vergessen");
@@ -74,7 +74,7 @@ Antwort<Json> vergessen(Gang& gang, const Argumente& argumente) {
       {{"geaendert", da},
        {"hinweis", rest ? "Was im Gespräch dazu gesagt wurde, bleibt dort stehen." : rest.error().text()}});
 }
-Antwort<Json> aendern(Gang& gang, const Argumente& argumente) {
+werkzeuge::Ausgang aendern(Gang& gang, const Argumente& argumente) {
   const auto zeilen = gang.speicher.db().changed("UPDATE wissen SET text=?,quelle=?,zeit=? WHERE id=?",
                                                  *argumente["text"].text(), nutzerauftrag(gang), now_ms(),
                                                  *argumente["id"].int64());
@@ -82,10 +82,10 @@ Antwort<Json> aendern(Gang& gang, const Argumente& argumente) {
   return Json::object({{"geaendert", *zeilen > 0}});
 }
 
-Antwort<Json> gedaechtnis_suchen(Gang& gang, const Argumente& argumente) {
+werkzeuge::Ausgang gedaechtnis_suchen(Gang& gang, const Argumente& argumente) {
   return satz(mitarbeiter::gedaechtnis_suchen(gang.state, gang.speicher, argumente["frage"].text_or()));
 }
-Antwort<Json> gedaechtnis_lesen(Gang& gang, const Argumente& argumente) {
+werkzeuge::Ausgang gedaechtnis_lesen(Gang& gang, const Argumente& argumente) {
   return satz(mitarbeiter::gedaechtnis_lesen(gang.speicher, argumente.alle()));
 }
 
@@ -93,13 +93,13 @@ Antwort<void> braucht_erinnerung(const Ruf&, Json& argumente) {
   if (!argumente["id"].uint64()) return std::unexpected("Erinnerungs-ID fehlt.");
   return {};
 }
-Antwort<Json> gedaechtnis_pruefen(Gang& gang, const Argumente& argumente) {
+werkzeuge::Ausgang gedaechtnis_pruefen(Gang& gang, const Argumente& argumente) {
   const auto quellen = anbindungen_leser(gang.state.datenverzeichnis);
   const auto geprueft = TRY(satz(quelle_pruefen(gang.speicher, *argumente["id"].int64(), *quellen)));
   gang.inhalt.set("gedaechtnisRevision", geprueft.revision);  // the job's own change
   return base::as_json(geprueft);
 }
-Antwort<Json> gedaechtnis_verdichten(Gang& gang, const Argumente&) {
+werkzeuge::Ausgang gedaechtnis_verdichten(Gang& gang, const Argumente&) {
   const std::shared_ptr<tamrek_agent::LlmProvider> modell = *gang.state.modell->lock_trotzdem();
   if (!modell) return std::unexpected("Bitte eine KI verbinden.");
   const bool verdichtet = TRY(satz(verdichten_buchen(gang, *modell, true)));
@@ -108,7 +108,7 @@ Antwort<Json> gedaechtnis_verdichten(Gang& gang, const Argumente&) {
                                               : "Kein geeigneter abgeschlossener Abschnitt; letzte Runden "
                                                 "und laufende Aufträge bleiben erhalten."}});
 }
-Antwort<Json> gedaechtnis_aufbewahrung(Gang& gang, const Argumente&) {
+werkzeuge::Ausgang gedaechtnis_aufbewahrung(Gang& gang, const Argumente&) {
   const int64_t jetzt = now_ms();
   return Json::object(
       {{"aktuellesArchiv", base::as_json(TRY(satz(aufbewahrung_stand(gang.speicher, jetzt))))},
@@ -117,7 +117,7 @@ Antwort<Json> gedaechtnis_aufbewahrung(Gang& gang, const Argumente&) {
 
 // ---- itself
 
-Antwort<Json> stand(Gang& gang, const Argumente&) {
+werkzeuge::Ausgang stand(Gang& gang, const Argumente&) {
   Json aktionen = Json::list();
   for (const Aktion& jede : TRY(satz(gang.speicher.aktionen()))) {
     const auto behalten = gang.speicher.db().first<bool>(
@@ -137,7 +137,7 @@ Antwort<void> bekannte_einstellungen(const Ruf&, Json& argumente) {
     if (std::ranges::count(bekannt, name) == 0) return std::unexpected("Unbekannte Verhaltenseinstellung.");
   return {};
 }
-Antwort<Json> einstellen(Gang& gang, const Argumente& argumente) {
+werkzeuge::Ausgang einstellen(Gang& gang, const Argumente& argumente) {
   Json verhalten = base::as_json(TRY(satz(gang.speicher.einstellungen())));
   for (const auto& [name, wert] : argumente.alle().members()) verhalten.set(name, wert);
   const auto neu = base::read_json<Einstellungen>(verhalten);
@@ -146,7 +146,7 @@ Antwort<Json> einstellen(Gang& gang, const Argumente& argumente) {
   return Json::object({{"gespeichert", true}, {"verhalten", std::move(verhalten)}});
 }
 
-Antwort<Json> anbindungsliste(Gang& gang, const Argumente&) {
+werkzeuge::Ausgang anbindungsliste(Gang& gang, const Argumente&) {
   const auto konfiguration = TRY(tamrek_app::anbindungen::Konfiguration::laden(gang.state.datenverzeichnis));
   Json verbindungen = Json::list();
   for (const auto& jede : konfiguration.verbindungen) {
@@ -202,7 +202,8 @@ std::vector<tamrek::werkzeuge::Werkzeug> tamrek::werkzeuge::mitarbeiterwerkzeuge
        .rumpf = Arbeit(anhang_lesen),
        .argumente = {text("konto"), muss(text("kennung")), muss(text("anhang", "Anhang-ID aus mail.lesen"))},
        .beschreibung = "Liest vorhandene Mailanhänge als Text: TXT, CSV, JSON, DOCX und XLSX. PDF/Bilder "
-                       "können gespeichert, hier jedoch nicht als Text ausgewertet werden. Maximal 5 MiB."},
+                       "können gespeichert, hier jedoch nicht als Text ausgewertet werden. Maximal 5 MiB.",
+       .ziel = Ziel::mail},
       {.name = "mitarbeiter.stand",
        .wirkung = W::liest,
        .rumpf = Arbeit(stand),

@@ -38,12 +38,6 @@ bool braucht_neustart(const Manifest& manifest) {
   return manifest.art != tamrek_plugin::Art::modell;
 }
 
-std::vector<std::pair<string, string>> erklaert(const std::vector<Recht>& rechte) {
-  std::vector<std::pair<string, string>> alle;
-  for (const Recht recht : rechte) alle.emplace_back(base::text_of(recht), tamrek_app::beschreibung(recht));
-  return alle;
-}
-
 PluginListeDto eintrag(const Geladen& plugin, const AppState& state) {
   const Manifest& manifest = plugin.manifest;
   const bool aktiv = state.plugins->seiten().aktiv(manifest);
@@ -146,18 +140,18 @@ void einspielen_und_melden(AppState& state, const string& quelle, const std::vec
                            const std::stop_token& stop) {
   state.neuigkeiten->melden(Neuigkeit::plugins);
   PluginHolStand ende{.phase = "fehler"};
-  // Who installs a plugin agrees to its rights. That holds for no others that a later version wants.
+  // Nothing gets a right that the user hasn't read and agreed to, neither at first nor with a later version.
   const auto zulassen = [&](const Manifest& neu) -> tamrek_plugin::Ergebnis<void> {
     const auto installiert = state.plugins->lager.laden(neu.kennung);
-    if (!installiert) return {};
-    const auto bisher = installiert->manifest.rechte();
+    const auto bisher = installiert ? installiert->manifest.rechte() : std::vector<Recht>();
     std::vector<Recht> weitere = neu.rechte();
     std::erase_if(weitere, [&](Recht recht) {
       return std::ranges::count(bisher, recht) + std::ranges::count(zugestimmt, recht) > 0;
     });
     if (weitere.empty()) return {};
     ende.phase = "fragt";
-    ende.text = "„" + neu.name + "“ " + neu.fassung + " will mehr dürfen als die installierte Fassung:";
+    ende.text = "„" + neu.name + "“ " + neu.fassung +
+                (installiert ? " will mehr dürfen als die installierte Fassung:" : " möchte das dürfen:");
     ende.quelle = quelle;
     ende.rechte = erklaert(weitere);
     return tamrek_plugin::scheitern(ende.text);
@@ -187,7 +181,7 @@ void einspielen_und_melden(AppState& state, const string& quelle, const std::vec
   state.neuigkeiten->melden(Neuigkeit::plugins);
 }
 
-// `zugestimmt`: rights that the installed version doesn't have.
+// `zugestimmt`: rights that the installed version doesn't have, or there is none.
 Antwort<void> einspielen(AppState& state, string quelle, std::optional<std::vector<Recht>> zugestimmt) {
   quelle = string(base::trim(quelle));
   if (quelle.empty()) return std::unexpected("Ohne Adresse oder Pfad gibt es nichts einzuspielen.");

@@ -1,9 +1,9 @@
 // The tools that plugin pages call through the window.
 #include "shell/plugins/plugins.h"
 #include "shell/rahmen/befehl.h"
-#include "shell/werkzeuge/benennen.h"
 #include "shell/werkzeuge/einlass.h"
 #include "shell/werkzeuge/rueckfragen.h"
+#include "shell/werkzeuge/vorbereiten.h"
 
 namespace tamrek {
 namespace {
@@ -24,8 +24,8 @@ struct Werkzeugangabe {
 
 struct Rueckfrage {
   string marke, werkzeug, text;
-  std::optional<string> eintrag, ordner;  // what the ids among the arguments stand for
-  FIELDS(marke, werkzeug, text, eintrag, ordner)
+  Json argumente;  // as they will be used, with what the ids among them stand for
+  FIELDS(marke, werkzeug, text, argumente)
 };
 
 struct Rufantwort {
@@ -49,20 +49,14 @@ Antwort<std::vector<Werkzeugangabe>> liste(AppState& state, string plugin) {
 
 Antwort<Rufantwort> rufen(AppState& state, string plugin, string name, Json argumente) {
   Rufer rufer = TRY(als_plugin(state, std::move(plugin)));
-  const auto [werkzeug, fragt] = TRY(werkzeuge::einlassen(rufer, name, argumente));
+  const auto [werkzeug, fragt] = TRY(werkzeuge::annehmen({state}, rufer, name, argumente));
   if (!fragt) return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren({state}, *werkzeug, argumente))};
-  auto betrifft = TRY(werkzeuge::benennen(state.datenverzeichnis, *werkzeug, argumente));
-  Rueckfrage frage{.werkzeug = name,
-                   .text = werkzeuge::frage_text(*werkzeug, argumente),
-                   .eintrag = betrifft.eintrag,
-                   .ordner = betrifft.ordner};
-  frage.marke = state.rueckfragen
-                    ->stellen({.rufer = std::move(rufer),
-                               .werkzeug = std::move(name),
-                               .argumente = std::move(argumente),
-                               .frage = frage.text,
-                               .betrifft = std::move(betrifft)})
-                    .value();
+  Rueckfrage frage{
+      .werkzeug = name, .text = werkzeuge::frage_text(*werkzeug, argumente), .argumente = argumente};
+  frage.marke = TRY(state.rueckfragen->stellen({.rufer = std::move(rufer),
+                                                .werkzeug = std::move(name),
+                                                .argumente = std::move(argumente),
+                                                .frage = frage.text}));
   return Rufantwort{.rueckfrage = std::move(frage)};
 }
 
@@ -77,7 +71,7 @@ Antwort<Rufantwort> freigeben(AppState& state, string marke, bool ja) {
   // The plugin may have lost the right since.
   const Rufer rufer = TRY(als_plugin(state, ruf->rufer.kennung));
   const auto [werkzeug, fragt] = TRY(werkzeuge::einlassen(rufer, ruf->werkzeug, ruf->argumente));
-  TRY(werkzeuge::noch_wie_gefragt(state.datenverzeichnis, *werkzeug, ruf->argumente, ruf->betrifft));
+  TRY(werkzeuge::noch_wie_gefragt({state}, *werkzeug, ruf->argumente));
   return Rufantwort{.ergebnis = TRY(werkzeuge::ausfuehren({state}, *werkzeug, ruf->argumente))};
 }
 
@@ -88,7 +82,10 @@ BEFEHLE(werkzeuge) {
       befehl("werkzeug_freigeben", freigeben, "marke", "ja").nebenher(),
       befehl("werkzeug_liste", liste, "plugin"),
       befehl(
-          "werkzeug_rechte", [](AppState& state, string plugin) { return rechte_von(state, plugin); },
+          "werkzeug_rechte",
+          [](AppState& state, string plugin) -> Antwort<std::vector<std::pair<string, string>>> {
+            return erklaert(TRY(rechte_von(state, plugin)));
+          },
           "plugin"),
       befehl("werkzeug_rufen", rufen, "plugin", "werkzeug", "argumente").nebenher(),
   };

@@ -52,6 +52,12 @@ Antwort<std::vector<Recht>> rechte_von(const AppState& state, std::string_view p
   return manifest.rechte();
 }
 
+std::vector<std::pair<std::string, std::string>> erklaert(const std::vector<Recht>& rechte) {
+  std::vector<std::pair<std::string, std::string>> alle;
+  for (const Recht recht : rechte) alle.emplace_back(base::text_of(recht), tamrek_app::beschreibung(recht));
+  return alle;
+}
+
 void pluginseiten_anbinden(AppState& state) {
   const auto anbinden = [&state](const std::string& schema, auto seite) {
     state.plattform->schema(

@@ -57,6 +57,9 @@ std::filesystem::path archivdatei();
 // pages are shown.
 Antwort<std::vector<tamrek_app::Recht>> rechte_von(const AppState& state, std::string_view plugin);
 
+// Each right with what the user is told about it.
+std::vector<std::pair<std::string, std::string>> erklaert(const std::vector<tamrek_app::Recht>& rechte);
+
 // Serves the plugins' pages. Must be called before the first window opens.
 void pluginseiten_anbinden(AppState& state);
 

@@ -9,7 +9,7 @@ using std::string;
 namespace {
 
 // All that is stored of one entry; null when there is no such entry.
-Antwort<Json> eintrag(Leser& leser, const Argumente& argumente, std::string_view art) {
+Ausgang eintrag(Leser& leser, const Argumente& argumente, std::string_view art) {
   const string json = TRY(leser.buero_objekt(argumente.konto(), art, TRY(argumente.pflicht("kennung"))));
   return Json::object({{"eintrag", *Json::parse(json)}});
 }
@@ -59,16 +59,16 @@ Antwort<Quelle> quelle_lesen(Postfach& postfach, const string& kennung) {
 
 // ---- contacts
 
-Antwort<Json> kontakte_lesen(Leser& leser, const Argumente& argumente) {
+Ausgang kontakte_lesen(Leser& leser, const Argumente& argumente) {
   return eintrag(leser, argumente, "kontakte.lesen");
 }
 
-Antwort<Json> kontakte_liste(Leser& leser, const Argumente& argumente) {
+Ausgang kontakte_liste(Leser& leser, const Argumente& argumente) {
   const auto alle = TRY(leser.kontakte(argumente.konto(), argumente.wortlaut("ordner")));
   return Json::object({{"kontakte", liste(alle, argumente.grenze(50), as_json<tamrek_app::KontaktDto>)}});
 }
 
-Antwort<Json> kontakte_suchen(Leser& leser, const Argumente& argumente) {
+Ausgang kontakte_suchen(Leser& leser, const Argumente& argumente) {
   const string frage = TRY(argumente.pflicht("frage"));
   const uint32_t grenze = argumente.grenze(20);
   const auto gefunden = TRY(leser.kontakte_suchen(argumente.konto(), frage, std::nullopt, grenze));
@@ -81,8 +81,13 @@ Antwort<Json> kontakte_suchen(Leser& leser, const Argumente& argumente) {
                         })}});
 }
 
+Antwort<void> kontakt_vorbereiten(const Ruf&, Json& argumente) {
+  TRY(anschrift_aus(argumente["anschrift"], {}));
+  return {};
+}
+
 // What isn't named stays as it is stored; what is named empty goes.
-Antwort<Json> kontakte_speichern(Postfach& postfach, const Argumente& argumente) {
+Ausgang kontakte_speichern(Postfach& postfach, const Argumente& argumente) {
   const string name = TRY(argumente.pflicht("name")), kennung = argumente.text("kennung");
   const auto bisher = TRY(gespeichert(postfach.store().kontakt(postfach.konto(), kennung)));
   tamrek_app::KontaktEingabe neu{.id = argumente.gefuellt("kennung"),
@@ -103,11 +108,11 @@ Antwort<Json> kontakte_speichern(Postfach& postfach, const Argumente& argumente)
 
 // ---- tasks
 
-Antwort<Json> aufgaben_lesen(Leser& leser, const Argumente& argumente) {
+Ausgang aufgaben_lesen(Leser& leser, const Argumente& argumente) {
   return eintrag(leser, argumente, "aufgaben.lesen");
 }
 
-Antwort<Json> aufgaben_liste(Leser& leser, const Argumente& argumente) {
+Ausgang aufgaben_liste(Leser& leser, const Argumente& argumente) {
   constexpr uint32_t grenze = 50;
   const bool alle = argumente.ja_nein("offen") == false;
   const auto aufgaben =
@@ -120,7 +125,7 @@ Antwort<Json> aufgaben_liste(Leser& leser, const Argumente& argumente) {
                         })}});
 }
 
-Antwort<Json> aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
+Ausgang aufgaben_speichern(Postfach& postfach, const Argumente& argumente) {
   string titel = TRY(argumente.pflicht("titel"));
   const string kennung = argumente.text("kennung");
   auto quelle = argumente.gefuellt("quelle");
@@ -142,11 +147,11 @@ Antwort<Json> aufgaben_speichern(Postfach& postfach, const Argumente& argumente)
 
 // ---- notes
 
-Antwort<Json> notizen_lesen(Leser& leser, const Argumente& argumente) {
+Ausgang notizen_lesen(Leser& leser, const Argumente& argumente) {
   return eintrag(leser, argumente, "notizen.lesen");
 }
 
-Antwort<Json> notizen_suchen(Leser& leser, const Argumente& argumente) {
+Ausgang notizen_suchen(Leser& leser, const Argumente& argumente) {
   const string frage = argumente.text("frage");
   const uint32_t grenze = argumente.grenze(20);
   const auto notizen = TRY(frage.empty() ? leser.notizen(argumente.konto(), grenze)
@@ -160,7 +165,7 @@ Antwort<Json> notizen_suchen(Leser& leser, const Argumente& argumente) {
                         })}});
 }
 
-Antwort<Json> notizen_speichern(Postfach& postfach, const Argumente& argumente) {
+Ausgang notizen_speichern(Postfach& postfach, const Argumente& argumente) {
   const string titel = TRY(argumente.pflicht("titel"));
   string text = TRY(argumente.pflicht("text"));
   if (const auto quelle = argumente.gefuellt("quelle"))

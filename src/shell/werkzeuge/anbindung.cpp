@@ -17,11 +17,17 @@ Antwort<void> vorbereiten(const Ruf& ruf, Json& argumente) {
   return anbindungen::vorbereiten(ruf.state.datenverzeichnis, ruf.name, argumente);
 }
 
-Antwort<Json> rufen(const Ruf& ruf, const Argumente& argumente) {
+Ausgang rufen(const Ruf& ruf, const Argumente& argumente) {
+  Json jetzt = argumente.alle();
+  TRY(vorbereiten(ruf, jetzt));
+  if (jetzt != argumente.alle())
+    return std::unexpected(
+        "Die Anbindung wurde geändert. Bitte die Aktion mit der aktuellen Verbindung neu vorbereiten.");
   TRY(ruf.weiter());
-  Json ergebnis = TRY(anbindungen::ausfuehren(ruf.state.datenverzeichnis, ruf.name, argumente.alle()));
-  std::string text = ergebnis.write();
-  return mitarbeiter::flaches_json(text) ? std::move(ergebnis) : Json(std::move(text));
+  auto ergebnis = anbindungen::ausfuehren(ruf.state.datenverzeichnis, ruf.name, jetzt);
+  if (!ergebnis) return std::unexpected(Fehlschlag(std::move(ergebnis).error(), /*unklar=*/true));
+  std::string text = ergebnis->write();
+  return mitarbeiter::flaches_json(text) ? std::move(*ergebnis) : Json(std::move(text));
 }
 
 }  // namespace

@@ -7,17 +7,19 @@
 #include "base/unicode.h"
 #include "shell/dateien/anhangdateien.h"
 #include "shell/werkzeuge/argumente.h"
+#include "shell/werkzeuge/eintrag.h"
 
 namespace tamrek::werkzeuge {
 
 using base::Json;
 
-Antwort<Anhang> anhang_info(const AppState& state, const Argumente& argumente) {
-  Anhang anhang{.konto = argumente.konto(), .nachricht = TRY(argumente.pflicht("kennung"))};
+Antwort<Anhang> anhang_info(AppState& state, const Argumente& argumente) {
+  Anhang anhang{.nachricht = TRY(argumente.pflicht("kennung"))};
   const std::string kennung = TRY(argumente.pflicht("anhang"));
   auto leser = TRY(tamrek_app::Leser::oeffnen(state.datenverzeichnis));
-  const auto nachricht =
-      TRY(leser.message(anhang.konto ? *anhang.konto : TRY(leser.konto()).value_or(""), anhang.nachricht));
+  const std::string konto = argumente.konto() ? TRY(postfach_namens(leser, *argumente.konto())) : "";
+  anhang.konto = TRY(eintrag_finden(state, leser, Ziel::mail, konto, anhang.nachricht)).konto;
+  const auto nachricht = TRY(leser.message(anhang.konto, anhang.nachricht));
   if (!nachricht) return std::unexpected("Die Nachricht liegt hier nicht vor.");
   if (nachricht->hasAttachments && nachricht->anhaenge.empty())
     return std::unexpected(
@@ -62,7 +64,7 @@ struct Ablage {
   Anhang anhang;
   std::string ordner, name;
 };
-Antwort<Ablage> ablage(const AppState& state, const Argumente& argumente) {
+Antwort<Ablage> ablage(AppState& state, const Argumente& argumente) {
   Ablage wohin{.anhang = TRY(anhang_info(state, argumente)), .ordner = argumente["ordner"].text_or()};
   if (wohin.ordner.empty()) return std::unexpected("Zielordner fehlt.");
   wohin.name =
@@ -78,7 +80,7 @@ Antwort<void> anhang_ablegbar(const Ruf& ruf, Json& argumente) {
   return {};
 }
 
-Antwort<Json> anhang_speichern(const Ruf& ruf, const Argumente& argumente) {
+Ausgang anhang_speichern(const Ruf& ruf, const Argumente& argumente) {
   const auto [anhang, ordner, name] = TRY(ablage(ruf.state, argumente));
   const std::string inhalt = TRY(anhang.holen(ruf.state));
   TRY(ruf.weiter());

@@ -10,17 +10,17 @@
 namespace tamrek::werkzeuge {
 
 struct Anhang {
-  std::optional<std::string> konto;
+  std::string konto;
   std::string nachricht;
   tamrek_app::AnhangDto datei;  // with the size as the provider tells it
 
   Antwort<std::string> holen(AppState& state) const;
 };
 // From the arguments "konto", "kennung" (of the message) and "anhang".
-Antwort<Anhang> anhang_info(const AppState& state, const Argumente& argumente);
+Antwort<Anhang> anhang_info(AppState& state, const Argumente& argumente);
 
 // Saves it in the folder "ordner", under the name "dateiname" if there is one. Nothing is replaced.
 Antwort<void> anhang_ablegbar(const Ruf& ruf, base::Json& argumente);  // … before anybody is asked
-Antwort<base::Json> anhang_speichern(const Ruf& ruf, const Argumente& argumente);
+Ausgang anhang_speichern(const Ruf& ruf, const Argumente& argumente);
 
 }  // namespace tamrek::werkzeuge

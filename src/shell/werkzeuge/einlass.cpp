@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "shell/werkzeuge/vorbereiten.h"
+
 namespace tamrek::werkzeuge {
 
 namespace {
@@ -113,6 +115,13 @@ Antwort<Zugang> einlassen(const Rufer& rufer, std::string_view name, const Json&
   if (entscheid == Entscheid::nein) return std::unexpected(std::move(grund));
   TRY(passend(werkzeug->argumente, argumente));
   return Zugang{werkzeug, entscheid == Entscheid::fragt};
+}
+
+Antwort<Zugang> annehmen(const Ruf& ruf, const Rufer& rufer, std::string_view name, Json& argumente) {
+  const Zugang zugang = TRY(einlassen(rufer, name, argumente));
+  TRY(vorbereiten(ruf, *zugang.werkzeug, argumente));
+  if (zugang.fragt) TRY(benennen(ruf, *zugang.werkzeug, argumente));
+  return zugang;
 }
 
 std::vector<const Werkzeug*> erreichbar(const Rufer& rufer) {

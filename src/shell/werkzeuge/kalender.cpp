@@ -14,7 +14,7 @@ using tamrek_app::TerminEingabe;
 
 // ---- what is known here
 
-Antwort<Json> kalender_termine(Leser& leser, const Argumente& argumente) {
+Ausgang kalender_termine(Leser& leser, const Argumente& argumente) {
   const int64_t von = TRY(argumente.zahl("vonMs")), bis = TRY(argumente.zahl("bisMs"));
   if (von >= bis) return std::unexpected("„bisMs\" liegt vor „vonMs\".");
   Json termine = Json::list();
@@ -28,7 +28,7 @@ Antwort<Json> kalender_termine(Leser& leser, const Argumente& argumente) {
   return Json::object({{"termine", termine}});
 }
 
-Antwort<Json> kalender_konflikte(Leser& leser, const Argumente& argumente) {
+Ausgang kalender_konflikte(Leser& leser, const Argumente& argumente) {
   const int64_t von = TRY(argumente.zahl("vonMs")), bis = TRY(argumente.zahl("bisMs"));
   if (von >= bis) return std::unexpected("Das Zeitfenster ist ungültig.");
   const string ausser = argumente.text("ausser");
@@ -44,11 +44,11 @@ Antwort<Json> kalender_konflikte(Leser& leser, const Argumente& argumente) {
 
 // ---- at the provider
 
-Antwort<Json> kalender_lesen(Postfach& postfach, const Argumente& argumente) {
+Ausgang kalender_lesen(Postfach& postfach, const Argumente& argumente) {
   return Json::object({{"termin", as_json(TRY(postfach.termin_holen(TRY(argumente.pflicht("kennung")))))}});
 }
 
-Antwort<Json> kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
+Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   TerminEingabe neu{.titel = TRY(argumente.pflicht("titel"))};
   neu.beginnMs = TRY(argumente.zahl("beginnMs"));
   neu.endeMs = TRY(argumente.zahl("endeMs"));
@@ -62,8 +62,25 @@ Antwort<Json> kalender_anlegen(Postfach& postfach, const Argumente& argumente) {
   return Json::object({{"kennung", kennung}, {"eingeladen", static_cast<uint64_t>(neu.teilnehmer.size())}});
 }
 
+// When it will be, as the user has to see it. Who names a new beginning alone moves the appointment as it is.
+Antwort<void> termin_vorbereiten(const Ruf& ruf, Json& argumente) {
+  const Argumente genannt(argumente);
+  auto beginn = genannt.ganzzahl("beginnMs"), ende = genannt.ganzzahl("endeMs");
+  if (!beginn && !ende) return {};
+  if (const string kennung = genannt.text("kennung"); !kennung.empty() && !(beginn && ende)) {
+    const auto bisher = TRY(TRY(ruf.state.postfaecher->oeffnen(genannt.konto())).termin_holen(kennung));
+    if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
+    if (!beginn) beginn = bisher->beginnMs;
+    if (!ende) ende = *beginn + bisher->endeMs - bisher->beginnMs;
+    argumente.set("beginnMs", *beginn);
+    argumente.set("endeMs", *ende);
+  }
+  if (beginn < ende) return {};
+  return std::unexpected("Das Ende muss nach dem Beginn liegen.");
+}
+
 // What isn't named stays as the provider has it.
-Antwort<Json> kalender_speichern(Postfach& postfach, const Argumente& argumente) {
+Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente) {
   const string kennung = TRY(argumente.pflicht("kennung"));
   const auto bisher = TRY(postfach.termin_holen(kennung));
   if (!bisher) return std::unexpected("Dieser Termin ist nicht mehr vorhanden.");
@@ -74,16 +91,15 @@ Antwort<Json> kalender_speichern(Postfach& postfach, const Argumente& argumente)
                           .ganztaegig = argumente.ja_nein("ganztaegig").value_or(bisher->ganztaegig),
                           .ort = argumente.wortlaut("ort") ? argumente.wortlaut("ort") : bisher->ort,
                           .nachricht = argumente.wortlaut("text")};
-  if (neu.endeMs <= neu.beginnMs) return std::unexpected("Das Ende muss nach dem Beginn liegen.");
   return Json::object({{"geaendert", true}, {"kennung", TRY(postfach.termin_speichern(neu))}});
 }
 
-Antwort<Json> kalender_absagen(Postfach& postfach, const Argumente& argumente) {
+Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {
   TRY(postfach.termin_entfernen(TRY(argumente.pflicht("kennung"))));
   return Json::object({{"abgesagt", true}});
 }
 
-Antwort<Json> kalender_einladung_beantworten(Postfach& postfach, const Argumente& argumente) {
+Ausgang kalender_einladung_beantworten(Postfach& postfach, const Argumente& argumente) {
   static constexpr std::string_view worte[] = {"zusagen", "vorlaeufig", "absagen"};
   const auto wort = std::ranges::find(worte, TRY(argumente.pflicht("antwort")));
   if (wort == std::end(worte)) return std::unexpected("Unbekannte Einladungsantwort.");
@@ -149,7 +165,7 @@ string rfc3339(Zeitpunkt zeit, const date::time_zone& zone) {
 
 }  // namespace
 
-Antwort<Json> zeit_umrechnen(AppState&, const Argumente& argumente) {
+Ausgang zeit_umrechnen(AppState&, const Argumente& argumente) {
   const string name = argumente.wortlaut("zeitzone").value_or("Europe/Berlin");
   const date::time_zone* zone = zone_namens(name);
   if (!zone) return std::unexpected("Unbekannte IANA-Zeitzone.");

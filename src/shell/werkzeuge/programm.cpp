@@ -5,7 +5,7 @@
 
 namespace tamrek::werkzeuge {
 
-Antwort<Json> buero_funktionen(AppState& state, const Argumente& argumente) {
+Ausgang buero_funktionen(AppState& state, const Argumente& argumente) {
   std::vector<std::string> konten;
   if (const auto konto = argumente.konto())
     konten.push_back(*konto);
@@ -30,11 +30,11 @@ Antwort<std::string> pfad_aus(const Argumente& argumente) {
 
 }  // namespace
 
-Antwort<Json> dateien_ordner(AppState&, const Argumente& argumente) {
+Ausgang dateien_ordner(AppState&, const Argumente& argumente) {
   return as_json(TRY(dateien::ordner(TRY(pfad_aus(argumente)))));
 }
 
-Antwort<Json> dateien_lesen(AppState&, const Argumente& argumente) {
+Ausgang dateien_lesen(AppState&, const Argumente& argumente) {
   constexpr tamrek_dokument::Grenzen grenzen;
   const std::string pfad = TRY(pfad_aus(argumente));
   std::string inhalt = TRY(dateien::datei_lesen(pfad, grenzen.datei_bytes));

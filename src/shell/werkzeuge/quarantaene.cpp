@@ -2,20 +2,20 @@
 
 namespace tamrek::werkzeuge {
 
-Antwort<Json> quarantaene_anmelden(AppState& state, const Argumente& argumente) {
+Ausgang quarantaene_anmelden(AppState& state, const Argumente& argumente) {
   return state.sperrwerk->anmelden(argumente["server"].text_or());
 }
 
-Antwort<Json> quarantaene_verbinden(AppState& state, const Argumente& argumente) {
+Ausgang quarantaene_verbinden(AppState& state, const Argumente& argumente) {
   return state.sperrwerk->verbinden(argumente["server"].text_or(), argumente["token"].text_or());
 }
 
-Antwort<Json> quarantaene_trennen(AppState& state, const Argumente&) {
+Ausgang quarantaene_trennen(AppState& state, const Argumente&) {
   TRY(state.sperrwerk->trennen());
   return Json::object({{"getrennt", true}});
 }
 
-Antwort<Json> quarantaene_liste(AppState& state, const Argumente& argumente) {
+Ausgang quarantaene_liste(AppState& state, const Argumente& argumente) {
   return state.sperrwerk->liste(argumente["seite"].uint64().value_or(1));
 }
 

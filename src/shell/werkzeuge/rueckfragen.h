@@ -11,7 +11,7 @@
 
 #include "base/json.h"
 #include "shell/rahmen/rufer.h"
-#include "shell/werkzeuge/benennen.h"
+#include "shell/rahmen/sperren.h"
 
 namespace tamrek::werkzeuge {
 
@@ -19,9 +19,8 @@ namespace tamrek::werkzeuge {
 struct OffenerRuf {
   Rufer rufer;
   std::string werkzeug;
-  base::Json argumente;
+  base::Json argumente;  // as they were prepared
   std::string frage;
-  Betrifft betrifft = {};
   // For a caller that waits itself; false when it no longer does.
   std::function<bool(bool ja)> beantwortet = {};
 };
@@ -35,13 +34,16 @@ public:
   explicit Rueckfragen(std::function<void()> geaendert, Uhr uhr = std::chrono::steady_clock::now)
       : geaendert_(std::move(geaendert)), uhr_(std::move(uhr)) {}
 
-  // The mark of the new question; none when callers of this kind have so many open already.
-  std::optional<std::string> stellen(OffenerRuf ruf, size_t hoechstens = std::numeric_limits<size_t>::max());
+  // The mark of the new question. An error when callers of this kind have so many open already, or when the
+  // user wants to be left alone.
+  Antwort<std::string> stellen(OffenerRuf ruf, size_t hoechstens = std::numeric_limits<size_t>::max());
   // Takes the call out, whatever the answer is. None: answered before, withdrawn or too old.
   std::optional<OffenerRuf> herausnehmen(Ruferart art, const std::string& marke);
   // In the order in which they were asked.
   std::vector<std::pair<std::string, OffenerRuf>> offene(Ruferart art) const;
   void zurueckziehen(Ruferart art);  // all of them; who waits gets a no
+  void ablehnen(Ruferart art);       // … and those of the next minutes as well, until …
+  void wieder_fragen(Ruferart art);
 
 private:
   struct Eintrag {
@@ -54,6 +56,7 @@ private:
   const Uhr uhr_;
   mutable std::mutex mutex_;
   std::map<std::string, Eintrag> offene_;  // by mark
+  std::map<Ruferart, std::chrono::steady_clock::time_point> ruhe_bis_;
   uint64_t gestellte_ = 0;
 };
 

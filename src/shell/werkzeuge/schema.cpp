@@ -2,6 +2,7 @@
 
 #include "app/jsonschema.h"
 #include "base/record.h"
+#include "base/unicode.h"
 
 namespace tamrek::werkzeuge {
 
@@ -22,11 +23,14 @@ std::expected<void, std::string> passend(const std::vector<Argument>& argumente,
   for (const Argument& jedes : argumente) {
     const base::Json& wert = werte[jedes.name];
     const auto schema = base::Json::parse("{" + std::string(jedes.schema) + "}");
-    const bool fehlt = wert.is_null(),
+    const bool leer = wert.text() && jedes.noetig && !jedes.darf_leer_sein && base::blank(*wert.text()),
+               fehlt = wert.is_null() || leer,
                liste_als_text = wert.text() && (*schema)["type"] == base::Json("array");
     if (fehlt ? !jedes.noetig : liste_als_text || tamrek_app::jsonschema::erfuellt(*schema, wert)) continue;
     return std::unexpected("Das Feld „" + std::string(jedes.name) + "\" " +
-                           (fehlt ? "fehlt" : "hat die falsche Form") +
+                           (leer    ? "ist leer"
+                            : fehlt ? "fehlt"
+                                    : "hat die falsche Form") +
                            ". Erwartet wird: " + schema_aus(argumente));
   }
   return {};

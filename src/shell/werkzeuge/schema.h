@@ -18,6 +18,7 @@ struct Argument {
   std::string_view beschreibung = "";
   std::string_view standard = "";  // as JSON
   bool noetig = false;
+  bool darf_leer_sein = false;  // of a text that is needed
 };
 
 constexpr Argument text(std::string_view name, std::string_view beschreibung = "") {
@@ -38,6 +39,11 @@ constexpr Argument muss(Argument argument) {
 }
 constexpr Argument sonst(Argument argument, std::string_view standard) {
   argument.standard = standard;
+  return argument;
+}
+
+constexpr Argument auch_leer(Argument argument) {
+  argument.darf_leer_sein = true;
   return argument;
 }
 

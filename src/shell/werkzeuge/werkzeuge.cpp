@@ -31,12 +31,20 @@ bool Werkzeug::macht_neues(const Json& args) const {
 
 namespace {
 
-// The argument's text, or its texts.
-std::string genannt(const Json& argument) {
+// The argument's text, or its texts; of an id what it stands for.
+std::string genannt(const Json& argumente, std::string_view name) {
+  static constexpr std::pair<std::string_view, std::string_view> vermerke[] = {
+      {"kennung", "_vemraEintrag"}, {"ordner", "_vemraOrdner"}, {"anhaenge", "_vemraAnhaenge"}};
+  const auto vermerk =
+      std::ranges::find(vermerke, name, &std::pair<std::string_view, std::string_view>::first);
+  const Json* bedeutung = vermerk == std::end(vermerke) ? nullptr : argumente.find(vermerk->second);
+  const Json& argument = bedeutung ? *bedeutung : argumente[name];
   if (const std::string* text = argument.text()) return *text;
   std::vector<std::string> teile;
-  for (size_t i = 0; argument.is_list() && i < argument.size(); ++i)
-    if (const std::string* text = argument.at(i).text()) teile.push_back(*text);
+  for (size_t i = 0; argument.is_list() && i < argument.size(); ++i) {
+    const Json& teil = argument.at(i).is_object() ? argument.at(i)["name"] : argument.at(i);
+    if (const std::string* text = teil.text()) teile.push_back(*text);
+  }
   return base::join(teile, ", ");
 }
 
@@ -49,7 +57,7 @@ std::string frage_text(const Werkzeug& werkzeug, const Json& argumente) {
   for (std::string_view rest = werkzeug.frage; !rest.empty(); rest.remove_prefix(1)) {
     if (rest.front() == '{') {
       const std::string_view name = rest.substr(1, rest.find('}') - 1);
-      const std::string wert = name == "werkzeug" ? std::string(werkzeug.name) : genannt(argumente[name]);
+      const std::string wert = name == "werkzeug" ? std::string(werkzeug.name) : genannt(argumente, name);
       fehlt = fehlt || wert.empty();
       text += wert;
       rest.remove_prefix(name.size() + 1);
@@ -75,7 +83,7 @@ struct Aufruf {
   const Argumente& argumente;
 
   // A view of its own: a long search holds up nobody in the window. What it changes waits in the outbox.
-  Antwort<Json> operator()(Rumpf<Leser> rumpf) const {
+  Ausgang operator()(Rumpf<Leser> rumpf) const {
     auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
     auto ergebnis = rufen(rumpf, leser);
     if (ergebnis && !werkzeug.liest()) {
@@ -84,21 +92,21 @@ struct Aufruf {
     }
     return ergebnis;
   }
-  Antwort<Json> operator()(Rumpf<Postfach> rumpf) const {
+  Ausgang operator()(Rumpf<Postfach> rumpf) const {
     auto postfach = TRY(ruf.state.postfaecher->oeffnen(argumente.konto()));
     auto ergebnis = rufen(rumpf, postfach);
     if (ergebnis && !werkzeug.liest()) ++*ruf.state.sync_stand;
     return ergebnis;
   }
-  Antwort<Json> operator()(Rumpf<AppState> rumpf) const { return rufen(rumpf, ruf.state); }
-  Antwort<Json> operator()(Rumpf<mitarbeiter::Gang> rumpf) const {
+  Ausgang operator()(Rumpf<AppState> rumpf) const { return rufen(rumpf, ruf.state); }
+  Ausgang operator()(Rumpf<mitarbeiter::Gang> rumpf) const {
     if (!ruf.gang) return std::unexpected("Dieses Werkzeug hat nur der Mitarbeiter.");
     return rufen(rumpf, *ruf.gang);
   }
-  Antwort<Json> operator()(Rumpf<const Ruf> rumpf) const { return rumpf(ruf, argumente); }
+  Ausgang operator()(Rumpf<const Ruf> rumpf) const { return rumpf(ruf, argumente); }
 
   template <class T>
-  Antwort<Json> rufen(Rumpf<T> rumpf, T& womit) const {
+  Ausgang rufen(Rumpf<T> rumpf, T& womit) const {
     TRY(ruf.weiter());
     return rumpf(womit, argumente);
   }
@@ -106,7 +114,7 @@ struct Aufruf {
 
 }  // namespace
 
-Antwort<Json> ausfuehren(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
+Ausgang ausfuehren(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
   try {
     return std::visit(Aufruf{ruf, werkzeug, Argumente(argumente)}, werkzeug.rumpf);
   } catch (const std::exception& ausnahme) {

@@ -8,8 +8,10 @@
 #include <variant>
 #include <vector>
 
+#include "app/fehler.h"
 #include "app/recht.h"
 #include "base/json.h"
+#include "shell/rahmen/absage.h"
 #include "shell/rahmen/zustand.h"
 #include "shell/werkzeuge/schema.h"
 #include "store/einblick.h"
@@ -26,11 +28,12 @@ struct Gang;
 //
 // Whoever calls passes einlass.h first:
 //
-//   const Zugang zugang = TRY(einlassen(rufer, "mail.suchen", argumente));
+//   const Zugang zugang = TRY(annehmen({state}, rufer, "mail.suchen", argumente));
 //   if (!zugang.fragt || gefragt(frage_text(*zugang.werkzeug, argumente)))
 //     const base::Json ergebnis = TRY(ausfuehren({state}, *zugang.werkzeug, argumente));
 //
-// The mailbox that a call is about is the argument "konto"; without it the main account is meant.
+// The mailbox that a call is about is the argument "konto". Without it the entry says where it lies, and else
+// the main account is meant.
 namespace tamrek::werkzeuge {
 
 using tamrek_app::Recht;
@@ -66,16 +69,35 @@ struct Ruf {
   Einspruch noch_erlaubt = {};
   mitarbeiter::Gang* gang = nullptr;  // the assistant's job
   std::string_view name = {};         // of a company system's tool
+  std::string einmalig = {};          // of a letter that goes out once, however often it is asked for
 
   std::expected<void, std::string> weiter() const {
     return noch_erlaubt ? noch_erlaubt() : std::expected<void, std::string>();
   }
 };
 
+// Why a call came to nothing, in a sentence. Whoever reads no more takes it for a refusal, which the caller
+// may answer with a better call.
+struct Fehlschlag {
+  std::string text;
+  bool unklar = false;   // what was to change may have changed all the same
+  bool spaeter = false;  // nobody was there for it; the same call may succeed
+
+  Fehlschlag(std::string text, bool unklar = false) : text(std::move(text)), unklar(unklar) {}
+  Fehlschlag(const char* text) : text(text) {}
+  Fehlschlag(const Absage& absage) : text(absage.text()) {}
+  Fehlschlag(const tamrek_app::ApiError& fehler)
+      : text(fehler.text()),
+        unklar(fehler.art() == tamrek_app::ApiError::Art::Anbieter),
+        spaeter(fehler.art() == tamrek_app::ApiError::Art::Ablage) {}
+  operator std::string() const { return text; }
+};
+using Ausgang = std::expected<base::Json, Fehlschlag>;
+
 // A view of the stored data, a mailbox together with its provider, the program, the assistant's job; or the
 // call itself, for what has to fetch something first and then asks `weiter()` by itself.
 template <class T>
-using Rumpf = std::expected<base::Json, std::string> (*)(T&, const Argumente&);
+using Rumpf = Ausgang (*)(T&, const Argumente&);
 using Ruempfe = std::variant<Rumpf<tamrek_app::Leser>, Rumpf<tamrek_app::Postfach>, Rumpf<AppState>,
                              Rumpf<mitarbeiter::Gang>, Rumpf<const Ruf>>;
 
@@ -96,6 +118,7 @@ struct Werkzeug {
   std::string_view frage = "„{werkzeug}“ ausführen.";
   std::optional<Ziel> ziel = {};  // what the argument "kennung" names, or what the tool makes
   bool legt_an = false;           // … when there is no such argument
+  bool ordner_ist_pfad = false;   // the argument "ordner" is a place on this computer
   Wirkung (*je_nach)(const base::Json& argumente) = nullptr;  // for calls that do less or more than others
 
   // What the user may allow agents to do without being asked each time; "" when there is nothing.
@@ -129,7 +152,6 @@ std::string frage_text(const Werkzeug& werkzeug, const base::Json& argumente);
 
 // Any thread may call, any number at a time; a call waits for the provider where that is needed, but never
 // for a sync.
-std::expected<base::Json, std::string> ausfuehren(const Ruf& ruf, const Werkzeug& werkzeug,
-                                                  const base::Json& argumente);
+Ausgang ausfuehren(const Ruf& ruf, const Werkzeug& werkzeug, const base::Json& argumente);
 
 }  // namespace tamrek::werkzeuge

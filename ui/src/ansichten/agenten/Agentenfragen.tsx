@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { argumenttext, fragetext, unverdreht } from "../../grund/argumente";
+import { argumenttext, unverdreht } from "../../grund/argumente";
 import { beiNeuem, einzeln } from "../../neues";
 import { Knopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
@@ -12,16 +12,6 @@ import "./Agentenfragen.css";
 
 /** So long after a question has come nothing can be answered: the click may have been meant for the one before. */
 const BEDENKZEIT = 800;
-
-/** The arguments with what their ids stand for. Only the program may say that, not the agent. */
-function mitNamen({ argumente, eintrag, ordner }: McpFrage): Record<string, unknown> {
-  const eigene = Object.entries(argumente).filter(([name]) => !name.startsWith("_vemra"));
-  return {
-    ...Object.fromEntries(eigene),
-    ...(eintrag !== null && { _vemraEintrag: eintrag }),
-    ...(ordner !== null && { _vemraOrdner: ordner }),
-  };
-}
 
 /**
  * The questions of outside agents, one at a time: whatever else arrives or is given up, the buttons stay where they
@@ -62,9 +52,9 @@ function Agentenfrage({
     const uhr = setTimeout(() => setBereit(true), BEDENKZEIT);
     return () => clearTimeout(uhr);
   }, []);
-  const antworte = async (ja: boolean) => {
+  const antworte = async (entscheide: () => Promise<unknown>) => {
     try {
-      await befehle.mcp_antworten({ marke: f.marke, ja });
+      await entscheide();
       onBeantwortet();
     } catch (e) {
       setFehler(fehlertext(e));
@@ -75,11 +65,10 @@ function Agentenfrage({
       <h2 id="qd-agentenfrage">MCP: Externes Programm möchte Änderungen ausführen</h2>
       <div className="qd-agentenfrage-inhalt">
         <p>
-          <strong>{unverdreht(f.agent) || "Ein Programm ohne Namen"}</strong> fragt:{" "}
-          {fragetext(f.text, f.argumente, f.eintrag)}
+          <strong>{unverdreht(f.agent) || "Ein Programm ohne Namen"}</strong> fragt: {unverdreht(f.text)}
         </p>
         <h3>{werkzeugname(f.werkzeug)}</h3>
-        <Rufangaben argumente={mitNamen(f)} />
+        <Rufangaben argumente={f.argumente} />
         <details>
           <summary>Aufruf im Wortlaut</summary>
           <pre>{`${f.werkzeug}\n${argumenttext(f.argumente)}`}</pre>
@@ -88,10 +77,24 @@ function Agentenfrage({
       {fehler && <Leiste art="fehler">{fehler}</Leiste>}
       <footer>
         <span>{weitere > 0 && `${weitere} weitere ${weitere === 1 ? "Frage" : "Fragen"} danach`}</span>
-        <Knopf disabled={!bereit} onClick={() => antworte(false)}>
+        <Knopf
+          disabled={!bereit}
+          title="Auch was in den nächsten fünf Minuten kommt"
+          onClick={() => antworte(() => befehle.mcp_alle_ablehnen())}
+        >
+          Alle ablehnen
+        </Knopf>
+        <Knopf
+          disabled={!bereit}
+          onClick={() => antworte(() => befehle.mcp_antworten({ marke: f.marke, ja: false }))}
+        >
           Ablehnen
         </Knopf>
-        <Knopf art="haupt" disabled={!bereit} onClick={() => antworte(true)}>
+        <Knopf
+          art="haupt"
+          disabled={!bereit}
+          onClick={() => antworte(() => befehle.mcp_antworten({ marke: f.marke, ja: true }))}
+        >
           Einmal erlauben
         </Knopf>
       </footer>

@@ -84,7 +84,7 @@ function Einspielen({
   return (
     <Abschnitt
       titel="Plugin einspielen"
-      text="Mit dem Einspielen stimmst du den Rechten des Plugins zu. Nimm nur Pakete, deren Hersteller du kennst."
+      text="Bevor es etwas darf, siehst du, was es will. Nimm nur Pakete, deren Hersteller du kennst."
     >
       <form
         className="qd-eingabereihe"
@@ -117,7 +117,7 @@ function Einspielen({
   );
 }
 
-/** An update that wants more than the installed version isn't there before the user has agreed to it. */
+/** Neither a plugin nor a version that wants more than the last one is there before the user has agreed to it. */
 function Rechtefrage({
   bezug: { text, quelle, rechte },
   onJa,
@@ -128,7 +128,7 @@ function Rechtefrage({
   const nein = () => void versuche(befehle.plugin_abbrechen);
   return (
     <Dialog
-      titel="Neuen Rechten zustimmen?"
+      titel="Den Rechten zustimmen?"
       onSchliessen={nein}
       fuss={
         <>
@@ -150,7 +150,7 @@ function Rechtefrage({
       }
     >
       <p>{unverdreht(text)}</p>
-      <ul aria-label="Neue Rechte">
+      <ul aria-label="Rechte">
         {rechte.map(([recht, erklaerung]) => (
           <li key={recht}>{erklaerung}</li>
         ))}

@@ -93,7 +93,7 @@ function Zugang({ stand, onNeu }: { stand: McpStand; onNeu: () => void }) {
       </Abschnitt>
       <Abschnitt
         titel="2. Rechte wählen"
-        text="Lesen dürfen Agenten ohne Nachfrage. Was etwas ändert, siehst du vorher und erlaubst es jedes Mal."
+        text="Lesen dürfen Agenten ohne Nachfrage, auch Anhänge. Was etwas ändert, sendet oder auf diesem Rechner speichert, siehst du vorher und erlaubst es jedes Mal."
       >
         {stand.rechte.map(([name, text]) => (
           <Schalter

@@ -1,12 +1,13 @@
 import { useEffect, useState } from "react";
-import { argumenttext, fragetext, unverdreht } from "../../grund/argumente";
+import { argumenttext, unverdreht } from "../../grund/argumente";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { Dialog } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
-import type { Betrifft, Plugin } from "../../typenDienste";
+import type { Plugin } from "../../typenDienste";
+import { Rufangaben } from "../assistent/Rufangaben";
 import "./Plugins.css";
 
-interface Anfrage extends Betrifft {
+interface Anfrage {
   plugin: Plugin;
   werkzeug: string;
   text: string;
@@ -60,7 +61,7 @@ export function Zustimmungen() {
 }
 
 function Frage({ anfrage }: { anfrage: Offene }) {
-  const { plugin, werkzeug, text, argumente, eintrag, ordner } = anfrage;
+  const { plugin, werkzeug, text, argumente } = anfrage;
   // A page must not put its question under a click that was meant for something else.
   const [bereit, setBereit] = useState(false);
   useEffect(() => {
@@ -83,14 +84,12 @@ function Frage({ anfrage }: { anfrage: Offene }) {
         </>
       }
     >
-      <p>{fragetext(text, argumente, eintrag)}</p>
-      {eintrag !== null && (
-        <p>
-          <strong>„{unverdreht(eintrag)}“</strong>
-          {ordner !== null && <> → „{unverdreht(ordner)}“</>}
-        </p>
-      )}
-      <pre className="qd-plugin-argumente">{argumenttext(argumente)}</pre>
+      <p>{unverdreht(text)}</p>
+      <Rufangaben argumente={argumente} />
+      <details>
+        <summary>Aufruf im Wortlaut</summary>
+        <pre className="qd-plugin-argumente">{argumenttext(argumente)}</pre>
+      </details>
       <small>
         {plugin.name} ({plugin.kennung}) · {werkzeug}
       </small>

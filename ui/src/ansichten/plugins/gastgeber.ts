@@ -72,11 +72,10 @@ async function rufe(plugin: Plugin, rahmen: HTMLIFrameElement, name: unknown, ar
   };
   let { ergebnis, rueckfrage } = await durchlass(plugin)(() => befehle.werkzeug_rufen(ruf));
   if (rueckfrage) {
-    const { marke, text, eintrag, ordner } = rueckfrage;
+    const { marke, text, argumente: gezeigt } = rueckfrage;
     // Who has left the page meanwhile has not asked for it.
     const ja =
-      rahmen.isConnected &&
-      (await bitteZustimmen({ plugin, werkzeug: name, text, eintrag, ordner, argumente: ruf.argumente }));
+      rahmen.isConnected && (await bitteZustimmen({ plugin, werkzeug: name, text, argumente: gezeigt }));
     ({ ergebnis } = await befehle.werkzeug_freigeben({ marke, ja }));
   }
   if (name.startsWith("quarantaene.")) merkeVerbindung(name, ergebnis);

@@ -11,8 +11,6 @@ test("a question that nobody answers is a no as soon as the page has given up", 
     werkzeug: "mail.senden",
     text: "?",
     argumente: {},
-    eintrag: null,
-    ordner: null,
   });
   const gehoert = vi.fn();
   void antwort.then(gehoert);

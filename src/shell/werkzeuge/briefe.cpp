@@ -1,4 +1,4 @@
-#include "shell/mitarbeiter/mail.h"
+#include "shell/werkzeuge/briefe.h"
 
 #include "app/dto/sendung.h"
 #include "app/leser.h"
@@ -10,8 +10,9 @@
 #include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/anhang.h"
 
-namespace tamrek::mitarbeiter::mail {
+namespace tamrek::werkzeuge {
 
+using base::Json;
 using tamrek_app::Leser;
 using tamrek_app::MessageDetailDto;
 
@@ -23,14 +24,6 @@ std::string abdruck(std::string_view inhalt) {
   return base::hex(base::sha256(inhalt));
 }
 
-std::vector<std::string> liste(const Json& argumente, std::string_view name) {
-  std::vector<std::string> texte;
-  const Json& werte = argumente[name];
-  for (size_t i = 0; werte.is_list() && i < werte.size(); ++i)
-    if (const std::string* text = werte.at(i).text()) texte.push_back(*text);
-  return texte;
-}
-
 // The message that is answered or forwarded.
 struct Bezug {
   MessageDetailDto nachricht;
@@ -38,15 +31,14 @@ struct Bezug {
   Json merkmal;  // changes with what the message says
 };
 
-Antwort<std::optional<Bezug>> bezug(const AppState& state, const Json& argumente) {
-  const std::string antwort = argumente["antwortAuf"].text_or(),
-                    weiterleitung = argumente["weiterleitungVon"].text_or();
+Antwort<std::optional<Bezug>> bezug(const AppState& state, const Argumente& argumente) {
+  const std::string antwort = argumente.text("antwortAuf"),
+                    weiterleitung = argumente.text("weiterleitungVon");
   if (!antwort.empty() && !weiterleitung.empty())
     return std::unexpected("Eine Nachricht kann hier entweder Antwort oder Weiterleitung sein.");
   const std::string& kennung = antwort.empty() ? weiterleitung : antwort;
   if (kennung.empty()) return std::nullopt;
-  const std::string konto = argumente["konto"].text_or();
-  if (konto.empty()) return std::unexpected("Zum Mailbezug fehlt das Postfach.");
+  const std::string konto = argumente.text("konto");
   auto nachricht = TRY(TRY(Leser::oeffnen(state.datenverzeichnis)).message(konto, kennung));
   if (!nachricht) return std::unexpected("Die Bezugsnachricht ist nicht mehr vorhanden.");
   // Not with whether it was read: the user may look at it before he decides.
@@ -63,7 +55,7 @@ struct Anhaenge {
   Json merkmal = Json::list();
 };
 
-Antwort<Anhaenge> laden(AppState& state, const Json& argumente) {
+Antwort<Anhaenge> laden(AppState& state, const Argumente& argumente) {
   constexpr uint64_t hoechstens = 20 * 1024 * 1024;
   Anhaenge alle;
   const Json& gewaehlte = argumente["anhaenge"];
@@ -71,9 +63,7 @@ Antwort<Anhaenge> laden(AppState& state, const Json& argumente) {
   if (gewaehlte.size() > 12) return std::unexpected("Höchstens zwölf Anhänge pro Nachricht.");
   uint64_t summe = 0;
   for (size_t i = 0; i < gewaehlte.size(); ++i) {
-    Json wahl = gewaehlte.at(i);
-    if (wahl["konto"].text_or().empty()) wahl.set("konto", argumente["konto"]);
-    const werkzeuge::Anhang anhang = TRY(werkzeuge::anhang_info(state, werkzeuge::Argumente(wahl)));
+    const Anhang anhang = TRY(anhang_info(state, Argumente(gewaehlte.at(i))));
     if (anhang.datei.groesse > hoechstens) return std::unexpected("Ein Anhang ist größer als 20 MiB.");
     std::string inhalt = TRY(anhang.holen(state));
     summe += inhalt.size();
@@ -95,23 +85,12 @@ std::string weitergeleitet(std::string text, const MessageDetailDto& nachricht) 
   return text.ends_with(block) ? text : std::move(text) + block;
 }
 
-std::string als_html(std::string_view text) {
-  std::string html;
-  if (text.ends_with('\n')) text.remove_suffix(1);
-  for (std::string_view zeile : base::split(text, '\n')) {
-    if (zeile.ends_with('\r')) zeile.remove_suffix(1);
-    const std::string ohne_und = base::replace_all(zeile, "&", "&amp;");
-    html += "<div>" + base::replace_all(base::replace_all(ohne_und, "<", "&lt;"), ">", "&gt;") + "</div>";
-  }
-  return html;
-}
-
-tamrek_app::NeueSendung sendung(const Json& argumente, Anhaenge anhaenge) {
-  return {.an = liste(argumente, "an"),
-          .cc = liste(argumente, "kopie"),
-          .bcc = liste(argumente, "blindkopie"),
-          .betreff = argumente["betreff"].text_or(),
-          .html = als_html(argumente["text"].text_or()),
+tamrek_app::NeueSendung sendung(const Argumente& argumente, Anhaenge anhaenge) {
+  return {.an = argumente.liste("an"),
+          .cc = argumente.liste("kopie"),
+          .bcc = argumente.liste("blindkopie"),
+          .betreff = argumente.text("betreff"),
+          .html = absaetze(argumente["text"].text_or()),
           .anhaenge = std::move(anhaenge.dateien)};
 }
 
@@ -124,69 +103,67 @@ Json eingereiht(const std::string& marke, const Json& anhaenge) {
 
 // Marks the message that was answered. The mail is on its way by then, so a failure must not look like one of
 // sending it.
-void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const Json& argumente) {
-  const auto konto = argumente["konto"].text_or();
-  const auto ergebnis =
-      entwurf ? leser.entwurf_vermerken(konto, bezug.nachricht.id, argumente["betreff"].text_or(),
-                                        argumente["text"].text_or(), now_ms())
-              : leser.antwort_setzen(konto, bezug.nachricht.id,
-                                     bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
-                                                         : tamrek_core::Antwort::geantwortet,
-                                     now_ms());
+void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const Argumente& argumente) {
+  const std::string konto = argumente.text("konto");
+  const auto ergebnis = entwurf
+                            ? leser.entwurf_vermerken(konto, bezug.nachricht.id, argumente.text("betreff"),
+                                                      argumente["text"].text_or(), now_ms())
+                            : leser.antwort_setzen(konto, bezug.nachricht.id,
+                                                   bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
+                                                                       : tamrek_core::Antwort::geantwortet,
+                                                   now_ms());
   if (!ergebnis) leistung::fehler("Vermerk an der Bezugsnachricht: " + ergebnis.error().text());
 }
 
 }  // namespace
 
-bool schreibt(const werkzeuge::Werkzeug& werkzeug) {
-  return werkzeug.legt_an && werkzeug.ziel == werkzeuge::Ziel::mail;
-}
-
-bool sendet(const werkzeuge::Werkzeug& werkzeug) {
-  return schreibt(werkzeug) && werkzeug.wirkung == werkzeuge::Wirkung::folgenreich;
-}
-
-Antwort<void> vorbereiten(AppState& state, const werkzeuge::Werkzeug& werkzeug, Json& argumente) {
-  if (const auto gefunden = TRY(bezug(state, argumente))) {
+template <bool senden>
+Antwort<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
+  const auto gefunden = TRY(bezug(ruf.state, Argumente(argumente)));
+  if (gefunden) {
     argumente.set(merkmal_bezug, gefunden->merkmal);
-    if (!gefunden->weiterleitung && liste(argumente, "an").empty())
+    if (!gefunden->weiterleitung && Argumente(argumente).liste("an").empty())
       argumente.set("an", Json::list({gefunden->nachricht.fromEmail}));
     if (gefunden->weiterleitung)
       argumente.set("text", weitergeleitet(argumente["text"].text_or(), gefunden->nachricht));
   }
-  TRY(Leser::empfaenger_pruefen(sendung(argumente, {}), sendet(werkzeug)));
-  argumente.set(merkmal_anhaenge, TRY(laden(state, argumente)).merkmal);
+  const Argumente ganze(argumente);
+  TRY(ganze.pflicht("betreff"));
+  TRY(ganze.pflicht("text"));
+  TRY(Leser::empfaenger_pruefen(sendung(ganze, {}), senden));
+  argumente.set(merkmal_anhaenge, TRY(laden(ruf.state, ganze)).merkmal);
   return {};
 }
 
-Antwort<Json> ausfuehren(const werkzeuge::Ruf& ruf, const werkzeuge::Werkzeug& werkzeug,
-                         const Json& argumente, const std::string& kennung) {
-  AppState& state = ruf.state;
-  auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+template <bool senden>
+Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
+  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   // Before anything is compared: sending it has marked the message that it answers.
-  if (TRY(leser.eingereiht(kennung))) return eingereiht("", argumente[merkmal_anhaenge]);
-  const auto gefunden = TRY(bezug(state, argumente));
+  if (TRY(leser.eingereiht(ruf.einmalig))) return eingereiht("", argumente[merkmal_anhaenge]);
+  const auto gefunden = TRY(bezug(ruf.state, argumente));
   if ((gefunden ? gefunden->merkmal : Json()) != argumente[merkmal_bezug])
     return std::unexpected("Die Bezugsnachricht wurde seit der Vorschau geändert. Bitte neu vorbereiten.");
-  Anhaenge anhaenge = TRY(laden(state, argumente));
+  Anhaenge anhaenge = TRY(laden(ruf.state, argumente));
   if (anhaenge.merkmal != argumente[merkmal_anhaenge])
     return std::unexpected("Ein Anhang wurde seit der Vorschau geändert. Bitte die Mail neu vorbereiten.");
-  if (!argumente["text"].text()) return std::unexpected("Der Mailtext fehlt.");
-  if (!argumente["betreff"].text()) return std::unexpected("Der Betreff fehlt.");
 
   Json merkmal = std::move(anhaenge.merkmal);
   tamrek_app::NeueSendung brief = sendung(argumente, std::move(anhaenge));
-  brief.kennung = kennung;
-  const tamrek_app::Kontowahl konto = argumente["konto"].text_or();
-  const bool entwurf = !sendet(werkzeug);
+  brief.kennung = ruf.einmalig;
   TRY(ruf.weiter());
-  const std::string marke = entwurf ? TRY(leser.entwurf_speichern(konto, std::move(brief), now_ms()))
-                                    : TRY(leser.senden_voll(konto, std::move(brief), now_ms()));
-  if (gefunden) vermerken(leser, *gefunden, entwurf, argumente);
-  ++*state.sync_stand;
-  postausgang_im_hintergrund(state, /*zaehlen=*/true, /*klagen=*/true);
-  if (entwurf) return Json::object({{"entwurf", marke}, {"anhaenge", std::move(merkmal)}});
-  return eingereiht(marke, merkmal);
+  const std::string marke = senden
+                                ? TRY(leser.senden_voll(argumente.konto(), std::move(brief), now_ms()))
+                                : TRY(leser.entwurf_speichern(argumente.konto(), std::move(brief), now_ms()));
+  if (gefunden) vermerken(leser, *gefunden, /*entwurf=*/!senden, argumente);
+  ++*ruf.state.sync_stand;
+  postausgang_im_hintergrund(ruf.state, /*zaehlen=*/true, /*klagen=*/true);
+  if (senden) return eingereiht(marke, merkmal);
+  return Json::object({{"entwurf", marke}, {"anhaenge", std::move(merkmal)}});
 }
 
-}  // namespace tamrek::mitarbeiter::mail
+template Antwort<void> brief_vorbereiten<true>(const Ruf&, Json&);
+template Antwort<void> brief_vorbereiten<false>(const Ruf&, Json&);
+template Ausgang brief_schreiben<true>(const Ruf&, const Argumente&);
+template Ausgang brief_schreiben<false>(const Ruf&, const Argumente&);
+
+}  // namespace tamrek::werkzeuge

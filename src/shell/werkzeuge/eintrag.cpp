@@ -1,0 +1,159 @@
+#include "shell/werkzeuge/eintrag.h"
+
+#include <algorithm>
+#include <ctime>
+
+#include "app/dto/ablage.h"
+#include "app/dto/konto.h"
+#include "app/dto/mail.h"
+#include "app/postfaecher.h"
+#include "app/sicht_dto.h"
+#include "base/bytes.h"
+#include "base/unicode.h"
+
+namespace tamrek::werkzeuge {
+
+using base::Json;
+using std::string;
+using tamrek_app::Leser;
+
+// ---- the mailbox
+
+namespace {
+
+Antwort<std::vector<string>> postfaecher(Leser& leser) {
+  auto konten = leser.store().accounts();
+  if (!konten) return std::unexpected(konten.error().text());
+  return std::move(*konten);
+}
+
+}  // namespace
+
+Antwort<string> postfach_namens(Leser& leser, std::string_view genannt) {
+  const string gesucht = base::lower(base::trim(genannt));
+  for (const string& adresse : TRY(postfaecher(leser)))
+    if (base::lower(adresse) == gesucht) return adresse;
+  const auto alle = TRY(leser.konten_uebersicht());
+  const auto heisst_so = [&](const auto& konto) { return base::lower(base::trim(konto.name)) == gesucht; };
+  if (std::ranges::count_if(alle, heisst_so) == 1) return std::ranges::find_if(alle, heisst_so)->adresse;
+  string vorhandene;
+  for (const auto& konto : alle)
+    vorhandene += (vorhandene.empty() ? "" : ", ") + konto.adresse +
+                  (konto.name.empty() || konto.name == konto.adresse ? "" : " (" + konto.name + ")");
+  return std::unexpected(
+      "Ein Postfach „" + string(base::trim(genannt)) + "“ gibt es hier nicht. " +
+      (vorhandene.empty() ? "Es ist keines verbunden." : "Vorhanden: " + vorhandene + "."));
+}
+
+// ---- the entry
+
+namespace {
+
+string abdruck(const Json& inhalt) {
+  return base::hex(base::sha256(inhalt.write())).substr(0, 32);
+}
+
+string ohne_umbruch(const std::optional<string>& text) {
+  return base::collapse_space(text.value_or(""));
+}
+
+// "Abnahme (02.03.2026, 14:00)": weeks of meetings have the same name. Whole days lie between UTC midnights.
+string termintitel(const tamrek_app::TerminDto& termin) {
+  const std::time_t beginn = termin.beginnMs / 1000;
+  std::tm zeit{};
+  (termin.ganztaegig ? gmtime_r : localtime_r)(&beginn, &zeit);
+  char text[32];
+  const size_t laenge =
+      std::strftime(text, sizeof text, termin.ganztaegig ? "%d.%m.%Y" : "%d.%m.%Y, %H:%M", &zeit);
+  const bool ganze_serie = termin.wiederholung && !termin.serienMaster;
+  return termin.titel + (ganze_serie ? " (ganze Serie ab " : " (") + string(text, laenge) + ")";
+}
+
+using Fund = Antwort<std::optional<Eintrag>>;
+
+Fund termin(AppState& state, Leser& leser, const string& konto, const string& kennung, bool beim_anbieter) {
+  auto hier = leser.store().termin(konto, kennung);
+  if (!hier) return std::unexpected(hier.error().text());
+  std::optional<tamrek_app::TerminDto> gefunden;
+  if (*hier) gefunden = tamrek_app::termin_dto(std::move(**hier));
+  if (!gefunden && beim_anbieter) {
+    const auto verbunden = state.postfaecher->konten();
+    if (std::ranges::count(verbunden, konto) == 0) return std::nullopt;
+    gefunden = TRY(TRY(state.postfaecher->oeffnen(konto)).termin_holen(kennung));
+  }
+  if (!gefunden) return std::nullopt;
+  auto teilnehmer = gefunden->teilnehmer;
+  std::ranges::sort(teilnehmer);
+  return Eintrag{konto, termintitel(*gefunden),
+                 abdruck(Json::list({gefunden->titel, gefunden->beginnMs, gefunden->endeMs,
+                                     gefunden->ganztaegig, ohne_umbruch(gefunden->ort), Json(teilnehmer)}))};
+}
+
+// None when there is no such entry in that mailbox.
+Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, const string& kennung,
+                 bool beim_anbieter) {
+  if (art == Ziel::termin) return termin(state, leser, konto, kennung, beim_anbieter);
+  auto einblick = tamrek_store::Einblick::oeffnen(state.datenverzeichnis);
+  if (!einblick) return std::unexpected(einblick.error().meldung());
+  auto titel = einblick->titel(art, konto, kennung);
+  if (!titel) return std::unexpected(titel.error().meldung());
+  if (!*titel) return std::nullopt;
+  Json inhalt;
+  const auto lesen = [&](auto gelesen, auto zeigen) -> Antwort<void> {
+    if (!gelesen) return std::unexpected(gelesen.error().text());
+    if (*gelesen) inhalt = zeigen(**gelesen);
+    return {};
+  };
+  if (art == Ziel::mail)  // not with whether it was read: the user may look at it before he decides
+    TRY(lesen(leser.message(konto, kennung), [](const tamrek_app::MessageDetailDto& mail) {
+      return Json::list({mail.subject, mail.fromEmail, Json(mail.body), Json(mail.kategorien)});
+    }));
+  if (art == Ziel::kontakt)
+    TRY(lesen(leser.store().kontakt(konto, kennung), [](const tamrek_core::Contact& kontakt) {
+      return Json::list({kontakt.display_name, Json(kontakt.emails), Json(kontakt.phones),
+                         kontakt.organization, base::as_json(kontakt.address), kontakt.collection});
+    }));
+  if (art == Ziel::aufgabe)
+    TRY(lesen(leser.store().aufgabe(konto, kennung), [](const tamrek_core::Task& aufgabe) {
+      return Json::list({aufgabe.title, aufgabe.due_at, aufgabe.completed, aufgabe.collection});
+    }));
+  if (art == Ziel::notiz)
+    TRY(lesen(leser.store().notiz(konto, kennung), [](const tamrek_core::Note& notiz) {
+      return Json::list({notiz.title, base::collapse_space(notiz.body), notiz.collection});
+    }));
+  return Eintrag{konto, std::move(**titel), abdruck(inhalt)};
+}
+
+}  // namespace
+
+Antwort<Eintrag> eintrag_finden(AppState& state, Leser& leser, Ziel art, const string& konto,
+                                const string& kennung) {
+  if (!konto.empty()) {
+    if (auto gefunden = TRY(in_postfach(state, leser, art, konto, kennung, true)))
+      return std::move(*gefunden);
+    return std::unexpected("Diesen Eintrag gibt es im Postfach " + konto + " nicht: " + kennung);
+  }
+  // The main mailbox first. What was made while there was none belongs to "".
+  std::vector<string> alle = {TRY(leser.konto()).value_or("")};
+  for (const string& jedes : TRY(postfaecher(leser)))
+    if (jedes != alle.front()) alle.push_back(jedes);
+  if (!alle.front().empty()) alle.emplace_back();
+  for (const bool beim_anbieter : {false, true}) {
+    std::optional<Eintrag> fund;
+    for (const string& jedes : alle) {
+      auto gefunden = in_postfach(state, leser, art, jedes, kennung, beim_anbieter);
+      // A provider may refuse another's id in its own way.
+      if (!gefunden && !beim_anbieter) return std::unexpected(std::move(gefunden).error());
+      if (!gefunden || !*gefunden) continue;
+      if (fund)
+        return std::unexpected("Diese Kennung kommt in mehreren Postfächern vor. Bitte das Konto angeben.");
+      fund = std::move(**gefunden);
+      if (jedes == alle.front()) break;
+    }
+    if (fund) return std::move(*fund);
+    if (art != Ziel::termin) break;
+  }
+  return std::unexpected("Diesen Eintrag gibt es in keinem Postfach: " + kennung);
+}
+
+}  // namespace tamrek::werkzeuge

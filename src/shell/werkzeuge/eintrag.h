@@ -1,0 +1,23 @@
+#pragma once
+
+#include "app/leser.h"
+#include "shell/rahmen/sperren.h"
+#include "shell/werkzeuge/werkzeuge.h"
+
+// Which mailbox and which entry a call means: found the same way for every tool and every caller.
+namespace tamrek::werkzeuge {
+
+// The mailbox with this address, in any case, or this name. The error names those that there are.
+Antwort<std::string> postfach_namens(tamrek_app::Leser& leser, std::string_view genannt);
+
+struct Eintrag {
+  std::string konto;  // "" when it belongs to no mailbox
+  std::string titel;  // what the user knows it by
+  std::string stand;  // changes with everything that he can see of it
+};
+// `konto` as postfach_namens() answers it; "" when none was named: then it may lie in any. What isn't stored
+// here, such as an appointment of next year, is asked for at the provider.
+Antwort<Eintrag> eintrag_finden(AppState& state, tamrek_app::Leser& leser, Ziel art, const std::string& konto,
+                                const std::string& kennung);
+
+}  // namespace tamrek::werkzeuge

@@ -1,0 +1,115 @@
+#include "shell/werkzeuge/vorbereiten.h"
+
+#include <algorithm>
+
+#include "app/dto/ablage.h"
+#include "app/dto/mail.h"
+#include "base/try.h"
+#include "base/unicode.h"
+#include "shell/mitarbeiter/gang.h"
+#include "shell/werkzeuge/eintrag.h"
+
+namespace tamrek::werkzeuge {
+
+using base::Json;
+using tamrek_app::Leser;
+
+namespace {
+
+constexpr std::string_view vermerk = "_vemra", eintrag = "_vemraEintrag", ordner = "_vemraOrdner",
+                           stand = "_vemraStand";
+
+Json ohne_vermerke(const Json& argumente) {
+  Json rein = Json::object();
+  for (const auto& [name, wert] : argumente.members())
+    if (!name.starts_with(vermerk)) rein.set(name, wert);
+  return rein;
+}
+
+std::string wert(const Json& argumente, std::string_view name) {
+  return std::string(base::trim(argumente[name].text_or()));
+}
+
+bool nimmt(const Werkzeug& werkzeug, std::string_view argument) {
+  return std::ranges::count(werkzeug.argumente, argument, &Argument::name) != 0;
+}
+
+// Where none is named, what the call is about says it, and else the main mailbox is meant. What changes
+// something names it in any case, so that the user sees it and nothing depends on the window.
+Antwort<void> postfach_binden(AppState& state, const Werkzeug& werkzeug, Json& argumente) {
+  if (!nimmt(werkzeug, "konto")) return {};
+  auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+  if (const std::string genannt = wert(argumente, "konto"); !genannt.empty()) {
+    argumente.set("konto", TRY(postfach_namens(leser, genannt)));
+    return {};
+  }
+  const std::string kennung = wert(argumente, werkzeug.ziel == Ziel::ordner ? "ordner" : "kennung");
+  std::string konto;
+  if (werkzeug.ziel && !kennung.empty())
+    konto = TRY(eintrag_finden(state, leser, *werkzeug.ziel, "", kennung)).konto;
+  for (const char* bezug : {"antwortAuf", "weiterleitungVon", "quelle"})
+    if (const std::string nachricht = wert(argumente, bezug); konto.empty() && !nachricht.empty())
+      if (const auto gefunden = eintrag_finden(state, leser, Ziel::mail, "", nachricht))
+        konto = gefunden->konto;
+  if (konto.empty() && !werkzeug.liest()) konto = TRY(leser.konto()).value_or("");
+  if (!konto.empty()) argumente.set("konto", konto);
+  return {};
+}
+
+Antwort<std::string> ordnername(Leser& leser, Ziel art, const std::string& konto,
+                                const std::string& kennung) {
+  std::optional<std::string> name;
+  const auto suchen = [&](const auto& alle) {
+    const auto gefunden = std::ranges::find_if(alle, [&](const auto& jeder) { return jeder.id == kennung; });
+    if (gefunden != alle.end()) name = gefunden->name;
+  };
+  if (art == Ziel::mail) suchen(TRY(leser.folders(konto)));
+  if (art == Ziel::kontakt) suchen(TRY(leser.kontaktordner(konto)));
+  if (art == Ziel::aufgabe) suchen(TRY(leser.aufgabenordner(konto)));
+  if (art == Ziel::notiz) suchen(TRY(leser.notizordner(konto)));
+  if (!name) return std::unexpected("Diesen Ordner gibt es im Postfach " + konto + " nicht: " + kennung);
+  return std::move(*name);
+}
+
+// An entry of the assistant's memory.
+Antwort<void> gemerktes_benennen(mitarbeiter::Gang& gang, int64_t id, Json& argumente) {
+  const auto text = gang.speicher.db().first<std::string>("SELECT text FROM wissen WHERE id=?", id);
+  if (!text || !*text) return std::unexpected("Diesen Eintrag gibt es im Gedächtnis nicht.");
+  argumente.set(eintrag, **text);
+  return {};
+}
+
+}  // namespace
+
+Antwort<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+  argumente = ohne_vermerke(argumente);
+  TRY(postfach_binden(ruf.state, werkzeug, argumente));
+  return werkzeug.vorbereiten ? werkzeug.vorbereiten(ruf, argumente) : Antwort<void>();
+}
+
+Antwort<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
+  if (const auto id = argumente["id"].int64(); id && ruf.gang && nimmt(werkzeug, "id"))
+    return gemerktes_benennen(*ruf.gang, *id, argumente);
+  if (!werkzeug.ziel) return {};
+  const std::string kennung = wert(argumente, "kennung"), konto = wert(argumente, "konto"),
+                    wohin = wert(argumente, "ordner");
+  auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+  if (!kennung.empty()) {
+    const Eintrag gefunden = TRY(eintrag_finden(ruf.state, leser, *werkzeug.ziel, konto, kennung));
+    argumente.set(eintrag, gefunden.titel);
+    argumente.set(stand, gefunden.stand);
+  }
+  if (!wohin.empty() && !werkzeug.ordner_ist_pfad)
+    argumente.set(ordner, TRY(ordnername(leser, *werkzeug.ziel, konto, wohin)));
+  return {};
+}
+
+Antwort<void> noch_wie_gefragt(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
+  Json jetzt = argumente;
+  TRY(benennen(ruf, werkzeug, jetzt));
+  if (jetzt == argumente) return {};
+  return std::unexpected("„" + argumente[eintrag].text_or() +
+                         "“ wurde seit der Rückfrage geändert. Es wurde nichts ausgeführt.");
+}
+
+}  // namespace tamrek::werkzeuge

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "shell/rahmen/sperren.h"
+#include "shell/werkzeuge/werkzeuge.h"
+
+// Between the gate and the tool: a call becomes complete, what can't work is refused, and the user sees what
+// it is about. Arguments whose names begin with "_vemra" are the program's notes for that, and nobody else's.
+namespace tamrek::werkzeuge {
+
+// Finds the mailbox that is meant, and has the tool complete the rest or say what it would refuse later.
+Antwort<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);
+
+// For a call that the user is asked about: what its ids stand for, and a print of all that it would change.
+Antwort<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, base::Json& argumente);
+
+// Before it is carried out: the user's yes was for what he saw.
+Antwort<void> noch_wie_gefragt(const Ruf& ruf, const Werkzeug& werkzeug, const base::Json& argumente);
+
+}  // namespace tamrek::werkzeuge

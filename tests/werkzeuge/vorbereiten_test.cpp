@@ -1,0 +1,122 @@
+// What a call is about: found the same way for every tool, shown in words, and compared before it happens.
+#include "app/leser.h"
+#include "werkzeuge/pruefstand.h"
+
+namespace tamrek::werkzeuge {
+namespace {
+
+using testing::HasSubstr;
+
+// As a model writes the mailbox's name, and as lists write it.
+TEST_F(Werkzeuge, know_a_mailbox_by_its_address_or_name) {
+  rufen("notizen.speichern", {{"konto", "ANNA@Firma.Example"}, {"titel", "Kran"}, {"text", "prüfen"}});
+  EXPECT_EQ(box.count("notes"), 1u);
+  EXPECT_EQ(rufen("notizen.suchen", {{"konto", " anna@firma.example "}})["notizen"].size(), 1u);
+  for (const char* name : {"kalender.termine", "notizen.suchen", "mail.liste"})
+    EXPECT_THAT(klage(name, {{"konto", "Berta"}, {"vonMs", 1}, {"bisMs", 2}}),
+                testing::AllOf(HasSubstr("„Berta“"), HasSubstr("Vorhanden: anna@firma.example")))
+        << name;
+}
+
+TEST_F(Werkzeuge, take_no_yes_for_what_was_not_shown) {
+  const int64_t beginn = (now_ms() / stunde + 24) * stunde;
+  box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
+  OK(api.sync_now(now_ms()));
+  const Json mail = rufen("mail.liste")["nachrichten"].at(0)["kennung"],
+             notiz = rufen("notizen.speichern", {{"titel", "Bank"}, {"text", "DE12"}})["kennung"],
+             aufgabe = rufen("aufgaben.speichern", {{"titel", "Frist"}})["kennung"],
+             kontakt =
+                 rufen("kontakte.speichern", {{"name", "Bernd"}, {"adressen", "b@x.example"}})["kennung"],
+             termin =
+                 rufen("kalender.anlegen",
+                       {{"titel", "Abnahme"}, {"beginnMs", beginn}, {"endeMs", beginn + stunde}})["kennung"];
+  const struct {
+    const char* name;
+    Json kennung;
+    const char* aendert;
+    Json::Member wie;
+    const char* titel;
+  } faelle[] = {
+      {"notizen.entfernen", notiz, "notizen.speichern", {"text", "DE99"}, "Bank"},
+      {"aufgaben.entfernen",
+       aufgabe,
+       "aufgaben.speichern",
+       {"faelligMs", int64_t{1'900'000'000'000}},
+       "Frist"},
+      {"kontakte.entfernen", kontakt, "kontakte.speichern", {"adressen", "bernd@y.example"}, "Bernd"},
+      {"kalender.absagen", termin, "kalender.speichern", {"ort", "Halle 3"}, "Abnahme ("},
+      {"mail.entfernen", mail, "mail.kategorien", {"kategorien", "Wichtig"}, "Angebot (bernd@kunde.example)"},
+  };
+  for (const auto& [name, kennung, aendert, wie, titel] : faelle) {
+    Json gefragt = Json::object({{"kennung", kennung}, {"_vemraEintrag", "untergeschoben"}});
+    ASSERT_TRUE(vorbereiten({state}, *finden(name), gefragt)) << name;
+    ASSERT_TRUE(benennen({state}, *finden(name), gefragt)) << name;
+    EXPECT_THAT(frage_text(*finden(name), gefragt), HasSubstr(titel));
+    EXPECT_TRUE(noch_wie_gefragt({state}, *finden(name), gefragt)) << name;
+    Json aenderung = Json::object({{"kennung", kennung}, wie});
+    for (const char* feld : {"titel", "name"})
+      if (!aenderung.find(feld))
+        aenderung.set(feld, std::string(titel).substr(0, std::string(titel).find(" (")));
+    if (!aenderung.find("text") && std::string_view(aendert).starts_with("notizen"))
+      aenderung.set("text", "x");
+    ASSERT_TRUE(versuchen(aendert, aenderung)) << aendert;
+    const auto noch = noch_wie_gefragt({state}, *finden(name), gefragt);
+    ASSERT_FALSE(noch) << name;
+    EXPECT_THAT(noch.error(), HasSubstr("seit der Rückfrage geändert"));
+  }
+}
+
+// Only weeks around today are here; of a series its single days.
+TEST_F(Werkzeuge, reach_what_only_the_provider_has) {
+  const int64_t beginn = 1'900'000'800'000;
+  const Json serie = rufen("kalender.anlegen", {{"titel", "Runde"},
+                                                {"beginnMs", beginn},
+                                                {"endeMs", beginn + stunde},
+                                                {"serie", "FREQ=WEEKLY;COUNT=4"}})["kennung"];
+  OK(api.store().termin_loeschen(postfach::anna, serie.text_or()));
+  Json absage = Json::object({{"kennung", serie}});
+  ASSERT_TRUE(vorbereiten({state}, *finden("kalender.absagen"), absage));
+  ASSERT_TRUE(benennen({state}, *finden("kalender.absagen"), absage));
+  EXPECT_EQ(absage["konto"], Json(postfach::anna));
+  EXPECT_THAT(frage_text(*finden("kalender.absagen"), absage),
+              HasSubstr("„Runde (ganze Serie ab 17.03.2030"));
+  rufen("kalender.absagen", {{"kennung", serie}});
+  EXPECT_EQ(box.count("calendar"), 0u);
+}
+
+TEST_F(Werkzeuge, refuse_before_anybody_is_asked) {
+  box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
+  OK(api.sync_now(now_ms()));
+  const Json mail = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
+  const auto abgelehnt = [&](const char* name, std::initializer_list<Json::Member> werte) {
+    Json argumente = Json::object(werte);
+    const auto bereit = vorbereiten({state}, *finden(name), argumente);
+    return bereit ? argumente.write() : bereit.error();
+  };
+  EXPECT_THAT(abgelehnt("mail.senden", {{"an", Json::list({" "})}, {"betreff", "x"}, {"text", "y"}}),
+              HasSubstr("Es fehlt ein Empfänger"));
+  EXPECT_THAT(abgelehnt("mail.markieren", {{"kennung", mail}}), HasSubstr("Weder"));
+  EXPECT_THAT(abgelehnt("kalender.anlegen", {{"titel", "x"}, {"beginnMs", 2}, {"endeMs", 1}}),
+              HasSubstr("nach dem Beginn"));
+  EXPECT_THAT(abgelehnt("kontakte.speichern", {{"name", "x"}, {"anschrift", 5}}), HasSubstr("Anschrift"));
+  // Whoever calls: an answer has its recipient, and a forwarded message its text.
+  EXPECT_THAT(abgelehnt("mail.senden", {{"an", ""}, {"betreff", "AW"}, {"text", "y"}, {"antwortAuf", mail}}),
+              HasSubstr(R"("an":["bernd@kunde.example"])"));
+  EXPECT_THAT(abgelehnt("mail.senden",
+                        {{"an", "a@b.example"}, {"betreff", "WG"}, {"text", ""}, {"weiterleitungVon", mail}}),
+              HasSubstr("Zu teuer."));
+}
+
+// A refusal is an answer to the caller. Only what may have happened is unclear.
+TEST_F(Werkzeuge, tell_what_may_have_happened) {
+  const auto speichern = [&] {
+    const auto ausgang = versuchen("kontakte.speichern", Json::object({{"name", "Bernd"}}));
+    return ausgang ? Fehlschlag("") : ausgang.error();
+  };
+  anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = "CreateItem"});
+  EXPECT_TRUE(speichern().unklar);
+  EXPECT_FALSE(versuchen("kalender.absagen", Json::object({{"kennung", "fehlt"}})).error().unklar);
+}
+
+}  // namespace
+}  // namespace tamrek::werkzeuge
