@@ -145,7 +145,7 @@ TYPED_TEST(KernSync, EinFehlerKostetNurSichSelbst) {
                                .times = -1});
   }
   const SyncResultDto ergebnis = OK(this->api.sync_now(this->jetzt));
-  EXPECT_THAT(ergebnis.teilFehler.value_or(""), HasSubstr("einzelne Nachrichten nicht heraus"));
+  EXPECT_THAT(ergebnis.teilFehler.value_or(""), HasSubstr("gibt der Server nicht heraus"));
   EXPECT_EQ(anzahl(), 30u);
   this->anbieter.http.clear_faults();
   EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).teilFehler, std::nullopt);
