@@ -374,7 +374,7 @@ std::vector<Werkzeug> postfachwerkzeuge() {
        .recht = R::mail_schreiben,
        .wirkung = W::folgenreich,
        .rumpf = brief_schreiben<true>,
-       .argumente = {hauptkonto, muss(texte("an")), texte("kopie"), muss(text("betreff")),
+       .argumente = {hauptkonto, auch_leer(muss(texte("an"))), texte("kopie"), muss(text("betreff")),
                      auch_leer(muss(text("text"))), texte("blindkopie"), text("antwortAuf"),
                      text("weiterleitungVon"), anhaenge},
        .beschreibung = "Sendet eine Nachricht. Sie verlässt damit das Haus.",
