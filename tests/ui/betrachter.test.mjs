@@ -162,8 +162,8 @@ test("a film that lies in no file comes from such an address, too", async () => 
 test("what can't be shown says why", async () => {
   await oeffne(/kaputt.pdf/);
   await betrachter.getByText("der Name sagt PDF, der Inhalt nicht").waitFor();
-  await betrachter.getByRole("button", { name: "Ordner zeigen" }).click();
-  await bis(async () => (await p.ereignisse()).some((e) => e.ziel === D));
+  await betrachter.getByRole("button", { name: "Im Standardprogramm öffnen" }).first().click();
+  await bis(async () => (await p.ereignisse()).some((e) => e.ziel?.endsWith("/kaputt.pdf")));
   await schliesse();
 });
 

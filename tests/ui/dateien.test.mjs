@@ -60,6 +60,24 @@ test("the keyboard leads into folders and out again", async () => {
     .waitFor();
 });
 
+test("several files are chosen with the keyboard", async () => {
+  for (const name of ["Auswahl 1.txt", "Auswahl 2.txt", "Auswahl 3.txt"])
+    writeFileSync(join(HEIM, "Downloads", name), name);
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await brief.getByRole("button", { name: "Anhängen" }).click();
+  const dialog = brief.getByRole("dialog");
+  await dialog.getByRole("button", { name: "Downloads" }).click();
+  await dialog.getByRole("option", { name: /Auswahl 1/ }).click();
+  for (const taste of ["ArrowDown", "ArrowDown", "ArrowUp"]) await brief.keyboard.press(`Shift+${taste}`);
+  await dialog.getByText("2 Dateien gewählt").waitFor();
+  await brief.keyboard.press("Tab");
+  await dialog.getByRole("button", { name: "Anhängen" }).click();
+  const anlagen = brief.getByRole("region", { name: "Anhänge" });
+  for (const name of ["Auswahl 1.txt", "Auswahl 2.txt"]) await anlagen.getByText(name).waitFor();
+  assert.equal(await anlagen.getByText("Auswahl 3.txt").count(), 0);
+  await brief.close();
+});
+
 test("a folder that doesn't answer leaves the others usable", async () => {
   let antworte;
   await seite.route("**/ordner_lesen*", async (weg) => {

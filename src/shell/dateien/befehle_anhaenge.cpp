@@ -30,16 +30,35 @@ std::expected<std::string, Absage> anhang_ablegen(AppState& state, Anhangziel zi
   return base::valid_utf8(pfad);
 }
 
-Antwort<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, Anhangwahl wahl) {
-  const std::string dateiname = anhang_name_saeubern(wahl.name);
+Antwort<void> kein_programm(const std::string& dateiname) {
   if (const auto endung = startende_endung(dateiname))
     return std::unexpected("„" + dateiname + "“ ist eine ausführbare Datei (" + std::string(*endung) +
                            ") — die öffnet QXV Vemra nicht. Wenn du dem Absender wirklich traust, öffne sie "
                            "selbst über den Explorer.");
-  const auto datei = TRY(anhang_ins_fach(state, wahl.konto, wahl.id, wahl.anhang, dateiname));
+  return {};
+}
+
+Antwort<void> im_standardprogramm(fenster::Plattform& plattform, const std::filesystem::path& datei) {
   if (auto offen = plattform.im_system_oeffnen(datei.string()); !offen)
     return std::unexpected("Das Standardprogramm liess sich nicht starten: " + offen.error());
   return {};
+}
+
+Antwort<void> anhang_oeffnen(AppState& state, fenster::Plattform& plattform, Anhangwahl wahl) {
+  const std::string dateiname = anhang_name_saeubern(wahl.name);
+  TRY(kein_programm(dateiname));
+  return im_standardprogramm(plattform,
+                             TRY(anhang_ins_fach(state, wahl.konto, wahl.id, wahl.anhang, dateiname)));
+}
+
+// A file on this computer that the viewer can't show.
+Antwort<void> datei_oeffnen(fenster::Plattform& plattform, std::string pfad) {
+  std::error_code fehler;
+  const auto datei = std::filesystem::canonical(dateien::auf_platte(pfad), fehler);
+  if (fehler || !std::filesystem::is_regular_file(datei, fehler))
+    return std::unexpected("Diese Datei gibt es nicht mehr.");
+  TRY(kein_programm(base::valid_utf8(datei.filename().string())));
+  return im_standardprogramm(plattform, datei);
 }
 
 Antwort<std::string> anhang_bereitstellen(AppState& state, Anhangwahl wahl) {
@@ -69,6 +88,7 @@ BEFEHLE(anhaenge) {
       befehl("anhang_ablegen", anhang_ablegen).nebenher().abriss(abgerissen),
       befehl("anhang_bereitstellen", anhang_bereitstellen).nebenher().abriss(abgerissen),
       befehl("anhang_oeffnen", anhang_oeffnen).nebenher().abriss(abgerissen),
+      befehl("datei_oeffnen", datei_oeffnen, "pfad").nebenher(),
       befehl("anhang_ziehen", anhang_ziehen, "pfad").nebenher().abriss("Der Ziehvorgang ist abgerissen."),
   };
 }

@@ -22,8 +22,10 @@ interface ListenEigenschaften<T> {
   kennung: (eintrag: T) => string;
   zeilenhoehe: number;
   gewaehlt: string | null;
-  /** Click and arrow keys. */
-  onWahl: (eintrag: T) => void;
+  /** Click and arrow keys. `weiter`: the shift key is held, so the choice grows by this neighbour or shrinks back. */
+  onWahl: (eintrag: T, weiter: boolean) => void;
+  /** Where several can be chosen, all of them; `gewaehlt` is the last. */
+  alleGewaehlten?: ReadonlySet<string>;
   /** Click instead of `onWahl`, where choosing ends the matter. */
   onKlick?: (eintrag: T) => void;
   /** Double click and Enter. */
@@ -148,7 +150,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     return eintraege.map((e) => (p.istUeberschrift!(e) ? nummer : ++nummer));
   }, [eintraege]);
   const istUeberschrift = (i: number) => Boolean(eintraege[i] && p.istUeberschrift?.(eintraege[i]));
-  const waehle = (i: number) => {
+  const waehle = (i: number, weiter: boolean) => {
     let ziel = Math.max(0, Math.min(eintraege.length - 1, i));
     const schritt = ziel < stelle ? -1 : 1;
     while (istUeberschrift(ziel)) ziel += schritt;
@@ -158,7 +160,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     if (!e) return;
     if (istUeberschrift(ziel - 1)) zeige(ziel - 1);
     zeige(ziel);
-    p.onWahl(e);
+    p.onWahl(e, weiter);
   };
 
   const taste = (e: KeyboardEvent) => {
@@ -175,7 +177,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
     const ziel = e.ctrlKey || e.metaKey || e.altKey ? undefined : wege[e.key];
     if (ziel !== undefined) {
       e.preventDefault();
-      waehle(ziel);
+      waehle(ziel, e.shiftKey && (e.key === "ArrowDown" || e.key === "ArrowUp"));
       return;
     }
     // The browser would mark the text beside the list.
@@ -207,7 +209,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
         key={v.key}
         id={`${liste}-${v.index}`}
         role="option"
-        aria-selected={an}
+        aria-selected={an || Boolean(p.alleGewaehlten?.has(kennung(e)))}
         aria-setsize={nummern ? nummern.at(-1) : eintraege.length}
         aria-posinset={nummern ? nummern[v.index] : v.index + 1}
         className={klassen("qd-zeile", an && "qd-an", gemeint === kennung(e) && "qd-gemeint")}
@@ -216,7 +218,8 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
         onDragStart={(ev) => p.onZiehen?.(ev, e)}
         onClick={() => {
           selbst.current = kennung(e);
-          (p.onKlick ?? p.onWahl)(e);
+          if (p.onKlick) p.onKlick(e);
+          else p.onWahl(e, false);
         }}
         onDoubleClick={() => p.onOeffnen?.(e)}
         onContextMenu={
@@ -257,6 +260,7 @@ export function Liste<T>(p: ListenEigenschaften<T>) {
       className="qd-liste"
       role="listbox"
       aria-label={p.name}
+      aria-multiselectable={Boolean(p.alleGewaehlten)}
       aria-activedescendant={stelle >= 0 ? `${liste}-${stelle}` : undefined}
       tabIndex={0}
       onKeyDown={taste}

@@ -6,7 +6,7 @@ import { beiNeuem } from "../../neues";
 import { Knopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { Leiste } from "../../teile/Zustand";
-import { bearbeite, editor, ladeEditor, verwirf } from "./bearbeiten";
+import { bearbeite, editor, ladeEditor, verwirfUnabgelegtes } from "./bearbeiten";
 
 /** Documents that were saved in the editor and whose window was closed before they had a place. */
 export function Unabgelegte() {
@@ -17,7 +17,7 @@ export function Unabgelegte() {
       key={b.schluessel}
       tat={
         <>
-          <Knopf klein onClick={() => verwirf(b)}>
+          <Knopf klein onClick={() => verwirfUnabgelegtes(b)}>
             Verwerfen …
           </Knopf>
           <Knopf klein onClick={() => bearbeite(() => Promise.resolve(b))}>

@@ -71,6 +71,12 @@ export async function bearbeite(beginne: () => Promise<Bearbeitung>): Promise<vo
   }
 }
 
+/** Discards what another window than this one has edited, unless it is open there: nothing more could be saved. */
+export async function verwirfUnabgelegtes(b: Bearbeitung): Promise<void> {
+  if (await istBelegt([sperre(b.schluessel)])) melde(`„${b.name}“ ist noch in einem eigenen Fenster offen.`);
+  else await verwirf(b);
+}
+
 /** False when the user would rather keep it. */
 export async function verwirf({ schluessel, name }: Bearbeitung): Promise<boolean> {
   const antwort = await frage({

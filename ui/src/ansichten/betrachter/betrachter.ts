@@ -5,7 +5,6 @@ import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import type { Anlage } from "../../typen";
 import type { Dokumentansicht } from "../../typenDienste";
-import { ordnerVon } from "../dateien/ordner";
 
 export interface Quelle {
   name: string;
@@ -62,7 +61,7 @@ export function zeigeDatei(pfad: string): void {
   zeige({
     name,
     hole: () => befehle.dokument_lesen({ pfad }),
-    sonst: { text: "Ordner zeigen", tu: () => befehle.ordner_zeigen({ pfad: ordnerVon(pfad) }) },
+    sonst: { text: "Im Standardprogramm öffnen", tu: () => befehle.datei_oeffnen({ pfad }) },
   });
 }
 

@@ -6,7 +6,7 @@ import { Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { Gerippe } from "../../teile/Zustand";
 import type { Dateieintrag } from "../../typenDienste";
-import { Ordnerinhalt } from "./Ordnerinhalt";
+import { Ordnerinhalt, type Wahlart } from "./Ordnerinhalt";
 import { holeOrte, ordner } from "./ordner";
 import { Orte } from "./Orte";
 import type { Gewaehlt, Wunsch } from "./waehlen";
@@ -40,13 +40,20 @@ export function Dateiwahl({
     ordner.setze(pfad);
     antworte({ ordner: pfad, pfade, name: name.trim() });
   };
-  const wahl = (e: Dateieintrag, dazu: boolean) => {
+  const wahl = (e: Dateieintrag, wie: Wahlart) => {
     if (speichert) {
       // The name of a file that is there already, to replace it or to change it a little.
       if (!e.ordner) setName(e.name);
       setGewaehlt([e]);
-    } else if (!dazu || !mehrere) setGewaehlt([e]);
-    else setGewaehlt((alle) => (alle.includes(e) ? alle.filter((a) => a !== e) : [...alle, e]));
+      return;
+    }
+    setGewaehlt((alle) => {
+      const stelle = alle.findIndex((a) => a.pfad === e.pfad);
+      if (!mehrere || wie === "allein") return [e];
+      if (stelle < 0) return [...alle, e];
+      // Back with the arrow key: what was left is given up.
+      return wie === "weiter" ? alle.slice(0, stelle + 1) : alle.filter((a) => a.pfad !== e.pfad);
+    });
   };
   return (
     <Dialog
@@ -60,7 +67,7 @@ export function Dateiwahl({
             <span className="qd-dialog-sonst qd-schwach">
               {dateien.length > 1
                 ? `${mehrzahl(dateien.length, "Datei", "Dateien")} gewählt`
-                : "Mehrere mit Strg und Klick"}
+                : "Mehrere mit Strg und Klick oder Umschalt und Pfeil"}
             </span>
           )}
           <Knopf onClick={() => antworte(null)}>Abbrechen</Knopf>
@@ -78,6 +85,7 @@ export function Dateiwahl({
           <Ordnerinhalt
             pfad={pfad}
             fokus={!speichert}
+            mehrere={mehrere}
             onPfad={gehe}
             gewaehlt={gewaehlt.map((e) => e.pfad)}
             onWahl={wahl}

@@ -22,13 +22,18 @@ import { wegZu } from "./ordner";
 import { Vorschau } from "./Vorschau";
 import "./Dateien.css";
 
+/** Instead of what was chosen; with Ctrl and a click; with Shift and an arrow key. */
+export type Wahlart = "allein" | "dazu" | "weiter";
+
 interface OrdnerinhaltEigenschaften {
   pfad: string;
   /** With the folder that one comes from when it goes up. */
   onPfad: (pfad: string, von: string | null) => void;
   /** The chosen paths. */
   gewaehlt: readonly string[];
-  onWahl: (eintrag: Dateieintrag, dazu: boolean) => void;
+  onWahl: (eintrag: Dateieintrag, wie: Wahlart) => void;
+  /** Several files can be chosen. */
+  mehrere?: boolean;
   /** Double click and Enter on a file; folders open by themselves. */
   onDatei?: (eintrag: Dateieintrag) => void;
   onMenue?: (ereignis: MouseEvent | KeyboardEvent, eintrag: Dateieintrag) => void;
@@ -111,7 +116,8 @@ export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
           kennung={(e) => e.pfad}
           zeilenhoehe={38}
           gewaehlt={gewaehlt.at(-1) ?? null}
-          onWahl={(e) => p.onWahl(e, false)}
+          alleGewaehlten={p.mehrere ? an : undefined}
+          onWahl={(e, weiter) => p.onWahl(e, weiter ? "weiter" : "allein")}
           onOeffnen={(e) => (e.ordner ? gehe(e.pfad) : p.onDatei?.(e))}
           onMenue={p.onMenue}
           onTaste={(ev) => {
@@ -122,7 +128,7 @@ export function Ordnerinhalt(p: OrdnerinhaltEigenschaften) {
               e={e}
               an={an.has(e.pfad)}
               blass={Boolean(nurOrdner && !e.ordner)}
-              onDazu={() => p.onWahl(e, true)}
+              onDazu={() => p.onWahl(e, "dazu")}
             />
           )}
         />

@@ -34,7 +34,7 @@ export function Ansichtsleiste() {
 
 const keineZahl = (): Zahl => ({ anzahl: 0, art: "bestand" });
 
-const HOECHSTENS = { neu: 99, spaet: 99, bestand: 9999 };
+const HOECHSTENS = { neu: 99, spaet: 99, bestand: 999 };
 
 function Eintrag({ ansicht: a, an }: { ansicht: Hauptansicht; an: boolean }) {
   const { anzahl, art, was } = (a.useZahl ?? keineZahl)();

@@ -13,7 +13,7 @@ export function Kategoriemarken({ namen }: { namen: readonly string[] }) {
   return namen.map((name) => (
     <span key={name} className="qd-kategorie" title={name}>
       <i style={{ backgroundColor: alle.find((k) => k.name === name)?.farbe }} />
-      {name}
+      <span>{name}</span>
     </span>
   ));
 }
