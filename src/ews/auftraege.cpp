@@ -129,6 +129,17 @@ NeueKennung ausfuehren(const Dienst& dienst, Sendezweifel& zweifel, const Send& 
 
 }  // namespace
 
+// An answered invitation may be there already.
+Result<std::optional<ItemId>> EwsBackend::umzug(const Move& job) {
+  const ItemId heute = nach_der_antwort(job.id);
+  if (heute != job.id) {
+    const auto dort = TRY(fetch({heute}));
+    const auto* nachricht = dort.empty() ? nullptr : std::get_if<Message>(&dort.front());
+    if (nachricht && nachricht->folder == job.to) return heute;
+  }
+  return ausfuehren(*dienst_, Move{heute, job.to});
+}
+
 Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation>& mutations) {
   std::vector<MutationResult> ergebnisse;
   for (const Mutation& mutation : mutations) {
@@ -137,7 +148,9 @@ Result<std::vector<MutationResult>> EwsBackend::apply(const std::vector<Mutation
       allein = std::unique_lock(senden_);
     const auto ergebnis = std::visit(
         [&](const auto& job) {
-          if constexpr (requires { ausfuehren(*dienst_, zweifel_, job); })
+          if constexpr (requires { umzug(job); })
+            return umzug(job);
+          else if constexpr (requires { ausfuehren(*dienst_, zweifel_, job); })
             return ausfuehren(*dienst_, zweifel_, job);
           else
             return ausfuehren(*dienst_, job);

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <memory>
 #include <string>
+#include <unordered_map>
 
 #include "base/sperre.h"
 #include "core/backend.h"
@@ -121,6 +122,8 @@ private:
                                             const Ordnerart& art);  // ordner.cpp
   Result<ItemId> anlegen(const Neuanlage& anlage, const Neues& neues);
   Result<ItemId> umziehen(const Neuanlage& umzug, const Umzug& wohin);
+  ItemId nach_der_antwort(const ItemId& message);        // kalender.cpp
+  Result<std::optional<ItemId>> umzug(const Move& job);  // auftraege.cpp
   Result<std::optional<ItemId>> markiertes(std::string_view kontext, const Neuanlage& anlage,
                                            const xml::Stueck& ordner) const;
 
@@ -131,6 +134,9 @@ private:
   std::mutex senden_;  // one mail or draft at a time, so that the search for its mark can be trusted
   Sendezweifel zweifel_;
   std::unique_ptr<base::Sperre<Abo>> abo_;
+  // The server throws an answered invitation away, which gives it another id. Here is the new one, until the
+  // outbox has heard of it.
+  base::Sperre<std::unordered_map<ItemId, ItemId>> beantwortet_;
 };
 
 }  // namespace tamrek_ews

@@ -238,8 +238,9 @@ Result<xml::Stueck> serie_von(const CalendarEvent& event, const Zeitzone& zone) 
   return std::move(*geschrieben);
 }
 
-Result<void> beantworten(const Dienst& dienst, const Posten& posten, Einladungsantwort antwort,
-                         const std::optional<std::string>& kommentar, bool senden) {
+// Answers the id that the request has afterwards.
+Result<ItemId> beantworten(const Dienst& dienst, const Posten& posten, Einladungsantwort antwort,
+                           const std::optional<std::string>& kommentar, bool senden) {
   if (posten.stand == Posten::Stand::unlesbar) return std::unexpected(*posten.fehler);
   if (posten.stand == Posten::Stand::weg)
     return std::unexpected(Error::not_found("Einladung beantworten: ErrorItemNotFound"));
@@ -255,7 +256,7 @@ Result<void> beantworten(const Dienst& dienst, const Posten& posten, Einladungsa
       xml::stueck(R"(<m:Items><t:{}>{}<t:ReferenceItemId Id="{}" ChangeKey="{}"/></t:{}></m:Items>)", art,
                   text, posten.id, posten.element->kind("ItemId").attribut("ChangeKey"), art);
   // An answer that is not sent must not lie among the drafts.
-  TRY(dienst.verlangen(
+  const Ergebnis ergebnis = TRY(dienst.verlangen(
       antworten_kontext,
       senden
           ? xml::stueck(R"(<m:CreateItem MessageDisposition="SendAndSaveCopy">{}</m:CreateItem>)", eintrag)
@@ -263,7 +264,25 @@ Result<void> beantworten(const Dienst& dienst, const Posten& posten, Einladungsa
                 R"(<m:CreateItem MessageDisposition="SaveOnly"><m:SavedItemFolderId>{}</m:SavedItemFolderId>)"
                 "{}</m:CreateItem>",
                 dienst.bekannt("deleteditems"), eintrag)));
-  return {};
+  const std::string_view neue = ergebnis.erste().nachkomme("MeetingRequest").kind("ItemId").attribut("Id");
+  return neue.empty() ? posten.id : ItemId(neue);
+}
+
+// Whether an earlier attempt to answer like this got through: the first answer throws the request away, and
+// each one is noted in the calendar, from which declining takes the appointment.
+Result<bool> schon_beantwortet(const Dienst& dienst, const ItemId& message, Einladungsantwort antwort) {
+  const Stapel anfrage =
+      TRY(dienst.posten(antworten_kontext, {&message, 1}, item_form({"meeting:AssociatedCalendarItemId"})));
+  const Posten& posten = anfrage.posten.front();
+  if (posten.stand != Posten::Stand::da) return posten.stand == Posten::Stand::weg;
+  const ItemId eintrag(posten.element->kind("AssociatedCalendarItemId").attribut("Id"));
+  if (eintrag.empty()) return antwort == Einladungsantwort::absagen;
+  const Stapel termin =
+      TRY(dienst.posten(antworten_kontext, {&eintrag, 1}, item_form({"calendar:MyResponseType"})));
+  if (termin.posten.front().stand != Posten::Stand::da) return false;
+  constexpr Zusage danach[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
+  return zusage(termin.posten.front().element->kind("MyResponseType").text()) ==
+         danach[static_cast<size_t>(antwort)];
 }
 
 }  // namespace
@@ -361,20 +380,27 @@ Result<void> EwsBackend::event_delete(const ItemId& event) {
 Result<void> EwsBackend::einladung_beantworten(const ItemId& message, Einladungsantwort antwort,
                                                const std::optional<std::string>& kommentar, bool senden,
                                                const Neuanlage& anlage) {
-  const auto lesen = [&] { return dienst_->posten(antworten_kontext, {&message, 1}, item_form({})); };
-  TRY(zweifel_.einmal(
+  const ItemId heute = nach_der_antwort(message);
+  const ItemId danach = *TRY(zweifel_.einmal(
       anlage,
-      [&]() -> Result<std::optional<ItemId>> {  // whoever answers an invitation throws it away
-        const Stapel gelesen = TRY(lesen());
-        return gelesen.posten.front().stand == Posten::Stand::weg ? std::optional(message) : std::nullopt;
+      [&]() -> Result<std::optional<ItemId>> {
+        return TRY(schon_beantwortet(*dienst_, heute, antwort)) ? std::optional(heute) : std::nullopt;
       },
       [&]() -> Result<std::optional<ItemId>> {
-        const Stapel gelesen = TRY(lesen());
-        TRY(beantworten(*dienst_, gelesen.posten.front(), antwort, senden ? kommentar : std::nullopt,
-                        senden));
-        return message;
+        const Stapel gelesen = TRY(dienst_->posten(antworten_kontext, {&heute, 1}, item_form({})));
+        return TRY(beantworten(*dienst_, gelesen.posten.front(), antwort, senden ? kommentar : std::nullopt,
+                               senden));
       }));
+  if (danach != heute) (*beantwortet_.lock_trotzdem())[heute] = danach;
   return {};
+}
+
+ItemId EwsBackend::nach_der_antwort(const ItemId& message) {
+  const auto beantwortet = beantwortet_.lock_trotzdem();
+  ItemId heute = message;
+  for (auto neue = beantwortet->find(heute); neue != beantwortet->end(); neue = beantwortet->find(heute))
+    heute = neue->second;
+  return heute;
 }
 
 }  // namespace tamrek_ews

@@ -128,7 +128,10 @@ Result<void> GraphBackend::einladung_beantworten(const ItemId& message, Einladun
       anlage,
       [&]() -> Result<std::optional<Zusage>> {
         const Json nachricht = TRY(lesen());
-        return zusage_aus_json(nachricht["event"]) == weg.danach ? std::optional(weg.danach) : std::nullopt;
+        // Declining takes the appointment out of the calendar.
+        const Zusage bisher =
+            nachricht["event"].is_object() ? zusage_aus_json(nachricht["event"]) : Zusage::abgesagt;
+        return bisher == weg.danach ? std::optional(weg.danach) : std::nullopt;
       },
       [&]() -> Result<std::optional<Zusage>> {
         const Json nachricht = TRY(lesen());
@@ -137,7 +140,7 @@ Result<void> GraphBackend::einladung_beantworten(const ItemId& message, Einladun
               Error::other("Diese Nachricht ist keine beantwortbare Besprechungsanfrage."));
         const std::string* termin = nachricht["event"]["id"].text();
         if (!termin)
-          return std::unexpected(Error::protocol("Die Besprechungsanfrage enthält keinen Kalendereintrag."));
+          return std::unexpected(Error::not_found("Einladung beantworten: Der Termin ist nicht mehr da."));
         TRY(zugang_.schreiben(
             "POST", zugang_.wurzel() + "/events/" + segment(*termin) + "/" + weg.verb,
             Json::object({{"comment", senden ? kommentar.value_or("") : ""}, {"sendResponse", senden}})));

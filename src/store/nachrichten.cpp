@@ -121,7 +121,7 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
       if (antwort.empty()) antwort = alte.value_or("");
     }
     // No provider delivers the answered state always, and nobody can take it back: "none" keeps the stored
-    // one.
+    // one. So it is with the answer to an invitation, which providers forget with a declined appointment.
     TRY(db_->run(
         R"(INSERT INTO messages (account, id, folder, thread, received_at, is_read, is_flagged, has_attachments,
              antwort, from_email, from_name, subject, kategorien, anlass_art, anlass_start, anlass_ende, anlass_ort,
@@ -138,7 +138,8 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
              kategorien = excluded.kategorien, anlass_art = excluded.anlass_art,
              anlass_start = excluded.anlass_start, anlass_ende = excluded.anlass_ende,
              anlass_ort = excluded.anlass_ort, einladung_art = excluded.einladung_art,
-             einladung_zusage = excluded.einladung_zusage, vorschau = excluded.vorschau,
+             einladung_zusage = CASE excluded.einladung_zusage WHEN 0 THEN einladung_zusage
+               ELSE excluded.einladung_zusage END, vorschau = excluded.vorschau,
              empfaenger = excluded.empfaenger, anhaenge = excluded.anhaenge, an_liste = excluded.an_liste,
              cc_liste = excluded.cc_liste, extensions = excluded.extensions, body_text = excluded.body_text,
              body_html = excluded.body_html, bcc_liste = excluded.bcc_liste)",

@@ -75,6 +75,19 @@ test("what can't be read is named at its field, and nothing is saved", async () 
   assert.equal(new Date(termin.beginnMs).toISOString(), "2031-02-04T08:45:00.000Z");
 });
 
+test("Control+Enter saves from a selection list, too, and leaves none open", async () => {
+  await druecke("Control+n");
+  await formular.waitFor();
+  await tippe("Nachtermin");
+  await feld("Wiederholung").evaluate((e) => e.focus());
+  await druecke("Control+Enter");
+  await formular.waitFor({ state: "detached" });
+  await druecke("Control+n"); // an open list would keep the key
+  await formular.waitFor();
+  await druecke("Escape");
+  await formular.waitFor({ state: "detached" });
+});
+
 test("absence replies don't end on a day that nobody entered", async () => {
   const konto = p.gegenstellen.address;
   await seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Einstellungen" }).click();

@@ -25,6 +25,21 @@ struct Anbieter : Gesamt, testing::WithParamInterface<Kind> {
     rufen("sync_now");
     rufen("sync_zubehoer");
   }
+  // From Bernd, who has a mailbox here.
+  void einladen(const std::string& titel, server::Meeting art) {
+    server::Item termin;
+    termin.subject = titel;
+    termin.data = server::Event{.start = 1893456000000,
+                                .end = 1893459600000,
+                                .uid = titel,
+                                .organizer = {"bernd@firma.example", "Bernd"},
+                                .attendees = {{{anna, "Anna"}}}};
+    {
+      const auto sperre = site.lock();
+      site.invite(*site.mailbox("bernd@firma.example"), termin, art);
+    }
+    rufen("sync_now");
+  }
   Json holen(const char* befehl) { return rufen(befehl, {{"nurOffene", false}, {"ordner", nullptr}}); }
 };
 
@@ -334,19 +349,8 @@ TEST_P(Anbieter, a_draft_comes_back_with_its_blind_copies) {
 TEST_P(Anbieter, a_changed_invitation_is_called_one) {
   site.add_mailbox("bernd@firma.example", "Bernd");
   verbinden();
-  server::Mailbox& bernd = *site.mailbox("bernd@firma.example");
-  server::Item planung;
-  planung.subject = "Planung";
-  planung.data = server::Event{.start = 1893456000000,
-                               .end = 1893459600000,
-                               .uid = "u",
-                               .organizer = {"bernd@firma.example", "Bernd"},
-                               .attendees = {{{anna, "Anna"}}}};
-  for (const auto art : {server::Meeting::request, server::Meeting::update}) {
-    const auto sperre = site.lock();
-    site.invite(bernd, planung, art);
-  }
-  rufen("sync_now");
+  einladen("Planung", server::Meeting::request);
+  einladen("Planung", server::Meeting::update);
   std::vector<std::string> arten;
   const Json mails = rufen("messages");
   for (size_t i = 0; i < mails.size(); ++i) arten.push_back(mails.at(i)["anlass"]["einladung"].text_or());
@@ -382,6 +386,55 @@ TEST_P(Anbieter, an_expired_sign_in_is_one_german_sentence_and_can_be_renewed) {
   EXPECT_FALSE(nachricht("Danach").is_null());
   EXPECT_EQ(rufen("sync_zubehoer")["klagen"].size(), 0u);
   EXPECT_EQ(rufen("konten").size(), 1u);
+}
+
+// An answered invitation lies in the bin, where it has another id than the page knows.
+TEST_P(Anbieter, an_answer_to_an_invitation_can_be_changed_at_once) {
+  site.add_mailbox("bernd@firma.example", "Bernd");
+  verbinden();
+  std::string papierkorb;
+  const Json ordner = rufen("folders");
+  for (size_t i = 0; i < ordner.size(); ++i)
+    if (ordner.at(i)["role"] == Json("trash")) papierkorb = ordner.at(i)["id"].text_or();
+
+  const struct {
+    const char* titel;
+    bool senden, neustart;
+  } faelle[] = {{"Planung", true, false}, {"Nur vermerkt", false, false}, {"Am Morgen danach", true, true}};
+  for (const auto& [titel, senden, neustart] : faelle) {
+    SCOPED_TRACE(titel);
+    einladen(titel, server::Meeting::request);
+    const Json id = nachricht(titel)["id"];
+    const size_t vorher = site.sent().size();
+    const auto antworten = [&](const char* antwort) {
+      return klage("einladung_beantworten", {{"id", id}, {"antwort", antwort}, {"senden", senden}});
+    };
+    const auto liegt_im_papierkorb = [&] {
+      return bald([&] {
+        return box.count("inbox") == 0 && rufen("message", {{"id", id}})["folder"] == Json(papierkorb);
+      });
+    };
+    EXPECT_EQ(antworten("zusagen"), "gelungen: null");
+    EXPECT_EQ(box.count("calendar"), 1u);
+    if (neustart) {
+      EXPECT_TRUE(liegt_im_papierkorb());
+      starten();
+      rufen("sync_now");
+    }
+    EXPECT_EQ(antworten("absagen"), "gelungen: null");
+    EXPECT_EQ(box.count("calendar"), 0u);
+    EXPECT_TRUE(liegt_im_papierkorb());
+    EXPECT_TRUE(nachricht(titel)["folder"] == Json(papierkorb)) << nachricht(titel).write();
+
+    // Microsoft 365 has forgotten the appointment by now.
+    EXPECT_THAT(
+        antworten("vorbehalt"),
+        testing::HasSubstr(exchange_ist_es() ? "gelungen" : "Der Organisator kann dich neu einladen"));
+    const auto kalender = box.items("calendar");
+    ASSERT_EQ(kalender.size(), exchange_ist_es() ? 1u : 0u);
+    for (const server::Item& termin : kalender) box.remove(termin.id);
+    EXPECT_EQ(site.sent().size() - vorher, !senden ? 0u : exchange_ist_es() ? 3u : 2u);
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Alle, Anbieter,

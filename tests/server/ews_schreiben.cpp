@@ -87,7 +87,8 @@ Found create_event(Call& call, const pugi::xml_node& element, const pugi::xml_no
   return {at.box, made};
 }
 
-void answer_invitation(Call& call, const pugi::xml_node& element, const pugi::xml_node& target) {
+// The answer names what became of the entry, of the request and of an answer that wasn't sent.
+void answer_invitation(Call& call, const pugi::xml_node& element, const pugi::xml_node& target, Xml& out) {
   const std::string disposition = call.request.attribute("MessageDisposition").value();
   if (disposition.empty())
     throw Refusal{"ErrorMessageDispositionRequired", "Message disposition is required for this operation."};
@@ -108,7 +109,14 @@ void answer_invitation(Call& call, const pugi::xml_node& element, const pugi::xm
                                : kind == "t:DeclineItem" ? "Decline"
                                                          : "Tentative";
   const std::string comment = value(element, "t:Body");
-  call.site.respond(*box, *mail->event, request->subject, response, comment, disposition != "SaveOnly");
+  const auto name = [&](Item& item) {
+    out.begin(element_name(item));
+    write_item_id(out, {*box, item});
+    out.end();
+  };
+  if (Item* entry = call.site.respond(*box, *mail->event, request->subject, response, comment,
+                                      disposition != "SaveOnly"))
+    name(*entry);
   if (disposition == "SaveOnly") {
     const Place at = target ? place(call, target) : Place{*box, *box->folder("drafts")};
     Item unsent =
@@ -116,10 +124,10 @@ void answer_invitation(Call& call, const pugi::xml_node& element, const pugi::xm
     unsent.as<Mail>()->meeting = Meeting::response;
     unsent.as<Mail>()->event = mail->event;
     unsent.as<Mail>()->draft = unsent.as<Mail>()->read = true;
-    at.box.add(std::move(unsent), at.folder.id);
+    name(at.box.add(std::move(unsent), at.folder.id));
   }
   const Id trash = box->folder("deleteditems")->id;
-  if (request->folder != trash) box->move(request->id, trash);
+  name(request->folder == trash ? *request : box->move(request->id, trash));
 }
 
 // The one property that a SetItemField holds, which must be the one its path names.
@@ -230,7 +238,7 @@ void create_item(Call& call) {
       const std::string kind = qualified(element);
       out.begin("m:Items");
       if (kind.ends_with("Item") && kind != "t:CalendarItem" && kind != "t:PostItem") {
-        answer_invitation(call, element, target);
+        answer_invitation(call, element, target, out);
       } else if (kind == "t:Message" || kind == "t:PostItem" || kind == "t:CalendarItem") {
         const Found made = kind == "t:CalendarItem" ? create_event(call, element, target)
                                                     : create_message(call, element, target);

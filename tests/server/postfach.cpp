@@ -454,8 +454,8 @@ void Site::invite(Mailbox& from, const Item& item, Meeting kind) {
   send(from, message);
 }
 
-void Site::respond(Mailbox& owner, const Event& invitation, const std::string& subject,
-                   const std::string& response, const std::string& comment, bool send_it) {
+Item* Site::respond(Mailbox& owner, const Event& invitation, const std::string& subject,
+                    const std::string& response, const std::string& comment, bool send_it) {
   const auto guard = lock();
   const auto event = std::make_shared<const Event>(invitation);  // the entry itself may go
   const auto entry_of = [&](Mailbox& box) -> Item* {
@@ -465,19 +465,26 @@ void Site::respond(Mailbox& owner, const Event& invitation, const std::string& s
     }
     return nullptr;
   };
-  if (Item* entry = entry_of(owner)) {
+  Item* entry = entry_of(owner);
+  if (response == "Decline") {
+    if (entry) owner.move(entry->id, owner.folder("deleteditems")->id);
+    entry = nullptr;
+  } else {
+    if (!entry) {  // declined before
+      Item made;
+      made.subject = subject;
+      made.data = *event;
+      entry = &owner.add(std::move(made), owner.folder("calendar")->id);
+    }
     entry->as<Event>()->response = response;
-    if (response == "Decline")
-      owner.move(entry->id, owner.folder("deleteditems")->id);
-    else
-      owner.touched(*entry);
+    owner.touched(*entry);
   }
-  if (!send_it) return;
+  if (!send_it) return entry;
   if (Mailbox* organizer = mailbox(event->organizer.email)) {
-    if (Item* entry = entry_of(*organizer)) {
-      for (Attendee& attendee : entry->as<Event>()->attendees)
+    if (Item* theirs = entry_of(*organizer)) {
+      for (Attendee& attendee : theirs->as<Event>()->attendees)
         if (lower(attendee.address.email) == lower(owner.address)) attendee.response = response;
-      organizer->touched(*entry);
+      organizer->touched(*theirs);
     }
   }
   const char* prefix = response == "Accept"    ? "Zugesagt: "
@@ -489,6 +496,7 @@ void Site::respond(Mailbox& owner, const Event& invitation, const std::string& s
   send(owner, message);
   message.as<Mail>()->read = true;
   owner.add(std::move(message), owner.folder("sentitems")->id);
+  return entry;
 }
 
 void Site::wait(std::chrono::milliseconds most) {

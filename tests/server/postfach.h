@@ -176,9 +176,10 @@ public:
   void settle();                                       // brings forth what is due; before every request
   // Tells the attendees of a meeting; the kind says what.
   void invite(Mailbox& from, const Item& event, Meeting kind);
-  // Notes the owner's answer to an invitation, and tells the organiser.
-  void respond(Mailbox& owner, const Event& event, const std::string& subject, const std::string& response,
-               const std::string& comment, bool send);
+  // Notes the owner's answer to an invitation, and tells the organiser. Answers the calendar entry, null when
+  // it was declined.
+  Item* respond(Mailbox& owner, const Event& event, const std::string& subject, const std::string& response,
+                const std::string& comment, bool send);
 
   std::unique_lock<std::recursive_mutex> lock() { return std::unique_lock(mutex_); }
   // Waits for any change in any mailbox.

@@ -50,12 +50,12 @@ TEST_F(Nachrichten, RefreshingKeepsTheAnsweredMarkAndAnswerChangesTakeEffect) {
   message.anlass = AnlassTermin{1, 2, std::nullopt, Einladungsart::anfrage, Zusage::offen};
   ok(store.upsert_message(message));
   ok(store.set_antwort("konto", "m1", Antwort::weitergeleitet));
+  ok(store.set_zusage("konto", "m1", Zusage::vorbehalt));
   ok(store.upsert_message(message));
   EXPECT_EQ(ok(store.message_row("konto", "m1"))->antwort, Antwort::weitergeleitet);
   ok(store.set_read("konto", "m1", true));
   ok(store.set_flagged("konto", "m1", true));
   ok(store.set_kategorien("konto", "m1", {" Neu ", ""}));
-  ok(store.set_zusage("konto", "m1", Zusage::vorbehalt));
   const MessageRow row = ok(store.message_row("konto", "m1")).value();
   EXPECT_TRUE(row.is_read && row.is_flagged);
   EXPECT_THAT(row.kategorien, ElementsAre(" Neu ", ""));

@@ -11,23 +11,31 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await p.rufe("sync_now");
     const seite = await p.oeffneHauptfenster();
 
-    await seite.locator(".qd-zeile", { hasText: "Kostenrunde Verladebrücke" }).first().click();
+    const zeile = seite.locator(".qd-zeile", { hasText: "Kostenrunde Verladebrücke" });
+    await zeile.first().click();
     const einladung = seite.getByRole("region", { name: "Einladung" });
     await einladung.getByPlaceholder("Kommentar an den Organisator").fill("Komme später");
     await einladung.getByRole("button", { name: "Vorbehalt" }).click();
     await einladung.getByText("unter Vorbehalt zugesagt").waitFor();
-    await bis(async () => {
-      const monat = { vonMs: Date.now(), bisMs: Date.now() + 30 * 86_400_000, konto: p.gegenstellen.address };
-      const besprechung = (await p.rufe("termine", monat)).find((t) => /^Kostenrunde/.test(t.titel));
-      return besprechung?.zusage === "vorbehalt";
-    }, "the calendar shows the answer");
+    const imKalender = (zusage) =>
+      bis(async () => {
+        const monat = { vonMs: Date.now(), bisMs: Date.now() + 30 * 86_400_000, konto: p.gegenstellen.address };
+        const termine = (await p.rufe("termine", monat)).filter((t) => /^Kostenrunde/.test(t.titel));
+        return termine.length === 1 && termine[0].zusage === zusage;
+      }, `the calendar says ${zusage}`);
+    await imKalender("vorbehalt");
+    // It lies in the bin now, and still here to change one's mind.
+    await zeile.waitFor({ state: "detached" });
+    await einladung.getByRole("button", { name: "Zusagen" }).click();
+    await imKalender("zugesagt");
+    await einladung.getByText("zugesagt", { exact: false }).first().waitFor();
     const antworten = await bis(async () => {
       const da = (await p.steuere("sent")).filter((m) => /Kostenrunde/.test(m.subject));
-      return da.length && da;
+      return da.length === 2 && da;
     });
     assert.deepEqual(
       antworten.map((m) => m.recipients),
-      [["bernd.jaeger@nordlicht.example"]],
+      Array(2).fill(["bernd.jaeger@nordlicht.example"]),
     );
 
     await p.steuere("deliver", {

@@ -125,21 +125,32 @@ ApiResult<void> Postfach::einladung_beantworten(const std::string& nachricht, Ei
         ApiError::ungueltig(konto() +
                             " kann Besprechungsanfragen nicht beantworten — das Postfach ist über einen "
                             "Anbieter angebunden, der dafür keinen Weg hat."));
-  const auto beantwortet =
-      TRY(einmal(store(), konto(),
-                 base::to_json(Antwort{nachricht, kommentar.value_or(""), static_cast<int>(antwort), senden}),
-                 [&](const Neuanlage& anlage) {
-                   return anbieter.einladung_beantworten(nachricht, antwort, kommentar, senden, anlage);
-                 }));
-  // Exchange throws an answered invitation away, and who changes their mind may still have it before them.
+  const auto beantworten = [&](const ItemId& id) {
+    return einmal(store(), konto(),
+                  base::to_json(Antwort{id, kommentar.value_or(""), static_cast<int>(antwort), senden}),
+                  [&](const Neuanlage& anlage) {
+                    return anbieter.einladung_beantworten(id, antwort, kommentar, senden, anlage);
+                  });
+  };
+  // Who changes their mind still has the invitation before them, which the first answer has put into the bin.
+  ItemId heute = TRY(store().heutige_kennung(konto(), nachricht));
+  auto beantwortet = TRY(beantworten(heute));
+  if (!beantwortet && beantwortet.error().kind() == ErrorKind::NotFound) {
+    std::unique_lock angekommen(zugang_.absprache->versand);  // it may be on its way there just now
+    ItemId neue = TRY(store().heutige_kennung(konto(), heute));
+    angekommen.unlock();
+    if (neue != heute) {
+      heute = std::move(neue);
+      beantwortet = TRY(beantworten(heute));
+    }
+  }
   if (!beantwortet && beantwortet.error().kind() == ErrorKind::NotFound)
-    return std::unexpected(
-        ApiError::ungueltig("Diese Einladung liegt nicht mehr in ihrem Ordner. Wurde sie schon beantwortet, "
-                            "liegt sie nach dem nächsten Abgleich im Papierkorb; dort lässt "
-                            "sich die Antwort ändern."));
+    return std::unexpected(ApiError::ungueltig(
+        "Diese Einladung ist nicht mehr da, oder ihr Termin steht nach einer Absage nicht "
+        "mehr im Kalender. Der Organisator kann dich neu einladen."));
   TRY(vom_anbieter(beantwortet));
   static constexpr Zusage zusagen[] = {Zusage::zugesagt, Zusage::vorbehalt, Zusage::abgesagt};
-  nur_vermerken(store().set_zusage(konto(), nachricht, zusagen[static_cast<size_t>(antwort)]));
+  nur_vermerken(store().set_zusage(konto(), heute, zusagen[static_cast<size_t>(antwort)]));
   return {};
 }
 

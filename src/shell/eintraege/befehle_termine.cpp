@@ -1,6 +1,7 @@
 // Appointments at the provider, invitations, the calendars' colours and the reminders.
 #include "app/dto/ablage.h"
 #include "app/erinnerungen.h"
+#include "shell/eintraege/einladung.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 
@@ -18,7 +19,7 @@ struct Einladungsbescheid {
   FIELDS(id, antwort, kommentar, senden)
 };
 
-Antwort<void> einladung_beantworten(AppState& state, Einladungsbescheid bescheid, Kontowahl konto) {
+Antwort<void> beantworten(AppState& state, Einladungsbescheid bescheid, Kontowahl konto) {
   const string& wort = bescheid.antwort;
   using enum tamrek_core::Einladungsantwort;
   optional<tamrek_core::Einladungsantwort> antwort;
@@ -26,10 +27,7 @@ Antwort<void> einladung_beantworten(AppState& state, Einladungsbescheid bescheid
   if (wort == "vorbehalt") antwort = vorlaeufig;
   if (wort == "absagen") antwort = absagen;
   if (!antwort) return std::unexpected("Unbekannte Antwort auf eine Einladung: „" + wort + "“.");
-  auto postfach = TRY(state.postfaecher->oeffnen(konto));
-  TRY(listen_neu(state,
-                 postfach.einladung_beantworten(bescheid.id, *antwort, bescheid.kommentar, bescheid.senden)));
-  return {};
+  return einladung_beantworten(state, konto, bescheid.id, *antwort, bescheid.kommentar, bescheid.senden);
 }
 
 // The colours are asked for beside the calendar; that one waits for another is nothing to log.
@@ -69,9 +67,7 @@ Antwort<void> erinnerung_quittieren(Leser& leser, string konto, string schluesse
 
 BEFEHLE(termine) {
   return {
-      befehl("einladung_beantworten", einladung_beantworten, "konto")
-          .zu_ende()
-          .abriss("Die Antwort brach ab: "),
+      befehl("einladung_beantworten", beantworten, "konto").zu_ende().abriss("Die Antwort brach ab: "),
       befehl("erinnerung_einstellen", erinnerung_einstellen, "konto", "minuten").nebenher(),
       befehl("erinnerung_quittieren", erinnerung_quittieren, "konto", "schluessel", "schlummerMinuten")
           .nebenher(),

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <sstream>
 
+#include "shell/eintraege/einladung.h"
 #include "shell/werkzeuge/ruempfe.h"
 
 namespace tamrek::werkzeuge {
@@ -99,14 +100,13 @@ Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente) {
   return Json::object({{"abgesagt", true}});
 }
 
-Ausgang kalender_einladung_beantworten(Postfach& postfach, const Argumente& argumente) {
+Ausgang kalender_einladung_beantworten(AppState& state, const Argumente& argumente) {
   static constexpr std::string_view worte[] = {"zusagen", "vorlaeufig", "absagen"};
   const auto wort = std::ranges::find(worte, TRY(argumente.pflicht("antwort")));
   if (wort == std::end(worte)) return std::unexpected("Unbekannte Einladungsantwort.");
   const auto antwort = static_cast<tamrek_core::Einladungsantwort>(wort - std::begin(worte));
-  TRY(postfach.einladung_beantworten(TRY(argumente.pflicht("kennung")), antwort,
-                                     argumente.wortlaut("kommentar"),
-                                     argumente.ja_nein("senden").value_or(true)));
+  TRY(einladung_beantworten(state, argumente.konto(), TRY(argumente.pflicht("kennung")), antwort,
+                            argumente.wortlaut("kommentar"), argumente.ja_nein("senden").value_or(true)));
   return Json::object({{"beantwortet", true}});
 }
 

@@ -35,7 +35,7 @@ Antwort<void> markierung_vorbereiten(const Ruf& ruf, Json& argumente);
 Antwort<void> termin_vorbereiten(const Ruf& ruf, Json& argumente);
 Ausgang kalender_absagen(Postfach& postfach, const Argumente& argumente);
 Ausgang kalender_anlegen(Postfach& postfach, const Argumente& argumente);
-Ausgang kalender_einladung_beantworten(Postfach& postfach, const Argumente& argumente);
+Ausgang kalender_einladung_beantworten(AppState& state, const Argumente& argumente);
 Ausgang kalender_konflikte(Leser& leser, const Argumente& argumente);
 Ausgang kalender_lesen(Postfach& postfach, const Argumente& argumente);
 Ausgang kalender_speichern(Postfach& postfach, const Argumente& argumente);

@@ -163,6 +163,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
         className="qd-termineditor"
         onKeyDown={(k) => {
           if (k.key !== "Enter" || !(k.ctrlKey || k.metaKey)) return;
+          k.preventDefault(); // a selection list would open
           // What was typed last is taken first.
           const formular = k.currentTarget.closest("form");
           setTimeout(() => formular?.requestSubmit());

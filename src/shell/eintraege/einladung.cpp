@@ -1,0 +1,40 @@
+#include "shell/eintraege/einladung.h"
+
+#include <algorithm>
+
+#include "app/anbieter.h"
+#include "shell/abgleich/postausgang.h"
+
+namespace tamrek {
+
+namespace {
+
+// Exchange has done so itself when the answer came, Microsoft 365 leaves it to its programs. For the outbox
+// it is the same.
+tamrek_app::ApiResult<void> wegwerfen(Leser& leser, const std::string& konto, const std::string& nachricht) {
+  tamrek_store::Store& store = leser.store();
+  const auto zeile = TRY(store.message_row(konto, TRY(store.heutige_kennung(konto, nachricht))));
+  if (!zeile) return {};  // on its way there
+  const auto ordner = TRY(store.folders(konto));
+  const auto hier = std::ranges::find(ordner, zeile->folder, &tamrek_core::Folder::id);
+  if (hier != ordner.end() && hier->role == tamrek_core::FolderRole::trash) return {};
+  TRY(leser.loeschen(konto, zeile->id, now_ms()));
+  return {};
+}
+
+}  // namespace
+
+Antwort<void> einladung_beantworten(AppState& state, const Kontowahl& konto, const std::string& nachricht,
+                                    tamrek_core::Einladungsantwort antwort,
+                                    const std::optional<std::string>& kommentar, bool senden) {
+  auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  TRY(postfach.einladung_beantworten(nachricht, antwort, kommentar, senden));
+  // Whatever fails from here on, the answer is out.
+  if (auto leser = Leser::oeffnen(state.datenverzeichnis))
+    tamrek_app::nur_vermerken(wegwerfen(*leser, postfach.konto(), nachricht));
+  ++*state.sync_stand;
+  postausgang_im_hintergrund(state, /*zaehlen=*/true);
+  return {};
+}
+
+}  // namespace tamrek
