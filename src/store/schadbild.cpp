@@ -1,6 +1,7 @@
 #include "store/schadbild.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,6 +11,8 @@
 #include <map>
 #include <string_view>
 #include <utility>
+
+#include "base/sperre.h"
 
 namespace tamrek_store {
 
@@ -39,14 +42,24 @@ bool kopf_gilt(std::string_view bytes) {
          zahl(bytes, 56) <= 1 && zahl(bytes, 60) < 10'000 && bytes.substr(72, 20) == std::string(20, '\0');
 }
 
+// Whoever closes a file lets go of all locks that the process has on it, those of SQLite's connections too.
+// The next process that closes the database would then take itself for the last one and remove the log that
+// they write. So what was opened here stays open, once for each file.
+int bleibt_offen(const fs::path& pfad) {
+  static auto& offene = *new base::Sperre<std::map<std::pair<dev_t, ino_t>, int>>;  // outlives all threads
+  const auto griff = offene.lock_trotzdem();
+  struct stat angaben;
+  if (::stat(pfad.c_str(), &angaben) != 0) return -1;
+  if (const auto da = griff->find({angaben.st_dev, angaben.st_ino}); da != griff->end()) return da->second;
+  const int fd = ::open(pfad.c_str(), O_RDONLY | O_CLOEXEC);
+  if (fd >= 0 && ::fstat(fd, &angaben) == 0) griff->emplace(std::pair(angaben.st_dev, angaben.st_ino), fd);
+  return fd;
+}
+
 // A file of which any part may be missing: what isn't there reads as zeros.
 class Rohdatei {
 public:
-  explicit Rohdatei(const fs::path& pfad) : fd_(::open(pfad.c_str(), O_RDONLY | O_CLOEXEC)) {}
-  ~Rohdatei() {
-    if (fd_ >= 0) ::close(fd_);
-  }
-  Rohdatei(const Rohdatei&) = delete;
+  explicit Rohdatei(const fs::path& pfad) : fd_(bleibt_offen(pfad)) {}
 
   uint64_t groesse() const {
     return fd_ < 0 ? 0 : static_cast<uint64_t>(std::max<off_t>(0, ::lseek(fd_, 0, SEEK_END)));
