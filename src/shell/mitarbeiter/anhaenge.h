@@ -1,7 +1,7 @@
 #pragma once
 
-#include "shell/mitarbeiter/gang.h"
 #include "shell/werkzeuge/argumente.h"
+#include "shell/werkzeuge/gang.h"
 #include "shell/werkzeuge/werkzeuge.h"
 
 namespace tamrek::mitarbeiter {

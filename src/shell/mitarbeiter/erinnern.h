@@ -1,7 +1,7 @@
 #pragma once
 
 #include "agent/provider.h"
-#include "shell/mitarbeiter/gang.h"
+#include "shell/werkzeuge/gang.h"
 
 // What the memory has to do before the model answers in the chat, and after it.
 namespace tamrek::mitarbeiter {

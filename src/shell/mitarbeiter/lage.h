@@ -1,7 +1,7 @@
 #pragma once
 
-#include "shell/mitarbeiter/gang.h"
 #include "shell/werkzeuge/einlass.h"
+#include "shell/werkzeuge/gang.h"
 
 namespace tamrek::mitarbeiter {
 

@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "mitarbeiter/einstellungen.h"
-#include "shell/mitarbeiter/gang.h"
 #include "shell/mitarbeiter/gruppen.h"
+#include "shell/werkzeuge/gang.h"
 
 // What the model is told with each step, and what it may answer.
 namespace tamrek::mitarbeiter {

@@ -2,7 +2,7 @@
 
 #include <stop_token>
 
-#include "shell/mitarbeiter/gang.h"
+#include "shell/werkzeuge/gang.h"
 
 namespace tamrek::mitarbeiter {
 

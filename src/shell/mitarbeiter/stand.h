@@ -1,6 +1,6 @@
 #pragma once
 
-#include "shell/mitarbeiter/gang.h"
+#include "shell/werkzeuge/gang.h"
 
 // What the chat shows of the assistant, and the one way to change its settings.
 namespace tamrek::mitarbeiter {

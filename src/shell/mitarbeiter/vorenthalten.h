@@ -1,7 +1,7 @@
 #pragma once
 
-#include "shell/mitarbeiter/gang.h"
 #include "shell/rahmen/sperren.h"
+#include "shell/werkzeuge/gang.h"
 
 // What the user keeps from language models: mailboxes that are switched off for them, and some senders. It
 // holds for what the assistant does unasked; what the user asks about in the chat is another matter.

@@ -6,8 +6,8 @@
 #include "app/dto/mail.h"
 #include "base/try.h"
 #include "base/unicode.h"
-#include "shell/mitarbeiter/gang.h"
 #include "shell/werkzeuge/eintrag.h"
+#include "shell/werkzeuge/gang.h"
 
 namespace tamrek::werkzeuge {
 
