@@ -13,7 +13,8 @@
 //
 // Pages and elements answer to the names that they have in Playwright, as far as they are here. A click waits until
 // its element is there, still and on top. Nothing else waits: whoever reads a state asks with `bis`.
-// When a test fails, build/fenster-FILE.png shows the screen; GEDULD=10000 lets it fail after ten seconds.
+// When a test fails, build/fenster-FILE.png shows the screen; GEDULD=10000 lets it fail after ten seconds. A file that
+// hangs ends after ten minutes (FRIST=60000: after one) with such a picture and the step it hangs at.
 import { execFile } from "node:child_process";
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { request } from "node:https";
@@ -37,7 +38,27 @@ const sucher = `const module = {}; ${source}
     customEngines: [] });`;
 
 const ausfuehren = promisify(execFile);
-const x = (...worte) => ausfuehren("xdotool", worte.map(String));
+const x = (...worte) => {
+  schritt = `xdotool ${worte.join(" ")}`;
+  return ausfuehren("xdotool", worte.map(String));
+};
+
+const datei = basename(process.argv[1], ".test.mjs");
+async function fotografiere() {
+  const bild = new URL(`../../build/fenster-${datei}.png`, import.meta.url).pathname;
+  await ausfuehren("import", ["-window", "root", bild], { timeout: 20_000 }).catch(() => undefined);
+  return `The screen then: ${bild}`;
+}
+
+// What is being done, for whoever wants to know where it hangs.
+let schritt = "the start";
+let pruefling = "before the first test";
+const FRIST = Number(process.env.FRIST ?? 600_000);
+setTimeout(async () => {
+  console.error(`${datei} hangs after ${FRIST / 1000} seconds, ${pruefling}, at: ${schritt}\n${await fotografiere()}`);
+  for (const prozess of prozesse) await prozess.toete();
+  process.exit(1);
+}, FRIST).unref();
 
 const TASTEN = {
   ArrowDown: "Down",
@@ -178,6 +199,7 @@ class Seite extends Ort {
 
   /** Calls a function in the page, beside the page's own scripts. Its first argument finds elements. */
   async frage(was, ...werte) {
+    schritt = `a question to the page: ${werte.join(" ") || was}`;
     const skript = `if (!globalThis.sucher) { ${sucher} }
       return JSON.stringify((await (${was})(globalThis.sucher, ...${JSON.stringify(werte)})) ?? null);`;
     return JSON.parse(await this.programm.schema("skript", this.fenster, skript));
@@ -216,23 +238,33 @@ async function* unter(pid) {
   }
 }
 
-const aufraeumen = [];
+const prozesse = new Set();
+const ordner = [];
+// Also what a start has left that failed halfway: as long as one of them runs, the file doesn't end.
 after(async () => {
-  for (const tu of aufraeumen) await tu();
+  for (const prozess of [...prozesse].reverse()) await prozess.beende(); // the program before its servers
+  for (const daten of ordner) await rm(daten, { recursive: true, force: true });
 });
+const starteMit = (...wie) => {
+  const prozess = starte(...wie);
+  prozesse.add(prozess);
+  void prozess.ende.then(() => prozesse.delete(prozess));
+  return prozess;
+};
 
 /** The program with its main window, connected to a simulated mailbox. It ends after the file's last test. */
 export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung = {} } = {}) {
   const daten = await mkdtemp(join(tmpdir(), "tamrek-fenster-"));
+  ordner.push(daten);
   await ausfuehren("setxkbmap", ["de"]);
-  const server = starte("tamrek-gegenstellen", ["--nachrichten", nachrichten, "--kontakte", kontakte]);
+  const server = starteMit("tamrek-gegenstellen", ["--nachrichten", nachrichten, "--kontakte", kontakte]);
   const gegenstellen = await server.erste;
   const offen = new Map();
   let nummer = 0;
   const agenten = await freierPort(21_000);
   const { ca, graph, identity } = gegenstellen;
   const starteKern = async () => {
-    const neues = starte(
+    const neues = starteMit(
       "tamrek-fenster",
       ["--ca", ca, "--graph", graph, "--identity", identity, "--agents", agenten],
       { XDG_DATA_HOME: daten, ...umgebung },
@@ -269,6 +301,7 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
         weg.end(inhalt && JSON.stringify(inhalt));
       }),
     async rufe(cmd, args = {}) {
+      schritt = cmd;
       const { ok, err } = await frage({ cmd, args });
       if (err !== undefined) throw new Error(`${cmd}: ${JSON.stringify(err)}`);
       return ok;
@@ -306,11 +339,6 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
     },
   };
   p.seite = new Seite(p, "main");
-  aufraeumen.push(async () => {
-    await programm.beende();
-    await server.beende();
-    await rm(daten, { recursive: true, force: true });
-  });
   const { address, password, ews } = gegenstellen;
   await p.rufe("exchange_verbinden", {
     server: ews,
@@ -328,13 +356,11 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
 /** As of node:test. A test that fails leaves a picture of the screen. */
 export const test = (name, tu) =>
   pruefung(name, async (t) => {
+    pruefling = `in "${name}"`;
     try {
       await tu(t);
     } catch (fehler) {
-      const datei = basename(process.argv[1], ".test.mjs");
-      const bild = new URL(`../../build/fenster-${datei}.png`, import.meta.url).pathname;
-      await ausfuehren("import", ["-window", "root", bild]).catch(() => undefined);
-      t.diagnostic(`The screen then: ${bild}`);
+      t.diagnostic(await fotografiere());
       throw fehler;
     }
   });

@@ -1,4 +1,5 @@
 // Menus and keys are the program's, whatever has the focus.
+import assert from "node:assert/strict";
 import { before } from "node:test";
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
@@ -33,8 +34,13 @@ test("Strg+1 leads out of a plugin's page", async () => {
   const wurzel = new URL("../..", import.meta.url).pathname;
   const quelle = join(process.env.HOME, "kundenakte.zip");
   execFileSync(join(wurzel, "scripts/plugin-packen"), [join(wurzel, "tests/plugin/kundenakte"), quelle]);
-  await p.rufe("plugin_einspielen", { quelle });
-  await bis(async () => !(await p.rufe("plugin_hol_stand")).laeuft);
+  const zugestimmt = ["mail-lesen", "aufgaben-schreiben", "kalender-schreiben"];
+  await p.rufe("plugin_einspielen", { quelle, zugestimmt });
+  const stand = await bis(async () => {
+    const jetzt = await p.rufe("plugin_hol_stand");
+    return !jetzt.laeuft && jetzt;
+  });
+  assert.equal(stand.phase, "fertig", JSON.stringify(stand));
   await p.starteNeu();
   await seite.getByRole("button", { name: "Kunden", exact: true }).click();
   const gast = seite.locator("iframe[title=Kunden]");
