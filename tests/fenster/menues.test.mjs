@@ -15,7 +15,9 @@ before(async () => {
 
 for (const taste of ["ContextMenu", "Shift+F10"])
   test(`${taste} opens the menu of the message in the list`, async () => {
-    await seite.locator(".qd-zeile:not(.qd-ueberschrift)").first().click();
+    const erste = seite.locator(".qd-zeile:not(.qd-ueberschrift)").first();
+    await erste.click();
+    await bis(() => erste.evaluate((e) => e.ariaSelected === "true"), "the message is chosen");
     await seite.keyboard.press(taste);
     await menue().getByRole("menuitem", { name: "Archivieren" }).waitFor();
     // No other one lies above it and has the keyboard.
