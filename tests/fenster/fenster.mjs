@@ -220,12 +220,13 @@ class Seite extends Ort {
     },
   };
   mouse = {
-    click: async (stelle, { button = "left", mal = 1 } = {}) => {
+    move: async (stelle, ...weiter) => {
       const { vorn, flaeche, massstab, ...ecke } = await this.lage();
       const ort = [(ecke.x + stelle.x) * massstab, (ecke.y + stelle.y) * massstab].map(Math.round);
-      const knopf = { left: 1, middle: 2, right: 3 }[button];
-      await x(...vorn, "mousemove", "--window", flaeche, ...ort, "click", "--repeat", mal, "--delay", 0, knopf);
+      await x(...vorn, "mousemove", "--window", flaeche, ...ort, ...weiter);
     },
+    click: (stelle, { button = "left", mal = 1 } = {}) =>
+      this.mouse.move(stelle, "click", "--repeat", mal, "--delay", 0, { left: 1, middle: 2, right: 3 }[button]),
   };
 }
 

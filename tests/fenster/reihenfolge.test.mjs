@@ -48,3 +48,17 @@ test("a letter goes out with its last words", async () => {
   const post = await bis(async () => (await p.steuere("sent")).find((m) => m.subject === "Abnahme"));
   assert.match(JSON.stringify(post), /bis ich da bin/);
 });
+
+test("a message is deleted by the key that follows the click on it", async () => {
+  await seite.keyboard.press("Control+1");
+  const zeile = (betreff) => seite.locator(".qd-zeile", { hasText: betreff });
+  for (const betreff of ["Sommerfest", "Technik & Praxis", "Kein Betreff"]) {
+    const [weg, ziel] = [await zeile("Kostenrunde").stelle(), await zeile(betreff).stelle()];
+    await p.gelaehmt(async () => {
+      await seite.mouse.move(weg);
+      await seite.mouse.click(ziel);
+      await seite.keyboard.press("Delete");
+    });
+    await zeile(betreff).waitFor({ state: "detached" });
+  }
+});

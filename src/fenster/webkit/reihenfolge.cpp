@@ -4,6 +4,7 @@
 
 #include <deque>
 #include <memory>
+#include <string_view>
 #include <utility>
 
 namespace fenster {
@@ -58,8 +59,9 @@ public:
       return true;
     }
     if (art != Art::bewegung) {
+      // Before a click the page may still have to hear where the pointer is, and where it was.
+      if (art == Art::klick && !unterwegs_) ++unterwegs_;
       unterwegs_art_ = art;
-      // Before a click the page may still have to hear where the pointer is.
       unterwegs_ += art == Art::klick ? 2 : 1;
       fragen();
     } else if (!unterwegs_) {
@@ -74,12 +76,20 @@ private:
   void fragen() {
     if (frage_) return;
     frage_ = g_cancellable_new();
-    webkit_web_view_evaluate_javascript(
-        seite_, "0", 1, nullptr, nullptr, frage_,
+    // WebKit gives out what follows a movement of the pointer only when the page has been drawn after it. One
+    // that isn't seen may never be drawn, and nobody's keys shall wait for that.
+    const std::string_view skript = unterwegs_art_ == Art::klick
+                                        ? "let gezeichnet = false;"
+                                          "requestAnimationFrame(() => (gezeichnet = true));"
+                                          "for (let i = 0; i < 100 && !gezeichnet && !document.hidden; ++i)"
+                                          "  await new Promise((weiter) => setTimeout(weiter, 4));"
+                                        : "";
+    webkit_web_view_call_async_javascript_function(
+        seite_, skript.data(), static_cast<gssize>(skript.size()), nullptr, "reihenfolge", nullptr, frage_,
         [](GObject* seite, GAsyncResult* ergebnis, gpointer daten) {
           GError* fehler = nullptr;
-          JSCValue* wert =
-              webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(seite), ergebnis, &fehler);
+          JSCValue* wert = webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(seite),
+                                                                                 ergebnis, &fehler);
           const bool abgesagt = g_error_matches(fehler, G_IO_ERROR, G_IO_ERROR_CANCELLED);
           g_clear_error(&fehler);
           g_clear_object(&wert);
