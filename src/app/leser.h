@@ -42,6 +42,7 @@ struct SignaturAbgleichDto;
 struct SignaturAngabenDto;
 struct SignaturDto;
 struct StatusDto;
+struct Vorgaenger;  // app/dto/sendung.h
 struct SuchergebnisDto;
 struct TerminDto;
 struct VerbrauchDto;
@@ -215,8 +216,8 @@ public:
 
   // ---- sending; both answer the job's mark; `konto` is trimmed
   // An error when the letter that its window calls so is in the outbox, or was sent.
-  ApiResult<void> noch_ungesendet(std::string_view kennung);
-  ApiResult<bool> eingereiht(std::string_view kennung);
+  ApiResult<void> noch_ungesendet(std::string_view kennung, const std::optional<Vorgaenger>& entwurf);
+  ApiResult<bool> eingereiht(std::string_view kennung, bool senden);
   static ApiResult<void> empfaenger_pruefen(const NeueSendung& sendung, bool senden);
   ApiResult<std::string> senden_voll(const Kontowahl& konto, NeueSendung sendung, int64_t now);
   ApiResult<std::string> entwurf_speichern(const Kontowahl& konto, NeueSendung sendung, int64_t now);

@@ -50,6 +50,8 @@ public:
   // ---- mail (nachrichten.cpp, ordner.cpp, regeln.cpp)
   ApiResult<tamrek_core::AnhangInhalt> anhang_holen(const std::string& nachricht, const std::string& anhang);
   ApiResult<bool> nachricht_auffrischen(const std::string& id);  // false: the provider no longer has it
+  // Brings what other devices did to a draft, also that it is gone. Answers whether something changed here.
+  ApiResult<bool> entwurf_auffrischen(const std::string& id);
   static constexpr uint32_t ladung = 50;  // jobs of the outbox that are tried at a time
   ApiResult<tamrek_sync::FlushReport> postausgang_leeren(int64_t jetzt);
   ApiResult<FolderDto> ordner_anlegen(const std::string& name, const std::optional<std::string>& eltern);

@@ -10,8 +10,8 @@ namespace tamrek_core {
 namespace {
 
 // In the order of the variant's alternatives.
-constexpr std::string_view namen[] = {"MarkRead", "Flag",   "MarkAnswered", "SetCategories",
-                                      "Move",     "Delete", "SaveDraft",    "Send"};
+constexpr std::string_view namen[] = {"MarkRead", "Flag",      "MarkAnswered", "SetCategories", "Move",
+                                      "Delete",   "SaveDraft", "Send",         "DropDraft"};
 static_assert(std::size(namen) == std::variant_size_v<Mutation>);
 
 // Payloads written with another spelling ("AllenGeantwortet") still have to load.

@@ -43,6 +43,13 @@ struct Delete {
   ItemId id;
   FIELDS(id)
 };
+// A draft whose place a newer version or the sent letter has taken. It goes for good, unless somebody changed
+// it since `stand` (core/entwurf.h); an empty one holds for whatever it says.
+struct DropDraft {
+  ItemId id;
+  std::string stand;
+  FIELDS(id, stand)
+};
 struct SaveDraft {
   std::string client_token, raw_mime;
   FIELDS(client_token, raw_mime)
@@ -51,7 +58,8 @@ struct Send {
   std::string client_token, raw_mime;
   FIELDS(client_token, raw_mime)
 };
-using Mutation = std::variant<MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send>;
+using Mutation =
+    std::variant<MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send, DropDraft>;
 
 // The item that an edit changes; null for mail that is to be sent or saved.
 const ItemId* betrifft(const Mutation& mutation);

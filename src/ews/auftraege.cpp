@@ -54,6 +54,10 @@ NeueKennung ausfuehren(const Dienst& dienst, const Delete& job) {
   return std::nullopt;
 }
 
+NeueKennung ausfuehren(const Dienst& dienst, const DropDraft& job) {
+  return ausfuehren(dienst, Delete{job.id});
+}
+
 // ---- Drafts and sending. An answer can get lost after the server has acted, and the outbox then repeats the
 // job, perhaps after a restart. So every message carries its token, and the server is asked for it before
 // anything is created.

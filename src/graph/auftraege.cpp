@@ -68,6 +68,11 @@ Result<std::optional<ItemId>> GraphBackend::ausfuehren(const Mutation& mutation)
       TRY(backend.zugang_.loeschen(pfad(m.id)));
       return std::nullopt;
     }
+    // An ordinary deletion would show it among the deleted elements.
+    Result<std::optional<ItemId>> operator()(const DropDraft& m) const {
+      TRY(backend.zugang_.schreiben("POST", pfad(m.id) + "/permanentDelete"));
+      return std::nullopt;
+    }
     Result<std::optional<ItemId>> operator()(const SaveDraft& m) const {
       return backend.hochladen(m.client_token, m.raw_mime, false);
     }

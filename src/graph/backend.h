@@ -14,9 +14,11 @@
 #include "core/zeitzone.h"
 #include "graph/zugang.h"
 
-namespace tamrek_graph {
+namespace tamrek_core {
+struct Datei;  // core/zerlegen.h
+}
 
-struct Datei;
+namespace tamrek_graph {
 
 struct Einstellungen {
   // IANA name of the zone in which appointments are written; empty: the computer's own.
@@ -135,7 +137,8 @@ private:
   Result<std::optional<ItemId>> hochladen_falls_neu(const std::string& client_token,
                                                     const std::string& raw_mime, bool senden);
   Result<std::optional<Vorhandene>> vorhanden(const std::string& raw_mime) const;
-  Result<void> dateien_anhaengen(const std::string& entwurf, const std::vector<Datei>& dateien) const;
+  Result<void> dateien_anhaengen(const std::string& entwurf,
+                                 const std::vector<tamrek_core::Datei>& dateien) const;
 
   // kalender.cpp
   Result<std::optional<std::string>> standardkalender() const;

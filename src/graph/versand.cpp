@@ -4,8 +4,8 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/mimekopf.h"
+#include "core/zerlegen.h"
 #include "graph/backend.h"
-#include "graph/zerlegen.h"
 
 // Drafts and outgoing mail. The outbox repeats a job until it was done, also after a restart, and an answer
 // can be lost after the service has acted. Neither may a mail go out twice, nor may one count as sent that is

@@ -156,7 +156,7 @@ Result<std::vector<ItemId>> Store::nicht_genannte(std::string_view account, std:
   const std::unordered_set<std::string_view> genannt(ids.begin(), ids.end());
   auto gespeichert = TRY(db_->all<ItemId>(
       "SELECT id FROM messages WHERE account = ?1 AND folder = ?2 ORDER BY nr", account, collection));
-  std::erase_if(gespeichert, [&](const ItemId& id) { return genannt.contains(id); });
+  std::erase_if(gespeichert, [&](const ItemId& id) { return genannt.contains(id) || nur_hier(id); });
   return gespeichert;
 }
 

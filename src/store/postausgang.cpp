@@ -72,6 +72,11 @@ Result<ItemId> Store::heutige_kennung(std::string_view account, std::string_view
         "SELECT new_id FROM outbox WHERE client_token NOT GLOB 'qd-*' AND account = ?1 AND payload = ?2 "
         "AND new_id <> payload ORDER BY rowid DESC LIMIT 1",
         account, heute));
+    // Of a draft the newest version is asked for.
+    if (!naechste) naechste = TRY(ersetzt_durch(account, heute));
+    if (naechste && naechste->starts_with("qd-") && !nur_hier(*naechste)) break;  // it was sent
+    if (!naechste && nur_hier(heute))
+      if (auto stand = TRY(outbox_stand_von(heute))) naechste = std::move(stand->new_id);
     if (!naechste) break;
     heute = std::move(*naechste);
   }
@@ -126,7 +131,9 @@ Result<uint64_t> Store::ungesendet(std::string_view account) {
 
 Result<OutboxStand> Store::outbox_stand(uint32_t schwelle) {
   return db_->one<OutboxStand>(
-      "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox WHERE done_at IS NULL", schwelle);
+      "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox "
+      "WHERE done_at IS NULL AND NOT (client_token GLOB 'ersetzt-*' AND attempts = 0)",
+      schwelle);
 }
 
 Result<std::optional<AuftragStand>> Store::outbox_stand_von(std::string_view client_token) {
@@ -148,6 +155,11 @@ Result<std::shared_ptr<void>> Store::outbox_beginnen(std::string_view client_tok
 Result<bool> Store::outbox_verwerfen_falls_offen(std::string_view client_token) {
   const auto marken = unterwegs().lock_trotzdem();
   if (marken->contains(client_token)) return false;
+  // That a draft was sent stays known.
+  if (client_token.starts_with("ersetzt-"))
+    return TRY(db_->changed(
+               "UPDATE outbox SET done_at = ?2, payload = '' WHERE client_token = ?1 AND done_at IS NULL",
+               client_token, uhr_())) > 0;
   return TRY(db_->changed("DELETE FROM outbox WHERE client_token = ?1 AND done_at IS NULL", client_token)) >
          0;
 }

@@ -168,6 +168,12 @@ struct AuftragStand {
   FIELDS(erledigt, new_id)
 };
 
+struct ErsetzterEntwurf {
+  AccountId account;
+  ItemId id;
+  FIELDS(account, id)
+};
+
 struct EinbettAuftrag {
   std::string key;
   AccountId account;

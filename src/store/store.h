@@ -216,6 +216,22 @@ public:
   Result<bool> outbox_verwerfen_falls_offen(std::string_view client_token);  // and nobody carries it out
   Result<void> outbox_zuruecksetzen(std::string_view client_token);
 
+  // ---- drafts that a newer version, or the sent letter, takes the place of (entwuerfe.cpp)
+  // Hides the draft and queues the job that takes it away once the job `nach` is through. For a transaction.
+  Result<void> entwurf_ersetzen(std::string_view account, std::string_view id, std::string_view nach,
+                                std::string_view auftrag, int64_t now);
+  Result<std::optional<std::string>> ersetzt_durch(std::string_view account,
+                                                   std::string_view id);  // that job
+  static std::string_view ersatz_fuer(
+      std::string_view auftrag);  // of the job that takes the draft away: `nach`
+  // The job `nach` was given up, and what it would have made with it; answers the draft that counts again.
+  Result<std::optional<ErsetzterEntwurf>> ersatz_aufheben(std::string_view nach);
+  // Whether this is the id of a draft that the provider has yet to get: the mark of the job that brings it
+  // there.
+  static bool nur_hier(std::string_view id);
+  Result<void> entwurf_angekommen(std::string_view account, std::string_view marke,
+                                  const std::optional<ItemId>& id);  // its id from now on, when it is known
+
   // ---- what is made or moved while its answer may get lost. The mark is on disk before the provider is
   // asked, and the same entry gets the same one until its outcome is known. `eintrag` is all that the user
   // entered. The same `formular` gets the same mark whatever it holds, also after a new start of the program.

@@ -33,7 +33,9 @@ bool OffeneAenderungen::anwenden(Message& message) const {
   const auto seine = je_nachricht_.find(message.id);
   if (seine == je_nachricht_.end()) return true;
   for (const Mutation& jede : seine->second) {
-    if (std::holds_alternative<Move>(jede) || std::holds_alternative<Delete>(jede)) return false;
+    if (std::holds_alternative<Move>(jede) || std::holds_alternative<Delete>(jede) ||
+        std::holds_alternative<DropDraft>(jede))
+      return false;
     if (const auto* m = std::get_if<MarkRead>(&jede)) message.is_read = m->read;
     if (const auto* m = std::get_if<Flag>(&jede)) message.is_flagged = m->flagged;
     if (const auto* m = std::get_if<MarkAnswered>(&jede)) message.antwort = m->antwort;

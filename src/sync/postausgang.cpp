@@ -2,6 +2,7 @@
 #include <map>
 #include <set>
 
+#include "core/entwurf.h"
 #include "sync/aufnahme.h"
 #include "sync/engine.h"
 
@@ -15,7 +16,8 @@ namespace {
 
 // The message that a job is about; none for mail that is yet to be made.
 bool nimmt_weg(const Mutation& mutation) {
-  return std::holds_alternative<Move>(mutation) || std::holds_alternative<Delete>(mutation);
+  return std::holds_alternative<Move>(mutation) || std::holds_alternative<Delete>(mutation) ||
+         std::holds_alternative<DropDraft>(mutation);
 }
 
 void umadressieren(Mutation& mutation, const ItemId& id) {
@@ -75,6 +77,7 @@ private:
     }
     std::vector<Mutation> aenderung;  // filled by moving: a braced list would copy the attachments
     aenderung.push_back(std::move(*mutation));
+    if (!TRY(ist_so_weit(auftrag, aenderung.front()))) return {};
     const ItemId* const id = betrifft(aenderung.front());
     if (id && wartend_.contains(*id)) {
       ++report_.retrying;
@@ -85,8 +88,9 @@ private:
     if (!unterwegs) return {};
 
     MutationResult ergebnis = ausfuehren(aenderung);
-    if (verschwunden_) {
-      // The user may have filed it when this job was already waiting, or a moment before.
+    if (verschwunden_ && !std::holds_alternative<DropDraft>(aenderung.front())) {
+      // The user may have filed it when this job was already waiting, or a moment before. What a former draft
+      // is called today is the version that has taken its place.
       const ItemId heute = TRY(store_.heutige_kennung(engine_.account, *id));
       if (heute != *id) {
         umadressieren(aenderung.front(), heute);
@@ -99,6 +103,11 @@ private:
       report_.ohne_antwort = ergebnis.error;
       return {};
     }
+    if (anders_) {  // nothing took its place: it counts again
+      holen_.push_back(*id);
+      TRY(store_.outbox_verwerfen(auftrag.client_token));
+      return {};
+    }
     if (ergebnis.ok) return gelungen(auftrag, aenderung.front(), ergebnis.new_id);
 
     const uint32_t versuche = TRY(store_.mark_failed(auftrag.client_token, ergebnis.text));
@@ -109,13 +118,41 @@ private:
     return {};
   }
 
+  // A draft stays until the letter that takes its place is through, and what is done with a draft that only
+  // this computer has waits until the provider has it, too.
+  SyncResult<bool> ist_so_weit(const Auftrag& auftrag, const Mutation& aenderung) {
+    const ItemId* const id = betrifft(aenderung);
+    if (std::holds_alternative<DropDraft>(aenderung)) {
+      const auto nach = TRY(store_.outbox_stand_von(Store::ersatz_fuer(auftrag.client_token)));
+      if (!nach) {  // it was taken back, and the program ended before the draft could count again
+        if (!Store::nur_hier(*id)) holen_.push_back(*id);
+        TRY(store_.outbox_verwerfen(auftrag.client_token));
+        return false;
+      }
+      if (!nach->erledigt) return false;
+    }
+    return !id || !Store::nur_hier(*id);
+  }
+
   SyncResult<void> gescheitert() {
     ++report_.given_up;
     return {};
   }
 
+  // Whether somebody has written on in the draft since the user saw it: then both versions stay.
+  Result<bool> inzwischen_anders(const Mutation& aenderung) {
+    const auto* alter = std::get_if<DropDraft>(&aenderung);
+    if (!alter || alter->stand.empty()) return false;
+    const auto da = TRY(engine_.backend->fetch({alter->id}));
+    const auto* entwurf = da.empty() ? nullptr : std::get_if<Message>(&da.front());
+    return entwurf && entwurfsstand(*entwurf) != alter->stand;
+  }
+
   MutationResult ausfuehren(const std::vector<Mutation>& aenderung) {
-    verschwunden_ = false;
+    verschwunden_ = anders_ = false;
+    const auto anders = inzwischen_anders(aenderung.front());
+    if (!anders) return MutationResult::from(anders.error());
+    if ((anders_ = *anders)) return {.ok = true, .new_id = {}, .text = {}};
     auto antwort = engine_.backend->apply(aenderung);
     if (!antwort) return MutationResult::from(antwort.error());
     if (antwort->empty()) return {.new_id = {}, .text = "Adapter lieferte kein Ergebnis"};
@@ -134,6 +171,8 @@ private:
   SyncResult<void> gelungen(const Auftrag& auftrag, const Mutation& aenderung,
                             const std::optional<ItemId>& new_id) {
     const ItemId* const id = betrifft(aenderung);
+    if (std::holds_alternative<SaveDraft>(aenderung))
+      TRY(store_.entwurf_angekommen(engine_.account, auftrag.client_token, new_id));
     engine_.absprache->ausgefuehrt(aenderung);
     TRY(store_.mark_done_mit_kennung(auftrag.client_token, now_, new_id));
     ++report_.sent;
@@ -197,6 +236,7 @@ private:
   Store& store_;
   int64_t now_;
   FlushReport report_;
+  bool anders_ = false;        // the draft of the job just tried says something else by now
   bool verschwunden_ = false;  // the message of the job just carried out is gone at the provider
   // Messages with a job that the next run tries again. What follows for them must wait, too: after a move the
   // earlier job would no longer find its message, and an older edit would replace a newer one.

@@ -40,6 +40,12 @@ struct Anbieter : Gesamt, testing::WithParamInterface<Kind> {
     }
     rufen("sync_now");
   }
+  void schreiben_anderswo(const std::string& html) {
+    const auto sperre = site.lock();
+    server::Item& entwurf = *box.item(box.items("drafts").at(0).id);
+    box.set_content(entwurf, [&](server::Content& inhalt) { inhalt.html = html; });
+    box.touched(entwurf);
+  }
   Json holen(const char* befehl) { return rufen(befehl, {{"nurOffene", false}, {"ordner", nullptr}}); }
 };
 
@@ -344,6 +350,94 @@ TEST_P(Anbieter, a_draft_comes_back_with_its_blind_copies) {
   EXPECT_EQ(entwurf["anListe"].size(), 1u);
   ASSERT_EQ(entwurf["bccListe"].size(), 2u) << entwurf.write();
   EXPECT_EQ(entwurf["bccListe"].at(0)["email"], Json("still@kunde.example"));
+}
+
+// Whoever still has the old one before their eyes gets the newest, and nothing goes out twice.
+TEST_P(Anbieter, a_draft_has_one_version_and_is_gone_once_it_was_sent) {
+  verbinden();
+  const auto brief = [](const char* kennung, const std::string& text, const Json& ersetzt) {
+    return Json::object({{"an", Json::list({"bernd@kunde.example"})},
+                         {"betreff", "Angebot"},
+                         {"html", "<p>" + text + "</p>"},
+                         {"kennung", kennung},
+                         {"konto", anna},
+                         {"ersetzt", ersetzt}});
+  };
+  const auto oeffnen = [&](const std::string& id) {
+    return programm->versuchen("entwurf_oeffnen", Json::object({{"id", id}, {"konto", anna}}));
+  };
+  const auto als_vorgaenger = [](const Json& entwurf) {
+    return Json::object({{"konto", anna}, {"id", entwurf["nachricht"]["id"]}, {"stand", entwurf["stand"]}});
+  };
+  const auto leeren = [&] {
+    return bald([&] {
+      rufen("postausgang_anstossen");
+      return rufen("postausgang").size() == 0 && box.count("drafts") <= 1;
+    });
+  };
+
+  // In a train: it stands among the drafts at once, and the newest version is what opens.
+  dienst().fault({.kind = Fault::Kind::hang_up, .times = -1});
+  Json mit_anhang = brief("a", "eins", {});
+  mit_anhang.set("anhaenge", Json::list({Json::object(
+                                 {{"name", "Köln.txt"}, {"art", "text/plain"}, {"daten", "UGxhbg=="}})}));
+  programm->rufen("entwurf_speichern", mit_anhang);
+  const std::string erste(nachricht("Angebot")["id"].text_or());
+  const Json uebernahme = rufen("weiterleitung_vorbereiten", {{"id", erste}, {"konto", anna}});
+  EXPECT_TRUE(bald([&] {
+    const Json stand = rufen("weiterleitung_stand", {{"marke", uebernahme["marke"]}});
+    return stand["sendbar"] == Json(true) && stand["anhaenge"].size() == 1;
+  })) << "its file is here, too";
+  const Json offen = oeffnen(erste).value();
+  EXPECT_EQ(offen["nachricht"]["html"], Json("<p>eins</p>"));
+  programm->rufen("entwurf_speichern", brief("b", "zwei", als_vorgaenger(offen)));
+  EXPECT_EQ(rufen("messages").size(), 1u);
+  EXPECT_EQ(oeffnen(erste).value()["nachricht"]["html"], Json("<p>zwei</p>"));
+  EXPECT_THAT(programm->versuchen("senden", brief("a2", "eins", als_vorgaenger(offen))).error().text_or(),
+              testing::HasSubstr("neuere Fassung"));
+
+  dienst().clear_faults();
+  ASSERT_TRUE(leeren());
+  ASSERT_EQ(box.count("drafts"), 1u);
+  EXPECT_TRUE(box.content(box.items("drafts")[0])->html.contains("zwei"));
+  EXPECT_EQ(rufen("messages").size(), 1u);
+
+  // On her telephone she writes on.
+  schreiben_anderswo("<p>drei</p>");
+  const Json neueste = oeffnen(erste).value();
+  EXPECT_THAT(std::string(neueste["nachricht"]["html"].text_or()), testing::HasSubstr("drei"));
+
+  programm->rufen("senden", brief("c", "vier", als_vorgaenger(neueste)));
+  EXPECT_THAT(programm->versuchen("senden", brief("d", "vier", als_vorgaenger(neueste))).error().text_or(),
+              testing::HasSubstr("schon gesendet"));
+  EXPECT_FALSE(oeffnen(erste));
+  ASSERT_TRUE(leeren());
+  EXPECT_THAT(versandt(), ElementsAre("Angebot"));
+  EXPECT_EQ(box.count("drafts"), 0u);
+  EXPECT_EQ(box.count("deleteditems"), 0u);
+}
+
+// Nobody's words are thrown away: who changed the draft elsewhere finds both versions.
+TEST_P(Anbieter, a_draft_that_was_changed_elsewhere_stays_beside_the_new_one) {
+  verbinden();
+  programm->rufen("entwurf_speichern",
+                  Json::object({{"an", Json::list({})}, {"betreff", "Rede"}, {"html", "<p>eins</p>"}}));
+  ASSERT_TRUE(bald([&] { return box.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
+  const Json offen = rufen("entwurf_oeffnen", {{"id", nachricht("Rede")["id"]}, {"konto", anna}});
+  schreiben_anderswo("<p>vom Telefon</p>");
+  programm->rufen(
+      "entwurf_speichern",
+      Json::object(
+          {{"an", Json::list({})},
+           {"betreff", "Rede"},
+           {"html", "<p>vom Rechner</p>"},
+           {"ersetzt",
+            Json::object({{"konto", anna}, {"id", offen["nachricht"]["id"]}, {"stand", offen["stand"]}})}}));
+  ASSERT_TRUE(bald([&] {
+    rufen("postausgang_anstossen");
+    return rufen("messages").size() == 2;
+  }));
+  EXPECT_EQ(box.count("drafts"), 2u);
 }
 
 TEST_P(Anbieter, a_changed_invitation_is_called_one) {

@@ -223,7 +223,8 @@ TEST(MailOhneKonto, every_command_answers) {
       {"signaturen", "{}",
        R"([{"html":"<b>A</b>","konto":null,"name":"Kurz","standard":false,"standardAntwort":false}])"},
       {"notizen", R"({"suche":" "})", "[]"},
-      {"auftrag_stand", R"({"marke":"x"})", R"({"erledigt":false,"kennung":"","vorhanden":false})"},
+      {"auftrag_stand", R"({"marke":"x"})",
+       R"({"erledigt":false,"gesendet":false,"kennung":"","vorhanden":false})"},
   };
   {
     Programm programm(daten);

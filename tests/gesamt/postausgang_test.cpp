@@ -1,4 +1,4 @@
-// Edits that the provider refuses, against the simulated Exchange.
+// Jobs of the outbox that don't just go through, against the simulated Exchange.
 #include "gesamt/gesamt.h"
 
 using base::Json;
@@ -37,6 +37,35 @@ TEST_F(Postausgang, an_edit_that_is_given_up_is_undone_in_the_local_copy) {
   programm->rufen("postausgang_erneut",
                   Json::object({{"marke", programm->rufen("postausgang").at(0)["marke"]}}));
   EXPECT_TRUE(bald([&] { return mails().size() == 0; }));
+}
+
+// Its own mailbox has nothing to send, and may be through with its jobs before the letter has gone out.
+TEST_F(Postausgang, a_draft_of_another_mailbox_is_gone_once_it_was_sent) {
+  constexpr const char* team = "team@firma.example";
+  server::Mailbox& dort = site.add_mailbox(team, "Team");
+  site.grant(anna, team);
+  starten(3000);
+  ASSERT_TRUE(exchange());
+  ASSERT_TRUE(bald([&] { return rufen("konten").size() == 2; }));
+  rufen("sync_now");
+  const auto brief = [](const char* konto, const Json& ersetzt) {
+    return Json::object({{"an", Json::list({"bernd@kunde.example"})},
+                         {"betreff", "Angebot"},
+                         {"html", "<p>Anbei.</p>"},
+                         {"konto", konto},
+                         {"ersetzt", ersetzt}});
+  };
+  programm->rufen("entwurf_speichern", brief(team, {}));
+  ASSERT_TRUE(bald([&] { return dort.count("drafts") == 1 && rufen("postausgang").size() == 0; }));
+  const Json liste = rufen("messages", {{"konto", team}});
+  ASSERT_EQ(liste.size(), 1u);
+  const Json offen = rufen("entwurf_oeffnen", {{"id", liste.at(0)["id"]}, {"konto", team}});
+  programm->rufen(
+      "senden",
+      brief(anna,
+            Json::object({{"konto", team}, {"id", offen["nachricht"]["id"]}, {"stand", offen["stand"]}})));
+  EXPECT_TRUE(bald([&] { return dort.count("drafts") == 0; }));
+  EXPECT_THAT(versandt(), testing::ElementsAre("Angebot"));
 }
 
 }  // namespace

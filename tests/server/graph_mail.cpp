@@ -370,6 +370,10 @@ std::optional<Answer> mail(const Call& call) {
       call.box->move(found.id, trash);
     return Answer{204, {}};
   }
+  if (call.is("POST", {"messages", "*", "permanentDelete"})) {
+    call.box->remove(found.id);
+    return Answer{204, {}};
+  }
   if (call.is("POST", {"messages", "*", "move"})) {
     const Id target = folder(call, text(call.body(), "destinationId")).id;
     return Answer{201, message_json(call, call.box->move(found.id, target))};

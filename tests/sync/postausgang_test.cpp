@@ -67,6 +67,20 @@ TEST_F(Postausgang, EditsOfOneMessageStayInOrder) {
   EXPECT_EQ(engine.store.outbox_stand_von("b")->value().new_id, "neu");
 }
 
+// Somebody deleted it on their telephone while it was written on here.
+TEST_F(Postausgang, AFormerDraftThatIsGoneDoesNotTakeTheNewOneWithIt) {
+  const std::string marke = "qd-entwurf-1-a", speichern = mutation_json(SaveDraft{marke, "Subject: Rede"}),
+                    wegwerfen = mutation_json(DropDraft{"alt", ""});
+  auftrag(marke, speichern);
+  ASSERT_TRUE(engine.store.entwurf_ersetzen(anna, "alt", marke, wegwerfen, 1));
+  anbieter->vorhanden = false;
+  anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = "neu", .text = {}}},
+                         std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
+  EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
+  EXPECT_THAT(anbieter->getan, ElementsAre(speichern, wegwerfen));
+  EXPECT_EQ(*engine.store.heutige_kennung(anna, "alt"), "neu");
+}
+
 TEST_F(Postausgang, TasksAndPreparedAnswersFollowTheirMessageIntoItsFolder) {
   auto& store = engine.store;
   ASSERT_TRUE(store.aufgabe_merken({.id = "t", .account = anna, .title = "Anrufen", .source_message = "1"}));

@@ -29,6 +29,7 @@ type Genauer = Zeilen<{
   message: { gibt: T.NachrichtVoll | null };
   suche: { nimmt: { bereich: T.Suchbereich }; gibt: T.Suchergebnis };
   antwort_suchen: { gibt: { treffer: T.Antworttreffer[]; hinweis: string } };
+  entwurf_oeffnen: { gibt: { nachricht: T.NachrichtVoll; stand: string } };
   beantwortet: { nimmt: { art: T.Antwortart } };
   smtp_mail_feedback: { nimmt: { action: "report-spam" | "block-sender" } };
   anrede_setzen: { nimmt: { anrede: "du" | "sie" } };

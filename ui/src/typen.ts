@@ -122,6 +122,8 @@ export interface Entwurf {
   mailId: string;
   /** Where that message lies. The letter itself may leave from another account. */
   mailKonto?: string;
+  /** What the continued draft said then, as the program notes it. */
+  mailStand?: string;
   konto: string;
   modus: "neu" | "antwort" | "allen" | "weiterleiten" | "entwurf";
   uebernahme?: string;

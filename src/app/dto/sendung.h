@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,6 +13,12 @@ struct NeuerAnhang {
 };
 }  // namespace mime
 
+// The draft whose place a letter takes, as the user saw it when going on with it.
+struct Vorgaenger {
+  std::string konto, id;
+  std::string stand;  // core/entwurf.h; "" for a draft that only this computer has
+};
+
 // A message as it comes from the composer. A recipient is "adresse" or "Name <adresse>".
 struct NeueSendung {
   std::vector<std::string> an, cc, bcc;
@@ -19,6 +26,7 @@ struct NeueSendung {
   std::vector<mime::NeuerAnhang> anhaenge;
   std::string kennung =
       {};  // of the letter that it was made from, which goes out once; "" when there is none
+  std::optional<Vorgaenger> ersetzt = {};
 };
 
 }  // namespace tamrek_app

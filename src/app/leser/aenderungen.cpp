@@ -100,9 +100,10 @@ Beschreibung beschreiben(Store& store, std::string_view account, std::string auf
   if (const auto* sendung = std::get_if<tamrek_core::Send>(&*aenderung))
     return {mime::kopf_feld(sendung->raw_mime, "Subject").value_or("(ohne Betreff)"),
             mime::kopf_feld(sendung->raw_mime, "To").value_or(""), mime::rumpf_text(sendung->raw_mime)};
-  constexpr std::string_view titel[] = {"Gelesen-Markierung", "Merker setzen",         "Antwortvermerk",
-                                        "Kategorien setzen",  "Nachricht verschieben", "Nachricht löschen",
-                                        "Entwurf ablegen"};
+  constexpr std::string_view titel[] = {
+      "Gelesen-Markierung", "Merker setzen",         "Antwortvermerk",
+      "Kategorien setzen",  "Nachricht verschieben", "Nachricht löschen",
+      "Entwurf ablegen",    "Nachricht senden",      "Früheren Entwurf entfernen"};
   const auto* id = tamrek_core::betrifft(*aenderung);
   return {std::string(titel[aenderung->index()]), "", betreff_zu(store, account, *aenderung, auftrag),
           id ? *id : ""};
@@ -162,6 +163,8 @@ ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
   std::vector<std::string> nachrichten;
   for (const std::string& konto : TRY(store_.accounts()))
     for (auto& auftrag : TRY(store_.outbox_offen(konto))) {
+      // Nobody needs to hear of it unless it fails.
+      if (auftrag.client_token.starts_with("ersetzt-") && !auftrag.attempts) continue;
       Beschreibung inhalt = beschreiben(store_, konto, std::move(auftrag.payload));
       if (auftrag.client_token.starts_with("weg-")) inhalt.titel = "Nachricht löschen";  // into the trash
       if (!inhalt.text.empty()) betreffe.emplace(inhalt.nachricht, inhalt.text);
@@ -199,6 +202,8 @@ ApiResult<std::optional<Betroffene>> Leser::postausgang_verwerfen(std::string_vi
     if (stand && !stand->erledigt)  // a mail would go out that the user believes discarded
       return std::unexpected(ApiError::ungueltig("Der Auftrag wird gerade ausgeführt."));
     TRY(store_.outbox_verwerfen(marke));
+  } else if (auto entwurf = TRY(store_.ersatz_aufheben(marke))) {
+    betroffen = {std::move(entwurf->account), std::move(entwurf->id)};
   }
   return betroffen;
 }

@@ -2,6 +2,7 @@
 #include <atomic>
 
 #include "app/dto/mail.h"
+#include "app/entwurf.h"
 #include "app/kennung.h"
 #include "app/konto.h"
 #include "app/leser.h"
@@ -38,16 +39,19 @@ bool ist_mailadresse(std::string_view adresse) {
 }
 
 // How the marks of a letter's jobs end. Finished jobs stay in the outbox, so it is known for good.
-std::string markenende(std::string_view kennung) {
-  return "-" + base::fnv1a_hex(kennung);
+std::string markenende(std::string_view kennung, bool senden) {
+  return (senden ? "-" : "-e") + base::fnv1a_hex(kennung);
 }
 
-ApiResult<bool> eingereiht(tamrek_store::Store& store, std::string_view kennung) {
-  return !kennung.empty() && TRY(store.outbox_kennt(markenende(kennung)));
+ApiResult<bool> eingereiht(tamrek_store::Store& store, std::string_view kennung, bool senden) {
+  return !kennung.empty() && TRY(store.outbox_kennt(markenende(kennung, senden)));
 }
-ApiResult<void> noch_ungesendet(tamrek_store::Store& store, std::string_view kennung) {
-  if (TRY(eingereiht(store, kennung)))
+// Neither the letter nor the draft that it goes on with.
+ApiResult<void> noch_ungesendet(tamrek_store::Store& store, std::string_view kennung,
+                                const std::optional<Vorgaenger>& entwurf) {
+  if (TRY(eingereiht(store, kennung, true)))
     return std::unexpected(ApiError::ablage("Diese Nachricht ist schon im Postausgang oder gesendet."));
+  if (entwurf) TRY(noch_gueltig(store, *entwurf));
   return {};
 }
 
@@ -74,8 +78,8 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
                                  bcc = blanke_adressen(sendung.bcc);
   static std::atomic<uint64_t> zaehler = 0;
   std::string marke = auftragsmarke(senden ? "qd" : "qd-entwurf", now, zaehler);
-  if (senden && !sendung.kennung.empty()) marke += markenende(sendung.kennung);
-  const std::string text = tamrek_core::text_aus_html(sendung.html);
+  if (!sendung.kennung.empty()) marke += markenende(sendung.kennung, senden);
+  std::string text = tamrek_core::text_aus_html(sendung.html);
   std::string nachricht = mime::nachricht({.von = account,
                                            .an = an,
                                            .cc = cc,
@@ -85,6 +89,8 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
                                            .html = sendung.html,
                                            .anhaenge = sendung.anhaenge},
                                           now, marke);
+  std::optional<tamrek_core::Message> kopie;
+  if (!senden) kopie = TRY(vorlaeufiger_entwurf(store, account, marke, sendung, std::move(text), now));
   // The files, the message and its job are equally large: each of them goes when the next is made.
   sendung.anhaenge.clear();
   const std::string auftrag =
@@ -92,18 +98,21 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
                            : tamrek_core::Mutation(tamrek_core::SaveDraft{marke, std::move(nachricht)}));
   std::unique_lock<std::mutex> gesichert;
   if (senden && store.auf_platte()) {
-    TRY(noch_ungesendet(store, sendung.kennung));
-    auto kopie = tamrek_store::vorab_sichern(store.datei(), marke, account, auftrag, now);
-    if (kopie)
-      gesichert = std::move(*kopie);
+    TRY(noch_ungesendet(store, sendung.kennung, sendung.ersetzt));
+    auto sicherung = tamrek_store::vorab_sichern(store.datei(), marke, account, auftrag, now);
+    if (sicherung)
+      gesichert = std::move(*sicherung);
     else
-      tamrek::leistung::fehler("Sicherheitskopie: " + kopie.error().text());
+      tamrek::leistung::fehler("Sicherheitskopie: " + sicherung.error().text());
   }
   // Looked up and written at once: two windows may hold the same letter.
   ApiResult<void> ungesendet;
   TRY(store.dauerhaft([&]() -> tamrek_store::Result<void> {
-    if (senden) ungesendet = noch_ungesendet(store, sendung.kennung);
-    if (ungesendet) TRY(store.enqueue(marke, account, auftrag, now));
+    if (senden) ungesendet = noch_ungesendet(store, sendung.kennung, sendung.ersetzt);
+    if (!ungesendet) return {};
+    TRY(store.enqueue(marke, account, auftrag, now));
+    if (kopie) TRY(store.upsert_message(*kopie));
+    if (sendung.ersetzt) TRY(ersetzen(store, *sendung.ersetzt, marke, now));
     return {};
   }));
   gesichert = {};
@@ -121,11 +130,11 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
   return marke;
 }
 
-ApiResult<bool> Leser::eingereiht(std::string_view kennung) {
-  return tamrek_app::eingereiht(store_, kennung);
+ApiResult<bool> Leser::eingereiht(std::string_view kennung, bool senden) {
+  return tamrek_app::eingereiht(store_, kennung, senden);
 }
-ApiResult<void> Leser::noch_ungesendet(std::string_view kennung) {
-  return tamrek_app::noch_ungesendet(store_, kennung);
+ApiResult<void> Leser::noch_ungesendet(std::string_view kennung, const std::optional<Vorgaenger>& entwurf) {
+  return tamrek_app::noch_ungesendet(store_, kennung, entwurf);
 }
 ApiResult<std::string> Leser::senden_voll(const Kontowahl& konto, NeueSendung sendung, int64_t now) {
   return Sicht{konto_oder_verbundenes(konto, TRY(sicht()).account), store_}.auftrag_einreihen(

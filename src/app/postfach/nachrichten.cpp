@@ -1,4 +1,5 @@
 #include "app/anbieter.h"
+#include "app/entwurf.h"
 #include "app/konto.h"
 #include "app/postfach.h"
 #include "base/try.h"
@@ -7,6 +8,7 @@
 namespace tamrek_app {
 
 using namespace tamrek_core;
+using tamrek_store::Store;
 
 ApiResult<Backend*> Postfach::backend() const {
   if (zugang_.backend) return zugang_.backend.get();
@@ -21,11 +23,18 @@ ApiResult<tamrek_sync::Absprache::Schreibrecht> Postfach::eingriff(
 }
 
 ApiResult<AnhangInhalt> Postfach::anhang_holen(const std::string& nachricht, const std::string& anhang) {
-  return vom_abgleich(TRY(backend())->attachment(nachricht, anhang));
+  if (!Store::nur_hier(nachricht)) return vom_abgleich(TRY(backend())->attachment(nachricht, anhang));
+  if (auto datei = TRY(datei_des_entwurfs(store(), nachricht, anhang))) return std::move(*datei);
+  // The provider has it by now, and calls its files something else.
+  const auto heute = TRY(store().message_row(konto(), TRY(store().heutige_kennung(konto(), nachricht))));
+  if (heute && !Store::nur_hier(heute->id))
+    for (const Attachment& jeder : heute->anhaenge)
+      if (dateikennung(jeder.filename) == anhang) return anhang_holen(heute->id, jeder.id);
+  return std::unexpected(ApiError::not_found(nachricht));
 }
 
 ApiResult<bool> Postfach::nachricht_auffrischen(const std::string& id) {
-  if (konto().empty() || !zugang_.backend) return false;
+  if (konto().empty() || !zugang_.backend || Store::nur_hier(id)) return false;
   const tamrek_sync::Absprache::Abruf abruf(*zugang_.absprache);
   std::vector<Item> geholt = TRY(vom_abgleich(zugang_.backend->fetch({id})));
   auto* nachricht = geholt.empty() ? nullptr : std::get_if<Message>(&geholt.front());
@@ -37,6 +46,16 @@ ApiResult<bool> Postfach::nachricht_auffrischen(const std::string& id) {
   nachricht->account = konto();
   TRY(store().upsert_message(*nachricht));
   return true;
+}
+
+ApiResult<bool> Postfach::entwurf_auffrischen(const std::string& id) {
+  if (!zugang_.backend || Store::nur_hier(id)) return false;
+  const std::string vorher = TRY(heutiger_stand(store(), konto(), id));
+  if (!TRY(nachricht_auffrischen(id))) {
+    const auto recht = TRY(eingriff({id}));
+    TRY(store().delete_message(konto(), id));
+  }
+  return TRY(heutiger_stand(store(), konto(), id)) != vorher;
 }
 
 ApiResult<tamrek_sync::FlushReport> Postfach::postausgang_leeren(int64_t jetzt) {

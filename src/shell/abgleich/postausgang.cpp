@@ -82,7 +82,11 @@ void laufen(AppState& state, const std::string& konto) {
       state.hinweise->setzen(Hinweisquelle::postausgang, std::nullopt);
     if (auftrag.zaehlen && versandt.value_or(0)) ++*state.sync_stand;
     // It needn't ask the user whether this mail was sent, should it ever be needed.
-    if (auftrag.klagen && versandt.value_or(0)) sicherheitskopie_erneuern(state, "outbox");
+    if (auftrag.klagen && versandt.value_or(0)) {
+      sicherheitskopie_erneuern(state, "outbox");
+      // The draft that was sent may lie in another mailbox, whose run is over.
+      postausgang_im_hintergrund(state, false);
+    }
     if (versandt.value_or(0) >= tamrek_app::Postfach::ladung) stand()->je_konto[konto].dazu(auftrag);
   }
 }

@@ -35,14 +35,19 @@ Antwort<void> beantwortet(AppState& state, std::string id, Kontowahl konto, std:
 
 struct AuftragstandDto {
   bool vorhanden = false, erledigt = false;
-  std::string kennung;  // the message's new id, "" when it kept its own
-  FIELDS(vorhanden, erledigt, kennung)
+  std::string kennung;    // the message's new id, "" when it kept its own
+  bool gesendet = false;  // a letter that went into the outbox, and not only to the drafts
+  FIELDS(vorhanden, erledigt, kennung, gesendet)
 };
 
 // Of a letter that was written here the `kennung` will do, too.
 Antwort<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
   const auto stand = TRY(leser.auftrag_stand(marke));
-  if (!stand) return AuftragstandDto{.vorhanden = TRY(leser.eingereiht(marke)), .kennung = {}};
+  if (!stand) {
+    const bool gesendet = TRY(leser.eingereiht(marke, true));
+    return AuftragstandDto{
+        .vorhanden = gesendet || TRY(leser.eingereiht(marke, false)), .kennung = {}, .gesendet = gesendet};
+  }
   return AuftragstandDto{true, stand->erledigt, stand->new_id.value_or("")};
 }
 

@@ -1,9 +1,11 @@
 // Sending, drafts and the outbox.
+#include <algorithm>
 #include <future>
 
 #include "app/bearbeitungen.h"
 #include "app/dto/mail.h"
 #include "app/dto/sendung.h"
+#include "app/entwurf.h"
 #include "app/uebernahme.h"
 #include "base/bytes.h"
 #include "base/unicode.h"
@@ -25,22 +27,34 @@ struct AnhangEingang {
   FIELDS(name, art, daten)
 };
 
+struct Ersetzter {
+  std::string konto, id, stand;
+  FIELDS(konto, id, stand)
+};
+
 struct Brief {
   Texte an, cc, bcc;
   std::string betreff, html;
   std::vector<AnhangEingang> anhaenge;
-  std::vector<Anlage> anlagen;  // attachments that the program keeps already
-  std::string uebernahme;       // the marker of attachments that are taken over from a forwarded message
-  std::string kennung;          // the same each time that a window sends its letter
-  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme, kennung)
+  std::vector<Anlage> anlagen;       // attachments that the program keeps already
+  std::string uebernahme;            // the marker of attachments that are taken over from a forwarded message
+  std::string kennung;               // the same each time that a window sends its letter
+  std::optional<Ersetzter> ersetzt;  // the draft that it goes on with
+  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme, kennung, ersetzt)
   DEFAULTED(cc, bcc, anhaenge, anlagen, uebernahme, kennung)
 };
 
+std::optional<tamrek_app::Vorgaenger> vorgaenger(const Brief& brief) {
+  if (!brief.ersetzt) return std::nullopt;
+  return tamrek_app::Vorgaenger{brief.ersetzt->konto, brief.ersetzt->id, brief.ersetzt->stand};
+}
+
 Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::string& uebernahme) {
   const auto ordner = anlagen::ordner(state.datenverzeichnis);
+  auto ersetzt = vorgaenger(brief);
   NeueSendung sendung{std::move(brief.an),      std::move(brief.cc),   std::move(brief.bcc),
                       std::move(brief.betreff), std::move(brief.html), {},
-                      std::move(brief.kennung)};
+                      std::move(brief.kennung), std::move(ersetzt)};
   if (!uebernahme.empty()) sendung.anhaenge = TRY(state.uebernahmen->abholen(uebernahme));
   for (AnhangEingang& anhang : brief.anhaenge) {
     auto daten = base::base64_decode(anhang.daten);
@@ -54,6 +68,41 @@ Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::stri
   return sendung;
 }
 
+struct Entwurfsfassung {
+  tamrek_app::MessageDetailDto nachricht;
+  std::string stand;  // comes back with the letter that goes on with it
+  FIELDS(nachricht, stand)
+};
+
+bool liegt_bei_entwuerfen(Leser& leser, const std::string& konto, const std::string& ordner) {
+  const auto alle = leser.store().folders(konto);
+  return !alle || std::ranges::any_of(*alle, [&](const tamrek_core::Folder& jeder) {
+    return jeder.id == ordner && jeder.role == tamrek_core::FolderRole::drafts;
+  });
+}
+
+// The newest version of a draft. Another device may have written on in it or sent it, so the provider is
+// asked, but nobody waits long for that: what it says later counts when the letter takes the draft's place.
+constexpr std::chrono::milliseconds fuer_neuesten_entwurf(1500);
+constexpr std::string_view entwurf_weg =
+    "Dieser Entwurf liegt nicht mehr bei den Entwürfen: Er wurde woanders gesendet, verschoben oder "
+    "gelöscht.";
+tamrek_app::ApiResult<Entwurfsfassung> entwurf_oeffnen(AppState& state, std::string id, std::string konto) {
+  auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
+  id = TRY(leser.store().heutige_kennung(konto, id));
+  TRY(tamrek_app::noch_gueltig(leser.store(), {konto, id, ""}));
+  auto gefragt = state.pool->run([&state, konto, id] {
+    auto postfach = state.postfaecher->oeffnen(konto);
+    if (postfach && postfach->entwurf_auffrischen(id).value_or(false)) ++*state.sync_stand;
+  });
+  gefragt.wait_for(fuer_neuesten_entwurf);
+  auto nachricht = TRY(leser.message(konto, id));
+  if (!nachricht || !liegt_bei_entwuerfen(leser, konto, nachricht->folder))
+    return std::unexpected(tamrek_app::ApiError::ungueltig(std::string(entwurf_weg)));
+  std::string stand = TRY(tamrek_app::heutiger_stand(leser.store(), konto, nachricht->id));
+  return Entwurfsfassung{std::move(*nachricht), std::move(stand)};
+}
+
 // Answers as soon as the message lies in the outbox. From then on it goes out, so nothing may fail any more:
 // the user would send it twice. Large attachments take a while, so this has a connection of its own.
 template <auto operation, bool senden>
@@ -63,7 +112,7 @@ Antwort<void> einreihen(AppState& state, Brief brief, Kontowahl konto) {
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   // A window that is closed while it sends never hears that it went well, and its text is offered again. By
   // then its files are gone, so this comes first.
-  if (senden) TRY(leser.noch_ungesendet(brief.kennung));
+  if (senden) TRY(leser.noch_ungesendet(brief.kennung, vorgaenger(brief)));
   auto sendung = TRY(sendung_bauen(state, std::move(brief), marke));
   TRY((leser.*operation)(konto, std::move(sendung), now_ms()));
   state.uebernahmen->freigeben(marke);
@@ -145,6 +194,7 @@ BEFEHLE(verfassen) {
           .nebenher()
           .abriss("Das Lesen der Datei ist abgerissen."),
       befehl("entwuerfe_vorhanden", konto_zuletzt(&Leser::entwuerfe_vorhanden), "folder", "konto"),
+      befehl("entwurf_oeffnen", entwurf_oeffnen, "id", "konto").nebenher(),
       befehl("entwurf_speichern", einreihen<&Leser::entwurf_speichern, false>, "konto").zu_ende(),
       befehl("entwurf_vermerk", konto_zuletzt(&Leser::entwurf_vermerk), "id", "konto"),
       befehl("entwurf_vermerken", entwurf_vermerken, "konto"),

@@ -139,7 +139,7 @@ template <bool senden>
 Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
   // Before anything is compared: sending it has marked the message that it answers.
-  if (TRY(leser.eingereiht(ruf.einmalig))) return eingereiht("", argumente[merkmal_anhaenge]);
+  if (TRY(leser.eingereiht(ruf.einmalig, senden))) return eingereiht("", argumente[merkmal_anhaenge]);
   const auto gefunden = TRY(bezug(ruf.state, argumente));
   if ((gefunden ? gefunden->merkmal : Json()) != argumente[merkmal_bezug])
     return std::unexpected("Die Bezugsnachricht wurde seit der Vorschau geändert. Bitte neu vorbereiten.");

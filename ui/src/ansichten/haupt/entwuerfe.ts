@@ -26,10 +26,7 @@ async function begleite(): Promise<void> {
 }
 
 /** The program may have taken it, and been killed before its window could forget it. */
-async function istGesendet(token: string): Promise<boolean> {
-  const stand = await befehle.auftrag_stand({ marke: token }).catch(() => null);
-  return stand?.vorhanden ?? false;
-}
+const uebergeben = (token: string) => befehle.auftrag_stand({ marke: token }).catch(() => null);
 
 /** Offers the texts whose window was closed before they were sent. */
 export function hueteEntwuerfe(): () => void {
@@ -41,11 +38,11 @@ export function hueteEntwuerfe(): () => void {
         if (quelle.startsWith(QUELLE) && !verwaist.some((v) => QUELLE + v.token === quelle))
           hebeHinweisAuf(quelle);
       }
-      const gesendet = await Promise.all(verwaist.map((v) => istGesendet(v.token)));
+      const auftraege = await Promise.all(verwaist.map((v) => uebergeben(v.token)));
       if (zuletzt !== verwaist) return;
       for (const [i, { token, entwurf }] of verwaist.entries()) {
-        if (gesendet[i]) {
-          void vermerkeNach(entwurf)
+        if (auftraege[i]?.vorhanden) {
+          void (auftraege[i].gesendet ? vermerkeNach(entwurf) : Promise.resolve())
             .catch(() => undefined)
             .then(() => {
               vergissStand(token);

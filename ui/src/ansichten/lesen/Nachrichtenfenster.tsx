@@ -23,7 +23,7 @@ export function Nachrichtenfenster() {
     void ladeKategorien();
     const ende = [
       starteStandtakt(),
-      beiAenderung(ladeDetailNach),
+      beiAenderung(() => void ladeDetailNach()),
       wennEineGeht(schliesse),
       starteGastgeber(),
     ];

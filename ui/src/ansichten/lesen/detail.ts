@@ -2,8 +2,9 @@
 
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { speicher } from "../../grund/speicher";
+import { behalte, speicher } from "../../grund/speicher";
 import type { NachrichtVoll } from "../../typen";
+import { findeOrdner } from "../../zustand/postfach";
 
 interface Detail {
   id: string;
@@ -26,8 +27,9 @@ let nachgeladen = false;
 async function lade(id: string, konto: string): Promise<NachrichtVoll | null> {
   const meiner = ++lauf;
   try {
-    const wert = await befehle.message({ id, konto });
+    const neu = await befehle.message({ id, konto });
     if (meiner !== lauf) return null;
+    const wert = neu && behalte(detail.lies().wert ?? undefined, neu);
     // It has another id when it was filed meanwhile.
     detail.setze({ id: wert?.id ?? id, konto, wert, fehler: null });
     return wert;
@@ -69,10 +71,19 @@ function unvollstaendig(n: NachrichtVoll): boolean {
 /**
  * The program fetches an incomplete message again by itself and then reports a change.
  * Each reading can start another fetch, so this reloads a message once only.
+ * A draft may have been written on or sent since, and whoever goes on with it must not see the old one: `folge`
+ * hears of the newest version, or null when there is none any more.
  */
-export function ladeDetailNach(): void {
+export async function ladeDetailNach(folge?: (neu: { id: string; konto: string } | null) => void): Promise<void> {
   const { id, konto, wert, veraltet } = detail.lies();
-  if (!wert || veraltet || nachgeladen || !unvollstaendig(wert)) return;
+  if (!wert || veraltet) return;
+  const entwurf = findeOrdner(konto, wert.folder)?.role === "drafts";
+  if (!entwurf && (nachgeladen || !unvollstaendig(wert))) return;
   nachgeladen = true;
-  void lade(id, konto);
+  const meiner = lauf + 1;
+  await lade(id, konto);
+  const da = detail.lies();
+  if (meiner !== lauf || !entwurf || da.fehler) return;
+  if (!da.wert) folge?.(null);
+  else if (da.id !== id) folge?.({ id: da.id, konto });
 }

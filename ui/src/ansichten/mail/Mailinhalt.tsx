@@ -41,7 +41,7 @@ export function Mailinhalt() {
   useEffect(() => {
     const lade = () => {
       void ladeListe();
-      ladeDetailNach();
+      void ladeDetailNach(offen.setze);
     };
     if (listeVeraltet()) lade();
     return beiAenderung(lade);

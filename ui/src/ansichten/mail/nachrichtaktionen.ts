@@ -21,11 +21,11 @@ export const nachgefragt = speicher<{ was: "verschieben" | "kategorien" | "regel
   null,
 );
 
-export function antworte(
+export async function antworte(
   post: { id: string; konto: string; subject: string },
   modus: "antwort" | "allen" | "weiterleiten" | "entwurf",
 ) {
-  const token = modus === "entwurf" && nimmAuf(post.id);
+  const token = modus === "entwurf" && (await nimmAuf(post).catch(() => undefined));
   if (token)
     return oeffneFenster("verfassen", post.subject, { token }).catch((e: unknown) =>
       melde(fehlertext(e), "fehler"),

@@ -74,6 +74,23 @@ async function ladeNachricht(id: string, konto: string): Promise<NachrichtVoll> 
   return n;
 }
 
+async function fuehreFort(e: Entwurf, konto: string): Promise<Entwurf> {
+  const { nachricht: n, stand } = await befehle.entwurf_oeffnen({ id: e.mailId, konto });
+  return {
+    ...e,
+    konto,
+    mailId: n.id,
+    mailKonto: konto,
+    mailStand: stand,
+    fertig: true,
+    an: n.anListe.map(alsEintrag).join(", "),
+    cc: n.ccListe.map(alsEintrag).join(", "),
+    bcc: n.bccListe.map(alsEintrag).join(", "),
+    betreff: n.subject,
+    html: inhalt(n),
+  };
+}
+
 /** Completes what the opener of the window has given; what it has given stays. */
 export async function vervollstaendige(
   e: Entwurf,
@@ -81,6 +98,7 @@ export async function vervollstaendige(
 ): Promise<Entwurf> {
   if (e.fertig) return e;
   const konto = e.konto || (await befehle.konto_aktuell()) || "";
+  if (e.modus === "entwurf" && e.mailId) return fuehreFort(e, konto);
   const [n, eigene, signaturen] = await Promise.all([
     e.mailId ? ladeNachricht(e.mailId, konto) : null,
     e.modus === "antwort" || e.modus === "allen" ? meineAdressen(konto) : [],
@@ -89,16 +107,6 @@ export async function vervollstaendige(
   // It has another id when it was filed meanwhile.
   const fertig = { ...e, konto, mailId: n?.id ?? "", mailKonto: konto, fertig: true };
 
-  if (e.modus === "entwurf" && n) {
-    return {
-      ...fertig,
-      an: n.anListe.map(alsEintrag).join(", "),
-      cc: n.ccListe.map(alsEintrag).join(", "),
-      bcc: n.bccListe.map(alsEintrag).join(", "),
-      betreff: n.subject,
-      html: inhalt(n),
-    };
-  }
   if (n && e.modus === "weiterleiten") fertig.betreff = mitKuerzel("WG", n.subject);
   if (n && (e.modus === "antwort" || e.modus === "allen")) {
     const { an, cc } = empfaengerFuer(n, e.modus, eigene);

@@ -2,7 +2,7 @@
 
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import type { Antwortart, Entwurf } from "../../typen";
+import type { Antwortart, Entwurf, Sendung } from "../../typen";
 
 export function bezug(e: Entwurf): { id: string; konto: string } | null {
   return e.mailId ? { id: e.mailId, konto: e.mailKonto ?? e.konto } : null;
@@ -14,30 +14,56 @@ const VERMERK: Partial<Record<Entwurf["modus"], Antwortart>> = {
   weiterleiten: "weitergeleitet",
 };
 
-/** Answers what went wrong. That must not look like a failure of sending. */
+/** Notes with a message that it was answered. Answers what went wrong: that must not look like a failure of sending. */
 export async function vermerke(e: Entwurf, weg: "senden" | "entwurf"): Promise<string | null> {
   const worauf = bezug(e);
-  if (!worauf) return null;
+  const art = VERMERK[e.modus];
+  if (!worauf || !art || weg !== "senden") return null;
   try {
-    const art = VERMERK[e.modus];
-    if (e.modus === "entwurf") await befehle.loeschen(worauf);
-    else if (art && weg === "senden") await befehle.beantwortet({ ...worauf, art });
+    await befehle.beantwortet({ ...worauf, art });
     return null;
   } catch (grund) {
     return fehlertext(grund);
   }
 }
 
-/** For a letter that was sent just before the program was killed: its draft would look unsent, and go out again. */
+/** For a letter that was sent just before the program was killed. */
 export async function vermerkeNach(e: Entwurf): Promise<void> {
   const worauf = bezug(e);
-  if (worauf && e.modus === "entwurf") {
+  // The program takes the draft away by itself. Earlier versions left that to the window.
+  if (worauf && e.modus === "entwurf" && e.mailStand === undefined) {
     const [n, ordner] = await Promise.all([
       befehle.message(worauf),
       befehle.folders({ konto: worauf.konto }),
     ]);
     // It may have been deleted before.
-    if (ordner.find((o) => o.id === n?.folder)?.role !== "drafts") return;
+    if (n?.id === worauf.id && ordner.find((o) => o.id === n.folder)?.role === "drafts")
+      await befehle.loeschen(worauf);
   }
   await vermerke(e, "senden");
+}
+
+/** The draft whose place the letter takes. */
+export function vorgaenger(e: Entwurf): Sendung["ersetzt"] {
+  const worauf = e.modus === "entwurf" ? bezug(e) : null;
+  return worauf && { ...worauf, stand: e.mailStand ?? "" };
+}
+
+/**
+ * What another device has done to the continued draft since it was opened, as a sentence; null when nothing.
+ * `fort`: it may have been sent from there.
+ */
+export async function anderswo(e: Entwurf): Promise<{ text: string; fort: boolean } | null> {
+  const da = vorgaenger(e);
+  if (!da) return null;
+  try {
+    const { stand } = await befehle.entwurf_oeffnen({ id: da.id, konto: da.konto });
+    if (!da.stand || !stand || stand === da.stand) return null;
+    return {
+      text: "Der Entwurf wurde inzwischen auch woanders geändert. Die andere Fassung steht weiter bei den Entwürfen.",
+      fort: false,
+    };
+  } catch (grund) {
+    return { text: fehlertext(grund), fort: true };
+  }
 }

@@ -3,7 +3,7 @@ import { befehle } from "../../befehle";
 import type { Briefstand } from "./useBriefstand";
 import { gibFrei } from "./dateien";
 import { alleEmpfaenger } from "./Empfaengerfeld";
-import { frageNachBetreff, schliesse, verschicke, verwirf, type Versandweg } from "./verschicken";
+import { achteAufAndere, frageNachBetreff, schliesse, verschicke, verwirf, type Versandweg } from "./verschicken";
 
 export const UNVOLLSTAENDIG = "Die Anhänge sind noch nicht vollständig.";
 
@@ -54,6 +54,8 @@ export function useVersand(token: string, brief: Briefstand, { marke, sendbar }:
     setLage({ laeuft: weg, fort: null, fehler: null });
     // That it goes out shows first, whatever takes a moment afterwards.
     await new Promise((weiter) => setTimeout(weiter, MALZEIT));
+    if (!(await achteAufAndere(brief.stand(), weg)))
+      return setLage({ laeuft: null, fort: null, fehler: null });
     const fehler = await verschicke(
       {
         token,

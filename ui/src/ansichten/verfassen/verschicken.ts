@@ -5,7 +5,7 @@ import { frage } from "../../teile/Dialog";
 import { mailtext } from "../../teile/schreiben/ausgabe";
 import type { Entwurf, Sendung } from "../../typen";
 import { meldeAnderenFenstern } from "../../zustand/takte";
-import { vermerke } from "./bezug";
+import { anderswo, vermerke, vorgaenger } from "./bezug";
 import { IM_POSTAUSGANG, sageImHauptfenster, vergissStand } from "./zwischenstand";
 
 export type Versandweg = "senden" | "entwurf";
@@ -30,6 +30,16 @@ export async function frageNachBetreff(): Promise<boolean> {
   return antwort === "ja";
 }
 
+/** What other devices did to the continued draft meanwhile. False when the user goes back to it. */
+export async function achteAufAndere(e: Entwurf, weg: Versandweg): Promise<boolean> {
+  const neues = await anderswo(e);
+  if (!neues) return true;
+  if (weg === "senden" && neues.fort)
+    return (await frage({ titel: "Trotzdem senden?", text: neues.text, ja: "Senden", nein: "Zurück" })) === "ja";
+  sageImHauptfenster(neues.text);
+  return true;
+}
+
 /** Queues the message or saves it as a draft. Answers the reason when it was refused. */
 export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string | null> {
   const e = f.entwurf;
@@ -41,6 +51,7 @@ export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string |
     kennung: f.token,
     konto: e.konto,
     uebernahme: e.uebernahme ?? null,
+    ersetzt: vorgaenger(e),
   };
   try {
     await (weg === "senden" ? befehle.senden(sendung) : befehle.entwurf_speichern(sendung));

@@ -1,5 +1,6 @@
 // Texts that are being written lie in the page storage, so that closing a window loses nothing.
 
+import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite, vergissSeite } from "../../grund/seitenspeicher";
 import type { Entwurf } from "../../typen";
 
@@ -25,10 +26,13 @@ const alleTokens = () =>
     .map((s) => s.slice(`qd.${VOR}`.length));
 
 /** A draft that somebody already writes on goes on there. Answers its token; the main window still waits for it. */
-export function nimmAuf(mailId: string): string | undefined {
+export async function nimmAuf({ id, konto }: { id: string; konto: string }): Promise<string | undefined> {
   for (const token of alleTokens()) {
     const entwurf = liesStand(token);
-    if (entwurf?.modus !== "entwurf" || entwurf.mailId !== mailId) continue;
+    if (entwurf?.modus !== "entwurf") continue;
+    // It gets another id when it is filed, and when the provider has taken it.
+    const heute = entwurf.mailId === id || (await befehle.message({ id: entwurf.mailId, konto }))?.id === id;
+    if (!heute) continue;
     if (!entwurf.beruehrt) merkeStand(token, { ...entwurf, seit: Date.now() });
     return token;
   }

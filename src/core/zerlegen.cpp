@@ -1,11 +1,9 @@
-#include "graph/zerlegen.h"
+#include "core/zerlegen.h"
 
 #include "base/unicode.h"
 #include "core/mimekopf.h"
 
-namespace tamrek_graph {
-
-using namespace tamrek_core;
+namespace tamrek_core {
 
 namespace {
 
@@ -63,4 +61,4 @@ Zerlegt zerlegen(std::string_view mime) {
   return ergebnis;
 }
 
-}  // namespace tamrek_graph
+}  // namespace tamrek_core

@@ -4,8 +4,9 @@
 #include <string_view>
 #include <vector>
 
-// Outgoing mail that is too large for one request goes up in pieces.
-namespace tamrek_graph {
+// The files of outgoing mail: what is too large for one request goes up in pieces, and the files of a draft
+// that only this computer has can be opened.
+namespace tamrek_core {
 
 struct Datei {
   std::string name, art;
@@ -20,4 +21,4 @@ struct Zerlegt {
 // For mail as the outbox keeps it, see core/mimekopf.h.
 Zerlegt zerlegen(std::string_view mime);
 
-}  // namespace tamrek_graph
+}  // namespace tamrek_core

@@ -1,0 +1,114 @@
+#include "app/entwurf.h"
+
+#include <algorithm>
+
+#include "app/leser/texte.h"
+#include "base/bytes.h"
+#include "base/try.h"
+#include "core/auftrag.h"
+#include "core/entwurf.h"
+#include "core/zerlegen.h"
+
+namespace tamrek_app {
+
+using namespace tamrek_core;
+using tamrek_store::Store;
+
+namespace {
+
+std::vector<Address> adressen(const std::vector<std::string>& eintraege) {
+  std::vector<Address> liste;
+  for (const std::string& eintrag : eintraege)
+    if (std::string adresse = blanke_adresse(eintrag); !adresse.empty())
+      liste.push_back({std::move(adresse), name_vor_adresse(eintrag)});
+  return liste;
+}
+
+std::string stand_von(const tamrek_store::MessageRow& zeile, tamrek_store::Empfaenger empfaenger) {
+  Message entwurf;
+  entwurf.subject = zeile.subject;
+  entwurf.to = std::move(empfaenger.to);
+  entwurf.cc = std::move(empfaenger.cc);
+  entwurf.bcc = std::move(empfaenger.bcc);
+  entwurf.body_text = zeile.body_text;
+  entwurf.body_html = zeile.body_html;
+  return entwurfsstand(entwurf);
+}
+
+}  // namespace
+
+std::string dateikennung(std::string_view name) {
+  return "datei " + std::string(name);
+}
+
+ApiResult<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::string& konto,
+                                                       const std::string& marke, const NeueSendung& sendung,
+                                                       std::string text, int64_t now) {
+  const auto alle = TRY(store.folders(konto));
+  const auto ordner = std::ranges::find(alle, FolderRole::drafts, &Folder::role);
+  if (ordner == alle.end()) return std::nullopt;
+  Message entwurf{.id = marke,
+                  .account = konto,
+                  .folder = ordner->id,
+                  .thread = {},
+                  .from = {konto, std::nullopt},
+                  .to = adressen(sendung.an),
+                  .cc = adressen(sendung.cc),
+                  .bcc = adressen(sendung.bcc),
+                  .subject = sendung.betreff,
+                  .body_text = std::move(text),
+                  .body_html = sendung.html,
+                  .received_at = now,
+                  .is_read = true,
+                  .has_attachments = !sendung.anhaenge.empty(),
+                  .kategorien = {},
+                  .attachments = {},
+                  .extensions = {},
+                  .anlass = {}};
+  for (const mime::NeuerAnhang& anhang : sendung.anhaenge)
+    entwurf.attachments.push_back({dateikennung(anhang.name), anhang.name, anhang.art, anhang.daten.size()});
+  return entwurf;
+}
+
+ApiResult<std::optional<AnhangInhalt>> datei_des_entwurfs(Store& store, std::string_view marke,
+                                                          std::string_view kennung) {
+  const auto inhalt = TRY(store.outbox_inhalt(marke));
+  const auto auftrag = inhalt ? mutation_from_json(*inhalt) : std::unexpected(std::string());
+  const auto* entwurf = auftrag ? std::get_if<SaveDraft>(&*auftrag) : nullptr;
+  if (!entwurf) return std::nullopt;
+  for (const Datei& datei : zerlegen(entwurf->raw_mime).dateien)
+    if (datei.kennung.empty() && dateikennung(datei.name) == kennung)
+      if (auto bytes = base::base64_decode_lenient(datei.base64))
+        return AnhangInhalt{datei.art, std::move(*bytes)};
+  return std::nullopt;
+}
+
+ApiResult<std::string> heutiger_stand(Store& store, std::string_view konto, std::string_view id) {
+  const auto zeile = Store::nur_hier(id) ? std::nullopt : TRY(store.message_row(konto, id));
+  return zeile ? stand_von(*zeile, TRY(store.empfaenger_von(konto, id))) : "";
+}
+
+ApiResult<void> noch_gueltig(Store& store, const Vorgaenger& entwurf) {
+  auto nach = TRY(store.ersetzt_durch(entwurf.konto, entwurf.id));
+  if (!nach)
+    nach = TRY(store.ersetzt_durch(entwurf.konto, TRY(store.heutige_kennung(entwurf.konto, entwurf.id))));
+  if (!nach) return {};
+  return std::unexpected(ApiError::ungueltig(
+      Store::nur_hier(*nach)
+          ? "Von diesem Entwurf gibt es schon eine neuere Fassung. Sie steht bei den Entwürfen."
+          : "Dieser Entwurf ist schon gesendet."));
+}
+
+tamrek_store::Result<void> ersetzen(Store& store, const Vorgaenger& entwurf, std::string_view marke,
+                                    int64_t now) {
+  const ItemId heute = TRY(store.heutige_kennung(entwurf.konto, entwurf.id));
+  const auto zeile = TRY(store.message_row(entwurf.konto, heute));
+  if (zeile && !entwurf.stand.empty() &&
+      stand_von(*zeile, TRY(store.empfaenger_von(entwurf.konto, heute))) != entwurf.stand)
+    return {};
+  return store.entwurf_ersetzen(entwurf.konto, heute, marke,
+                                mutation_json(DropDraft{heute, Store::nur_hier(heute) ? "" : entwurf.stand}),
+                                now);
+}
+
+}  // namespace tamrek_app
