@@ -405,8 +405,9 @@ struct Unfaelle : testing::Test {
           EXPECT_EQ(unterschied(stand(*lage), danach), "");
         }
         lage->abgleichen();
-        if (nochmal || lage->dort() != vorher)
+        if (nochmal || lage->dort() != vorher) {
           EXPECT_EQ(unterschied(stand(*lage), danach), "") << "after a sync";
+        }
         ++laeufe;
       }
       if (testing::Test::HasFailure()) return;  // the first one tells enough

@@ -25,9 +25,12 @@ struct Bestand {
 };
 constexpr const char* vom_server = "Alles andere kommt neu vom Server.";
 const Bestand postfaecher{
-    "Die Datenbank", "Konten, Einstellungen, Ungesendetes, Notizen und Aufgaben",
-    vom_server,      "tamrek.db",
-    "index",         "Bitte die Konten neu verbinden; was auf dem Server liegt, kommt dann wieder."};
+    "Die Datenbank",
+    "Konten, Einstellungen, Ungesendetes, Notizen und Aufgaben",
+    vom_server,
+    "tamrek.db",
+    "index",
+    "Bitte verbinde deine Postfächer neu; was beim Anbieter liegt, kommt dann von selbst wieder."};
 const Bestand assistent{"Die Datenbank des Assistenten",
                         "Gespräche, Regeln und Gedächtnis",
                         "",
