@@ -124,7 +124,9 @@ test("the form for an appointment keeps its days and its rhythm, and is not lost
   await knopf("Weiter bearbeiten").click();
   await seite.mouse.click(5, 5);
   await knopf("Weiter bearbeiten").click();
+  await p.behalten("Messebau");
   await seite.reload(); // as by an update
+  await knopf("Weiterschreiben").click();
   assert.equal(await lies("Titel"), "Messebau");
   assert.equal(await lies("Ende, Tag"), letzter);
   await formular.getByText("Jede 2. Woche").waitFor();
@@ -143,9 +145,12 @@ test("a contact that is being written outlives the page, and is gone when it was
   await seite.keyboard.press("Control+n");
   const name = seite.getByLabel("Name", { exact: true });
   await name.fill("Frau Halb");
+  await p.behalten("Frau Halb");
   await seite.reload();
   assert.equal(await name.inputValue(), "Frau Halb");
   await knopf("Abbrechen").click();
+  await knopf("Verwerfen").click();
+  await p.behalten("Frau Halb", false);
   await seite.reload();
   await seite.getByText("Alle Kontakte").first().waitFor();
   assert.equal(await name.count(), 0);
@@ -163,7 +168,7 @@ test("half-written settings are still there after a look at another page, and af
   await seite.getByRole("textbox", { name: "Signatur", exact: true }).click();
   await seite.keyboard.type("Viele Grüße aus Husum");
   await blatt("Abwesenheit");
-  await bis(() => seite.evaluate(() => Object.values(localStorage).some((wert) => wert.includes("aus Husum"))));
+  await p.behalten("aus Husum");
   await seite.reload();
   await ansicht("Einstellungen");
   await blatt("Abwesenheit");
@@ -173,6 +178,36 @@ test("half-written settings are still there after a look at another page, and af
   await ansicht("Kalender");
   await ansicht("Einstellungen");
   await seite.getByText("Viele Grüße aus Husum").waitFor();
+});
+
+test("what an earlier version has kept in the pages is there after the update", async () => {
+  await seite.evaluate(() => {
+    const merke = (name, wert) => localStorage.setItem(`qd.${name}`, JSON.stringify(wert));
+    const wann = { beginnMs: Date.now(), endeMs: Date.now() + 3_600_000, ganztaegig: false };
+    const termin = { konto: "", ort: "", nachricht: "", teilnehmer: [], regel: null, ...wann };
+    const brief = { an: "", cc: "", bcc: "", html: "<p>x</p>", mailId: "", konto: "", modus: "neu", seit: 1 };
+    const anschrift = { art: "geschaeftlich", strasse: "", plz: "", ort: "", region: "", land: "" };
+    const kontakt = { name: "", firma: "", adressen: [""], telefone: [], anschrift };
+    const formular = { nummer: "c", kontakt: null, konto: "", ordner: "", anfang: kontakt };
+    const notiz = { konto: "", id: null, ordner: "", nurLokal: true, html: "<p>Zeile</p>", basis: null, seit: 1 };
+    merke("fensterdraft.a", { ...brief, betreff: "Alter Brief", fertig: true, beruehrt: true });
+    merke("vorhaben.termin.b", { alt: null, ganz: false, eingabe: { ...termin, nummer: "b", titel: "Alter Termin" } });
+    merke("formular.kontakt", { ...formular, angaben: { ...kontakt, name: "Alter Kontakt" } });
+    merke("unfertig.rueckmeldung", { text: "Alte Meldung" });
+    merke("notiz.d", { ...notiz, schluessel: "d", titel: "Alte Notiz" });
+  });
+  await ansicht("E-Mail");
+  await seite.reload();
+  await knopf("Zeigen").click();
+  for (const text of ["Alter Brief", "Alter Termin", "Alter Kontakt", "Rückmeldung"]) {
+    const zeile = seite.locator(".qd-hinweise > *", { hasText: text });
+    await knopf("Verwerfen", zeile).click();
+    await knopf("Verwerfen", seite.getByRole("dialog")).click();
+    await zeile.waitFor({ state: "detached" });
+  }
+  await bis(async () => JSON.stringify(await p.rufe("notizen")).includes("Alte Notiz"));
+  assert.equal(await seite.evaluate(() => Object.values(localStorage).join().match(/Alte/g)), null);
+  await ansicht("Einstellungen");
 });
 
 test("a shorter retention asks with the number before it deletes anything here", async () => {

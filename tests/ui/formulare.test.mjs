@@ -42,13 +42,13 @@ const anlagen = async (worte) =>
   ).length;
 const langsam = (kind) =>
   p.steuere("faults", { kind, match: "CreateItem", duration_ms: 600_000 });
-const allesGesichert = () =>
-  seite.evaluate(
-    () =>
-      !Object.keys(localStorage).some((schluessel) =>
-        schluessel.startsWith("qd.vorhaben."),
-      ),
+const allesGesichert = async () =>
+  (await p.rufe("angefangenes", { anfang: "" })).every(
+    ({ name }) => !/^(termin|aufgabe)\//.test(name),
   );
+/** What the main window offers to go on with. */
+const angebot = (text) =>
+  seite.locator(".qd-hinweise > *", { hasText: text });
 const TAG = 86_400_000;
 const termine = async (titel) =>
   (
@@ -118,15 +118,11 @@ test("an appointment written beside a message goes on in the main window when it
       .getByRole("menuitem", { name: "Termin daraus machen" })
       .click();
     await terminformular(fenster).getByLabel("Titel").fill(titel);
-    await bis(() =>
-      fenster.evaluate(
-        (t) => Object.values(localStorage).some((w) => w.includes(t)),
-        titel,
-      ),
-    );
-    assert.equal(await terminformular().count(), 0);
+    await p.behalten(titel);
+    assert.equal(await angebot(titel).count(), 0);
     if (titel === "Beim Absturz") await stuerzeAb();
     else await fenster.close();
+    await knopf("Weiterschreiben", angebot(titel)).click();
     assert.equal(
       await terminformular().getByLabel("Titel").inputValue(),
       titel,
@@ -166,6 +162,7 @@ test("a change of an appointment that was itself still being saved goes to that 
   await knopf("Speichern", aendern()).click();
   await aendern().waitFor({ state: "detached" });
   await stuerzeAb();
+  await knopf("Weiterschreiben", angebot("Große Runde")).click();
   assert.equal(
     await terminformular().getByLabel("Titel").inputValue(),
     "Große Runde",
@@ -214,12 +211,7 @@ test("a task that can't be saved after the kill either is offered until it is sa
   for (const wort of titel) {
     await zeile.fill(wort);
     await seite.keyboard.press("Enter");
-    await bis(() =>
-      seite.evaluate(
-        (w) => Object.values(localStorage).some((da) => da.includes(w)),
-        wort,
-      ),
-    );
+    await p.behalten(wort);
   }
   const meldung = (wort) =>
     seite.locator(".qd-meldung", {
@@ -277,6 +269,7 @@ test("the title of a task that is being written stands in its field again, as of
   await ansicht("Aufgaben");
   await seite.getByRole("option", { name: "Dach decken" }).click();
   await titel().fill("Dach erst im Mai");
+  await p.behalten("Dach erst im Mai");
   for (let mal = 0; mal < 2; ++mal) {
     await stuerzeAb();
     assert.equal(await titel().inputValue(), "Dach erst im Mai");
@@ -285,6 +278,7 @@ test("the title of a task that is being written stands in its field again, as of
   await titel().press("Enter");
   await bis(async () => (await da()) === "Dach erst im Mai");
   await titel().fill("Versehen");
+  await p.behalten("Versehen");
   await stuerzeAb();
   assert.equal(await titel().inputValue(), "Versehen");
   await titel().press("Escape");
@@ -301,16 +295,12 @@ test("a comment for the organiser of a meeting is there until it was sent", asyn
       .click();
     return seite.getByLabel("Kommentar an den Organisator");
   };
-  const behalten = () =>
-    seite.evaluate(() =>
-      Object.values(localStorage).some((wert) => wert.includes("Komme später")),
-    );
   await (await kommentar()).fill("Komme später");
-  await bis(behalten);
+  await p.behalten("Komme später");
   await stuerzeAb();
   assert.equal(await (await kommentar()).inputValue(), "Komme später");
   await knopf("Vorbehalt").click();
-  await bis(async () => !(await behalten()));
+  await p.behalten("Komme später", false);
 });
 
 test("an appointment that can't be saved after the kill either is there to be edited, as often as it takes", async () => {
@@ -328,6 +318,7 @@ test("an appointment that can't be saved after the kill either is there to be ed
   await stuerzeAb({ serverGehtWieder: false });
   await seite.getByText("„Abnahme“ ist nicht gespeichert.").waitFor();
   await stuerzeAb();
+  await knopf("Weiterschreiben", angebot("Abnahme")).click();
   assert.equal(
     await terminformular().getByLabel("Titel").inputValue(),
     "Abnahme",
@@ -346,25 +337,98 @@ test("a message that was sent just before the kill is not offered as an unsent o
   await brief.getByLabel("Betreff").fill("Schon fort");
   await brief.getByLabel("Text der Nachricht").click();
   await brief.keyboard.type("Hallo Eva");
-  const gemerkt = () =>
-    brief.evaluate(() =>
-      Object.entries(localStorage).find(([, wert]) =>
-        wert.includes("Hallo Eva"),
-      ),
-    );
-  const [schluessel, wert] = await bis(gemerkt);
+  await p.behalten("Hallo Eva");
+  const [blatt] = await p.rufe("angefangenes", { anfang: "brief/" });
   await brief.keyboard.press("Control+Enter");
   await bis(async () =>
     (await p.steuere("sent")).some((m) => m.subject === "Schon fort"),
   );
-  // As if the page's storage had not come to the disk in time.
-  await seite.evaluate(
-    ([k, w]) => localStorage.setItem(k, w),
-    [schluessel, wert],
-  );
+  // As if the program had been killed before it could forget the letter.
+  await p.rufe("angefangenes_merken", { ...blatt, seite: "", nummer: 1 });
   await stuerzeAb();
-  await bis(() =>
-    seite.evaluate((k) => localStorage.getItem(k) === null, schluessel),
-  );
+  await p.behalten("Hallo Eva", false);
   assert.equal(await seite.getByText("Nicht gesendeter Entwurf").count(), 0);
+});
+
+// Nobody pauses for the program. `oeffne` answers the page and the field that has the cursor.
+const FORMEN = {
+  "a letter": async () => {
+    await ansicht("E-Mail");
+    const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+    await brief.getByLabel("Text der Nachricht").click();
+    return brief;
+  },
+  "a note": async () => {
+    await ansicht("Notizen");
+    await seite.keyboard.press("Control+n");
+    await seite.getByLabel("Text der Notiz").click();
+    return seite;
+  },
+  "an appointment": async () => {
+    await ansicht("Kalender");
+    await seite.keyboard.press("Control+n");
+    await terminformular().getByLabel("Text", { exact: true }).click();
+    return seite;
+  },
+  "a contact": async () => {
+    await ansicht("Kontakte");
+    await seite.keyboard.press("Control+n");
+    await seite.getByLabel("Firma").click();
+    return seite;
+  },
+  "a signature": async () => {
+    await ansicht("Einstellungen");
+    await knopf("Signaturen").click();
+    await knopf("Neue Signatur").click();
+    await seite.getByRole("textbox", { name: "Signatur", exact: true }).click();
+    return seite;
+  },
+  "an absence": async () => {
+    await ansicht("Einstellungen");
+    await knopf("Abwesenheit").click();
+    await seite.getByLabel("Automatische Antwort").first().selectOption("An");
+    await seite.getByLabel("Antwort innerhalb der Firma").click();
+    return seite;
+  },
+};
+const TAKT = 40;
+for (const [was, oeffne] of Object.entries(FORMEN)) {
+  test(`a kill in the middle of typing costs ${was} a second at most`, async () => {
+    const blatt = await oeffne();
+    const marke = `Kill${Object.keys(FORMEN).indexOf(was)}x`;
+    let getippt = "";
+    let tippt = true;
+    const tippen = (async () => {
+      for (let i = 0; tippt; i = (i + 1) % 10) {
+        const taste = getippt.length < marke.length ? marke[getippt.length] : String(i);
+        await blatt.keyboard.type(taste);
+        getippt += taste;
+        await new Promise((weiter) => setTimeout(weiter, TAKT));
+      }
+    })().catch(() => undefined);
+    await bis(() => getippt.length > 2500 / TAKT);
+    const davor = getippt.length - 1000 / TAKT;
+    await stuerzeAb();
+    tippt = false;
+    await tippen;
+    const da = JSON.stringify(await p.rufe("angefangenes", { anfang: "" }));
+    const behalten = new RegExp(`${marke}\\d*`).exec(da)?.[0] ?? "";
+    assert.ok(behalten.length >= davor, `${behalten.length} of ${getippt.length} characters`);
+  });
+}
+
+test("one line offers all that was begun, and each is gone once it was thrown away", async () => {
+  const zeigen = seite.getByRole("button", { name: "Zeigen", exact: true });
+  await ansicht("E-Mail");
+  await zeigen.click();
+  for (const text of ["Entwurf: (ohne Betreff)", "Termin: (ohne Titel)", "Kontakt: (ohne Namen)"])
+    await angebot(text).waitFor();
+  for (let offen = 0; (offen = await knopf("Verwerfen").count()); ) {
+    await knopf("Verwerfen").first().click();
+    await seite.getByRole("dialog").getByRole("button", { name: "Verwerfen" }).click();
+    await bis(async () => (await knopf("Verwerfen").count()) < offen);
+  }
+  await stuerzeAb();
+  await seite.locator(".qd-zeile").first().waitFor();
+  assert.equal(await knopf("Weiterschreiben").count(), 0);
 });

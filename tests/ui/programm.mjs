@@ -159,6 +159,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       programm.schreibe({ id, ...zeile });
     });
 
+  const alles = async (cmd, args) => (await frage({ cmd, args })).ok;
+
   const browser = await chromium.launch({
     executablePath: execFileSync("sh", ["-c", "command -v chromium"], {
       encoding: "utf8",
@@ -215,6 +217,12 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
       return seite;
     },
     friere: (ms) => programm.friere(ms),
+    /** Until these words, typed in some window, are where a killed program leaves them; or until they are gone. */
+    behalten: (worte, da = true) =>
+      bis(
+        async () => JSON.stringify(await alles("angefangenes", { anfang: "" })).includes(worte) === da,
+        `${worte} ${da ? "kept" : "forgotten"}`,
+      ),
     /**
      * Ends the program with all its windows, as a power cut would, and starts it again on the same data. A page that
      * stayed would take the news from the one that stands in its window afterwards.

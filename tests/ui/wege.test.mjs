@@ -140,12 +140,7 @@ test("a new message goes out once, with its attachment and its picture", async (
   const zu = async () =>
     (await p.ereignisse()).some((e) => e.art === "fenster_zu");
   await bis(zu);
-  assert.equal(
-    await brief.evaluate(
-      () => Object.keys(localStorage).filter((k) => k.includes("draft")).length,
-    ),
-    0,
-  );
+  assert.deepEqual(await p.rufe("angefangenes", { anfang: "brief/" }), []);
   await brief.close();
 });
 
@@ -284,6 +279,39 @@ test("a draft is saved, found again, finished and gone", async () => {
   await ordner("Posteingang").click();
 });
 
+test("the reading pane goes on with the newest version of a draft, and with none that was sent", async () => {
+  const neu = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
+  await neu.getByLabel("An", { exact: true }).fill("eva@fremd.example");
+  await neu.getByLabel("Betreff").fill("Angebot Halle 3");
+  await neu.getByLabel("Betreff").press("Enter");
+  await neu.keyboard.type("Erste Fassung");
+  await neu.keyboard.press("Control+s");
+  await seite.getByText("Der Entwurf ist gespeichert.").last().waitFor();
+  await neu.close();
+
+  await ordner("Entwürfe").click();
+  await zeile("Angebot Halle 3").click();
+  const weiterschreiben = seite.getByRole("button", { name: "Weiterschreiben" });
+  const weiter = await p.neuesFenster(() => weiterschreiben.click());
+  await weiter.getByText("Erste Fassung").click();
+  await weiter.keyboard.press("Control+a");
+  await weiter.keyboard.type("Zweite Fassung");
+  await weiter.keyboard.press("Control+s");
+  await seite.frameLocator(".qd-lesen iframe").getByText("Zweite Fassung").waitFor();
+  await weiter.close();
+
+  const letztes = await p.neuesFenster(() => weiterschreiben.click());
+  await letztes.getByText("Zweite Fassung").waitFor();
+  await letztes.getByRole("button", { name: "Senden", exact: true }).click();
+  const [mail, ...weitere] = await gesendet("Angebot Halle 3");
+  assert.match(mail.mime, /Zweite Fassung/);
+  assert.equal(weitere.length, 0);
+  await weiterschreiben.waitFor({ state: "detached" });
+  await zeile("Angebot Halle 3").waitFor({ state: "detached" });
+  await letztes.close();
+  await ordner("Posteingang").click();
+});
+
 test("a forwarded message takes its attachments along", async () => {
   const mit = seite
     .locator(".qd-zeile", { has: seite.getByLabel("Mit Anhang") })
@@ -332,9 +360,7 @@ test("a text whose window was closed is offered again", async () => {
   assert.ok(await senden.isEnabled());
   await weiter.keyboard.press("Escape");
   await weiter.getByRole("button", { name: "Verwerfen", exact: true }).click();
-  await weiter.waitForFunction(
-    () => !Object.keys(localStorage).some((k) => k.includes("draft")),
-  );
+  await p.behalten("Halber Satz", false);
   await weiter.close();
 });
 

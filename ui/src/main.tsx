@@ -5,6 +5,7 @@ import { Betrachterplatz } from "./ansichten/betrachter/Betrachterplatz";
 import { Dateifragen } from "./ansichten/dateien/waehlen";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
+import { holeFrueheres } from "./grund/angefangenes";
 import { oeffneLink } from "./grund/fenster";
 import { nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
@@ -50,11 +51,15 @@ function zeichne(inhalt: ReactNode) {
   );
 }
 
+/** What was typed before stands in its fields at once. Nobody waits long for that: it comes into them later, too. */
+const zeigtGetipptes = () =>
+  Promise.race([holeFrueheres(), new Promise((weiter) => setTimeout(weiter, 200))]);
+
 async function zeige() {
   const art = new URLSearchParams(location.search).get("fenster") ?? "";
   const eigenes = Object.hasOwn(FENSTER, art) ? FENSTER[art] : undefined;
   // What React itself waits for, it shows 300 ms later at the earliest.
-  const Ansicht = await eigenes?.();
+  const [Ansicht] = await Promise.all([eigenes?.(), zeigtGetipptes()]);
   zeichne(
     Ansicht ? (
       <main key={art} className="qd-fenster">

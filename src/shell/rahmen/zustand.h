@@ -44,6 +44,7 @@ namespace werkzeuge {
 class Rueckfragen;  // shell/werkzeuge/rueckfragen.h
 }
 class Anbieter;        // shell/konten/anbieter.h
+class Angefangenes;    // shell/eintraege/angefangenes.h
 class Anhangholungen;  // shell/dateien/anhangdateien.h
 class Hinweise;        // shell/rahmen/hinweise.h
 class Medienausgabe;   // shell/dateien/medien.h
@@ -76,6 +77,7 @@ struct AppState {
 
   // ---- subjects
   std::shared_ptr<Abgleichstand> abgleich;
+  std::shared_ptr<Angefangenes> angefangenes;
   std::shared_ptr<Anhangholungen> anhangholungen;
   std::shared_ptr<tamrek_app::Bearbeitungen> bearbeitungen;
   std::shared_ptr<const Editor> editor;

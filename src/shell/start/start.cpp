@@ -26,6 +26,7 @@
 #include "shell/dateien/anhangdateien.h"
 #include "shell/dateien/editor.h"
 #include "shell/dateien/medien.h"
+#include "shell/eintraege/angefangenes.h"
 #include "shell/konten/alleinrecht.h"
 #include "shell/konten/kern.h"
 #include "shell/konten/kontenstand.h"
@@ -140,6 +141,7 @@ void anmeldung_einrichten(AppState& state, const Optionen& optionen) {
 
 void zustand_anlegen(AppState& state, const Optionen& optionen) {
   state.abgleich = std::make_shared<Abgleichstand>();
+  state.angefangenes = std::make_shared<Angefangenes>(state.datenverzeichnis / "angefangen", *state.pool);
   state.anhangholungen = std::make_shared<Anhangholungen>();
   state.hinweise = std::make_shared<Hinweise>([&state] { state.neuigkeiten->melden(Neuigkeit::hinweise); });
   state.konten = std::make_shared<Kontenstand>();
@@ -186,6 +188,7 @@ void faeden_beenden(AppState& state, int status) {
   state.mcp->beenden();  // or an open question of an agent would keep a thread waiting
   base::shut_down();
   const auto uebrige = state.pool->finish(std::chrono::seconds(10));
+  state.angefangenes->schreiben();
   if (uebrige.empty()) {
     state.mcp.reset();  // its connections have threads of their own
     return;

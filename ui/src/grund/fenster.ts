@@ -2,8 +2,8 @@ import { fehlertext } from "../aufruf";
 import { befehle } from "../befehle";
 import { melde } from "../teile/Meldungen";
 import type { Entwurf } from "../typen";
+import { merke } from "./angefangenes";
 import { absatzHtml } from "./text";
-import { merkeSeite, vergissSeite } from "./seitenspeicher";
 import { tippeVor } from "./vortippen";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
@@ -46,18 +46,14 @@ export async function verfasse(angaben: Partial<Entwurf>): Promise<boolean> {
     ...angaben,
   };
   const token = crypto.randomUUID();
-  const schluessel = `fensterdraft.${token}`;
-  if (!merkeSeite(schluessel, entwurf)) {
-    melde("Die Nachricht ist zu groß, um sie in ein eigenes Fenster zu übergeben.", "fehler");
-    return false;
-  }
   const dochNicht = tippeVor(token);
   try {
+    await merke(`brief/${token}`, entwurf);
     await oeffneFenster("verfassen", entwurf.betreff || "Neue Nachricht", { token });
     return true;
   } catch (e) {
     dochNicht();
-    vergissSeite(schluessel);
+    void merke(`brief/${token}`, null);
     melde(fehlertext(e), "fehler");
     return false;
   }

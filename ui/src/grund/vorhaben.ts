@@ -1,67 +1,94 @@
-// What a user has written and the program doesn't have yet, any number of it and from any window. It lies in the page
-// storage until it is saved or given up; what a closed window or a killed program has left, the main window goes on
-// with. The one form that a view has open is simpler: `formularplatz`.
+// What can be under way several times and in any window: letters, appointments, tasks. The window that has one holds
+// its lock; what a closed window or a killed program leaves behind, the main window takes over.
 
-import { liesSeite, merkeSeite, vergissSeite } from "./seitenspeicher";
+import { alle, liesEines, merke, merkeBald } from "./angefangenes";
 
-interface Platz<T> {
-  stand: T | null;
-  /** No other window has it. */
-  meiner: boolean;
-  gibFrei: () => void;
+interface Botschaft<T> {
+  nummer: string;
+  /** The window has it, and does not only want it. Whoever waits for it then comes after that window. */
+  hier: boolean;
+  stand?: T;
 }
 
 export function vorhaben<T>(art: string) {
-  const vor = `vorhaben.${art}.`;
-  const plaetze = new Map<string, Platz<T>>();
+  const name = (nummer: string) => `${art}/${nummer}`;
+  const kanal = new BroadcastChannel(`qd.${art}`);
+  /** What this window has, and how to let go of it. */
+  const meine = new Map<string, () => void>();
+  /** What it says in this window. */
+  const hiesige = new Map<string, () => T>();
 
-  /** Takes the place as soon as no other window has it, and keeps it until it is free or this one closes. */
-  const belege = (nummer: string, stand: T | null, dann: (platz: Platz<T>) => void) => {
-    const platz: Platz<T> = { stand, meiner: false, gibFrei: () => undefined };
-    const frei = new Promise<void>((los) => (platz.gibFrei = los));
-    plaetze.set(nummer, platz);
+  /** Takes it as soon as no other window has it, and keeps it until it is let go or this window closes. */
+  const belege = (nummer: string, dann?: () => void) => {
+    let gibFrei = () => {};
+    const frei = new Promise<void>((los) => (gibFrei = los));
+    meine.set(nummer, gibFrei);
     const beginne = () => {
-      platz.meiner = true;
-      if (plaetze.get(nummer) === platz) dann(platz);
+      if (meine.get(nummer) === gibFrei) dann?.();
       return frei;
     };
-    if (navigator.locks) void navigator.locks.request(`qd.${vor}${nummer}`, beginne);
+    if (navigator.locks) void navigator.locks.request(`qd.${name(nummer)}`, beginne);
     else void beginne();
   };
-
-  const vergiss = (nummer: string) => {
-    const platz = plaetze.get(nummer);
-    if (!platz) return;
-    plaetze.delete(nummer);
-    if (platz.meiner) vergissSeite(vor + nummer);
-    platz.gibFrei();
+  const lass = (nummer: string) => {
+    meine.get(nummer)?.();
+    meine.delete(nummer);
   };
+  const nimm = (nummer: string) => {
+    if (meine.has(nummer)) return;
+    const sage = (hier: boolean) => kanal.postMessage({ nummer, hier } satisfies Botschaft<T>);
+    belege(nummer, () => sage(true));
+    sage(false);
+  };
+  // What a closing window tells the program may come too late or never: the main window says it once more.
+  addEventListener("beforeunload", () => {
+    for (const [nummer, stand] of hiesige)
+      kanal.postMessage({ nummer, hier: true, stand: stand() } satisfies Botschaft<T>);
+  });
 
   return {
-    /** `nummer` stays the same for as long as it is the same thing. Null when there is nothing to lose any more. */
-    sichere(nummer: string, stand: T | null): void {
-      if (!stand) return vergiss(nummer);
-      const platz = plaetze.get(nummer);
-      if (!platz) return belege(nummer, stand, (p) => merkeSeite(vor + nummer, p.stand));
-      platz.stand = stand;
-      if (platz.meiner) merkeSeite(vor + nummer, stand);
+    /** This window works on it from now on. `nummer` stays the same for as long as it is the same thing. */
+    nimm,
+    /** Another window may go on with it. */
+    lass,
+    lies: (nummer: string) => liesEines<T>(name(nummer)),
+    alle: () => alle<T>(art),
+    /** Keeps it at once. Null when there is nothing to lose any more. */
+    async sichere(nummer: string, stand: T | null): Promise<void> {
+      if (stand) {
+        nimm(nummer);
+        hiesige.set(nummer, () => stand);
+      } else hiesige.delete(nummer);
+      await merke(name(nummer), stand);
+      // Somebody may have typed in it meanwhile.
+      if (!hiesige.has(nummer)) lass(nummer);
     },
-    /** For the main window: hands over what an earlier run, or a window that closes, has left behind. */
-    uebernimm(tu: (stand: T) => void): () => void {
-      const warteAuf = (schluessel: string | null) => {
-        if (!schluessel?.startsWith(`qd.${vor}`)) return;
-        const nummer = schluessel.slice(`qd.${vor}`.length);
-        if (plaetze.has(nummer)) return;
-        belege(nummer, null, (platz) => {
-          platz.stand = liesSeite<T | null>(vor + nummer, null);
-          if (platz.stand) tu(platz.stand);
-          else vergiss(nummer);
+    /** The same for every key. */
+    sichereBald(nummer: string, stand: () => T): void {
+      nimm(nummer);
+      hiesige.set(nummer, stand);
+      merkeBald(name(nummer), stand);
+    },
+    /**
+     * For the main window: hands over what an earlier run, or a window that closes, has left behind. `doch`: another
+     * window goes on with it after all.
+     */
+    uebernimm(tu: (stand: T, nummer: string) => void, doch?: (nummer: string) => void): () => void {
+      const warteAuf = (nummer: string) =>
+        belege(nummer, () => {
+          void liesEines<T>(name(nummer)).then((stand) => (stand ? tu(stand, nummer) : lass(nummer)));
         });
+      const hoere = ({ data: { nummer, hier, stand } }: MessageEvent<Botschaft<T>>) => {
+        if (stand) void merke(name(nummer), stand);
+        lass(nummer);
+        doch?.(nummer);
+        if (hier) warteAuf(nummer);
       };
-      const hoere = (e: StorageEvent) => e.newValue !== null && warteAuf(e.key);
-      addEventListener("storage", hoere);
-      Object.keys(localStorage).forEach(warteAuf);
-      return () => removeEventListener("storage", hoere);
+      kanal.addEventListener("message", hoere);
+      void alle<T>(art).then((da) => {
+        for (const nummer of da.keys()) if (!meine.has(nummer)) warteAuf(nummer);
+      });
+      return () => kanal.removeEventListener("message", hoere);
     },
   };
 }

@@ -2,6 +2,7 @@
 
 import { fehlertext, fehltHier } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { frueheres, geladen, merke, merkeBald } from "../../grund/angefangenes";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
 import { beiNeuem } from "../../neues";
@@ -74,11 +75,15 @@ export function frageZu(mail: Mailbezug): void {
 
 // ---- texts that are being written, one for each conversation
 
-export const entwuerfe = speicher<Readonly<Record<string, string>>>(liesSeite("assistent.entwuerfe", {}));
+export const entwuerfe = speicher<Readonly<Record<string, string>>>({});
+const ENTWUERFE = "formular/chat";
+void geladen.then(() =>
+  entwuerfe.setze((jetzt) => ({ ...(frueheres.get("chat") as Record<string, string>), ...jetzt })),
+);
 
 export function schreibe(gespraech: number, text: string): void {
   entwuerfe.setze(({ [gespraech]: _, ...andere }) => (text ? { ...andere, [gespraech]: text } : andere));
-  merkeSeite("assistent.entwuerfe", entwuerfe.lies());
+  merkeBald(ENTWUERFE, entwuerfe.lies);
 }
 
 // ---- state
@@ -265,11 +270,11 @@ export async function sendeEntwurf(): Promise<void> {
   const text = entwuerfe.lies()[gespraech] ?? "";
   if (!text.trim() || zuLang(text)) return;
   const mail = bezug.lies();
-  // The page storage keeps the text until the program has it.
+  // It is kept until the program has taken it.
   entwuerfe.setze(({ [gespraech]: _, ...andere }) => andere);
   if (await sende(text, mail)) {
     bezug.setze((b) => (b === mail ? null : b));
-    merkeSeite("assistent.entwuerfe", entwuerfe.lies());
+    void merke(ENTWUERFE, entwuerfe.lies());
   } else {
     const neuer = entwuerfe.lies()[gespraech];
     schreibe(gespraech, neuer ? `${text}\n${neuer}` : text);

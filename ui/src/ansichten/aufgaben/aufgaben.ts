@@ -3,6 +3,7 @@ import { befehle } from "../../befehle";
 import type { Aktionen } from "../../grund/aktionen";
 import { oeffneNachricht } from "../../grund/fenster";
 import { TAG_MS } from "../../grund/zeit";
+import { geladen } from "../../grund/angefangenes";
 import { formularplatz } from "../../grund/formularplatz";
 import { vorhaben } from "../../grund/vorhaben";
 import { frage } from "../../teile/Dialog";
@@ -68,20 +69,20 @@ const unterwegs = vorhaben<Auftrag>("aufgabe");
 
 /** Saves what the user typed, and keeps it until there is an answer. */
 async function merke(auftrag: Auftrag): Promise<string> {
-  unterwegs.sichere(auftrag.formular, auftrag);
+  await unterwegs.sichere(auftrag.formular, auftrag);
   try {
     return await befehle.aufgabe_merken(auftrag);
   } finally {
-    unterwegs.sichere(auftrag.formular, null);
+    void unterwegs.sichere(auftrag.formular, null);
   }
 }
 
 /** Says that it isn't saved, and keeps it until the user has it saved after all or does without. */
 function bieteAn(auftrag: Auftrag, grund = ""): void {
-  unterwegs.sichere(auftrag.formular, auftrag);
+  void unterwegs.sichere(auftrag.formular, auftrag);
   melde(`„${auftrag.titel}“ ist nicht gespeichert. ${grund}`.trim(), "fehler", {
     tat: { text: "Noch einmal", tu: () => hole(auftrag) },
-    verzichte: () => unterwegs.sichere(auftrag.formular, null),
+    verzichte: () => void unterwegs.sichere(auftrag.formular, null),
   });
 }
 
@@ -125,7 +126,10 @@ export const zeile = formularplatz("aufgabe", leereZeile(), ({ titel }) => titel
 
 /** The title that is being written, and of which task. */
 export const titelzeile = formularplatz<{ aufgabe: string; text: string } | null>("titel", null, Boolean);
-aufgaben.wahl.setze(titelzeile.lies()?.aufgabe ?? null);
+void geladen.then(() => {
+  const schreibt = titelzeile.lies();
+  if (schreibt) aufgaben.wahl.setze(schreibt.aufgabe);
+});
 
 export async function lege(neu: NeueZeile, konto: string, ordner: string): Promise<void> {
   const { nummer, titel, faelligMs } = neu;

@@ -4,7 +4,7 @@ import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { absatzHtml, textAusHtml } from "../../grund/text";
-import { useUnfertig } from "../../grund/unfertig";
+import { useUnfertig } from "../../grund/formularplatz";
 import { mitternacht } from "../../grund/zeit";
 import { Auswahl, Textblock } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";

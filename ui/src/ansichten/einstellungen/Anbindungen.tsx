@@ -1,7 +1,8 @@
-import { useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { formularplatz } from "../../grund/formularplatz";
 import { useLaden } from "../../grund/laden";
+import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl } from "../../grund/text";
 import { frage } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
@@ -11,22 +12,31 @@ import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Verbindung } from "../../typenDienste";
 import { Abschnitt } from "./Abschnitt";
 import { neueVerbindung } from "./anbindungen/verbindung";
-import { Verbindungsformular } from "./anbindungen/Verbindungsformular";
+import { Verbindungsformular, type OffeneVerbindung } from "./anbindungen/Verbindungsformular";
 import "./Anbindungen.css";
+
+/** The one that is being edited. */
+const offene = formularplatz<OffeneVerbindung | null>(
+  "verbindung",
+  null,
+  (o) => o !== null && JSON.stringify(o.v) !== JSON.stringify(o.gespeichert),
+);
 
 /** Connections of the assistant to the systems of the user's company. */
 export function Anbindungen() {
   const stand = useLaden("anbindungen", () => befehle.anbindungen_stand());
-  const [offen, setOffen] = useState<Verbindung | null>(null);
+  const offen = useSpeicher(offene);
+  const setOffen = (v: Verbindung) => offene.setze({ v, gespeichert: v });
   const liste = stand.wert?.verbindungen ?? [];
 
   if (offen) {
     return (
       <Verbindungsformular
-        verbindung={offen}
+        offen={offen}
+        onOffen={(neu) => offene.setze((alt) => alt && neu(alt))}
         liste={liste}
         onGespeichert={async () => stand.neu()}
-        onSchliessen={() => setOffen(null)}
+        onSchliessen={() => offene.setze(null)}
       />
     );
   }

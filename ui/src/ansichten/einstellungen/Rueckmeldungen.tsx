@@ -3,7 +3,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { oeffneLink } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
-import { useUnfertig } from "../../grund/unfertig";
+import { useUnfertig } from "../../grund/formularplatz";
 import { Auswahl, Schalter, Textblock, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";

@@ -2,12 +2,12 @@ import type { Editor } from "@tiptap/react";
 import { lazy, Suspense, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { formularplatz } from "../../grund/formularplatz";
+import { formularplatz, leere, useUnfertig } from "../../grund/formularplatz";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
-import { useUnfertig, vergiss } from "../../grund/unfertig";
 import { frage } from "../../teile/Dialog";
 import { Auswahl, Schalter, Textfeld } from "../../teile/Feld";
+import { beiEsc, verlasseFormular } from "../../teile/formularende";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Gerippe, Leiste } from "../../teile/Zustand";
@@ -48,7 +48,7 @@ export function Signaturen() {
   const { wert, fehler, neu } = useLaden("signaturen", befehle.signaturen);
   const offen = useSpeicher(offene);
   const setOffen = (neu: Offen | null) => {
-    vergiss(FORMULAR);
+    leere(`felder ${FORMULAR}`);
     offene.setze(neu);
   };
 
@@ -136,7 +136,7 @@ function Formular({
   onSchliessen: () => void;
 }) {
   const konten = useSpeicher(postfaecher, (p) => p.konten) ?? [];
-  const { wert: s, aendere } = useUnfertig(FORMULAR, alt);
+  const { wert: s, offen, aendere } = useUnfertig(FORMULAR, alt);
   const [anfang] = useState(s.html);
   const [fehler, setFehler] = useState<string | null>(null);
   const editor = useRef<Editor | null>(null);
@@ -154,12 +154,16 @@ function Formular({
         name: s.name.trim(),
         html: editor.current ? baustein(editor.current) : s.html,
       });
+      return true;
     } catch (e) {
       setFehler(fehlertext(e));
+      return false;
     }
   };
+  const verlasse = () =>
+    verlasseFormular({ was: "Signatur", geaendert: offen, speichere, verwirf: onSchliessen });
   return (
-    <div className="qd-signaturformular">
+    <div className="qd-signaturformular" onKeyDown={beiEsc(verlasse)}>
       <div className="qd-eingabereihe">
         <Textfeld name="Name" autoFocus wert={s.name} onWert={(name) => aendere({ name })} />
         <Auswahl
@@ -190,7 +194,7 @@ function Formular({
       </Schalter>
       {fehler && <p className="qd-fehlertext">{fehler}</p>}
       <div className="qd-knopfreihe qd-formularfuss">
-        <Knopf onClick={onSchliessen}>Abbrechen</Knopf>
+        <Knopf onClick={verlasse}>Abbrechen</Knopf>
         <Knopf art="haupt" onClick={speichere}>
           Speichern
         </Knopf>

@@ -28,6 +28,7 @@ import { Ansichtsleiste } from "./Ansichtsleiste";
 import { Seitenspalte } from "./Seitenspalte";
 import { hueteEntwuerfe } from "./entwuerfe";
 import { hueteFassung } from "./fassung";
+import { vergissGesehene } from "./liegengeblieben";
 import { NeuAnmelden } from "../start/NeuAnmelden";
 import { Hinweisleiste } from "./Hinweisleiste";
 import { Kopf } from "./Kopf";
@@ -87,6 +88,7 @@ export function Hauptfenster() {
   useEffect(starteGastgeber, []);
   useEffect(ladeAnsichten, []);
   useEffect(hueteEntwuerfe, []);
+  useEffect(vergissGesehene, []);
   useEffect(hueteFassung, []);
   useEffect(hueteZettel, []);
   useEffect(hueteTermine, []);

@@ -4,6 +4,7 @@ import { mehrzahl } from "../../grund/text";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import { hinweise, schliesseHinweis, type Hinweis } from "../../zustand/hinweise";
+import { Angefangenes } from "./Angefangenes";
 
 export function Hinweisleiste() {
   const offene = useSpeicher(hinweise).filter((h) => !h.zu);
@@ -13,6 +14,7 @@ export function Hinweisleiste() {
   const rest = offene.length - HOECHSTENS + 1;
   return (
     <div className="qd-hinweise" role="status">
+      <Angefangenes />
       {(viele && !alle ? offene.slice(0, HOECHSTENS - 1) : offene).map((h) => (
         <Zeile key={h.quelle} h={h} />
       ))}

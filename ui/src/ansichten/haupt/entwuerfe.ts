@@ -1,16 +1,14 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { oeffneFenster } from "../../grund/fenster";
-import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
-import { hebeHinweisAuf, hinweisAus, hinweise } from "../../zustand/hinweise";
+import type { Entwurf } from "../../typen";
+import { biete, nimmZurueck } from "../../zustand/angebote";
 import { meldeAenderung } from "../../zustand/takte";
 import { vermerkeNach } from "../verfassen/bezug";
 import { gibFrei } from "../verfassen/dateien";
 import { ladePostausgang, postausgang } from "../postausgang/auftraege";
-import { findeVerwaiste, IM_POSTAUSGANG, vergissStand } from "../verfassen/zwischenstand";
-
-const QUELLE = "entwurf:";
+import { briefe, hoereFenster, IM_POSTAUSGANG } from "../verfassen/zwischenstand";
 
 /** Says where the message is, for as long as that is so. */
 async function begleite(): Promise<void> {
@@ -25,64 +23,46 @@ async function begleite(): Promise<void> {
   });
 }
 
-/** The program may have taken it, and been killed before its window could forget it. */
-const uebergeben = (token: string) => befehle.auftrag_stand({ marke: token }).catch(() => null);
+const schluessel = (token: string) => `brief/${token}`;
 
-/** Offers the texts whose window was closed before they were sent. */
-export function hueteEntwuerfe(): () => void {
-  let zuletzt: object;
-  return findeVerwaiste(
-    async (verwaist) => {
-      zuletzt = verwaist;
-      for (const { quelle } of hinweise.lies()) {
-        if (quelle.startsWith(QUELLE) && !verwaist.some((v) => QUELLE + v.token === quelle))
-          hebeHinweisAuf(quelle);
-      }
-      const auftraege = await Promise.all(verwaist.map((v) => uebergeben(v.token)));
-      if (zuletzt !== verwaist) return;
-      for (const [i, { token, entwurf }] of verwaist.entries()) {
-        if (auftraege[i]?.vorhanden) {
-          void (auftraege[i].gesendet ? vermerkeNach(entwurf) : Promise.resolve())
-            .catch(() => undefined)
-            .then(() => {
-              vergissStand(token);
-              meldeAenderung();
-            });
-          continue;
-        }
-        const titel = entwurf.betreff || "(ohne Betreff)";
-        hinweisAus(
-          QUELLE + token,
-          `Nicht gesendeter Entwurf: ${titel}`,
-          {
-            text: "Weiterschreiben",
-            tu: async () => {
-              try {
-                await oeffneFenster("verfassen", titel, { token });
-                hebeHinweisAuf(QUELLE + token);
-              } catch (e) {
-                melde(fehlertext(e), "fehler");
-              }
-            },
-          },
-          {
-            text: "Verwerfen",
-            tu: async () => {
-              const antwort = await frage({
-                titel: "Entwurf verwerfen?",
-                text: `„${titel}“ ist noch nicht gesendet und danach nicht mehr da.`,
-                ja: "Entwurf verwerfen",
-                gefahr: true,
-              });
-              if (antwort !== "ja") return;
-              vergissStand(token);
-              gibFrei(entwurf.anlagen);
-              hebeHinweisAuf(QUELLE + token);
-            },
-          },
-        );
-      }
+/** A window that was only just asked for hasn't come up yet. */
+const OEFFNUNGSZEIT = 60_000;
+
+async function bieteAn(entwurf: Entwurf, token: string): Promise<void> {
+  if (!entwurf.beruehrt && !token.startsWith("mcp-")) {
+    if (Date.now() - (entwurf.seit ?? 0) > OEFFNUNGSZEIT) void briefe.sichere(token, null);
+    else briefe.lass(token);
+    return;
+  }
+  // The program may have taken it, and been killed before its window could forget it.
+  const auftrag = await befehle.auftrag_stand({ marke: token }).catch(() => null);
+  if (auftrag?.vorhanden) {
+    if (auftrag.gesendet) await vermerkeNach(entwurf).catch(() => undefined);
+    await briefe.sichere(token, null);
+    return meldeAenderung();
+  }
+  const titel = entwurf.betreff || "(ohne Betreff)";
+  biete({
+    schluessel: schluessel(token),
+    text: `Nicht gesendeter Entwurf: ${titel}`,
+    weiter: () =>
+      oeffneFenster("verfassen", titel, { token }).catch((e: unknown) => melde(fehlertext(e), "fehler")),
+    verwirf: async () => {
+      nimmZurueck(schluessel(token));
+      await briefe.sichere(token, null);
+      gibFrei(entwurf.anlagen);
     },
-    (text) => void (text === IM_POSTAUSGANG ? begleite() : melde(text)),
-  );
+  });
+}
+
+/** Offers the letters whose window was closed before they were sent. */
+export function hueteEntwuerfe(): () => void {
+  const ende = [
+    briefe.uebernimm(
+      (entwurf, token) => void bieteAn(entwurf, token),
+      (token) => nimmZurueck(schluessel(token)),
+    ),
+    hoereFenster((text) => void (text === IM_POSTAUSGANG ? begleite() : melde(text))),
+  ];
+  return () => ende.forEach((e) => e());
 }

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { befehle } from "../../befehle";
+import { useUnfertig } from "../../grund/formularplatz";
 import { useLaden } from "../../grund/laden";
 import { klassen } from "../../grund/text";
 import { zeigeGanz } from "../../grund/zeigen";
@@ -29,7 +30,11 @@ export function Antworthilfe({ n, konto, vorschlag, onSchliessen }: Eigenschafte
       ? vorschlag.options.map((o) => ({ titel: o.title, text: o.effect }))
       : vorschlag.drafts.map((d) => ({ titel: d.title, text: d.preview }));
   const [gewaehlt, setGewaehlt] = useState<number | null>(null);
-  const [angaben, setAngaben] = useState("");
+  const {
+    wert: { angaben },
+    aendere,
+    verwirf,
+  } = useUnfertig(`antwortangaben ${konto}/${n.id}`, { angaben: "" });
   const [laenge, setLaenge] = useState<Laenge | null>(null);
   const { wert: uebliche } = useLaden("laenge", befehle.ki_laenge);
   const antwort = useFrage<Fertige>();
@@ -74,7 +79,7 @@ export function Antworthilfe({ n, konto, vorschlag, onSchliessen }: Eigenschafte
             name="Das soll noch hinein"
             rows={2}
             wert={angaben}
-            onWert={setAngaben}
+            onWert={(angaben) => aendere({ angaben })}
             placeholder="Was die andere Seite von dir wissen muss"
           />
           <Auswahl name="Länge" wert={laenge ?? uebliche ?? "mittel"} wahl={LAENGEN} onWert={setLaenge} />
@@ -90,7 +95,10 @@ export function Antworthilfe({ n, konto, vorschlag, onSchliessen }: Eigenschafte
           <p>{antwort.wert.text}</p>
           <Knopf
             art="haupt"
-            onClick={() => uebernimmAntwort(n, konto, antwort.wert!.subject, antwort.wert!.text)}
+            onClick={() => {
+              verwirf();
+              return uebernimmAntwort(n, konto, antwort.wert!.subject, antwort.wert!.text);
+            }}
           >
             In Antwort übernehmen
           </Knopf>

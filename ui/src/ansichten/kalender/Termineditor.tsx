@@ -2,8 +2,9 @@ import { useEffect, useRef, useState } from "react";
 import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { TAG_MS } from "../../grund/zeit";
-import { Dialog, frage } from "../../teile/Dialog";
+import { Dialog } from "../../teile/Dialog";
 import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
+import { verlasseFormular } from "../../teile/formularende";
 import { Knopf } from "../../teile/Knopf";
 import type { Adresse } from "../../typen";
 import { bleibendesKonto, postfaecher } from "../../zustand/postfach";
@@ -62,24 +63,14 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
 
   const schliesse = () => editor.setze(null);
   const verwirf = () => {
-    angefangene.sichere(eingabe.nummer, null);
+    void angefangene.sichere(eingabe.nummer, null);
     schliesse();
   };
   const jetzt = JSON.stringify([e, gefuegt(zeit), alleEmpfaenger(gaeste), regel]);
   const anfang = useRef(jetzt);
   const geaendert = jetzt !== anfang.current || !!ungesichert;
-  /** Esc and a click beside the form are quickly done, and a text is quickly lost. */
-  const verlasse = async () => {
-    if (!geaendert) return verwirf();
-    const antwort = await frage({
-      titel: alt ? "Änderungen verwerfen?" : "Termin verwerfen?",
-      text: `„${e.titel.trim() || "Neuer Termin"}“ ist noch nicht gespeichert.`,
-      ja: "Verwerfen",
-      nein: "Weiter bearbeiten",
-      gefahr: true,
-    });
-    if (antwort === "ja") verwirf();
-  };
+  const verlasse = () =>
+    verlasseFormular({ was: alt ? "Änderungen" : "Termin", geaendert, speichere, verwirf });
   const setze = (neu: Partial<Eingabe>) => setE((da) => ({ ...da, ...neu }));
   /** The end goes along with the beginning. */
   const beginne = (von: number, ab: number) => {
@@ -114,7 +105,8 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
       teilnehmer: alleEmpfaenger(gaeste),
       regel: regelText(),
     };
-    angefangene.sichere(eingabe.nummer, geaendert ? { alt, ganz, eingabe: bisher } : null);
+    if (geaendert) angefangene.sichereBald(eingabe.nummer, () => ({ alt, ganz, eingabe: bisher }));
+    else void angefangene.sichere(eingabe.nummer, null);
     // eslint-disable-next-line react-hooks/exhaustive-deps -- `jetzt` says all of it
   }, [jetzt]);
   const speichere = () => {
@@ -127,7 +119,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
         : falsch && `„${falsch}“ ist keine vollständige Adresse.`;
     if (klage) {
       setFehler(klage);
-      return;
+      return false;
     }
     schliesse();
     void speichereTermin({
@@ -142,6 +134,7 @@ function Formular({ alt, ganz, eingabe, ungesichert }: NonNullable<ReturnType<ty
         regel: regelText(),
       },
     });
+    return true;
   };
 
   return (

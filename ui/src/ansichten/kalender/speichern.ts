@@ -9,7 +9,7 @@ import { aendereTermin, legeAn } from "./taten";
 export async function speichere(stand: Editorstand): Promise<void> {
   const { alt, ganz, eingabe } = stand;
   const { nummer, titel } = eingabe;
-  angefangene.sichere(nummer, { ...stand, unterwegs: true });
+  await angefangene.sichere(nummer, { ...stand, unterwegs: true });
   try {
     if (alt) await aendereTermin(alt, eingabe, ganz);
     else
@@ -18,10 +18,10 @@ export async function speichere(stand: Editorstand): Promise<void> {
         konto: bleibendesKonto(eingabe.konto),
         teilnehmer: eingabe.teilnehmer.map(adresseVon),
       });
-    angefangene.sichere(nummer, null);
+    await angefangene.sichere(nummer, null);
   } catch (grund) {
     const offen = { ...stand, unterwegs: false, ungesichert: true };
-    angefangene.sichere(nummer, offen);
+    void angefangene.sichere(nummer, offen);
     melde(`„${titel}“ ist nicht gespeichert. ${fehlertext(grund)}`, "fehler", {
       tat: { text: "Bearbeiten", tu: () => editor.setze(offen) },
     });

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
+import { beiEsc } from "../../teile/formularende";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
@@ -60,16 +61,12 @@ export function Kontaktformular({ formular: stand }: { formular: Formular }) {
         e.preventDefault();
         if (!arbeitet) arbeite(sichere);
       }}
-      onKeyDown={(e) => {
-        if (e.key !== "Escape") return;
-        e.stopPropagation();
-        void verlasse();
-      }}
+      onKeyDown={beiEsc(verlasse)}
     >
       <div className="qd-rahmen-leiste">
         <h2>{f.kontakt ? "Kontakt bearbeiten" : "Neuer Kontakt"}</h2>
         <span className="qd-luecke" />
-        <Knopf klein onClick={() => formular.setze(null)}>
+        <Knopf klein onClick={verlasse}>
           Abbrechen
         </Knopf>
         <Knopf klein art="haupt" type="submit" disabled={arbeitet}>

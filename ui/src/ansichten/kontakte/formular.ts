@@ -3,7 +3,7 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { formularplatz } from "../../grund/formularplatz";
-import { frage } from "../../teile/Dialog";
+import { verlasseFormular } from "../../teile/formularende";
 import { melde } from "../../teile/Meldungen";
 import type { Anschrift, Kontakt, Nummernart } from "../../typen";
 import { bleibendesKonto } from "../../zustand/postfach";
@@ -128,25 +128,19 @@ export function speichere(f: Formular): Promise<string> {
 /** Closes the form, after a question when something would be lost. False when the user stays in it. */
 export async function verlasse(): Promise<boolean> {
   const f = formular.lies();
-  if (f && istGeaendert(f)) {
-    const name = f.angaben.name.trim();
-    const antwort = await frage({
-      titel: "Änderungen speichern?",
-      text: `Der Kontakt ${name && `„${name}“ `}ist noch nicht gespeichert.`,
-      ja: "Speichern",
-      sonst: "Verwerfen",
-      nein: "Weiter bearbeiten",
-    });
-    if (antwort === "nein") return false;
-    if (antwort === "ja") {
+  return verlasseFormular({
+    was: "Kontakt",
+    geaendert: f !== null && istGeaendert(f),
+    speichere: async () => {
       try {
-        await speichere(f);
+        await speichere(f!);
+        formular.setze(null);
+        return true;
       } catch (e) {
         melde(fehlertext(e), "fehler");
         return false;
       }
-    }
-  }
-  formular.setze(null);
-  return true;
+    },
+    verwirf: () => formular.setze(null),
+  });
 }

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
-import { useUnfertig } from "../../grund/unfertig";
+import { useUnfertig } from "../../grund/formularplatz";
 import { mitternacht, TAG_MS, uhrzeit, utcTag, vollesDatum } from "../../grund/zeit";
 import { Schalter } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";

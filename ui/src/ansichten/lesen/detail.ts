@@ -74,7 +74,9 @@ function unvollstaendig(n: NachrichtVoll): boolean {
  * A draft may have been written on or sent since, and whoever goes on with it must not see the old one: `folge`
  * hears of the newest version, or null when there is none any more.
  */
-export async function ladeDetailNach(folge?: (neu: { id: string; konto: string } | null) => void): Promise<void> {
+export async function ladeDetailNach(
+  folge?: (neu: { id: string; konto: string } | null) => void,
+): Promise<void> {
   const { id, konto, wert, veraltet } = detail.lies();
   if (!wert || veraltet) return;
   const entwurf = findeOrdner(konto, wert.folder)?.role === "drafts";

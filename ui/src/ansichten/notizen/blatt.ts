@@ -123,9 +123,8 @@ export function schreibe(b: Blatt, titel: string, html: string, basis: string | 
     html,
     seit: Date.now(),
   };
-  // Without a place here the text goes to the program at once.
-  if (setzeZettel(z)) sichereBald(z.schluessel);
-  else void sichere(z.schluessel);
+  setzeZettel(z);
+  sichereBald(z.schluessel);
 }
 
 /** Ends a conflict between this text and what was stored meanwhile. */

@@ -18,6 +18,7 @@ const programm = vi.hoisted(() => ({
 
 vi.mock("../../befehle", () => ({
   befehle: {
+    angefangenes_merken: async () => null,
     notizen: ({ suche }: { suche?: string | null }) =>
       Promise.resolve(programm.notizen.filter((n) => n.titel.includes(suche ?? ""))),
     sync_zubehoer: () => {

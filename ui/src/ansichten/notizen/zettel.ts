@@ -1,7 +1,7 @@
-// What is being written in notes, from the first key until the program has confirmed it. It lies in the page
-// storage, so that neither a killed program nor a dead server loses a letter, and all windows know the same.
+// What is being written in notes, from the first key until the mailbox has it. Neither a killed program nor a dead
+// server loses a letter, and all windows know the same.
 
-import { liesSeite, merkeSeite, vergissSeite } from "../../grund/seitenspeicher";
+import { frueheres, geladen, merke } from "../../grund/angefangenes";
 import { speicher } from "../../grund/speicher";
 import { textAusHtml } from "../../grund/text";
 import type { Notiz as NotizOhneKonto } from "../../typen";
@@ -31,7 +31,7 @@ export interface Zettel {
   fehler?: string;
 }
 
-const VOR = "notiz.";
+const VOR = "notiz ";
 
 /**
  * Tells two versions of a note apart by what a reader sees, without the spaces, which each server puts where it
@@ -55,17 +55,12 @@ export function istLeer({ titel, html }: Pick<Zettel, "titel" | "html">): boolea
   return !titel.trim() && !textAusHtml(html).trim() && !/<img/i.test(html);
 }
 
-function gespeicherte(): Record<string, Zettel> {
-  const alle: Record<string, Zettel> = {};
-  for (const name of Object.keys(localStorage)) {
-    if (!name.startsWith(`qd.${VOR}`)) continue;
-    const z = liesSeite<Zettel | null>(name.slice(3), null);
-    if (z?.schluessel) alle[z.schluessel] = z;
-  }
-  return alle;
-}
+export const zettel = speicher<Readonly<Record<string, Zettel>>>({});
 
-export const zettel = speicher<Readonly<Record<string, Zettel>>>(gespeicherte());
+void geladen.then(() => {
+  const da = [...frueheres].flatMap(([name, z]) => (name.startsWith(VOR) ? [z as Zettel] : []));
+  zettel.setze((jetzt) => ({ ...Object.fromEntries(da.map((z) => [z.schluessel, z])), ...jetzt }));
+});
 
 /** A note that the program has stored under `id`, as every window must show it from now on. */
 export interface Gesichert {
@@ -108,14 +103,15 @@ export function hoere(tu: (b: Botschaft) => void): () => void {
   return () => hoerer.delete(tu);
 }
 
-/** False when the page storage is full: then only the program can keep the text. */
-export function setzeZettel(z: Zettel): boolean {
+const platz = (schluessel: string) => `formular/${VOR}${schluessel}`;
+
+export function setzeZettel(z: Zettel): void {
   sage({ art: "zettel", schluessel: z.schluessel, zettel: z });
-  return merkeSeite(VOR + z.schluessel, z);
+  void merke(platz(z.schluessel), z);
 }
 
 export function vergissZettel(schluessel: string): void {
-  vergissSeite(VOR + schluessel);
+  void merke(platz(schluessel), null);
   if (zettel.lies()[schluessel]) sage({ art: "zettel", schluessel, zettel: null });
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { befehle } from "../../befehle";
-import { speicher, useSpeicher } from "../../grund/speicher";
+import { formularplatz } from "../../grund/formularplatz";
+import { useSpeicher } from "../../grund/speicher";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { Erklaerung, Leiste } from "../../teile/Zustand";
@@ -9,7 +10,7 @@ import { deuteVerbindungsfehler } from "./verbindungsfehler";
 import { zuExchange } from "./verbindungslauf";
 
 const LEER = { server: "", adresse: "", benutzer: "", tage: 365 };
-const exchangeangaben = speicher(LEER);
+const exchangeangaben = formularplatz("exchange", LEER, (f) => Boolean(f.server || f.adresse || f.benutzer));
 const setze = (neu: Partial<typeof LEER>) => exchangeangaben.setze((alt) => ({ ...alt, ...neu }));
 
 export function VerbindenExchange() {

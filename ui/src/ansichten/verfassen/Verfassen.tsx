@@ -7,7 +7,7 @@ import type { Entwurf } from "../../typen";
 import { vervollstaendige } from "./anfang";
 import { Brief } from "./Brief";
 import { haltTippenFest } from "../../grund/vortippen";
-import { liesStand, merkeStand } from "./zwischenstand";
+import { briefe } from "./zwischenstand";
 
 const WEG = "Der Zwischenstand dieses Fensters ist nicht mehr da — bitte im Hauptfenster neu beginnen.";
 
@@ -15,10 +15,10 @@ const istVonAussen = (token: string) => token.startsWith("mcp-");
 
 let geholt: Promise<Entwurf> | undefined;
 
-/** The program hands a prepared text out once; after that it lies in the page storage. */
+/** The program hands a prepared text out once; after that it is a letter like any other. */
 function holeVorbereiteten(token: string): Promise<Entwurf> {
   geholt ??= befehle.mcp_fensterinhalt({ token }).then((e) => {
-    merkeStand(token, e);
+    void briefe.sichere(token, e);
     return e;
   });
   return geholt;
@@ -26,7 +26,8 @@ function holeVorbereiteten(token: string): Promise<Entwurf> {
 
 async function lade(token: string) {
   const da =
-    liesStand(token) ?? (istVonAussen(token) ? await holeVorbereiteten(token).catch(() => null) : null);
+    (await briefe.lies(token)) ??
+    (istVonAussen(token) ? await holeVorbereiteten(token).catch(() => null) : null);
   if (!da) throw new Ablehnung(WEG);
   const alle = befehle.signaturen();
   const [konten, signaturen, { dateien = [], ...entwurf }] = await Promise.all([

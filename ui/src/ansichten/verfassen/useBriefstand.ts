@@ -4,7 +4,7 @@ import { zwischenstand } from "../../teile/schreiben/ausgabe";
 import type { Anlage, Entwurf } from "../../typen";
 import { zerlege } from "./empfaenger";
 import { alleEmpfaenger, type Empfaenger } from "./Empfaengerfeld";
-import { haltePlatz, merkeStand } from "./zwischenstand";
+import { briefe } from "./zwischenstand";
 
 /** What is written beside the text itself. */
 export interface Felder {
@@ -36,7 +36,6 @@ export interface Briefstand {
   abgegeben: () => boolean;
 }
 
-const PAUSE = 1000;
 const feld = (text: string): Empfaenger => ({ fest: zerlege(text), text: "" });
 
 /** The letter of a compose window. It is kept while it is written, so that no closed window loses it. */
@@ -54,7 +53,6 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   const editor = useRef<Editor>(null);
   const geaendert = useRef(entwurf.beruehrt ?? false);
   const abgegeben = useRef(false);
-  const uhr = useRef<ReturnType<typeof setTimeout>>(undefined);
   const jetzt = useRef(felder);
   jetzt.current = felder;
 
@@ -73,15 +71,10 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
       beruehrt: true,
     };
   }, [entwurf]);
-  const merke = useCallback(() => {
-    clearTimeout(uhr.current);
-    if (geaendert.current && !abgegeben.current) merkeStand(token, stand());
-  }, [token, stand]);
   const merkeBald = useCallback(() => {
     geaendert.current = true;
-    clearTimeout(uhr.current);
-    uhr.current = setTimeout(merke, PAUSE);
-  }, [merke]);
+    if (token && !abgegeben.current) briefe.sichereBald(token, stand);
+  }, [token, stand]);
   const setze = useCallback<Briefstand["setze"]>(
     (neu) => {
       setFelder((alt) => ({ ...alt, ...(typeof neu === "function" ? neu(alt) : neu) }));
@@ -91,11 +84,10 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
   );
 
   useEffect(() => {
-    // Later, at "pagehide", WebKit sends no more calls.
-    addEventListener("beforeunload", merke);
-    return () => removeEventListener("beforeunload", merke);
-  }, [merke]);
-  useEffect(() => (token ? haltePlatz(token, () => !abgegeben.current) : undefined), [token]);
+    if (!token) return;
+    briefe.nimm(token);
+    return () => briefe.lass(token);
+  }, [token]);
   useEffect(() => {
     document.title = felder.betreff || "Neue Nachricht";
   }, [felder.betreff]);
@@ -109,10 +101,7 @@ export function useBriefstand(token: string, entwurf: Entwurf): Briefstand {
     geaendert: () => geaendert.current,
     merkeBald,
     stand,
-    gibAb: () => {
-      clearTimeout(uhr.current);
-      abgegeben.current = true;
-    },
+    gibAb: () => void (abgegeben.current = true),
     abgegeben: useCallback(() => abgegeben.current, []),
   };
 }

@@ -1,9 +1,10 @@
 import { useRef, useState } from "react";
 import { befehle } from "../../befehle";
+import { verlasseFormular } from "../../teile/formularende";
 import type { Briefstand } from "./useBriefstand";
 import { gibFrei } from "./dateien";
 import { alleEmpfaenger } from "./Empfaengerfeld";
-import { achteAufAndere, frageNachBetreff, schliesse, verschicke, verwirf, type Versandweg } from "./verschicken";
+import { achteAufAndere, frageNachBetreff, schliesse, verschicke, type Versandweg } from "./verschicken";
 
 export const UNVOLLSTAENDIG = "Die Anhänge sind noch nicht vollständig.";
 
@@ -73,13 +74,20 @@ export function useVersand(token: string, brief: Briefstand, { marke, sendbar }:
   const gib = (weg: Versandweg) => allein(() => uebergib(weg));
   const brichAb = () =>
     allein(async () => {
-      const wahl = brief.geaendert() ? await verwirf() : "weg";
-      if (wahl === "speichern") await uebergib("entwurf");
-      if (wahl !== "weg") return;
-      brief.gibAb();
-      gibFrei(brief.jetzt().anlagen);
-      if (marke) await befehle.weiterleitung_freigeben({ marke }).catch(() => undefined);
-      await schliesse(token);
+      await verlasseFormular({
+        was: "Entwurf",
+        geaendert: brief.geaendert(),
+        speichere: async () => {
+          await uebergib("entwurf");
+          return brief.abgegeben();
+        },
+        verwirf: async () => {
+          brief.gibAb();
+          gibFrei(brief.jetzt().anlagen);
+          if (marke) await befehle.weiterleitung_freigeben({ marke }).catch(() => undefined);
+          await schliesse(token);
+        },
+      });
     });
   return { ...lage, gib, brichAb };
 }

@@ -6,7 +6,7 @@ import { mailtext } from "../../teile/schreiben/ausgabe";
 import type { Entwurf, Sendung } from "../../typen";
 import { meldeAnderenFenstern } from "../../zustand/takte";
 import { anderswo, vermerke, vorgaenger } from "./bezug";
-import { IM_POSTAUSGANG, sageImHauptfenster, vergissStand } from "./zwischenstand";
+import { briefe, IM_POSTAUSGANG, sageImHauptfenster } from "./zwischenstand";
 
 export type Versandweg = "senden" | "entwurf";
 
@@ -19,7 +19,7 @@ interface Fertiges {
 
 /** The text is in good hands: forget it and close the window. */
 export async function schliesse(token: string): Promise<void> {
-  vergissStand(token);
+  await briefe.sichere(token, null);
   await befehle.fenster_schliessen().catch(() => undefined);
 }
 
@@ -35,7 +35,9 @@ export async function achteAufAndere(e: Entwurf, weg: Versandweg): Promise<boole
   const neues = await anderswo(e);
   if (!neues) return true;
   if (weg === "senden" && neues.fort)
-    return (await frage({ titel: "Trotzdem senden?", text: neues.text, ja: "Senden", nein: "Zurück" })) === "ja";
+    return (
+      (await frage({ titel: "Trotzdem senden?", text: neues.text, ja: "Senden", nein: "Zurück" })) === "ja"
+    );
   sageImHauptfenster(neues.text);
   return true;
 }
@@ -64,15 +66,4 @@ export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string |
   sageImHauptfenster(weg === "senden" ? IM_POSTAUSGANG : "Der Entwurf ist gespeichert.");
   if (klage) sageImHauptfenster(klage);
   return null;
-}
-
-/** Asks what becomes of a text that has been changed. */
-export async function verwirf(): Promise<"speichern" | "weg" | "zurueck"> {
-  const antwort = await frage({
-    titel: "Entwurf speichern?",
-    ja: "Speichern",
-    nein: "Weiterschreiben",
-    sonst: "Verwerfen",
-  });
-  return antwort === "ja" ? "speichern" : antwort === "sonst" ? "weg" : "zurueck";
 }

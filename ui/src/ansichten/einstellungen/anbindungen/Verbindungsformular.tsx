@@ -2,8 +2,8 @@ import { useState } from "react";
 import { fehlertext } from "../../../aufruf";
 import { befehle } from "../../../befehle";
 import { mehrzahl } from "../../../grund/text";
-import { frage } from "../../../teile/Dialog";
 import { Auswahl, Schalter, Textfeld } from "../../../teile/Feld";
+import { beiEsc, verlasseFormular } from "../../../teile/formularende";
 import { Knopf, useArbeit } from "../../../teile/Knopf";
 import { melde } from "../../../teile/Meldungen";
 import { Leiste } from "../../../teile/Zustand";
@@ -21,8 +21,15 @@ const ARTEN = [
 
 const OHNE_TLS = /^http:\/\/(?!(localhost|127\.0\.0\.1|\[::1\])([:/]|$))/i;
 
+export interface OffeneVerbindung {
+  /** As it stands in the form. Its key is never kept here. */
+  v: Verbindung;
+  gespeichert: Verbindung;
+}
+
 interface FormularEigenschaften {
-  verbindung: Verbindung;
+  offen: OffeneVerbindung;
+  onOffen: (neu: (alt: OffeneVerbindung) => OffeneVerbindung) => void;
   /** What is stored. */
   liste: readonly { verbindung: Verbindung; hatSchluessel: boolean }[];
   /** Reads the list again. */
@@ -31,8 +38,8 @@ interface FormularEigenschaften {
 }
 
 export function Verbindungsformular(p: FormularEigenschaften) {
-  const [v, setV] = useState(p.verbindung);
-  const [gespeichert, setGespeichert] = useState(p.verbindung);
+  const { v, gespeichert } = p.offen;
+  const setV = (neu: (alt: Verbindung) => Verbindung) => p.onOffen((o) => ({ ...o, v: neu(o.v) }));
   const [schluessel, setSchluessel] = useState("");
   const [loeschen, setLoeschen] = useState(false);
   const [fehler, setFehler] = useState<string | null>(null);
@@ -69,8 +76,7 @@ export function Verbindungsformular(p: FormularEigenschaften) {
       setFehler(fehlertext(e));
       return null;
     }
-    setV(neu);
-    setGespeichert(neu);
+    p.onOffen(() => ({ v: neu, gespeichert: neu }));
     setSchluessel("");
     setLoeschen(false);
     await p.onGespeichert();
@@ -87,22 +93,22 @@ export function Verbindungsformular(p: FormularEigenschaften) {
       setFehler(fehlertext(e));
     }
   };
-  const schliesse = async () => {
-    const offen = schluessel || loeschen || JSON.stringify(v) !== JSON.stringify(gespeichert);
-    const antwort = offen
-      ? await frage({
-          titel: "Änderungen verwerfen?",
-          ja: "Verwerfen",
-          nein: "Weiter bearbeiten",
-          gefahr: true,
-        })
-      : "ja";
-    if (antwort === "ja") p.onSchliessen();
-  };
+  const verlasse = () =>
+    verlasseFormular({
+      was: "Verbindung",
+      geaendert: Boolean(schluessel) || loeschen || JSON.stringify(v) !== JSON.stringify(gespeichert),
+      speichere: async () => {
+        const gut = (await speichere()) !== null;
+        if (gut) p.onSchliessen();
+        return gut;
+      },
+      verwirf: p.onSchliessen,
+    });
   const altes = (w: Anbindungswerkzeug) => gespeichert.werkzeuge.find((g) => g.kennung === w.kennung);
   return (
     <form
       className="qd-anbindung"
+      onKeyDown={beiEsc(verlasse)}
       onSubmit={(e) => {
         e.preventDefault();
         if (arbeitet) return;
@@ -206,7 +212,7 @@ export function Verbindungsformular(p: FormularEigenschaften) {
       </Abschnitt>
       {fehler && <Leiste art="fehler">{fehler}</Leiste>}
       <div className="qd-knopfreihe qd-formularfuss">
-        <Knopf onClick={schliesse}>{gibtEs ? "Zurück" : "Abbrechen"}</Knopf>
+        <Knopf onClick={verlasse}>{gibtEs ? "Zurück" : "Abbrechen"}</Knopf>
         <Knopf type="submit" art="haupt" disabled={arbeitet}>
           Speichern
         </Knopf>

@@ -4,6 +4,7 @@ import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
 import { zahl } from "../../../grund/text";
 import { Schalter, Textfeld } from "../../../teile/Feld";
+import { useUnfertig } from "../../../grund/formularplatz";
 import { Knopf } from "../../../teile/Knopf";
 import { melde } from "../../../teile/Meldungen";
 import { Leiste } from "../../../teile/Zustand";
@@ -43,8 +44,11 @@ function Reichweite() {
 
 /** Endpoint, model and key. Nothing is saved that has not answered. */
 export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert: () => void }) {
-  const [url, setUrl] = useState(m.url);
-  const [modell, setModell] = useState(m.modell);
+  const {
+    wert: { url, modell },
+    aendere,
+    verwirf,
+  } = useUnfertig("sprachmodell", { url: m.url, modell: m.modell });
   const [schluessel, setSchluessel] = useState("");
   const frage = useFrage<string>();
   const vergleich = useFrage<Modellvariante[]>();
@@ -54,7 +58,7 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
     frage.stelle(neueUrl ? "Das Modell wird gefragt" : "Wird abgeschaltet", async (ki) => {
       await ki.modell_setzen({ url: neueUrl, modell, schluessel: schluessel || null });
       setSchluessel("");
-      if (!neueUrl) setUrl("");
+      verwirf();
       onGeaendert();
       return neueUrl ? "Das Modell antwortet und ist eingerichtet." : "Das Sprachmodell ist abgeschaltet.";
     });
@@ -79,11 +83,16 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
           name="Adresse"
           type="url"
           wert={url}
-          onWert={setUrl}
+          onWert={(url) => aendere({ url })}
           placeholder="https://…/v1"
           hinweis="Ohne „/chat/completions“ am Ende."
         />
-        <Textfeld name="Modell" wert={modell} onWert={setModell} placeholder="qwen3-32b" />
+        <Textfeld
+          name="Modell"
+          wert={modell}
+          onWert={(modell) => aendere({ modell })}
+          placeholder="qwen3-32b"
+        />
         <Textfeld
           name="Schlüssel"
           type="password"

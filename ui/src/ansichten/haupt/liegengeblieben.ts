@@ -1,0 +1,47 @@
+import type { Angebot } from "../../zustand/angebote";
+import { leere, liegengebliebene, vergissLiegengebliebenes } from "../../grund/formularplatz";
+import type { Formular as Kontaktformular } from "../kontakte/formular";
+import { weg, zeige } from "./weg";
+
+/** Forms that a user may have left half filled: how their names begin, what they are, and where they stand. */
+const FORMULARE: readonly (readonly [
+  name: string,
+  was: (inhalt: unknown) => string,
+  ansicht: string,
+  seite?: string,
+])[] = [
+  ["kontakt", (f) => `Kontakt: ${(f as Kontaktformular).angaben.name.trim() || "(ohne Namen)"}`, "kontakte"],
+  ["felder signatur", () => "Signatur", "einstellungen", "signaturen"],
+  ["felder abwesenheit ", () => "Abwesenheit", "einstellungen", "abwesenheit"],
+  ["verbindung", () => "Verbindung zu einem System deiner Firma", "einstellungen", "anbindungen"],
+  ["felder rueckmeldung", () => "Rückmeldung", "einstellungen", "ueber"],
+];
+
+/** What the main window offers to go on with. Other forms are single lines that stand where they were. */
+export function angeboteAus(formulare: ReadonlyMap<string, unknown>): Angebot[] {
+  return [...formulare].flatMap(([name, inhalt]) => {
+    const art = FORMULARE.find(([anfang]) => name.startsWith(anfang));
+    if (!art) return [];
+    const [, was, ansicht, seite] = art;
+    return {
+      schluessel: `formular/${name}`,
+      text: `Nicht gespeichert: ${was(inhalt)}`,
+      weiter: () => zeige(ansicht, seite),
+      verwirf: () => leere(name),
+    };
+  });
+}
+
+/** Whoever stands before a form needs no offer to go there. */
+export function vergissGesehene(): () => void {
+  const sieh = () => {
+    const hier = weg.lies();
+    for (const name of liegengebliebene.lies().keys()) {
+      const art = FORMULARE.find(([anfang]) => name.startsWith(anfang));
+      if (art && art[2] === hier.id && (!art[3] || art[3] === hier.seite)) vergissLiegengebliebenes(name);
+    }
+  };
+  const ende = [weg.horche(sieh), liegengebliebene.horche(sieh)];
+  sieh();
+  return () => ende.forEach((e) => e());
+}

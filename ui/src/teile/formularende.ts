@@ -1,0 +1,42 @@
+// How forms are left: Esc, "Abbrechen" and a click beside them all do the same, and ask once when something would be
+// lost. Whoever goes to another view, closes the window or ends the program is asked nothing: what was typed is kept
+// (`formularplatz`, `vorhaben`).
+
+import type { KeyboardEvent } from "react";
+import { frage } from "./Dialog";
+
+interface Formular {
+  /** "Termin": the question names it. */
+  was: string;
+  geaendert: boolean;
+  /** Answers false when it was refused; then the form says why. */
+  speichere: () => Promise<boolean> | boolean;
+  /** Closes it, and forgets what was typed. */
+  verwirf: () => unknown;
+}
+
+/** False when the user stays in it. */
+export async function verlasseFormular({ was, geaendert, speichere, verwirf }: Formular): Promise<boolean> {
+  const antwort = geaendert
+    ? await frage({
+        titel: `${was} speichern?`,
+        ja: "Speichern",
+        sonst: "Verwerfen",
+        nein: "Weiter bearbeiten",
+      })
+    : "sonst";
+  if (antwort === "nein") return false;
+  if (antwort === "ja") return speichere();
+  await verwirf();
+  return true;
+}
+
+/** For forms that stand in a view. Dialogues hear of Esc by themselves. */
+export function beiEsc(verlasse: () => unknown) {
+  return (e: KeyboardEvent) => {
+    // A list of suggestions or a menu closes first.
+    if (e.key !== "Escape" || e.defaultPrevented) return;
+    e.stopPropagation();
+    void verlasse();
+  };
+}
