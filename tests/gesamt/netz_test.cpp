@@ -1,5 +1,6 @@
 // A change of network: all connections are dead, and nobody says so.
 #include "gesamt/gesamt.h"
+#include "server/vanish.h"
 
 using base::Json;
 using namespace std::chrono_literals;
@@ -14,6 +15,7 @@ struct Netz : Gesamt, testing::WithParamInterface<const char*> {
 };
 
 TEST_P(Netz, after_a_change_of_network_clicks_are_answered_and_mail_comes_within_seconds) {
+  if (!server::can_vanish()) GTEST_SKIP() << "Here only root may make connections die.";
   identitaet->sign_in_as(anna);
   starten(1);
   ASSERT_TRUE(exchange_server() ? exchange() : microsoft());
