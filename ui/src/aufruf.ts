@@ -25,7 +25,7 @@ function ablehnungAus(wert: unknown, fehlt: boolean): Ablehnung {
   const { text, grund, freigabe } = wert as { text: string; grund?: Grund; freigabe?: unknown };
   // A wrong call is a mistake of the page; its text helps no user.
   return new Ablehnung(
-    grund === "aufruf" ? UNKLAR : text,
+    grund === "aufruf" ? UNKLAR : ohneTechnik(text),
     typeof freigabe === "string" ? freigabe : null,
     grund,
   );

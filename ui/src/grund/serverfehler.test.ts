@@ -13,7 +13,7 @@ test("a server's failure is told without its codes, and other texts stay as they
     ],
     [
       "Postfach: Der Server meldet einen Fehler (400): Der Raum ist belegt.",
-      /^Postfach: .*Der Raum ist belegt\.$/,
+      /^Der Server meldet .*Der Raum ist belegt\.$/,
     ],
     ["Titel: Postfach fehlt", /^Titel: Postfach fehlt$/],
   ] as const)

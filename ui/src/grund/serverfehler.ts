@@ -16,9 +16,13 @@ const DEUTUNGEN: readonly (readonly [RegExp, string])[] = [
   ],
 ];
 
-/** The same text with the server's failure in plain words, where it is one of the usual ones. */
+// The program's texts begin with the part of it that they come from.
+const BESTANDTEILE =
+  /(^|: )(?:(?:Ablage|Adapter|Datenbankfehler|Einbettungen|Index|Postfach|Speicher|Synchronisierung): )+/g;
+
+/** The same text with the server's failure in plain words, where it is one of the usual ones, and without names from inside the program. */
 export function ohneTechnik(text: string): string {
   const [anfang, fehler] = text.split(/(?:^|(?<=: ))Postfach: (.*)$/s);
   const satz = fehler && DEUTUNGEN.find(([muster]) => muster.test(fehler))?.[1];
-  return satz ? anfang + satz : text;
+  return (satz ? anfang + satz : text).replace(BESTANDTEILE, "$1");
 }

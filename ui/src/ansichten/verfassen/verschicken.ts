@@ -58,8 +58,7 @@ export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string |
   try {
     await (weg === "senden" ? befehle.senden(sendung) : befehle.entwurf_speichern(sendung));
   } catch (grund) {
-    // What is wrong with a message has nothing to do with the store that refuses it.
-    return fehlertext(grund).replace(/^Ablage: /, "");
+    return fehlertext(grund);
   }
   const klage = await vermerke(e, weg);
   meldeAnderenFenstern();
