@@ -11,6 +11,7 @@
 #include "base/open_files.h"
 #include "base/pool.h"
 #include "base/raw_server.h"
+#include "server/vanish.h"
 
 namespace {
 
@@ -290,6 +291,7 @@ TEST(Http, AThousandCallsAtOnce) {
 
 // A pulled cable, a computer that slept, another VPN: the connection is dead, and nobody says so.
 TEST(Http, ASilentlyDeadConnectionIsNoticedWithinSeconds) {
+  if (!server::can_vanish()) GTEST_SKIP() << "Here only root may make connections die.";
   struct Case {
     const char* method;
     const char* when;  // the connection dies

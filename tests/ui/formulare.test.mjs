@@ -184,6 +184,7 @@ test("a task that was being saved is there once, and what was typed next still s
   await zeile().fill("Gerüst prüfen");
   await seite.keyboard.press("Enter");
   await zeile().fill("Kran best");
+  await p.behalten("Kran best");
   await bis(() => anlagen("Gerüst prüfen"));
   await stuerzeAb();
   assert.equal(await zeile().inputValue(), "Kran best");
