@@ -81,6 +81,13 @@ std::vector<std::string> werte_von(std::string_view folge) {
   return werte;
 }
 
+// "8. Mai" at the beginning of a line is no item of a list, and neither is "8. und 9. Mai".
+bool geht_als_datum_weiter(std::string_view rest) {
+  rest = base::trim_start(rest.substr(1));
+  const std::string wort = base::lower(rest.substr(0, rest.find_first_of(" ,.;:!?\n")));
+  return !stelle(monate, wort).empty() || wort == "und" || wort == "oder" || wort == "bis";
+}
+
 std::vector<Zahl> zahlen(std::string_view text) {
   std::vector<Zahl> alle;
   bool am_zeilenanfang = true;
@@ -97,8 +104,8 @@ std::vector<Zahl> zahlen(std::string_view text) {
         zahl.geschrieben = {folge.data(), static_cast<size_t>(text.data() + i - folge.data())};
       }
       const std::string_view rest = text.substr(i);
-      zahl.zaehlt_auf =
-          am_zeilenanfang && folge.size() <= 2 && (rest.starts_with(". ") || rest.starts_with(") "));
+      zahl.zaehlt_auf = am_zeilenanfang && folge.size() <= 2 &&
+                        (rest.starts_with(") ") || (rest.starts_with(". ") && !geht_als_datum_weiter(rest)));
       alle.push_back(std::move(zahl));
       am_zeilenanfang = false;
       continue;
@@ -127,8 +134,47 @@ std::vector<Zahl> zahlen(std::string_view text) {
       if (std::ranges::count(ein, wort) != 0) alle.push_back({text.substr(beginn, ende - beginn), {"1"}});
       for (const std::string& wert : {stelle(zahlworte, wort), stelle(monate, wort)})
         if (!wert.empty()) alle.push_back({text.substr(beginn, ende - beginn), {wert == "0" ? "" : wert}});
+      am_zeilenanfang = false;
+      continue;
     }
     am_zeilenanfang = zeichen == U'\n' || (am_zeilenanfang && base::is_space(zeichen));
+  }
+  return alle;
+}
+
+// A telephone number is the same however its digits are grouped: "040 / 555-0199", "+49 40 5550199".
+struct Rufnummer {
+  std::string_view geschrieben;
+  std::string ziffern;  // without the country's and the leading zeros
+
+  bool umfasst(std::string_view teil) const {
+    return teil.data() >= geschrieben.data() && teil.data() < geschrieben.data() + geschrieben.size();
+  }
+};
+
+std::vector<Rufnummer> rufnummern(std::string_view text) {
+  constexpr size_t wenigstens = 7;
+  std::vector<Rufnummer> alle;
+  for (size_t i = 0; i < text.size(); ++i) {
+    if ((text[i] != '0' && text[i] != '+') || (i > 0 && ziffer(text[i - 1]))) continue;
+    std::string ziffern;
+    size_t ende = i + 1;  // behind the last digit
+    for (size_t j = i; j < text.size() && j < ende + 4; ++j) {
+      if (ziffer(text[j])) {
+        ziffern += text[j];
+        ende = j + 1;
+      } else if (j > i && !std::string_view(" /-()").contains(text[j])) {
+        break;
+      }
+    }
+    if (ziffern.size() < wenigstens) continue;
+    for (const std::string_view land : {"0049", "49"})
+      if (ziffern.starts_with(land) && (land.starts_with('0') || text[i] == '+')) {
+        ziffern.erase(0, land.size());
+        break;
+      }
+    alle.push_back({text.substr(i, ende - i), ohne_nullen(ziffern)});
+    i = ende - 1;
   }
   return alle;
 }
@@ -158,11 +204,18 @@ std::vector<std::string_view> fremde_zahlen(std::string_view quelle, std::string
       if (!paare.contains({erster, zweiter}) && paare.contains({zweiter, erster})) return true;
     return false;
   };
+  const std::vector<Rufnummer> angerufene = rufnummern(quelle), genannte = rufnummern(text);
+  const auto steht_in_rufnummer = [&](const Zahl& zahl) {
+    const auto nummer =
+        std::ranges::find_if(genannte, [&](const Rufnummer& jede) { return jede.umfasst(zahl.geschrieben); });
+    return nummer != genannte.end() &&
+           std::ranges::count(angerufene, nummer->ziffern, &Rufnummer::ziffern) != 0;
+  };
   std::vector<std::string_view> fremde;
   for (const Zahl& zahl : zahlen(text)) {
     if (fremde.size() == hoechstens) break;
     // Words count as numbers only where digits say the same.
-    if (zahl.zaehlt_auf || !ziffer(zahl.geschrieben[0])) continue;
+    if (zahl.zaehlt_auf || !ziffer(zahl.geschrieben[0]) || steht_in_rufnummer(zahl)) continue;
     const bool neu = vertauscht(zahl) || !std::ranges::all_of(zahl.werte, [&](const auto& wert) {
                        return bekannt.contains(wert);
                      });

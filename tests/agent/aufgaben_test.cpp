@@ -158,14 +158,19 @@ TEST(Schreibhilfe, ErfindetUndVerliertKeineZahlen) {
       {"1,2 Mio. Umsatz", "1.200.000 Umsatz"},
       {"um 9.30 Uhr", "um 09:30 Uhr"},
       {"1 Fass am 1.2. und 2.1.", "ein Fass am 2. Januar und 1. Februar"},
-      {"Angebot 2024-118 vom 3.2.26", "Angebot 2024-118 (3.2.2026)"}};
+      {"Angebot 2024-118 vom 3.2.26", "Angebot 2024-118 (3.2.2026)"},
+      {"Ruf 040 / 555-0199 an", "Ruf 040 5550199 an"},
+      {"Ruf 040 5550199 an", "Ruf +49 (0)40 555-0199 an"},
+      {"Das geht am 8. Mai.", "8. Mai geht."}};
   for (const auto& [eigener, neuer] : gleiche)
     EXPECT_EQ(hilfe(R"({"art":"kuerzen"})", eigener, neuer),
               R"({"kind":"text","text":)" + base::Json(neuer).write() + "}");
   for (const auto& [eigener, neuer] :
        {std::pair("um 14:00 Uhr", "um 14:30 Uhr"), std::pair("20.000 Euro", "20 Euro"),
         std::pair("am 3. Februar", "am 3. März 9"), std::pair("bis 01.02.2027", "bis 02.01.2027"),
-        std::pair("am 1. Februar", "am 2.1."), std::pair("am 1.2.", "am 2. Januar")})
+        std::pair("am 1. Februar", "am 2.1."), std::pair("am 1.2.", "am 2. Januar"),
+        std::pair("Wir liefern am 8. Mai", "Wir liefern am 9. Mai"), std::pair("Komm am 8. Mai", "Komm bald"),
+        std::pair("8. Mai passt", "9. Mai passt"), std::pair("Ruf 040 / 555-0199 an", "Ruf 040 5550198 an")})
     EXPECT_THAT(hilfe(R"({"art":"kuerzen"})", eigener, neuer), StartsWith(form)) << neuer;
   EXPECT_EQ(hilfe(R"({"art":"betreff"})", "x", " Angebot 7 "), R"({"kind":"betreff","betreff":"Angebot 7"})");
   EXPECT_EQ(hilfe(R"({"art":"ton","ton":"sachlicher"})", "x", " "),
