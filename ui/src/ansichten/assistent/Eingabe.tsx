@@ -6,7 +6,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { Leiste } from "../../teile/Zustand";
 import type { Aktion, Chatnachricht } from "../../typenAssistent";
-import { zeige } from "../haupt/weg";
+import { zeige } from "../../zustand/weg";
 import { liesFreigabe } from "./freigabe";
 import {
   archiviere,

@@ -7,7 +7,7 @@ import { Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { Teiler, useBreite } from "../../teile/Teiler";
 import { postfaecher } from "../../zustand/postfach";
-import { zeige } from "../haupt/weg";
+import { zeige } from "../../zustand/weg";
 import { useFarben } from "../kalender/farben";
 import { Eingabe } from "./Eingabe";
 import { BEREIT, chat, gibPlatz, neuesGespraech, zeigeAssistent } from "./gespraech";

@@ -3,8 +3,8 @@ import { befehle } from "../../befehle";
 import { imHauptfenster } from "../../grund/fenster";
 import { melde } from "../../teile/Meldungen";
 import { meldeAenderung } from "../../zustand/takte";
+import { zeige } from "../../zustand/weg";
 import { schluessel } from "../ablage/bestand";
-import { zeige } from "../haupt/weg";
 import { aufgaben } from "./aufgaben";
 
 export function zeigeAufgabe(konto: string, id: string): void {

@@ -10,8 +10,8 @@ import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Assistentenstand } from "../../typenAssistent";
+import { zeige } from "../../zustand/weg";
 import { chat, lade } from "../assistent/gespraech";
-import { zeige } from "../haupt/weg";
 import { Abschnitt } from "./Abschnitt";
 
 const ZEITRAEUME = [

@@ -3,7 +3,7 @@ import { klassen } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { nenneGanz } from "../../teile/nenneGanz";
 import "../../teile/Seitenliste.css";
-import { weg, zeige } from "../haupt/weg";
+import { weg, zeige } from "../../zustand/weg";
 import { useSeiten } from "./seiten";
 import "./Einstellungen.css";
 

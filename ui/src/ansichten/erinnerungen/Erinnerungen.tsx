@@ -5,7 +5,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import type { Erinnerung } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { zeige } from "../haupt/weg";
+import { zeige } from "../../zustand/weg";
 import { useJetzt } from "../kalender/jetzt";
 import { erinnerungen, quittiere, starteErinnerungen, zeigeErinnerungen } from "./erinnerungen";
 import { geordnet, wann } from "./wann";

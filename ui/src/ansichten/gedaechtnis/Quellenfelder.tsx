@@ -4,9 +4,9 @@ import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { Fehlerleiste } from "../../teile/Zustand";
 import type { Referenz } from "../../typenAssistent";
+import { zeige } from "../../zustand/weg";
 import { Jsonfeld } from "../einstellungen/anbindungen/Jsonfeld";
 import { beispiel } from "../einstellungen/anbindungen/verbindung";
-import { zeige } from "../haupt/weg";
 
 /** Each must be the same in the question and in the answer, so that nobody else's value is compared. */
 const ZUORDNUNGEN = [

@@ -6,8 +6,8 @@ import { Ikone } from "../../teile/Ikone";
 import { ladeBestand } from "../../zustand/bestand";
 import { postfaecher } from "../../zustand/postfach";
 import { beiAenderung } from "../../zustand/takte";
+import { weg, zeige } from "../../zustand/weg";
 import { alleAnsichten, type Hauptansicht, type Zahl } from "./ansichten";
-import { weg, zeige } from "./weg";
 import "./Ansichtsleiste.css";
 
 /** The rail at the left edge: goes from one main view to another. */

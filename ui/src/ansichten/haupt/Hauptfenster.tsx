@@ -32,7 +32,7 @@ import { vergissGesehene } from "./liegengeblieben";
 import { NeuAnmelden } from "../start/NeuAnmelden";
 import { Hinweisleiste } from "./Hinweisleiste";
 import { Kopf } from "./Kopf";
-import { weg, zeige } from "./weg";
+import { weg, zeige } from "../../zustand/weg";
 import "./Hauptfenster.css";
 
 setzeEntfernen(entferneKonto);

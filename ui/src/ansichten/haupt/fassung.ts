@@ -1,7 +1,7 @@
 import { befehle } from "../../befehle";
 import { hebeHinweisAuf, zeigeHinweis } from "../../zustand/hinweise";
 import { takt } from "../../zustand/takte";
-import { zeige } from "./weg";
+import { zeige } from "../../zustand/weg";
 
 const STUNDE = 3_600_000;
 

@@ -1,7 +1,7 @@
 import type { Angebot } from "../../zustand/angebote";
 import { leere, liegengebliebene, vergissLiegengebliebenes } from "../../grund/formularplatz";
 import type { Formular as Kontaktformular } from "../kontakte/formular";
-import { weg, zeige } from "./weg";
+import { weg, zeige } from "../../zustand/weg";
 
 /** Forms that a user may have left half filled: how their names begin, what they are, and where they stand. */
 const FORMULARE: readonly (readonly [

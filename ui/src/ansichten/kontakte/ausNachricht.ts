@@ -3,8 +3,8 @@ import { befehle } from "../../befehle";
 import { imHauptfenster } from "../../grund/fenster";
 import { melde } from "../../teile/Meldungen";
 import type { Adresse, Kontakt } from "../../typen";
+import { zeige } from "../../zustand/weg";
 import { schluessel } from "../ablage/bestand";
-import { zeige } from "../haupt/weg";
 import { bearbeite, verlasse } from "./formular";
 import { kontakte, zeigeKontakt } from "./kontakte";
 

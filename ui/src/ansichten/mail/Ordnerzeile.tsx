@@ -6,7 +6,7 @@ import { Ikone } from "../../teile/Ikone";
 import type { Menueeintrag } from "../../teile/Menue";
 import { melde } from "../../teile/Meldungen";
 import type { Ordner, Rolle } from "../../typen";
-import { weg, zeige } from "../haupt/weg";
+import { weg, zeige } from "../../zustand/weg";
 import { verschiebe, type Post } from "./aendern";
 import { Baumzeile } from "./Baumzeile";
 import { liste, waehleOrdner } from "./liste";

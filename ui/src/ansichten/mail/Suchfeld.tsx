@@ -7,7 +7,7 @@ import { Fristfeld } from "../../teile/Fristfeld";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import type { Suchbereich } from "../../typen";
-import { zeige } from "../haupt/weg";
+import { zeige } from "../../zustand/weg";
 import {
   aendereSuche,
   filtert,

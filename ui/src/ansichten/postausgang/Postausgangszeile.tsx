@@ -2,7 +2,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { klassen, zahl } from "../../grund/text";
 import { Ikone } from "../../teile/Ikone";
 import { abgleich } from "../../zustand/takte";
-import { weg, zeige } from "../haupt/weg";
+import { weg, zeige } from "../../zustand/weg";
 import { postausgang } from "./auftraege";
 
 /** The outbox at the foot of the folders. It always stands there, so that nothing moves when mail goes out. */

@@ -2,7 +2,7 @@ import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Leer } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
-import { zeige } from "../haupt/weg";
+import { zeige } from "../../zustand/weg";
 import "./Start.css";
 
 /** In place of a view whose entries only a mailbox can keep. `was` is their plural. */

@@ -1,5 +1,5 @@
-import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
-import { speicher } from "../../grund/speicher";
+import { liesSeite, merkeSeite } from "../grund/seitenspeicher";
+import { speicher } from "../grund/speicher";
 
 interface Weg {
   id: string;
