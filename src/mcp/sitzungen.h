@@ -53,8 +53,8 @@ public:
 
 private:
   void vergessen();  // those that nobody has used for half an hour
-  // Most agents end without a word, and would keep out the next ones. Ends the session that has been quiet the
-  // longest, if it has been so for a minute and waits for no answer.
+  // Most agents end without a word, and would keep out the next ones. Ends the session that has been quiet
+  // the longest, if it has been so for a minute and waits for no answer.
   bool platz_machen();
 
   const Uhr uhr_;

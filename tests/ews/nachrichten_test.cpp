@@ -125,8 +125,9 @@ TEST(Nachrichten, EineEinladungZeigtTerminUndAntwort) {
   EXPECT_EQ(std::get<AnlassTermin>(*einladung(0).anlass).zusage, Zusage::vorbehalt);
   EXPECT_EQ(bernd.count("inbox"), 1u);
   const ItemId brief = ex.anna.deliver("b@x.example", "Keine Einladung", "Text");
-  EXPECT_EQ(postfach->einladung_beantworten(brief, Einladungsantwort::zusagen, {}, true, {"m"}).error().text(),
-            "Diese Nachricht ist keine beantwortbare Besprechungsanfrage.");
+  EXPECT_EQ(
+      postfach->einladung_beantworten(brief, Einladungsantwort::zusagen, {}, true, {"m"}).error().text(),
+      "Diese Nachricht ist keine beantwortbare Besprechungsanfrage.");
 }
 
 TEST(Nachrichten, FremdesPostfachNurMitVollzugriff) {

@@ -379,8 +379,9 @@ TEST_P(Anbieter, a_draft_has_one_version_and_is_gone_once_it_was_sent) {
   // In a train: it stands among the drafts at once, and the newest version is what opens.
   dienst().fault({.kind = Fault::Kind::hang_up, .times = -1});
   Json mit_anhang = brief("a", "eins", {});
-  mit_anhang.set("anhaenge", Json::list({Json::object(
-                                 {{"name", "Köln.txt"}, {"art", "text/plain"}, {"daten", "UGxhbg=="}})}));
+  mit_anhang.set(
+      "anhaenge",
+      Json::list({Json::object({{"name", "Köln.txt"}, {"art", "text/plain"}, {"daten", "UGxhbg=="}})}));
   programm->rufen("entwurf_speichern", mit_anhang);
   const std::string erste(nachricht("Angebot")["id"].text_or());
   const Json uebernahme = rufen("weiterleitung_vorbereiten", {{"id", erste}, {"konto", anna}});

@@ -41,9 +41,7 @@ struct Warteschlange : testing::Test {
     EXPECT_TRUE(report) << report.error().text();
     return {report->embedded, report->deferred, report->given_up, report->backlog};
   }
-  uint64_t nachtragen() {
-    return queue::nachtragen(store, vektoren, anna, 7, {"papierkorb"}).value_or(999);
-  }
+  uint64_t nachtragen() { return queue::nachtragen(store, vektoren, anna, 7, {"papierkorb"}).value_or(999); }
 };
 using Zahlen = std::array<uint64_t, 4>;
 

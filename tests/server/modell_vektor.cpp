@@ -31,8 +31,7 @@ constexpr size_t width = 256;
 std::string small(std::string_view text) {
   std::string result = lower(text);
   for (size_t i = 1; i < result.size(); ++i)
-    if (result[i - 1] == '\xC3' && result[i] < '\x9F')
-      result[i] = static_cast<char>(result[i] | 0x20);
+    if (result[i - 1] == '\xC3' && result[i] < '\x9F') result[i] = static_cast<char>(result[i] | 0x20);
   return result;
 }
 

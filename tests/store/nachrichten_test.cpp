@@ -167,7 +167,8 @@ TEST_F(Nachrichten, APreviewIsReplacedByTheWholeText) {
   for (int i = 0; i < 100; ++i) *mail.body_html += "<p>Zeile " + std::to_string(i) + "</p>";
   ok(store.upsert_message(mail));
   ok(store.set_meta("kurztexte", "1000"));
-  while (ok(store.kurztexte_ergaenzen(1, 5)));
+  while (ok(store.kurztexte_ergaenzen(1, 5)))
+    ;
   EXPECT_TRUE(ok(store.message_row("konto", "m1"))->body_text->contains("Zeile 99"));
   EXPECT_EQ(ok(store.volltext_suchen("\"zeile\"", "", "", {}, 9, false)).gesamt, 1u);
   EXPECT_TRUE(ok(store.embed_queued("konto/m1")));
