@@ -2,7 +2,7 @@ import { StrictMode, type ComponentType, type ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { Betrachterplatz } from "./ansichten/betrachter/Betrachterplatz";
-import { Dateifragen } from "./ansichten/dateien/waehlen";
+import { Dateifragen } from "./ansichten/dateiwahl/waehlen";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
 import { holeFrueheres } from "./grund/angefangenes";

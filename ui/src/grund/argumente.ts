@@ -16,3 +16,10 @@ export function argumenttext(argumente: unknown): string {
       })
   );
 }
+
+/** Arguments to start a trial call with: one empty value for each that the schema names. */
+export function beispiel(schema: unknown): Record<string, unknown> {
+  const leer: Record<string, unknown> = { integer: 1, number: 1, boolean: false, array: [], object: {} };
+  const felder = (schema as { properties?: Record<string, { type?: string }> } | null)?.properties ?? {};
+  return Object.fromEntries(Object.entries(felder).map(([name, f]) => [name, leer[f?.type ?? ""] ?? ""]));
+}

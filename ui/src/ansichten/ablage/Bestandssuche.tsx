@@ -7,7 +7,7 @@ import { Symbolknopf } from "../../teile/Knopf";
 import type { Bestand } from "./bestand";
 import type { Eintrag } from "./fach";
 import "../../teile/Feld.css";
-import "../mail/Suchfeld.css";
+import "../../teile/Suchfeld.css";
 
 const AKTIONEN: Aktionen<RefObject<HTMLInputElement | null>> = [
   {

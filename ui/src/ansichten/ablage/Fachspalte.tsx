@@ -6,14 +6,14 @@ import { zeigeMenue, type Menueeintrag } from "../../teile/Menue";
 import { Namensfrage } from "../../teile/Namensfrage";
 import { Gerippe } from "../../teile/Zustand";
 import { postfaecher } from "../../zustand/postfach";
-import { Baumzeile } from "../mail/Baumzeile";
-import { umgestellt } from "../mail/ordnerbaum";
-import { haelfte, umstellmenue, type Ablageziel } from "../mail/umstellen";
-import { gezogen, ziehe } from "../mail/ziehen";
+import { Baumzeile } from "../baum/Baumzeile";
+import { umgestellt } from "../baum/ordnerbaum";
+import { haelfte, umstellmenue, type Ablageziel } from "../baum/umstellen";
+import { gezogen, ziehe } from "../baum/ziehen";
 import { faecherMitRest, type Eintrag, type Fach } from "./fach";
 import { entferneFach, legeFachAn, nimmtNeue, type Fachart } from "./faecher";
 import "../../teile/Seitenliste.css";
-import "../mail/Ordnerspalte.css";
+import "../baum/Ordnerspalte.css";
 
 /** The folders of all accounts: choose one, drop entries on it, put them in order. */
 export function Fachspalte<E extends Eintrag>({ art }: { art: Fachart<E> }) {

@@ -1,7 +1,7 @@
 import type { DragEvent, KeyboardEvent, MouseEvent } from "react";
 import { menueAus, tasteAus, type Aktionen } from "../../grund/aktionen";
 import { zeigeMenue } from "../../teile/Menue";
-import { ziehe } from "../mail/ziehen";
+import { ziehe } from "../baum/ziehen";
 import { schluessel } from "./bestand";
 import type { Eintrag } from "./fach";
 import { ablagemenue, type Fachart } from "./faecher";

@@ -10,7 +10,7 @@ import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Leer, Leiste } from "../../teile/Zustand";
 import type { Bearbeitung, Editorangaben } from "../../typenDienste";
 import { hatModell, pruefeModell } from "../../zustand/modell";
-import { speichereUnter } from "../dateien/speichern";
+import { speichereUnter } from "../dateiwahl/speichern";
 import { ursprungHier } from "../plugins/gaeste";
 import { belege, editor, ladeEditor, verwirf } from "./bearbeiten";
 import { Schreibwunsch } from "./Schreibwunsch";

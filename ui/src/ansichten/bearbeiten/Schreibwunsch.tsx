@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { Textblock } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
-import { Modelltext } from "../hilfe/Modelltext";
-import { Fragestand, useFrage } from "../hilfe/useFrage";
+import { Modelltext } from "../../teile/modell/Modelltext";
+import { Fragestand, useFrage } from "../../teile/modell/useFrage";
 
 const VORLAGE_HOECHSTENS = 20_000;
 

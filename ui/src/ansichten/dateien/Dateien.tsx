@@ -13,9 +13,9 @@ import type { Dateieintrag } from "../../typenDienste";
 import { zeigeDatei } from "../betrachter/betrachter";
 import { bearbeitbar, bearbeite, dateimenue } from "../bearbeiten/bearbeiten";
 import { NeuesDokument, Unabgelegte } from "../bearbeiten/Unabgelegte";
-import { Ordnerinhalt } from "./Ordnerinhalt";
-import { holeOrte, ordner } from "./ordner";
-import { Orte } from "./Orte";
+import { Ordnerinhalt } from "../dateiwahl/Ordnerinhalt";
+import { holeOrte, ordner } from "../dateiwahl/ordner";
+import { Orte } from "../dateiwahl/Orte";
 
 async function zeigeImSystem(pfad: string): Promise<void> {
   try {

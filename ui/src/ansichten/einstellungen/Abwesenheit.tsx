@@ -13,7 +13,7 @@ import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Abwesenheit as Angaben } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { Zeitpunktfeld } from "../kalender/Zeitfeld";
-import { Abschnitt } from "./Abschnitt";
+import { Abschnitt } from "../../teile/Abschnitt";
 
 const STAND = [
   ["aus", "Aus"],

@@ -2,10 +2,10 @@ import { useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { frage } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
 import { Fehlerleiste, Gerippe, Leiste } from "../../teile/Zustand";
-import { Abschnitt } from "./Abschnitt";
 
 export function Aktualisierung() {
   const { wert: f, fehler, laedt, neu } = useLaden("fassung", befehle.update_pruefen);

@@ -10,7 +10,7 @@ import { zeigeMenue } from "../../teile/Menue";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Verbindung } from "../../typenDienste";
-import { Abschnitt } from "./Abschnitt";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { neueVerbindung } from "./anbindungen/verbindung";
 import { Verbindungsformular, type OffeneVerbindung } from "./anbindungen/Verbindungsformular";
 import "./Anbindungen.css";

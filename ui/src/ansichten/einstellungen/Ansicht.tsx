@@ -3,12 +3,12 @@ import { befehle } from "../../befehle";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen } from "../../grund/text";
 import { setzeThema, thema, type Thema } from "../../grund/thema";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { Auswahl, Schalter } from "../../teile/Feld";
 import { Ikone } from "../../teile/Ikone";
 import type { Kontoangabe } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
 import { dicht } from "../mail/Postzeile";
-import { Abschnitt } from "./Abschnitt";
 import { Rueckmeldungen } from "./Rueckmeldungen";
 import { useEinstellung } from "./useEinstellung";
 

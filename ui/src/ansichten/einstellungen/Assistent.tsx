@@ -5,6 +5,7 @@ import { useLaden } from "../../grund/laden";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { mehrzahl, zahl } from "../../grund/text";
 import { mitternacht } from "../../grund/zeit";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { Schalter, Textblock, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
@@ -12,7 +13,6 @@ import { Fehlerleiste, Gerippe } from "../../teile/Zustand";
 import type { Assistentenstand } from "../../typenAssistent";
 import { zeige } from "../../zustand/weg";
 import { chat, lade } from "../assistent/gespraech";
-import { Abschnitt } from "./Abschnitt";
 
 const ZEITRAEUME = [
   [1, "Heute"],

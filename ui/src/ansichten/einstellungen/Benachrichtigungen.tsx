@@ -1,10 +1,10 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { Schalter } from "../../teile/Feld";
 import { melde } from "../../teile/Meldungen";
 import { Leiste } from "../../teile/Zustand";
-import { Abschnitt } from "./Abschnitt";
 import { useEinstellung } from "./useEinstellung";
 
 export function Benachrichtigungen() {

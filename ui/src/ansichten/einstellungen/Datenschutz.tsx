@@ -2,11 +2,11 @@ import { useState } from "react";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { zahl } from "../../grund/text";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Leiste } from "../../teile/Zustand";
-import { Abschnitt } from "./Abschnitt";
 import { versuche } from "./versuche";
 
 export function Datenschutz() {

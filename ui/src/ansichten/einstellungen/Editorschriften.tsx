@@ -5,11 +5,11 @@ import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl } from "../../grund/text";
 import { leitung } from "../../leitung";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { Knopf } from "../../teile/Knopf";
 import { Fehlerleiste, Leiste } from "../../teile/Zustand";
 import type { Schriftenstand } from "../../typenDienste";
 import { editor, ladeEditor } from "../bearbeiten/bearbeiten";
-import { Abschnitt } from "./Abschnitt";
 
 /** Which fonts the document editor offers. */
 export function Editorschriften() {

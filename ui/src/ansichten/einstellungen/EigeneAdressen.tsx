@@ -1,10 +1,10 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { Symbolknopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import type { Kontoangabe } from "../../typen";
-import { Abschnitt } from "./Abschnitt";
 
 /** Addresses that count as the user's own; the ones of the accounts always do. */
 export function EigeneAdressen({ konten }: { konten: Kontoangabe[] }) {

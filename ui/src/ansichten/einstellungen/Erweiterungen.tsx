@@ -11,9 +11,9 @@ import { pruefeDiktat } from "../../teile/diktat/Diktat";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Plugin, Pluginbezug, Recht } from "../../typenDienste";
-import { waehleDatei } from "../dateien/waehlen";
+import { waehleDatei } from "../dateiwahl/waehlen";
 import { ladeGaeste } from "../plugins/gaeste";
-import { Abschnitt } from "./Abschnitt";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { Editorschriften } from "./Editorschriften";
 import { versuche } from "./versuche";
 

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { leitung } from "../../leitung";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
@@ -8,7 +9,6 @@ import { Leiste } from "../../teile/Zustand";
 import type { Kontoangabe } from "../../typen";
 import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
 import { gleicheNeuesAb } from "../../zustand/takte";
-import { Abschnitt } from "./Abschnitt";
 
 /** Attaches a mailbox that the user may open with an account of their own. */
 export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {

@@ -16,7 +16,7 @@ import { meldeNeuAn } from "../start/NeuAnmelden";
 import { AUFBEWAHRUNG, weiteresPostfach } from "../start/verbunden";
 import { Verbinden } from "../start/Verbinden";
 import { brichVerbindenAb } from "../start/verbindungslauf";
-import { Abschnitt } from "./Abschnitt";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { EigeneAdressen } from "./EigeneAdressen";
 import { GeteiltesPostfach } from "./GeteiltesPostfach";
 import { entferneAlle, entferneKonto } from "./kontenTaten";

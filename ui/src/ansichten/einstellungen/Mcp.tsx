@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { frage } from "../../teile/Dialog";
 import { Schalter } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
@@ -9,7 +10,6 @@ import { kopiere } from "../../teile/kopieren";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leiste } from "../../teile/Zustand";
 import type { McpEinstellung, McpStand } from "../../typenDienste";
-import { Abschnitt } from "./Abschnitt";
 import "./Mcp.css";
 
 const mit = <T,>(liste: T[], name: T, an: boolean) =>

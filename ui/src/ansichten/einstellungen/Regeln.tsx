@@ -8,7 +8,7 @@ import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
 import type { Regel } from "../../typen";
 import { kann, postfaecher } from "../../zustand/postfach";
-import { Abschnitt } from "./Abschnitt";
+import { Abschnitt } from "../../teile/Abschnitt";
 
 export function Regeln() {
   const konten = useSpeicher(postfaecher, (p) => p.konten);

@@ -9,7 +9,7 @@ import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Leiste } from "../../teile/Zustand";
 import type { Rueckmeldungsumstaende } from "../../typenDienste";
-import { Abschnitt } from "./Abschnitt";
+import { Abschnitt } from "../../teile/Abschnitt";
 
 const ARTEN = [
   ["fehler", "Fehler"],

@@ -11,7 +11,7 @@ import { alsBild, istBild, lade } from "../../teile/schreiben/bilder";
 import { Gerippe, Leiste } from "../../teile/Zustand";
 import type { Nummernart, Signaturangaben } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { Abschnitt } from "./Abschnitt";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { baueSignatur } from "./signaturbau";
 
 type Textschluessel = {

@@ -13,7 +13,7 @@ import { melde } from "../../teile/Meldungen";
 import { Gerippe, Leiste } from "../../teile/Zustand";
 import type { Signatur } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { Abschnitt } from "./Abschnitt";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { mitSignatur } from "./signaturliste";
 import { Signaturbaukasten } from "./Signaturbaukasten";
 import "./Signaturen.css";

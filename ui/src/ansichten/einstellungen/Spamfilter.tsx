@@ -7,8 +7,8 @@ import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Gerippe, Leer } from "../../teile/Zustand";
-import { merkeSpamfilter, spamfilter } from "../mail/spamfilter";
-import { Abschnitt } from "./Abschnitt";
+import { merkeSpamfilter, spamfilter } from "../post/spamfilter";
+import { Abschnitt } from "../../teile/Abschnitt";
 import {
   absender,
   betreff,

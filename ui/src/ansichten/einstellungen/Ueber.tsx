@@ -1,8 +1,8 @@
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { mehrzahl, zahl } from "../../grund/text";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { Gerippe, Leiste } from "../../teile/Zustand";
-import { Abschnitt } from "./Abschnitt";
 
 const fortschritt = (offen: number) =>
   offen

@@ -1,9 +1,9 @@
 import { befehle } from "../../befehle";
 import { mehrzahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { Knopf } from "../../teile/Knopf";
 import type { Abschnitt as Teil } from "../../typenAssistent";
-import { Abschnitt } from "../einstellungen/Abschnitt";
 import { Falte } from "./Falte";
 import { Nachlesen } from "./Nachlesen";
 import { tue, type Gedaechtnis } from "./stand";

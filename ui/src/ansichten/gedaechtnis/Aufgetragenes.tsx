@@ -1,10 +1,10 @@
 import { befehle } from "../../befehle";
 import { mehrzahl } from "../../grund/text";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { frage } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
 import type { Intelligenz } from "../../typenAssistent";
-import { Abschnitt } from "../einstellungen/Abschnitt";
 import { Falte } from "./Falte";
 import { tue, type Gedaechtnis } from "./stand";
 

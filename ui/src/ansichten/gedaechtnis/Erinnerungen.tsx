@@ -5,7 +5,7 @@ import { Ikone } from "../../teile/Ikone";
 import { Knopf } from "../../teile/Knopf";
 import { Leer } from "../../teile/Zustand";
 import type { Gedaechtniseintrag } from "../../typenAssistent";
-import { Abschnitt } from "../einstellungen/Abschnitt";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { FAECHER, istOffen, merkmale, waehleAus, type Fach } from "./auswahl";
 import { Aufgetragenes } from "./Aufgetragenes";
 import { Erinnerung } from "./Erinnerung";

@@ -2,10 +2,10 @@ import { useState } from "react";
 import { befehle } from "../../befehle";
 import { mehrzahl, zahl } from "../../grund/text";
 import { vollesDatum } from "../../grund/zeit";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { Schalter, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import type { Kontextbericht, Kontexteinstellungen } from "../../typenAssistent";
-import { Abschnitt } from "../einstellungen/Abschnitt";
 import { Falte } from "./Falte";
 import { tue, type Gedaechtnis } from "./stand";
 

@@ -1,12 +1,12 @@
 import { befehle } from "../../befehle";
+import { beispiel } from "../../grund/argumente";
 import { useLaden } from "../../grund/laden";
 import { Auswahl, Textfeld } from "../../teile/Feld";
+import { Jsonfeld } from "../../teile/Jsonfeld";
 import { Knopf } from "../../teile/Knopf";
 import { Fehlerleiste } from "../../teile/Zustand";
 import type { Referenz } from "../../typenAssistent";
 import { zeige } from "../../zustand/weg";
-import { Jsonfeld } from "../einstellungen/anbindungen/Jsonfeld";
-import { beispiel } from "../einstellungen/anbindungen/verbindung";
 
 /** Each must be the same in the question and in the answer, so that nobody else's value is compared. */
 const ZUORDNUNGEN = [

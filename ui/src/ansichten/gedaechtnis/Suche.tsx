@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
 import { befehle } from "../../befehle";
 import { kurzzeit, vollesDatum } from "../../grund/zeit";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { frage as frageNach } from "../../teile/Dialog";
 import { Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
+import { Fragestand, useFrage } from "../../teile/modell/useFrage";
 import type { Gedaechtnistreffer } from "../../typenAssistent";
-import { Abschnitt } from "../einstellungen/Abschnitt";
-import { Fragestand, useFrage } from "../hilfe/useFrage";
 import { Falte } from "./Falte";
 import { Nachlesen } from "./Nachlesen";
 import { pflege, tue, type Gedaechtnis } from "./stand";

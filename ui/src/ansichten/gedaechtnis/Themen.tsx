@@ -2,10 +2,10 @@ import { useState } from "react";
 import { befehle } from "../../befehle";
 import { mehrzahl } from "../../grund/text";
 import { kurzzeit } from "../../grund/zeit";
+import { Abschnitt } from "../../teile/Abschnitt";
 import { frage } from "../../teile/Dialog";
 import { Auswahl } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
-import { Abschnitt } from "../einstellungen/Abschnitt";
 import { Fadenfrage } from "./Fadenfrage";
 import { pflege, tue, type Gedaechtnis } from "./stand";
 

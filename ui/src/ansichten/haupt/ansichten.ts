@@ -11,7 +11,7 @@ import { Assistent } from "../assistent/Assistent";
 import { Erinnerungen } from "../erinnerungen/Erinnerungen";
 import { termineditor } from "../kalender/Editorort";
 import { beginneKontakt } from "../kontakte/kontakte";
-import { liste } from "../mail/liste";
+import { liste } from "../post/stand";
 import { Mailinhalt } from "../mail/Mailinhalt";
 import { Ordnerspalte } from "../mail/Ordnerspalte";
 import { Suchfeld } from "../mail/Suchfeld";

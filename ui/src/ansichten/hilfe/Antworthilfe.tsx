@@ -6,12 +6,12 @@ import { klassen } from "../../grund/text";
 import { zeigeGanz } from "../../grund/zeigen";
 import { Auswahl, Textblock } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
+import { LAENGEN } from "../../teile/modell/laengen";
+import { Fragestand, useFrage } from "../../teile/modell/useFrage";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis, Laenge } from "../../typenDienste";
-import { uebernimmAntwort } from "../lesen/antwort";
+import { uebernimmAntwort } from "./antwort";
 import { Kasten } from "./Kasten";
-import { LAENGEN } from "./laengen";
-import { Fragestand, useFrage } from "./useFrage";
 
 type Vorschlag = Extract<Hilfsergebnis, { kind: "options" | "drafts" }>;
 type Fertige = Extract<Hilfsergebnis, { kind: "reply" }>;

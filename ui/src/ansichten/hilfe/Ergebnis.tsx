@@ -3,11 +3,11 @@ import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
+import { Modelltext } from "../../teile/modell/Modelltext";
 import type { NachrichtVoll } from "../../typen";
 import type { Hilfsergebnis } from "../../typenDienste";
 import { neuerTermin } from "../kalender/editor";
 import { Kasten } from "./Kasten";
-import { Modelltext } from "./Modelltext";
 import { Signaturkontakt } from "./Signaturkontakt";
 import { terminzeit } from "./terminzeit";
 

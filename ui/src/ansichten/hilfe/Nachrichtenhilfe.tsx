@@ -7,12 +7,12 @@ import { zeigeMenue } from "../../teile/Menue";
 import type { NachrichtVoll } from "../../typen";
 import type { Einschaetzung, Hilfsauftrag, Hilfsergebnis } from "../../typenDienste";
 import { hatModell, pruefeModell } from "../../zustand/modell";
-import { merkeEinschaetzung } from "../mail/liste";
+import { merkeEinschaetzung } from "../post/liste";
 import { Antworthilfe } from "./Antworthilfe";
 import { Ergebnis } from "./Ergebnis";
-import { deuteModellfehler } from "./modellfehler";
+import { deuteModellfehler } from "../../teile/modell/modellfehler";
 import { Stillstand } from "./Stillstand";
-import { Fragestand, useFrage } from "./useFrage";
+import { Fragestand, useFrage } from "../../teile/modell/useFrage";
 import "./Hilfe.css";
 
 const ABGESCHALTET = "Für dieses Postfach ist der Assistent abgeschaltet";

@@ -16,29 +16,15 @@ import { geplant } from "./formular";
 import { useJetzt } from "./jetzt";
 import { Monatsraster } from "./Monatsraster";
 import { nieGeholt, ohneAbgleich } from "./nieGeholt";
-import { tagVon, verschoben, type Tag } from "./tage";
+import { tagVon, verschoben } from "./tage";
 import { naechster } from "./tastatur";
-import { verschiebe, wohin, type Zeiten } from "./taten";
+import type { Rastereigenschaften } from "./raster";
+import { verschiebe, wohin } from "./taten";
 import { kalender, ladeNeu, ladeTage, schluesselVon, termineZwischen } from "./termine";
-import type { Blockeigenschaften } from "./Terminblock";
 import { Terminkarte } from "./Terminkarte";
 import { Wochenraster } from "./Wochenraster";
 import type { Vorschau } from "./ziehen";
 import "./Kalender.css";
-
-export interface Rastereigenschaften {
-  tage: readonly Tag[];
-  /** Those of them that were never fetched: they are not free. */
-  unbekannt: readonly Tag[];
-  termine: readonly Termin[];
-  geladen: boolean;
-  jetzt: number;
-  block: (t: Termin) => Omit<Blockeigenschaften, "onZiehe">;
-  /** What the form or the keyboard is about to do. */
-  entwurf: Vorschau | null;
-  onNeu: (zeiten: Zeiten) => void;
-  onVerschoben: (t: Termin, zeiten: Zeiten) => void;
-}
 
 /** After turning the page with an arrow key: the focus goes on at the near edge, at the same height. */
 function betrete(wurzel: HTMLElement | null, vonLinks: boolean, hoehe: number): void {

@@ -3,7 +3,7 @@ import { klassen } from "../../grund/text";
 import type { Termin } from "../../typen";
 import { bahnen, type Bahn } from "./anordnung";
 import { gehe } from "./blick";
-import type { Rastereigenschaften } from "./Kalender";
+import type { Rastereigenschaften } from "./raster";
 import { istBalken, istVorbei, kalenderwoche, tageVon, tagtext, tagVon, type Tag } from "./tage";
 import { schluesselVon } from "./termine";
 import { Terminblock } from "./Terminblock";

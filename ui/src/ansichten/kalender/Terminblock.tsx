@@ -3,9 +3,9 @@ import { klassen } from "../../grund/text";
 import { uhrzeit } from "../../grund/zeit";
 import { Ikone } from "../../teile/Ikone";
 import type { Termin } from "../../typen";
+import type { Zeiten } from "./eingabe";
 import { mitTrennstellen } from "./silben";
 import { tageVon, tagtext } from "./tage";
-import type { Zeiten } from "./taten";
 import { schluesselVon } from "./termine";
 
 const langerTag = { weekday: "long", day: "numeric", month: "long" } as const;

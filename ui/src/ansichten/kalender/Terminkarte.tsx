@@ -11,7 +11,7 @@ import type { Termin } from "../../typen";
 import { bearbeite } from "./editor";
 import { tageVon } from "./tage";
 import { loesche } from "./taten";
-import { istNeu } from "./formular";
+import { istNeu } from "./eingabe";
 import { kennungVon } from "./termine";
 import { findetStatt, lage, titelVon, zeitraum } from "./Terminblock";
 import { ausRegel, beschreibe } from "./wiederholung";

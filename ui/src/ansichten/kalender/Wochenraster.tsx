@@ -4,7 +4,7 @@ import { klassen } from "../../grund/text";
 import { uhrzeit } from "../../grund/zeit";
 import { bahnen, nebeneinander } from "./anordnung";
 import { gehe } from "./blick";
-import type { Rastereigenschaften } from "./Kalender";
+import type { Rastereigenschaften } from "./raster";
 import {
   istBalken,
   istVorbei,

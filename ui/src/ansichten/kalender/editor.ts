@@ -12,7 +12,8 @@ import { meineAdressen } from "../verfassen/eigene";
 import { alsEintrag, dazu } from "../verfassen/empfaenger";
 import { heute, minuteVon, zeitpunkt, type Tag } from "./tage";
 import { editor } from "./formular";
-import { zumBearbeiten, type Eingabe, type Zeiten } from "./taten";
+import type { Eingabe, Zeiten } from "./eingabe";
+import { zumBearbeiten } from "./taten";
 
 /** Addresses whose calendar is not shown. */
 export const ausgeblendet = speicher<readonly string[]>(liesSeite("kalender.aus", []));

@@ -7,11 +7,10 @@ import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
 import { heute, minuteVon, tagVon, tageVon, verschoben, zeitpunkt } from "./tage";
-import { neueKennung } from "./formular";
+import { neueKennung, type Eingabe, type Zeiten } from "./eingabe";
 import { aendere, kalender, kennungVon, schluesselVon } from "./termine";
 import { alsRegel, ausRegel, tageDerSerie } from "./wiederholung";
 
-export type Zeiten = Pick<Termin, "beginnMs" | "endeMs" | "ganztaegig">;
 /** In the ids of dates that the provider has not named yet. */
 const VORLAEUFIG = " am ";
 const TAGE_VORAUS = 366;
@@ -212,20 +211,6 @@ export async function loesche(t: Termin): Promise<boolean> {
     ),
   );
   return true;
-}
-
-/** What the form holds. */
-export interface Eingabe extends Zeiten {
-  /** Of the form. Tells the program that a new appointment is the same one when it is saved again. */
-  nummer: string;
-  /** The number of an earlier form that has made this appointment. */
-  formular?: string;
-  konto: string;
-  titel: string;
-  ort: string;
-  nachricht: string;
-  teilnehmer: readonly string[];
-  regel: string | null;
 }
 
 /** The dates of a series, until the next sync brings them from the provider. */

@@ -11,8 +11,8 @@ import {
 } from "react";
 import { TAG_MS } from "../../grund/zeit";
 import type { Termin } from "../../typen";
+import type { Zeiten } from "./eingabe";
 import { minuteVon, tageVon, TAGESMINUTEN, tagVon, verschoben, zeitpunkt, type Tag } from "./tage";
-import type { Zeiten } from "./taten";
 import { schluesselVon } from "./termine";
 
 /** A place in the calendar. */

@@ -10,8 +10,8 @@ import { zeigeMenue } from "../../teile/Menue";
 import type { Anhang, NachrichtVoll } from "../../typen";
 import { istZeigbar, zeigeAnhang } from "../betrachter/betrachter";
 import { bearbeitbar, bearbeite, dateimenue, ladeEditor } from "../bearbeiten/bearbeiten";
-import { speichereAnhang } from "../dateien/speichern";
-import "./Anhaenge.css";
+import { speichereAnhang } from "../dateiwahl/speichern";
+import "../../teile/Anhaenge.css";
 
 interface Ziel {
   name: string;

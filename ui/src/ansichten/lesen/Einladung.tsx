@@ -10,8 +10,8 @@ import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import type { Anlass, Termin } from "../../typen";
 import { beiAenderung, meldeAenderung, meldeAnderenFenstern } from "../../zustand/takte";
-import { aendereZeile } from "../mail/liste";
-import { detail } from "./detail";
+import { aendereZeile } from "../post/liste";
+import { detail } from "../post/detail";
 import "./Einladung.css";
 
 const ART = {

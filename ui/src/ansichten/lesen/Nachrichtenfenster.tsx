@@ -5,13 +5,13 @@ import { useHerrenloseTasten } from "../../grund/tasten";
 import { ladeOrdner } from "../../zustand/postfach";
 import { beiAenderung, starteStandtakt } from "../../zustand/takte";
 import { Editorort } from "../kalender/Editorort";
-import { setzeGelesen, wennEineGeht } from "../mail/aendern";
-import { ladeKategorien } from "../mail/kategorienliste";
-import { Nachrichtdialoge } from "../mail/Nachrichtdialoge";
 import { starteGastgeber } from "../plugins/gastgeber";
 import { Zustimmungen } from "../plugins/Zustimmung";
-import { detail, ladeDetailNach, oeffneDetail } from "./detail";
+import { setzeGelesen, wennEineGeht } from "../post/aendern";
+import { detail, ladeDetailNach, oeffneDetail } from "../post/detail";
+import { ladeKategorien } from "../post/kategorienliste";
 import { Lesebereich } from "./Lesebereich";
+import { Nachrichtdialoge } from "./Nachrichtdialoge";
 
 /** One message in a window of its own. */
 export function Nachrichtenfenster() {

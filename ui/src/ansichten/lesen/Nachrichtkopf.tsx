@@ -2,8 +2,8 @@ import { useState } from "react";
 import { kurzzeit, useHeute, vollesDatum } from "../../grund/zeit";
 import type { Adresse, NachrichtVoll } from "../../typen";
 import { useNamen } from "../../zustand/namen";
-import { Kategoriemarken } from "../mail/Kategorien";
-import { Adresskarte } from "./Adresskarte";
+import { Adresskarte } from "../kontakte/Adresskarte";
+import { Kategoriemarken } from "./Kategorien";
 import "./Nachrichtkopf.css";
 
 /** So many recipients stand there before the rest hides behind a button. */

@@ -3,7 +3,7 @@ import { useLaden } from "../../grund/laden";
 import { kurzzeit } from "../../grund/zeit";
 import { Knopf } from "../../teile/Knopf";
 import type { NachrichtVoll } from "../../typen";
-import { uebernimmAntwort } from "./antwort";
+import { uebernimmAntwort } from "../hilfe/antwort";
 import "./Vermerk.css";
 
 /** A reply that was prepared for this message but not sent. */

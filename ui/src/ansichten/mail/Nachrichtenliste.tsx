@@ -12,12 +12,13 @@ import type { Antwortart, Nachricht, Rolle } from "../../typen";
 import type { Einschaetzungsmarke } from "../../typenDienste";
 import { useNamen } from "../../zustand/namen";
 import { postfaecher } from "../../zustand/postfach";
-import { Kategoriemarken } from "./Kategorien";
-import { ladeKategorien } from "./kategorienliste";
-import { ladeListe, liste, offen } from "./liste";
-import { antworte, NACHRICHTAKTIONEN, type Zeilenpost } from "./nachrichtaktionen";
+import { Kategoriemarken } from "../lesen/Kategorien";
+import { ladeKategorien } from "../post/kategorienliste";
+import { ladeListe } from "../post/liste";
+import { liste, offen } from "../post/stand";
+import { antworte, NACHRICHTAKTIONEN, type Zeilenpost } from "../lesen/nachrichtaktionen";
 import { absenderZeile, empfaengerZeile, GRUPPENHOEHE, Marke, Postzeile, useZeilenhoehe } from "./Postzeile";
-import { ziehe } from "./ziehen";
+import { ziehe } from "../baum/ziehen";
 
 const HOECHSTENS = 10_000;
 

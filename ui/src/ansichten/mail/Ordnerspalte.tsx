@@ -7,10 +7,11 @@ import { Symbolknopf } from "../../teile/Knopf";
 import { Gerippe, Leiste } from "../../teile/Zustand";
 import type { Kontoangabe, Ordner } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
+import { baumzeilen, favoriten, istServerausgang, umgestellt, vorfahren } from "../baum/ordnerbaum";
+import { waehleEingang, waehleLetztenEingang } from "../post/liste";
+import { liste } from "../post/stand";
 import { Postausgangszeile } from "../postausgang/Postausgangszeile";
-import { liste, waehleEingang, waehleLetztenEingang } from "./liste";
 import { NeuerOrdner } from "./NeuerOrdner";
-import { baumzeilen, favoriten, istServerausgang, umgestellt, vorfahren } from "./ordnerbaum";
 import {
   aufgeklappt,
   ausFavoriten,
@@ -25,7 +26,7 @@ import {
 } from "./ordnerTaten";
 import { Ordnerzeile, type Neu } from "./Ordnerzeile";
 import "../../teile/Seitenliste.css";
-import "./Ordnerspalte.css";
+import "../baum/Ordnerspalte.css";
 
 export function Ordnerspalte() {
   const { konten, aktuell, ordner, fehler } = useSpeicher(postfaecher);

@@ -7,12 +7,13 @@ import type { Menueeintrag } from "../../teile/Menue";
 import { melde } from "../../teile/Meldungen";
 import type { Ordner, Rolle } from "../../typen";
 import { weg, zeige } from "../../zustand/weg";
-import { verschiebe, type Post } from "./aendern";
-import { Baumzeile } from "./Baumzeile";
-import { liste, waehleOrdner } from "./liste";
+import { verschiebe, type Post } from "../post/aendern";
+import { Baumzeile } from "../baum/Baumzeile";
+import { waehleOrdner } from "../post/liste";
+import { liste } from "../post/stand";
 import { ausFavoriten, klappeOrdner, leereOrdner, setzeFavorit, zieheOrdnerNach } from "./ordnerTaten";
-import { haelfte, umstellmenue, type Ablageziel, type Umstellen } from "./umstellen";
-import { gezogen, ziehe } from "./ziehen";
+import { haelfte, umstellmenue, type Ablageziel, type Umstellen } from "../baum/umstellen";
+import { gezogen, ziehe } from "../baum/ziehen";
 
 const IKONEN: Record<Rolle, string> = {
   inbox: "tray",

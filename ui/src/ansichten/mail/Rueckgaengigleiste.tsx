@@ -1,7 +1,7 @@
 import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl } from "../../grund/text";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
-import { frische, nimmFrischeZurueck, unterwegs, vergissFrische, type Schritt } from "./rueckgaengig";
+import { frische, nimmFrischeZurueck, unterwegs, vergissFrische, type Schritt } from "../post/rueckgaengig";
 import { useVerzoegert } from "../../teile/Zustand";
 import "./Rueckgaengigleiste.css";
 

@@ -16,9 +16,9 @@ import {
   suche,
   sucheJetzt,
   type Suchfilter,
-} from "./suche";
+} from "../post/suche";
 import "../../teile/Feld.css";
-import "./Suchfeld.css";
+import "../../teile/Suchfeld.css";
 
 const BEREICHE: [Suchbereich, string][] = [
   ["ordner", "Ordner"],

@@ -10,17 +10,17 @@ import { Liste } from "../../teile/Liste";
 import { Listenkopf } from "../../teile/Listenkopf";
 import { melde } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
+import { deuteModellfehler } from "../../teile/modell/modellfehler";
 import { Fehlerleiste, Ladebalken, Leer, Leiste, NichtsGefunden } from "../../teile/Zustand";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
 import { useNamen } from "../../zustand/namen";
 import { postfaecher } from "../../zustand/postfach";
-import { deuteModellfehler } from "../hilfe/modellfehler";
-import { detail } from "../lesen/detail";
-import { offen } from "./liste";
-import { NACHRICHTAKTIONEN, type Zeilenpost } from "./nachrichtaktionen";
+import { ziehe } from "../baum/ziehen";
+import { NACHRICHTAKTIONEN, type Zeilenpost } from "../lesen/nachrichtaktionen";
+import { detail } from "../post/detail";
+import { offen } from "../post/stand";
+import { aendereSuche, schliesseSuche, suche, sucheJetzt, treffstellen } from "../post/suche";
 import { absenderZeile, empfaengerZeile, GRUPPENHOEHE, Marke, Postzeile, useZeilenhoehe } from "./Postzeile";
-import { aendereSuche, schliesseSuche, suche, sucheJetzt, treffstellen } from "./suche";
-import { ziehe } from "./ziehen";
 import "./Trefferliste.css";
 
 export function Trefferliste() {

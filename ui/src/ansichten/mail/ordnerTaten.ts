@@ -9,7 +9,8 @@ import { frage } from "../../teile/Dialog";
 import { melde } from "../../teile/Meldungen";
 import type { Ordner } from "../../typen";
 import { ladeOrdner, postfaecher } from "../../zustand/postfach";
-import { ladeListe, liste } from "./liste";
+import { ladeListe } from "../post/liste";
+import { liste } from "../post/stand";
 
 export const favoritenreihe = speicher<readonly string[]>([]);
 

@@ -2,7 +2,7 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { engpass } from "../../grund/engpass";
 import type { Plugin } from "../../typenDienste";
-import { merkeSpamfilter } from "../mail/spamfilter";
+import { merkeSpamfilter } from "../post/spamfilter";
 import { bewacheFokus } from "./fokuswache";
 import { ladeGaeste, plugins, weiseAb } from "./gaeste";
 import { bitteZustimmen } from "./Zustimmung";

@@ -6,7 +6,7 @@ import { Knopf, Symbolknopf } from "../../teile/Knopf";
 import type { Anlage as Datei, UebernahmeAnhang } from "../../typen";
 import { istZeigbar, zeigeAnhang, zeigeAnlage } from "../betrachter/betrachter";
 import type { Uebernahmestand } from "./uebernahme";
-import "../lesen/Anhaenge.css";
+import "../../teile/Anhaenge.css";
 import "./Anlagen.css";
 
 const ZUSTAND: Record<UebernahmeAnhang["zustand"], string | null> = {

@@ -4,7 +4,7 @@ import { befehle } from "../../befehle";
 import { Knopf } from "../../teile/Knopf";
 import { schreibeAb } from "../../teile/schreiben/Schreibfeld";
 import type { Adresse, Kontoangabe } from "../../typen";
-import { Anredewahl } from "../lesen/Adresskarte";
+import { Anredewahl } from "../kontakte/Adresskarte";
 import { adresseVon } from "./empfaenger";
 import { Empfaengerfeld } from "./Empfaengerfeld";
 import type { Briefstand } from "./useBriefstand";

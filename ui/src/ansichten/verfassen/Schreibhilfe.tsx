@@ -8,7 +8,7 @@ import { zeigeMenue } from "../../teile/Menue";
 import { melde } from "../../teile/Meldungen";
 import type { Schreibhilfe as Hilfe } from "../../typenDienste";
 import { hatModell, pruefeModell } from "../../zustand/modell";
-import { Fragestand, useFrage, type Frage } from "../hilfe/useFrage";
+import { Fragestand, useFrage, type Frage } from "../../teile/modell/useFrage";
 import { eigentext, ersetze, mitRand, verfolge, type Stelle } from "./eigentext";
 import { unterschied } from "./unterschied";
 import "./Schreibhilfe.css";

@@ -5,8 +5,7 @@ import StarterKit from "@tiptap/starter-kit";
 import { useEffect, useRef, type ReactNode } from "react";
 import { bereinigen } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
-import { melde } from "../Meldungen";
-import { alsBild, istBild } from "./bilder";
+import { fuegeBilderEin, istBild } from "./bilder";
 import { Insel } from "./insel";
 import { Werkzeuge } from "./Werkzeuge";
 import "./Schreibfeld.css";
@@ -24,20 +23,6 @@ const ERWEITERUNGEN = [
   Image.configure({ inline: true, allowBase64: true }),
   Insel,
 ];
-
-/** Puts images at the cursor, or at `stelle`. */
-export async function fuegeBilderEin(editor: Editor, dateien: File[], stelle?: number): Promise<void> {
-  for (const datei of dateien) {
-    try {
-      const src = await alsBild(datei);
-      const bild = { type: "image", attrs: { src, alt: datei.name } };
-      if (stelle === undefined) editor.chain().focus().insertContent(bild).run();
-      else editor.chain().focus().insertContentAt(stelle, bild).run();
-    } catch {
-      melde(`„${datei.name}“ ist kein lesbares Bild.`, "fehler");
-    }
-  }
-}
 
 /** Puts the cursor into the text, ready for the very next key. */
 export function schreibeAb(editor: Editor, ort: "start" | "end"): void {

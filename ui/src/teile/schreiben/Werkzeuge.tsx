@@ -5,8 +5,7 @@ import { Diktat, eingepasst } from "../diktat/Diktat";
 import { Textfeld } from "../Feld";
 import { Knopf, Symbolknopf } from "../Knopf";
 import { zeigeMenue } from "../Menue";
-import { istBild } from "./bilder";
-import { fuegeBilderEin } from "./Schreibfeld";
+import { fuegeBilderEin, istBild } from "./bilder";
 
 const GROESSEN = [
   ["9pt", "Klein"],

@@ -1,3 +1,6 @@
+import type { Editor } from "@tiptap/react";
+import { melde } from "../Meldungen";
+
 const BREITE = 1600;
 const ARTEN = /^image\/(png|jpeg|gif|webp|bmp)$/;
 
@@ -33,4 +36,18 @@ export async function alsBild(datei: File, breite = BREITE): Promise<string> {
   flaeche.height = Math.round((bild.naturalHeight * breite) / bild.naturalWidth);
   flaeche.getContext("2d")!.drawImage(bild, 0, 0, flaeche.width, flaeche.height);
   return flaeche.toDataURL(datei.type === "image/jpeg" ? "image/jpeg" : "image/png", 0.88);
+}
+
+/** Puts images at the cursor, or at `stelle`. */
+export async function fuegeBilderEin(editor: Editor, dateien: File[], stelle?: number): Promise<void> {
+  for (const datei of dateien) {
+    try {
+      const src = await alsBild(datei);
+      const bild = { type: "image", attrs: { src, alt: datei.name } };
+      if (stelle === undefined) editor.chain().focus().insertContent(bild).run();
+      else editor.chain().focus().insertContentAt(stelle, bild).run();
+    } catch {
+      melde(`„${datei.name}“ ist kein lesbares Bild.`, "fehler");
+    }
+  }
 }

@@ -1,12 +1,12 @@
 import { useState } from "react";
 import { fehlertext } from "../../../aufruf";
 import { befehle } from "../../../befehle";
+import { beispiel } from "../../../grund/argumente";
 import { Dialog } from "../../../teile/Dialog";
+import { Jsonfeld } from "../../../teile/Jsonfeld";
 import { Knopf, useArbeit } from "../../../teile/Knopf";
 import { Leiste } from "../../../teile/Zustand";
 import type { Anbindungswerkzeug } from "../../../typenDienste";
-import { Jsonfeld } from "./Jsonfeld";
-import { beispiel } from "./verbindung";
 
 /** Calls a reading tool as it is saved, and shows what the assistant would get. */
 export function Probe({

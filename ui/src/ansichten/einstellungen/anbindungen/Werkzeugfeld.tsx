@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { Auswahl, Schalter, Textblock, Textfeld } from "../../../teile/Feld";
+import { Jsonfeld } from "../../../teile/Jsonfeld";
 import { Knopf } from "../../../teile/Knopf";
 import type { Anbindungswerkzeug, Quellen, Verbindung } from "../../../typenDienste";
-import { Jsonfeld } from "./Jsonfeld";
 import { alsZeilen, ausZeilen, schemaAus } from "./verbindung";
 
 const WIRKUNG = [

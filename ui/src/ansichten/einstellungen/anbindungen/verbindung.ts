@@ -111,10 +111,3 @@ export function ausZeilen(text: string): Record<string, string> {
   }
   return parameter;
 }
-
-/** Arguments to start a trial call with: one empty value for each that the schema names. */
-export function beispiel(schema: unknown): Record<string, unknown> {
-  const leer: Record<string, unknown> = { integer: 1, number: 1, boolean: false, array: [], object: {} };
-  const felder = (schema as { properties?: Record<string, { type?: string }> } | null)?.properties ?? {};
-  return Object.fromEntries(Object.entries(felder).map(([name, f]) => [name, leer[f?.type ?? ""] ?? ""]));
-}

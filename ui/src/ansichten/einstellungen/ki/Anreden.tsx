@@ -3,11 +3,11 @@ import { fehlertext } from "../../../aufruf";
 import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
 import { useSpeicher } from "../../../grund/speicher";
+import { Abschnitt } from "../../../teile/Abschnitt";
 import { Auswahl } from "../../../teile/Feld";
 import { Knopf, Symbolknopf } from "../../../teile/Knopf";
 import { melde } from "../../../teile/Meldungen";
 import { postfaecher } from "../../../zustand/postfach";
-import { Abschnitt } from "../Abschnitt";
 
 const ZUERST = 20;
 

@@ -2,12 +2,12 @@ import { useState } from "react";
 import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
 import { mehrzahl } from "../../../grund/text";
+import { Abschnitt } from "../../../teile/Abschnitt";
 import { Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
+import { Fragestand, useFrage } from "../../../teile/modell/useFrage";
 import { Leiste } from "../../../teile/Zustand";
 import type { Modellangaben } from "../../../typenDienste";
-import { Fragestand, useFrage } from "../../hilfe/useFrage";
-import { Abschnitt } from "../Abschnitt";
 
 /** The model that finds mail by what it means. */
 export function Bedeutungssuche({ m, onGeaendert }: { m: Modellangaben; onGeaendert: () => void }) {

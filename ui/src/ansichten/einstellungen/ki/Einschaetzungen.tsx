@@ -5,8 +5,8 @@ import { fehlertext } from "../../../aufruf";
 import { Auswahl, Schalter, Textblock } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
 import { melde } from "../../../teile/Meldungen";
-import { LAENGEN } from "../../hilfe/laengen";
-import { Abschnitt } from "../Abschnitt";
+import { LAENGEN } from "../../../teile/modell/laengen";
+import { Abschnitt } from "../../../teile/Abschnitt";
 import { useEinstellung } from "../useEinstellung";
 
 const UMFANG = [

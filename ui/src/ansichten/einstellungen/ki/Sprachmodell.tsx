@@ -9,8 +9,8 @@ import { Knopf } from "../../../teile/Knopf";
 import { melde } from "../../../teile/Meldungen";
 import { Leiste } from "../../../teile/Zustand";
 import type { Modellangaben, Modellvariante } from "../../../typenDienste";
-import { Fragestand, useFrage } from "../../hilfe/useFrage";
-import { Abschnitt } from "../Abschnitt";
+import { Fragestand, useFrage } from "../../../teile/modell/useFrage";
+import { Abschnitt } from "../../../teile/Abschnitt";
 
 const ERKLAERUNG =
   "Ein Sprachmodell fasst Nachrichten zusammen, schreibt Antwortentwürfe und hilft beim Formulieren. QXV Vemra " +

@@ -3,9 +3,9 @@ import { befehle } from "../../../befehle";
 import { useLaden } from "../../../grund/laden";
 import { mehrzahl, zahl } from "../../../grund/text";
 import { mitternacht, ortsform } from "../../../grund/zeit";
+import { Abschnitt } from "../../../teile/Abschnitt";
 import { Auswahl } from "../../../teile/Feld";
 import { Fehlerleiste } from "../../../teile/Zustand";
-import { Abschnitt } from "../Abschnitt";
 
 const ANLASS: Record<string, string> = {
   einschaetzung: "Einschätzungen",

@@ -1,8 +1,8 @@
 import { useRef, useState } from "react";
 import { fehlertext } from "../../../aufruf";
+import { Abschnitt } from "../../../teile/Abschnitt";
 import { Textfeld } from "../../../teile/Feld";
 import { Knopf } from "../../../teile/Knopf";
-import { Abschnitt } from "../Abschnitt";
 import { adresse, ladeSeite } from "./filter";
 
 /** Connects the mailbox with the filter: by a confirmation in the browser, or with a key for this session. */

@@ -1,7 +1,7 @@
 import { Ablehnung } from "../../../aufruf";
 import { befehle } from "../../../befehle";
 import { frage } from "../../../teile/Dialog";
-import { merkeSpamfilter } from "../../mail/spamfilter";
+import { merkeSpamfilter } from "../../post/spamfilter";
 
 /** A page of held mail. Of the mails only the id is certain: the rest is up to the filter. */
 export interface Quarantaene {

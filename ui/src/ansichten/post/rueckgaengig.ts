@@ -2,7 +2,8 @@ import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
-import { ladeListe, liste, nimmHeraus, offen, zaehleNeu, type Bezug } from "./liste";
+import { ladeListe, nimmHeraus, zaehleNeu } from "./liste";
+import { liste, offen, type Bezug } from "./stand";
 import { frischeTrefferAuf } from "./suche";
 
 const zuletztGezogen = new Map<string, number>();

@@ -4,7 +4,7 @@ import { Ikone } from "../../teile/Ikone";
 import "../../teile/Seitenliste.css";
 import { Fehlerleiste } from "../../teile/Zustand";
 import { holeOrte, type Ort } from "./ordner";
-import "./Dateien.css";
+import "./Dateiwahl.css";
 
 const IKONEN: Record<string, string> = {
   Desktop: "desktop",

@@ -2,10 +2,10 @@ import { useEffect, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import type { Gerufen } from "../../befehle";
 import { leitung, type Leitung } from "../../leitung";
-import { Knopf } from "../../teile/Knopf";
-import { Erklaerung } from "../../teile/Zustand";
+import { Knopf } from "../Knopf";
+import { Erklaerung } from "../Zustand";
 import { deuteModellfehler } from "./modellfehler";
-import "./Hilfe.css";
+import "./Modell.css";
 
 interface Stand<T> {
   /** What is being done, while it is: "Antwort wird geschrieben". */

@@ -7,11 +7,18 @@ import { melde } from "../../teile/Meldungen";
 import type { Nachricht } from "../../typen";
 import { machAufgabe } from "../aufgaben/ausNachricht";
 import { frageZu } from "../assistent/gespraech";
-import { antwortsuche } from "../lesen/Antwortsuche";
-import { detail } from "../lesen/detail";
+import { antwortsuche } from "./Antwortsuche";
+import { detail } from "../post/detail";
 import { nimmAuf } from "../verfassen/zwischenstand";
-import { archiviere, loesche, setzeGelesen, setzeMerker, warumNichtLoeschbar, type Post } from "./aendern";
-import { meldeSpam, spamfilter } from "./spamfilter";
+import {
+  archiviere,
+  loesche,
+  setzeGelesen,
+  setzeMerker,
+  warumNichtLoeschbar,
+  type Post,
+} from "../post/aendern";
+import { meldeSpam, spamfilter } from "../post/spamfilter";
 
 export type Zeilenpost = Post &
   Pick<Nachricht, "subject" | "fromEmail" | "isRead" | "isFlagged" | "kategorien">;

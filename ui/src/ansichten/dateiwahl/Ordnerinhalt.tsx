@@ -20,7 +20,7 @@ import { Fehlerleiste, Gerippe, Leer, Leiste } from "../../teile/Zustand";
 import type { Dateieintrag } from "../../typenDienste";
 import { wegZu } from "./ordner";
 import { Vorschau } from "./Vorschau";
-import "./Dateien.css";
+import "./Dateiwahl.css";
 
 /** Instead of what was chosen; with Ctrl and a click; with Shift and an arrow key. */
 export type Wahlart = "allein" | "dazu" | "weiter";

@@ -1,5 +1,5 @@
 import { useSpeicher } from "../../grund/speicher";
-import { verschiebe } from "./aendern";
+import { verschiebe } from "../post/aendern";
 import { Kategorienwahl } from "./Kategorien";
 import { nachgefragt } from "./nachrichtaktionen";
 import { Ordnerwahl } from "./Ordnerwahl";

@@ -6,7 +6,7 @@ import { Liste } from "../../teile/Liste";
 import { Leer } from "../../teile/Zustand";
 import type { Ordner } from "../../typen";
 import { ladeOrdner, postfaecher } from "../../zustand/postfach";
-import { baumzeilen, istServerausgang, ordnerpfad } from "./ordnerbaum";
+import { baumzeilen, istServerausgang, ordnerpfad } from "../baum/ordnerbaum";
 import "./Ordnerwahl.css";
 
 const KEINE: Ordner[] = [];

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { setzeMerker } from "../mail/aendern";
+import { setzeMerker } from "./aendern";
 import { detail, oeffneDetail } from "./detail";
 
 vi.mock("../../befehle", () => ({

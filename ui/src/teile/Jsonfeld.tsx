@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { Textblock } from "../../../teile/Feld";
+import { Textblock } from "./Feld";
 
 function lies(text: string): { wert: unknown } | null {
   if (!text.trim()) return { wert: null };

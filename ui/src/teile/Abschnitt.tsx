@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import "./Abschnitt.css";
 
 /** A part of a settings page: what it is about, and its controls. */
 export function Abschnitt({

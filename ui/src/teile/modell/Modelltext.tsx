@@ -1,6 +1,6 @@
-import { Knopf } from "../../teile/Knopf";
-import { kopiere } from "../../teile/kopieren";
-import "./Hilfe.css";
+import { Knopf } from "../Knopf";
+import { kopiere } from "../kopieren";
+import "./Modell.css";
 
 /** What a model has written, to be taken elsewhere. */
 export function Modelltext({ text }: { text: string }) {

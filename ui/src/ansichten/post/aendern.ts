@@ -7,9 +7,10 @@ import { melde } from "../../teile/Meldungen";
 import type { Nachricht, Ordner } from "../../typen";
 import { ladeOrdner, ordnerVon } from "../../zustand/postfach";
 import { meldeAnderenFenstern } from "../../zustand/takte";
-import { detail } from "../lesen/detail";
-import { aendereZeile, ladeListe, mitAenderung, nimmHeraus, zaehleNeu, type Bezug } from "./liste";
+import { detail } from "./detail";
+import { aendereZeile, ladeListe, mitAenderung, nimmHeraus, zaehleNeu } from "./liste";
 import { alsSchritt, bieteRueckgaengig, type Schritt } from "./rueckgaengig";
+import type { Bezug } from "./stand";
 import { frischeTrefferAuf } from "./suche";
 
 /** What an edit needs to know of a message, from a row, a hit or the reading pane. */

@@ -1,22 +1,7 @@
 import { lazy, Suspense } from "react";
 import { speicher, useSpeicher } from "../../grund/speicher";
+import type { Gewaehlt, Wunsch } from "./Dateiwahl";
 import { ordnerVon } from "./ordner";
-
-export interface Wunsch {
-  titel: string;
-  /** The verb on the button. */
-  ja: string;
-  /** One file, some of one folder, or a folder together with a file name in it. */
-  art: "datei" | "dateien" | "speichern";
-  name: string;
-  /** Where to begin; else where the user was last. */
-  ordner?: string;
-}
-export interface Gewaehlt {
-  ordner: string;
-  pfade: string[];
-  name: string;
-}
 
 const offen = speicher<{ wunsch: Wunsch; antworte: (wahl: Gewaehlt | null) => void } | null>(null);
 

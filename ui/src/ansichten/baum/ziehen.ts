@@ -1,5 +1,5 @@
 import type { DragEvent } from "react";
-import type { Post } from "./aendern";
+import type { Post } from "../post/aendern";
 import "./ziehen.css";
 
 export type Gezogen =

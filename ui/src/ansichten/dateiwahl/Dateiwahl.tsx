@@ -9,7 +9,22 @@ import type { Dateieintrag } from "../../typenDienste";
 import { Ordnerinhalt, type Wahlart } from "./Ordnerinhalt";
 import { holeOrte, ordner } from "./ordner";
 import { Orte } from "./Orte";
-import type { Gewaehlt, Wunsch } from "./waehlen";
+
+export interface Wunsch {
+  titel: string;
+  /** The verb on the button. */
+  ja: string;
+  /** One file, some of one folder, or a folder together with a file name in it. */
+  art: "datei" | "dateien" | "speichern";
+  name: string;
+  /** Where to begin; else where the user was last. */
+  ordner?: string;
+}
+export interface Gewaehlt {
+  ordner: string;
+  pfade: string[];
+  name: string;
+}
 
 /** The file browser as a dialogue, for files and for places to save in. */
 export function Dateiwahl({

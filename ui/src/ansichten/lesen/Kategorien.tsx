@@ -3,9 +3,9 @@ import { useSpeicher } from "../../grund/speicher";
 import { Dialog } from "../../teile/Dialog";
 import { Ikone } from "../../teile/Ikone";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
-import { setzeKategorien } from "./aendern";
-import { faerbeKategorie, kategorien, ladeKategorien, vergissKategorie } from "./kategorienliste";
-import type { Bezug } from "./liste";
+import { setzeKategorien } from "../post/aendern";
+import { faerbeKategorie, kategorien, ladeKategorien, vergissKategorie } from "../post/kategorienliste";
+import type { Bezug } from "../post/stand";
 import "./Kategorien.css";
 
 export function Kategoriemarken({ namen }: { namen: readonly string[] }) {

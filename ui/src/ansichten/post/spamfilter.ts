@@ -3,25 +3,13 @@ import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
 import { speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
-import type { Bezug } from "./liste";
+import type { Bezug } from "./stand";
 
-const gemerkt = liesSeite<string | null>("spamfilter", null);
+/** Null: this page has never asked for one. */
+export const gemerkt = liesSeite<string | null>("spamfilter", null);
 
 /** The address of the spam filter that is connected and takes reports; "" for none. */
 export const spamfilter = speicher(gemerkt ?? "");
-
-/**
- * Looks for a connection that this page doesn't remember, once the window stands. Without one the answer comes
- * from the keychain, and no server is asked.
- */
-export function sucheSpamfilter(): () => void {
-  if (gemerkt !== null) return () => {};
-  const uhr = setTimeout(async () => {
-    const { ladeSeite } = await import("../einstellungen/spamfilter/filter");
-    await ladeSeite("liste").catch(() => {});
-  }, 3000);
-  return () => clearTimeout(uhr);
-}
 
 export function merkeSpamfilter(server: string): void {
   spamfilter.setze(server);

@@ -4,7 +4,7 @@ import { tagesbeginn } from "../../grund/zeit";
 import { leitung, type Leitung } from "../../leitung";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";
-import { liste, type Bezug } from "./liste";
+import { liste, type Bezug } from "./stand";
 
 export interface Suchfilter {
   /** Days, as UTC midnights. */

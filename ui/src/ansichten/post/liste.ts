@@ -1,36 +1,15 @@
-// The message list of the chosen folder, and which message is open.
+// How the message list is read and changed.
 
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
-import { speicher } from "../../grund/speicher";
 import type { Nachricht } from "../../typen";
-import type { Einschaetzung, Einschaetzungsmarke } from "../../typenDienste";
+import type { Einschaetzung } from "../../typenDienste";
 import { findeOrdner, ladeOrdner, postfaecher } from "../../zustand/postfach";
 import { aenderungsstand, meldeAnderenFenstern } from "../../zustand/takte";
-import { detail } from "../lesen/detail";
+import { detail } from "./detail";
+import { liste, offen, type Bezug, type Liste } from "./stand";
 import { aendereTreffer, nimmTreffer, schliesseSuche } from "./suche";
-
-export interface Liste {
-  konto: string;
-  ordner: string;
-  /** Undefined until the first answer. */
-  zeilen?: readonly Nachricht[];
-  /** Messages with a prepared reply, and what the assistant thinks of those that it has looked at. */
-  vermerkt: ReadonlySet<string>;
-  marken: ReadonlyMap<string, Einschaetzungsmarke>;
-  fehler: string | null;
-  laedt: boolean;
-}
-
-/** A message as the page points at it. The rows carry no account, so it travels along. */
-export interface Bezug {
-  id: string;
-  konto: string;
-}
-
-export const liste = speicher<Liste | null>(null);
-export const offen = speicher<Bezug | null>(null);
 
 const KEINE: ReadonlySet<string> = new Set();
 let lauf = 0;

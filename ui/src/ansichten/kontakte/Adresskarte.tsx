@@ -7,8 +7,8 @@ import { Dialog } from "../../teile/Dialog";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import type { Adresse } from "../../typen";
-import { legeKontaktAn, oeffneKontakt } from "../kontakte/ausNachricht";
-import { alsEmpfaenger } from "../kontakte/kontakte";
+import { legeKontaktAn, oeffneKontakt } from "./ausNachricht";
+import { alsEmpfaenger } from "./kontakte";
 import "./Adresskarte.css";
 
 /** Who an address belongs to, and how the user addresses this person. */
