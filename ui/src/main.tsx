@@ -6,7 +6,7 @@ import { Dateifragen } from "./ansichten/dateiwahl/waehlen";
 import { Hauptfenster } from "./ansichten/haupt/Hauptfenster";
 import { Nachrichtenfenster } from "./ansichten/lesen/Nachrichtenfenster";
 import { holeFrueheres } from "./grund/angefangenes";
-import { oeffneLink } from "./grund/fenster";
+import { oeffneLink } from "./teile/fenster";
 import { nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
 import "./stil/stil.css";

@@ -1,8 +1,8 @@
 // Half-filled forms. What stands in them outlives their view, its window and the program: whoever looks something up
 // elsewhere, or starts the program again, goes on where they were.
 
+import { imHauptfenster } from "./hauptfenster";
 import { frueheres, geladen, liesEines, merke, merkeBald } from "./angefangenes";
-import { imHauptfenster } from "./fenster";
 import { speicher, useSpeicher, type Speicher } from "./speicher";
 
 /** What an earlier run has left in forms that nobody has gone on with, saved or thrown away yet, by their names. */

@@ -1,4 +1,4 @@
-import { aktionssymbol, aktionstext, type Aktion, type Aktionen } from "../grund/aktionen";
+import { aktionssymbol, aktionstext, type Aktion, type Aktionen } from "./aktionen";
 import { Knopf, Symbolknopf, type Knopfart } from "./Knopf";
 
 interface Eigenschaften<T> {

@@ -1,7 +1,7 @@
 import { useRef, type RefObject } from "react";
-import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { reicheWeiter } from "../../grund/tasten";
+import { useTasten, type Aktionen } from "../../teile/aktionen";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
 import type { Bestand } from "./bestand";

@@ -1,5 +1,5 @@
 import type { DragEvent, KeyboardEvent, MouseEvent } from "react";
-import { menueAus, tasteAus, type Aktionen } from "../../grund/aktionen";
+import { menueAus, tasteAus, type Aktionen } from "../../teile/aktionen";
 import { zeigeMenue } from "../../teile/Menue";
 import { ziehe } from "../baum/ziehen";
 import { schluessel } from "./bestand";

@@ -1,6 +1,6 @@
 import { memo, useMemo } from "react";
-import { oeffneLink } from "../../grund/fenster";
 import { klassen } from "../../grund/text";
+import { oeffneLink } from "../../teile/fenster";
 import { bloecke, type Block } from "./bloecke";
 import { Diagramm } from "./Diagramm";
 import { Karten } from "./Karten";

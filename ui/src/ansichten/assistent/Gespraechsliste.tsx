@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
-import { menueAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { wandere } from "../../grund/tasten";
 import { klassen } from "../../grund/text";
 import { kurzzeit } from "../../grund/zeit";
+import { menueAus } from "../../teile/aktionen";
 import { Dialog } from "../../teile/Dialog";
 import { Textfeld } from "../../teile/Feld";
 import { Knopf, Symbolknopf, useArbeit } from "../../teile/Knopf";

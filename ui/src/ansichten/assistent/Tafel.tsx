@@ -1,7 +1,7 @@
 import { lazy, Suspense, useState, type KeyboardEvent } from "react";
-import { menueAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, mehrzahl } from "../../grund/text";
+import { menueAus } from "../../teile/aktionen";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
 import { zeigeMenue } from "../../teile/Menue";

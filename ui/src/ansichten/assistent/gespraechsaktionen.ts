@@ -1,6 +1,6 @@
 import { befehle } from "../../befehle";
-import type { Aktionen } from "../../grund/aktionen";
 import { speicher } from "../../grund/speicher";
+import type { Aktionen } from "../../teile/aktionen";
 import { kopiere } from "../../teile/kopieren";
 import type { Gespraech } from "../../typenAssistent";
 import { abschrift } from "./abschrift";

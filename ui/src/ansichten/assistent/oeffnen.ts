@@ -1,7 +1,7 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { oeffneLink, oeffneNachricht } from "../../grund/fenster";
 import { speicher } from "../../grund/speicher";
+import { oeffneLink, oeffneNachricht } from "../../teile/fenster";
 import { melde } from "../../teile/Meldungen";
 import type { Termin } from "../../typen";
 import { zeige } from "../../zustand/weg";

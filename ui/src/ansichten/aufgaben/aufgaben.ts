@@ -1,7 +1,7 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import type { Aktionen } from "../../grund/aktionen";
-import { oeffneNachricht } from "../../grund/fenster";
+import type { Aktionen } from "../../teile/aktionen";
+import { oeffneNachricht } from "../../teile/fenster";
 import { TAG_MS } from "../../grund/zeit";
 import { geladen } from "../../grund/angefangenes";
 import { formularplatz } from "../../grund/formularplatz";

@@ -1,6 +1,6 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { imHauptfenster } from "../../grund/fenster";
+import { imHauptfenster } from "../../grund/hauptfenster";
 import { melde } from "../../teile/Meldungen";
 import { meldeAenderung } from "../../zustand/takte";
 import { zeige } from "../../zustand/weg";

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState, type RefObject } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { verfasse } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { beiNeuem } from "../../neues";
+import { verfasse } from "../../teile/fenster";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import { Fehlerleiste, Leer, Leiste } from "../../teile/Zustand";

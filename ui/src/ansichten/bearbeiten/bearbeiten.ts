@@ -1,7 +1,7 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { menueAus, type Aktionen } from "../../grund/aktionen";
-import { oeffneFenster } from "../../grund/fenster";
+import { menueAus, type Aktionen } from "../../teile/aktionen";
+import { oeffneFenster } from "../../teile/fenster";
 import { speicher } from "../../grund/speicher";
 import { frage } from "../../teile/Dialog";
 import type { Menueeintrag } from "../../teile/Menue";

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import type { Aktionen } from "../../grund/aktionen";
-import { verfasse } from "../../grund/fenster";
+import type { Aktionen } from "../../teile/aktionen";
+import { verfasse } from "../../teile/fenster";
 import { useLaden } from "../../grund/laden";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";

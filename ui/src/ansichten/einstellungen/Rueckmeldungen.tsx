@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { oeffneLink } from "../../grund/fenster";
+import { oeffneLink } from "../../teile/fenster";
 import { useLaden } from "../../grund/laden";
 import { useUnfertig } from "../../grund/formularplatz";
 import { Auswahl, Schalter, Textblock, Textfeld } from "../../teile/Feld";

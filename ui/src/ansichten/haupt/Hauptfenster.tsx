@@ -1,5 +1,5 @@
 import { Activity, memo, Suspense, useEffect, useState, type ComponentType, type ReactNode } from "react";
-import { useTasten, type Aktionen } from "../../grund/aktionen";
+import { useTasten, type Aktionen } from "../../teile/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { Auffang } from "../../teile/Auffang";
 import { setzeEntfernen } from "../../zustand/hinweise";

@@ -1,5 +1,5 @@
 import { createElement, type ComponentType } from "react";
-import { verfasse } from "../../grund/fenster";
+import { verfasse } from "../../teile/fenster";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { ladeVor, mit, teil } from "../../teile/teil";
 import type { Bestand } from "../../typen";

@@ -1,6 +1,6 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { oeffneFenster } from "../../grund/fenster";
+import { oeffneFenster } from "../../teile/fenster";
 import { melde } from "../../teile/Meldungen";
 import type { Entwurf } from "../../typen";
 import { biete, nimmZurueck } from "../../zustand/angebote";

@@ -1,5 +1,5 @@
-import { verfasse } from "../../grund/fenster";
 import { absatzHtml } from "../../grund/text";
+import { verfasse } from "../../teile/fenster";
 import type { NachrichtVoll } from "../../typen";
 
 /** Opens a prepared text as the answer to a message. The compose window adds the closing formula. */

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from "react";
-import { menueAus, tasteAus, useTasten } from "../../grund/aktionen";
+import { menueAus, tasteAus, useTasten } from "../../teile/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { zeigeMenue } from "../../teile/Menue";
 import { Fehlerleiste, Ladebalken, Leiste } from "../../teile/Zustand";

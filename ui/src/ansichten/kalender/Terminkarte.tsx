@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { befehle } from "../../befehle";
-import { oeffneLink } from "../../grund/fenster";
+import { oeffneLink } from "../../teile/fenster";
 import { useLaden } from "../../grund/laden";
 import { klassen, mehrzahl } from "../../grund/text";
 import { daneben } from "../../teile/Ueberlage";

@@ -1,4 +1,4 @@
-import type { Aktionen } from "../../grund/aktionen";
+import type { Aktionen } from "../../teile/aktionen";
 import type { Termin } from "../../typen";
 import { ARTEN, blaettere, blick, gehe, geheZu } from "./blick";
 import { bearbeite, neuerTermin, ueblicheZeit } from "./editor";

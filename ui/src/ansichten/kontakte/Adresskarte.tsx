@@ -1,9 +1,10 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { imHauptfenster, verfasse } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
 import { klassen } from "../../grund/text";
 import { Dialog } from "../../teile/Dialog";
+import { imHauptfenster } from "../../grund/hauptfenster";
+import { verfasse } from "../../teile/fenster";
 import { Knopf } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
 import type { Adresse } from "../../typen";

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { befehle } from "../../befehle";
-import { oeffneLink } from "../../grund/fenster";
+import { oeffneLink } from "../../teile/fenster";
 import { useLaden } from "../../grund/laden";
 import { initialen, klassen } from "../../grund/text";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";

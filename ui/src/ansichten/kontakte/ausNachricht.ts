@@ -1,6 +1,6 @@
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { imHauptfenster } from "../../grund/fenster";
+import { imHauptfenster } from "../../grund/hauptfenster";
 import { melde } from "../../teile/Meldungen";
 import type { Adresse, Kontakt } from "../../typen";
 import { zeige } from "../../zustand/weg";

@@ -1,6 +1,6 @@
 import { befehle } from "../../befehle";
-import { verfasse } from "../../grund/fenster";
-import type { Aktionen } from "../../grund/aktionen";
+import { verfasse } from "../../teile/fenster";
+import type { Aktionen } from "../../teile/aktionen";
 import { frage } from "../../teile/Dialog";
 import type { Kontakt } from "../../typen";
 import { postfaecher } from "../../zustand/postfach";

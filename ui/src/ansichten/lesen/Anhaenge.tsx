@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type DragEvent, type MouseEvent } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import type { Aktionen } from "../../grund/aktionen";
+import type { Aktionen } from "../../teile/aktionen";
 import { groesse, klassen } from "../../grund/text";
 import { dateiikone } from "../../teile/dateiikone";
 import { Ikone } from "../../teile/Ikone";

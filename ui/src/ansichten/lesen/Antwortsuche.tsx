@@ -1,8 +1,8 @@
 import { befehle } from "../../befehle";
-import { oeffneNachricht } from "../../grund/fenster";
 import { useLaden } from "../../grund/laden";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { kurzzeit } from "../../grund/zeit";
+import { oeffneNachricht } from "../../teile/fenster";
 import { Ikone } from "../../teile/Ikone";
 import { Symbolknopf } from "../../teile/Knopf";
 import { namenVon } from "../verfassen/empfaenger";

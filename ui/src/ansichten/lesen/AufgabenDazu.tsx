@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { befehle } from "../../befehle";
-import { imHauptfenster } from "../../grund/fenster";
+import { imHauptfenster } from "../../grund/hauptfenster";
 import { useLaden } from "../../grund/laden";
 import { klassen } from "../../grund/text";
 import { beiAenderung } from "../../zustand/takte";

@@ -1,7 +1,7 @@
 import { Fragment } from "react";
 import { umbruchteile } from "../../grund/endlos";
-import { oeffneLink } from "../../grund/fenster";
 import { mitVerweisen } from "../../grund/verweise";
+import { oeffneLink } from "../../teile/fenster";
 
 /** Plain text with its lines as they were written; web and mail addresses can be clicked. */
 export function Fliesstext({ absaetze }: { absaetze: readonly string[] }) {

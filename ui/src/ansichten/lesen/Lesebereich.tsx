@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
-import { menueAus, tasteAus } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
+import { menueAus, tasteAus } from "../../teile/aktionen";
 import { Aktionsknopf } from "../../teile/Aktionsknopf";
 import { Auffang } from "../../teile/Auffang";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";

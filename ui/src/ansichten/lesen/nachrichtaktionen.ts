@@ -1,7 +1,8 @@
 import { fehlertext } from "../../aufruf";
 import { kann } from "../../zustand/postfach";
-import type { Aktionen } from "../../grund/aktionen";
-import { imHauptfenster, oeffneFenster, oeffneNachricht, verfasse } from "../../grund/fenster";
+import type { Aktionen } from "../../teile/aktionen";
+import { imHauptfenster } from "../../grund/hauptfenster";
+import { oeffneFenster, oeffneNachricht, verfasse } from "../../teile/fenster";
 import { speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
 import type { Nachricht } from "../../typen";

@@ -1,5 +1,5 @@
 import { useEffect, useRef, type KeyboardEvent } from "react";
-import { useTasten, type Aktionen } from "../../grund/aktionen";
+import { useTasten, type Aktionen } from "../../teile/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { Symbolknopf } from "../../teile/Knopf";

@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from "react";
-import { oeffneNachricht } from "../../grund/fenster";
-import { menueAus, tasteAus } from "../../grund/aktionen";
+import { oeffneNachricht } from "../../teile/fenster";
+import { menueAus, tasteAus } from "../../teile/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { klassen, mehrzahl, zahl } from "../../grund/text";
 import { useHeute, zeitgruppe } from "../../grund/zeit";

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type ReactNode, type RefObject } from "react";
-import { useTasten, type Aktionen } from "../../grund/aktionen";
 import { useSpeicher } from "../../grund/speicher";
 import { reicheWeiter } from "../../grund/tasten";
+import { useTasten, type Aktionen } from "../../teile/aktionen";
 import { Auswahl, Feld, Schalter, Textfeld } from "../../teile/Feld";
 import { Fristfeld } from "../../teile/Fristfeld";
 import { Ikone } from "../../teile/Ikone";

@@ -1,10 +1,10 @@
 import { useMemo } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
-import { menueAus, tasteAus } from "../../grund/aktionen";
-import { oeffneNachricht } from "../../grund/fenster";
 import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl, zahl } from "../../grund/text";
+import { menueAus, tasteAus } from "../../teile/aktionen";
+import { oeffneNachricht } from "../../teile/fenster";
 import { Knopf } from "../../teile/Knopf";
 import { Liste } from "../../teile/Liste";
 import { Listenkopf } from "../../teile/Listenkopf";

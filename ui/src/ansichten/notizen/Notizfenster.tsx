@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { useTasten, type Aktionen } from "../../grund/aktionen";
+import { useTasten, type Aktionen } from "../../teile/aktionen";
 import { ladeKonten } from "../../zustand/postfach";
 import { starteStandtakt } from "../../zustand/takte";
 import { Notizen, Notizspalte } from "./Notizen";

@@ -1,8 +1,9 @@
 import { befehle } from "../../befehle";
-import type { Aktionen } from "../../grund/aktionen";
-import { imHauptfenster, oeffneFenster } from "../../grund/fenster";
 import { merkeSeite } from "../../grund/seitenspeicher";
+import type { Aktionen } from "../../teile/aktionen";
 import { frage } from "../../teile/Dialog";
+import { imHauptfenster } from "../../grund/hauptfenster";
+import { oeffneFenster } from "../../teile/fenster";
 import { melde } from "../../teile/Meldungen";
 import { kann } from "../../zustand/postfach";
 import { schluessel } from "../ablage/bestand";

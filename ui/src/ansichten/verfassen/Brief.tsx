@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState, type DragEvent } from "react";
 import { befehle } from "../../befehle";
-import { tasteAus, type Aktionen } from "../../grund/aktionen";
+import { tasteAus, type Aktionen } from "../../teile/aktionen";
 import { useHerrenloseTasten } from "../../grund/tasten";
 import { klassen } from "../../grund/text";
 import { verlaesst } from "../../grund/verlassen";

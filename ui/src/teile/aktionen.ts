@@ -1,9 +1,9 @@
 // What can be done with something stands in one list. Its menu, its keys and its buttons are made from that.
 
 import { useEffect, useRef } from "react";
-import type { Menueeintrag } from "../teile/Menue";
-import { melde } from "../teile/Meldungen";
-import { schreibt } from "./tasten";
+import type { Menueeintrag } from "./Menue";
+import { melde } from "./Meldungen";
+import { schreibt } from "../grund/tasten";
 
 export interface Aktion<T> {
   /** Finds the action in its list, for a button of its own. */

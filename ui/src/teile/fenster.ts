@@ -1,17 +1,12 @@
 import { fehlertext } from "../aufruf";
 import { befehle } from "../befehle";
-import { melde } from "../teile/Meldungen";
+import { merke } from "../grund/angefangenes";
+import { absatzHtml } from "../grund/text";
+import { tippeVor } from "../grund/vortippen";
 import type { Entwurf } from "../typen";
-import { merke } from "./angefangenes";
-import { absatzHtml } from "./text";
-import { tippeVor } from "./vortippen";
+import { melde } from "./Meldungen";
 
 type Fensterart = "mail" | "verfassen" | "bearbeiten" | "notizen";
-
-/** Only there are the main views to go to. */
-export function imHauptfenster(): boolean {
-  return !new URLSearchParams(location.search).has("fenster");
-}
 
 export async function oeffneFenster(art: Fensterart, titel: string, angaben: Record<string, string | null>) {
   const abfrage = new URLSearchParams({ fenster: art });
