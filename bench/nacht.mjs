@@ -19,6 +19,8 @@ const p = await starteProgramm({
 });
 const { address, ews, model } = p.gegenstellen;
 const stand = () => p.rufe("agent_stand", { gespraech: 1 });
+const db = (frage) => execFileSync("sqlite3", [`${p.daten}/mitarbeiter.db`, frage], { encoding: "utf8" }).trim();
+const offene = () => Number(db("SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft')"));
 const fertig = async () => {
   while ((await stand()).wartend) await pause(100);
 };
@@ -66,7 +68,7 @@ try {
     const teil = i / MAILS;
     while (ereignisse[0]?.[0] <= teil) {
       const [, was, tu] = ereignisse.shift();
-      console.log(`${(teil * 8).toFixed(1)} h: ${was}; ${(await stand()).wartend} jobs wait`);
+      console.log(`${(teil * 8).toFixed(1)} h: ${was}; ${offene()} jobs wait`);
       await tu();
     }
     const rechnung = i % 10 === 3;
@@ -85,15 +87,11 @@ try {
     await pause(Math.max(0, anfang + (i + 1) * (NACHT_MS / MAILS) - Date.now()));
   }
   await p.rufe("sync_now").catch(() => {});
-  console.log(`8.0 h: ${(await stand()).wartend} jobs wait`);
+  console.log(`8.0 h: ${offene()} jobs wait`);
   await pause(1000); // the last mails become jobs
-  for (let i = 0; i < 600 && (await stand()).wartend; i++) await pause(100);
+  for (let i = 0; i < 600 && offene(); i++) await pause(100);
 
   const morgens = await stand();
-  const db = (frage) =>
-    execFileSync("sqlite3", [`${p.daten}/mitarbeiter.db`, frage], {
-      encoding: "utf8",
-    }).trim();
   const verbrauch = (await p.rufe("verbrauch", { abMs: 0 })).zeilen.filter((z) =>
     z.anlass.startsWith("desktop-"),
   );

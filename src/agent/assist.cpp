@@ -58,7 +58,7 @@ std::string build_prompt(const AssistEingabe& eingabe, size_t hoechstens) {
 AgentErgebnis<Assessment> assess(const LlmProvider& modell, const AssistEingabe& eingabe,
                                  const Wartender& wartender) {
   constexpr size_t genug = 12'000;  // characters; who wants something says so before
-  const auto [text, verbrauch] = TRY(modell.complete_json_live(
+  const auto [text, verbrauch, _] = TRY(modell.complete_json_live(
       {std::string(auftrag), build_prompt(eingabe, genug), antwortform(), /*max_tokens=*/6000, Lesbar::texte},
       wartender.vorschau, wartender.stop));
   auto einschaetzung = antwort_lesen<Assessment>(text);

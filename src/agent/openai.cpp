@@ -88,14 +88,14 @@ LlmErgebnis antwort_aus(const StromLeser& leser, const Verbrauch& verbrauch) {
     return std::unexpected(LlmError::unlesbar(std::move(meldung), verbrauch));
   };
   if (leser.fehler) return std::unexpected(*leser.fehler);
-  auto [gedanken, json] = auswickeln(leser.inhalt);
+  auto [gedanken, json, weitere] = auswickeln(leser.inhalt);
   if (json.empty())
     return unlesbar(
         leere_antwort_deuten(leser.abbruchgrund, !base::blank(leser.gedanken) || !base::blank(gedanken)));
   if (leser.abbruchgrund == "length") return unlesbar("Die KI-Antwort wurde am Ausgabelimit abgeschnitten.");
   if (leser.beschaedigt) return unlesbar("Die KI-Antwort wurde nicht vollständig und fehlerfrei übertragen.");
   if (!Json::parse(json)) return unlesbar("Die KI hat keine vollständige, gültige JSON-Antwort geliefert.");
-  return LlmAntwort{std::move(json), verbrauch};
+  return LlmAntwort{std::move(json), verbrauch, std::move(weitere)};
 }
 
 // What the endpoint has told; where it tells nothing, about four bytes are a token.
@@ -271,7 +271,7 @@ OpenAiCompatible::Gespraech OpenAiCompatible::einmal_fragen(const JsonRequest& r
   }
   leser.abschliessen();
   Gespraech gespraech{antwort_aus(leser, verbrauch_von(leser, request)), "", false};
-  const std::string text = auswickeln(leser.inhalt).second;
+  const std::string text = auswickeln(leser.inhalt).json;
   const auto json = Json::parse(text);
   gespraech.andere_form = !leser.fehler && !leser.beschaedigt && leser.abbruchgrund != "length" &&
                           !text.empty() && !(json && hat_die_form(request.schema, *json));

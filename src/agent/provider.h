@@ -8,6 +8,7 @@
 #include <stop_token>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "base/json.h"
 #include "base/record.h"
@@ -42,6 +43,7 @@ struct Verbrauch {
 struct LlmAntwort {
   std::string text;  // complete, valid JSON; whether it fits the schema is for the caller to see
   Verbrauch verbrauch;
+  std::vector<std::string> weitere = {};  // JSON objects that the model wrote after it, unasked
 };
 
 // A failure that has nothing to do with the question: any other would have met it as well.

@@ -76,7 +76,7 @@ AgentErgebnis<Schreibergebnis> run_schreibhilfe(const LlmProvider& modell, const
                    "arbeiten könnte",
                    {base::text_of(hilfe.art)})));
   const char* feld = hilfe.art == Schreibart::betreff ? "betreff" : "text";
-  const auto [text, verbrauch] = TRY(modell.complete_json_live(
+  const auto [text, verbrauch, _] = TRY(modell.complete_json_live(
       {schreibregeln_fuer(hilfe, eingabe.anrede), schreibauftrag(eingabe),
        schema::objekt({{feld, schema::text()}}), max_tokens(hilfe.art), Lesbar::texte},
       wartender.vorschau, wartender.stop));
@@ -97,7 +97,7 @@ AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const
         eingesetzt("Das Dokument ist zu lang für den Assistenten ({} Zeichen, höchstens {}). Markiere den "
                    "Abschnitt, um den es geht.",
                    {std::to_string(laenge), std::to_string(laengste_vorlage)})));
-  const auto [antwort, verbrauch] = TRY(modell.complete_json_live(
+  const auto [antwort, verbrauch, _] = TRY(modell.complete_json_live(
       {std::string(wunschregeln), wunschauftrag(eingabe), schema::objekt({{"text", schema::text()}}),
        /*max_tokens=*/16000, Lesbar::texte},
       wartender.vorschau, wartender.stop));

@@ -143,8 +143,9 @@ void StromLeser::abschliessen() {
 
 namespace {
 
-// The first JSON object in a text that says more than that.
-std::string_view objekt_darin(std::string_view text) {
+// The JSON objects in a text that says more than that.
+std::vector<std::string> objekte_darin(std::string_view text) {
+  std::vector<std::string> alle;
   for (size_t ab = text.find('{'); ab != text.npos; ab = text.find('{', ab + 1)) {
     int offen = 0;
     bool in_worten = false;
@@ -158,18 +159,19 @@ std::string_view objekt_darin(std::string_view text) {
         ++offen;
       else if (!in_worten && c == '}' && --offen == 0) {
         const std::string_view objekt = text.substr(ab, i + 1 - ab);
-        if (base::Json::parse(objekt)) return objekt;
+        if (base::Json::parse(objekt)) alle.emplace_back(objekt);
+        ab = i;  // its parts are no answers
         break;
       }
     }
     if (offen != 0) break;  // what begins later is a part of it
   }
-  return text;
+  return alle;
 }
 
 }  // namespace
 
-std::pair<std::string, std::string> auswickeln(std::string_view text) {
+Ausgewickelt auswickeln(std::string_view text) {
   constexpr std::string_view auf = "<think>", zu = "</think>", zaun = "```";
   std::string gedanken;
   std::string_view rest = base::trim(text);
@@ -177,7 +179,7 @@ std::pair<std::string, std::string> auswickeln(std::string_view text) {
     rest.remove_prefix(auf.size());
     const size_t ende = rest.find(zu);
     gedanken += rest.substr(0, ende);
-    if (ende == rest.npos) return {gedanken, ""};
+    if (ende == rest.npos) return {gedanken, "", {}};
     rest = base::trim_start(rest.substr(ende + zu.size()));
   }
   // Some servers swallow the beginning of the thoughts.
@@ -191,8 +193,13 @@ std::pair<std::string, std::string> auswickeln(std::string_view text) {
     rest = zeilenende == rest.npos ? "" : rest.substr(zeilenende + 1);
     rest = base::trim(rest.substr(0, rest.rfind(zaun)));
   }
-  if (!rest.starts_with('{') || !rest.ends_with('}')) rest = objekt_darin(rest);
-  return {gedanken, std::string(rest)};
+  if (rest.starts_with('{') && rest.ends_with('}') && base::Json::parse(rest))
+    return {gedanken, std::string(rest), {}};
+  auto objekte = objekte_darin(rest);
+  if (objekte.empty()) return {gedanken, std::string(rest), {}};
+  std::string erstes = std::move(objekte.front());
+  objekte.erase(objekte.begin());
+  return {std::move(gedanken), std::move(erstes), std::move(objekte)};
 }
 
 namespace {
@@ -252,7 +259,7 @@ std::optional<std::string> arbeitsvorschau(std::string_view text) {
 
 std::optional<std::string> textvorschau(std::string_view text) {
   constexpr std::array<std::string_view, 2> nur_fuers_programm = {"priority", "kind"};
-  const std::string json = auswickeln(text).second;
+  const std::string json = auswickeln(text).json;
   std::string vorschau, schluessel;
   std::string klammern;   // those that are open
   bool ist_wert = false;  // the next string is no key

@@ -3,7 +3,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
+#include <vector>
 
 #include "agent/provider.h"
 
@@ -37,9 +37,12 @@ private:
   bool datenzeilen_ = false;
 };
 
-// Takes off what models write around an answer, such as thoughts, a sentence or a code fence: (thoughts, JSON
-// text).
-std::pair<std::string, std::string> auswickeln(std::string_view text);
+// An answer without what models write around it, such as thoughts, a sentence or a code fence.
+struct Ausgewickelt {
+  std::string gedanken, json;
+  std::vector<std::string> weitere;  // objects that follow the first
+};
+Ausgewickelt auswickeln(std::string_view text);
 
 // The text under "antwort", if that is the first key, of an answer that is still arriving.
 std::optional<std::string> arbeitsvorschau(std::string_view text);

@@ -171,7 +171,7 @@ AgentErgebnis<AssistResult> run_task(const LlmProvider& modell, const AssistEing
     nachricht.text = tamrek_core::ohne_zitat(eingabe.text);
   if (task.art == AssistArt::contact || uebersetzen) nachricht.faden.clear();
   constexpr size_t genug_zum_antworten = 24'000, genug_zum_uebersetzen = 40'000;  // characters
-  const auto [text, verbrauch] = TRY(modell.complete_json_live(
+  const auto [text, verbrauch, _] = TRY(modell.complete_json_live(
       {auftrag_fuer(task, eingabe.anrede),
        build_prompt(nachricht, uebersetzen ? genug_zum_uebersetzen : genug_zum_antworten), art.antwortform,
        max_tokens(task), Lesbar::texte},

@@ -31,6 +31,15 @@ ApiResult<Postfach> Postfaecher::oeffnen(const Kontowahl& konto) {
                   std::move(store));
 }
 
+std::optional<int64_t> Postfaecher::serverzeit() {
+  const std::lock_guard lock(mutex_);
+  std::optional<int64_t> frueheste;
+  for (const Anschluss& jeder : anschluesse_)
+    if (const auto zeit = jeder.backend ? jeder.backend->serverzeit() : std::nullopt)
+      frueheste = std::min(frueheste.value_or(*zeit), *zeit);
+  return frueheste;
+}
+
 std::vector<std::string> Postfaecher::konten() {
   std::vector<std::string> konten;
   for (const Anschluss& jeder : anschluesse())

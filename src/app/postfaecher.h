@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <filesystem>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "app/postfach.h"
@@ -20,6 +21,8 @@ public:
   // Without an account, or with a blank one: the main account.
   ApiResult<Postfach> oeffnen(const Kontowahl& konto);
   std::vector<std::string> konten();  // the attached ones
+  // By the clock of a mailbox's server, which nobody here can set; none until one has answered. Never waits.
+  std::optional<int64_t> serverzeit();
 
   // For the core. The first mailbox is the main one.
   void setzen(std::vector<Anschluss> anschluesse);

@@ -116,12 +116,16 @@ Ergebnis<bool> Speicher::abgebrochen(int64_t arbeit) {
 
 Ergebnis<void> Speicher::abbrechen(int64_t now) {
   return db_->transaction([&]() -> Ergebnis<void> {
-    TRY(
-        db_->run("UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND status IN "
-                 "('wartet','laeuft','freigabe','budget','pausiert')",
-                 gespraech));
+    // What the work on the side found in the mailboxes he has not asked for here, and it stands here only
+    // because there is no other place. But a yes that he gave to it is taken back, and its card is open
+    // again.
     TRY(db_->run(
-        "UPDATE aktionen SET status='abgelehnt' WHERE gespraech=? AND status IN ('freigabe','bestaetigt')",
+        "UPDATE arbeit SET status='abgebrochen' WHERE gespraech=? AND art IN ('chat','freigabe') AND "
+        "status IN ('wartet','laeuft','freigabe','budget','pausiert')",
+        gespraech));
+    TRY(db_->run(
+        "UPDATE aktionen SET status=CASE WHEN arbeit IN (SELECT id FROM arbeit WHERE art='chat') THEN "
+        "'abgelehnt' ELSE 'freigabe' END WHERE gespraech=? AND status IN ('freigabe','bestaetigt')",
         gespraech));
     TRY(setzen("live:" + std::to_string(gespraech), ""));
     TRY(nachricht("assistent",

@@ -12,7 +12,7 @@ void Klingel::laeuten() {
 void Klingel::anhalten(int64_t gespraech) {
   const std::lock_guard sperre(mutex_);
   for (Laufender& jeder : laufende_) {
-    if (jeder.gespraech != gespraech) continue;
+    if (jeder.gespraech != gespraech || jeder.nebenher) continue;
     jeder.stop.request_stop();
     jeder.gespraech = 0;  // whatever its tool still waits for, the next question doesn't
   }

@@ -118,7 +118,7 @@ public:
   Ergebnis<void> fortsetzen(int64_t arbeit, const base::Json& inhalt);
   Ergebnis<void> vormerken(int64_t arbeit, const base::Json& inhalt);  // the same, as it stands
   Ergebnis<void> status(int64_t arbeit, std::string_view status);      // a stopped job stays stopped
-  Ergebnis<void> abbrechen(int64_t now);                               // all open jobs of the conversation
+  Ergebnis<void> abbrechen(int64_t now);  // what the user has asked for in this conversation
   Ergebnis<bool> abgebrochen(int64_t arbeit);
   Ergebnis<std::optional<base::Json>> live();  // while the job in it runs
   // Ends a chat job with its answer; what the user has told is learned afterwards. False when it was stopped

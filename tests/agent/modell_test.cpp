@@ -89,6 +89,12 @@ TEST(Modell, AntwortenWachsenUndKommenGanzAnWieImmerSieZerteiltSind) {
     gesehen.push_back(text);
   }));
   EXPECT_EQ(gesehen.back(), "Hallo Annaä");
+
+  Endpunktserver zwei({kopf, stueck("Erst {\"a\":{}}\n{\"b\":1}"), ende});
+  const auto beide = OpenAiCompatible(zwei.endpunkt()).complete_json(frage);
+  ASSERT_TRUE(beide) << beide.error().text();
+  EXPECT_EQ(beide->text, "{\"a\":{}}");
+  EXPECT_EQ(beide->weitere, std::vector<std::string>{"{\"b\":1}"});
 }
 
 TEST(Modell, ZeigtVonEinerHalbenAntwortWasLesbarIst) {

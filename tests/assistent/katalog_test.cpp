@@ -57,15 +57,30 @@ TEST(Assistentenkatalog, knows_from_the_order_which_tools_it_needs) {
     EXPECT_NE(gruppe_von(alle.at(i)["name"].text_or()), "") << alle.at(i)["name"].write();
 }
 
-TEST(Assistentenkatalog, takes_only_whole_decisions) {
-  const auto taugt = [](const char* antwort) { return arbeitsantwort(antwort).has_value(); };
-  EXPECT_TRUE(taugt(R"({"antwort":"Hallo","werkzeug":"","argumente":""})"));
-  EXPECT_TRUE(taugt(R"({"antwort":"","werkzeug":"anbindung.crm.kunde","argumente":"{}"})"));
-  for (const char* falsch :
-       {R"({"antwort":"Hallo","werkzeug":""})", R"({"antwort":"","werkzeug":"mail.suchen","argumente":"[]"})",
-        R"({"antwort":"","werkzeug":"mail.suchen","argumente":{}})",
-        R"({"antwort":"","antwort":"","werkzeug":"","argumente":""})", "Hallo"})
-    EXPECT_FALSE(taugt(falsch)) << falsch;
+// Models write the same step in many ways.
+TEST(Assistentenkatalog, understands_steps_as_models_write_them) {
+  const auto gelesen = [](const char* text, std::vector<std::string> weitere = {}) -> std::string {
+    const auto schritt = arbeitsantwort({text, {}, std::move(weitere)});
+    return schritt ? schritt->antwort + "|" + schritt->werkzeug + "|" + schritt->argumente.write() : "?";
+  };
+  const std::string suche = R"(|mail.suchen|{"frage":"x"})",
+                    als_text = R"({"antwort":"","werkzeug":"mail.suchen","argumente":"{\"frage\":\"x\"}"})";
+  const std::pair<const char*, std::string> faelle[] = {
+      {R"({"antwort":"Hallo","werkzeug":"","argumente":""})", "Hallo||{}"},
+      {R"({"antwort":"Hallo"})", "Hallo||{}"},
+      {R"({"antwort":"Hallo","werkzeug":"none","argumente":"{}"})", "Hallo||{}"},
+      {R"({"antwort":"Hallo","werkzeug":null,"argumente":null})", "Hallo||{}"},
+      {als_text.c_str(), suche},
+      {R"({"werkzeug":"mail.suchen","argumente":{"frage":"x"}})", suche},
+      {R"({"antwort":null,"werkzeug":"mail.ordner","argumente":""})", "|mail.ordner|{}"},
+      {R"({"antwort":"","werkzeug":"mail.suchen","argumente":"[]"})", "?"},
+      {R"({"antwort":"","werkzeug":"mail.suchen","argumente":"{"})", "?"},
+      {R"({"text":"Hallo"})", "?"},
+      {"Hallo", "?"}};
+  for (const auto& [text, erwartet] : faelle) EXPECT_EQ(gelesen(text), erwartet) << text;
+  // Two steps at once: the first call counts, not a word that was said before it.
+  EXPECT_EQ(gelesen(R"({"antwort":"Ich sehe nach.","werkzeug":"","argumente":""})", {als_text}), suche);
+  EXPECT_EQ(gelesen(als_text.c_str(), {R"({"antwort":"Erledigt.","werkzeug":"","argumente":""})"}), suche);
 }
 
 }  // namespace

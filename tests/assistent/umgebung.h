@@ -8,6 +8,7 @@
 #include "app/leser.h"
 #include "base/zeit.h"
 #include "shell/mit_postfach.h"
+#include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/schritt.h"
 
 namespace tamrek::mitarbeiter {
@@ -69,8 +70,7 @@ struct Assistent : MitPostfach {
     while (auto arbeit = OK(speicher.naechster())) {
       const int64_t id = arbeit->id;
       if (const auto getan = schritt(state, speicher, std::move(*arbeit)); !getan) {
-        OK(speicher.status(id, "fehler"));
-        return getan.error().text();
+        if (OK(gescheitert(speicher, id, getan.error().text()))) return getan.error().text();
       }
     }
     return "";

@@ -59,6 +59,7 @@ export interface Assistentenstand {
   modell: string | null;
   nachrichten: Chatnachricht[];
   status: string;
+  /** What the user has asked for in this conversation and isn’t done. */
   wartend: number;
   wissen: { id: number; art: string; text: string; quelle: string; zeit: number }[];
 }

@@ -211,14 +211,9 @@ namespace {
 // By the clock of a mailbox's server when ours is ahead of it: else a text that was left unfinished yesterday
 // could lose its files. None when no server has answered; a clock that is far off keeps them all away.
 std::optional<system_clock::time_point> verlaessliche_zeit(AppState& state) {
-  std::optional<system_clock::time_point> jetzt;
-  for (const std::string& konto : state.postfaecher->konten())
-    if (const auto postfach = state.postfaecher->oeffnen(konto))
-      if (const auto backend = postfach->backend())
-        if (const auto zeit = (*backend)->serverzeit())
-          jetzt = std::min(jetzt.value_or(system_clock::now()),
-                           system_clock::time_point(std::chrono::milliseconds(*zeit)));
-  return jetzt;
+  const auto zeit = state.postfaecher->serverzeit();
+  if (!zeit) return std::nullopt;
+  return std::min(system_clock::now(), system_clock::time_point(std::chrono::milliseconds(*zeit)));
 }
 
 }  // namespace

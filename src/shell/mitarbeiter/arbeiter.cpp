@@ -12,7 +12,9 @@
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/klingel.h"
+#include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/schritt.h"
+#include "shell/mitarbeiter/stand.h"
 #include "shell/rahmen/hintergrund.h"
 
 namespace tamrek::mitarbeiter {
@@ -47,11 +49,8 @@ Ergebnis<void> gehen(AppState& state, Speicher& speicher, Arbeit arbeit, const s
   }();
   // The next start tells the user that it was interrupted.
   if (getan || base::shutdown_token().stop_requested()) return {};
-  const std::string& grund = getan.error().text();
-  TRY(speicher.status(id, "fehler"));
-  TRY(speicher.nachricht("assistent", "Auftrag " + std::to_string(id) + ": " + grund, now_ms()));
-  TRY(speicher.setzen("status", grund));
-  if (nebenher) TRY(speicher.nebenarbeit_ruht_bis(now_ms() + pause_nach_fehler_ms / state.zeitraffer));
+  if (TRY(gescheitert(speicher, id, getan.error().text())) && nebenher)
+    TRY(speicher.nebenarbeit_ruht_bis(now_ms() + pause_nach_fehler_ms / state.zeitraffer));
   return {};
 }
 
@@ -117,7 +116,7 @@ private:
   }
 
   Ergebnis<void> neues_aufnehmen(const Einstellungen& einstellungen, int64_t jetzt) {
-    TRY(speicher_.ereignisse(state_.datenverzeichnis, jetzt));
+    TRY(speicher_.ereignisse(state_.datenverzeichnis, zeit_der_post(state_)));
     letzte_aufnahme_ = laufzeit_ms();
     TRY(speicher_.db().run(
         "UPDATE arbeit SET status='wartet' WHERE status='budget' AND "

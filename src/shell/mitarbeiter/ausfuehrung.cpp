@@ -12,6 +12,7 @@
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/lage.h"
+#include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/werkzeuge/vorbereiten.h"
 
@@ -41,23 +42,17 @@ constexpr size_t ergebnis_zeichen = 24'000, fortschritt_zeichen = 2'000;
 
 // A card waits for the user, perhaps all night. It must not hold up the other news of its job, so each of
 // them goes on alone, before anything was done for any of them that could be done twice.
-Ergebnis<bool> einzeln_weiter(Gang& gang) {
+Ergebnis<bool> karte_haelt_niemanden_auf(Gang& gang) {
   const Json& alle = gang.inhalt["ereignisse"];
   if (gang.art != "ereignis" || alle.size() < 2) return false;
-  Speicher& speicher = gang.speicher;
-  return speicher.db().transaction([&]() -> Ergebnis<bool> {
-    // One task for each mail stays single by itself.
-    if (TRY(speicher.db().one<bool>(
-            "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND NOT (? AND "
-            "werkzeug='aufgaben.speichern' AND coalesce(json_extract(argumente,'$.kennung'),'')='' AND "
-            "coalesce(json_extract(argumente,'$.quelle'),'')<>''))",
-            gang.id, alle.at(0)["art"] == Json("mail"))))
-      return false;
-    for (size_t i = 0; i < alle.size(); ++i)
-      TRY(speicher.auftrag("ereignis", Json::object({{"ereignisse", Json::list({alle.at(i)})}}), now_ms()));
-    TRY(speicher.status(gang.id, "erledigt"));
-    return true;
-  });
+  // One task for each mail stays single by itself.
+  if (TRY(gang.speicher.db().one<bool>(
+          "SELECT EXISTS(SELECT 1 FROM aktionen WHERE arbeit=? AND NOT (? AND werkzeug='aufgaben.speichern' "
+          "AND coalesce(json_extract(argumente,'$.kennung'),'')='' AND "
+          "coalesce(json_extract(argumente,'$.quelle'),'')<>''))",
+          gang.id, alle.at(0)["art"] == Json("mail"))))
+    return false;
+  return einzeln_weiter(gang.speicher, gang.id);
 }
 
 // A call as it is recorded, shown and carried out.
@@ -78,9 +73,25 @@ werkzeuge::Ruf ruf(Gang& gang, const Aufruf& aufruf) {
   return {.state = gang.state, .gang = &gang, .name = aufruf.name};
 }
 
-// The next step goes on with this result.
-Ergebnis<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis) {
+bool schon_gehoert(const Json& dialog, const Aufruf& aufruf, const Json& ergebnis) {
+  for (size_t i = 1; i < dialog.size(); ++i)
+    if (dialog.at(i)["ergebnis"] == ergebnis && dialog.at(i - 1)["werkzeug"] == Json(aufruf.name) &&
+        dialog.at(i - 1)["argumente"] == aufruf.argumente)
+      return true;
+  return false;
+}
+
+// The next step goes on with this result. A model that learns nothing new by it again and again would do so
+// until the job's limit.
+Ergebnis<void> weiter(Gang& gang, const Aufruf& aufruf, Json ergebnis, bool gelungen = true) {
   Json dialog = gang.inhalt["dialog"].is_list() ? gang.inhalt["dialog"] : Json::list();
+  const uint64_t bisher = gang.inhalt[stillstand].uint64().value_or(0),
+                 auf_der_stelle = gelungen && !schon_gehoert(dialog, aufruf, ergebnis) ? 0 : bisher + 1;
+  if (auf_der_stelle >= 5)
+    return std::unexpected(
+        "Die KI kam nicht weiter: Sie hat immer wieder dasselbe versucht. Was bis dahin getan ist, steht im "
+        "Protokoll.");
+  gang.inhalt.set(stillstand, auf_der_stelle);
   dialog.push_back(Json::object({{"werkzeug", aufruf.name}, {"argumente", aufruf.argumente}}));
   dialog.push_back(Json::object({{"ergebnis", std::move(ergebnis)}}));
   gang.inhalt.set("bereitMs", 0);
@@ -185,7 +196,8 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   return gang.speicher.db().transaction([&]() -> Ergebnis<void> {
     if (TRY(gang.speicher.abgebrochen(gang.id))) return {};
     TRY(quellen_zeigen(gang.speicher, aufruf, ergebnis));
-    return weiter(gang, aufruf, base::first_chars(ergebnis.write(), ergebnis_zeichen));
+    return weiter(gang, aufruf, base::first_chars(ergebnis.write(), ergebnis_zeichen),
+                  ausgang.ergebnis.has_value());
   });
 }
 
@@ -270,7 +282,7 @@ Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
     }
     if (!unklar) {  // the model may do better
       TRY(speicher.aktion_ende(aktion, "nicht_ausgefuehrt", grund));
-      return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}));
+      return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}), false);
     }
     TRY(speicher.aktion_ende(aktion, "ausgang_pruefen", grund));
     return std::unexpected(
@@ -291,7 +303,7 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (TRY(speicher.abgebrochen(gang.id))) return {};
   Aufruf aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug), std::move(entscheidung.argumente));
   const auto abweisen = [&](const std::string& grund) {  // the model may do better
-    return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}));
+    return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}), false);
   };
   if (aufruf.name == zeigen)  // the next step describes them
     return weiter(
@@ -327,7 +339,7 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
                         {"hinweis",
                          "Derselbe Aufruf wurde bereits bearbeitet. Nicht erneut ausführen; bei "
                          "Ablehnung/unklarem Ausgang auch keine umformulierte Ersatzaktion versuchen."}}));
-  if (fragt && TRY(einzeln_weiter(gang))) return {};
+  if (fragt && TRY(karte_haelt_niemanden_auf(gang))) return {};
   if (fragt) {
     return speicher.db().transaction([&]() -> Ergebnis<void> {
       TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));

@@ -6,6 +6,9 @@
 // all is up to werkzeuge/einlass.h; here it is carried out once, and recorded.
 namespace tamrek::mitarbeiter {
 
+// In a job: how many steps in a row have brought nothing new.
+inline constexpr std::string_view stillstand = "stillstand";
+
 // Errors end the job and are shown in the chat; what the model can mend goes back to it instead.
 Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung);
 Ergebnis<void> freigabe_ausfuehren(Gang& gang);  // a job that carries an approved action

@@ -89,7 +89,7 @@ Ergebnis<void> kontext_einstellen(AppState& state, const Rufer& rufer,
   return speicher.db().transaction([&]() -> Ergebnis<void> {
     mitarbeiter::Einstellungen alle = TRY(speicher.einstellungen());
     alle.kontext = kontext;
-    return einstellen(speicher, state.datenverzeichnis, alle);
+    return einstellen(state, speicher, alle);
   });
 }
 

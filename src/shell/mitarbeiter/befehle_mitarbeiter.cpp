@@ -107,7 +107,7 @@ Ergebnis<void> vergessen(AppState& state, const Rufer& rufer, int64_t id) {
 
 Ergebnis<void> einstellen(AppState& state, const Rufer& rufer, mitarbeiter::Einstellungen einstellungen) {
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer));
-  return mitarbeiter::einstellen(speicher, state.datenverzeichnis, einstellungen);
+  return mitarbeiter::einstellen(state, speicher, einstellungen);
 }
 
 }  // namespace

@@ -142,7 +142,7 @@ werkzeuge::Ausgang einstellen(Gang& gang, const Argumente& argumente) {
   for (const auto& [name, wert] : argumente.alle().members()) verhalten.set(name, wert);
   const auto neu = base::read_json<Einstellungen>(verhalten);
   if (!neu) return std::unexpected(neu.error().text());
-  TRY(satz(mitarbeiter::einstellen(gang.speicher, gang.state.datenverzeichnis, *neu)));
+  TRY(satz(mitarbeiter::einstellen(gang.state, gang.speicher, *neu)));
   return Json::object({{"gespeichert", true}, {"verhalten", std::move(verhalten)}});
 }
 

@@ -1,5 +1,7 @@
 #include "shell/mitarbeiter/prompt.h"
 
+#include <algorithm>
+
 #include "agent/text.h"
 #include "base/unicode.h"
 
@@ -7,12 +9,39 @@ namespace tamrek::mitarbeiter {
 
 namespace {
 
-// As the model writes it: the arguments are JSON inside of a text, because a strict schema can't leave them
-// open.
-struct Rohentscheidung {
-  std::string antwort, werkzeug, argumente;
-  FIELDS(antwort, werkzeug, argumente)
-};
+// What models write where a text is empty.
+std::optional<std::string> text_oder_nichts(const Json& wert) {
+  if (wert.is_null()) return "";
+  return wert.text() ? std::optional(*wert.text()) : std::nullopt;
+}
+
+// "none" and the like: there is no tool of such a name, so nothing else can be meant.
+bool heisst_keines(std::string_view werkzeug) {
+  static constexpr std::string_view worte[] = {"",      "none", "null",  "nil",  "no",     "nothing", "n/a",
+                                               "keins", "kein", "keine", "leer", "keines", "nichts",  "-"};
+  return std::ranges::count(worte, base::lower(base::trim(werkzeug))) != 0;
+}
+
+// The arguments are asked for as JSON inside of a text, because a strict schema can't leave them open. Many
+// models write them as they are.
+std::optional<Entscheidung> entscheidung_aus(const Json& schritt) {
+  if (!schritt.find("antwort") && !schritt.find("werkzeug")) return std::nullopt;
+  auto antwort = text_oder_nichts(schritt["antwort"]), werkzeug = text_oder_nichts(schritt["werkzeug"]);
+  if (!antwort || !werkzeug) return std::nullopt;
+  Entscheidung entscheidung{std::move(*antwort), std::string(base::trim(*werkzeug)), Json::object()};
+  if (heisst_keines(entscheidung.werkzeug)) {
+    entscheidung.werkzeug.clear();
+    return entscheidung;
+  }
+  const Json& argumente = schritt["argumente"];
+  const std::string text = argumente.text()      ? *argumente.text()
+                           : argumente.is_null() ? ""
+                                                 : argumente.write();
+  auto gelesen = flaches_json(base::blank(text) ? "{}" : text);
+  if (!gelesen || !(gelesen->is_object() || gelesen->is_null())) return std::nullopt;
+  if (gelesen->is_object()) entscheidung.argumente = std::move(*gelesen);
+  return entscheidung;
+}
 
 // The same for every job, so that services can reuse what they have read of it.
 constexpr std::string_view grundlage =
@@ -95,15 +124,16 @@ Json antwortschema() {
        {"type", "object"}});
 }
 
-std::optional<Entscheidung> arbeitsantwort(std::string_view text) {
-  auto roh = base::from_json<Rohentscheidung>(text);
-  if (!roh) return std::nullopt;
-  Entscheidung entscheidung{std::move(roh->antwort), std::move(roh->werkzeug), Json::object()};
-  if (entscheidung.werkzeug.empty()) return entscheidung;
-  auto argumente = flaches_json(base::blank(roh->argumente) ? "{}" : roh->argumente);
-  if (!argumente || !argumente->is_object()) return std::nullopt;
-  entscheidung.argumente = std::move(*argumente);
-  return entscheidung;
+std::optional<Entscheidung> arbeitsantwort(const tamrek_agent::LlmAntwort& antwort) {
+  auto erste = entscheidung_aus(Json::parse(antwort.text).value_or(Json()));
+  if (erste && !erste->werkzeug.empty()) return erste;
+  // "I'll have a look" and then the look itself: several steps at once, of which only the first call can know
+  // what it does.
+  for (const std::string& jede : antwort.weitere)
+    if (auto weitere = entscheidung_aus(Json::parse(jede).value_or(Json()));
+        weitere && (!erste || !weitere->werkzeug.empty()))
+      return weitere;
+  return erste;
 }
 
 std::string system(const Einstellungen& einstellungen, const Json& werkzeuge, bool im_chat,

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "agent/provider.h"
 #include "mitarbeiter/einstellungen.h"
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/werkzeuge/gang.h"
@@ -19,7 +20,7 @@ struct Entscheidung {
 };
 
 Json antwortschema();
-std::optional<Entscheidung> arbeitsantwort(std::string_view text);  // none: not usable
+std::optional<Entscheidung> arbeitsantwort(const tamrek_agent::LlmAntwort& antwort);  // none: not usable
 
 // `gruppen`: those of the tools that the conversation has come to need.
 std::string system(const Einstellungen& einstellungen, const Json& werkzeuge, bool im_chat,
@@ -28,5 +29,8 @@ inline constexpr std::string_view nach_unbrauchbarer_antwort =
     "\nDie letzte Antwort war unvollständig. Liefere einen vollständigen JSON-Schritt; protokollierte "
     "Aktionen "
     "niemals wiederholen.";
+inline constexpr std::string_view nach_wiederholungen =
+    "\nDeine letzten Aufrufe brachten nichts Neues. Geh anders vor oder schließe mit einer Antwort ab, die "
+    "sagt, was offen ist.";
 
 }  // namespace tamrek::mitarbeiter

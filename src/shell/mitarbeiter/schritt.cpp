@@ -11,6 +11,7 @@
 #include "shell/mitarbeiter/ausfuehrung.h"
 #include "shell/mitarbeiter/erinnern.h"
 #include "shell/mitarbeiter/katalog.h"
+#include "shell/mitarbeiter/scheitern.h"
 #include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/modell/modell.h"
 
@@ -43,7 +44,7 @@ public:
                                              .argumente = ausstehend["argumente"]});
     }
     const std::shared_ptr<LlmProvider> modell = *gang_.state.modell->lock_trotzdem();
-    if (!modell && !gang_.im_chat()) return auf_modell_warten();
+    if (!modell && !gang_.im_chat()) return auf_modell_warten(LlmError::kein_endpunkt());
     if (!modell) return std::unexpected("Bitte zuerst eine KI in den Einstellungen verbinden.");
     if (gang_.art == "ereignis") {
       gang_.inhalt.set("ereignisse", TRY(erlaubte_ereignisse(gang_.state, gang_.inhalt["ereignisse"])));
@@ -66,10 +67,12 @@ public:
                      antwort ? antwort->verbrauch : antwort.error().verbrauch());
     const bool fehlt = !antwort && antwort.error().ausfall();
     if (fehlt && gezaehlt) TRY(speicher_.budget_zurueck(beginn));
-    if (antwort) TRY(speicher_.modell_hat_geantwortet());
+    auto entscheidung = antwort ? arbeitsantwort(*antwort) : std::nullopt;
+    if (entscheidung) TRY(speicher_.modell_hat_geantwortet());
     if (TRY(speicher_.abgebrochen(gang_.id))) return {};
     if (!antwort && gang_.stop.stop_requested()) return platz_machen();
-    if (fehlt && !gang_.im_chat()) return auf_modell_warten(&antwort.error());
+    if (!antwort && gestolpert(antwort.error())) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
+    if (fehlt && !gang_.im_chat()) return auf_modell_warten(antwort.error());
     // It has said only now how little it can hold.
     if (!antwort && modell->fenster() != fenster) return speicher_.fortsetzen(gang_.id, gang_.inhalt);
     if (!antwort) return gescheitert(antwort.error());
@@ -77,9 +80,10 @@ public:
     if (TRY(speicher_.gedaechtnis_revision()) != gang_.inhalt["gedaechtnisRevision"].int64())
       return mit_neuem_gedaechtnis();
     gang_.inhalt.set("gedaechtnisversuche", 0);
+    gang_.inhalt.set("gestolpert", nullptr);
+    if (!entscheidung || sagt_nichts(*entscheidung)) return noch_einmal();
     gang_.inhalt.set("netzversuche", 0);
-    auto entscheidung = arbeitsantwort(antwort->text);
-    if (!entscheidung) return noch_einmal();
+    gang_.inhalt.set("modellantworten", nullptr);
     gang_.inhalt.set("formatversuche", 0);
     if (!entscheidung->werkzeug.empty()) return entscheidung_ausfuehren(gang_, std::move(*entscheidung));
     return abschliessen(entscheidung->antwort, anfrage);
@@ -126,6 +130,7 @@ private:
       anfrage.system += nach_unbrauchbarer_antwort;
       anfrage.max_tokens = std::min({2 * grenzen.antwortToken, grenzen.fensterToken / 3, 16'384u});
     }
+    if (inhalt[stillstand].uint64().value_or(0) > 1) anfrage.system += nach_wiederholungen;
     TRY(platz_schaffen(gang_, modell, anfrage.system, auftrag));
     gang_.inhalt.set("gedaechtnisRevision", TRY(speicher_.gedaechtnis_revision()));
     const auto nachricht = inhalt["nachricht"].int64();
@@ -223,30 +228,56 @@ private:
     return speicher_.fortsetzen(gang_.id, gang_.inhalt);
   }
 
+  // Whoever asks something gets an answer. In the background silence says that there is nothing to do.
+  bool sagt_nichts(const Entscheidung& entscheidung) const {
+    return gang_.im_chat() && entscheidung.werkzeug.empty() && base::blank(entscheidung.antwort) &&
+           gang_.inhalt["dialog"].size() == 0;
+  }
+
+  // Once a service may stumble; the next moment it is there again.
+  bool gestolpert(const LlmError& fehler) {
+    if ((fehler.status() != 500 && fehler.status() != 502) || gang_.inhalt["gestolpert"] == Json(true))
+      return false;
+    gang_.inhalt.set("gestolpert", true);
+    return true;
+  }
+
   // Everything on the side waits. This job waits longer, so that the next attempt is another one's: it may
-  // be what the service can't cope with. When others were answered meanwhile it is, and comes ever later.
-  Ergebnis<void> auf_modell_warten(const LlmError* fehler = nullptr) {
-    const auto ausfall = fehler ? fehler->ausfall() : std::nullopt;
-    // A wrong key stays wrong until the user does something; a busy service says when it has time.
-    constexpr int64_t uebliche_ms = 120'000;
-    const bool dauerhaft = ausfall && ausfall->dauerhaft;
-    const int64_t verlangt_ms = ausfall ? std::chrono::milliseconds(ausfall->warten).count() : 0;
-    const int64_t pause_ms =
-        std::clamp(verlangt_ms, dauerhaft ? laengste_nebenruhe_ms : uebliche_ms, laengste_nebenruhe_ms);
+  // be what the model can't cope with. When others were answered meanwhile it is. Then its news goes on
+  // singly, and what fails alone, too, is left out in the end.
+  Ergebnis<void> auf_modell_warten(const LlmError& fehler) {
     constexpr uint64_t hoechstens = 3, allein_schuld = 8;  // a quarter of an hour, half a day
+    const auto ausfall = fehler.ausfall();                 // none: it speaks of this very question
     const int64_t antworten = TRY(speicher_.modellantworten());
     const bool andere_gingen = gang_.inhalt["modellantworten"].int64().value_or(antworten) != antworten;
     const uint64_t bisher = gang_.inhalt["netzversuche"].uint64().value_or(0),
-                   versuche = andere_gingen ? std::min(bisher + 1, allein_schuld)
-                                            : std::max(bisher, std::min(bisher + 1, hoechstens));
+                   versuche = andere_gingen || !ausfall ? std::min(bisher + 1, allein_schuld)
+                                                        : std::max(bisher, std::min(bisher + 1, hoechstens));
+    if ((!ausfall || (andere_gingen && versuche >= hoechstens)) && TRY(einzeln_weiter(speicher_, gang_.id)))
+      return {};
+    if (!ausfall && bisher >= (andere_gingen ? 1 : allein_schuld)) return std::unexpected(fehler.text());
+    if (andere_gingen && bisher >= allein_schuld) return std::unexpected(fehler.text());
     gang_.inhalt.set("netzversuche", versuche);
     gang_.inhalt.set("modellantworten", antworten);
+
+    // A wrong key stays wrong until the user does something; a busy service says when it has time.
+    constexpr int64_t uebliche_ms = 120'000, nach_einer_frage_ms = 30'000;
+    const bool dauerhaft = ausfall && ausfall->dauerhaft;
+    const int64_t verlangt_ms = ausfall ? std::chrono::milliseconds(ausfall->warten).count() : 0;
+    const int64_t pause_ms = std::min(dauerhaft         ? laengste_nebenruhe_ms
+                                      : verlangt_ms > 0 ? verlangt_ms
+                                      : ausfall         ? uebliche_ms
+                                                        : nach_einer_frage_ms,
+                                      laengste_nebenruhe_ms);
     TRY(speicher_.nebenarbeit_ruht_bis(now_ms() + pause_ms / gang_.state.zeitraffer));
-    if (dauerhaft && !modellruhe(gang_.state)) modellruhe_beginnen(gang_.state, fehler->text());
-    return spaeter(std::max(pause_ms, uebliche_ms << versuche),
-                   dauerhaft ? "Die Hintergrundarbeit wartet. " + fehler->text()
-                             : "Die KI ist nicht erreichbar. Sobald sie wieder antwortet, geht die "
-                               "Hintergrundarbeit weiter.");
+    if (dauerhaft && !modellruhe(gang_.state)) modellruhe_beginnen(gang_.state, fehler.text());
+    const bool auf_die_minute = verlangt_ms > 0 && versuche < hoechstens;
+    return spaeter(auf_die_minute ? pause_ms : std::max(pause_ms, uebliche_ms << versuche),
+                   dauerhaft ? "Die Hintergrundarbeit wartet. " + fehler.text()
+                   : ausfall
+                       ? "Die KI ist nicht erreichbar. Sobald sie wieder antwortet, geht die "
+                         "Hintergrundarbeit weiter."
+                       : "Mit einer Nachricht kam die KI nicht zurecht. Ich versuche es später noch einmal.");
   }
 
   Ergebnis<void> spaeter(int64_t ms, const std::string& status) {
@@ -257,23 +288,30 @@ private:
 
   Ergebnis<void> noch_einmal() {
     const uint64_t versuche = gang_.inhalt["formatversuche"].uint64().value_or(0);
-    if (versuche > 1)
-      return std::unexpected(
+    if (versuche > 1) {
+      const char* grund =
           "Die KI hat auch nach drei Versuchen keine vollständige Arbeitsantwort geliefert. Dieser Schritt "
-          "wurde nicht ausgeführt; bisherige Arbeitsschritte bleiben gespeichert.");
+          "wurde nicht ausgeführt; bisherige Arbeitsschritte bleiben gespeichert.";
+      if (!gang_.im_chat()) return auf_modell_warten(LlmError::unlesbar(grund));
+      return std::unexpected(grund);
+    }
     gang_.inhalt.set("formatversuche", versuche + 1);
     return spaeter(1'500, "Die KI-Antwort war unvollständig. Vemra fordert den nächsten Schritt erneut an …");
   }
 
   Ergebnis<void> gescheitert(const LlmError& fehler) {
     if (fehler.art() == LlmError::Art::Unlesbar) return noch_einmal();
+    if (!gang_.im_chat()) return auf_modell_warten(fehler);
     const bool voruebergehend =
         fehler.art() == LlmError::Art::Unerreichbar ||
         (fehler.art() == LlmError::Art::Abgelehnt && (fehler.status() == 429 || fehler.status() >= 500));
     const uint64_t versuch = gang_.inhalt["netzversuche"].uint64().value_or(0) + 1;
     if (!voruebergehend || versuch > 3) return std::unexpected(fehler.text());
     gang_.inhalt.set("netzversuche", versuch);
-    const int64_t sekunden = int64_t{30} << versuch;
+    const auto ausfall = fehler.ausfall();
+    const int64_t verlangt = ausfall ? ausfall->warten.count() : 0,
+                  sekunden = verlangt > 0 ? std::min(verlangt, laengste_nebenruhe_ms / 1'000)
+                                          : int64_t{30} << versuch;
     return spaeter(sekunden * 1'000, "KI vorübergehend nicht erreichbar; erneuter Leseversuch in " +
                                          std::to_string(sekunden) + " Sekunden.");
   }

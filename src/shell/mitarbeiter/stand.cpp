@@ -1,23 +1,27 @@
 #include "shell/mitarbeiter/stand.h"
 
 #include "app/anbindungen/konfiguration.h"
+#include "app/postfaecher.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
 
 namespace tamrek::mitarbeiter {
 
-Ergebnis<void> einstellen(Speicher& speicher, const std::filesystem::path& datenverzeichnis,
-                          const Einstellungen& neu) {
+int64_t zeit_der_post(const AppState& state) {
+  return (state.postfaecher ? state.postfaecher->serverzeit() : std::nullopt).value_or(now_ms());
+}
+
+Ergebnis<void> einstellen(const AppState& state, Speicher& speicher, const Einstellungen& neu) {
   if (neu.tageslimit < 10 || neu.tageslimit > 2000 || base::char_count(neu.persoenlichkeit) > 8000)
     return std::unexpected("Tageslimit: 10–2000; Persönlichkeit: höchstens 8000 Zeichen.");
   if (!neu.kontext.passt()) return std::unexpected(kontext_grenzen);
   const Einstellungen bisher = TRY(speicher.einstellungen());
   const bool beginnt = neu.aktiv && !bisher.aktiv;
   if (beginnt) {
-    // What came while it was off is no news.
-    const int64_t jetzt = now_ms();
+    // What came while it was off is no news. Servers give the time of a mail in whole seconds.
+    const int64_t jetzt = zeit_der_post(state) / 1'000 * 1'000;
     TRY(speicher.setzen("seit", std::to_string(jetzt)));
-    TRY(speicher.ereignisse(datenverzeichnis, jetzt));
+    TRY(speicher.ereignisse(state.datenverzeichnis, jetzt));
   }
   TRY(speicher.setzen("einstellungen", base::to_json(neu)));
   // Only now: by the old settings the work would be put aside once more.
@@ -30,8 +34,10 @@ Ergebnis<void> einstellen(Speicher& speicher, const std::filesystem::path& daten
 Ergebnis<Json> stand(Speicher& speicher, const std::filesystem::path& datenverzeichnis,
                      const std::optional<std::string>& modell) {
   auto& db = speicher.db();
-  const auto wartend = TRY(db.one<int64_t>(
-      "SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft') AND gespraech=?", speicher.gespraech));
+  const auto wartend =
+      TRY(db.one<int64_t>("SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft') AND art IN "
+                          "('chat','freigabe') AND gespraech=?",
+                          speicher.gespraech));
   const auto aufrufe = db.first<int64_t>("SELECT aufrufe FROM verbrauch WHERE tag=?", now_ms() / 86'400'000);
   // What is wrong with an unreadable one is said where the connections are set up.
   using tamrek_app::anbindungen::Konfiguration;

@@ -1,0 +1,101 @@
+// What the assistant does on its own: nothing of it gets lost because of something else.
+#include "app/dto/ablage.h"
+#include "assistent/umgebung.h"
+
+namespace tamrek::mitarbeiter {
+namespace {
+
+using tamrek_agent::LlmError;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+struct Hintergrund : Assistent {
+  Hintergrund() {
+    OK(speicher.setzen("einstellungen", R"({"aktiv":true,"tageslimit":2000})"));
+    OK(speicher.merken("regel", "Rechnungen werden Aufgaben", "Nutzer", now_ms()));
+    state.zeitraffer = 1'000'000;
+  }
+
+  Json neue_mail(const std::string& betreff) {
+    return Json::object({{"art", "mail"},
+                         {"konto", anna},
+                         {"kennung", mail("x@fremd.example", betreff, "Bitte zahlen.")},
+                         {"titel", betreff}});
+  }
+  void alles_abarbeiten() {
+    for (int i = 0; i < 2'000 && OK(speicher.spaeter_etwas()); ++i) arbeiten();
+    EXPECT_FALSE(OK(speicher.spaeter_etwas()));
+  }
+  std::vector<std::string> aufgaben() {
+    std::vector<std::string> titel;
+    for (const auto& jede : OK(leser().aufgaben(anna, 100))) titel.push_back(jede.titel);
+    std::ranges::sort(titel);
+    return titel;
+  }
+  // A sensible model: a task for the first invoice that has none yet.
+  void legt_aufgaben_an() {
+    const Json frage = Json::parse(modell->gefragt.back().user).value();
+    const Json& neues = frage["ereignisse"];
+    const std::string getan = frage["arbeitsschritte"].write();
+    for (size_t i = 0; i < neues.size(); ++i)
+      if (const std::string kennung = neues.at(i)["kennung"].text_or(); !getan.contains(kennung))
+        return modell->ruft("aufgaben.speichern",
+                            {{"titel", neues.at(i)["titel"]}, {"konto", anna}, {"quelle", kennung}});
+    modell->sagt("");
+  }
+};
+
+TEST_F(Hintergrund, one_bad_mail_costs_itself) {
+  const std::function<void()> stoerungen[] = {
+      [&] { modell->scheitert(LlmError::abgelehnt(400, "Das lehne ich ab.")); },
+      [&] { modell->scheitert(LlmError::unlesbar("Nur Prosa.")); },
+      [&] {
+        modell->ruft("mail.suchen", {{"frage", "Rechnung"}});
+      }};
+  std::vector<std::string> erwartete;
+  for (size_t art = 0; art < std::size(stoerungen); ++art) {
+    const std::string nummer = std::to_string(art), boese = "Böse Rechnung " + nummer;
+    Json alle = Json::list();
+    for (const char* name : {"Rechnung A", "Rechnung B"}) {
+      erwartete.push_back(name + nummer);
+      alle.push_back(neue_mail(erwartete.back()));
+    }
+    alle.push_back(neue_mail(boese));
+    modell->waehrenddessen = [&] {
+      if (modell->gefragt.back().user.contains("\"titel\":\"" + boese))
+        stoerungen[art]();
+      else
+        legt_aufgaben_an();
+    };
+    OK(speicher.auftrag("ereignis", Json::object({{"ereignisse", alle}}), now_ms()));
+    alles_abarbeiten();
+    EXPECT_THAT(letzte(), AllOf(HasSubstr("habe ich ausgelassen"), HasSubstr(boese)));
+  }
+  std::ranges::sort(erwartete);
+  EXPECT_EQ(aufgaben(), erwartete);
+  EXPECT_EQ(OK(speicher.verlauf(100)).size(), std::size(stoerungen)) << "nothing else is said";
+}
+
+TEST_F(Hintergrund, stop_ends_what_the_user_asked_for_there) {
+  for (int i = 0; i < 4; ++i)
+    OK(speicher.auftrag(
+        "ereignis", Json::object({{"ereignisse", Json::list({neue_mail("Rechnung " + std::to_string(i))})}}),
+        now_ms()));
+  // The work on the side has a question of its own, which was just answered with yes.
+  modell->ruft("mail.senden", {{"an", Json::list({"a@b.example"})}, {"betreff", "x"}, {"text", "y"}});
+  OK(schritt(state, speicher, *OK(speicher.naechster())));
+  OK(speicher.entscheiden(1, true, now_ms()));
+  sagen("Fass den Tag zusammen");
+  OK(speicher.abbrechen(now_ms()));
+  EXPECT_EQ(status(1), "freigabe");
+  EXPECT_EQ(aktionen(), "mail.senden freigabe");
+  modell->waehrenddessen = [&] { legt_aufgaben_an(); };
+  alles_abarbeiten();
+  EXPECT_EQ(aufgaben(), (std::vector<std::string>{"Rechnung 1", "Rechnung 2", "Rechnung 3"}));
+  EXPECT_THAT(letzte(), HasSubstr("sind gestoppt"));
+  EXPECT_TRUE(site.sent().empty());
+}
+
+}  // namespace
+}  // namespace tamrek::mitarbeiter
