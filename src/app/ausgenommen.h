@@ -22,6 +22,7 @@ public:
   static ApiResult<Ausgenommene> lesen(tamrek_store::Store& store);
 
   bool postfach(std::string_view konto) const { return postfaecher_.contains(std::string(konto)); }
+  const std::set<std::string>& postfaecher() const { return postfaecher_; }
   bool absender(std::string_view adresse) const;
   bool operator==(const Ausgenommene&) const = default;
 

@@ -59,13 +59,6 @@ Ergebnis<std::vector<FaelligesArchiv>> aufbewahrung_faellige(Speicher& speicher,
 Ergebnis<base::Json> bereinigung_vorschau(Speicher& speicher, int64_t jetzt);
 // Deletes what that preview showed, unless anything has changed since. Answers the same again when repeated.
 Ergebnis<base::Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view marke, int64_t jetzt);
-// Deletes a rule or memory that the user has told it to keep; false when there is none. The chat in which it
-// was told stays. `restlos` has to follow.
-Ergebnis<bool> vergessen(Speicher& speicher, int64_t id);
-// Overwrites what a deletion has left in the database's files. Does nothing when that is done.
-Ergebnis<void> spuren_tilgen(Speicher& speicher);
-// The same for a user who was just told that it is `getan`: a failure says what is still there.
-Ergebnis<void> restlos(Speicher& speicher, std::string_view getan);
 
 }  // namespace tamrek::mitarbeiter
 
@@ -73,3 +66,8 @@ Ergebnis<void> restlos(Speicher& speicher, std::string_view getan);
 #define ARCHIV                                                                                     \
   "(SELECT gespraech FROM gespraech_themen WHERE thema=(SELECT thema FROM gespraech_themen WHERE " \
   "gespraech=?1))"
+
+// … and of a message, or of `n`: that the model may see it. What the user wants forgotten, with the answers to
+// it, and what comes from a mailbox that he has switched off for models, is for his own eyes only.
+#define VERBORGENE "(SELECT id FROM gedaechtnis_entfernt WHERE art IN ('nachricht','postfach'))"
+#define UNVERGESSEN(n) n "id NOT IN " VERBORGENE " AND " n "frage NOT IN " VERBORGENE

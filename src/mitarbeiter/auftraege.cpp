@@ -148,8 +148,10 @@ Ergebnis<std::optional<Json>> Speicher::live() {
 
 Ergebnis<bool> Speicher::antworten(int64_t arbeit, std::string_view antwort, int64_t now) {
   return db_->transaction([&]() -> Ergebnis<bool> {
-    if (!TRY(db_->changed("UPDATE arbeit SET status=CASE WHEN json_extract(inhalt,'$.nachricht')>=0 THEN "
-                          "'lernt' ELSE 'erledigt' END WHERE id=? AND gespraech=? AND art='chat' AND "
+    // Nothing is learned from a sentence that the assistant has put into his mouth.
+    if (!TRY(db_->changed("UPDATE arbeit SET status=CASE WHEN json_extract(inhalt,'$.nachricht')>=0 AND "
+                          "json_extract(inhalt,'$.vorgeschlagen') IS NULL THEN 'lernt' ELSE 'erledigt' END "
+                          "WHERE id=? AND gespraech=? AND art='chat' AND "
                           "status NOT IN ('abgebrochen','erledigt','lernt')",
                           arbeit, gespraech)))
       return false;

@@ -1,8 +1,8 @@
-#include <mutex>
-
 #include "base/bytes.h"
 #include "base/try.h"
 #include "mitarbeiter/aufbewahrung.h"
+#include "mitarbeiter/gedaechtnis.h"
+#include "mitarbeiter/vergessen.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -12,11 +12,6 @@ using tamrek_store::Sql;
 namespace {
 
 constexpr int64_t vorschau_gilt_ms = 600'000;
-// A key of meta: the files are still to be overwritten. Each deletion leaves another value there.
-constexpr const char* spuren = "gedaechtnisSpuren";
-Ergebnis<void> spuren_merken(Speicher& speicher) {
-  return speicher.setzen(spuren, base::hex(base::random_bytes(8)));
-}
 
 #define FAKTEN "(SELECT id FROM gedaechtnis_erinnerungen WHERE gespraech IN " ARCHIV ")"
 #define FAEDEN "(SELECT id FROM gedaechtnis_faeden WHERE gespraech IN " ARCHIV ")"
@@ -64,22 +59,11 @@ Ergebnis<std::string> abdruck(Speicher& speicher, const Aufbewahrung& stand) {
 // The rows of facts, threads, sections and objects stay without their content, so that nothing else ever gets
 // their numbers. Parameter 2 is the time.
 constexpr Sql schritte[] = {
-    "INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'erinnerung',id FROM gedaechtnis_erinnerungen WHERE "
-    "gespraech IN " ARCHIV,
     "INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'faden',id FROM gedaechtnis_faeden WHERE gespraech "
     "IN " ARCHIV,
     "INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'abschnitt',id FROM gedaechtnis_abschnitte WHERE "
     "gespraech IN " ARCHIV,
     "INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'objekt',id FROM gedaechtnis_objekte WHERE gespraech "
-    "IN " ARCHIV,
-    "DELETE FROM gedaechtnis_vektoren WHERE version IN (SELECT id FROM gedaechtnis_versionen WHERE "
-    "erinnerung "
-    "IN " FAKTEN ")",
-    "DELETE FROM gedaechtnis_konflikte WHERE erinnerung IN " FAKTEN,
-    "DELETE FROM gedaechtnis_pflege WHERE erinnerung IN " FAKTEN,
-    "UPDATE gedaechtnis_versionen SET text='',beleg=0,zitat='',quelle='' WHERE erinnerung IN " FAKTEN,
-    "UPDATE gedaechtnis_erinnerungen SET schluessel='__bereinigt__:'||id,aktuell=0,gesperrt=1 WHERE "
-    "gespraech "
     "IN " ARCHIV,
     "DELETE FROM gedaechtnis_zuordnung WHERE faden IN " FAEDEN,
     "DELETE FROM gedaechtnis_faden_alias WHERE quelle IN " FAEDEN,
@@ -134,6 +118,9 @@ Ergebnis<Json> ausfuehren(Speicher& speicher, std::string_view marke, int64_t je
   if (!stand.moeglich)
     return std::unexpected("Das Themenarchiv ist geschützt. Bitte die Gründe in der Vorschau prüfen.");
 
+  TRY(fakten_leeren(speicher,
+                    TRY(db.all<int64_t>("SELECT id FROM gedaechtnis_erinnerungen WHERE gespraech IN " ARCHIV,
+                                        speicher.gespraech))));
   for (const Sql& jeder : schritte) TRY(db.run(jeder, speicher.gespraech, jetzt));
   TRY(spuren_merken(speicher));
   TRY(speicher.revision_erhoehen(jetzt));
@@ -165,41 +152,6 @@ Ergebnis<Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view marke
   Json ergebnis = TRY(speicher.db().transaction([&] { return ausfuehren(speicher, marke, jetzt); }));
   TRY(restlos(speicher, "Das Gedächtnis ist bereinigt"));
   return ergebnis;
-}
-
-Ergebnis<bool> vergessen(Speicher& speicher, int64_t id) {
-  return speicher.db().transaction([&]() -> Ergebnis<bool> {
-    if (TRY(speicher.db().changed("DELETE FROM wissen WHERE id=?", id)) == 0) return false;
-    TRY(spuren_merken(speicher));
-    TRY(speicher.neue_revision());  // a model that is thinking with it has to begin anew
-    return true;
-  });
-}
-
-Ergebnis<void> restlos(Speicher& speicher, std::string_view getan) {
-  if (const auto getilgt = spuren_tilgen(speicher); !getilgt)
-    return std::unexpected(std::string(getan) +
-                           ", aber Reste davon liegen noch in der Datenbankdatei. Vemra überschreibt sie, "
-                           "sobald die Datei frei ist. (" +
-                           getilgt.error().text() + ")");
-  return {};
-}
-
-Ergebnis<void> spuren_tilgen(Speicher& speicher) {
-  // The worker looks for leftovers, too, and would only wait for the same locks.
-  static std::mutex einer;
-  const std::lock_guard sperre(einer);
-  auto& db = speicher.db();
-  const auto welche = TRY(speicher.meta(spuren));
-  if (!welche) return {};
-  // The index keeps deleted words until its parts are merged, the file until it is written anew, and the
-  // write-ahead log until it is emptied.
-  TRY(db.run("INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('optimize')"));
-  TRY(db.script("VACUUM"));
-  if (TRY(db.one<bool>("PRAGMA wal_checkpoint(TRUNCATE)")))
-    return std::unexpected("Die Datenbank wird gerade benutzt.");
-  TRY(db.run("DELETE FROM meta WHERE id=? AND wert=?", spuren, *welche));
-  return {};
 }
 
 }  // namespace tamrek::mitarbeiter

@@ -70,7 +70,7 @@ Ergebnis<int64_t> faden_ziel(Speicher& speicher, int64_t faden) {
 Ergebnis<bool> ged_beleg_erlaubt(Speicher& speicher, int64_t nachricht) {
   return TRY(speicher.db().one<bool>(
       "SELECT EXISTS(SELECT 1 FROM nachrichten n WHERE id=? AND n.id>coalesce((SELECT bis FROM "
-      "gedaechtnis_bereinigt WHERE gespraech=n.gespraech),0))",
+      "gedaechtnis_bereinigt WHERE gespraech=n.gespraech),0) AND " UNVERGESSEN("n.") ")",
       nachricht));
 }
 

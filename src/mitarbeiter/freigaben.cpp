@@ -245,19 +245,19 @@ Ergebnis<bool> Speicher::rueckmeldung(int64_t aktion, const Json& ergebnis) {
 }
 
 Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional<Json>& kontext, int64_t now,
-                                      int64_t gesehen) {
+                                      int64_t gesehen, bool vorgeschlagen) {
   return db_->transaction([&]() -> Ergebnis<void> {
     if (TRY(db_->first<bool>("SELECT archiviert FROM gespraeche WHERE id=?", gespraech)).value_or(true))
       return std::unexpected("Bitte das Gespräch vor dem Fortsetzen wieder öffnen.");
-    const auto gelesen = entscheidung_lesen(text);
+    const auto gelesen = vorgeschlagen ? std::nullopt : entscheidung_lesen(text);
     const auto letzte = TRY(verlauf(150));
     frage = 0;
     const int64_t id = TRY(nachricht("nutzer", text, now));
     frage = id;
     const auto beantworten = [&] {
-      return auftrag("chat",
-                     Json::object({{"text", text}, {"kontext", kontext.value_or(Json())}, {"nachricht", id}}),
-                     now);
+      Json inhalt = Json::object({{"text", text}, {"kontext", kontext.value_or(Json())}, {"nachricht", id}});
+      if (vorgeschlagen) inhalt.set("vorgeschlagen", true);
+      return auftrag("chat", inhalt, now);
     };
     const auto sagen = [&](const std::string& antwort) -> Ergebnis<void> {
       TRY(nachricht("assistent", antwort, now));

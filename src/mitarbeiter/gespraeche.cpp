@@ -41,8 +41,8 @@ Ergebnis<void> Speicher::gespraech_waehlen(int64_t id) {
 
 Ergebnis<int64_t> Speicher::nachricht(std::string_view rolle, std::string_view text, int64_t zeit) {
   return TRY(db_->one<int64_t>(
-      "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage) VALUES (?,?,?,?,?) RETURNING id", rolle, text,
-      zeit, gespraech, frage));
+      "INSERT INTO nachrichten(rolle,text,zeit,gespraech,frage,arbeit) VALUES (?,?,?,?,?,?) RETURNING id",
+      rolle, text, zeit, gespraech, frage, nebenarbeit));
 }
 
 Ergebnis<std::vector<Chatnachricht>> Speicher::verlauf(int64_t anzahl) {

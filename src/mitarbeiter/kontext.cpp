@@ -8,6 +8,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/gedaechtnis.h"
 
 namespace tamrek::mitarbeiter {
@@ -43,7 +44,7 @@ Ergebnis<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, std
   return TRY(db.all<Chatnachricht>(
       "SELECT id,rolle,text,zeit FROM nachrichten WHERE gespraech=?1 AND id>?2 AND (id<=?3 OR arbeit>0 AND "
       "arbeit<coalesce((SELECT id FROM arbeit WHERE gespraech=?1 AND json_extract(inhalt,'$.nachricht')=?4 "
-      "AND art='chat' LIMIT 1),0)) AND rolle IN ('nutzer','assistent') ORDER BY id",
+      "AND art='chat' LIMIT 1),0)) AND rolle IN ('nutzer','assistent') AND " UNVERGESSEN("") " ORDER BY id",
       speicher.gespraech, ab, bis.value_or(std::numeric_limits<int64_t>::max()), bis));
 }
 

@@ -80,7 +80,8 @@ public:
   static Ergebnis<void> sichern(const std::filesystem::path& datenverzeichnis);
 
   int64_t gespraech = 1;
-  int64_t frage = 0;  // the user's message that new ones belong to; 0: they stand for themselves
+  int64_t frage = 0;        // the user's message that new ones belong to; 0: they stand for themselves
+  int64_t nebenarbeit = 0;  // the job on the side that they come from
   base::Clock laufzeit = laufzeit_ms;  // how long a question to the user counts
   // For the memory's operations, which stand beside this class.
   tamrek_store::Datenbank& db() { return *db_; }
@@ -150,8 +151,10 @@ public:
   Ergebnis<bool> rueckmeldung(int64_t aktion, const base::Json& ergebnis);
   // Takes a message of the user: a decision on an approval, or something to answer.
   // `gesehen`: the last message that stood in front of him. A bare "ja" can only mean what he has seen.
+  // `vorgeschlagen`: he clicked on a sentence that an answer offered. It approves nothing, whatever it says,
+  // and counts as the assistant's words wherever only the user's own do.
   Ergebnis<void> chat_kontext(std::string_view text, const std::optional<base::Json>& kontext, int64_t now,
-                              int64_t gesehen = 0);
+                              int64_t gesehen = 0, bool vorgeschlagen = false);
 
   // ---- memory (gedaechtnis.cpp)
   // Counts the changes of all memory. Who changes it on the ground of what was shown or read before compares

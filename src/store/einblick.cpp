@@ -27,13 +27,20 @@ struct Quelle {
   Sql orte;  // all since parameter 1
   Sql kurzfassung;
 };
+// Of folders: what lies there is not received mail, or the user wants nothing of it.
+#define WEGGELEGT "('drafts','sent','trash','junk','deleted','outbox','spam')"
+#define EMPFANGENE \
+  "messages m JOIN folders f ON f.account=m.account AND f.id=m.folder AND lower(f.role) NOT IN " WEGGELEGT
+#define MAILKOPF "printf('Von: %s; Empfang: %d; Inhalt: ',from_email,received_at)"
+struct Fundort {
+  std::string kennung;
+  bool da = false;
+  FIELDS(kennung, da)
+};
 constexpr Quelle quellen[] = {
     {Eintragsart::mail,
-     "SELECT m.account,m.id FROM messages m JOIN folders f ON f.account=m.account AND f.id=m.folder WHERE "
-     "m.received_at>=?1 AND lower(f.role) NOT IN "
-     "('drafts','sent','trash','junk','deleted','outbox','spam') ORDER BY m.received_at,m.id",
-     "SELECT subject,printf('Von: %s; Empfang: %d; Inhalt: "
-     "%s',from_email,received_at,substr(coalesce(body_text,''),1,6000)) FROM messages WHERE account=? AND "
+     "SELECT m.account,m.id FROM " EMPFANGENE " WHERE m.received_at>=?1 ORDER BY m.received_at,m.id",
+     "SELECT subject," MAILKOPF "||substr(coalesce(body_text,''),1,6000) FROM messages WHERE account=? AND "
      "id=?"},
     {Eintragsart::termin, "SELECT account,id FROM termine WHERE ?1>=0",
      "SELECT titel,printf('Beginn: %d; Ende: %d; Ort: %s',beginn_ms,ende_ms,ort) FROM termine WHERE "
@@ -94,6 +101,25 @@ Result<std::optional<Kurzfassung>> Einblick::kurzfassung(Eintragsart art, const 
   const Quelle* gefunden = quelle(art);
   if (!gefunden) return std::nullopt;
   return db_->first<Kurzfassung>(gefunden->kurzfassung, ort.konto, ort.kennung);
+}
+
+Result<std::optional<std::string>> Einblick::heutige_kennung(Eintragsart art, const Ort& ort,
+                                                             const Kurzfassung& damals) {
+  if (art != Eintragsart::mail) {
+    if (!TRY(titel(art, ort.konto, ort.kennung))) return std::nullopt;
+    return ort.kennung;
+  }
+  const auto gefunden = TRY(db_->first<Fundort>("SELECT m.id,coalesce(lower(f.role) NOT IN " WEGGELEGT
+                                                ",0) AS da FROM messages m LEFT JOIN folders f ON "
+                                                "f.account=m.account AND f.id=m.folder WHERE m.account=?1 "
+                                                "AND (m.id=?2 OR m.subject=?3 AND instr(?4," MAILKOPF
+                                                ")=1) ORDER BY m.id=?2 DESC,da DESC LIMIT 1",
+                                                ort.konto, ort.kennung, damals.titel, damals.inhalt));
+  if (gefunden) return gefunden->da ? std::optional(gefunden->kennung) : std::nullopt;
+  // On its way to another folder it lies nowhere for a moment.
+  return db_->first<std::string>(
+      "SELECT ?2 FROM outbox WHERE account=?1 AND client_token GLOB 'ruecke-*' AND instr(payload,?2) LIMIT 1",
+      ort.konto, ort.kennung);
 }
 
 }  // namespace tamrek_store

@@ -1,4 +1,5 @@
 #include "shell/mitarbeiter/katalog.h"
+#include "shell/mitarbeiter/beauftragt.h"
 
 #include <gmock/gmock.h>
 
@@ -13,8 +14,16 @@ TEST(Assistentenkatalog, takes_only_a_request_for_an_order) {
   const struct {
     const char *auftrag, *werkzeug;
     bool beauftragt;
+    std::optional<std::string_view> eintrag = {};
   } faelle[] = {
-      {"Hak die Aufgabe „Kran“ ab", "aufgaben.speichern", true},
+      {"Hak die Aufgabe „Kran“ ab", "aufgaben.speichern", true, "Kran prüfen"},
+      {"Hak die Aufgabe „Kran“ ab", "aufgaben.speichern", false, "Steuer"},
+      {"Hak die Aufgabe von heute ab", "aufgaben.speichern", false, "Die Aufgabe von Bernd"},
+      {"Verschieb alle offenen Aufgaben auf morgen", "aufgaben.speichern", true, "Steuer"},
+      {"Markiere die Mail von Bernd", "mail.markieren", true, "Angebot (bernd@kunde.example)"},
+      {"Antworte kurz: Was steht in der Mail?", "mail.markieren", false, "Angebot (bernd@kunde.example)"},
+      {"Sag mir, was bei der Aufgabe Steuer steht", "aufgaben.speichern", false, "Steuer"},
+      {"Mach mir eine Übersicht der Aufgaben", "aufgaben.speichern", false},
       {"Kannst du mir daraus eine Aufgabe anlegen?", "aufgaben.speichern", true},
       {"Mach eine Notiz dazu", "notizen.speichern", true},
       {"Mach eine Notiz dazu", "kontakte.speichern", false},
@@ -25,8 +34,8 @@ TEST(Assistentenkatalog, takes_only_a_request_for_an_order) {
       {"Wer hat den Termin verlegt?", "kalender.speichern", false},
       {"Was bemerkt Bernd zur Regel?", "auftrag.merken", false},
   };
-  for (const auto& [auftrag, werkzeug, erwartet] : faelle)
-    EXPECT_EQ(beauftragt(auftrag, werkzeug), erwartet) << auftrag << werkzeug;
+  for (const auto& [auftrag, werkzeug, erwartet, eintrag] : faelle)
+    EXPECT_EQ(beauftragt(auftrag, werkzeug, eintrag), erwartet) << auftrag << werkzeug;
 }
 
 // A group that is missing costs a call of the model more.

@@ -7,6 +7,7 @@
 #include "base/unicode.h"
 #include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/gedaechtnis_umgebung.h"
+#include "mitarbeiter/vergessen.h"
 
 namespace tamrek::mitarbeiter {
 namespace {

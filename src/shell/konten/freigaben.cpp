@@ -228,8 +228,7 @@ private:
       if (kern) {
         if (stop_.stop_requested() || !(*kern)->konten_abmelden({adresse})) return;
         kern->loslassen();
-        if (const auto weg = tamrek_app::Api::abgemeldete_loeschen(kern_schrittweise(state_)); !weg)
-          leistung::fehler(weg.error().text());  // the next start tries again
+        entfernte_loeschen(state_);
         geteilt_push_starten(state_, zugang_.konto);
         state_.hinweise->setzen(Hinweisquelle::freigaben,
                                 "Der Zugriff auf " + adresse +

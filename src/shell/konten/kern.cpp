@@ -10,7 +10,9 @@
 #include "base/shutdown.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "base/zeit.h"
 #include "ews/adressen.h"
+#include "mitarbeiter/vergessen.h"
 #include "shell/abgleich/abgleichstand.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/konten/alleinrecht.h"
@@ -18,6 +20,7 @@
 #include "shell/konten/waechter.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
+#include "shell/rahmen/sperren.h"
 
 namespace tamrek {
 
@@ -191,6 +194,15 @@ void entfernte_vergessen(const AppState& state, Api& kern) {
       leistung::fehler(weg.error().text());
 }
 
+mitarbeiter::Ergebnis<void> assistent_vergisst(AppState& state) {
+  const auto konten = TRY(TRY(sperren(*state.leser, "leser"))->store().entfernte_konten());
+  if (konten.empty()) return {};
+  auto speicher = TRY(mitarbeiter::Speicher::oeffnen(state.datenverzeichnis));
+  for (const std::string& jedes : konten) TRY(mitarbeiter::postfach_vergessen(speicher, jedes, now_ms()));
+  state.neuigkeiten->melden(Neuigkeit::mitarbeiter);
+  return {};
+}
+
 // Looks every now and then whether something is missing that comes by itself.
 void nachholen(AppState& state) {
   constexpr std::chrono::milliseconds anfangs = 1min, hoechstens = 30min;
@@ -233,15 +245,21 @@ void kern_erneuern(AppState& state, Api& kern) {
 }
 
 void entfernte_loeschen(AppState& state) {
-  state.pool->post("Entfernte Postfächer", [&state] {
-    const auto weg = Api::abgemeldete_loeschen(kern_schrittweise(state));
+  // The assistant's next request must not send what it knows of them. And once they are deleted nobody could
+  // tell which there were.
+  state.pool->post("Entfernte Postfächer", [&state, vergessen = assistent_vergisst(state)] {
+    const auto weg = [&]() -> Antwort<void> {
+      if (!vergessen) return std::unexpected(vergessen.error().text());
+      TRY(Api::abgemeldete_loeschen(kern_schrittweise(state)));
+      return {};
+    }();
     if (weg) return;
-    leistung::fehler(weg.error().text());
+    leistung::fehler(weg.error());
     state.hinweise->setzen(
         Hinweisquelle::konto,
         "Ein entferntes Postfach ließ sich noch nicht ganz von diesem Rechner löschen. Beim "
         "nächsten Start geht es weiter. " +
-            weg.error().text());
+            weg.error());
   });
 }
 

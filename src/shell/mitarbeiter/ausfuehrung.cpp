@@ -188,8 +188,8 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
   if (ausgang.gestoppt) return {};
   Json ergebnis =
       ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error().text}});
-  if (!gang.im_chat() && aufruf.werkzeug->kreis != Kreis::mitarbeiter)
-    ergebnis = TRY(erlaubtes(gang.state, aufruf.argumente, ergebnis));
+  if (aufruf.werkzeug->kreis != Kreis::mitarbeiter || aufruf.werkzeug->ziel)
+    ergebnis = TRY(erlaubtes(gang, aufruf.argumente, ergebnis));
   if (Json kuerzer = mit_kuerzeren_listen(ergebnis, ergebnis_zeichen, TRY(auftragsworte(gang)));
       kuerzer.is_object())
     ergebnis = std::move(kuerzer);
@@ -318,8 +318,13 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
     return abweisen(passt.error());
   if (!gang.im_chat() && !TRY(speicher.einstellungen()).aktiv) return speicher.status(gang.id, "pausiert");
   const werkzeuge::Ruf wer = ruf(gang, aufruf);
+  const Json verlangte = aufruf.argumente;
   if (const auto bereit = vorbereiten(wer, *aufruf.werkzeug, aufruf.argumente); !bereit)
     return abweisen(bereit.error());
+  if (const auto erlaubt = postfach_erlaubt(gang.state, *aufruf.werkzeug, aufruf.argumente); !erlaubt) {
+    aufruf.argumente = verlangte;  // they may quote by now what is not for the model
+    return abweisen(erlaubt.error());
+  }
 
   const auto urteil = urteilen(rufer(), *aufruf.werkzeug, aufruf.argumente,
                                TRY(lage(gang, *aufruf.werkzeug, aufruf.argumente)));

@@ -1,12 +1,13 @@
 // The assistant: its conversations, approvals and settings.
 #include "shell/mitarbeiter/befehle_mitarbeiter.h"
 #include "agent/provider.h"
+#include "app/dto/assistent.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
-#include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/klingel.h"
+#include "mitarbeiter/vergessen.h"
 #include "shell/mitarbeiter/stand.h"
 #include "shell/rahmen/befehl.h"
 
@@ -35,6 +36,8 @@ Ergebnis<void> mailbezug_pruefen(const AppState& state, const Json& kontext) {
   const auto nachricht = leser->message(*konto, *kennung);
   if (!nachricht) return std::unexpected(nachricht.error().text());
   if (!*nachricht) return std::unexpected("Die ausgewählte Nachricht ist nicht mehr vorhanden.");
+  if (leser->ki_umfang(*konto) == tamrek_app::KiUmfang::aus)
+    return std::unexpected("Für das Postfach " + *konto + " ist die KI ausgeschaltet (Einstellungen → KI).");
   return {};
 }
 
@@ -43,7 +46,9 @@ struct Eingabe {
   Gespraech gespraech;
   std::optional<Json> kontext;
   std::optional<int64_t> gesehen;  // the last message that the page shows
-  FIELDS(text, gespraech, kontext, gesehen)
+  bool vorgeschlagen = false;      // a click on a sentence that an answer offered
+  FIELDS(text, gespraech, kontext, gesehen, vorgeschlagen)
+  DEFAULTED(vorgeschlagen)
 };
 Ergebnis<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
   TRY(im_hauptfenster(rufer));
@@ -51,7 +56,8 @@ Ergebnis<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
   if (base::blank(eingabe.text) || eingabe.text.size() > 20'000)
     return std::unexpected("Bitte eine Nachricht mit höchstens 20.000 Zeichen eingeben.");
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, eingabe.gespraech.value_or(1)));
-  return speicher.chat_kontext(eingabe.text, eingabe.kontext, now_ms(), eingabe.gesehen.value_or(0));
+  return speicher.chat_kontext(eingabe.text, eingabe.kontext, now_ms(), eingabe.gesehen.value_or(0),
+                               eingabe.vorgeschlagen);
 }
 
 Ergebnis<void> stoppen(AppState& state, Speicher& speicher) {

@@ -5,6 +5,7 @@
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/quellen.h"
+#include "mitarbeiter/vergessen.h"
 #include "shell/mitarbeiter/anhaenge.h"
 #include "shell/mitarbeiter/erinnern.h"
 #include "shell/mitarbeiter/gedaechtnissuche.h"
@@ -59,6 +60,12 @@ Antwort<void> braucht_id(const Ruf&, Json& argumente) {
   if (!argumente["id"].uint64()) return std::unexpected("Gedächtnis-ID fehlt.");
   return {};
 }
+// Nothing but the id: whatever else the model says of it would stand in the log again.
+Antwort<void> nur_die_id(const Ruf& ruf, Json& argumente) {
+  TRY(braucht_id(ruf, argumente));
+  argumente = Json::object({{"id", argumente["id"]}});
+  return {};
+}
 Antwort<void> braucht_id_und_text(const Ruf& ruf, Json& argumente) {
   TRY(braucht_id(ruf, argumente));
   const std::string* text = argumente["text"].text();
@@ -67,7 +74,10 @@ Antwort<void> braucht_id_und_text(const Ruf& ruf, Json& argumente) {
   return {};
 }
 werkzeuge::Ausgang vergessen(Gang& gang, const Argumente& argumente) {
-  const bool da = TRY(satz(mitarbeiter::vergessen(gang.speicher, *argumente["id"].int64())));
+  const int64_t id = *argumente["id"].int64();
+  const auto text = gang.speicher.db().first<std::string>("SELECT text FROM wissen WHERE id=?", id);
+  const bool da = TRY(satz(mitarbeiter::vergessen(gang.speicher, id)));
+  if (text && *text) gang.inhalt = ohne_vergessenes(gang.inhalt, **text);  // an earlier step may have read it
   // It is forgotten either way, so a file in use is no failure.
   const auto rest = restlos(gang.speicher, "Der Eintrag ist vergessen");
   return Json::object(
@@ -230,7 +240,7 @@ std::vector<tamrek::werkzeuge::Werkzeug> tamrek::werkzeuge::mitarbeiterwerkzeuge
        .argumente = {muss(zahl("id")), text("text")},
        .beschreibung = "Nur im direkten Nutzerchat: Genau einen gespeicherten Eintrag anhand seiner ID "
                        "vergessen. Erst vorhandene Einträge prüfen.",
-       .vorbereiten = braucht_id,
+       .vorbereiten = nur_die_id,
        .nur_im_gespraech = true},
       {.name = "gedaechtnis.aendern",
        .wirkung = W::praegt,

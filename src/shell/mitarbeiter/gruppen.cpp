@@ -247,34 +247,11 @@ Gruppen gemeint(std::string_view text, const Json& werkzeuge) {
   return gruppen;
 }
 
-bool beauftragt(std::string_view auftrag, std::string_view werkzeug) {
-  // As one asks for something: "leg", "lege" or "legen", but not "legt", which tells what somebody does.
-  static constexpr std::string_view verben[] = {
-      "leg",       "anleg",     "anzuleg", "ableg",     "abzuleg",    "trag",      "eintrag",   "einzutrag",
-      "erstell",   "mach",      "notier",  "schreib",   "aufschreib", "halt",      "speicher",  "änder",
-      "ergänz",    "füg",       "setz",    "hak",       "abhak",      "abzuhak",   "erledig",   "lösch",
-      "entfern",   "verschieb", "verleg",  "archivier", "markier",    "sortier",   "ordn",      "einordn",
-      "beantwort", "antwort",   "entwirf", "entwerf",   "bereit",     "formulier", "korrigier", "aktualisier",
-      "nimm",      "sag",       "zusag",   "absag",     "plan",       "merk",      "vergiss",   "pausier",
-      "stell",     "sei",       "erinner", "schalt"};
-  static constexpr std::string_view endungen[] = {"", "e", "en", "n"};
-  const std::string klein = base::lower(auftrag);
-  bool verlangt = false;
-  std::string wort;
-  for (const char zeichen : klein + " ") {
-    if (const auto c = static_cast<unsigned char>(zeichen); c >= 0x80 || std::isalpha(c)) {
-      wort += zeichen;
-      continue;
-    }
-    verlangt = verlangt || std::ranges::any_of(verben, [&](std::string_view verb) {
-                 return wort.starts_with(verb) &&
-                        std::ranges::count(endungen, std::string_view(wort).substr(verb.size())) != 0;
-               });
-    wort.clear();
-  }
+bool spricht_von(std::string_view text, std::string_view werkzeug) {
   const Gruppe* gruppe = feste_gruppe(gruppe_von(werkzeug));
-  return verlangt && gruppe &&
-         std::ranges::any_of(gruppe->worte, [&](std::string_view teil) { return klein.contains(teil); });
+  return gruppe && std::ranges::any_of(gruppe->worte, [klein = base::lower(text)](std::string_view wort) {
+           return klein.contains(wort);
+         });
 }
 
 std::string beschrieben(const Json& werkzeug) {

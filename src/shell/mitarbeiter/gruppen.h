@@ -20,9 +20,8 @@ inline constexpr std::string_view zeigen = "werkzeuge.zeigen";
 std::string gruppe_von(std::string_view name);  // of a tool or a group; "" when there is none
 // `werkzeuge`: all that there are, as katalog() lists them, with those of connected systems.
 Gruppen gemeint(std::string_view text, const base::Json& werkzeuge);
-// Whether the user asks for a change of the kind that the tool makes. In doubt not: then he sees it first.
-bool beauftragt(std::string_view auftrag, std::string_view werkzeug);
-Gruppen gebraucht(const base::Json& dialog);  // by the calls of a job so far
+bool spricht_von(std::string_view text, std::string_view werkzeug);  // of what the tool's group is about
+Gruppen gebraucht(const base::Json& dialog);                         // by the calls of a job so far
 void dazu(Gruppen& gruppen, const std::string& neue);
 void dazu(Gruppen& gruppen, const Gruppen& neue);
 

@@ -10,7 +10,7 @@
 #include "base/unicode.h"
 #include "core/modell.h"
 #include "mitarbeiter/aufbewahrung.h"
-#include "shell/mitarbeiter/gruppen.h"
+#include "shell/mitarbeiter/beauftragt.h"
 #include "shell/mitarbeiter/personenname.h"
 
 namespace tamrek::mitarbeiter {
@@ -60,12 +60,18 @@ Ergebnis<bool> fremdes_gelesen(const Gang& gang) {
 }
 
 // The user's own words of this moment name the change, or are what is to be remembered.
-bool genannt(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
-  if (!gang.im_chat()) return false;
+Ergebnis<bool> genannt(const Gang& gang, const Werkzeug& werkzeug, const Json& argumente) {
+  if (!gang.im_chat() || gang.inhalt["vorgeschlagen"] == Json(true)) return false;
   const std::string worte = gang.inhalt["text"].text_or();
-  if (werkzeug.zitat.empty()) return beauftragt(worte, werkzeug.name);
-  const std::string zitat = base::collapse_space(argumente[werkzeug.zitat].text_or());
-  return !zitat.empty() && base::collapse_space(worte).contains(zitat);
+  if (!werkzeug.zitat.empty()) {
+    const std::string zitat = base::collapse_space(argumente[werkzeug.zitat].text_or());
+    return !zitat.empty() && base::collapse_space(worte).contains(zitat);
+  }
+  const std::string kennung = argumente["kennung"].text_or();
+  if (!werkzeug.ziel || kennung.empty() || werkzeug.ordner_ist_pfad) return beauftragt(worte, werkzeug.name);
+  auto einblick = TRY(tamrek_store::Einblick::oeffnen(gang.state.datenverzeichnis));
+  const auto titel = TRY(einblick.titel(*werkzeug.ziel, argumente["konto"].text_or(), kennung));
+  return beauftragt(worte, werkzeug.name, titel.value_or(""));
 }
 
 // ---- what the job is about
@@ -148,7 +154,7 @@ Ergebnis<werkzeuge::Lage> lage(const Gang& gang, const Werkzeug& werkzeug, const
   lage.dauerauftrag = std::ranges::count(wissen, "regel", &Wissen::art) != 0;
   lage.ereignis = gang.art == "ereignis";
   lage.fremdes = TRY(fremdes_gelesen(gang));
-  lage.genannt = genannt(gang, werkzeug, argumente);
+  lage.genannt = TRY(genannt(gang, werkzeug, argumente));
   lage.eigene_mail = werkzeug.ordnet_mail && ist_eigene_mail(gang, konto, argumente["kennung"].text_or()) &&
                      TRY(bleibt_auffindbar(leser, konto, argumente["ordner"].text_or()));
   lage.quelle = werkzeug.mit_quelle && TRY(nennt_quelle(gang, leser, konto, argumente));

@@ -340,6 +340,7 @@ Ergebnis<void> schritt(AppState& state, Speicher& speicher, Arbeit arbeit, const
   Gang gang{state, speicher, arbeit.id, std::move(arbeit.art), std::move(arbeit.inhalt), stop};
   const auto frage = gang.inhalt["frage"].int64();  // of a job that went on after a decision
   speicher.frage = std::max<int64_t>(frage ? *frage : gang.inhalt["nachricht"].int64().value_or(0), 0);
+  if (gang.art == "ereignis" || gang.art == "impuls") speicher.nebenarbeit = gang.id;
   if (TRY(speicher.abgebrochen(gang.id))) return {};
   if (gang.art == "lernen") return lernen(gang);
   Einstellungen einstellungen = TRY(speicher.einstellungen());

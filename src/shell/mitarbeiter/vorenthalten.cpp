@@ -1,7 +1,10 @@
 #include "shell/mitarbeiter/vorenthalten.h"
 
+#include <algorithm>
+
 #include "app/ausgenommen.h"
 #include "app/leser.h"
+#include "base/unicode.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -13,19 +16,24 @@ const Json& vorenthalten() {
   return grund;
 }
 
+std::string ausgeschaltet(const std::string& konto) {
+  return "Für das Postfach " + konto + " ist die KI ausgeschaltet (Einstellungen → KI).";
+}
+
 class Sieb {
 public:
-  Sieb(tamrek_store::Store& store, tamrek_app::Ausgenommene ausgenommene)
-      : store_(store), ausgenommene_(std::move(ausgenommene)) {}
+  Sieb(tamrek_store::Store& store, tamrek_app::Ausgenommene ausgenommene, bool im_chat)
+      : store_(store), ausgenommene_(std::move(ausgenommene)), im_chat_(im_chat) {}
 
   bool laesst_durch(const std::string& konto, const std::string& kennung) const {
     if (ausgenommene_.postfach(konto)) return false;
+    if (im_chat_) return true;
     const auto absender = store_.absender_von(konto, kennung).value_or(std::nullopt);
     return !absender || !ausgenommene_.absender(*absender);
   }
 
   // Entries of a list go one by one. `konto` is that of whatever names none itself.
-  Json gesiebt(const Json& wert, const std::string& konto) const {
+  Json gesiebt(const Json& wert, const std::string& konto) {
     if (wert.is_list()) {
       Json rest = Json::list();
       for (size_t i = 0; i < wert.size(); ++i)
@@ -39,31 +47,71 @@ public:
     return rest;
   }
 
+  const std::set<std::string>& verschwiegene() const { return verschwiegene_; }  // mailboxes
+
 private:
-  bool entspricht(const Json& eintrag, const std::string& konto) const {
+  bool entspricht(const Json& eintrag, const std::string& konto) {
     const std::string* seines = eintrag["konto"].text();
-    return laesst_durch(seines ? *seines : konto, eintrag["kennung"].text_or());
+    const std::string& ihres = seines ? *seines : konto;
+    if (ausgenommene_.postfach(ihres)) verschwiegene_.insert(ihres);
+    return laesst_durch(ihres, eintrag["kennung"].text_or());
   }
 
   tamrek_store::Store& store_;
-  tamrek_app::Ausgenommene ausgenommene_;
+  const tamrek_app::Ausgenommene ausgenommene_;
+  const bool im_chat_;
+  std::set<std::string> verschwiegene_;
 };
+
+Antwort<tamrek_app::Ausgenommene> ausgenommene(tamrek_app::Leser& leser) {
+  return TRY(tamrek_app::Ausgenommene::lesen(leser.store()));
+}
 
 }  // namespace
 
-Antwort<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse) {
+Ergebnis<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse) {
+  auto einblick = TRY(tamrek_store::Einblick::oeffnen(state.datenverzeichnis));
+  Json vorhandene = Json::list();
+  for (size_t i = 0; i < ereignisse.size(); ++i) {
+    Json jedes = ereignisse.at(i);
+    const auto art = base::enum_from<tamrek_store::Eintragsart>(jedes["art"].text_or());
+    if (!art) continue;
+    auto kennung = TRY(einblick.heutige_kennung(*art, {jedes["konto"].text_or(), jedes["kennung"].text_or()},
+                                                {jedes["titel"].text_or(), jedes["inhalt"].text_or()}));
+    if (kennung) vorhandene.push_back(std::move(jedes.set("kennung", std::move(*kennung))));
+  }
   auto leser = TRY(sperren(*state.leser, "leser"));
-  const Sieb sieb(leser->store(), TRY(tamrek_app::Ausgenommene::lesen(leser->store())));
-  return sieb.gesiebt(ereignisse, "");
+  Sieb sieb(leser->store(), TRY(ausgenommene(*leser)), /*im_chat=*/false);
+  return sieb.gesiebt(vorhandene, "");
 }
 
-Antwort<Json> erlaubtes(AppState& state, const Json& argumente, const Json& gelesen) {
-  auto leser = TRY(sperren(*state.leser, "leser"));
-  const Sieb sieb(leser->store(), TRY(tamrek_app::Ausgenommene::lesen(leser->store())));
-  std::string konto = argumente["konto"].text_or();
-  if (konto.empty()) konto = TRY(leser->konto()).value_or("");
+Antwort<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug& werkzeug, const Json& argumente) {
+  // What is new there says nothing of what lies there.
+  static constexpr std::string_view bezuege[] = {"kennung", "antwortAuf", "weiterleitungVon", "quelle"};
+  const auto alle = TRY(ausgenommene(*TRY(sperren(*state.leser, "leser"))));
+  const std::string konto = argumente["konto"].text_or();
+  if (alle.postfach(konto) && (werkzeug.liest() || std::ranges::any_of(bezuege, [&](std::string_view jeder) {
+                                 return !base::blank(argumente[jeder].text_or());
+                               })))
+    return std::unexpected(ausgeschaltet(konto));
+  const Json& anhaenge = argumente["anhaenge"];
+  for (size_t i = 0; anhaenge.is_list() && i < anhaenge.size(); ++i)
+    if (const std::string ihres = anhaenge.at(i)["konto"].text_or(konto); alle.postfach(ihres))
+      return std::unexpected(ausgeschaltet(ihres));
+  return {};
+}
+
+Antwort<Json> erlaubtes(const Gang& gang, const Json& argumente, const Json& gelesen) {
+  auto leser = TRY(sperren(*gang.state.leser, "leser"));
+  Sieb sieb(leser->store(), TRY(ausgenommene(*leser)), gang.im_chat());
+  const std::string konto = argumente["konto"].text_or();
   if (!sieb.laesst_durch(konto, argumente["kennung"].text_or())) return vorenthalten();
-  return sieb.gesiebt(gelesen, konto);
+  Json rest = sieb.gesiebt(gelesen, konto);
+  if (gang.im_chat() && !sieb.verschwiegene().empty() && rest.is_object())
+    rest.set("hinweis",
+             ausgeschaltet(base::join(
+                 std::vector<std::string>(sieb.verschwiegene().begin(), sieb.verschwiegene().end()), ", ")));
+  return rest;
 }
 
 }  // namespace tamrek::mitarbeiter

@@ -2,15 +2,21 @@
 
 #include "shell/rahmen/sperren.h"
 #include "shell/werkzeuge/gang.h"
+#include "shell/werkzeuge/werkzeuge.h"
 
-// What the user keeps from language models: mailboxes that are switched off for them, and some senders. It
-// holds for what the assistant does unasked; what the user asks about in the chat is another matter.
+// What the user keeps from language models. A mailbox that is switched off for them is so for whatever would
+// send its texts there. Some senders are kept from what happens unasked; what the user asks about in the chat
+// is another matter.
 namespace tamrek::mitarbeiter {
 
-// The news that a job may be about. None: nothing is left of them.
-Antwort<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse);
+// The news that a job may be about: neither what is kept from models nor what the user has thrown away before
+// its turn came. None: nothing is left of them.
+Ergebnis<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse);
+
+// Refuses a call whose result would hold texts of a mailbox that is switched off.
+Antwort<void> postfach_erlaubt(AppState& state, const werkzeuge::Werkzeug& werkzeug, const Json& argumente);
 
 // What a tool has read, without the entries that are kept from the model.
-Antwort<Json> erlaubtes(AppState& state, const Json& argumente, const Json& gelesen);
+Antwort<Json> erlaubtes(const Gang& gang, const Json& argumente, const Json& gelesen);
 
 }  // namespace tamrek::mitarbeiter

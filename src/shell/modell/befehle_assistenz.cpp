@@ -1,9 +1,12 @@
 // What language models do with messages and with the user's own texts, and how far they may go.
 #include "agent/schreiben.h"
+#include "app/ausgenommen.h"
 #include "app/dto/assistent.h"
 #include "app/dto/konto.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "base/zeit.h"
+#include "mitarbeiter/vergessen.h"
 #include "shell/modell/einschaetzung.h"
 #include "shell/modell/modell.h"
 #include "shell/rahmen/befehl.h"
@@ -88,7 +91,16 @@ Antwort<void> ki_umfang_setzen(AppState& state, std::string konto, std::optional
   const std::string_view wort = base::trim(umfang ? std::string_view(*umfang) : "");
   const auto bekannt = base::enum_from<KiUmfang>(wort);
   if (!bekannt && !wort.empty()) return std::unexpected("Unbekannter Umfang: " + std::string(wort));
-  return TRY(sperren(*state.leser, "leser"))->ki_umfang_setzen(konto, bekannt);
+  auto leser = TRY(sperren(*state.leser, "leser"));
+  TRY(leser->ki_umfang_setzen(konto, bekannt));
+  const auto ausgeschaltete = TRY(tamrek_app::Ausgenommene::lesen(leser->store())).postfaecher();
+  leser.loslassen();
+  auto speicher = mitarbeiter::Speicher::oeffnen(state.datenverzeichnis);
+  const auto verborgen =
+      speicher ? mitarbeiter::verbergen(*speicher, {ausgeschaltete.begin(), ausgeschaltete.end()}, now_ms())
+               : std::unexpected(speicher.error());
+  if (!verborgen) return std::unexpected(verborgen.error().text());
+  return {};
 }
 
 }  // namespace

@@ -73,16 +73,28 @@ Antwort<void> modell_abschalten(AppState& state) {
 
 // Key and setting go together: a new key must never reach the old endpoint.
 Antwort<void> uebernehmen(AppState& state, const Modellzugang& zugang) {
-  const std::optional<std::string> bisher = modellschluessel(state);
-  if (zugang.schluessel) TRY(modellschluessel_merken(state, *zugang.schluessel));
+  const auto bisher = modellschluessel(state);
+  if (zugang.schluessel) TRY(modellschluessel_merken(state, *zugang.schluessel, zugang.einstellung.url));
   if (auto gemerkt = merken(state, zugang.einstellung); !gemerkt) {
-    if (zugang.schluessel && zugang.schluessel != bisher)
-      (void)modellschluessel_merken(state, bisher.value_or(""));
+    if (zugang.schluessel && bisher)
+      (void)modellschluessel_merken(state, bisher->schluessel, bisher->dienst);
+    else if (zugang.schluessel)
+      (void)modellschluessel_loeschen(state);
     return gemerkt;
   }
   modell_einsetzen(state, zugang.anbieter());
   modellruhe_beenden(state);
   return {};
+}
+
+// The one that the same service has had before.
+std::optional<std::string> bekannter_schluessel(AppState& state, const Modellzugang& bisher,
+                                                const Modellzugang& neu) {
+  if (bisher.schluessel && dienst(bisher.einstellung.url) == dienst(neu.einstellung.url))
+    return bisher.schluessel;
+  const auto hinterlegt = modellschluessel(state);
+  if (!hinterlegt || !hinterlegt->gilt_fuer(neu.einstellung.url)) return std::nullopt;
+  return hinterlegt->schluessel;
 }
 
 Antwort<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, std::string modell,
@@ -99,7 +111,7 @@ Antwort<void> modell_setzen(AppState& state, Leitung& leitung, std::string url, 
   if (zugang.einstellung.modell.empty())
     return std::unexpected("Es fehlt der Name des Modells — etwa „qwen3-32b“.");
   const std::string_view neuer = base::trim(schluessel ? std::string_view(*schluessel) : "");
-  zugang.schluessel = neuer.empty() ? bisher.schluessel : std::string(neuer);
+  zugang.schluessel = neuer.empty() ? bekannter_schluessel(state, bisher, zugang) : std::string(neuer);
 
   auto anbieter = zugang.anbieter();
   auto probe = modell_probe(state, zugang, *anbieter, leitung);
@@ -134,6 +146,15 @@ Antwort<std::string> modell_pruefen(AppState& state, Leitung& leitung) {
   if (!verbrauch) return std::unexpected(verbrauch.error().text());
   modellruhe_beenden(state);
   return modell->name() + " antwortet (" + std::to_string(verbrauch->summe()) + " Token).";
+}
+
+// What is set up goes on without it, if it can.
+Antwort<void> modell_schluessel_entfernen(AppState& state) {
+  TRY(modellschluessel_loeschen(state));
+  const Modellzugang zugang = TRY(modellzugang(state));
+  if (!zugang.einstellung.eingerichtet() || zugang.aus_umgebung) return {};
+  modell_einsetzen(state, zugang.anbieter());
+  return einbetter_einsetzen(state, zugang);
 }
 
 constexpr const char* kein_endpunkt = "Es ist kein Endpunkt eingerichtet.";
@@ -217,20 +238,24 @@ Antwort<EinbettDto> einbett_modell_setzen(AppState& state, Leitung& leitung, std
 struct ModellDto {
   std::string url, modell;
   bool hatSchluessel = false, bereit = false, denken = false;
+  std::string schluesselFuer;  // the service that it is for: scheme, host and port
   std::string einbettModell;
   uint64_t einbettBreite = 0;
   uint64_t einbettRueckstand = 0;  // texts without their vector
   uint32_t fenster = 0;            // tokens that the model can hold; 0: it doesn't tell
-  FIELDS(url, modell, hatSchluessel, bereit, denken, einbettModell, einbettBreite, einbettRueckstand, fenster)
+  FIELDS(url, modell, hatSchluessel, schluesselFuer, bereit, denken, einbettModell, einbettBreite,
+         einbettRueckstand, fenster)
 };
 
 Antwort<ModellDto> modell_lesen(AppState& state) {
   const Modellzugang zugang = TRY(modellzugang(state));
+  const auto hinterlegt = modellschluessel(state);
   ModellDto dto{.url = zugang.einstellung.url,
                 .modell = zugang.einstellung.modell,
-                .hatSchluessel = zugang.schluessel.has_value(),
+                .hatSchluessel = hinterlegt || zugang.schluessel,
                 .bereit = *state.modell_bereit->lock_trotzdem(),
                 .denken = zugang.einstellung.denken,
+                .schluesselFuer = hinterlegt ? hinterlegt->dienst : dienst(zugang.einstellung.url),
                 .fenster = zugang.einstellung.fenster};
   auto leser = TRY(sperren(*state.leser, "leser"));
   tamrek_store::Store& store = leser->store();
@@ -252,6 +277,7 @@ BEFEHLE(modelle) {
       befehl("modell_denkmodus_setzen", modell_denkmodus_setzen, "denken").nebenher(),
       befehl("modell_lesen", modell_lesen).nebenher(),
       befehl("modell_pruefen", modell_pruefen).nebenher(),
+      befehl("modell_schluessel_entfernen", modell_schluessel_entfernen).nebenher(),
       befehl("modell_setzen", modell_setzen, "url", "modell", "schluessel").nebenher(),
       befehl("modell_vergleichen", modell_vergleichen).nebenher(),
   };

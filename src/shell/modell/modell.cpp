@@ -6,6 +6,7 @@
 #include "app/einbetter.h"
 #include "app/leser.h"
 #include "auth/tokenquelle.h"
+#include "base/http.h"
 #include "base/leistung.h"
 #include "base/try.h"
 #include "base/unicode.h"
@@ -28,22 +29,53 @@ std::expected<Modell, std::string> modell_nehmen(AppState& state) {
 
 std::expected<Modellzugang, std::string> modellzugang(AppState& state) {
   Modellzugang zugang = TRY(tamrek_app::geltendes_modell(TRY(sperren(*state.leser, "leser"))->store()));
-  if (!zugang.aus_umgebung) zugang.schluessel = modellschluessel(state);
+  if (zugang.aus_umgebung) return zugang;
+  if (auto hinterlegt = modellschluessel(state); hinterlegt && hinterlegt->gilt_fuer(zugang.einstellung.url))
+    zugang.schluessel = std::move(hinterlegt->schluessel);
   return zugang;
 }
 
-// Without its key the endpoint says best itself what is missing.
-std::optional<std::string> modellschluessel(AppState& state) {
-  const auto eintrag = state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_modell);
-  if (!eintrag || !*eintrag || (*eintrag)->erneuerung.value_or("").empty()) return std::nullopt;
-  return (*eintrag)->erneuerung;
+namespace {
+constexpr const char* schluessel_fuer = "llm_schluessel_fuer";
+
+std::expected<void, std::string> zuordnen(AppState& state, const std::string& dienst) {
+  const auto gemerkt = TRY(sperren(*state.leser, "leser"))->store().set_meta(schluessel_fuer, dienst);
+  if (!gemerkt) return std::unexpected(gemerkt.error().text());
+  return {};
+}
+}  // namespace
+
+std::string dienst(std::string_view url) {
+  const auto adresse = base::http::parse_url(base::trim(url));
+  return adresse ? adresse->origin() : "";
 }
 
-std::expected<void, std::string> modellschluessel_merken(AppState& state, const std::string& schluessel) {
+// Without its key the endpoint says best itself what is missing.
+std::optional<Modellschluessel> modellschluessel(AppState& state) {
+  const auto eintrag = state.anmeldedienst->speicher.lesen(tamrek_auth::eintrag_modell);
+  if (!eintrag || !*eintrag || (*eintrag)->erneuerung.value_or("").empty()) return std::nullopt;
+  const auto leser = state.leser->lock_trotzdem();
+  const auto gemerkt = leser->store().meta(schluessel_fuer).value_or(std::nullopt);
+  // Older versions had one service at a time.
+  return Modellschluessel{
+      *(*eintrag)->erneuerung,
+      gemerkt ? *gemerkt : dienst(leser->store().meta("llm_url").value_or("").value_or(""))};
+}
+
+// In between it is nobody's, so that no crash gives a key to another service.
+std::expected<void, std::string> modellschluessel_merken(AppState& state, const std::string& schluessel,
+                                                         std::string_view url) {
+  TRY(zuordnen(state, ""));
   auto gemerkt = state.anmeldedienst->speicher.schreiben(
       {.konto = tamrek_auth::eintrag_modell, .erneuerung = schluessel});
   if (!gemerkt) return std::unexpected(gemerkt.error().text());
-  return {};
+  return zuordnen(state, dienst(url));
+}
+
+std::expected<void, std::string> modellschluessel_loeschen(AppState& state) {
+  auto geloescht = state.anmeldedienst->speicher.loeschen(tamrek_auth::eintrag_modell);
+  if (!geloescht) return std::unexpected(geloescht.error().text());
+  return zuordnen(state, "");
 }
 
 void modell_einsetzen(AppState& state, Modell modell) {

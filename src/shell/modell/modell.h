@@ -18,8 +18,20 @@ std::expected<std::shared_ptr<tamrek_agent::LlmProvider>, std::string> modell_ne
 
 // What is set up: the stored setting, else what the environment names, else an empty one. Reads the keychain.
 std::expected<tamrek_app::Modellzugang, std::string> modellzugang(AppState& state);
-std::optional<std::string> modellschluessel(AppState& state);  // the one in the keychain
-std::expected<void, std::string> modellschluessel_merken(AppState& state, const std::string& schluessel);
+
+std::string dienst(std::string_view url);  // scheme, host and port; "" when it is no address
+
+// The key in the keychain, and for whom the user has entered it: nobody else ever gets it.
+struct Modellschluessel {
+  std::string schluessel;
+  std::string dienst;  // "" when nobody knows any more
+
+  bool gilt_fuer(std::string_view url) const { return !dienst.empty() && dienst == tamrek::dienst(url); }
+};
+std::optional<Modellschluessel> modellschluessel(AppState& state);
+std::expected<void, std::string> modellschluessel_merken(AppState& state, const std::string& schluessel,
+                                                         std::string_view url);
+std::expected<void, std::string> modellschluessel_loeschen(AppState& state);
 
 void modell_einsetzen(AppState& state, std::shared_ptr<tamrek_agent::LlmProvider> modell);  // null: none
 // The model for the search by meaning is one of the same service.

@@ -35,9 +35,11 @@ bool nimmt(const Werkzeug& werkzeug, std::string_view argument) {
 }
 
 // Where none is named, what the call is about says it, and else the main mailbox is meant. What changes
-// something names it in any case, so that the user sees it and nothing depends on the window.
-Antwort<void> postfach_binden(AppState& state, const Werkzeug& werkzeug, Json& argumente) {
+// something names it in any case, so that the user sees it and nothing depends on the window. So does what
+// the assistant reads: it keeps the texts, and has to know whose they are.
+Antwort<void> postfach_binden(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   if (!nimmt(werkzeug, "konto")) return {};
+  AppState& state = ruf.state;
   auto leser = TRY(Leser::oeffnen(state.datenverzeichnis));
   if (const std::string genannt = wert(argumente, "konto"); !genannt.empty()) {
     argumente.set("konto", TRY(postfach_namens(leser, genannt)));
@@ -51,7 +53,8 @@ Antwort<void> postfach_binden(AppState& state, const Werkzeug& werkzeug, Json& a
     if (const std::string nachricht = wert(argumente, bezug); konto.empty() && !nachricht.empty())
       if (const auto gefunden = eintrag_finden(state, leser, Ziel::mail, "", nachricht))
         konto = gefunden->konto;
-  if (konto.empty() && !werkzeug.liest()) konto = TRY(leser.konto()).value_or("");
+  if (konto.empty() && (!werkzeug.liest() || (ruf.gang && !werkzeug.ueberall)))
+    konto = TRY(leser.konto()).value_or("");
   if (!konto.empty()) argumente.set("konto", konto);
   return {};
 }
@@ -83,7 +86,7 @@ Antwort<void> gemerktes_benennen(mitarbeiter::Gang& gang, int64_t id, Json& argu
 
 Antwort<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
   argumente = ohne_vermerke(argumente);
-  TRY(postfach_binden(ruf.state, werkzeug, argumente));
+  TRY(postfach_binden(ruf, werkzeug, argumente));
   return werkzeug.vorbereiten ? werkzeug.vorbereiten(ruf, argumente) : Antwort<void>();
 }
 

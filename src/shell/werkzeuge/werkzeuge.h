@@ -119,6 +119,7 @@ struct Werkzeug {
   std::optional<Ziel> ziel = {};  // what the argument "kennung" names, or what the tool makes
   bool legt_an = false;           // … when there is no such argument
   bool ordner_ist_pfad = false;   // the argument "ordner" is a place on this computer
+  bool ueberall = false;  // without a mailbox it looks into all of them, and says where something lies
   Wirkung (*je_nach)(const base::Json& argumente) = nullptr;  // for calls that do less or more than others
 
   // What the user may allow agents to do without being asked each time; "" when there is nothing.

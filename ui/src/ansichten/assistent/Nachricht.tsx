@@ -6,7 +6,7 @@ import type { Chatnachricht } from "../../typenAssistent";
 import { Antwort, Weblink } from "./Antwort";
 import { Freigabekarte } from "./Freigabekarte";
 import { liesFreigabe } from "./freigabe";
-import { sende } from "./gespraech";
+import { sendeVorschlag } from "./gespraech";
 import { liesQuellen } from "./quellen";
 import { vomProgramm } from "./Vomprogramm";
 
@@ -31,7 +31,7 @@ function Quellen({ text }: { text: string }) {
 
 const ROLLEN: Record<Chatnachricht["rolle"], (n: Chatnachricht, letzte: boolean) => ReactNode> = {
   nutzer: (n) => <div className="qd-frage">{n.text}</div>,
-  assistent: (n, letzte) => vomProgramm(n) ?? <Antwort text={n.text} onSatz={letzte ? sende : undefined} />,
+  assistent: (n, letzte) => vomProgramm(n) ?? <Antwort text={n.text} onSatz={letzte ? sendeVorschlag : undefined} />,
   fortschritt: (n) => <p className="qd-schritt">{n.text}</p>,
   zusammenfassung: (n) => (
     <details className="qd-zusammenfassung">

@@ -241,8 +241,15 @@ export function kontextAus({ id, konto, betreff }: Mailbezug): Record<string, st
 
 let davor: Promise<unknown> = Promise.resolve();
 
-/** Sends exactly this text, after all earlier ones. False when the program did not take it. */
-export function sende(text: string, mail: Mailbezug | null = null): Promise<boolean> {
+/**
+ * Sends exactly this text, after all earlier ones. False when the program did not take it. `vorgeschlagen`: the
+ * assistant's words, which approve nothing.
+ */
+export function sende(
+  text: string,
+  mail: Mailbezug | null = null,
+  vorgeschlagen = false,
+): Promise<boolean> {
   const { gespraech, nachrichten } = chat.lies();
   const gesehen = juengste(nachrichten) || null;
   chat.setze((c) => ({ ...c, unterwegs: text }));
@@ -253,7 +260,8 @@ export function sende(text: string, mail: Mailbezug | null = null): Promise<bool
     // The page may not have heard of a new conversation's state yet.
     const vorher = gesehen ? null : await befehle.agent_stand({ gespraech }).catch(() => null);
     const titel = vorher?.gespraeche.find((g) => g.id === gespraech)?.titel;
-    await befehle.agent_senden({ text, gespraech, kontext: mail && kontextAus(mail), gesehen });
+    const kontext = mail && kontextAus(mail);
+    await befehle.agent_senden({ text, gespraech, kontext, gesehen, vorgeschlagen });
     // A conversation is called after its first question until the user names it.
     if (titel === NEUER_TITEL && !vorher?.nachrichten.length)
       await befehle
@@ -263,6 +271,9 @@ export function sende(text: string, mail: Mailbezug | null = null): Promise<bool
   davor = gesendet;
   return gesendet.finally(() => chat.setze((c) => (c.unterwegs === text ? { ...c, unterwegs: null } : c)));
 }
+
+/** A click on a sentence that an answer offers. */
+export const sendeVorschlag = (satz: string) => sende(satz, null, true);
 
 /** Sends what is written. It comes back into the input when the program refuses it. */
 export async function sendeEntwurf(): Promise<void> {

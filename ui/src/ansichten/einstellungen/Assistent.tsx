@@ -101,7 +101,7 @@ export function Assistent() {
     <>
       <Abschnitt
         titel="Hintergrundarbeit"
-        text="Eingeschaltet prüft Vemra neue E-Mails, Termine, Aufgaben und Notizen nach deinen Regeln. Jede Prüfung fragt das Sprachmodell und kann Geld kosten. Was das Haus verlässt, gibst immer du frei."
+        text="Eingeschaltet prüft Vemra neue E-Mails, Termine, Aufgaben und Notizen nach deinen Regeln. Ihr Text geht dafür von selbst an dein Sprachmodell, außer aus Postfächern, für die du die KI ausgeschaltet hast. Jede Prüfung kann Geld kosten. Was das Haus verlässt, gibst immer du frei."
       >
         <Schalter an={aktiv} onAn={(an) => stelleEin({ aktiv: an })}>
           Im Hintergrund arbeiten

@@ -8,6 +8,7 @@ import { useUnfertig } from "../../../grund/formularplatz";
 import { Knopf } from "../../../teile/Knopf";
 import { melde } from "../../../teile/Meldungen";
 import { Leiste } from "../../../teile/Zustand";
+import { ALLGEMEIN } from "../../assistent/gespraech";
 import type { Modellangaben, Modellvariante } from "../../../typenDienste";
 import { Fragestand, useFrage } from "../../../teile/modell/useFrage";
 import { Abschnitt } from "../../../teile/Abschnitt";
@@ -21,6 +22,38 @@ const ASSISTENT_BRAUCHT = 8192;
 
 /** What will go to a service by itself, said before it is saved. */
 function Reichweite() {
+  return (
+    <>
+      <Zusammenfassungen />
+      <Hintergrundarbeit />
+    </>
+  );
+}
+
+function Hintergrundarbeit() {
+  const { wert: stand, neu } = useLaden("hintergrund", () => befehle.agent_stand({ gespraech: ALLGEMEIN }));
+  if (!stand) return null;
+  const { einstellungen } = stand;
+  return (
+    <Schalter
+      an={einstellungen.aktiv}
+      onAn={(aktiv) =>
+        befehle
+          .agent_einstellen({ einstellungen: { ...einstellungen, aktiv } })
+          .then(neu, (e: unknown) => melde(fehlertext(e), "fehler"))
+      }
+      hinweis={
+        einstellungen.aktiv
+          ? "Auch der Text neuer E-Mails, Termine, Aufgaben und Notizen geht dann ohne dein Zutun an diesen Dienst."
+          : "Der Assistent arbeitet dann nur, wenn du ihn etwas fragst."
+      }
+    >
+      Im Hintergrund arbeiten
+    </Schalter>
+  );
+}
+
+function Zusammenfassungen() {
   const { wert, neu } = useLaden("reichweite", befehle.modell_reichweite);
   if (!wert) return null;
   const { vonSelbst, posteingang } = wert;
@@ -53,6 +86,9 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
   const frage = useFrage<string>();
   const vergleich = useFrage<Modellvariante[]>();
   const gleich = url === m.url && modell === m.modell && !schluessel;
+  // A key goes to the service that it was entered for, and to no other.
+  const hinterlegt =
+    m.hatSchluessel && URL.canParse(url.trim()) && new URL(url.trim()).origin === m.schluesselFuer;
 
   const setze = (neueUrl: string) =>
     frage.stelle(neueUrl ? "Das Modell wird gefragt" : "Wird abgeschaltet", async (ki) => {
@@ -61,6 +97,12 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
       verwirf();
       onGeaendert();
       return neueUrl ? "Das Modell antwortet und ist eingerichtet." : "Das Sprachmodell ist abgeschaltet.";
+    });
+  const entferneSchluessel = () =>
+    frage.stelle("Wird entfernt", async (ki) => {
+      await ki.modell_schluessel_entfernen();
+      onGeaendert();
+      return "Der Schlüssel ist entfernt.";
     });
   const denke = async (denken: boolean) => {
     try {
@@ -99,14 +141,25 @@ export function Sprachmodell({ m, onGeaendert }: { m: Modellangaben; onGeaendert
           autoComplete="off"
           wert={schluessel}
           onWert={setSchluessel}
-          placeholder={m.hatSchluessel ? "hinterlegt" : "falls der Dienst einen verlangt"}
-          hinweis={m.hatSchluessel && "Leer lassen behält den hinterlegten, auch bei einer anderen Adresse."}
+          placeholder={hinterlegt ? "hinterlegt" : "falls der Dienst einen verlangt"}
+          hinweis={
+            m.hatSchluessel &&
+            url.trim() &&
+            (hinterlegt
+              ? "Leer lassen behält den hinterlegten."
+              : `Der hinterlegte ${m.schluesselFuer ? `ist für ${m.schluesselFuer} und ` : ""}geht nicht an diesen Dienst.`)
+          }
         />
         {url.trim() && !gleich && <Reichweite />}
         <div className="qd-knopfreihe">
           <Knopf type="submit" art="haupt" disabled={!url.trim() || gleich || frage.wartet !== null}>
             Prüfen und speichern
           </Knopf>
+          {m.hatSchluessel && (
+            <Knopf art="leise" onClick={entferneSchluessel}>
+              Schlüssel entfernen
+            </Knopf>
+          )}
           {m.bereit && gleich && (
             <>
               <Knopf onClick={() => frage.stelle("Das Modell wird gefragt", (ki) => ki.modell_pruefen())}>

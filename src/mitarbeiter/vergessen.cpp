@@ -1,0 +1,358 @@
+#include "mitarbeiter/vergessen.h"
+
+#include <algorithm>
+#include <mutex>
+#include <set>
+
+#include "base/bytes.h"
+#include "base/try.h"
+#include "base/unicode.h"
+
+namespace tamrek::mitarbeiter {
+
+using base::Json;
+using tamrek_store::Sql;
+
+namespace {
+
+// A key of meta: the files are still to be overwritten. Each deletion leaves another value there.
+constexpr const char* spuren = "gedaechtnisSpuren";
+
+// JSON as it stands in a text of other JSON.
+std::string eingebettet(const std::string& json) {
+  const std::string text = Json(json).write();
+  return text.substr(1, text.size() - 2);
+}
+
+// ---- what is whose
+
+// Whether JSON names one of these mailboxes as where something lies. Results of tools are texts in it.
+class Postfachnennung {
+public:
+  explicit Postfachnennung(const std::vector<std::string>& konten) {
+    for (const std::string& konto : konten) {
+      const std::string glied = R"("konto":)" + Json(konto).write();
+      merkmale_.push_back(eingebettet(glied));
+      merkmale_.push_back(glied);
+    }
+  }
+  bool in_text(std::string_view text) const {
+    return std::ranges::any_of(merkmale_, [&](const std::string& jedes) { return text.contains(jedes); });
+  }
+  bool in(const Json& wert) const { return !wert.is_null() && in_text(wert.write()); }
+
+private:
+  std::vector<std::string> merkmale_;
+};
+
+struct Arbeitszeile {
+  int64_t id = 0, gespraech = 0;
+  std::string art, status, inhalt;
+  FIELDS(id, gespraech, art, status, inhalt)
+
+  bool offen() const {
+    static constexpr std::string_view alle[] = {"wartet", "laeuft", "freigabe", "budget", "pausiert"};
+    return std::ranges::count(alle, status) != 0;
+  }
+};
+constexpr Sql alle_arbeiten = "SELECT id,gespraech,art,status,inhalt FROM arbeit ORDER BY id";
+
+// A job without what it has from some mailboxes.
+struct Rest {
+  Json inhalt;
+  bool erzaehlt = false;  // what it took out may have got into its answers
+};
+Rest ohne(const Json& inhalt, const Postfachnennung& fremd) {
+  Rest rest{inhalt};
+  const auto weglassen = [&](const char* name) {
+    if (fremd.in(inhalt[name])) rest.inhalt.set(name, nullptr);
+  };
+  weglassen("ausstehend");
+  weglassen("erinnerungsTreffer");
+  if (fremd.in(inhalt["kontext"])) {
+    rest.inhalt.set("kontext", nullptr);
+    rest.erzaehlt = true;
+  }
+  if (const Json& alle = inhalt["ereignisse"]; alle.is_list()) {
+    Json andere = Json::list();
+    for (size_t i = 0; i < alle.size(); ++i)
+      if (!fremd.in(alle.at(i))) andere.push_back(alle.at(i));
+    rest.erzaehlt |= andere.size() < alle.size();
+    rest.inhalt.set("ereignisse", std::move(andere));
+  }
+  if (const Json& schritte = inhalt["dialog"]; schritte.is_list()) {
+    Json andere = Json::list();
+    for (size_t i = 0; i < schritte.size(); i += 2) {  // a call and its result
+      const Json &ruf = schritte.at(i), ergebnis = i + 1 < schritte.size() ? schritte.at(i + 1) : Json();
+      if (fremd.in(ruf) || fremd.in(ergebnis)) {
+        rest.erzaehlt |= ruf["werkzeug"] != Json("mail.ordner");  // which lists them all
+        continue;
+      }
+      andere.push_back(ruf);
+      if (!ergebnis.is_null()) andere.push_back(ergebnis);
+    }
+    rest.inhalt.set("dialog", std::move(andere));
+  }
+  rest.inhalt.set("fremdes", true);  // what was said on the ground of it may still stand somewhere
+  return rest;
+}
+
+}  // namespace
+
+Ergebnis<Herkunft> herkunft(Speicher& speicher, const std::vector<std::string>& konten) {
+  Herkunft gefunden;
+  const Postfachnennung fremd(konten);
+  std::set<int64_t> zuletzt;  // conversations whose last answer was one of them
+  TRY(speicher.db().each(alle_arbeiten, [&](tamrek_store::Row& row) {
+    Arbeitszeile arbeit;
+    row.read(arbeit);
+    if (arbeit.art == "freigabe") return;
+    const bool las = arbeit.inhalt.contains(R"("werkzeug":)") || arbeit.art != "chat";
+    const bool ihres = fremd.in_text(arbeit.inhalt)
+                           ? ohne(Json::parse(arbeit.inhalt).value_or(Json::object()), fremd).erzaehlt
+                           : !las && zuletzt.contains(arbeit.gespraech);
+    if (!ihres) {
+      zuletzt.erase(arbeit.gespraech);
+      return;
+    }
+    zuletzt.insert(arbeit.gespraech);
+    gefunden.arbeiten.push_back(arbeit.id);
+    const Json inhalt = Json::parse(arbeit.inhalt).value_or(Json());
+    for (const char* frage : {"nachricht", "frage"})
+      if (const auto id = inhalt[frage].int64(); id && *id > 0) gefunden.fragen.push_back(*id);
+  }));
+  return gefunden;
+}
+
+namespace {
+
+// Jobs that still wait end; news of other mailboxes goes on in a job of its own.
+Ergebnis<void> arbeiten_bereinigen(Speicher& speicher, const Postfachnennung& fremd, int64_t jetzt,
+                                   bool nur_offene = false) {
+  auto& db = speicher.db();
+  std::vector<Arbeitszeile> betroffene;
+  TRY(db.each(alle_arbeiten, [&](tamrek_store::Row& row) {
+    Arbeitszeile arbeit;
+    row.read(arbeit);
+    if (fremd.in_text(arbeit.inhalt) && (arbeit.offen() || !nur_offene)) betroffene.push_back(std::move(arbeit));
+  }));
+  for (const Arbeitszeile& jede : betroffene) {
+    const Json rest = ohne(Json::parse(jede.inhalt).value_or(Json::object()), fremd).inhalt;
+    if (jede.offen() && rest["ereignisse"].size() > 0)
+      TRY(db.run("INSERT INTO arbeit(art,inhalt,status,zeit,gespraech) VALUES(?,?,?,?,?)", jede.art,
+                 rest.write(), jede.status == "laeuft" || jede.status == "freigabe" ? "wartet" : jede.status,
+                 jetzt, jede.gespraech));
+    TRY(db.run("UPDATE arbeit SET inhalt=?,status=CASE WHEN ? THEN 'abgebrochen' ELSE status END WHERE id=?",
+               rest.write(), jede.offen(), jede.id));
+  }
+  return {};
+}
+
+// Parameters: the jobs and the questions of herkunft(), and how JSON names the mailbox.
+#define WEG "WITH weg(arbeiten,fragen,konto) AS (VALUES(?1,?2,?3)) "
+#define IHRE_ARBEITEN "(SELECT value FROM weg,json_each(arbeiten))"
+#define IHRE_FRAGEN "(SELECT value FROM weg,json_each(fragen))"
+#define NENNT_ES(text) "instr(" text ",(SELECT konto FROM weg))"
+#define IHRE_AKTIONEN "(arbeit IN " IHRE_ARBEITEN " OR " NENNT_ES("argumente") ")"
+#define IHRE_NACHRICHTEN "(arbeit IN " IHRE_ARBEITEN " OR frage IN " IHRE_FRAGEN " OR " NENNT_ES("text") ")"
+
+constexpr Sql aussagen[] = {
+    // Approved or shown, but not done: neither the card nor the job that waits for it goes on.
+    WEG "UPDATE arbeit SET status='abgebrochen' WHERE status IN ('freigabe','wartet') AND EXISTS(SELECT 1 "
+        "FROM aktionen a WHERE a.status IN ('freigabe','bestaetigt') AND " NENNT_ES(
+            "a.argumente") " AND (a.arbeit=arbeit.id OR arbeit.art='freigabe' AND "
+                           "json_extract(inhalt,'$.aktion')=a.id))",
+    WEG "UPDATE aktionen SET argumente='{}',ergebnis=NULL,status=CASE WHEN status IN "
+        "('freigabe','bestaetigt') THEN 'abgelehnt' ELSE status END WHERE " IHRE_AKTIONEN,
+    // A summary of what is taken out would bring it back; without it the messages count again.
+    WEG "DELETE FROM nachrichten WHERE rolle='zusammenfassung' AND EXISTS(SELECT 1 FROM "
+        "gedaechtnis_abschnitte a JOIN nachrichten n ON n.gespraech=a.gespraech AND n.id BETWEEN a.von AND "
+        "a.bis WHERE a.gespraech=nachrichten.gespraech AND instr(nachrichten.text,'Nachrichten '||a.von||'–'"
+        "||a.bis||'.') AND n.rolle='assistent' AND (n.arbeit IN " IHRE_ARBEITEN
+        " OR n.frage IN " IHRE_FRAGEN "))",
+    WEG "DELETE FROM gedaechtnis_abschnitte WHERE EXISTS(SELECT 1 FROM nachrichten n WHERE "
+        "n.gespraech=gedaechtnis_abschnitte.gespraech AND n.id BETWEEN von AND bis AND n.rolle='assistent' "
+        "AND (n.arbeit IN " IHRE_ARBEITEN " OR n.frage IN " IHRE_FRAGEN "))",
+    WEG "DELETE FROM nachrichten WHERE rolle IN ('freigabe','quellen','fortschritt') AND " IHRE_NACHRICHTEN,
+    WEG "UPDATE nachrichten SET text='Diese Antwort gehörte zu einem Postfach, das du entfernt hast.' WHERE "
+        "rolle='assistent' AND " IHRE_NACHRICHTEN,
+    // The row stays, so that nothing else ever gets its number.
+    WEG "INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'objekt',id FROM gedaechtnis_objekte WHERE arbeit "
+        "IN " IHRE_ARBEITEN " OR " NENNT_ES("inhalt"),
+    WEG "UPDATE gedaechtnis_objekte SET inhalt='',hash='entfernt:'||id WHERE arbeit IN " IHRE_ARBEITEN
+        " OR " NENNT_ES("inhalt"),
+    // What the user told it himself stays.
+    WEG "DELETE FROM wissen WHERE art='erinnerung' AND EXISTS(SELECT 1 FROM arbeit a WHERE a.id IN "
+    IHRE_ARBEITEN " AND wissen.quelle=a.art||' · Auftrag '||a.id AND NOT "
+                  "instr(coalesce(json_extract(a.inhalt,'$.text'),''),wissen.text))",
+};
+
+}  // namespace
+
+Ergebnis<void> postfach_vergessen(Speicher& speicher, const std::string& konto, int64_t jetzt) {
+  auto& db = speicher.db();
+  return db.transaction([&]() -> Ergebnis<void> {
+    const Herkunft ihre = TRY(herkunft(speicher, {konto}));
+    const std::string arbeiten = base::to_json(ihre.arbeiten), fragen = base::to_json(ihre.fragen),
+                      nennung = R"("konto":)" + Json(konto).write();
+    for (const Sql& jede : aussagen) TRY(db.run(jede, arbeiten, fragen, nennung));
+    TRY(arbeiten_bereinigen(speicher, Postfachnennung({konto}), jetzt));
+    TRY(db.run("DELETE FROM gesehen WHERE konto=?", konto));
+    TRY(
+        db.run("DELETE FROM meta WHERE id LIKE 'live:%' OR id LIKE 'basis:%' AND substr(id,-length(?1)-1)="
+               "':'||?1",
+               konto));
+    TRY(spuren_merken(speicher));
+    return speicher.neue_revision();  // a model that is thinking with it has to begin anew
+  });
+}
+
+Ergebnis<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt) {
+  auto& db = speicher.db();
+  return db.transaction([&]() -> Ergebnis<void> {
+    TRY(db.run("DELETE FROM gedaechtnis_entfernt WHERE art='postfach'"));
+    if (!konten.empty()) {
+      const Herkunft ihre = TRY(herkunft(speicher, konten));
+      TRY(db.run(
+          "INSERT INTO gedaechtnis_entfernt SELECT 'postfach',id FROM nachrichten WHERE "
+          "rolle='assistent' AND (arbeit IN (SELECT value FROM json_each(?)) OR frage IN (SELECT value "
+          "FROM json_each(?)))",
+          base::to_json(ihre.arbeiten), base::to_json(ihre.fragen)));
+      TRY(arbeiten_bereinigen(speicher, Postfachnennung(konten), jetzt, /*nur_offene=*/true));
+    }
+    return speicher.neue_revision();
+  });
+}
+
+// ---- facts and single memories
+
+Ergebnis<void> fakten_leeren(Speicher& speicher, const std::vector<int64_t>& erinnerungen) {
+#define DIESE "(SELECT value FROM json_each(?1))"
+  for (const Sql& jeder :
+       {Sql("INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'erinnerung',value FROM json_each(?1)"),
+        Sql("DELETE FROM gedaechtnis_vektoren WHERE version IN (SELECT id FROM gedaechtnis_versionen WHERE "
+            "erinnerung IN " DIESE ")"),
+        Sql("DELETE FROM gedaechtnis_konflikte WHERE erinnerung IN " DIESE),
+        Sql("DELETE FROM gedaechtnis_pflege WHERE erinnerung IN " DIESE),
+        Sql("UPDATE gedaechtnis_versionen SET text='',beleg=0,zitat='',quelle='' WHERE erinnerung IN " DIESE),
+        Sql("UPDATE gedaechtnis_erinnerungen SET schluessel='__bereinigt__:'||id,aktuell=0,gesperrt=1 WHERE "
+            "id IN " DIESE)})
+    TRY(speicher.db().run(jeder, base::to_json(erinnerungen)));
+  return {};
+}
+
+namespace {
+
+// Whether a line of the text has at least this share of the words, in whatever order.
+bool sagt(std::string_view text, const std::vector<std::string>& worte, double anteil) {
+  return std::ranges::any_of(base::split(text, '\n'), [&](std::string_view zeile) {
+    const auto gleiche = std::ranges::count_if(
+        worte, [klein = base::lower(zeile)](const std::string& wort) { return klein.contains(wort); });
+    return gleiche > 1 && static_cast<double>(gleiche) >= anteil * static_cast<double>(worte.size());
+  });
+}
+
+struct Aussage {
+  int64_t id = 0;
+  std::string text;
+  FIELDS(id, text)
+};
+// Which of the rows say it.
+template <class... P>
+Ergebnis<std::vector<int64_t>> die_es_sagen(Speicher& speicher, const std::string& text, double anteil,
+                                            Sql zeilen, const P&... parameter) {
+  std::vector<int64_t> alle;
+  const auto pruefen = [&, worte = suchwoerter(text)](tamrek_store::Row& row) {
+    Aussage jede;
+    row.read(jede);
+    if (sagt(jede.text, worte, anteil)) alle.push_back(jede.id);
+  };
+  TRY(speicher.db().each(zeilen, pruefen, parameter...));
+  return alle;
+}
+
+std::string ersetzt(const std::string& text, const std::string& inhalt) {
+  const std::string wert = Json(text).write(), leer = R"("[vergessen]")";
+  return base::replace_all(base::replace_all(inhalt, wert, leer), eingebettet(wert), eingebettet(leer));
+}
+
+}  // namespace
+
+Json ohne_vergessenes(const Json& inhalt, const std::string& text) {
+  return Json::parse(ersetzt(text, inhalt.write())).value_or(inhalt);
+}
+
+Ergebnis<bool> vergessen(Speicher& speicher, int64_t id) {
+  auto& db = speicher.db();
+  return db.transaction([&]() -> Ergebnis<bool> {
+    const auto text = TRY(db.first<std::string>("DELETE FROM wissen WHERE id=? RETURNING text", id));
+    if (!text) return false;
+    // Where it stands as a whole value: in calls, their results and cards.
+    const std::string wert = Json(*text).write(), leer = R"("[vergessen]")";
+    for (const Sql& jede :
+         {Sql("UPDATE aktionen SET argumente=replace(replace(argumente,?1,?2),?3,?4),"
+              "ergebnis=replace(replace(ergebnis,?1,?2),?3,?4) WHERE instr(argumente,?1) OR "
+              "instr(ergebnis,?1) OR instr(ergebnis,?3)"),
+          Sql("UPDATE arbeit SET inhalt=replace(replace(inhalt,?1,?2),?3,?4) WHERE "
+              "instr(inhalt,?1) OR instr(inhalt,?3)"),
+          Sql("UPDATE gedaechtnis_objekte SET inhalt=replace(replace(inhalt,?1,?2),?3,?4) "
+              "WHERE instr(inhalt,?1) OR instr(inhalt,?3)"),
+          Sql("UPDATE nachrichten SET text=replace(replace(text,?1,?2),?3,?4) WHERE "
+              "rolle='freigabe' AND (instr(text,?1) OR instr(text,?3))")})
+      TRY(db.run(jede, wert, leer, eingebettet(wert), eingebettet(leer)));
+    // What was said of it stays in the chat, for the user alone.
+    const std::string gesagt = base::to_json(TRY(die_es_sagen(
+        speicher, *text, 1, "SELECT id,text FROM nachrichten WHERE rolle IN ('nutzer','assistent')")));
+    TRY(db.run("INSERT OR IGNORE INTO gedaechtnis_entfernt SELECT 'nachricht',value FROM json_each(?)",
+               gesagt));
+    TRY(fakten_leeren(speicher, TRY(die_es_sagen(speicher, *text, 0.5,
+                                                 "SELECT erinnerung,text FROM gedaechtnis_versionen WHERE "
+                                                 "beleg IN (SELECT value FROM json_each(?))",
+                                                 gesagt))));
+    TRY(
+        db.run("DELETE FROM gedaechtnis_abschnitte WHERE EXISTS(SELECT 1 FROM nachrichten n WHERE "
+               "n.gespraech=gedaechtnis_abschnitte.gespraech AND n.id BETWEEN von AND bis AND n.id IN "
+               "(SELECT value FROM json_each(?)))",
+               gesagt));
+    TRY(spuren_merken(speicher));
+    TRY(speicher.neue_revision());  // a model that is thinking with it has to begin anew
+    return true;
+  });
+}
+
+// ---- the files
+
+Ergebnis<void> spuren_merken(Speicher& speicher) {
+  return speicher.setzen(spuren, base::hex(base::random_bytes(8)));
+}
+
+Ergebnis<void> restlos(Speicher& speicher, std::string_view getan) {
+  if (const auto getilgt = spuren_tilgen(speicher); !getilgt)
+    return std::unexpected(std::string(getan) +
+                           ", aber Reste davon liegen noch in der Datenbankdatei. Vemra überschreibt sie, "
+                           "sobald die Datei frei ist. (" +
+                           getilgt.error().text() + ")");
+  return {};
+}
+
+Ergebnis<void> spuren_tilgen(Speicher& speicher) {
+  // The worker looks for leftovers, too, and would only wait for the same locks.
+  static std::mutex einer;
+  const std::lock_guard sperre(einer);
+  auto& db = speicher.db();
+  const auto welche = TRY(speicher.meta(spuren));
+  if (!welche) return {};
+  // The index keeps deleted words until its parts are merged, the file until it is written anew, and the
+  // write-ahead log until it is emptied.
+  TRY(db.run("INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('optimize')"));
+  TRY(db.script("VACUUM"));
+  if (TRY(db.one<bool>("PRAGMA wal_checkpoint(TRUNCATE)")))
+    return std::unexpected("Die Datenbank wird gerade benutzt.");
+  // The safety copy would bring it back.
+  tamrek_store::sicherheitskopie_loeschen(db.file());
+  TRY(Speicher::sichern(db.file().parent_path()));
+  TRY(db.run("DELETE FROM meta WHERE id=? AND wert=?", spuren, *welche));
+  return {};
+}
+
+}  // namespace tamrek::mitarbeiter

@@ -1,0 +1,104 @@
+#include "shell/mitarbeiter/beauftragt.h"
+
+#include <algorithm>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/unicode.h"
+#include "shell/mitarbeiter/gruppen.h"
+
+namespace tamrek::mitarbeiter {
+
+namespace {
+
+using Verben = std::span<const std::string_view>;
+
+// As one asks for something: "leg", "lege" or "legen", but not "legt", which tells what somebody does.
+constexpr std::string_view macht_neues[] = {"leg",       "anleg",     "anzuleg",    "trag",      "eintrag",
+                                            "einzutrag", "notier",    "aufschreib", "speicher",  "plan",
+                                            "erinner",   "entwirf",   "entwerf",    "formulier", "bereit",
+                                            "antwort",   "beantwort", "ableg",      "abzuleg",   "füg"};
+// "Mach eine Übersicht der Aufgaben" makes none.
+constexpr std::string_view macht_irgendwas[] = {"mach", "erstell", "schreib", "halt"};
+constexpr std::string_view aendert[] = {"trag",    "eintrag", "einzutrag", "schreib",   "änder",
+                                        "ergänz",  "füg",     "setz",      "hak",       "abhak",
+                                        "abzuhak", "erledig", "verleg",    "verschieb", "korrigier",
+                                        "stell",   "nimm",    "streich",   "markier",   "aktualisier"};
+constexpr std::string_view ordnet[] = {"leg",     "ableg", "abzuleg", "verschieb",  "archivier", "sortier",
+                                       "markier", "ordn",  "einordn", "kennzeichn", "setz",      "räum"};
+constexpr std::string_view praegt[] = {"merk",   "vergiss", "pausier", "stell", "sei",     "schalt",
+                                       "notier", "änder",   "halt",    "mach",  "erinner", "setz",
+                                       "lösch",  "entfern", "füg",     "nimm",  "speicher"};
+
+std::vector<std::string> worte(std::string_view text) {
+  const std::string klein = base::lower(text);
+  std::vector<std::string> alle(1);
+  for (const char32_t zeichen : base::chars(klein)) {
+    if (base::is_alnum(zeichen))
+      base::append_char(alle.back(), zeichen);
+    else if (!alle.back().empty())
+      alle.emplace_back();
+  }
+  if (alle.back().empty()) alle.pop_back();
+  return alle;
+}
+
+bool verlangt(const std::vector<std::string>& auftrag, Verben verben) {
+  static constexpr std::string_view endungen[] = {"", "e", "en", "n"};
+  return std::ranges::any_of(auftrag, [&](const std::string_view wort) {
+    return std::ranges::any_of(verben, [&](std::string_view verb) {
+      return wort.starts_with(verb) && std::ranges::count(endungen, wort.substr(verb.size())) != 0;
+    });
+  });
+}
+
+bool will_ueberblick(std::string_view auftrag) {
+  static constexpr std::string_view gebilde[] = {"zusammen", "übersicht", "überblick", "liste", "kurz"};
+  return std::ranges::any_of(
+      gebilde, [klein = base::lower(auftrag)](std::string_view wort) { return klein.contains(wort); });
+}
+
+// "Alle Aufgaben", "die ganzen offenen Mails".
+bool meint_alle(const std::vector<std::string>& auftrag, std::string_view werkzeug) {
+  static constexpr std::string_view alle[] = {"alle", "allen", "jede", "jeden", "sämtliche", "sämtlichen"};
+  for (size_t i = 0; i < auftrag.size(); ++i)
+    for (size_t dahinter = i + 1; dahinter < std::min(i + 4, auftrag.size()); ++dahinter)
+      if (std::ranges::count(alle, auftrag[i]) != 0 && spricht_von(auftrag[dahinter], werkzeug)) return true;
+  return false;
+}
+
+// A word of the entry's title that tells it from others stands in the order, whatever its ending.
+bool nennt(const std::vector<std::string>& auftrag, std::string_view titel, std::string_view werkzeug) {
+  static constexpr std::string_view sagt_nichts[] = {
+      "der", "die", "das", "den", "dem", "des", "ein", "eine", "einen", "einem", "und", "oder", "für", "von",
+      "vom", "mit", "bei", "zur", "zum", "auf", "aus", "nach", "über",  "bitte", "ist", "mir",  "ich", "sie"};
+  constexpr size_t lang_genug = 3, stamm = 5;
+  for (const std::string& wort : worte(titel)) {
+    if (base::char_count(wort) < lang_genug || std::ranges::count(sagt_nichts, wort) != 0 ||
+        spricht_von(wort, werkzeug))
+      continue;
+    const std::string_view anfang = base::first_chars(wort, stamm);
+    const auto gleich = [&](const std::string& jedes) {
+      return base::char_count(wort) < stamm ? jedes == wort : jedes.starts_with(anfang);
+    };
+    if (std::ranges::any_of(auftrag, gleich)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool beauftragt(std::string_view auftrag, std::string_view werkzeug,
+                std::optional<std::string_view> eintrag) {
+  const std::vector<std::string> gesagt = worte(auftrag);
+  if (!spricht_von(auftrag, werkzeug)) return false;
+  if (gruppe_von(werkzeug) == "regeln") return verlangt(gesagt, praegt);
+  if (!eintrag)
+    return verlangt(gesagt, macht_neues) || (verlangt(gesagt, macht_irgendwas) && !will_ueberblick(auftrag));
+  const bool ordnet_nur = werkzeug.starts_with("mail.") || werkzeug.ends_with(".verschieben");
+  return verlangt(gesagt, ordnet_nur ? Verben(ordnet) : Verben(aendert)) &&
+         (nennt(gesagt, *eintrag, werkzeug) || meint_alle(gesagt, werkzeug));
+}
+
+}  // namespace tamrek::mitarbeiter

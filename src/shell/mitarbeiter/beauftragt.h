@@ -1,0 +1,13 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+namespace tamrek::mitarbeiter {
+
+// Whether the user's own words ask for what the tool does, and name the entry that it would change; none is
+// given when it makes something new. In doubt they don't: then he sees it first.
+bool beauftragt(std::string_view auftrag, std::string_view werkzeug,
+                std::optional<std::string_view> eintrag = {});
+
+}  // namespace tamrek::mitarbeiter
