@@ -79,6 +79,7 @@ test("Control+Enter saves from a selection list, too, and leaves none open", asy
   await druecke("Control+n");
   await formular.waitFor();
   await tippe("Nachtermin");
+  await feld("Titel").hatWert("Nachtermin"); // the list would take what is still on its way
   await feld("Wiederholung").evaluate((e) => e.focus());
   await druecke("Control+Enter");
   await formular.waitFor({ state: "detached" });

@@ -14,7 +14,7 @@
 // Pages and elements answer to the names that they have in Playwright, as far as they are here. A click waits until
 // its element is there, still and on top. Nothing else waits: whoever reads a state asks with `bis`.
 // When a test fails, build/fenster-FILE.png shows the screen; GEDULD=10000 lets it fail after ten seconds. A file that
-// hangs ends after ten minutes (FRIST=60000: after one) with such a picture and the step it hangs at.
+// takes ten minutes for one step (FRIST=60000: one minute) ends with such a picture and the step it hangs at.
 import { execFile } from "node:child_process";
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { request } from "node:https";
@@ -33,13 +33,13 @@ const playwright = join(dirname(hier.resolve("playwright-core/package.json")), "
 const suche = hier(join(playwright, "utils/isomorphic/locatorUtils.js"));
 const { source } = hier(join(playwright, "generated/injectedScriptSource.js"));
 const sucher = `const module = {}; ${source}
-  globalThis.sucher = new (module.exports.InjectedScript())(globalThis, { isUnderTest: true, sdkLanguage: "javascript",
+  globalThis.sucher ??= new (module.exports.InjectedScript())(globalThis, { isUnderTest: true, sdkLanguage: "javascript",
     testIdAttributeName: "data-testid", stableRafCount: 2, browserName: "webkit", isUtilityWorld: true,
     customEngines: [] });`;
 
 const ausfuehren = promisify(execFile);
 const x = (...worte) => {
-  schritt = `xdotool ${worte.join(" ")}`;
+  nun(`xdotool ${worte.join(" ")}`);
   return ausfuehren("xdotool", worte.map(String));
 };
 
@@ -54,11 +54,15 @@ async function fotografiere() {
 let schritt = "the start";
 let pruefling = "before the first test";
 const FRIST = Number(process.env.FRIST ?? 600_000);
-setTimeout(async () => {
-  console.error(`${datei} hangs after ${FRIST / 1000} seconds, ${pruefling}, at: ${schritt}\n${await fotografiere()}`);
+const uhr = setTimeout(async () => {
+  console.error(`${datei} hangs for ${FRIST / 1000} seconds, ${pruefling}, at: ${schritt}\n${await fotografiere()}`);
   for (const prozess of prozesse) await prozess.toete();
   process.exit(1);
 }, FRIST).unref();
+function nun(was) {
+  schritt = was;
+  uhr.refresh();
+}
 
 const TASTEN = {
   ArrowDown: "Down",
@@ -199,10 +203,15 @@ class Seite extends Ort {
 
   /** Calls a function in the page, beside the page's own scripts. Its first argument finds elements. */
   async frage(was, ...werte) {
-    schritt = `a question to the page: ${werte.join(" ") || was}`;
-    const skript = `if (!globalThis.sucher) { ${sucher} }
-      return JSON.stringify((await (${was})(globalThis.sucher, ...${JSON.stringify(werte)})) ?? null);`;
-    return JSON.parse(await this.programm.schema("skript", this.fenster, skript));
+    nun(`a question to the page: ${werte.join(" ") || was}`);
+    const skript = `return !globalThis.sucher ? "" :
+      JSON.stringify((await (${was})(globalThis.sucher, ...${JSON.stringify(werte)})) ?? null);`;
+    const stelle = (text) => this.programm.schema("skript", this.fenster, text);
+    for (;;) {
+      const antwort = await stelle(skript);
+      if (antwort) return JSON.parse(antwort);
+      await stelle(sucher); // too much to send with each question
+    }
   }
   /** The window is in front and has the keyboard, as a window manager would do it. */
   async lage() {
@@ -302,7 +311,7 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
         weg.end(inhalt && JSON.stringify(inhalt));
       }),
     async rufe(cmd, args = {}) {
-      schritt = cmd;
+      nun(cmd);
       const { ok, err } = await frage({ cmd, args });
       if (err !== undefined) throw new Error(`${cmd}: ${JSON.stringify(err)}`);
       return ok;
