@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -63,9 +64,11 @@ struct Feld {
   FIELDS(text, zahl, formel)
 };
 
+using Zeile = std::vector<std::optional<Feld>>;  // none: an empty cell before a filled one
+
 struct Blatt {
   std::string name;
-  std::vector<std::vector<Feld>> zeilen;
+  std::vector<Zeile> zeilen;
   FIELDS(name, zeilen)
 };
 

@@ -41,10 +41,11 @@ struct Arbeitsmappe {
   Warnkorb korb = {};
   uint64_t zellen = 0, bytes = 0;
 
-  // A field takes more room in the view than its text, a gap between two cells as much as an empty one.
-  bool nimmt(uint64_t felder, size_t text = 0) {
-    constexpr uint64_t je_feld = 40;
-    const uint64_t mehr = felder * je_feld + text;
+  // A filled cell takes more room in the view than its text. Of the empty ones before them and of empty rows
+  // there may be six million.
+  bool nimmt(uint64_t luecken, uint64_t felder = 0, size_t text = 0) {
+    constexpr uint64_t je_luecke = 7, je_feld = 40;
+    const uint64_t mehr = luecken * je_luecke + felder * je_feld + text;
     if (mehr > grenzen.mappe_bytes - bytes) return false;
     bytes += mehr;
     return true;
@@ -70,9 +71,9 @@ public:
     return true;
   }
 
-  std::vector<std::vector<Feld>> zeilen() && {
-    const auto leer = [](const std::vector<Feld>& zeile) {
-      return std::ranges::all_of(zeile, &std::string::empty, &Feld::text);
+  std::vector<Zeile> zeilen() && {
+    const auto leer = [](const Zeile& zeile) {
+      return std::ranges::all_of(zeile, [](const auto& feld) { return !feld || feld->text.empty(); });
     };
     while (!zeilen_.empty() && leer(zeilen_.back())) zeilen_.pop_back();
     return std::move(zeilen_);
@@ -134,10 +135,10 @@ private:
     Feld neues = feld();
     // Sheets are full of cells that only have a colour or a frame.
     if (neues.text.empty() && !neues.formel && spalte_ >= zeile_.size()) return true;
-    const size_t neue_felder = spalte_ < zeile_.size() ? 0 : spalte_ + 1 - zeile_.size();
-    if (!mappe_.nimmt(neue_felder, neues.text.size())) return false;
+    const size_t breite = std::max(zeile_.size(), spalte_ + 1);
+    if (!mappe_.nimmt(breite - zeile_.size(), 1, neues.text.size())) return false;
     ++mappe_.zellen;
-    if (neue_felder > 0) zeile_.resize(spalte_ + 1);
+    zeile_.resize(breite);
     zeile_[spalte_] = std::move(neues);
     return true;
   }
@@ -153,8 +154,8 @@ private:
   }
 
   Arbeitsmappe& mappe_;
-  std::vector<std::vector<Feld>> zeilen_;
-  std::vector<Feld> zeile_;
+  std::vector<Zeile> zeilen_;
+  Zeile zeile_;
   uint64_t zeilennummer_ = 0;
   size_t spalte_ = 0, naechste_spalte_ = 0;
   std::string art_, wert_;  // of the cell that is being read

@@ -161,9 +161,9 @@ TEST(Ansehen, reads_real_documents) {
   ASSERT_EQ(mappe.blaetter.size(), 2u);
   EXPECT_EQ(mappe.blaetter[1].name, "Übersicht");
   const auto& zeile = mappe.blaetter[0].zeilen.at(1);
-  EXPECT_EQ(zeile.at(0).text, "Kai 3 & 4");
-  EXPECT_EQ(zeile.at(1).text, "17.11.2026");
-  EXPECT_EQ(zeile.at(2).text, "1850.5");
+  EXPECT_EQ(zeile.at(0)->text, "Kai 3 & 4");
+  EXPECT_EQ(zeile.at(1)->text, "17.11.2026");
+  EXPECT_EQ(zeile.at(2)->text, "1850.5");
 }
 
 TEST(Warnungen, count_in_words) {

@@ -30,9 +30,10 @@ std::vector<std::string> lesen(const Teile& teile, const Grenzen& grenzen = {}) 
     std::string text = jedes.name + ":";
     for (const auto& zeile : jedes.zeilen) {
       text += &zeile == jedes.zeilen.data() ? " " : "|";
-      for (const Feld& feld : zeile)
-        text += std::string(&feld == zeile.data() ? "" : ";") + (feld.formel ? "=" : "") +
-                (feld.zahl ? "#" : "") + feld.text;
+      for (const auto& feld : zeile) {
+        text += &feld == zeile.data() ? "" : ";";
+        if (feld) text += std::string(feld->formel ? "=" : "") + (feld->zahl ? "#" : "") + feld->text;
+      }
     }
     blaetter.push_back(text);
   }
@@ -127,16 +128,24 @@ TEST(Xlsx, stops_at_its_limits_and_says_so) {
   const Teile zwei = blatt(zeile + zeile) + Teile{{"xl/worksheets/sheet2.xml", zeile}};
   EXPECT_THAT(lesen(zwei, {.zellen = 5}),
               ElementsAre("Blatt 1: ab;;#1|ab;;#1", "Blatt 2:", "abgeschnitten 1"));
-  EXPECT_THAT(lesen(zwei, {.mappe_bytes = 7 * 40 + 6}),
-              ElementsAre("Blatt 1: ab;;#1", "Blatt 2:", "abgeschnitten 2"));
-  EXPECT_THAT(lesen(zwei, {.mappe_bytes = 6 * 40}),
+  constexpr uint64_t je_zeile = 2 * 40 + 3 + 4 * 7;  // two cells, their text, three columns and the row
+  EXPECT_THAT(lesen(zwei, {.mappe_bytes = 2 * je_zeile}),
+              ElementsAre("Blatt 1: ab;;#1|ab;;#1", "Blatt 2:", "abgeschnitten 1"));
+  EXPECT_THAT(lesen(zwei, {.mappe_bytes = 2 * je_zeile - 1}),
               ElementsAre("Blatt 1: ab;;#1", "Blatt 2:", "abgeschnitten 2"));
 
   // A few bytes for each sheet of 20,000 rows.
   const std::string unten = "<row r='20000'><c><v>1</v></c></row>";
   EXPECT_EQ(xlsx::lesen(server::zip(blatt(unten + "<row><c/></row>")), {})->blaetter[0].zeilen.size(),
             20'000u);
-  EXPECT_THAT(lesen(blatt(unten), {.mappe_bytes = 19'999 * 40}), ElementsAre("Blatt 1:", "abgeschnitten 1"));
+  EXPECT_THAT(lesen(blatt(unten), {.mappe_bytes = 19'999 * 7}), ElementsAre("Blatt 1:", "abgeschnitten 1"));
+
+  // As many rows as there may be, with a remark far to the right of each.
+  std::string weit;
+  for (int i = 0; i < 20'000; ++i) weit += "<row><c><v>1</v></c><c r='IV1'><v>2</v></c></row>";
+  const auto ganz = xlsx::lesen(server::zip(blatt(weit)), {});
+  EXPECT_EQ(ganz->blaetter[0].zeilen.size(), 20'000u);
+  EXPECT_TRUE(ganz->warnungen.empty());
 }
 
 TEST(Xlsx, does_without_a_broken_list_of_formats) {

@@ -36,11 +36,13 @@ export interface Zelle {
   zahl: boolean;
   formel: boolean;
 }
+/** Null: an empty cell before a filled one. */
+export type Tabellenzeile = readonly (Zelle | null)[];
 
 /** The content of a document as the viewer shows it. */
 export type Dokumentansicht = { name: string } & (
   | { art: "text"; dokument: { bloecke: (Absatz | Tabelle)[]; warnungen: Warnung[] } }
-  | { art: "mappe"; mappe: { blaetter: { name: string; zeilen: Zelle[][] }[]; warnungen: Warnung[] } }
+  | { art: "mappe"; mappe: { blaetter: { name: string; zeilen: Tabellenzeile[] }[]; warnungen: Warnung[] } }
   | { art: "klartext"; klartext: { text: string; kodierung: string; warnungen: Warnung[] } }
   | { art: "bild"; bild: { art: string; daten: string; bytes: number } }
   | { art: "pdf"; pdf: { daten: string; bytes: number } }

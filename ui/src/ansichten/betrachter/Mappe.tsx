@@ -1,13 +1,13 @@
 import { useVirtualizer, type VirtualItem } from "@tanstack/react-virtual";
 import { memo, useMemo, useRef, useState, type KeyboardEvent, type PointerEvent } from "react";
 import { klassen, mehrzahl } from "../../grund/text";
-import type { Zelle } from "../../typenDienste";
+import type { Tabellenzeile } from "../../typenDienste";
 import { buchstaben, spaltenbreiten, tabelleAus, zellentext, type Bereich } from "./blatt";
 import { Werkzeuge } from "./Werkzeuge";
 
 interface Blattdaten {
   name: string;
-  zeilen: Zelle[][];
+  zeilen: Tabellenzeile[];
 }
 
 const ZEILE = 23;
@@ -197,7 +197,7 @@ function Blatt({ blatt: { name, zeilen } }: { blatt: Blattdaten }) {
 
 interface ReiheEigenschaften {
   nummer: number;
-  zeile: readonly Zelle[];
+  zeile: Tabellenzeile;
   oben: number;
   breite: number;
   randbreite: number;

@@ -1,6 +1,6 @@
 // What a sheet of cells needs besides its look.
 
-import type { Zelle } from "../../typenDienste";
+import type { Tabellenzeile, Zelle } from "../../typenDienste";
 
 /** 0 → "A", 27 → "AB" */
 export function buchstaben(spalte: number): string {
@@ -11,7 +11,7 @@ export function buchstaben(spalte: number): string {
 const alsZahl = new Intl.NumberFormat("de-DE", { maximumSignificantDigits: 12, useGrouping: false });
 
 /** The program hands numbers over as they are stored: "0.1500000000000001" */
-export function zellentext(z: Zelle | undefined): string {
+export function zellentext(z: Zelle | null | undefined): string {
   if (!z?.zahl) return z?.text ?? "";
   const zahl = Number(z.text);
   return Number.isSafeInteger(zahl) || !Number.isFinite(zahl) ? z.text : alsZahl.format(zahl);
@@ -24,13 +24,13 @@ const GROESSTE = 340;
  * The widths of all columns, by the text of the first rows. One long text, such as a heading, widens none: it
  * goes on over the empty cells beside it.
  */
-export function spaltenbreiten(zeilen: readonly (readonly Zelle[])[]): number[] {
+export function spaltenbreiten(zeilen: readonly Tabellenzeile[]): number[] {
   const laengen: number[][] = [];
   let anzahl = 0;
   for (const zeile of zeilen) anzahl = Math.max(anzahl, zeile.length);
   for (const zeile of zeilen.slice(0, 400))
     zeile.forEach((z, s) => {
-      if (z.text && (z.zahl || zeile[s + 1]?.text || s + 1 === anzahl))
+      if (z?.text && (z.zahl || zeile[s + 1]?.text || s + 1 === anzahl))
         (laengen[s] ??= []).push(z.text.length);
     });
   return Array.from({ length: anzahl }, (_, s) => {
@@ -51,7 +51,7 @@ export interface Bereich {
 }
 
 /** The cells as other programs take them from the clipboard. */
-export function tabelleAus(zeilen: readonly (readonly Zelle[])[], b: Bereich): string {
+export function tabelleAus(zeilen: readonly Tabellenzeile[], b: Bereich): string {
   const ab = Math.min(b.s0, b.s1);
   const bis = Math.max(b.s0, b.s1);
   const feld = (text: string) => (/[\t\n"]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text);
