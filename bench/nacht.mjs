@@ -19,7 +19,8 @@ const p = await starteProgramm({
 });
 const { address, ews, model } = p.gegenstellen;
 const stand = () => p.rufe("agent_stand", { gespraech: 1 });
-const db = (frage) => execFileSync("sqlite3", [`${p.daten}/mitarbeiter.db`, frage], { encoding: "utf8" }).trim();
+const db = (frage) =>
+  execFileSync("sqlite3", [`${p.daten}/mitarbeiter.db`, frage], { encoding: "utf8" }).trim();
 const offene = () => Number(db("SELECT count(*) FROM arbeit WHERE status IN ('wartet','laeuft')"));
 const fertig = async () => {
   while ((await stand()).wartend) await pause(100);

@@ -15,7 +15,8 @@ const p = await starteProgramm({ nachrichten: 20, kontakte: 5, schneller: 10 });
 await p.verbinde();
 await p.rufe("sync_now");
 const datei = join(p.daten, "tamrek.db");
-const wann = async () => (await stat(datei.replace(".db", "-sicherheitskopie.db")).catch(() => undefined))?.mtimeMs;
+const wann = async () =>
+  (await stat(datei.replace(".db", "-sicherheitskopie.db")).catch(() => undefined))?.mtimeMs;
 const vorher = Date.now();
 await bis(async () => (await wann()) > vorher, "a copy of what exists only here");
 

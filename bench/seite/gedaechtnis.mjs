@@ -10,17 +10,14 @@ import { starteProgramm } from "../../tests/ui/programm.mjs";
 const GRENZE_MS = 100;
 const FAKTEN = `SELECT e.schluessel,v.text,v.zitat,n.text FROM gedaechtnis_erinnerungen e
   JOIN gedaechtnis_versionen v ON v.id=e.aktuell JOIN nachrichten n ON n.id=v.beleg`;
-const median = (werte) =>
-  werte.sort((a, b) => a - b)[Math.floor(werte.length / 2)];
+const median = (werte) => werte.sort((a, b) => a - b)[Math.floor(werte.length / 2)];
 
 const p = await starteProgramm({ nachrichten: 5, kontakte: 5 });
 try {
   await p.verbinde();
   await p.rufe("agent_stand", { gespraech: 1 });
   const datei = join(p.daten, "mitarbeiter.db");
-  const fuellen = readFileSync(
-    new URL("../gedaechtnis/fuellen.sql", import.meta.url),
-  );
+  const fuellen = readFileSync(new URL("../gedaechtnis/fuellen.sql", import.meta.url));
   execFileSync("sqlite3", [datei], { input: `BEGIN;${fuellen}COMMIT;` });
 
   // The real window is no network either.
@@ -31,17 +28,14 @@ try {
   const oeffne = () =>
     seite.evaluate(async () => {
       const knopf = (name) =>
-        [...document.querySelectorAll(".qd-seitenliste button")].find((k) =>
-          k.textContent.includes(name),
-        );
+        [...document.querySelectorAll(".qd-seitenliste button")].find((k) => k.textContent.includes(name));
       knopf("Über").click();
       await new Promise((weiter) => setTimeout(weiter, 500));
       const anfang = performance.now();
       knopf("Gedächtnis").click();
       while (!document.querySelector(".qd-fakten li")) {
         await new Promise((weiter) => requestAnimationFrame(weiter));
-        if (performance.now() - anfang > 10_000)
-          throw new Error("the page does not open");
+        if (performance.now() - anfang > 10_000) throw new Error("the page does not open");
       }
       return performance.now() - anfang;
     });

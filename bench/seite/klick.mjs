@@ -14,9 +14,7 @@ try {
   const seite = await p.oeffneHauptfenster();
   await seite.locator(".qd-ordner").first().waitFor();
   await seite.waitForTimeout(2000);
-  const sichtbar = (
-    await seite.locator(".qd-ordner-name").allTextContents()
-  ).map((name) => name.trim());
+  const sichtbar = (await seite.locator(".qd-ordner-name").allTextContents()).map((name) => name.trim());
   const ordner = (await p.rufe("folders"))
     .filter((o) => sichtbar.includes(o.name))
     .sort((a, b) => b.total - a.total)
@@ -24,36 +22,22 @@ try {
 
   const klick = (name) =>
     seite.evaluate(async (gesucht) => {
-      const naechstesBild = () =>
-        new Promise((weiter) => requestAnimationFrame(weiter));
-      const zeilen = () =>
-        [...document.querySelectorAll(".qd-zeile")]
-          .map((z) => z.textContent)
-          .join();
+      const naechstesBild = () => new Promise((weiter) => requestAnimationFrame(weiter));
+      const zeilen = () => [...document.querySelectorAll(".qd-zeile")].map((z) => z.textContent).join();
       const ordner = [...document.querySelectorAll(".qd-ordner")];
       const vorher = zeilen();
       const anfang = performance.now();
-      ordner
-        .find(
-          (o) =>
-            o.querySelector(".qd-ordner-name")?.textContent.trim() === gesucht,
-        )
-        .click();
+      ordner.find((o) => o.querySelector(".qd-ordner-name")?.textContent.trim() === gesucht).click();
       while (!zeilen() || zeilen() === vorher) {
         await naechstesBild();
-        if (performance.now() - anfang > 10_000)
-          throw new Error(`${gesucht} does not open`);
+        if (performance.now() - anfang > 10_000) throw new Error(`${gesucht} does not open`);
       }
       return performance.now() - anfang;
     }, name);
 
-  const median = (werte) =>
-    werte.sort((a, b) => a - b)[Math.floor(werte.length / 2)];
+  const median = (werte) => werte.sort((a, b) => a - b)[Math.floor(werte.length / 2)];
   const messen = async () => {
-    await seite
-      .locator(".qd-ordner", { hasText: ordner[0].name })
-      .first()
-      .click();
+    await seite.locator(".qd-ordner", { hasText: ordner[0].name }).first().click();
     await seite.waitForTimeout(1000);
     const zeiten = ordner.map(() => ({ klick: [], blank: [] }));
     for (let i = 1; i <= 14; i++) {

@@ -31,7 +31,8 @@ function Quellen({ text }: { text: string }) {
 
 const ROLLEN: Record<Chatnachricht["rolle"], (n: Chatnachricht, letzte: boolean) => ReactNode> = {
   nutzer: (n) => <div className="qd-frage">{n.text}</div>,
-  assistent: (n, letzte) => vomProgramm(n) ?? <Antwort text={n.text} onSatz={letzte ? sendeVorschlag : undefined} />,
+  assistent: (n, letzte) =>
+    vomProgramm(n) ?? <Antwort text={n.text} onSatz={letzte ? sendeVorschlag : undefined} />,
   fortschritt: (n) => <p className="qd-schritt">{n.text}</p>,
   zusammenfassung: (n) => (
     <details className="qd-zusammenfassung">

@@ -245,11 +245,7 @@ let davor: Promise<unknown> = Promise.resolve();
  * Sends exactly this text, after all earlier ones. False when the program did not take it. `vorgeschlagen`: the
  * assistant's words, which approve nothing.
  */
-export function sende(
-  text: string,
-  mail: Mailbezug | null = null,
-  vorgeschlagen = false,
-): Promise<boolean> {
+export function sende(text: string, mail: Mailbezug | null = null, vorgeschlagen = false): Promise<boolean> {
   const { gespraech, nachrichten } = chat.lies();
   const gesehen = juengste(nachrichten) || null;
   chat.setze((c) => ({ ...c, unterwegs: text }));
