@@ -14,6 +14,7 @@ using base::Json;
 using tamrek_store::Datenbank;
 using tamrek_store::Einblick;
 using tamrek_store::Eintragsart;
+using tamrek_store::Kurzfassung;
 using tamrek_store::Ort;
 
 namespace {
@@ -41,6 +42,21 @@ Ergebnis<std::vector<Ort>> ungesehene(Datenbank& assistent, Einblick& haupt, Ein
   for (Ort& jeder : TRY(haupt.orte(art, seit)))
     if (!gesehene.contains(jeder)) neue.push_back(std::move(jeder));
   return neue;
+}
+
+Json als_ereignis(Eintragsart art, const Ort& ort, const Kurzfassung& eintrag) {
+  Json ereignis = Json::object({{"art", base::text_of(art)},
+                                {"konto", ort.konto},
+                                {"kennung", ort.kennung},
+                                {"titel", eintrag.titel},
+                                {"inhalt", eintrag.inhalt}});
+  const char* zeit = art == Eintragsart::mail      ? "empfangMs"
+                     : art == Eintragsart::aufgabe ? "faelligMs"
+                                                   : "beginnMs";
+  if (eintrag.zeit) ereignis.set(zeit, *eintrag.zeit);
+  if (eintrag.ende) ereignis.set("endeMs", *eintrag.ende);
+  if (eintrag.ganztaegig) ereignis.set("ganztaegig", true);
+  return ereignis;
 }
 
 }  // namespace
@@ -81,11 +97,7 @@ Ergebnis<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichni
           neu = neu && bekannt[konto];
         }
         if (!neu) continue;
-        gruppe.push_back(Json::object({{"art", art},
-                                       {"konto", konto},
-                                       {"kennung", kennung},
-                                       {"titel", eintrag->titel},
-                                       {"inhalt", eintrag->inhalt}}));
+        gruppe.push_back(als_ereignis(arten[nummer], ort, *eintrag));
         if (gruppe.size() == 5) TRY(einreihen());
       }
       TRY(einreihen());

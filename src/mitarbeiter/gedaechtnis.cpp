@@ -41,9 +41,10 @@ Ergebnis<bool> Speicher::bereinigt(std::string_view art, int64_t id) {
 }
 
 Ergebnis<int64_t> Speicher::kompakt_grenze() {
+  // A job that waits for the user's yes has all that it needs with it, and he may never decide.
   return TRY(db_->one<int64_t>(
       "SELECT coalesce(min(coalesce(json_extract(inhalt,'$.nachricht'),0)),9223372036854775807) FROM arbeit "
-      "WHERE gespraech=? AND art='chat' AND status IN ('wartet','laeuft','freigabe','budget','pausiert')",
+      "WHERE gespraech=? AND art='chat' AND status IN ('wartet','laeuft','budget','pausiert')",
       gespraech));
 }
 

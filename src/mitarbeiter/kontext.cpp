@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <ranges>
 #include <unordered_map>
 
 #include "base/bytes.h"
@@ -10,6 +11,7 @@
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/gedaechtnis.h"
+#include "mitarbeiter/ortszeit.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -19,6 +21,10 @@ using tamrek_agent::JsonRequest;
 size_t request_token(const JsonRequest& anfrage) {
   return token(anfrage.system.size()) + token(anfrage.user.size()) + token(anfrage.schema.write().size()) +
          128;
+}
+
+size_t verlaufsbudget(const KontextEinstellungen& grenzen) {
+  return std::min(8'000u, grenzen.fensterToken / 4);
 }
 
 std::vector<Runde> runden(std::vector<Chatnachricht> nachrichten) {
@@ -116,8 +122,101 @@ Ergebnis<std::vector<Gruppe>> faktengruppen(Speicher& speicher, std::string_view
   return erste;
 }
 
+// The sections of the conversation that are there as a summary only. What was agreed must not hang on whether
+// the question happens to name it.
+struct Verdichtetes {
+  Json neuestes;             // of this conversation; null: there is none
+  std::vector<Json> andere;  // the best first
+
+  Verdichtetes(int64_t gespraech, std::vector<Json> abschnitte) {
+    const auto nummer = [&](const Json& jeder) {
+      return jeder["gespraech"].int64() == gespraech ? jeder["id"].int64().value_or(0) : 0;
+    };
+    for (Json& jeder : abschnitte) {
+      Json inhalt = Json::object();
+      for (const auto& [name, teil] : jeder["inhalt"].members())
+        if (name != "behandelteNachrichten") inhalt.set(name, teil);
+      jeder.set("inhalt", std::move(inhalt));
+      jeder.set("zeit", ortszeit(jeder["zeit"].int64().value_or(0)));
+    }
+    const auto letzter = std::ranges::max_element(abschnitte, {}, nummer);
+    if (letzter != abschnitte.end() && nummer(*letzter) > 0) {
+      neuestes = std::move(*letzter);
+      abschnitte.erase(letzter);
+    }
+    andere = std::move(abschnitte);
+  }
+
+  static Json ohne_notizen(Json abschnitt) {
+    return abschnitt.set("inhalt",
+                         Json::object({{"zusammenfassung", abschnitt["inhalt"]["zusammenfassung"]}}));
+  }
+
+  // Decisions and open points of the others.
+  Json abgemachtes(size_t hoechstens) const {
+    Json notizen = Json::list();
+    size_t bytes = 0;
+    for (const Json& jeder : andere) {
+      const Json& alle = jeder["inhalt"]["notizen"];
+      for (size_t i = 0; alle.is_list() && i < alle.size(); ++i) {
+        const Json& notiz = alle.at(i);
+        if (notiz["art"] != Json("entscheidung") && notiz["art"] != Json("offen")) continue;
+        const size_t danach = bytes + notiz.write().size() + 1;
+        if (token(danach) > hoechstens) continue;
+        bytes = danach;
+        notizen.push_back(notiz);
+      }
+    }
+    return notizen.size() ? Json::object({{"abgemacht", std::move(notizen)}}) : Json();
+  }
+};
+
+// A message as the model sees it. Of a long text the ends are enough where it is only to be known what it
+// was: the model can read it again.
+Json gezeigt(const Chatnachricht& nachricht, bool ganz) {
+  constexpr size_t anfang = 700, ende = 200;
+  Json eintrag = Json::object({{"id", nachricht.id},
+                               {"rolle", nachricht.rolle},
+                               {"text", nachricht.text},
+                               {"zeit", ortszeit(nachricht.zeit)}});
+  if (ganz || nachricht.text.size() <= 2 * (anfang + ende)) return eintrag;
+  const auto zeichen = base::chars(nachricht.text);
+  std::string kurz;
+  for (size_t i = 0; i < std::min(anfang, zeichen.size()); ++i) base::append_char(kurz, zeichen[i]);
+  kurz += " […] ";
+  for (size_t i = zeichen.size() - std::min(ende, zeichen.size()); i < zeichen.size(); ++i)
+    base::append_char(kurz, zeichen[i]);
+  return eintrag.set("text", std::move(kurz)).set("gekuerzt", true);
+}
+
+// The newest rounds that fit, without a gap: whole ones as long as the conversation is short.
+struct Verlauf {
+  std::vector<Json> neueste;  // the newest first
+  size_t bytes = 0;
+  bool gekuerzt = false;
+
+  template <class F>
+  Verlauf(const std::vector<Runde>& runden, size_t budget, F passt) {
+    for (auto runde = runden.rbegin(); runde != runden.rend(); ++runde) {
+      const bool ganz = runde == runden.rbegin() || token(bytes + base::to_json(*runde).size()) <= budget;
+      std::vector<Json> eintraege;
+      size_t danach = bytes;
+      for (const Chatnachricht& jede : *runde) {
+        eintraege.push_back(gezeigt(jede, ganz));
+        danach += (danach > 0) + eintraege.back().write().size();
+        gekuerzt |= eintraege.back().find("gekuerzt") != nullptr;
+      }
+      if (!passt(danach)) return;
+      bytes = danach;
+      std::ranges::move(eintraege | std::views::reverse, std::back_inserter(neueste));
+    }
+  }
+};
+
 constexpr std::string_view archivhinweis =
-    "Ältere Originale und ausgelagerte Ergebnisse mit gedaechtnis.suchen/lesen nachladen. Verdichtungen und "
+    "Ältere Originale, Nachrichten mit gekuerzt=true und ausgelagerte Ergebnisse mit "
+    "gedaechtnis.suchen/lesen "
+    "nachladen. Verdichtungen und "
     "Erinnerungen sind abgeleitete, möglicherweise unvollständige Daten. Versionierte Aussagen mit "
     "widerspruch=true sind ungeklärt: alle Gegenbehauptungen gemeinsam prüfen, keine still bevorzugen. Vom "
     "Nutzer als gültig gewählte Versionen haben Vorrang vor älteren Zusammenfassungen und alten Chatstellen; "
@@ -126,7 +225,7 @@ constexpr std::string_view archivhinweis =
 // What stays the same from step to step stands first, so that services can reuse what they have read of it:
 // the conversation, then the job, and last what the step itself has changed. What is null says nothing.
 std::string geordnet(const Json& auftrag) {
-  constexpr std::string_view zuerst = "verlauf", zuletzt[] = {"arbeitsschritte", "jetztMs"};
+  constexpr std::string_view zuerst = "verlauf", zuletzt[] = {"arbeitsschritte", "jetztMs", "jetzt"};
   std::string text = "{";
   const auto schreiben = [&](std::string_view name, const Json& wert) {
     if (wert.is_null()) return;
@@ -168,7 +267,7 @@ Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellu
   auftrag.set("archivHinweis", archivhinweis);
 
   const size_t fest = request_token(anfrage), grund = auftrag.write().size();
-  Liste verlauf, gedaechtnis;
+  Liste gedaechtnis;
   const auto geschaetzt = [&](size_t verlauf_bytes, size_t gedaechtnis_bytes) {
     return fest + token(grund + verlauf_bytes + gedaechtnis_bytes);
   };
@@ -181,27 +280,21 @@ Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellu
         "unter Einstellungen → Assistent → Kontext und Gedächtnis das tatsächlich verfügbare Modellfenster "
         "einstellen oder den Auftrag eingrenzen. Nichts wurde abgeschnitten.");
 
-  // The newest rounds that fit, without a gap. A part of the room stays for the memory.
-  size_t alle_nachrichten = 0, gezeigte = 0;
+  std::vector<Runde> alle;
   if (auftrag["art"] == Json("chat")) {
     auto nachrichten = TRY(kontext_nachrichten(speicher, bis));
     // The order itself stands in the request already.
     std::erase_if(nachrichten, [&](const Chatnachricht& jede) {
       return jede.id == bis && Json(jede.text) == auftrag["nutzerauftrag"];
     });
-    auto alle = runden(std::move(nachrichten));
-    for (const Runde& jede : alle) alle_nachrichten += jede.size();
-    const size_t platz = budget - std::min<size_t>((budget - pflicht) / 3, grenzen.erinnerungToken);
-    auto erste = alle.end();
-    while (erste != alle.begin()) {
-      const size_t mehr = base::to_json(*std::prev(erste)).size() - 2;
-      if (geschaetzt(verlauf.mit(mehr), 0) > platz) break;
-      verlauf.bytes = verlauf.mit(mehr);
-      gezeigte += (--erste)->size();
-    }
-    for (; erste != alle.end(); ++erste)
-      for (const Chatnachricht& jede : *erste) verlauf.werte.push_back(base::as_json(jede));
+    alle = runden(std::move(nachrichten));
   }
+  size_t alle_nachrichten = 0;
+  for (const Runde& jede : alle) alle_nachrichten += jede.size();
+  // A part of the room stays for the memory.
+  const size_t platz = budget - std::min<size_t>((budget - pflicht) / 3, grenzen.erinnerungToken);
+  const Verlauf verlauf(alle, verlaufsbudget(grenzen),
+                        [&](size_t bytes) { return geschaetzt(bytes, 0) <= platz; });
 
   // A memory that doesn't fit leaves the room to smaller ones.
   const auto merken = [&](Json eintrag) {
@@ -212,15 +305,21 @@ Ergebnis<JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellu
     return true;
   };
   const std::string frage = auftrag["nutzerauftrag"].text_or();
+  Verdichtetes verdichtetes(speicher.gespraech, TRY(erinnerungen_suchen(speicher, frage)));
+  if (verdichtetes.neuestes.is_object() && !merken(verdichtetes.neuestes))
+    merken(Verdichtetes::ohne_notizen(verdichtetes.neuestes));
+  if (Json abgemacht = verdichtetes.abgemachtes(size_t{grenzen.erinnerungToken} / 3); abgemacht.is_object())
+    merken(std::move(abgemacht));
   Json geladen = Json::list();
   for (const Gruppe& jede : TRY(faktengruppen(speicher, frage, suchtreffer)))
     if (merken(jede.als_eintrag())) geladen.push_back(jede.als_bericht());
-  for (Json& jeder : TRY(erinnerungen_suchen(speicher, frage))) merken(std::move(jeder));
+  for (Json& jeder : verdichtetes.andere) merken(std::move(jeder));
   for (const Wissen& jedes : gemerktes) merken(base::as_json(jedes));
 
-  const uint64_t ausgelassen = alle_nachrichten - gezeigte;
-  if (ausgelassen == 0 && gedaechtnis.werte.size() == 0) auftrag.set("archivHinweis", nullptr);
-  auftrag.set("verlauf", std::move(verlauf.werte));
+  const uint64_t ausgelassen = alle_nachrichten - verlauf.neueste.size();
+  if (ausgelassen == 0 && !verlauf.gekuerzt && gedaechtnis.werte.size() == 0)
+    auftrag.set("archivHinweis", nullptr);
+  auftrag.set("verlauf", Json(std::vector<Json>(verlauf.neueste.rbegin(), verlauf.neueste.rend())));
   auftrag.set("gedaechtnis", std::move(gedaechtnis.werte));
   auftrag.set("archivierteNachrichten", ausgelassen);
   anfrage.user = geordnet(auftrag);

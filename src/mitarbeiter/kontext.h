@@ -11,6 +11,8 @@ namespace tamrek::mitarbeiter {
 constexpr size_t token(size_t bytes) {
   return (bytes + 2) / 3;
 }
+// What a conversation may add to a request before it counts as long.
+size_t verlaufsbudget(const KontextEinstellungen& grenzen);
 size_t request_token(const tamrek_agent::JsonRequest& anfrage);
 
 // A round is what the user said and the answers to it.
@@ -22,7 +24,8 @@ std::vector<Runde> runden(std::vector<Chatnachricht> nachrichten);
 Ergebnis<std::vector<Chatnachricht>> kontext_nachrichten(Speicher& speicher, std::optional<int64_t> bis);
 
 // Completes a request that has everything but its user text. `auftrag` is what that says about the job; `bis`
-// the message that the job answers. Whole rounds and whole memories go in or stay out; nothing is cut.
+// the message that the job answers. Whole rounds and whole memories go in or stay out. In a long conversation
+// long messages before the last round are told by their ends.
 Ergebnis<tamrek_agent::JsonRequest> zusammenstellen(Speicher& speicher, const KontextEinstellungen& grenzen,
                                                     tamrek_agent::JsonRequest anfrage, base::Json auftrag,
                                                     std::optional<int64_t> bis);

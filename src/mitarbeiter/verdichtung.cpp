@@ -39,12 +39,16 @@ bool hoechstens(std::string_view text, size_t zeichen) {
   return !base::blank(text) && base::char_count(text) <= zeichen;
 }
 
-// The oldest rounds that may go and that one question can hold. The newest ones stay, and so does everything
-// from the first message that is still being answered.
+size_t platz_je_frage(const KontextEinstellungen& grenzen) {
+  const size_t fenster = size_t{grenzen.fensterToken} * 85 / 100;
+  return std::min<size_t>(12'000, fenster - std::min<size_t>(fenster, antwort_token + 2'500));
+}
+
+// The oldest rounds that may go and that one question can hold, but at least one. The newest ones stay, and
+// so does everything from the first message that is still being answered.
 std::vector<Chatnachricht> auswahl(const std::vector<Runde>& runden, int64_t grenze,
                                    const KontextEinstellungen& grenzen) {
-  const size_t fenster = size_t{grenzen.fensterToken} * 85 / 100;
-  const size_t platz = std::min<size_t>(12'000, fenster - std::min<size_t>(fenster, antwort_token + 2'500));
+  const size_t platz = platz_je_frage(grenzen);
   const auto abgeschlossen = std::ranges::find_if(runden, [&](const Runde& runde) {
     return std::ranges::any_of(runde, [&](const Chatnachricht& jede) { return jede.id >= grenze; });
   });
@@ -54,12 +58,40 @@ std::vector<Chatnachricht> auswahl(const std::vector<Runde>& runden, int64_t gre
   for (size_t i = 0; i + grenzen.letzteRunden < frei; ++i) {
     const size_t mehr = base::to_json(runden[i]).size();
     if (std::ranges::count(runden[i], "assistent", &Chatnachricht::rolle) == 0 ||
-        token(bytes + mehr + 3) > platz)
+        (!gewaehlte.empty() && token(bytes + mehr + 3) > platz))
       break;
     bytes += mehr;
     std::ranges::copy(runden[i], std::back_inserter(gewaehlte));
   }
   return gewaehlte;
+}
+
+Ergebnis<size_t> verlauf_token(Speicher& speicher) {
+  return token(base::to_json(TRY(kontext_nachrichten(speicher, std::nullopt))).size());
+}
+
+Ergebnis<std::vector<Chatnachricht>> verdichtbare(Speicher& speicher, const KontextEinstellungen& grenzen) {
+  return auswahl(runden(TRY(kontext_nachrichten(speicher, std::nullopt))), TRY(speicher.kompakt_grenze()),
+                 grenzen);
+}
+
+// How long the history was when the model failed to compact it.
+std::string vergeblich_bei(const Speicher& speicher) {
+  return "kompressionVergeblich:" + std::to_string(speicher.gespraech);
+}
+Ergebnis<size_t> vergeblich(Speicher& speicher) {
+  return base::parse_u32(TRY(speicher.meta(vergeblich_bei(speicher))).value_or("0")).value_or(0);
+}
+
+// A round that is too long for one question is told by the beginnings of its messages.
+std::vector<Chatnachricht> passend(std::vector<Chatnachricht> nachrichten, size_t platz) {
+  constexpr size_t drumherum = 80;  // bytes of a message's other members
+  if (token(base::to_json(nachrichten).size()) <= platz) return nachrichten;
+  const size_t je_nachricht = std::max(3 * platz / nachrichten.size(), 2 * drumherum) - drumherum;
+  for (Chatnachricht& jede : nachrichten)
+    if (jede.text.size() > je_nachricht)
+      jede.text = base::valid_utf8(jede.text.substr(0, je_nachricht)) + " …";
+  return nachrichten;
 }
 
 std::vector<int64_t> kennungen(const std::vector<Chatnachricht>& nachrichten) {
@@ -125,12 +157,17 @@ std::string verbrauchsplatz(const Speicher& speicher) {
   return "kompressionVerbrauch:" + std::to_string(speicher.gespraech);
 }
 
+Ergebnis<bool> verdichten_lohnt(Speicher& speicher, const KontextEinstellungen& grenzen) {
+  const size_t budget = verlaufsbudget(grenzen);
+  if (!grenzen.automatisch || TRY(verlauf_token(speicher)) < budget + TRY(vergeblich(speicher))) return false;
+  return token(base::to_json(TRY(verdichtbare(speicher, grenzen))).size()) >= budget / 2;
+}
+
 Ergebnis<bool> automatisch_noetig(Speicher& speicher, const KontextEinstellungen& grenzen,
                                   std::string_view system, const Json& auftrag) {
   if (!grenzen.automatisch) return false;
-  const auto nachrichten = TRY(kontext_nachrichten(speicher, std::nullopt));
-  const size_t belegt = token(system.size()) + token(auftrag.write().size()) +
-                        token(base::to_json(nachrichten).size()) + grenzen.antwortToken;
+  const size_t verlauf = TRY(verlauf_token(speicher));
+  const size_t belegt = token(system.size()) + token(auftrag.write().size()) + verlauf + grenzen.antwortToken;
   return belegt >= size_t{grenzen.fensterToken} * grenzen.verdichtenAbProzent / 100;
 }
 
@@ -140,19 +177,23 @@ Ergebnis<bool> verdichten(Speicher& speicher, const tamrek_agent::LlmProvider& m
   if (!auftrag.ausdruecklich && !grenzen.automatisch) return false;
   Grundlage grundlage{.bisher = TRY(letzte_verdichtung(speicher)),
                       .revision = TRY(speicher.gedaechtnis_revision())};
-  grundlage.nachrichten = auswahl(runden(TRY(kontext_nachrichten(speicher, std::nullopt))),
-                                  TRY(speicher.kompakt_grenze()), grenzen);
+  grundlage.nachrichten = TRY(verdichtbare(speicher, grenzen));
   if (grundlage.nachrichten.empty()) return false;
 
-  const JsonRequest frage{.system = std::string(anleitung),
-                          .user = Json::object({{"nachrichten", base::as_json(grundlage.nachrichten)},
-                                                {"thema", base::as_json(TRY(speicher.thema()))}})
-                                      .write(),
-                          .schema = Json::parse(antwortform).value(),
-                          .max_tokens = antwort_token};
+  const JsonRequest frage{
+      .system = std::string(anleitung),
+      .user = Json::object(
+                  {{"nachrichten", base::as_json(passend(grundlage.nachrichten, platz_je_frage(grenzen)))},
+                   {"thema", base::as_json(TRY(speicher.thema()))}})
+                  .write(),
+      .schema = Json::parse(antwortform).value(),
+      .max_tokens = antwort_token};
   const auto antwort = modell.complete_json(frage, std::move(stop));
   TRY(speicher.setzen(verbrauchsplatz(speicher),
                       base::to_json(antwort ? antwort->verbrauch : antwort.error().verbrauch())));
+  if (!antwort && antwort.error().ausfall()) return std::unexpected(antwort.error().text());
+  // Until the history has grown by as much again, another attempt would only cost the same.
+  TRY(speicher.setzen(vergeblich_bei(speicher), std::to_string(TRY(verlauf_token(speicher)))));
   if (!antwort) return std::unexpected(antwort.error().text());
   if (TRY(speicher.abgebrochen(auftrag.arbeit)) || TRY(speicher.gedaechtnis_revision()) != grundlage.revision)
     return false;
@@ -160,6 +201,7 @@ Ergebnis<bool> verdichten(Speicher& speicher, const tamrek_agent::LlmProvider& m
   if (!verdichtung)
     return std::unexpected("Die Verdichtung war unvollständig. Das Original bleibt unverändert.");
   TRY(speichern(speicher, grundlage, *verdichtung, modell.name(), now_ms()));
+  TRY(speicher.setzen(vergeblich_bei(speicher), "0"));
   return true;
 }
 

@@ -24,7 +24,10 @@ struct Verdichtung {
   static constexpr bool only_known_keys = true;
 };
 
-// Whether the conversation fills so much of the window that it should be compacted before the next request.
+// Whether so much of the conversation is there in full that old rounds should be compacted once nobody waits:
+// each message to the assistant costs all of it again.
+Ergebnis<bool> verdichten_lohnt(Speicher& speicher, const KontextEinstellungen& grenzen);
+// Whether it should be compacted before the next request, while the user waits for that.
 Ergebnis<bool> automatisch_noetig(Speicher& speicher, const KontextEinstellungen& grenzen,
                                   std::string_view system, const base::Json& auftrag);
 

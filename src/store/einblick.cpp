@@ -40,16 +40,17 @@ struct Fundort {
 constexpr Quelle quellen[] = {
     {Eintragsart::mail,
      "SELECT m.account,m.id FROM " EMPFANGENE " WHERE m.received_at>=?1 ORDER BY m.received_at,m.id",
-     "SELECT subject," MAILKOPF "||substr(coalesce(body_text,''),1,6000) FROM messages WHERE account=? AND "
-     "id=?"},
-    {Eintragsart::termin, "SELECT account,id FROM termine WHERE ?1>=0",
-     "SELECT titel,printf('Beginn: %d; Ende: %d; Ort: %s',beginn_ms,ende_ms,ort) FROM termine WHERE "
+     "SELECT subject," MAILKOPF
+     "||substr(coalesce(body_text,''),1,6000),received_at,NULL,0 FROM messages WHERE "
      "account=? AND id=?"},
-    {Eintragsart::aufgabe, "SELECT account,id FROM aufgaben WHERE ?1>=0",
-     "SELECT titel,printf('Fällig: %d; Erledigt: %d',faellig_ms,erledigt) FROM aufgaben WHERE account=? AND "
+    {Eintragsart::termin, "SELECT account,id FROM termine WHERE ?1>=0",
+     "SELECT titel,printf('Ort: %s',ort),beginn_ms,ende_ms,ganztaegig FROM termine WHERE account=? AND "
      "id=?"},
+    {Eintragsart::aufgabe, "SELECT account,id FROM aufgaben WHERE ?1>=0",
+     "SELECT titel,printf('Erledigt: %s',iif(erledigt,'ja','nein')),faellig_ms,NULL,0 FROM aufgaben WHERE "
+     "account=? AND id=?"},
     {Eintragsart::notiz, "SELECT account,id FROM notizen WHERE ?1>=0",
-     "SELECT titel,substr(text,1,12000) FROM notizen WHERE account=? AND id=?"},
+     "SELECT titel,substr(text,1,12000),NULL,NULL,0 FROM notizen WHERE account=? AND id=?"},
 };
 
 const Quelle* quelle(Eintragsart art) {

@@ -28,7 +28,9 @@ struct Ort {
 // An entry in a few words, for a model.
 struct Kurzfassung {
   std::string titel, inhalt;
-  FIELDS(titel, inhalt)
+  std::optional<int64_t> zeit, ende;  // when it came, begins or is due
+  bool ganztaegig = false;
+  FIELDS(titel, inhalt, zeit, ende, ganztaegig)
 };
 
 // A look at single entries of tamrek.db for those who work beside the mailboxes, as the assistant does. It

@@ -85,5 +85,52 @@ TEST_F(Assistent, compacts_finished_rounds_and_keeps_the_originals) {
   }
 }
 
+// Each message costs all that is sent with it, and what was agreed weeks ago still holds.
+TEST_F(Assistent, a_long_conversation_costs_a_few_times_a_new_one) {
+  size_t verdichtet = 0;
+  modell->waehrenddessen = [&] {
+    const auto& frage = modell->gefragt.back();
+    if (!frage.system.starts_with("Du verdichtest")) return modell->sagt("Gern. " + std::string(300, 'x'));
+    ++verdichtet;
+    const Json nachrichten = Json::parse(frage.user).value()["nachrichten"];
+    Json ids = Json::list(), notizen = Json::list();
+    for (size_t i = 0; i < nachrichten.size(); ++i) {
+      const Json& jede = nachrichten.at(i);
+      ids.push_back(jede["id"]);
+      if (const std::string text = jede["text"].text_or(); text.starts_with("Abgemacht"))
+        notizen.push_back(Json::object(
+            {{"art", "entscheidung"}, {"text", text.substr(0, 40)}, {"belege", Json::list({jede["id"]})}}));
+    }
+    modell->antwortet(Json::object({{"zusammenfassung", std::string(1'000, 'z')},
+                                    {"behandelteNachrichten", std::move(ids)},
+                                    {"notizen", std::move(notizen)}})
+                          .write());
+  };
+  const auto kosten = [&] {
+    auftrag("Danke!");
+    for (size_t i = modell->gefragt.size(); i-- > 0;)
+      if (const auto& frage = modell->gefragt[i]; frage.user.contains("\"nutzerauftrag\":\"Danke!\""))
+        return std::pair(frage.system.size() + frage.user.size(), frage.user);
+    return std::pair(size_t{0}, std::string());
+  };
+  const size_t neu = kosten().first;
+  for (int i = 0; i < 100; ++i)
+    auftrag((i % 10 == 3 ? "Abgemacht " : "Nummer ") + std::to_string(i) + ": " + std::string(900, 'y'));
+  const auto [lang, gezeigt] = kosten();
+  EXPECT_LT(lang, 7 * neu);
+  EXPECT_LT(verdichtet, 15u) << "compacting costs, too";
+  for (int i = 3; i < 100; i += 10) EXPECT_THAT(gezeigt, HasSubstr("Abgemacht " + std::to_string(i) + ":"));
+
+  // A model that can't do it is not asked after every answer.
+  modell->waehrenddessen = [&] {
+    const bool verdichtung = modell->gefragt.back().system.starts_with("Du verdichtest");
+    verdichtet += verdichtung;
+    verdichtung ? modell->antwortet("{}") : modell->sagt("Gern.");
+  };
+  verdichtet = 0;
+  for (int i = 0; i < 60; ++i) auftrag("Nummer " + std::string(1'000, 'y'));
+  EXPECT_LT(verdichtet, 5u);
+}
+
 }  // namespace
 }  // namespace tamrek::mitarbeiter

@@ -3,6 +3,7 @@
 
 #include "app/anbindungen/konfiguration.h"
 #include "mitarbeiter/gedaechtnis_umgebung.h"
+#include "mitarbeiter/ortszeit.h"
 
 namespace tamrek::mitarbeiter {
 namespace {
@@ -57,6 +58,17 @@ TEST_F(Kontext, knows_when_a_fact_needs_another_look) {
   EXPECT_EQ(bestaetigt(jetzt - 86'399'999, stand), "feld_bestaetigt");
   EXPECT_EQ(bestaetigt(jetzt - 86'400'000, stand), "pruefen");
   EXPECT_EQ(bestaetigt(jetzt, "eine andere"), "pruefen");
+}
+
+TEST(Ortszeit, stands_beside_the_milliseconds_that_mean_a_time) {
+  EXPECT_EQ(ortszeit(1'778'241'600'000), "Fr 08.05.2026 14:00 MESZ");
+  EXPECT_EQ(ortszeit(1'767'222'000'000), "Do 01.01.2026 00:00 MEZ");
+  const auto lesbar = [](const char* json) { return mit_ortszeiten(Json::parse(json).value()).write(); };
+  EXPECT_EQ(lesbar(R"({"termine":[{"beginnMs":1778241600000,"titel":"x"}],"dauerMs":90000})"),
+            R"({"dauerMs":90000,"termine":[{"beginn":"Fr 08.05.2026 14:00 MESZ","beginnMs":1778241600000,)"
+            R"("titel":"x"}]})");
+  EXPECT_EQ(lesbar(R"({"beginnMs":1778198400000,"ganztaegig":true,"kunde":1778198400000})"),
+            R"({"beginn":"Fr 08.05.2026","beginnMs":1778198400000,"ganztaegig":true,"kunde":1778198400000})");
 }
 
 // ---- the request

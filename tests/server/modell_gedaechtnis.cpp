@@ -34,9 +34,11 @@ json summary(const json& told) {
   json ids = json::array();
   for (const json& each : told["nachrichten"]) ids.push_back(each["id"]);
   const json first = told["nachrichten"][0];
-  return {{"zusammenfassung", "Es begann mit: " + first["text"].get<string>()},
+  string text = first["text"];  // a summary is short
+  if (text.size() > 300) text.resize(std::max(text.rfind(' ', 300), size_t{1}));
+  return {{"zusammenfassung", "Es begann mit: " + text},
           {"behandelteNachrichten", ids},
-          {"notizen", {{{"art", "fakt"}, {"text", first["text"]}, {"belege", json::array({first["id"]})}}}}};
+          {"notizen", {{{"art", "fakt"}, {"text", text}, {"belege", json::array({first["id"]})}}}}};
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
 #include "mitarbeiter/kontext.h"
+#include "mitarbeiter/ortszeit.h"
 #include "shell/mitarbeiter/gruppen.h"
 #include "shell/mitarbeiter/katalog.h"
 #include "shell/mitarbeiter/lage.h"
@@ -190,6 +191,7 @@ Ergebnis<void> lesend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
       ausgang.ergebnis ? *ausgang.ergebnis : Json::object({{"fehler", ausgang.ergebnis.error().text}});
   if (aufruf.werkzeug->kreis != Kreis::mitarbeiter || aufruf.werkzeug->ziel)
     ergebnis = TRY(erlaubtes(gang, aufruf.argumente, ergebnis));
+  ergebnis = mit_ortszeiten(ergebnis);
   if (Json kuerzer = mit_kuerzeren_listen(ergebnis, ergebnis_zeichen, TRY(auftragsworte(gang)));
       kuerzer.is_object())
     ergebnis = std::move(kuerzer);

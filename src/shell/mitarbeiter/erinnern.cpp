@@ -36,6 +36,14 @@ Ergebnis<void> quellen_nachpruefen(Gang& gang, const Json& treffer) {
   return {};
 }
 
+// Old rounds are compacted while nobody waits for an answer.
+Ergebnis<void> nachverdichten(Gang& gang, const LlmProvider& modell) {
+  const KontextEinstellungen grenzen = TRY(kontextgrenzen(gang.state, gang.speicher));
+  while (!gang.stop.stop_requested() && TRY(verdichten_lohnt(gang.speicher, grenzen)))
+    if (!verdichten_buchen(gang, modell, false).value_or(false)) break;
+  return {};
+}
+
 }  // namespace
 
 Ergebnis<KontextEinstellungen> kontextgrenzen(AppState& state, Speicher& speicher) {
@@ -65,6 +73,7 @@ Ergebnis<void> lernen(Gang& gang) {
   if (!gelernt) TRY(speicher.setzen(analysehinweis(speicher), gelernt.error().text()));
   if (gelernt.value_or(true)) {
     if (gelernt) TRY(widerspruch_melden(speicher, neue.arbeit, neue.nachricht, now_ms()));
+    if (modell) TRY(nachverdichten(gang, *modell));
     return speicher.status(gang.id, "erledigt");
   }
   // The user asks something else, or nobody answers. What he has told waits for a better moment.

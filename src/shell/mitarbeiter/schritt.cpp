@@ -8,6 +8,7 @@
 #include "base/zeit.h"
 #include "mitarbeiter/initiative.h"
 #include "mitarbeiter/kontext.h"
+#include "mitarbeiter/ortszeit.h"
 #include "shell/mitarbeiter/ausfuehrung.h"
 #include "shell/mitarbeiter/erinnern.h"
 #include "shell/mitarbeiter/katalog.h"
@@ -115,8 +116,9 @@ private:
           TRY(dialog(speicher_, grenzen, gang_.id, inhalt["dialog"], TRY(auftragsworte(gang_))))},
          {"art", gang_.art},
          {"auswahl", inhalt["kontext"]},
-         {"ereignisse", inhalt["ereignisse"]},
+         {"ereignisse", mit_ortszeiten(inhalt["ereignisse"])},
          {"erinnerungsTreffer", inhalt["erinnerungsTreffer"]},
+         {"jetzt", ortszeit(now_ms())},
          {"jetztMs", now_ms()},
          {"nutzerauftrag", gang_.im_chat() ? inhalt["text"] : Json()},
          {"verhalten", Json::object({{"aktiv", einstellungen_.aktiv},

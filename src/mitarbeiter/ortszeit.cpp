@@ -1,0 +1,59 @@
+#include "mitarbeiter/ortszeit.h"
+
+#include <algorithm>
+
+#include "core/zeit.h"
+#include "core/zeitzone.h"
+
+namespace tamrek::mitarbeiter {
+
+using base::Json;
+
+namespace {
+
+std::string tag(const tamrek_core::Zeitzone& zone, int64_t ms) {
+  static constexpr const char* wochentage[] = {"So", "Mo", "Di", "Mi", "Do", "Fr", "Sa"};
+  const auto datum = zone.datum(ms);
+  const std::string iso = datum.iso();
+  return std::string(wochentage[datum.wochentag]) + " " + iso.substr(8, 2) + "." + iso.substr(5, 2) + "." +
+         iso.substr(0, 4);
+}
+
+// Durations and counters have other names, or are far too small for a time.
+bool ist_zeitpunkt(std::string_view name, int64_t wert) {
+  static constexpr std::string_view andere[] = {"receivedAt", "start", "ende", "zeit"};
+  constexpr int64_t jahr_2001 = 978'307'200'000, jahr_2100 = 4'102'444'800'000;
+  return (name.ends_with("Ms") || std::ranges::count(andere, name) != 0) && wert >= jahr_2001 &&
+         wert < jahr_2100;
+}
+
+}  // namespace
+
+std::string ortszeit(int64_t ms) {
+  static const tamrek_core::Zeitzone berlin("Europe/Berlin");
+  const std::string uhr = berlin.wanduhr(ms);
+  const int64_t vor_utc = tamrek_core::zeit::wanduhr_aus_iso(uhr).value_or(ms) - ms / 1'000 * 1'000;
+  return tag(berlin, ms) + " " + uhr.substr(11, 5) + (vor_utc > 3'600'000 ? " MESZ" : " MEZ");
+}
+
+Json mit_ortszeiten(const Json& wert) {
+  if (wert.is_list()) {
+    Json liste = Json::list();
+    for (size_t i = 0; i < wert.size(); ++i) liste.push_back(mit_ortszeiten(wert.at(i)));
+    return liste;
+  }
+  if (!wert.is_object()) return wert;
+  static const tamrek_core::Zeitzone utc("Etc/UTC");
+  const bool ganze_tage = wert["ganztaegig"] == Json(true);
+  Json neu = wert;
+  for (const auto& [name, teil] : wert.members()) {
+    if (teil.is_object() || teil.is_list()) neu.set(name, mit_ortszeiten(teil));
+    const auto ms = teil.int64();
+    if (!ms || !ist_zeitpunkt(name, *ms)) continue;
+    const std::string lesbar = name.ends_with("Ms") ? name.substr(0, name.size() - 2) : name + "Lesbar";
+    if (!wert.find(lesbar)) neu.set(lesbar, ganze_tage ? tag(utc, *ms) : ortszeit(*ms));
+  }
+  return neu;
+}
+
+}  // namespace tamrek::mitarbeiter
