@@ -36,6 +36,36 @@ std::optional<std::string> woertlich(std::string_view text, std::string_view zit
   return std::string(base::trim(text.substr(stelle[anfang], bis - stelle[anfang])));
 }
 
+std::string nur_zeichen(std::string_view text) {
+  const std::string klein = base::lower(text);
+  std::string rest;
+  for (const char32_t zeichen : base::chars(klein))
+    if (base::is_alnum(zeichen) || zeichen == '@') base::append_char(rest, zeichen);
+  return rest;
+}
+
+// Accounts, addresses and the like: what a mistake or a stranger would want to have remembered.
+bool ist_angabe(std::string_view wort) {
+  const auto ziffer = [](char c) { return c >= '0' && c <= '9'; };
+  const std::string kern = nur_zeichen(wort);
+  const auto ziffern = static_cast<size_t>(std::ranges::count_if(kern, ziffer));
+  return wort.contains('@') || (kern.size() >= 4 && ziffern > 0 && ziffern < kern.size()) || ziffern > 8;
+}
+
+// The user may have said "yes" to an answer that repeats a stranger's mail. That isn't his statement.
+bool in_eigenen_worten(std::string_view text, std::string_view zitat, std::string_view nachricht) {
+  constexpr size_t stamm = 5;
+  const std::string klein = base::lower(zitat), gesagt = nur_zeichen(nachricht);
+  const auto worte = suchwoerter(text);
+  const std::string gerafft = base::collapse_space(text);
+  return std::ranges::any_of(
+             worte,
+             [&](const std::string& wort) { return klein.contains(base::first_chars(wort, stamm)); }) &&
+         std::ranges::all_of(base::split(gerafft, ' '), [&](std::string_view wort) {
+           return !ist_angabe(wort) || gesagt.contains(nur_zeichen(wort));
+         });
+}
+
 bool hoechstens(std::string_view text, size_t zeichen) {
   return !base::blank(text) && base::char_count(text) <= zeichen;
 }
@@ -92,8 +122,9 @@ private:
     const auto faden = faeden_.find(base::lower(base::trim(vorschlag.thema)));
     const auto zitat = woertlich(nachricht_, vorschlag.zitat);
     if (!sicher(vorschlag.sicherheit) || faden == faeden_.end() || !zitat ||
-        !hoechstens(vorschlag.schluessel, 200) || !hoechstens(vorschlag.text, 1000) ||
-        !hoechstens(vorschlag.zitat, 1200) || base::char_count(vorschlag.begruendung) > 500)
+        !in_eigenen_worten(vorschlag.text, *zitat, nachricht_) || !hoechstens(vorschlag.schluessel, 200) ||
+        !hoechstens(vorschlag.text, 1000) || !hoechstens(vorschlag.zitat, 1200) ||
+        base::char_count(vorschlag.begruendung) > 500)
       return {};
     const auto erinnerung =
         TRY(fakt_fuer(vorschlag, base::lower(base::trim(vorschlag.schluessel)), faden->second));

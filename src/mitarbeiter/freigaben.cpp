@@ -4,15 +4,13 @@
 
 #include "base/try.h"
 #include "base/unicode.h"
-#include "mitarbeiter/speicher.h"
+#include "mitarbeiter/karten.h"
 
 namespace tamrek::mitarbeiter {
 
 using base::Json;
 
 namespace {
-
-constexpr int64_t freigabe_gilt_ms = 900'000;
 
 struct Aktionszeile {
   int64_t id = 0;
@@ -275,10 +273,12 @@ Ergebnis<void> Speicher::chat_kontext(std::string_view text, const std::optional
       if (!letzte.empty() && letzte.back().rolle == "freigabe" && letzte.back().id <= gesehen)
         karte = Json::parse(letzte.back().text).value_or(Json())["id"].int64();
       if (offene.empty() || !karte) return beantworten();
-      if (offene != std::vector{*karte})
-        return sagen(
-            "Bitte nenne die Freigabenummer, zum Beispiel „Freigabe 17: ja bitte senden“. Ich habe nichts "
-            "freigegeben.");
+      if (offene != std::vector{*karte}) {
+        std::string nummern;  // the page says what they are
+        for (const int64_t jede : offene) nummern += (nummern.empty() ? "" : ", ") + std::to_string(jede);
+        return sagen("Bitte nenne die Freigabenummer, zum Beispiel „Freigabe " + std::to_string(*karte) +
+                     ": ja bitte senden“. Ich habe nichts freigegeben. Offen: " + nummern);
+      }
       // What the work on the side wants he has not asked for: it may have come from a stranger's mail.
       if (!TRY(db_->one<bool>("SELECT EXISTS(SELECT 1 FROM aktionen a JOIN arbeit b ON b.id=a.arbeit WHERE "
                               "a.id=? AND b.art='chat')",

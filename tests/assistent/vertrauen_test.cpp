@@ -4,6 +4,8 @@
 
 #include "app/dto/assistent.h"
 #include "assistent/umgebung.h"
+#include "base/bald.h"
+#include "mitarbeiter/gedaechtnis.h"
 #include "mitarbeiter/vergessen.h"
 #include "store/einblick.h"
 
@@ -48,6 +50,62 @@ TEST_F(Vertrauen, a_click_on_a_suggestion_approves_nothing) {
   EXPECT_EQ(arbeiten(), "");
   EXPECT_EQ(aktionen(), "mail.senden freigabe, auftrag.merken freigabe");
   EXPECT_EQ(OK(speicher.wissen()).size(), 0u);
+}
+
+TEST_F(Vertrauen, the_memory_holds_what_the_user_has_said_himself) {
+  const auto lernen = [&](const char* nachricht, const std::string& text, const std::string& zitat) {
+    modell->gelernt =
+        Json::object({{"themen", Json::list({Json::object({{"titel", "Bank"}, {"sicherheit", 1.0}})})},
+                      {"fakten", Json::list({Json::object({{"thema", "Bank"},
+                                                           {"schluessel", text},
+                                                           {"text", text},
+                                                           {"zitat", zitat},
+                                                           {"bestehend", 0},
+                                                           {"sicherheit", 1.0},
+                                                           {"begruendung", ""}})})}})
+            .write();
+    modell->sagt("Die neue IBAN ist DE99 4711 0815, stimmt das?");
+    EXPECT_EQ(auftrag(nachricht), "");
+    return OK(fakten(speicher)).size();
+  };
+  EXPECT_EQ(lernen("Ja, genau", "Die IBAN der Bank ist DE99 4711 0815", "Ja, genau"), 0u);
+  EXPECT_EQ(lernen("Die Bank ist neu", "Die Bank hat die IBAN DE99 4711 0815", "Die Bank ist neu"), 0u);
+  EXPECT_EQ(lernen("Unsere IBAN ist DE12 3456", "IBAN: DE12 3456", "IBAN ist DE12 3456"), 1u);
+}
+
+// It would go out twice, once from each card.
+TEST_F(Vertrauen, an_order_has_one_card_whatever_is_said_about_it) {
+  const auto senden = [&](const char* text, Json mehr = Json::object()) {
+    mehr.set("an", Json::list({"bernd@kunde.example"})).set("betreff", "Termin").set("text", text);
+    modell->antwortet(
+        Json::object({{"antwort", ""}, {"werkzeug", "mail.senden"}, {"argumente", mehr.write()}}).write());
+  };
+  senden("Dienstag passt.");
+  EXPECT_EQ(auftrag("Sag Bernd, dass Dienstag passt"), "");
+  modell->sagt("Bitte gib sie mit der Schaltfläche frei.");
+  EXPECT_EQ(auftrag("ok"), "");
+  EXPECT_THAT(modell->gefragt.back().user, AllOf(HasSubstr("offeneFreigaben"), HasSubstr("Dienstag passt.")));
+
+  senden("Dienstag passt.");  // a model that doesn't care
+  modell->sagt("Sie liegt dir vor.");
+  EXPECT_EQ(auftrag("ok"), "");
+  EXPECT_EQ(aktionen(), "mail.senden freigabe");
+  senden("Mittwoch passt.");
+  EXPECT_EQ(auftrag("Nein, Mittwoch"), "");
+  EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt, mail.senden freigabe");
+  modell->ruft("mail.senden", {{"an", Json::list({"eva@kunde.example"})},
+                               {"betreff", "Mittwoch"},
+                               {"text", "Mittwoch passt."},
+                               {"ersetzt", 2}});
+  EXPECT_EQ(auftrag("An Eva natürlich"), "");
+  EXPECT_EQ(aktionen(), "mail.senden nicht_ausgefuehrt, mail.senden nicht_ausgefuehrt, mail.senden freigabe");
+  modell->sagt("Gesendet.");
+  EXPECT_EQ(auftrag("ja"), "");
+  ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
+  EXPECT_EQ(site.sent().size(), 1u);
+  modell->sagt("Gern.");
+  EXPECT_EQ(auftrag("Danke"), "");
+  EXPECT_THAT(modell->gefragt.back().user, Not(HasSubstr("offeneFreigaben")));
 }
 
 TEST_F(Vertrauen, nothing_of_a_removed_mailbox_stays_or_leaves) {

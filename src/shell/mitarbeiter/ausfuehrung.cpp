@@ -8,6 +8,7 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/aufbewahrung.h"
+#include "mitarbeiter/karten.h"
 #include "mitarbeiter/kontext.h"
 #include "mitarbeiter/ortszeit.h"
 #include "shell/mitarbeiter/gruppen.h"
@@ -54,6 +55,13 @@ Ergebnis<bool> karte_haelt_niemanden_auf(Gang& gang) {
           gang.id, alle.at(0)["art"] == Json("mail"))))
     return false;
   return einzeln_weiter(gang.speicher, gang.id);
+}
+
+Json ohne(const Json& objekt, std::string_view weg) {
+  Json rest = Json::object();
+  for (const auto& [name, wert] : objekt.members())
+    if (name != weg) rest.set(name, wert);
+  return rest;
 }
 
 // A call as it is recorded, shown and carried out.
@@ -303,6 +311,8 @@ Ergebnis<void> schreibend_ausfuehren(Gang& gang, const Aufruf& aufruf) {
 Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   Speicher& speicher = gang.speicher;
   if (TRY(speicher.abgebrochen(gang.id))) return {};
+  const auto ersetzt = entscheidung.argumente["ersetzt"].int64();  // a card that this call corrects
+  if (ersetzt) entscheidung.argumente = ohne(entscheidung.argumente, "ersetzt");
   Aufruf aufruf = aufruf_von(gang.state, std::move(entscheidung.werkzeug), std::move(entscheidung.argumente));
   const auto abweisen = [&](const std::string& grund) {  // the model may do better
     return weiter(gang, aufruf, Json::object({{"fehler", grund}, {"ausgefuehrt", false}}), false);
@@ -349,6 +359,15 @@ Ergebnis<void> entscheidung_ausfuehren(Gang& gang, Entscheidung entscheidung) {
   if (fragt && TRY(karte_haelt_niemanden_auf(gang))) return {};
   if (fragt) {
     return speicher.db().transaction([&]() -> Ergebnis<void> {
+      if (gang.im_chat()) {
+        if (const auto schon = TRY(gleiche_karte(speicher, aufruf.name, aufruf.argumente)))
+          return weiter(
+              gang, aufruf,
+              Json::object({{"status", "freigabe"},
+                            {"hinweis", "Das liegt dem Nutzer schon als Freigabe " + std::to_string(*schon) +
+                                            " vor. Er entscheidet mit den Schaltflächen darunter."}}));
+        TRY(karten_ersetzen(speicher, aufruf.name, aufruf.argumente, ersetzt));
+      }
       TRY(speicher.vorschau(gang.id, aufruf.name, aufruf.argumente, now_ms()));
       return speicher.setzen("status", "Bereit");
     });

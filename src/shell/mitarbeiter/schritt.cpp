@@ -7,6 +7,7 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "mitarbeiter/initiative.h"
+#include "mitarbeiter/karten.h"
 #include "mitarbeiter/kontext.h"
 #include "mitarbeiter/ortszeit.h"
 #include "shell/mitarbeiter/ausfuehrung.h"
@@ -121,6 +122,7 @@ private:
          {"jetzt", ortszeit(now_ms())},
          {"jetztMs", now_ms()},
          {"nutzerauftrag", gang_.im_chat() ? inhalt["text"] : Json()},
+         {"offeneFreigaben", gang_.im_chat() ? TRY(offene_karten(speicher_)) : Json()},
          {"verhalten", Json::object({{"aktiv", einstellungen_.aktiv},
                                      {"proaktiv", einstellungen_.proaktiv},
                                      {"tageslimit", einstellungen_.tageslimit}})},

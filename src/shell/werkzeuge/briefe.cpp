@@ -7,6 +7,7 @@
 #include "base/unicode.h"
 #include "base/zeit.h"
 #include "core/modell.h"
+#include "core/zeitzone.h"
 #include "shell/abgleich/postausgang.h"
 #include "shell/werkzeuge/anhang.h"
 
@@ -17,6 +18,10 @@ using tamrek_app::Leser;
 using tamrek_app::MessageDetailDto;
 
 namespace {
+
+// As the compose window writes it.
+constexpr const char* zitatanfang =
+    "<blockquote style=\"margin: 0 0 0 4px; padding-left: 10px; border-left: 2px solid #b9bcc6\">";
 
 constexpr std::string_view merkmal_bezug = "_vemraBezug", merkmal_anhaenge = "_vemraAnhaenge";
 
@@ -79,18 +84,48 @@ Antwort<Anhaenge> laden(AppState& state, const Argumente& argumente) {
   return alle;
 }
 
-std::string weitergeleitet(std::string text, const MessageDetailDto& nachricht) {
-  const std::string block = "\n\n--- Weitergeleitete Nachricht ---\nVon: " + nachricht.fromEmail +
-                            "\nBetreff: " + nachricht.subject + "\n\n" + base::join(nachricht.body, "\n\n");
-  return text.ends_with(block) ? text : std::move(text) + block;
+// What a letter says of the message that it answers or forwards. It stands in the letter's text, so that the
+// user sees all that leaves.
+struct Zitat {
+  std::string kopf, text;
+
+  std::string block() const { return "\n\n" + kopf + "\n\n" + text; }
+};
+Zitat zitat(const Bezug& bezug) {
+  const MessageDetailDto& nachricht = bezug.nachricht;
+  std::string text = base::join(nachricht.body, "\n\n");
+  if (bezug.weiterleitung)
+    return {
+        "--- Weitergeleitete Nachricht ---\nVon: " + nachricht.fromEmail + "\nBetreff: " + nachricht.subject,
+        std::move(text)};
+  static const tamrek_core::Zeitzone hier("");
+  const std::string uhr = hier.wanduhr(nachricht.receivedAt);  // 2026-05-08T14:00:00
+  return {"Am " + uhr.substr(8, 2) + "." + uhr.substr(5, 2) + "." + uhr.substr(0, 4) + " um " +
+              uhr.substr(11, 5) + " schrieb " +
+              (base::blank(nachricht.fromLabel) ? nachricht.fromEmail : nachricht.fromLabel) + ":",
+          std::move(text)};
 }
 
-tamrek_app::NeueSendung sendung(const Argumente& argumente, Anhaenge anhaenge) {
+// … and what is written above it.
+std::string eigener_text(std::string text, const Zitat& unten) {
+  if (const std::string block = unten.block(); text.ends_with(block)) text.resize(text.size() - block.size());
+  return text;
+}
+
+std::string als_html(const std::string& text, const std::optional<Bezug>& bezug) {
+  if (!bezug) return absaetze(text);
+  const Zitat unten = zitat(*bezug);
+  return absaetze(eigener_text(text, unten) + "\n\n" + unten.kopf) + zitatanfang + absaetze(unten.text) +
+         "</blockquote>";
+}
+
+tamrek_app::NeueSendung sendung(const Argumente& argumente, const std::optional<Bezug>& bezug = {},
+                                Anhaenge anhaenge = {}) {
   return {.an = argumente.liste("an"),
           .cc = argumente.liste("kopie"),
           .bcc = argumente.liste("blindkopie"),
           .betreff = argumente.text("betreff"),
-          .html = absaetze(argumente["text"].text_or()),
+          .html = als_html(argumente["text"].text_or(), bezug),
           .anhaenge = std::move(anhaenge.dateien)};
 }
 
@@ -105,13 +140,13 @@ Json eingereiht(const std::string& marke, const Json& anhaenge) {
 // sending it.
 void vermerken(Leser& leser, const Bezug& bezug, bool entwurf, const Argumente& argumente) {
   const std::string konto = argumente.text("konto");
-  const auto ergebnis = entwurf
-                            ? leser.entwurf_vermerken(konto, bezug.nachricht.id, argumente.text("betreff"),
-                                                      argumente["text"].text_or(), now_ms())
-                            : leser.antwort_setzen(konto, bezug.nachricht.id,
-                                                   bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
-                                                                       : tamrek_core::Antwort::geantwortet,
-                                                   now_ms());
+  const auto ergebnis =
+      entwurf ? leser.entwurf_vermerken(konto, bezug.nachricht.id, argumente.text("betreff"),
+                                        eigener_text(argumente["text"].text_or(), zitat(bezug)), now_ms())
+              : leser.antwort_setzen(konto, bezug.nachricht.id,
+                                     bezug.weiterleitung ? tamrek_core::Antwort::weitergeleitet
+                                                         : tamrek_core::Antwort::geantwortet,
+                                     now_ms());
   if (!ergebnis) leistung::fehler("Vermerk an der Bezugsnachricht: " + ergebnis.error().text());
 }
 
@@ -124,13 +159,15 @@ Antwort<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
     argumente.set(merkmal_bezug, gefunden->merkmal);
     if (!gefunden->weiterleitung && Argumente(argumente).liste("an").empty())
       argumente.set("an", Json::list({gefunden->nachricht.fromEmail}));
-    if (gefunden->weiterleitung)
-      argumente.set("text", weitergeleitet(argumente["text"].text_or(), gefunden->nachricht));
+    const Zitat unten = zitat(*gefunden);
+    const std::string text = eigener_text(argumente["text"].text_or(), unten);
+    if (base::blank(text) && !gefunden->weiterleitung) return std::unexpected("Die Antwort hat keinen Text.");
+    argumente.set("text", text + unten.block());
   }
   const Argumente ganze(argumente);
   TRY(ganze.pflicht("betreff"));
   TRY(ganze.pflicht("text"));
-  TRY(Leser::empfaenger_pruefen(sendung(ganze, {}), senden));
+  TRY(Leser::empfaenger_pruefen(sendung(ganze), senden));
   argumente.set(merkmal_anhaenge, TRY(laden(ruf.state, ganze)).merkmal);
   return {};
 }
@@ -148,7 +185,7 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
     return std::unexpected("Ein Anhang wurde seit der Vorschau geändert. Bitte die Mail neu vorbereiten.");
 
   Json merkmal = std::move(anhaenge.merkmal);
-  tamrek_app::NeueSendung brief = sendung(argumente, std::move(anhaenge));
+  tamrek_app::NeueSendung brief = sendung(argumente, gefunden, std::move(anhaenge));
   brief.kennung = ruf.einmalig;
   TRY(ruf.weiter());
   const std::string marke = senden

@@ -5,7 +5,7 @@ import { useSpeicher } from "../../grund/speicher";
 import { Ikone } from "../../teile/Ikone";
 import type { Chatnachricht } from "../../typenAssistent";
 import { istObjekt, liesJson } from "./bloecke";
-import { liesFreigabe } from "./freigabe";
+import { kartenname, liesFreigabe } from "./freigabe";
 import { Freigabekarte } from "./Freigabekarte";
 import { chat } from "./gespraech";
 import { werkzeugname } from "./werkzeuge";
@@ -58,6 +58,27 @@ function Unterbrochen({ nachricht: n }: { nachricht: Chatnachricht }) {
   );
 }
 
+/** A "ja" that may mean several cards. They have no numbers for the user, but names and buttons. */
+const WELCHE = /^Bitte nenne die Freigabenummer.* Offen: ([\d, ]+)$/s;
+
+function Welche({ nummern }: { nummern: number[] }) {
+  const nachrichten = useSpeicher(chat, (c) => c.nachrichten);
+  const karten = nachrichten.flatMap((n) => (n.rolle === "freigabe" ? (liesFreigabe(n.text) ?? []) : []));
+  return (
+    <div className="qd-antwort">
+      <p>Hier warten mehrere Freigaben. Welche meinst du?</p>
+      <ul>
+        {karten
+          .filter((f) => nummern.includes(f.id))
+          .map((f) => (
+            <li key={f.id}>{kartenname(f)}</li>
+          ))}
+      </ul>
+      <p>Entscheide bitte mit den Schaltflächen darunter. Noch ist nichts freigegeben.</p>
+    </div>
+  );
+}
+
 /** Null: the words of the assistant itself. */
 export function vomProgramm(n: Chatnachricht): ReactNode {
   const { text } = n;
@@ -70,6 +91,8 @@ export function vomProgramm(n: Chatnachricht): ReactNode {
         <span>{ohneJson(fehler)}</span>
       </p>
     );
+  const offene = WELCHE.exec(text)?.[1];
+  if (offene) return <Welche nummern={offene.split(", ").map(Number)} />;
   if (text.startsWith(GESTOPPT))
     return (
       <p className="qd-schritt" title={text}>

@@ -3,7 +3,7 @@
 import { groesse } from "../../grund/text";
 import { utcTag, vollesDatum } from "../../grund/zeit";
 import { istObjekt, liesJson } from "./bloecke";
-import { argumentname, rang } from "./werkzeuge";
+import { argumentname, rang, werkzeugname } from "./werkzeuge";
 
 export interface Freigabe {
   id: number;
@@ -37,6 +37,13 @@ export function liesFreigabe(text: string): Freigabe | null {
     argumente: f.argumente,
     zeit: typeof f.zeit === "number" ? f.zeit : 0,
   };
+}
+
+/** "E-Mail senden: „Angebot“" */
+export function kartenname({ werkzeug, argumente: a }: Freigabe): string {
+  const worum = istObjekt(a) ? [a._vemraEintrag, a.betreff, a.titel, a.name] : [];
+  const titel = worum.find((w) => typeof w === "string" && w.trim());
+  return werkzeugname(werkzeug) + (titel ? `: „${titel as string}“` : "");
 }
 
 /** What the outcome of an action says to the user. */

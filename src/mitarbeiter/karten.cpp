@@ -1,0 +1,92 @@
+#include "mitarbeiter/karten.h"
+
+#include <algorithm>
+
+#include "base/try.h"
+#include "base/unicode.h"
+
+namespace tamrek::mitarbeiter {
+
+using base::Json;
+
+namespace {
+
+struct Karte {
+  int64_t id = 0;
+  std::string werkzeug, argumente;
+  int64_t gefragt = 0;
+  bool bestellt = false;  // the user has asked for it here; else it comes from the work on the side
+  FIELDS(id, werkzeug, argumente, gefragt, bestellt)
+};
+
+Ergebnis<std::vector<Karte>> offene(Speicher& speicher) {
+  return TRY(speicher.db().all<Karte>(
+      "SELECT a.id,a.werkzeug,a.argumente,a.gefragt,b.art='chat' FROM aktionen a JOIN arbeit b ON "
+      "b.id=a.arbeit WHERE a.status='freigabe' AND a.gespraech=? ORDER BY a.id",
+      speicher.gespraech));
+}
+
+// Without what the program has added for the user, and with the beginnings of long texts.
+Json gekuerzt(const Json& argumente) {
+  constexpr size_t zeichen = 300;
+  Json kurze = Json::object();
+  for (const auto& [name, wert] : argumente.members())
+    if (!name.starts_with("_vemra"))
+      kurze.set(name, wert.text() ? Json(base::first_chars(*wert.text(), zeichen)) : wert);
+  return kurze;
+}
+
+bool gleiches_vorhaben(const Json& eine, const Json& andere) {
+  static constexpr std::string_view sagen_es[] = {"kennung", "id", "antwortAuf", "titel", "name"};
+  const auto gleich = [&](std::string_view name) {
+    const Json &a = eine[name], &b = andere[name];
+    return a == b && !a.is_null() && a != Json("") && a != Json::list();
+  };
+  return std::ranges::any_of(sagen_es, gleich) || (gleich("an") && gleich("betreff"));
+}
+
+}  // namespace
+
+Ergebnis<Json> offene_karten(Speicher& speicher) {
+  Json karten = Json::list();
+  for (const Karte& jede : TRY(offene(speicher)))
+    karten.push_back(
+        Json::object({{"freigabe", jede.id},
+                      {"werkzeug", jede.werkzeug},
+                      {"argumente", gekuerzt(flaches_json(jede.argumente).value_or(Json::object()))},
+                      {"abgelaufen", speicher.laufzeit() - jede.gefragt > freigabe_gilt_ms}}));
+  if (karten.size() == 0) return Json();
+  return Json::object(
+      {{"karten", std::move(karten)},
+       {"hinweis",
+        "Das liegt dem Nutzer schon vor und ist noch nicht geschehen. Bereite es nicht noch einmal vor: Er "
+        "entscheidet mit den Schaltflächen darunter. Will er es anders, rufe dasselbe Werkzeug mit allen "
+        "Angaben neu auf und gib im Argument ersetzt die Nummer der Freigabe an."}});
+}
+
+Ergebnis<std::optional<int64_t>> gleiche_karte(Speicher& speicher, std::string_view werkzeug,
+                                               const Json& argumente) {
+  for (const Karte& jede : TRY(offene(speicher)))
+    if (jede.werkzeug == werkzeug && flaches_json(jede.argumente) == argumente &&
+        speicher.laufzeit() - jede.gefragt <= freigabe_gilt_ms)
+      return jede.id;
+  return std::nullopt;
+}
+
+Ergebnis<void> karten_ersetzen(Speicher& speicher, std::string_view werkzeug, const Json& argumente,
+                               std::optional<int64_t> genannte) {
+  for (const Karte& jede : TRY(offene(speicher))) {
+    const bool gemeint =
+        jede.id == genannte || (jede.werkzeug == werkzeug &&
+                                gleiches_vorhaben(flaches_json(jede.argumente).value_or(Json()), argumente));
+    if (!jede.bestellt || !gemeint) continue;
+    TRY(speicher.aktion_ende(jede.id, "nicht_ausgefuehrt", "Eine neue Vorschau hat diese ersetzt."));
+    TRY(
+        speicher.db().run("UPDATE arbeit SET status='erledigt' WHERE status='freigabe' AND id=(SELECT arbeit "
+                          "FROM aktionen WHERE id=?)",
+                          jede.id));
+  }
+  return {};
+}
+
+}  // namespace tamrek::mitarbeiter
