@@ -73,10 +73,8 @@ ApiResult<std::optional<Message>> vorlaeufiger_entwurf(Store& store, const std::
 ApiResult<std::optional<AnhangInhalt>> datei_des_entwurfs(Store& store, std::string_view marke,
                                                           std::string_view kennung) {
   const auto inhalt = TRY(store.outbox_inhalt(marke));
-  const auto auftrag = inhalt ? mutation_from_json(*inhalt) : std::unexpected(std::string());
-  const auto* entwurf = auftrag ? std::get_if<SaveDraft>(&*auftrag) : nullptr;
-  if (!entwurf) return std::nullopt;
-  for (const Datei& datei : zerlegen(entwurf->raw_mime).dateien)
+  if (!inhalt) return std::nullopt;
+  for (const Datei& datei : zerlegen(inhalt->payload).dateien)
     if (datei.kennung.empty() && dateikennung(datei.name) == kennung)
       if (auto bytes = base::base64_decode_lenient(datei.base64))
         return AnhangInhalt{datei.art, std::move(*bytes)};
@@ -106,8 +104,7 @@ tamrek_store::Result<void> ersetzen(Store& store, const Vorgaenger& entwurf, std
   if (zeile && !entwurf.stand.empty() &&
       stand_von(*zeile, TRY(store.empfaenger_von(entwurf.konto, heute))) != entwurf.stand)
     return {};
-  return store.entwurf_ersetzen(entwurf.konto, heute, marke,
-                                mutation_json(DropDraft{heute, Store::nur_hier(heute) ? "" : entwurf.stand}),
+  return store.entwurf_ersetzen(entwurf.konto, {heute, Store::nur_hier(heute) ? "" : entwurf.stand}, marke,
                                 now);
 }
 

@@ -47,11 +47,6 @@ struct SuchergebnisDto;
 struct TerminDto;
 struct VerbrauchDto;
 
-// The message that a job was to change.
-struct Betroffene {
-  std::string konto, id;
-};
-
 // The user interface's own connection to the store: lists, searches, settings, and the edits that show at
 // once and reach the provider later. It never waits for the network or for a running sync. One thread at a
 // time.
@@ -229,9 +224,9 @@ public:
   // ---- outbox jobs by their mark
   ApiResult<std::vector<PostausgangDto>> postausgang();  // open ones of all accounts
   ApiResult<void> postausgang_erneut(std::string_view marke);
-  // Answers the message that the job was to change, if any: the provider never did, so the local copy is
+  // Answers the message that the job was to change, if any: the provider never did, so the local copy may be
   // wrong.
-  ApiResult<std::optional<Betroffene>> postausgang_verwerfen(std::string_view marke);
+  ApiResult<std::optional<tamrek_store::Betroffene>> postausgang_verwerfen(std::string_view marke);
   ApiResult<std::optional<tamrek_store::AuftragStand>> auftrag_stand(std::string_view marke);
   ApiResult<bool> auftrag_verwerfen_falls_offen(std::string_view marke);
 

@@ -9,9 +9,7 @@ namespace tamrek_core {
 
 namespace {
 
-// In the order of the variant's alternatives.
-constexpr std::string_view namen[] = {"MarkRead", "Flag",      "MarkAnswered", "SetCategories", "Move",
-                                      "Delete",   "SaveDraft", "Send",         "DropDraft"};
+constexpr auto namen = enum_texts(Auftragsart{});
 static_assert(std::size(namen) == std::variant_size_v<Mutation>);
 
 // Payloads written with another spelling ("AllenGeantwortet") still have to load.
@@ -34,7 +32,7 @@ template <size_t I = 0>
 std::expected<Mutation, std::string> lesen(std::string_view name, const base::Json& felder) {
   if constexpr (I == std::size(namen)) {
     return std::unexpected("unknown variant `" + std::string(name) + "`");
-  } else if (name != namen[I]) {
+  } else if (name != namen[I].second) {
     return lesen<I + 1>(name, felder);
   } else {
     using Art = std::variant_alternative_t<I, Mutation>;
@@ -62,9 +60,17 @@ const ItemId* betrifft(const Mutation& mutation) {
       mutation);
 }
 
+void umadressieren(Mutation& mutation, const ItemId& id) {
+  std::visit(
+      [&](auto& felder) {
+        if constexpr (requires { felder.id; }) felder.id = id;
+      },
+      mutation);
+}
+
 std::string mutation_json(const Mutation& mutation) {
   std::string text = "{";
-  base::write_json_text(text, namen[mutation.index()]);
+  base::write_json_text(text, base::text_of(art(mutation)));
   text += ':';
   std::visit([&](const auto& felder) { base::write_json(text, felder); }, mutation);
   text += '}';
@@ -77,6 +83,28 @@ std::expected<Mutation, std::string> mutation_from_json(std::string_view text) {
     return std::unexpected("expected an object with one member, the kind of the job");
   const auto& [name, felder] = json.members().front();
   return lesen(name, felder);
+}
+
+std::string auftragsinhalt(Mutation mutation) {
+  return std::visit(
+      [&](auto& felder) {
+        if constexpr (requires { felder.raw_mime; })
+          return std::move(felder.raw_mime);
+        else
+          return mutation_json(mutation);
+      },
+      mutation);
+}
+
+std::expected<Mutation, std::string> auftrag_lesen(Auftragsart art, std::string client_token,
+                                                   const ItemId& nachricht, const FolderId& ziel,
+                                                   std::string inhalt) {
+  if (art == Auftragsart::Send) return Send{std::move(client_token), std::move(inhalt)};
+  if (art == Auftragsart::SaveDraft) return SaveDraft{std::move(client_token), std::move(inhalt)};
+  Mutation mutation = TRY(mutation_from_json(inhalt));
+  umadressieren(mutation, nachricht);
+  if (auto* move = std::get_if<Move>(&mutation)) move->to = ziel;
+  return mutation;
 }
 
 std::optional<ItemId> item_id(const Item& item) {

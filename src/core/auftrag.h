@@ -61,17 +61,46 @@ struct Send {
 using Mutation =
     std::variant<MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send, DropDraft>;
 
+// The kind of a job, in the order of the variant's alternatives.
+enum class Auftragsart {
+  MarkRead,
+  Flag,
+  MarkAnswered,
+  SetCategories,
+  Move,
+  Delete,
+  SaveDraft,
+  Send,
+  DropDraft
+};
+ENUM_TEXTS(Auftragsart, MarkRead, Flag, MarkAnswered, SetCategories, Move, Delete, SaveDraft, Send, DropDraft)
+inline Auftragsart art(const Mutation& mutation) {
+  return static_cast<Auftragsart>(mutation.index());
+}
+// Mail that is yet to be made. All other jobs change a message that is there.
+inline bool ist_post(Auftragsart art) {
+  return art == Auftragsart::SaveDraft || art == Auftragsart::Send;
+}
+
 // The item that an edit changes; null for mail that is to be sent or saved.
 const ItemId* betrifft(const Mutation& mutation);
+void umadressieren(Mutation& mutation, const ItemId& id);  // the edit changes this one instead
 
 // When the job with this mark was made, in epoch milliseconds, as the mark itself tells
 // ("qd-1714550400000-…"); 0 when it doesn't.
 int64_t auftragszeit(std::string_view client_token);
 
-// The text kept in the outbox: {"MarkRead":{"id":"…","read":true}}.
+// {"MarkRead":{"id":"…","read":true}}
 std::string mutation_json(const Mutation& mutation);
 // The error is the JSON reader's text. `antwort` is read whatever its case and underscores.
 std::expected<Mutation, std::string> mutation_from_json(std::string_view text);
+
+// What the outbox keeps of a job beside its kind, its mark and the ids of its message and target: of mail
+// that is yet to be made its MIME text, of an edit its JSON text.
+std::string auftragsinhalt(Mutation mutation);
+std::expected<Mutation, std::string> auftrag_lesen(Auftragsart art, std::string client_token,
+                                                   const ItemId& nachricht, const FolderId& ziel,
+                                                   std::string inhalt);
 
 struct MutationResult {
   bool ok = false;
@@ -92,6 +121,12 @@ struct Change {
   enum class Art { upsert, remove } art = Art::upsert;
   ItemId id;
   std::optional<Item> item;  // an upsert without item: changed, fetch it by id
+};
+// Where a message lies.
+struct Fundort {
+  ItemId id;
+  FolderId folder;
+  bool operator==(const Fundort&) const = default;
 };
 struct ChangeBatch {
   std::vector<Change> changes;  // in feed order

@@ -38,6 +38,9 @@ bool gleicher_name(std::string_view einer, std::string_view anderer) {
 std::optional<uint64_t> Backend::estimate(const CollectionId&, const SyncRequest&) {
   return std::nullopt;
 }
+Result<std::vector<Fundort>> Backend::finden(const std::string&, const std::vector<FolderId>&) {
+  return {};
+}
 Result<void> Backend::folder_empty(const FolderId&) {
   return unsupported("Dieser Anbieter kann keinen Ordner leeren.");
 }

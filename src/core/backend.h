@@ -52,6 +52,9 @@ public:
   virtual std::optional<uint64_t> estimate(const CollectionId& collection, const SyncRequest& request);
   // Any number of ids, in free order; those the provider no longer has are missing without error.
   virtual Result<std::vector<Item>> fetch(const std::vector<ItemId>& ids) = 0;
+  // All messages with this Message-ID in these folders, whatever their ids are by now.
+  virtual Result<std::vector<Fundort>> finden(const std::string& internet_id,
+                                              const std::vector<FolderId>& ordner);
   // One result for each mutation, in order. A SaveDraft or Send happens at most once per client_token.
   virtual Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) = 0;
   virtual Result<void> folder_empty(const FolderId& folder);  // messages and sub-folders, for good

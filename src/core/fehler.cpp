@@ -32,6 +32,56 @@ std::string Error::text() const {
   return message_;
 }
 
+namespace {
+
+constexpr std::pair<std::string_view, std::string_view> klartexte[] = {
+    {"ErrorSubmissionQuotaExceeded",
+     "Von diesem Postfach ging heute schon so viel Post hinaus, wie es darf. Es wird von selbst weiter "
+     "versucht."},
+    {"ErrorMessageSizeExceeded",
+     "Die Nachricht ist größer, als der Server erlaubt. Verteil die Anhänge auf mehrere Nachrichten."},
+    {"ErrorSendAsDenied", "Von dieser Adresse darfst du nicht senden."},
+    {"ErrorInvalidRecipients", "Der Server nimmt eine der Empfängeradressen nicht an."},
+    {"ErrorMessageSubmissionBlocked", "Der Server hat dieses Postfach für das Senden gesperrt."},
+    {"ErrorAccessDenied", "Der Server erlaubt das nicht. Vielleicht fehlt dir ein Recht."},
+    {"ErrorToFolderNotFound", "Den Zielordner gibt es nicht mehr."},
+};
+
+}  // namespace
+
+std::string Error::klartext() const {
+  for (const auto& [code, satz] : klartexte)
+    if (code_ == code) return std::string(satz);
+  if (ausgeschoepft())
+    return "Dein Postfach ist voll. Lösch, was du nicht mehr brauchst, und leere den Papierkorb: Dann geht "
+           "es "
+           "von selbst weiter.";
+  switch (kind_) {
+    case ErrorKind::Server:
+      if (status() == 413) return std::string(klartexte[1].second);
+      if (status() == 403) return std::string(klartexte[5].second);
+      return status() > 499 ? "Der Server hat gerade eine Störung." : "Der Server hat das abgelehnt.";
+    case ErrorKind::NotFound:
+      return "Der Server findet nicht, worum es geht.";
+    case ErrorKind::Protocol:
+      return "Der Server hat unverständlich geantwortet.";
+    case ErrorKind::Network:
+    case ErrorKind::Timeout:
+    case ErrorKind::RateLimited:
+      return "Der Server ist gerade nicht zu erreichen.";
+    case ErrorKind::Auth:
+      return "Der Server verlangt eine neue Anmeldung.";
+    case ErrorKind::Unsupported:
+    case ErrorKind::Other:
+      break;
+  }
+  return message_;
+}
+
+bool Error::ausgeschoepft() const {
+  return status() == 507 || code_.contains("QuotaExceeded");
+}
+
 bool Error::retry() const {
   return kind_ == ErrorKind::Network || kind_ == ErrorKind::Timeout || kind_ == ErrorKind::RateLimited ||
          (kind_ == ErrorKind::Protocol && number_) || status() > 499;

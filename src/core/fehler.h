@@ -19,8 +19,11 @@ class Error {
 public:
   static Error network(std::string text) { return {ErrorKind::Network, std::move(text)}; }
   static Error timeout(uint64_t milliseconds) { return {ErrorKind::Timeout, "", milliseconds}; }
-  static Error server(uint16_t status, std::string message) {
-    return {ErrorKind::Server, std::move(message), status};
+  // `code`: the service's own word for what is wrong, such as "ErrorQuotaExceeded".
+  static Error server(uint16_t status, std::string message, std::string_view code = {}) {
+    Error error(ErrorKind::Server, std::move(message), status);
+    error.code_ = code;
+    return error;
   }
   static Error rate_limited(uint64_t seconds) { return {ErrorKind::RateLimited, "", seconds}; }
   static Error auth(std::string text) { return {ErrorKind::Auth, std::move(text)}; }
@@ -34,13 +37,19 @@ public:
   ErrorKind kind() const { return kind_; }
   const std::string& message() const { return message_; }  // payload text, "" if none
   uint16_t status() const { return kind_ == ErrorKind::Server ? static_cast<uint16_t>(number_) : 0; }
-  std::string text() const;  // the German sentence shown to the user
-  bool retry() const;        // another try may succeed
+  std::string text() const;  // a German sentence, with what the server said
+  // The same for people: what is wrong and what helps, without a word of the server's.
+  std::string klartext() const;
+  bool retry() const;  // another try may succeed
   // Nobody looked at what was asked for: there was no answer, no valid sign-in, or no time for it now.
   bool unbeantwortet() const;
   std::chrono::seconds wartezeit() const;  // that the server asked for
+  // A limit of the mailbox is reached. Once there is room again, the same will do.
+  bool ausgeschoepft() const;
 
-  bool operator==(const Error&) const = default;
+  bool operator==(const Error& other) const {
+    return kind_ == other.kind_ && message_ == other.message_ && number_ == other.number_;
+  }
 
 private:
   Error(ErrorKind kind, std::string message, uint64_t number = 0)
@@ -49,6 +58,7 @@ private:
   ErrorKind kind_;
   std::string message_;
   uint64_t number_;  // milliseconds, status or seconds; of Protocol: whether somebody else has answered
+  std::string code_;
 };
 
 // Whether a body is a web page, which no mailbox service answers with.

@@ -109,6 +109,7 @@ struct Message {
   std::vector<Attachment> attachments;
   Extensions extensions;
   std::optional<Anlass> anlass;
+  std::string internet_id;  // its Message-ID, which stays when the mail is moved; "" where not known
   bool operator==(const Message&) const = default;
 };
 

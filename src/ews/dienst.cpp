@@ -64,7 +64,7 @@ Fehlschlag fehlschlag(std::string_view kontext, std::string_view postfach, std::
   std::string text = k + ": " + std::string(code);
   if (!base::blank(meldung)) text += ": " + std::string(meldung);
   const auto* zeile = std::ranges::find(codes, code, [](const auto& zeile) { return zeile.first; });
-  Error error = Error::server(400, text);
+  Error error = Error::server(400, text, code);
   if (zeile != std::end(codes)) {
     switch (zeile->second) {
       case Art::weg:
@@ -77,14 +77,14 @@ Fehlschlag fehlschlag(std::string_view kontext, std::string_view postfach, std::
         error = Error::rate_limited(wartezeit(wurzel));
         break;
       case Art::spaeter:
-        error = Error::server(503, text);
+        error = Error::server(503, text, code);
         break;
       case Art::gescheitert:
-        error = Error::server(500, text);
+        error = Error::server(500, text, code);
         break;
       case Art::verweigert:
         error = Error::server(
-            403, k + ": Der Server verweigert den Zugriff auf " + p + ". Fehlt der Vollzugriff?");
+            403, k + ": Der Server verweigert den Zugriff auf " + p + ". Fehlt der Vollzugriff?", code);
         break;
       case Art::kein_postfach:
         error = Error::server(404, k + ": Unter " + p + " kennt der Server kein Postfach.");

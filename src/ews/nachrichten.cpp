@@ -59,6 +59,8 @@ constexpr Lesefeld<Message> felder[] = {
          m.body_text = text.text();
        }
      }},
+    {"message:InternetMessageId",
+     [](auto& e, auto& m) { m.internet_id = e.kind("InternetMessageId").text(); }},
     {"message:From", [](auto& e, auto& m) { absender(e.kind("From"), m); }},
     {"message:Sender", [](auto& e, auto& m) { absender(e.kind("Sender"), m); }},
     {"message:ToRecipients", [](auto& e, auto& m) { m.to = adressen(e.kind("ToRecipients").kinder()); }},
@@ -298,6 +300,36 @@ Result<std::vector<Item>> EwsBackend::fetch(const std::vector<ItemId>& ids) {
     return {};
   }));
   return ergebnis;
+}
+
+Result<std::vector<Fundort>> EwsBackend::finden(const std::string& internet_id,
+                                                const std::vector<FolderId>& ordner) {
+  constexpr size_t zugleich = 50;  // folders
+  std::vector<Fundort> funde;
+  TRY(in_stapeln(ordner, zugleich, [&](std::span<const FolderId> teil) -> Result<void> {
+    xml::Stueck diese;
+    for (const FolderId& jeder : teil) diese += dienst_->ordner(jeder, "inbox");
+    const Ergebnis ergebnis = TRY(dienst_->fragen(
+        "Nachricht suchen",
+        xml::stueck(
+            R"(<m:FindItem Traversal="Shallow">{}<m:Restriction><t:IsEqualTo>)"
+            R"(<t:FieldURI FieldURI="message:InternetMessageId"/><t:FieldURIOrConstant><t:Constant Value="{}"/>)"
+            "</t:FieldURIOrConstant></t:IsEqualTo></m:Restriction><m:ParentFolderIds>{}</m:ParentFolderIds>"
+            "</m:FindItem>",
+            item_form({}), internet_id, diese),
+        teil.size()));
+    for (size_t i = 0; i < teil.size(); ++i) {
+      const Meldung& meldung = ergebnis.meldungen[i];
+      if (meldung.fehler) {
+        if (meldung.fehler->error.kind() == ErrorKind::NotFound) continue;  // the folder
+        return std::unexpected(meldung.fehler->error);
+      }
+      for (const xml::Element* id : meldung.element->nachkommen("ItemId"))
+        funde.push_back({ItemId(id->attribut("Id")), teil[i]});
+    }
+    return {};
+  }));
+  return funde;
 }
 
 Result<AnhangInhalt> EwsBackend::attachment(const ItemId&, const std::string& attachment) {

@@ -103,6 +103,7 @@ std::optional<Message> message_aus_json(const Json& json, const AccountId& accou
   mail.cc = adressen(json["ccRecipients"]);
   mail.bcc = adressen(json["bccRecipients"]);
   mail.subject = json["subject"].text_or();
+  mail.internet_id = json["internetMessageId"].text_or();
   mail.received_at = zeit::zeit_aus_iso(json["receivedDateTime"].text_or()).value_or(0);
   mail.is_read = json["isRead"].boolean().value_or(false);
   mail.is_flagged = json["flag"]["flagStatus"].text_or() == "flagged";

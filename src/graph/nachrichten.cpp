@@ -14,7 +14,7 @@ namespace {
 
 constexpr const char* alle_felder =
     "id,conversationId,subject,receivedDateTime,isRead,hasAttachments,parentFolderId,flag,from,toRecipients,"
-    "ccRecipients,bccRecipients,body,bodyPreview,categories";
+    "ccRecipients,bccRecipients,body,bodyPreview,categories,internetMessageId";
 constexpr const char* anhangfelder = "id,name,contentType,size,isInline";
 constexpr const char* antwortvermerk = "singleValueExtendedProperties($filter=id%20eq%20'Integer%200x1081')";
 constexpr size_t mit_bildern = 5;  // as many ids at most: an opened message, or mail that has just come
@@ -164,6 +164,18 @@ Result<std::vector<Item>> GraphBackend::fetch(const std::vector<ItemId>& ids) {
     geladen.push_back(std::move(*mail));
   }
   return geladen;
+}
+
+// In the whole mailbox at once.
+Result<std::vector<tamrek_core::Fundort>> GraphBackend::finden(const std::string& internet_id,
+                                                               const std::vector<FolderId>&) {
+  std::vector<tamrek_core::Fundort> funde;
+  for (const Json& mail : TRY(zugang_.alle_seiten(
+           zugang_.wurzel() +
+           "/messages?$select=id,parentFolderId,internetMessageId&$filter=" + mit_internet_id(internet_id))))
+    if (mail["internetMessageId"].text_or() == internet_id)
+      funde.push_back({mail["id"].text_or(), mail["parentFolderId"].text_or()});
+  return funde;
 }
 
 Result<Json> GraphBackend::einzeln_nachladen(const ItemId& id, const std::string& pfad) const {

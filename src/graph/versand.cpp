@@ -80,10 +80,9 @@ Result<std::optional<GraphBackend::Vorhandene>> GraphBackend::vorhanden(const st
   const auto id = mime_wert(std::string_view(raw_mime).substr(0, raw_mime.find("\r\n\r\n")), "Message-ID:");
   if (!id) return std::nullopt;
   const std::string gesucht(base::trim(*id));
-  const Json antwort = TRY(zugang_.hole(
-      zugang_.wurzel() +
-      "/messages?$select=id,internetMessageId,isDraft&$top=1&$filter=internetMessageId%20eq%20'" +
-      base::url_encode(base::replace_all(gesucht, "'", "''")) + "'"));
+  const Json antwort =
+      TRY(zugang_.hole(zugang_.wurzel() + "/messages?$select=id,internetMessageId,isDraft&$top=1&$filter=" +
+                       mit_internet_id(gesucht)));
   const Json& werte = antwort["value"];
   if (!werte.is_list() || werte.size() == 0) return std::nullopt;
   const Json& mail = werte.at(0);

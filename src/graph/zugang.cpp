@@ -23,6 +23,10 @@ std::string segment(std::string_view text) {
   return base::url_encode(text);
 }
 
+std::string mit_internet_id(std::string_view internet_id) {
+  return "internetMessageId%20eq%20'" + base::url_encode(base::replace_all(internet_id, "'", "''")) + "'";
+}
+
 Result<Json> pruefen(Antwort antwort, std::string_view kontext) {
   if (antwort.status >= 200 && antwort.status < 300) return std::move(antwort.koerper);
   std::string text = std::string(kontext) + ": " + antwort.meldung();
@@ -34,7 +38,8 @@ Result<Json> pruefen(Antwort antwort, std::string_view kontext) {
     case 401:
       return std::unexpected(Error::auth(std::move(text)));
     default:
-      return std::unexpected(Error::server(static_cast<uint16_t>(antwort.status), std::move(text)));
+      return std::unexpected(Error::server(static_cast<uint16_t>(antwort.status), std::move(text),
+                                           antwort.koerper["error"]["code"].text_or()));
   }
 }
 

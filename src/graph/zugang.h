@@ -55,7 +55,8 @@ private:
 // Makes the service state the times of events in UTC.
 extern const base::http::Headers zeiten_in_utc;
 
-std::string segment(std::string_view text);  // an id or address as a part of a path
+std::string segment(std::string_view text);                 // an id or address as a part of a path
+std::string mit_internet_id(std::string_view internet_id);  // the filter for messages with this Message-ID
 
 // The body of a successful answer; `kontext` names the request in the error.
 Result<base::Json> pruefen(Antwort antwort, std::string_view kontext);

@@ -2,6 +2,7 @@
 
 #include "store/datenbank.h"
 #include "store/loeschen.h"
+#include "store/spalten.h"
 #include "store/store.h"
 
 // Settings and accounts.
@@ -116,7 +117,7 @@ Result<std::vector<ItemId>> Store::konto_leeren(std::string_view account) {
           Sql("DELETE FROM aufgabenordner WHERE account = ?1"),
           Sql("DELETE FROM notizordner WHERE account = ?1"),
           // Mail that is yet to go out stays; edits name messages that are gone.
-          Sql("DELETE FROM outbox WHERE account = ?1 AND done_at IS NULL AND client_token NOT GLOB 'qd-*'")})
+          Sql("DELETE FROM outbox WHERE account = ?1 AND done_at IS NULL AND NOT " IST_POST)})
       TRY(db_->run(sql, account));
     return {};
   }));

@@ -51,11 +51,6 @@ struct AnlassSpalten {
   }
 };
 
-// Where the answered state of a message lies that is away, among the account's settings.
-std::string aufgehoben(std::string_view id) {
-  return "antwort/" + std::string(id);
-}
-
 }  // namespace
 
 // Twice as much as the longest preview.
@@ -113,22 +108,15 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
         "SELECT subject = ?3 AND body_text IS ?4 FROM messages WHERE account = ?1 AND id = ?2",
         message.account, message.id, message.subject, message.body_text));
     const bool bekannt = gleich.has_value();
-    std::string antwort(antwort_texte[static_cast<size_t>(message.antwort)]);
-    if (!bekannt) {
-      const auto alte = TRY(db_->first<std::string>(
-          "DELETE FROM account_settings WHERE account = ?1 AND key = ?2 RETURNING value", message.account,
-          aufgehoben(message.id)));
-      if (antwort.empty()) antwort = alte.value_or("");
-    }
     // No provider delivers the answered state always, and nobody can take it back: "none" keeps the stored
     // one. So it is with the answer to an invitation, which providers forget with a declined appointment.
     TRY(db_->run(
         R"(INSERT INTO messages (account, id, folder, thread, received_at, is_read, is_flagged, has_attachments,
              antwort, from_email, from_name, subject, kategorien, anlass_art, anlass_start, anlass_ende, anlass_ort,
              einladung_art, einladung_zusage, vorschau, empfaenger, anhaenge, an_liste, cc_liste, extensions,
-             body_text, body_html, bcc_liste)
+             body_text, body_html, bcc_liste, internet_id)
            VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?16, ?17, ?18, ?19, ?20, ?21,
-             ?22, ?23, ?24, ?25, ?26, ?27, ?28)
+             ?22, ?23, ?24, ?25, ?26, ?27, ?28, ?29)
            ON CONFLICT(account, id) DO UPDATE SET
              folder = excluded.folder, thread = excluded.thread, received_at = excluded.received_at,
              is_read = excluded.is_read, is_flagged = excluded.is_flagged,
@@ -142,14 +130,16 @@ Result<bool> Store::nachricht_aufnehmen(const Message& message) {
                ELSE excluded.einladung_zusage END, vorschau = excluded.vorschau,
              empfaenger = excluded.empfaenger, anhaenge = excluded.anhaenge, an_liste = excluded.an_liste,
              cc_liste = excluded.cc_liste, extensions = excluded.extensions, body_text = excluded.body_text,
-             body_html = excluded.body_html, bcc_liste = excluded.bcc_liste)",
+             body_html = excluded.body_html, bcc_liste = excluded.bcc_liste,
+             internet_id = excluded.internet_id)",
         message.account, message.id, message.folder,
         // Messages without a conversation must not form one together.
         message.thread.empty() ? message.id : message.thread, message.received_at, message.is_read,
-        message.is_flagged, message.has_attachments, antwort, message.from.email, message.from.name,
-        message.subject, kategorien, anlass.art, anlass.start, anlass.ende, anlass.ort, anlass.einladung,
-        anlass.zusage, vorschau(message.body_text), empfaengerzeile(message.to), anhaenge, an, cc, extensions,
-        message.body_text, message.body_html ? std::optional(Bytes{html}) : std::nullopt, bcc));
+        message.is_flagged, message.has_attachments, antwort_texte[static_cast<size_t>(message.antwort)],
+        message.from.email, message.from.name, message.subject, kategorien, anlass.art, anlass.start,
+        anlass.ende, anlass.ort, anlass.einladung, anlass.zusage, vorschau(message.body_text),
+        empfaengerzeile(message.to), anhaenge, an, cc, extensions, message.body_text,
+        message.body_html ? std::optional(Bytes{html}) : std::nullopt, bcc, message.internet_id));
     TRY(korrespondenten_merken(*db_, message, !bekannt));
     TRY(kategorien_merken(*db_, message.kategorien, uhr_()));
     neuer_text = !gleich.value_or(false);
@@ -172,23 +162,6 @@ Result<Empfaenger> Store::empfaenger_von(std::string_view account, std::string_v
 
 Result<void> Store::delete_message(std::string_view account, std::string_view id) {
   return db_->run("DELETE FROM messages WHERE account = ?1 AND id = ?2", account, id);
-}
-
-Result<void> Store::antwort_aufheben(std::string_view account, std::string_view id) {
-  return db_->run(
-      "INSERT OR REPLACE INTO account_settings (account, key, value) "
-      "SELECT account, ?3, antwort FROM messages WHERE account = ?1 AND id = ?2 AND antwort <> ''",
-      account, id, aufgehoben(id));
-}
-
-Result<void> Store::nachricht_umziehen(std::string_view account, std::string_view id,
-                                       std::string_view new_id) {
-  TRY(db_->run("UPDATE OR REPLACE account_settings SET key = ?3 WHERE account = ?1 AND key = ?2", account,
-               aufgehoben(id), aufgehoben(new_id)));
-  TRY(db_->run("UPDATE OR REPLACE assist_ergebnis SET id = ?3 WHERE account = ?1 AND id = ?2", account, id,
-               new_id));
-  return db_->run("UPDATE aufgaben SET quelle_nachricht = ?3 WHERE account = ?1 AND quelle_nachricht = ?2",
-                  account, id, new_id);
 }
 
 Result<void> Store::set_read(std::string_view account, std::string_view id, bool read) {

@@ -2,11 +2,14 @@
 
 #include "base/sperre.h"
 #include "store/datenbank.h"
+#include "store/spalten.h"
 #include "store/store.h"
 
 // The outbox. A job is open while done_at is NULL. The latest finished rows stay, so that a
 // job that is queued or carried out a second time is recognised as done.
 namespace tamrek_store {
+
+using tamrek_core::Mutation;
 
 namespace {
 
@@ -23,11 +26,31 @@ struct Unterwegs {
 
 }  // namespace
 
-Result<bool> Store::enqueue(std::string_view client_token, std::string_view account, std::string_view payload,
-                            int64_t created_at) {
-  return TRY(db_->changed("INSERT OR IGNORE INTO outbox (client_token, account, payload, created_at) "
-                          "VALUES (?1, ?2, ?3, ?4)",
-                          client_token, account, payload, created_at)) > 0;
+NeuerAuftrag NeuerAuftrag::aus(std::string client_token, AccountId account, Mutation mutation,
+                               int64_t created_at) {
+  NeuerAuftrag auftrag{.client_token = std::move(client_token),
+                       .account = std::move(account),
+                       .art = tamrek_core::art(mutation),
+                       .created_at = created_at};
+  if (const ItemId* id = betrifft(mutation)) auftrag.nachricht = *id;
+  if (const auto* move = std::get_if<tamrek_core::Move>(&mutation)) auftrag.ziel = move->to;
+  auftrag.payload = auftragsinhalt(std::move(mutation));
+  return auftrag;
+}
+
+Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag) {
+  return TRY(db.changed("INSERT OR IGNORE INTO outbox (client_token, account, art, nachricht, ziel, payload, "
+                        "created_at, "
+                        "internet_id, betreff, herkunft) SELECT ?1, ?2, ?3, ?4, ?5, ?6, ?7, "
+                        "COALESCE(m.internet_id, ''), "
+                        "COALESCE(m.subject, ''), COALESCE(m.folder, '') "
+                        "FROM (SELECT 1) LEFT JOIN messages m ON m.account = ?2 AND m.id = ?4",
+                        auftrag.client_token, auftrag.account, auftrag.art, auftrag.nachricht, auftrag.ziel,
+                        auftrag.payload, auftrag.created_at)) > 0;
+}
+
+Result<bool> Store::enqueue(const NeuerAuftrag& auftrag) {
+  return auftrag_eintragen(*db_, auftrag);
 }
 
 Result<bool> Store::outbox_kennt(std::string_view ende) {
@@ -38,25 +61,24 @@ Result<bool> Store::outbox_kennt(std::string_view ende) {
 Result<std::vector<Auftrag>> Store::pending(std::string_view account, uint32_t n) {
   // Stuck jobs come last, so that they cannot keep newer mail from being sent.
   return db_->all<Auftrag>(
-      "SELECT client_token, account, attempts FROM outbox WHERE done_at IS NULL AND account = ?1 "
+      "SELECT client_token, attempts, art FROM outbox WHERE done_at IS NULL AND account = ?1 "
       "ORDER BY attempts >= ?3, created_at, rowid LIMIT ?2",
       account, n, haengt_ab);
 }
 
-Result<std::optional<std::string>> Store::outbox_inhalt(std::string_view client_token) {
-  return db_->first<std::string>("SELECT payload FROM outbox WHERE client_token = ?1 AND done_at IS NULL",
-                                 client_token);
+Result<std::optional<Auftragsinhalt>> Store::outbox_inhalt(std::string_view client_token) {
+  return db_->first<Auftragsinhalt>(
+      "SELECT nachricht, internet_id, herkunft, ziel, payload FROM outbox WHERE client_token = ?1 AND "
+      "done_at IS NULL",
+      client_token);
 }
 
 Result<void> Store::mark_done_mit_kennung(std::string_view client_token, int64_t time,
                                           const std::optional<ItemId>& new_id) {
-  // Nothing reads the payload of a finished job; it holds every attachment sent. Of a message that got
-  // another id the old one stays.
+  // Nothing reads the payload of a finished job; it holds every attachment sent.
   TRY(
-      db_->run("UPDATE outbox SET done_at = ?2, last_error = NULL, new_id = ?3, payload = "
-               "CASE WHEN ?3 IS NOT NULL AND client_token NOT GLOB 'qd-*' AND json_valid(payload) THEN "
-               "COALESCE(payload ->> '$.Move.id', payload ->> '$.Delete.id', '') "
-               "ELSE '' END WHERE client_token = ?1",
+      db_->run("UPDATE outbox SET done_at = ?2, last_error = NULL, new_id = ?3, payload = '' "
+               "WHERE client_token = ?1",
                client_token, time, new_id));
   return db_->run(
       "DELETE FROM outbox WHERE rowid <= (SELECT MAX(rowid) FROM outbox) - 1000 AND done_at IS NOT NULL");
@@ -69,8 +91,8 @@ Result<ItemId> Store::heutige_kennung(std::string_view account, std::string_view
                            heute)))
       return heute;
     auto naechste = TRY(db_->first<ItemId>(
-        "SELECT new_id FROM outbox WHERE client_token NOT GLOB 'qd-*' AND account = ?1 AND payload = ?2 "
-        "AND new_id <> payload ORDER BY rowid DESC LIMIT 1",
+        "SELECT new_id FROM outbox WHERE account = ?1 AND nachricht = ?2 AND new_id <> nachricht "
+        "AND NOT " IST_POST " ORDER BY rowid DESC LIMIT 1",
         account, heute));
     // Of a draft the newest version is asked for.
     if (!naechste) naechste = TRY(ersetzt_durch(account, heute));
@@ -83,15 +105,14 @@ Result<ItemId> Store::heutige_kennung(std::string_view account, std::string_view
   return heute;
 }
 
-Result<void> Store::outbox_ueberholte_abschliessen(std::string_view client_token, std::string_view art,
-                                                   std::string_view message, int64_t time) {
+Result<void> Store::outbox_ueberholte_abschliessen(std::string_view client_token, int64_t time) {
   return db_->run(
-      "UPDATE outbox SET done_at = ?4, last_error = NULL, payload = '' FROM "
-      "(SELECT rowid AS nummer, account AS konto, created_at AS zeit FROM outbox WHERE client_token = ?1) "
-      "WHERE done_at IS NULL AND account = konto AND (created_at, outbox.rowid) < (zeit, nummer) "
-      "AND client_token NOT GLOB 'qd-*' "
-      "AND CASE WHEN json_valid(payload) THEN json_extract(payload, '$.' || ?2 || '.id') END = ?3",
-      client_token, art, message, time);
+      "UPDATE outbox SET done_at = ?2, last_error = NULL, payload = '' FROM "
+      "(SELECT rowid AS nummer, account AS konto, art AS diese, nachricht AS ihre, created_at AS zeit "
+      "FROM outbox WHERE client_token = ?1) "
+      "WHERE done_at IS NULL AND account = konto AND nachricht = ihre AND art = diese "
+      "AND (created_at, outbox.rowid) < (zeit, nummer)",
+      client_token, time);
 }
 
 Result<uint32_t> Store::mark_failed(std::string_view client_token, std::string_view text) {
@@ -102,6 +123,10 @@ Result<uint32_t> Store::mark_failed(std::string_view client_token, std::string_v
       .value_or(0);
 }
 
+Result<void> Store::mark_wartend(std::string_view client_token, std::string_view text) {
+  return db_->run("UPDATE outbox SET last_error = ?2 WHERE client_token = ?1", client_token, text);
+}
+
 Result<void> Store::mark_dead(std::string_view client_token, std::string_view text, uint32_t attempts) {
   return db_->run("UPDATE outbox SET attempts = ?3, last_error = ?2 WHERE client_token = ?1", client_token,
                   text, attempts);
@@ -109,30 +134,39 @@ Result<void> Store::mark_dead(std::string_view client_token, std::string_view te
 
 Result<std::vector<OffenerAuftrag>> Store::outbox_offen(std::string_view account) {
   return db_->all<OffenerAuftrag>(
-      "SELECT client_token, substr(payload, 1, ?2), attempts, last_error, created_at FROM outbox "
-      "WHERE done_at IS NULL AND account = ?1 ORDER BY created_at, rowid",
-      account, anfang);
+      "SELECT client_token, art, nachricht, betreff, ziel, "
+      "CASE WHEN " IST_POST
+      " THEN substr(payload, 1, 65536) ELSE '' END, attempts, last_error, created_at "
+      "FROM outbox WHERE done_at IS NULL AND account = ?1 ORDER BY created_at, rowid",
+      account);
 }
 
-Result<std::vector<std::string>> Store::outbox_aenderungen(std::string_view account) {
-  // Outgoing mail is told by its mark: looking into the payload would read all attachments, for every page of
-  // a sync.
-  return db_->all<std::string>(
-      "SELECT payload FROM outbox WHERE done_at IS NULL AND account = ?1 AND attempts < ?2 "
-      "AND client_token NOT GLOB 'qd-*' ORDER BY created_at, rowid",
-      account, haengt_ab);
+Result<std::vector<Mutation>> Store::outbox_aenderungen(std::string_view account) {
+  std::vector<Mutation> aenderungen;
+  TRY(db_->each(
+      "SELECT art, nachricht, ziel, payload FROM outbox WHERE done_at IS NULL AND account = ?1 AND attempts "
+      "< ?2 "
+      "AND NOT " IST_POST " ORDER BY created_at, rowid",
+      [&](Row& row) {
+        tamrek_core::Auftragsart art{};
+        std::string nachricht, ziel, payload;
+        row.read(art, nachricht, ziel, payload);
+        if (auto aenderung = tamrek_core::auftrag_lesen(art, "", nachricht, ziel, std::move(payload)))
+          aenderungen.push_back(std::move(*aenderung));
+      },
+      account, haengt_ab));
+  return aenderungen;
 }
 
 Result<uint64_t> Store::ungesendet(std::string_view account) {
   return db_->one<uint64_t>(
-      "SELECT COUNT(*) FROM outbox WHERE done_at IS NULL AND account = ?1 AND client_token GLOB 'qd-*'",
-      account);
+      "SELECT COUNT(*) FROM outbox WHERE done_at IS NULL AND account = ?1 AND " IST_POST, account);
 }
 
 Result<OutboxStand> Store::outbox_stand(uint32_t schwelle) {
   return db_->one<OutboxStand>(
       "SELECT COUNT(*), COALESCE(SUM(attempts >= ?1), 0) FROM outbox "
-      "WHERE done_at IS NULL AND NOT (client_token GLOB 'ersetzt-*' AND attempts = 0)",
+      "WHERE done_at IS NULL AND NOT (art = 'DropDraft' AND attempts = 0)",
       schwelle);
 }
 
@@ -155,17 +189,52 @@ Result<std::shared_ptr<void>> Store::outbox_beginnen(std::string_view client_tok
 Result<bool> Store::outbox_verwerfen_falls_offen(std::string_view client_token) {
   const auto marken = unterwegs().lock_trotzdem();
   if (marken->contains(client_token)) return false;
-  // That a draft was sent stays known.
-  if (client_token.starts_with("ersetzt-"))
-    return TRY(db_->changed(
-               "UPDATE outbox SET done_at = ?2, payload = '' WHERE client_token = ?1 AND done_at IS NULL",
-               client_token, uhr_())) > 0;
-  return TRY(db_->changed("DELETE FROM outbox WHERE client_token = ?1 AND done_at IS NULL", client_token)) >
-         0;
+  return db_->transaction([&]() -> Result<bool> {
+    const auto stand = TRY(outbox_stand_von(client_token));
+    if (!stand || stand->erledigt) return false;
+    TRY(umzug_verbergen(client_token));
+    // That a draft was sent stays known.
+    if (TRY(db_->changed("UPDATE outbox SET done_at = ?2, payload = '' WHERE client_token = ?1 AND art = "
+                         "'DropDraft'",
+                         client_token, uhr_())) > 0)
+      return true;
+    TRY(outbox_verwerfen(client_token));
+    TRY(ersatz_aufheben(client_token));
+    return true;
+  });
+}
+
+Result<std::optional<Betroffene>> Store::outbox_betroffene(std::string_view client_token) {
+  return db_->first<Betroffene>(
+      "SELECT account, nachricht, herkunft FROM outbox WHERE client_token = ?1 AND NOT " IST_POST
+      " UNION ALL SELECT account, nachricht, herkunft FROM outbox "
+      "WHERE art = 'DropDraft' AND substr(client_token, 26) = ?1 AND done_at IS NULL",
+      client_token);
+}
+
+Result<void> Store::outbox_ordner_umbenennen(std::string_view account, std::string_view alt,
+                                             std::string_view neu) {
+  return db_->run(
+      "UPDATE outbox SET ziel = iif(ziel = ?2, ?3, ziel), herkunft = iif(herkunft = ?2, ?3, herkunft) "
+      "WHERE account = ?1 AND done_at IS NULL AND ?2 IN (ziel, herkunft)",
+      account, alt, neu);
+}
+
+Result<void> Store::outbox_unauffindbare_aufgeben(std::string_view account, std::string_view text) {
+  return db_->run(
+      "UPDATE outbox SET attempts = ?3, last_error = ?2 "
+      "WHERE account = ?1 AND done_at IS NULL AND attempts < ?3 AND internet_id = '' AND NOT " IST_POST,
+      account, text, haengt_ab);
 }
 
 Result<void> Store::outbox_zuruecksetzen(std::string_view client_token) {
-  return db_->run("UPDATE outbox SET attempts = 0, last_error = NULL WHERE client_token = ?1", client_token);
+  return db_->transaction([&]() -> Result<void> {
+    const auto haengt = TRY(db_->first<bool>(
+        "UPDATE outbox SET attempts = 0, last_error = NULL WHERE client_token = ?1 AND done_at IS NULL "
+        "RETURNING herkunft = ''",
+        client_token));
+    return haengt.value_or(false) ? umzug_zeigen(client_token) : Result<void>();
+  });
 }
 
 }  // namespace tamrek_store

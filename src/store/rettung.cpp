@@ -9,6 +9,7 @@
 #include "store/bergung.h"
 #include "store/datenbank.h"
 #include "store/schadbild.h"
+#include "store/spalten.h"
 #include "store/store.h"
 
 namespace tamrek_store {
@@ -94,6 +95,7 @@ public:
       if (!vollstaendig) luecken.push_back(tabelle.name);
       nichts_da |= zeilen == 0 && &tabelle == &rettung_.behalten.front();
     }
+    TRY(gelungen(neu, neu.ausfuehren(rettung_.ergaenzen)));
     if (vorhanden(kopie_)) {
       const bool veraltet = !std::ranges::count(luecken, "meta") &&
                             sicherungsstand(alt) < sicherungsstand(Rohverbindung(kopie_));
@@ -111,6 +113,7 @@ public:
 
   // The file is sound, but was put back to an earlier state, or has lost its log.
   Result<void> nachtragen() {
+    TRY(rettung_.anlegen(datei_));  // it may be of an earlier version
     const Rohverbindung db(datei_);
     TRY(gelungen(db, db.ausfuehren(rettung_.aufbereiten)));
     return aus_der_kopie(db, Weise::ueberschreiben, [](const auto&) { return true; });
@@ -158,7 +161,7 @@ private:
     const Rohverbindung kopie = bild.oeffnen(), auszug(auszug_);
     for (const auto& tabelle : rettung_.behalten)
       if (tabelle.gesichert) TRY(zeilen_bergen(auszug, kopie, tabelle.name, tabelle.bedingung));
-    TRY(gelungen(auszug, auszug.ausfuehren(rettung_.aufbereiten)));
+    TRY(gelungen(auszug, auszug.ausfuehren(rettung_.ergaenzen + rettung_.aufbereiten)));
     for (const auto& tabelle : rettung_.behalten)
       if (tabelle.gesichert && gebraucht(tabelle))
         TRY(zeilen_bergen(ziel, auszug, tabelle.name, tabelle.bedingung, weise));
@@ -252,7 +255,7 @@ const std::vector<Rettung::Tabelle>& nur_hier() {
   static const std::vector<Rettung::Tabelle> tabellen = {
       {"accounts"},
       // Mail that is sent counts, too: a window that never heard of it may send it once more.
-      {"outbox", "(done_at IS NULL OR client_token GLOB 'qd-*')", true},
+      {"outbox", "1", true},
       {"neuanlagen"},
       {"notizen"},
       {"aufgaben"},
@@ -282,7 +285,8 @@ Result<void> anlegen(const fs::path& neu) {
 // changes may be long outdated.
 constexpr int64_t neu_ms = 600'000;
 std::string alte_auftraege(int64_t jetzt) {
-  return "DELETE FROM outbox WHERE client_token NOT GLOB 'qd-*';"
+  return "DELETE FROM outbox WHERE NOT " IST_POST
+         ";"
          "UPDATE outbox SET attempts = 5, last_error = 'Die Datenbank war verloren, und diese Nachricht "
          "kommt aus "
          "der "
@@ -320,7 +324,9 @@ Result<std::unique_ptr<Datenbank>> kopie_oeffnen(const fs::path& datei, const Re
 }
 
 const Rettung& hauptrettung() {
-  static const Rettung rettung{.anlegen = anlegen, .behalten = nur_hier()};
+  static const Rettung rettung{.anlegen = anlegen, .behalten = nur_hier(), .ergaenzen =
+#include "auftragsangaben.inc"
+  };
   return rettung;
 }
 
@@ -365,17 +371,12 @@ Result<void> sicherheitskopie_erneuern(const fs::path& datei, std::string_view n
   return sicherheitskopie_erneuern(datei, hauptrettung(), nur);
 }
 
-Result<std::unique_lock<std::mutex>> vorab_sichern(const fs::path& datei, std::string_view client_token,
-                                                   std::string_view account, std::string_view payload,
-                                                   int64_t created_at) {
+Result<std::unique_lock<std::mutex>> vorab_sichern(const fs::path& datei, const NeuerAuftrag& auftrag) {
   std::error_code egal;
   // One with this mail alone would know no account that could send it.
   if (!fs::exists(sicherheitskopie(datei), egal)) TRY(sicherheitskopie_erneuern(datei));
   std::unique_lock lock(einer_zugleich());
-  TRY(TRY(kopie_oeffnen(datei, hauptrettung()))
-          ->run("INSERT OR IGNORE INTO outbox (client_token, account, payload, created_at) "
-                "VALUES (?1, ?2, ?3, ?4)",
-                client_token, account, payload, created_at));
+  TRY(auftrag_eintragen(*TRY(kopie_oeffnen(datei, hauptrettung())), auftrag));
   return lock;
 }
 

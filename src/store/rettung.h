@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "store/fehler.h"
+#include "store/saetze.h"
 
 namespace tamrek_store {
 
@@ -25,6 +26,7 @@ struct Rettung {
   std::function<Result<void>(const std::filesystem::path&)> anlegen;  // makes a new file with all tables
   std::vector<Tabelle> behalten;                                      // in this order
   bool immer_gruendlich = false;  // reads the whole file at each start: for small ones
+  std::string ergaenzen = {};  // SQL, run on all that was saved: rows of earlier versions lack later columns
   // SQL, run on what comes out of the copy, and on a file that is older than it: both may have missed
   // something.
   std::string aufbereiten = {};
@@ -61,8 +63,7 @@ Result<void> sicherheitskopie_erneuern(const std::filesystem::path& datei, std::
 // Puts outgoing mail there before it is queued: whatever happens from then on, it is neither lost nor sent a
 // second time without the user. The answer is to be kept until it lies in the outbox.
 Result<std::unique_lock<std::mutex>> vorab_sichern(const std::filesystem::path& datei,
-                                                   std::string_view client_token, std::string_view account,
-                                                   std::string_view payload, int64_t created_at);
+                                                   const NeuerAuftrag& auftrag);
 
 // The file beside the database that is there once an operation found it damaged: not every part of a database
 // is read at the start.

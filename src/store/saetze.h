@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "core/auftrag.h"
 #include "core/modell.h"
 
 // The store's own records. FIELDS names the columns of the selection that fills a record, in their order.
@@ -142,19 +143,62 @@ struct AnredeEintrag {
 
 // ---- outbox and embedding queue
 
-struct Auftrag {
+// A job that is to be queued.
+struct NeuerAuftrag {
   std::string client_token;
   AccountId account;
+  tamrek_core::Auftragsart art = tamrek_core::Auftragsart::Send;
+  ItemId nachricht{};     // that it changes; "" for mail that is yet to be made
+  FolderId ziel{};        // where it moves the message
+  std::string payload{};  // see core's auftragsinhalt()
+  int64_t created_at = 0;
+
+  static NeuerAuftrag aus(std::string client_token, AccountId account, tamrek_core::Mutation mutation,
+                          int64_t created_at);
+};
+
+struct Auftrag {
+  std::string client_token;
   uint32_t attempts = 0;
-  FIELDS(client_token, account, attempts)
+  tamrek_core::Auftragsart art = tamrek_core::Auftragsart::Send;
+  FIELDS(client_token, attempts, art)
+};
+
+struct Auftragsinhalt {
+  ItemId nachricht;  // its present id: an earlier job may have moved it
+  std::string internet_id;
+  FolderId herkunft, ziel;
+  std::string payload;
+  FIELDS(nachricht, internet_id, herkunft, ziel, payload)
+};
+
+// The message that a job changes.
+struct Betroffene {
+  AccountId konto;
+  ItemId id;
+  FolderId ordner;  // where it stood when the job was queued, "" when not known
+  FIELDS(konto, id, ordner)
+};
+
+// A message that the user has moved and the provider hasn't yet.
+struct Umziehende {
+  ItemId id;
+  std::string internet_id;
+  FolderId ziel;
+  FIELDS(id, internet_id, ziel)
 };
 
 struct OffenerAuftrag {
-  std::string client_token, payload;
+  std::string client_token;
+  tamrek_core::Auftragsart art = tamrek_core::Auftragsart::Send;
+  ItemId nachricht;
+  std::string betreff;  // of the message that it changes
+  FolderId ziel;
+  std::string anfang;  // of mail that is yet to be made: the first characters of its MIME text
   uint32_t attempts = 0;
   std::optional<std::string> last_error;
   int64_t created_at = 0;
-  FIELDS(client_token, payload, attempts, last_error, created_at)
+  FIELDS(client_token, art, nachricht, betreff, ziel, anfang, attempts, last_error, created_at)
 };
 
 struct OutboxStand {
@@ -166,12 +210,6 @@ struct AuftragStand {
   bool erledigt = false;
   std::optional<ItemId> new_id;
   FIELDS(erledigt, new_id)
-};
-
-struct ErsetzterEntwurf {
-  AccountId account;
-  ItemId id;
-  FIELDS(account, id)
 };
 
 struct EinbettAuftrag {

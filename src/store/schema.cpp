@@ -24,6 +24,10 @@ constexpr const char* schritte[] = {
 #include "schema-8.inc"
     ,
 #include "schema-9.inc"
+    ,
+#include "schema-10.inc"
+    ""  // keeps the two in this order
+#include "auftragsangaben.inc"
 };
 
 constexpr int64_t bekannt = std::size(schritte);

@@ -7,6 +7,12 @@
 // Forms of columns that several operations share.
 namespace tamrek_store {
 
+// Jobs of the outbox for mail that is yet to be made; all others change a message.
+#define IST_POST "art IN ('Send', 'SaveDraft')"
+
+// Queues a job. What the outbox tells of its message is as the message is now.
+Result<bool> auftrag_eintragen(Datenbank& db, const NeuerAuftrag& auftrag);
+
 // Reads the six columns anlass_art, anlass_start, anlass_ende, anlass_ort, einladung_art, einladung_zusage.
 void read_row(Row& row, std::optional<tamrek_core::Anlass>& anlass);
 // Reads the columns that listen.cpp selects.

@@ -114,11 +114,6 @@ public:
   Result<std::optional<std::string>> absender_von(std::string_view account, std::string_view id);
   Result<Empfaenger> empfaenger_von(std::string_view account, std::string_view id);
   Result<void> delete_message(std::string_view account, std::string_view id);
-  // The answered state of a message that is moved: kept while the message is away, and given back to it when
-  // it is stored again, which may be under another id.
-  Result<void> antwort_aufheben(std::string_view account, std::string_view id);
-  // A moved message has another id: what only this computer knows about it follows, its tasks included.
-  Result<void> nachricht_umziehen(std::string_view account, std::string_view id, std::string_view new_id);
   Result<void> set_read(std::string_view account, std::string_view id, bool read);
   Result<void> set_flagged(std::string_view account, std::string_view id, bool flagged);
   Result<void> set_antwort(std::string_view account, std::string_view id, tamrek_core::Antwort antwort);
@@ -184,28 +179,26 @@ public:
   Result<bool> anrede_vergessen(std::string_view account, std::string_view address);
 
   // ---- outbox
-  static constexpr size_t max_einbetten = 2000;  // characters of a message that make up its vector
-  static constexpr uint32_t haengt_ab = 5;       // attempts after which a job or text is given up
-  Result<bool> enqueue(std::string_view client_token, std::string_view account, std::string_view payload,
-                       int64_t created_at);
-  Result<bool> outbox_kennt(std::string_view ende);  // a job, open or done, whose mark ends like this
+  static constexpr size_t max_einbetten = 2000;       // characters of a message that make up its vector
+  static constexpr uint32_t haengt_ab = 5;            // attempts after which a job or text is given up
+  Result<bool> enqueue(const NeuerAuftrag& auftrag);  // false: there is one with this mark
+  Result<bool> outbox_kennt(std::string_view ende);   // a job, open or done, whose mark ends like this
   Result<std::vector<Auftrag>> pending(std::string_view account, uint32_t n);
-  Result<std::optional<std::string>> outbox_inhalt(std::string_view client_token);  // of an open job
+  Result<std::optional<Auftragsinhalt>> outbox_inhalt(std::string_view client_token);  // of an open job
   Result<void> mark_done_mit_kennung(std::string_view client_token, int64_t time,
                                      const std::optional<ItemId>& new_id);
   // The id that a message has by now, also when it isn't stored here (yet): it gets another one whenever it
   // is filed.
   Result<ItemId> heutige_kennung(std::string_view account, std::string_view id);
-  // Finishes the earlier open jobs that would do the same to the message as this one. `art` is the name of
-  // the edit in the payload.
-  Result<void> outbox_ueberholte_abschliessen(std::string_view client_token, std::string_view art,
-                                              std::string_view message, int64_t time);
+  // Finishes the earlier open jobs that would do the same to the message as this one.
+  Result<void> outbox_ueberholte_abschliessen(std::string_view client_token, int64_t time);
   Result<uint32_t> mark_failed(std::string_view client_token, std::string_view text);  // attempts, 0 = gone
+  Result<void> mark_wartend(std::string_view client_token,
+                            std::string_view text);  // and no attempt is used up
   Result<void> mark_dead(std::string_view client_token, std::string_view text, uint32_t attempts);
-  static constexpr uint32_t anfang = 65536;  // characters of a payload that outbox_offen() answers
   Result<std::vector<OffenerAuftrag>> outbox_offen(std::string_view account);
-  // The payloads of open edits of stored messages that are not given up.
-  Result<std::vector<std::string>> outbox_aenderungen(std::string_view account);
+  // The open edits of stored messages that are not given up, the oldest first.
+  Result<std::vector<tamrek_core::Mutation>> outbox_aenderungen(std::string_view account);
   Result<uint64_t> ungesendet(std::string_view account);  // outgoing mail and drafts that are still open
   Result<OutboxStand> outbox_stand(uint32_t schwelle);    // haengend: with at least that many attempts
   Result<std::optional<AuftragStand>> outbox_stand_von(std::string_view client_token);
@@ -214,18 +207,36 @@ public:
   // somebody else carries it out.
   Result<std::shared_ptr<void>> outbox_beginnen(std::string_view client_token);
   Result<bool> outbox_verwerfen_falls_offen(std::string_view client_token);  // and nobody carries it out
-  Result<void> outbox_zuruecksetzen(std::string_view client_token);
+  Result<void> outbox_zuruecksetzen(std::string_view client_token);          // it is tried again
+  // The message that the job changes, or the draft whose place its letter takes.
+  Result<std::optional<Betroffene>> outbox_betroffene(std::string_view client_token);
+
+  // For a mailbox whose ids are all others by now. Of a message without a Message-ID the new one can't be
+  // found.
+  Result<void> outbox_ordner_umbenennen(std::string_view account, std::string_view alt, std::string_view neu);
+  Result<void> outbox_unauffindbare_aufgeben(std::string_view account, std::string_view text);
+
+  // ---- messages on their way into another folder (umzug.cpp)
+  // The message of the job stands where the job takes it, or again where it stood before. To be called when
+  // the job is queued or tried again, and when it is taken back or given up.
+  Result<void> umzug_zeigen(std::string_view client_token);
+  Result<void> umzug_verbergen(std::string_view client_token);
+  Result<bool> zieht_um(std::string_view account, std::string_view id);
+  Result<std::vector<Umziehende>> umziehende(std::string_view account);  // the provider has them elsewhere
+  // A moved message has another id: what only this computer knows about it follows, its tasks and open jobs
+  // included.
+  Result<void> nachricht_umziehen(std::string_view account, std::string_view id, std::string_view new_id);
 
   // ---- drafts that a newer version, or the sent letter, takes the place of (entwuerfe.cpp)
   // Hides the draft and queues the job that takes it away once the job `nach` is through. For a transaction.
-  Result<void> entwurf_ersetzen(std::string_view account, std::string_view id, std::string_view nach,
-                                std::string_view auftrag, int64_t now);
+  Result<void> entwurf_ersetzen(std::string_view account, const tamrek_core::DropDraft& entwurf,
+                                std::string_view nach, int64_t now);
   Result<std::optional<std::string>> ersetzt_durch(std::string_view account,
                                                    std::string_view id);  // that job
   static std::string_view ersatz_fuer(
       std::string_view auftrag);  // of the job that takes the draft away: `nach`
-  // The job `nach` was given up, and what it would have made with it; answers the draft that counts again.
-  Result<std::optional<ErsetzterEntwurf>> ersatz_aufheben(std::string_view nach);
+  // The job `nach` was given up, and what it would have made with it: the former draft counts again.
+  Result<void> ersatz_aufheben(std::string_view nach);
   // Whether this is the id of a draft that the provider has yet to get: the mark of the job that brings it
   // there.
   static bool nur_hier(std::string_view id);

@@ -115,7 +115,8 @@ Result<Wortfunde> woerter_finden(Datenbank& db, const std::string& ausdruck) {
   TRY(jede_nummer(
       db, "SELECT rowid FROM mail_fts WHERE mail_fts MATCH ?1", [&](int64_t nr) { funde.dazu(nr); },
       ausdruck));
-  // Mail in the trash and in the junk folder is never found, nor what is left of a removed account.
+  // Mail in the trash and in the junk folder is not found once the provider has it there, and what is left of
+  // a removed account never.
   if (funde.size()) {
     TRY(jede_nummer(db,
                     "SELECT m.nr FROM account_settings s CROSS JOIN messages m INDEXED BY messages_zeit "
@@ -124,7 +125,8 @@ Result<Wortfunde> woerter_finden(Datenbank& db, const std::string& ausdruck) {
     TRY(jede_nummer(
         db,
         "SELECT m.nr FROM folders f CROSS JOIN messages m ON m.account = f.account AND m.folder = f.id "
-        "WHERE f.role IN ('trash', 'junk')",
+        "WHERE f.role IN ('trash', 'junk') AND (m.account, m.id) NOT IN "
+        "(SELECT account, nachricht FROM outbox WHERE done_at IS NULL AND art = 'Move')",
         [&](int64_t nr) { funde.weg(nr); }));
   }
   return funde;

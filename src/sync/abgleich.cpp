@@ -158,6 +158,7 @@ private:
       // A listing from scratch names them all again.
       auto fehlende = batch.reset ? std::set<ItemId>() : TRY(fehlende_.lesen());
       fehlende.insert(seite.verweigert.begin(), seite.verweigert.end());
+      fehlende.merge(verfruehte_);
       TRY(fehlende_.schreiben(fehlende));
       return store_.set_sync_state(engine_.account, collection_, batch.state, now_);
     }));
@@ -173,6 +174,10 @@ private:
   StoreResult<bool> aufnehmen(const ItemId& id, Item& item, const OffeneAenderungen& offene) {
     auto* message = std::get_if<Message>(&item);
     if (!message || (since_ && message->received_at < *since_)) return false;
+    if (offene.wird_erwartet(*message) && TRY(store_.koepfe(engine_.account, {id})).empty()) {
+      verfruehte_.insert(id);
+      return false;
+    }
     if (!TRY(tamrek_sync::aufnehmen(engine_, id, *message, offene, embed_, now_))) return false;
     ++report_.upserted;
     report_.upserted_ids.push_back(id);
@@ -180,7 +185,8 @@ private:
   }
 
   StoreResult<void> entfernen(const ItemId& id) {
-    TRY(store_.delete_message(engine_.account, id));
+    // Perhaps our own move was carried out and its answer got lost: the job finds out.
+    if (!TRY(store_.zieht_um(engine_.account, id))) TRY(store_.delete_message(engine_.account, id));
     TRY(store_.embed_cancel(doc_key(engine_.account, id)));
     return {};
   }
@@ -203,6 +209,7 @@ private:
     std::set<ItemId> weiterhin = fehlende;
     for (const ItemId& id : ids)
       if (std::ranges::find(verweigert, id) == verweigert.end()) weiterhin.erase(id);
+    weiterhin.merge(verfruehte_);
     TRY(fehlende_.schreiben(weiterhin));
     report_.fehlen = weiterhin.size();
     return {};
@@ -264,9 +271,10 @@ private:
   int64_t now_;
   bool embed_;
   const std::function<void()>& nach_seite_;
-  const Merkliste fehlende_ = Merkliste::fehlende(engine_, collection_);
-  const Merkliste mitgebrachte_ = Merkliste::mitgebrachte(engine_, collection_);
+  const Merkliste fehlende_ = Merkliste::fehlende(store_, engine_.account, collection_);
+  const Merkliste mitgebrachte_ = Merkliste::mitgebrachte(store_, engine_.account, collection_);
   std::set<ItemId> ungenannte_;  // of those, what no page has named so far
+  std::set<ItemId> verfruehte_;  // messages whose former id stands here until the answer to their move
   std::optional<std::string> state_;
   bool offen_ = false;  // the folder is being listed from scratch
   SyncReport report_;

@@ -6,42 +6,47 @@ namespace tamrek_sync {
 
 using namespace tamrek_core;
 
-void OffeneAenderungen::aufnehmen(Mutation mutation) {
-  std::visit(
-      [&](auto& m) {
-        if constexpr (requires { m.id; }) {
-          auto& seine = je_nachricht_[m.id];
-          seine.emplace_back(std::move(m));
-        }
-      },
-      mutation);
+void OffeneAenderungen::aufnehmen(Mutation mutation, bool ausgefuehrt) {
+  if (const ItemId* id = betrifft(mutation)) {
+    auto& seine = je_nachricht_[*id];
+    seine.emplace_back(std::move(mutation), ausgefuehrt);
+  }
 }
 
 tamrek_store::Result<OffeneAenderungen> OffeneAenderungen::lesen(tamrek_store::Store& store,
                                                                  std::string_view account,
                                                                  const Absprache::Abruf& abruf) {
   // In this order: a job that is finished between the two shows up in both.
-  const auto offene = TRY(store.outbox_aenderungen(account));
+  auto offene = TRY(store.outbox_aenderungen(account));
   OffeneAenderungen alle;
-  for (Mutation& jede : abruf.ausgefuehrt()) alle.aufnehmen(std::move(jede));
-  for (const std::string& payload : offene)
-    if (auto mutation = mutation_from_json(payload)) alle.aufnehmen(std::move(*mutation));
+  for (Mutation& jede : abruf.ausgefuehrt()) alle.aufnehmen(std::move(jede), true);
+  for (Mutation& jede : offene) alle.aufnehmen(std::move(jede), false);
+  for (auto& [id, internet_id, ziel] : TRY(store.umziehende(account))) {
+    alle.umziehende_.insert(std::move(id));
+    if (!internet_id.empty()) alle.erwartete_.emplace(std::move(ziel), std::move(internet_id));
+  }
   return alle;
 }
 
 bool OffeneAenderungen::anwenden(Message& message) const {
   const auto seine = je_nachricht_.find(message.id);
   if (seine == je_nachricht_.end()) return true;
-  for (const Mutation& jede : seine->second) {
-    if (std::holds_alternative<Move>(jede) || std::holds_alternative<Delete>(jede) ||
-        std::holds_alternative<DropDraft>(jede))
-      return false;
-    if (const auto* m = std::get_if<MarkRead>(&jede)) message.is_read = m->read;
-    if (const auto* m = std::get_if<Flag>(&jede)) message.is_flagged = m->flagged;
-    if (const auto* m = std::get_if<MarkAnswered>(&jede)) message.antwort = m->antwort;
-    if (const auto* m = std::get_if<SetCategories>(&jede)) message.kategorien = m->kategorien;
+  for (const auto& [was, ausgefuehrt] : seine->second) {
+    if (std::holds_alternative<Delete>(was) || std::holds_alternative<DropDraft>(was)) return false;
+    if (const auto* m = std::get_if<Move>(&was)) {
+      if (ausgefuehrt) return false;
+      message.folder = m->to;
+    }
+    if (const auto* m = std::get_if<MarkRead>(&was)) message.is_read = m->read;
+    if (const auto* m = std::get_if<Flag>(&was)) message.is_flagged = m->flagged;
+    if (const auto* m = std::get_if<MarkAnswered>(&was)) message.antwort = m->antwort;
+    if (const auto* m = std::get_if<SetCategories>(&was)) message.kategorien = m->kategorien;
   }
   return true;
+}
+
+bool OffeneAenderungen::wird_erwartet(const Message& message) const {
+  return !umziehende_.contains(message.id) && erwartete_.contains({message.folder, message.internet_id});
 }
 
 }  // namespace tamrek_sync

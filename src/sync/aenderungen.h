@@ -1,7 +1,9 @@
 #pragma once
 
+#include <set>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "core/auftrag.h"
@@ -11,21 +13,30 @@
 namespace tamrek_sync {
 
 // What the user changed in stored messages and the provider has yet to learn. A message as the provider still
-// sees it must pass through here before it is stored, or the change would vanish from the screen, and a
-// message that was moved away would come back under an id that is about to end.
+// sees it must pass through here before it is stored, or the change would vanish from the screen.
 class OffeneAenderungen {
 public:
   // With what was carried out since `abruf`, for messages that were asked for then.
   static tamrek_store::Result<OffeneAenderungen> lesen(tamrek_store::Store& store, std::string_view account,
                                                        const Absprache::Abruf& abruf);
 
-  // False when the user has moved or deleted the message: then it must not be stored.
+  // False when it must not be stored: the user has deleted it, or a move has ended its id.
   bool anwenden(tamrek_core::Message& message) const;
 
-private:
-  void aufnehmen(tamrek_core::Mutation mutation);
+  // The user has moved it here, and the provider has perhaps done so already. Then it stands here under its
+  // former id until the job's answer is known.
+  bool wird_erwartet(const tamrek_core::Message& message) const;
 
-  std::unordered_map<tamrek_core::ItemId, std::vector<tamrek_core::Mutation>> je_nachricht_;
+private:
+  struct Aenderung {
+    tamrek_core::Mutation was;
+    bool ausgefuehrt = false;
+  };
+  void aufnehmen(tamrek_core::Mutation mutation, bool ausgefuehrt);
+
+  std::unordered_map<tamrek_core::ItemId, std::vector<Aenderung>> je_nachricht_;
+  std::set<tamrek_core::ItemId> umziehende_;
+  std::set<std::pair<tamrek_core::FolderId, std::string>> erwartete_;  // with their Message-IDs
 };
 
 }  // namespace tamrek_sync

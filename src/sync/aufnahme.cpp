@@ -18,15 +18,20 @@ tamrek_store::Result<bool> aufnehmen(SyncEngine& engine, const ItemId& id, Messa
 }
 
 tamrek_store::Result<std::set<ItemId>> Merkliste::lesen() const {
-  const auto text = TRY(engine_->store.konto_wert(engine_->account, name_));
+  const auto text = TRY(store_->konto_wert(konto_, name_));
   const auto ids = base::from_json<std::vector<ItemId>>(text.value_or("[]")).value_or(std::vector<ItemId>());
   return std::set(ids.begin(), ids.end());
 }
 
 tamrek_store::Result<void> Merkliste::schreiben(const std::set<ItemId>& ids) const {
   if (ids == TRY(lesen())) return {};
-  return engine_->store.set_konto_wert(engine_->account, name_,
-                                       base::to_json(std::vector(ids.begin(), ids.end())));
+  return store_->set_konto_wert(konto_, name_, base::to_json(std::vector(ids.begin(), ids.end())));
+}
+
+tamrek_store::Result<void> Merkliste::ergaenzen(const std::set<ItemId>& ids) const {
+  std::set<ItemId> alle = TRY(lesen());
+  alle.insert(ids.begin(), ids.end());
+  return schreiben(alle);
 }
 
 }  // namespace tamrek_sync

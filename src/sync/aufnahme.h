@@ -17,21 +17,26 @@ tamrek_store::Result<bool> aufnehmen(SyncEngine& engine, const tamrek_core::Item
 // Messages that the next sync of their folder has to look at, whatever the provider names by then.
 class Merkliste {
 public:
-  // Those that the provider has named and failed to deliver.
-  static Merkliste fehlende(SyncEngine& engine, const tamrek_core::FolderId& ordner) {
-    return {engine, "fehlend " + ordner};
+  // Those that the provider has named and failed to deliver, and those that stand here otherwise than there.
+  static Merkliste fehlende(tamrek_store::Store& store, const tamrek_core::AccountId& konto,
+                            const tamrek_core::FolderId& ordner) {
+    return {store, konto, "fehlend " + ordner};
   }
   // Those that an edit has brought there. The folder's state doesn't know them yet, so one that another
   // device deletes before the next sync would never be reported as gone.
-  static Merkliste mitgebrachte(SyncEngine& engine, const tamrek_core::FolderId& ordner) {
-    return {engine, "mitgebracht " + ordner};
+  static Merkliste mitgebrachte(tamrek_store::Store& store, const tamrek_core::AccountId& konto,
+                                const tamrek_core::FolderId& ordner) {
+    return {store, konto, "mitgebracht " + ordner};
   }
   tamrek_store::Result<std::set<tamrek_core::ItemId>> lesen() const;
   tamrek_store::Result<void> schreiben(const std::set<tamrek_core::ItemId>& ids) const;
+  tamrek_store::Result<void> ergaenzen(const std::set<tamrek_core::ItemId>& ids) const;
 
 private:
-  Merkliste(SyncEngine& engine, std::string name) : engine_(&engine), name_(std::move(name)) {}
-  SyncEngine* engine_;
+  Merkliste(tamrek_store::Store& store, tamrek_core::AccountId konto, std::string name)
+      : store_(&store), konto_(std::move(konto)), name_(std::move(name)) {}
+  tamrek_store::Store* store_;
+  tamrek_core::AccountId konto_;
   std::string name_;
 };
 

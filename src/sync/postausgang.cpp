@@ -2,9 +2,12 @@
 #include <map>
 #include <set>
 
+#include "base/leistung.h"
 #include "core/entwurf.h"
+#include "core/texte.h"
 #include "sync/aufnahme.h"
 #include "sync/engine.h"
+#include "sync/ordnerwechsel.h"
 
 namespace tamrek_sync {
 
@@ -14,27 +17,14 @@ using tamrek_store::Store;
 
 namespace {
 
-// The message that a job is about; none for mail that is yet to be made.
 bool nimmt_weg(const Mutation& mutation) {
   return std::holds_alternative<Move>(mutation) || std::holds_alternative<Delete>(mutation) ||
          std::holds_alternative<DropDraft>(mutation);
 }
 
-void umadressieren(Mutation& mutation, const ItemId& id) {
-  std::visit(
-      [&](auto& felder) {
-        if constexpr (requires { felder.id; }) felder.id = id;
-      },
-      mutation);
-}
-
-// What an edit is called in the outbox when it leaves nothing of earlier ones of its kind; else nothing.
-std::string_view ueberschreibt(const Mutation& mutation) {
-  if (std::holds_alternative<MarkRead>(mutation)) return "MarkRead";
-  if (std::holds_alternative<Flag>(mutation)) return "Flag";
-  if (std::holds_alternative<MarkAnswered>(mutation)) return "MarkAnswered";
-  if (std::holds_alternative<SetCategories>(mutation)) return "SetCategories";
-  return "";
+// Leaves nothing of earlier edits of its kind.
+bool ueberschreibt(const Mutation& mutation) {
+  return !ist_post(art(mutation)) && !nimmt_weg(mutation);
 }
 
 // One run over the outbox of a mailbox.
@@ -62,17 +52,19 @@ private:
   SyncResult<void> erledigen(const Auftrag& auftrag) {
     // One at a time: there may be many large attachments in them.
     const bool aufgegeben = auftrag.attempts >= Store::haengt_ab;
-    if (aufgegeben && auftrag.client_token.starts_with("qd-")) return gescheitert();
+    if (aufgegeben && ist_post(auftrag.art)) return gescheitert();
     auto inhalt = TRY(store_.outbox_inhalt(auftrag.client_token));
     if (!inhalt) return {};
-    auto mutation = mutation_from_json(*inhalt);
-    inhalt.reset();
+    auto mutation = auftrag_lesen(auftrag.art, auftrag.client_token, inhalt->nachricht, inhalt->ziel,
+                                  std::move(inhalt->payload));
     if (aufgegeben) {
       if (mutation) TRY(zurueckholen(*mutation));
       return gescheitert();
     }
     if (!mutation) {
-      TRY(store_.mark_dead(auftrag.client_token, "Auftrag unlesbar: " + mutation.error(), Store::haengt_ab));
+      tamrek::leistung::fehler("Auftrag unlesbar: " + mutation.error());
+      TRY(store_.mark_dead(auftrag.client_token, "Dieser Auftrag ist beschädigt.", Store::haengt_ab));
+      TRY(store_.umzug_verbergen(auftrag.client_token));
       return gescheitert();
     }
     std::vector<Mutation> aenderung;  // filled by moving: a braced list would copy the attachments
@@ -88,15 +80,7 @@ private:
     if (!unterwegs) return {};
 
     MutationResult ergebnis = ausfuehren(aenderung);
-    if (verschwunden_ && !std::holds_alternative<DropDraft>(aenderung.front())) {
-      // The user may have filed it when this job was already waiting, or a moment before. What a former draft
-      // is called today is the version that has taken its place.
-      const ItemId heute = TRY(store_.heutige_kennung(engine_.account, *id));
-      if (heute != *id) {
-        umadressieren(aenderung.front(), heute);
-        ergebnis = ausfuehren(aenderung);
-      }
-    }
+    if (verschwunden_) ergebnis = TRY(nachgehen(aenderung, *inhalt));
     if (ergebnis.error && ergebnis.error->unbeantwortet()) {
       if (!id) engine_.absprache->ohne_antwort = auftrag.client_token;
       engine_.absprache->ruhe_bis = std::chrono::steady_clock::now() + ergebnis.error->wartezeit();
@@ -104,18 +88,12 @@ private:
       return {};
     }
     if (anders_) {  // nothing took its place: it counts again
-      holen_.push_back(*id);
+      holen_.insert(*id);
       TRY(store_.outbox_verwerfen(auftrag.client_token));
       return {};
     }
     if (ergebnis.ok) return gelungen(auftrag, aenderung.front(), ergebnis.new_id);
-
-    const uint32_t versuche = TRY(store_.mark_failed(auftrag.client_token, ergebnis.text));
-    const bool nochmal = ergebnis.retry && versuche < Store::haengt_ab;
-    ++(nochmal ? report_.retrying : report_.given_up);
-    if (versuche < Store::haengt_ab && id) wartend_.insert(*id);
-    if (versuche >= Store::haengt_ab) TRY(zurueckholen(aenderung.front()));
-    return {};
+    return misslungen(auftrag, aenderung.front(), ergebnis);
   }
 
   // A draft stays until the letter that takes its place is through, and what is done with a draft that only
@@ -125,7 +103,7 @@ private:
     if (std::holds_alternative<DropDraft>(aenderung)) {
       const auto nach = TRY(store_.outbox_stand_von(Store::ersatz_fuer(auftrag.client_token)));
       if (!nach) {  // it was taken back, and the program ended before the draft could count again
-        if (!Store::nur_hier(*id)) holen_.push_back(*id);
+        if (!Store::nur_hier(*id)) holen_.insert(*id);
         TRY(store_.outbox_verwerfen(auftrag.client_token));
         return false;
       }
@@ -155,11 +133,9 @@ private:
     if ((anders_ = *anders)) return {.ok = true, .new_id = {}, .text = {}};
     auto antwort = engine_.backend->apply(aenderung);
     if (!antwort) return MutationResult::from(antwort.error());
-    if (antwort->empty()) return {.new_id = {}, .text = "Adapter lieferte kein Ergebnis"};
+    if (antwort->empty()) return MutationResult::from(Error::protocol("Adapter lieferte kein Ergebnis"));
     MutationResult ergebnis = std::move(antwort->front());
     if (ergebnis.ok || ergebnis.retry) return ergebnis;
-    // An edit fails when its message is gone: deleted elsewhere, or moved by an earlier try whose answer got
-    // lost. Then there is nothing left to do, and nothing the user could do about the job.
     if (const ItemId* id = betrifft(aenderung.front()))
       if (const auto noch_da = engine_.backend->fetch({*id}); noch_da && noch_da->empty()) {
         verschwunden_ = true;
@@ -168,67 +144,176 @@ private:
     return ergebnis;
   }
 
+  // The message of an edit is gone under its id. It was filed a moment before, an earlier try has moved it
+  // and its answer got lost, another device has moved it, or the whole mailbox lies on another server and got
+  // new ids. If it is nowhere, there is nothing left to do, and nothing the user could do about the job.
+  SyncResult<MutationResult> nachgehen(std::vector<Mutation>& aenderung,
+                                       const tamrek_store::Auftragsinhalt& auftrag) {
+    Mutation& diese = aenderung.front();
+    MutationResult ergebnis{.ok = true, .new_id = {}, .text = {}};
+    const ItemId id = *betrifft(diese);
+    // A former draft is looked for where it stood. What it is called today is the version that has taken its
+    // place, and elsewhere it may be a letter that was sent.
+    const bool entwurf = std::holds_alternative<DropDraft>(diese);
+    if (const ItemId heute = entwurf ? id : TRY(store_.heutige_kennung(engine_.account, id)); heute != id) {
+      umadressieren(diese, heute);
+      ergebnis = ausfuehren(aenderung);
+    }
+    if (!verschwunden_) return ergebnis;
+    const auto jetzige = engine_.backend->folders();
+    if (!jetzige || umgezogen(TRY(store_.folders(engine_.account)), *jetzige)) {
+      verschwunden_ = false;  // the next sync tells the jobs their new folders
+      return MutationResult::from(jetzige ? Error::server(503, "Das Postfach ist umgezogen.")
+                                          : jetzige.error());
+    }
+    if (auftrag.internet_id.empty()) return ergebnis;
+
+    std::vector<FolderId> ordner;  // of mail to oneself the copy among the sent ones is another message
+    for (const Folder& jeder : *jetzige)
+      if ((jeder.role != FolderRole::sent && !entwurf) || jeder.id == auftrag.herkunft ||
+          jeder.id == auftrag.ziel)
+        ordner.push_back(jeder.id);
+    const auto funde = engine_.backend->finden(auftrag.internet_id, ordner);
+    if (!funde) {
+      verschwunden_ = false;
+      return MutationResult::from(funde.error());
+    }
+    const Fundort* fund = TRY(auswaehlen(*funde, ordner, auftrag));
+    if (!fund) return ergebnis;
+    verschwunden_ = false;
+    if (std::holds_alternative<Move>(diese) && fund->folder == auftrag.ziel)
+      return MutationResult{.ok = true, .new_id = fund->id, .text = {}};
+    TRY(store_.nachricht_umziehen(engine_.account, id, fund->id));
+    umadressieren(diese, fund->id);
+    holen_.insert(fund->id);
+    return ausfuehren(aenderung);
+  }
+
+  // There may be several copies. One that isn't known here yet has just come to where the job takes it.
+  tamrek_store::Result<const Fundort*> auswaehlen(const std::vector<Fundort>& funde,
+                                                  const std::vector<FolderId>& ordner,
+                                                  const tamrek_store::Auftragsinhalt& auftrag) {
+    std::vector<ItemId> ids;
+    for (const Fundort& jeder : funde) ids.push_back(jeder.id);
+    std::set<ItemId> bekannte;
+    for (auto& kopf : TRY(store_.koepfe(engine_.account, ids))) bekannte.insert(std::move(kopf.id));
+    const auto rang = [&](const Fundort& fund) {
+      if (fund.folder == auftrag.ziel && !bekannte.contains(fund.id)) return 0;
+      if (fund.folder == auftrag.herkunft) return 1;
+      if (fund.folder == auftrag.ziel) return 2;
+      return std::ranges::count(ordner, fund.folder) ? 3 : 4;
+    };
+    const auto bester = std::ranges::min_element(funde, {}, rang);
+    return bester == funde.end() || rang(*bester) == 4 ? nullptr : &*bester;
+  }
+
   SyncResult<void> gelungen(const Auftrag& auftrag, const Mutation& aenderung,
                             const std::optional<ItemId>& new_id) {
     const ItemId* const id = betrifft(aenderung);
     if (std::holds_alternative<SaveDraft>(aenderung))
       TRY(store_.entwurf_angekommen(engine_.account, auftrag.client_token, new_id));
     engine_.absprache->ausgefuehrt(aenderung);
-    TRY(store_.mark_done_mit_kennung(auftrag.client_token, now_, new_id));
+    TRY(store_.gebuendelt([&]() -> tamrek_store::Result<void> {
+      TRY(store_.mark_done_mit_kennung(auftrag.client_token, now_, new_id));
+      if (ueberschreibt(aenderung)) TRY(store_.outbox_ueberholte_abschliessen(auftrag.client_token, now_));
+      if (id && new_id && *new_id != *id) TRY(nachfuehren(aenderung, *new_id));
+      if (id && (verschwunden_ || (nimmt_weg(aenderung) && !new_id)))
+        TRY(store_.delete_message(engine_.account, *id));
+      return {};
+    }));
     ++report_.sent;
-    if (id && new_id) TRY(store_.nachricht_umziehen(engine_.account, *id, *new_id));
-    if (const auto art = ueberschreibt(aenderung); !art.empty())
-      TRY(store_.outbox_ueberholte_abschliessen(auftrag.client_token, art, *id, now_));
-    // A move that was given up and tried again: the message is still shown where it was.
-    if (verschwunden_ || (nimmt_weg(aenderung) && new_id != *id))
-      TRY(store_.delete_message(engine_.account, *id));
 
     if (new_id && !std::holds_alternative<Send>(aenderung))
-      holen_.push_back(*new_id);
+      holen_.insert(*new_id);
     else if (const auto* move = std::get_if<Move>(&aenderung))
       report_.nachzulesen.insert(move->to);
     else if (!id)
-      TRY(ordner_merken(std::holds_alternative<Send>(aenderung) ? FolderRole::sent : FolderRole::drafts));
+      for (const Folder& folder : TRY(store_.folders(engine_.account)))
+        if (folder.role == (std::holds_alternative<Send>(aenderung) ? FolderRole::sent : FolderRole::drafts))
+          report_.nachzulesen.insert(folder.id);
     return {};
   }
 
-  SyncResult<void> ordner_merken(FolderRole role) {
-    for (const Folder& folder : TRY(store_.folders(engine_.account)))
-      if (folder.role == role) report_.nachzulesen.insert(folder.id);
+  // The message keeps its row, and whoever looks at it sees nothing of this.
+  tamrek_store::Result<void> nachfuehren(const Mutation& aenderung, const ItemId& new_id) {
+    const std::string& konto = engine_.account;
+    const ItemId& id = *betrifft(aenderung);
+    TRY(store_.nachricht_umziehen(konto, id, new_id));
+    TRY(store_.embed_cancel(doc_key(konto, id)));
+    const auto* move = std::get_if<Move>(&aenderung);
+    if (!move) return {};
+    TRY(Merkliste::mitgebrachte(store_, konto, move->to).ergaenzen({new_id}));
+    for (const Folder& folder : TRY(store_.folders(konto)))
+      if (folder.id == move->to && durchsuchbar(folder))
+        return store_.enqueue_embedding(doc_key(konto, new_id), konto, "", now_);
     return {};
   }
 
-  // The provider never carried out what the local copy shows: the message is where it was.
+  SyncResult<void> misslungen(const Auftrag& auftrag, const Mutation& aenderung,
+                              const MutationResult& ergebnis) {
+    const ItemId* const id = betrifft(aenderung);
+    if (ergebnis.error) tamrek::leistung::fehler("Postausgang: " + ergebnis.error->text());
+    const std::string text = ergebnis.error ? ergebnis.error->klartext() : ergebnis.text;
+    if (ergebnis.error &&
+        ergebnis.error->ausgeschoepft()) {  // uses up no attempt: it goes once there is room
+      TRY(store_.mark_wartend(auftrag.client_token, text));
+      ++report_.retrying;
+      if (id) wartend_.insert(*id);
+      return {};
+    }
+    const uint32_t versuche = TRY(store_.mark_failed(auftrag.client_token, text));
+    const bool nochmal = ergebnis.retry && versuche < Store::haengt_ab;
+    ++(nochmal ? report_.retrying : report_.given_up);
+    if (versuche < Store::haengt_ab) {
+      if (id) wartend_.insert(*id);
+      return {};
+    }
+    // The provider never carried out what the local copy shows: the message is where it was.
+    TRY(store_.umzug_verbergen(auftrag.client_token));
+    if (nimmt_weg(aenderung)) holen_.insert(*id);
+    return {};
+  }
+
+  // Jobs of earlier versions took their message out of the store.
   SyncResult<void> zurueckholen(const Mutation& aenderung) {
     if (nimmt_weg(aenderung) && !TRY(store_.message_row(engine_.account, *betrifft(aenderung))))
-      holen_.push_back(*betrifft(aenderung));
+      holen_.insert(*betrifft(aenderung));
     return {};
   }
 
+  // What stands elsewhere now than before is fetched once more: its attachments have other ids, too.
   SyncResult<void> nachlesen() {
     if (holen_.empty()) return {};
     const Absprache::Abruf abruf(*engine_.absprache);
-    auto items = engine_.backend->fetch(holen_);
-    if (!items) return {};  // the next sync brings them
+    auto items = engine_.backend->fetch({holen_.begin(), holen_.end()});
     const auto recht = engine_.absprache->eingriff({});
     if (!recht) return {};
-    std::set<FolderId> durchsuchbare;
-    for (const Folder& folder : TRY(store_.folders(engine_.account)))
-      if (durchsuchbar(folder)) durchsuchbare.insert(folder.id);
+    const auto alle = TRY(store_.folders(engine_.account));
+    if (!items) {  // the next sync asks again
+      const auto eingang = std::ranges::find(alle, FolderRole::inbox, &Folder::role);
+      if (eingang != alle.end())
+        TRY(Merkliste::fehlende(store_, engine_.account, eingang->id).ergaenzen(holen_));
+      return {};
+    }
     const auto offene = OffeneAenderungen::lesen(store_, engine_.account, abruf);
     if (!offene) return std::unexpected(offene.error());
     std::map<FolderId, std::set<ItemId>> mitgebracht;
+    std::set<ItemId> weg = holen_;
     for (const Item& item : *items)
-      if (const auto* message = std::get_if<Message>(&item)) mitgebracht[message->folder].insert(message->id);
-    for (auto& [ordner, ids] : mitgebracht) {
-      const auto liste = Merkliste::mitgebrachte(engine_, ordner);
-      ids.merge(TRY(liste.lesen()));
-      TRY(liste.schreiben(ids));
-    }
+      if (const auto* message = std::get_if<Message>(&item)) {
+        mitgebracht[message->folder].insert(message->id);
+        weg.erase(message->id);
+      }
+    for (const auto& [ordner, ids] : mitgebracht)
+      TRY(Merkliste::mitgebrachte(store_, engine_.account, ordner).ergaenzen(ids));
     for (Item& item : *items)
-      if (auto* message = std::get_if<Message>(&item))
+      if (auto* message = std::get_if<Message>(&item)) {
+        const auto ordner = std::ranges::find(alle, message->folder, &Folder::id);
         TRY(aufnehmen(engine_, ItemId(message->id), *message, *offene,
-                      durchsuchbare.contains(message->folder), now_));
+                      ordner != alle.end() && durchsuchbar(*ordner), now_));
+      }
+    for (const ItemId& id : weg)
+      if (!TRY(store_.zieht_um(engine_.account, id))) TRY(store_.delete_message(engine_.account, id));
     return {};
   }
 
@@ -241,7 +326,7 @@ private:
   // Messages with a job that the next run tries again. What follows for them must wait, too: after a move the
   // earlier job would no longer find its message, and an older edit would replace a newer one.
   std::set<ItemId> wartend_;
-  std::vector<ItemId> holen_;  // messages that stand elsewhere now than the store knows
+  std::set<ItemId> holen_;
 };
 
 }  // namespace

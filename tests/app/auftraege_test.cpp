@@ -59,7 +59,8 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
                                                      .anhaenge = {{"Köln.txt", "text/plain", "Anhang"}}},
                                                     this->jetzt));
   OK(leser.entwurf_speichern({}, {.betreff = "Entwurf", .html = "Später"}, this->jetzt));
-  EXPECT_EQ(id("Weg"), "");
+  EXPECT_EQ(OK(leser.store().message_row(anna, id("Weg")))->folder,
+            this->ordner(tamrek_core::FolderRole::trash));
   EXPECT_EQ(OK(leser.postausgang()).size(), 8u);
   ASSERT_EQ(abgleich.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << "edits waited for it";
   EXPECT_EQ(abgleich.get().versandt, 8u);
@@ -102,7 +103,8 @@ struct Postausgang : testing::Test {
   }
   std::vector<std::string> auftraege() {
     std::vector<std::string> liste;
-    for (const auto& auftrag : OK(leser.store().outbox_offen(anna))) liste.push_back(auftrag.payload);
+    for (const auto& auftrag : OK(leser.store().outbox_aenderungen(anna)))
+      liste.push_back(mutation_json(auftrag));
     return liste;
   }
 };
@@ -116,14 +118,14 @@ TEST_F(Postausgang, NimmtAenderungenAnUndLaesstSieZuruecknehmen) {
                                {{.id = "korb", .account = anna, .name = "Korb", .role = FolderRole::trash}}));
   const std::string marke = OK(leser.loeschen({}, "m2", jetzt));
   EXPECT_THAT(marke, MatchesRegex("weg-1750000000000-[0-9]+-[0-9]+"));
-  EXPECT_EQ(OK(leser.store().message_count(anna)), 0u);
+  EXPECT_EQ(OK(leser.store().message_row(anna, "m2"))->folder, "korb");
   EXPECT_THAT(auftraege(), ElementsAre(R"({"MarkAnswered":{"id":"m1","antwort":"weitergeleitet"}})",
-                                       R"({"Delete":{"id":"m1","betreff":"m1"}})",
-                                       R"({"Move":{"id":"m2","to":"korb","betreff":"m2"}})"));
+                                       R"({"Delete":{"id":"m1"}})", R"({"Move":{"id":"m2","to":"korb"}})"));
   const auto ausgang = OK(leser.postausgang());
   EXPECT_EQ(ausgang[1].text, "m1") << "the outbox names what is gone from here";
 
   EXPECT_TRUE(OK(leser.auftrag_verwerfen_falls_offen(marke)));
+  EXPECT_EQ(OK(leser.store().message_row(anna, "m2"))->folder, "eingang");
   EXPECT_EQ(OK(leser.auftrag_stand(marke)), std::nullopt);
   EXPECT_FALSE(OK(leser.auftrag_verwerfen_falls_offen(marke)));
 
@@ -141,7 +143,7 @@ TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
                                                   .html = "<p>Text</p>",
                                                   .anhaenge = {{"gross.bin", "", std::string(200'000, 'x')}}},
                                                  jetzt));
-  OK(leser.store().enqueue("kaputt", anna, "{", jetzt + 1));
+  OK(leser.gelesen_setzen({}, "m1", true, jetzt + 1));
   for (int i = 0; i < 5; ++i) OK(leser.store().mark_failed(marke, "besetzt"));
   auto liste = OK(leser.postausgang());
   ASSERT_EQ(liste.size(), 2u);
@@ -149,8 +151,8 @@ TEST_F(Postausgang, ZeigtWasWartetUndWasHaengt) {
       base::to_json(liste[0]),
       R"({"marke":")" + marke +
           R"(","konto":"anna@firma.example","text":"Text","betreff":"Grüße","an":"eva@firma.de","versuche":5,)"
-          R"("fehler":"besetzt","haengt":true,"eingereihtMs":1750000000000})");
-  EXPECT_EQ(liste[1].betreff, "(unlesbarer Auftrag)");
+          R"("fehler":"besetzt","haengt":true,"nachricht":"","eingereihtMs":1750000000000})");
+  EXPECT_EQ(liste[1].betreff + ": " + liste[1].text, "Gelesen-Markierung: m1");
   const auto bekannt = OK(leser.store().bekannte_adressen(10));
   ASSERT_EQ(bekannt.size(), 1u);
   EXPECT_EQ(bekannt[0].name, "Berg, Eva");
@@ -177,7 +179,7 @@ TEST_F(Postausgang, LehntAbWasNichtAnkommenKann) {
   OK(leser.store().set_meta("ms_konto", ""));
   EXPECT_EQ(leser.senden_voll({}, {.an = {"a@b.de"}}, jetzt).error().text(),
             "Ablage: Ohne verbundenes Postfach gibt es keinen Absender.");
-  EXPECT_TRUE(auftraege().empty());
+  EXPECT_TRUE(OK(leser.postausgang()).empty());
 }
 
 TEST_F(Postausgang, MerktZuEinerNachrichtDenEntwurfDerAntwort) {

@@ -62,8 +62,8 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
 
     Leser leser = OK(Leser::oeffnen(this->daten.pfad));
     for (int i = 0; i < mails; ++i) {
-      OK(leser.store().enqueue("lese-" + std::to_string(i), anna,
-                               mutation_json(MarkRead{gespeichert[i].id, true}), this->jetzt + i));
+      OK(leser.store().enqueue(tamrek_store::NeuerAuftrag::aus(
+          "lese-" + std::to_string(i), anna, MarkRead{gespeichert[i].id, true}, this->jetzt + i)));
       auto griff = *kern.lock();
       const auto getauscht =
           kern_tauschen(*griff, this->daten.pfad, [&]() -> std::expected<Api, std::string> {

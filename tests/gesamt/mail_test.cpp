@@ -115,21 +115,20 @@ TEST_F(Mail, a_deletion_can_be_taken_back_at_any_moment) {
   rufen("markiert", {{"id", nachricht("Rechnung")["id"]}, {"markiert", true}});
   ASSERT_TRUE(bald(markiert));
   Json marke = loeschen();
-  EXPECT_EQ(nachricht("Angebot"), Json());
+  EXPECT_NE(nachricht("Angebot")["folder"], eingang);
   EXPECT_EQ(rufen("auftrag_verwerfen", {{"marke", marke}}), Json(true));
+  EXPECT_EQ(nachricht("Angebot")["folder"], eingang);
   EXPECT_EQ(rufen("nachricht_zurueckholen", {{"id", id}}), Json(true));
-  EXPECT_EQ(nachricht("Angebot")["id"], id);
 
   // The server is busy with it: too late to discard it, so the message is moved back.
   const auto begonnen = aufhalten("MoveItem", 3s);
   marke = loeschen();
   ASSERT_TRUE(bald(begonnen));
   EXPECT_EQ(rufen("auftrag_verwerfen", {{"marke", marke}}), Json(false));
-  ASSERT_TRUE(bald([&] { return rufen("auftrag_stand", {{"marke", marke}})["erledigt"] == Json(true); }));
-  EXPECT_EQ(box.count("deleteditems"), 1u);
-  rufen("verschieben", {{"id", rufen("auftrag_stand", {{"marke", marke}})["kennung"]}, {"ziel", eingang}});
-  EXPECT_TRUE(bald([&] { return box.count("inbox") == 2; }));
-  rufen("ordner_nachziehen", {{"ordner", eingang}});
+  rufen("verschieben", {{"id", id}, {"ziel", eingang}});
+  EXPECT_EQ(nachricht("Angebot")["folder"], eingang);
+  ASSERT_TRUE(bald([&] { return rufen("postausgang").size() == 0; }));
+  EXPECT_EQ(box.count("inbox"), 2u);
   EXPECT_EQ(nachricht("Angebot")["folder"], eingang);
 }
 

@@ -28,6 +28,7 @@ public:
 
   static constexpr const char* sendet = "SendItem";  // the request that brings a mail on its way
   static constexpr const char* legt_an = "CreateItem";
+  static constexpr const char* verschiebt = "MoveItem";
   static constexpr const char *ordner_holt = "SyncFolderItems", *nachricht_holt = "GetItem";
   static constexpr const char* listen[] = {"FindFolder", "GetFolder"};
   static server::Fault gedrosselt(const char* was) {
@@ -59,6 +60,7 @@ public:
 
   static constexpr const char* sendet = "sendMail";
   static constexpr const char* legt_an = "POST /";
+  static constexpr const char* verschiebt = "/move";
   static constexpr const char *ordner_holt = "messages/delta", *nachricht_holt = "$batch";
   static server::Fault gedrosselt(const char* was) { return {.match = was, .status = 429}; }
   static constexpr const char* listen[] = {"mailFolders", "contacts", "calendarView", "todo/lists", "notes"};

@@ -102,7 +102,8 @@ Place place(Call& call, const pugi::xml_node& id) {
     const auto key = read_key(id.attribute("Id").value());
     if (!key || key->type != 'F') throw Refusal{"ErrorInvalidIdMalformed", "Id is malformed."};
     box = call.site.mailbox(key->mailbox);
-    if (!box || !call.site.may_open(call.user, *box))
+    if (!box) throw Refusal{"ErrorFolderNotFound", "The specified folder could not be found in the store."};
+    if (!call.site.may_open(call.user, *box))
       throw Refusal{"ErrorAccessDenied", "Access is denied. Check credentials and try again."};
     folder = box->folder(key->id);
   }
@@ -119,7 +120,8 @@ Found find(Call& call, const pugi::xml_node& id) {
   if (!key || (key->type != 'I' && key->type != 'O'))
     throw Refusal{"ErrorInvalidIdMalformed", "Id is malformed."};
   Mailbox* box = call.site.mailbox(key->mailbox);
-  if (!box || !call.site.may_open(call.user, *box))
+  if (!box) throw Refusal{"ErrorItemNotFound", "The specified object was not found in the store."};
+  if (!call.site.may_open(call.user, *box))
     throw Refusal{"ErrorAccessDenied", "Access is denied. Check credentials and try again."};
   Item* item = box->item(key->id);
   if (!item) throw Refusal{"ErrorItemNotFound", "The specified object was not found in the store."};

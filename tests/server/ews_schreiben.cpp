@@ -51,6 +51,7 @@ Found create_message(Call& call, const pugi::xml_node& element, const pugi::xml_
   const Place at =
       target ? place(call, target)
              : Place{*call.site.mailbox(call.user), *call.site.mailbox(call.user)->folder(fallback)};
+  if (at.box.full) throw Refusal{"ErrorQuotaExceeded", "The user has exceeded the mailbox quota."};
   for (const pugi::xml_node& property : elements(element)) set_property(at.box, item, property);
   Mail* mail = item.as<Mail>();
   if (mail && mail->from.email.empty()) mail->from = {at.box.address, at.box.name};

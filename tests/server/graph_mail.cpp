@@ -270,6 +270,8 @@ Item upload(const Call& call) {
   const auto mime = call.content_type.starts_with("text/plain") ? base64_decoded(call.raw) : std::nullopt;
   if (!mime)
     throw Refusal{400, "ErrorMimeContentInvalidBase64String", "Invalid base64 string for MIME content."};
+  if (call.box->full)
+    throw Refusal{507, "ErrorQuotaExceeded", "The mailbox quota has been exceeded for this account."};
   auto made = read_mime(*mime);
   if (!made) throw Refusal{400, "ErrorMimeContentInvalid", "The MIME content is invalid: " + made.error()};
   Mail& mail = *made->as<Mail>();

@@ -190,6 +190,12 @@ void Mailbox::touched(Item& item, bool read_flag_only) {
   notice({.kind = Notice::Kind::modified, .item = item.id, .folder = item.folder});
 }
 
+void Mailbox::move_away() {
+  const auto guard = site_.lock();
+  number += 1000;
+  ++epoch;
+}
+
 Item& Mailbox::move(Id id, Id target) {
   const auto guard = site_.lock();
   auto node = items_.extract(id);
@@ -334,7 +340,8 @@ Mailbox* Site::mailbox(std::string_view address) {
 }
 
 Mailbox* Site::mailbox(uint16_t number) {
-  return number < mailboxes_.size() ? mailboxes_[number].get() : nullptr;
+  const auto found = std::ranges::find(mailboxes_, number, [](const auto& box) { return box->number; });
+  return found == mailboxes_.end() ? nullptr : found->get();
 }
 
 void Site::grant(std::string_view user, std::string_view mailbox) {

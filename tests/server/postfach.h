@@ -71,7 +71,7 @@ public:
   Mailbox(Site& site, uint16_t number, std::string address, std::string name);
 
   const std::string address, name;
-  const uint16_t number;
+  uint16_t number;
 
   // Folders. Names are the well-known ones ("inbox") or ids as clients see them.
   Folder* folder(Id id);
@@ -91,6 +91,8 @@ public:
   void touched(Item& item, bool read_flag_only = false);  // after every change
   Item& move(Id id, Id folder);                           // gives a new id, as the real servers do
   void remove(Id id);
+  // As when it moves to another server: all ids are others, and no sync state holds any more.
+  void move_away();
   std::shared_ptr<const Content> content(const Item& item) const;
   void set_content(Item& item, std::function<void(Content&)> change);
 
@@ -128,6 +130,7 @@ public:
   uint64_t noticed = 0;
   uint64_t clock = 0;  // position of the latest change
   bool quiet = false;  // no notices, while it is filled
+  bool full = false;   // takes no more mail
 
 private:
   void notice(Notice notice);

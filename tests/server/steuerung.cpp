@@ -56,6 +56,14 @@ std::optional<Response> control_mailboxes(Site& site, const Request& request) {
     ++box->epoch;
     return reply(json::object());
   }
+  if (request.path == "/_control/full") {
+    box->full = body.value("full", true);
+    return reply(json::object());
+  }
+  if (request.path == "/_control/move") {
+    box->move_away();
+    return reply(json::object());
+  }
   if (request.path == "/_control/damage") {
     box->change(text("id"), [](Item& item) { item.damaged = true; });
     return reply(json::object());

@@ -70,9 +70,9 @@ TEST_F(Eintraege, InventoryFindsWhatTheServerNoLongerNames) {
 }
 
 TEST_F(Eintraege, OutboxOffersNewJobsBeforeStuckOnes) {
-  EXPECT_TRUE(ok(store.enqueue("a", "konto", "A", 1)));
-  EXPECT_FALSE(ok(store.enqueue("a", "konto", "anders", 2)));
-  for (const char* marke : {"z", "b"}) ok(store.enqueue(marke, "konto", marke, 5));
+  EXPECT_TRUE(ok(store.enqueue(brief("a"))));
+  EXPECT_FALSE(ok(store.enqueue(brief("a", 2))));
+  for (const char* marke : {"z", "b"}) ok(store.enqueue(brief(marke, 5)));
   for (uint32_t i = 1; i <= 4; ++i) EXPECT_EQ(ok(store.mark_failed("a", "Netz")), i);
   const auto reihe = [&] {
     std::string marken;
@@ -94,7 +94,7 @@ TEST_F(Eintraege, OutboxOffersNewJobsBeforeStuckOnes) {
   EXPECT_EQ(ok(store.outbox_stand_von("a"))->new_id, "neue-id");
   EXPECT_TRUE(ok(store.outbox_stand_von("a"))->erledigt);
   EXPECT_FALSE(ok(store.outbox_verwerfen_falls_offen("a")));
-  EXPECT_FALSE(ok(store.enqueue("a", "konto", "A", 1)));  // never sent twice
+  EXPECT_FALSE(ok(store.enqueue(brief("a"))));  // never sent twice
   {
     const auto unterwegs = ok(store.outbox_beginnen("b"));
     EXPECT_TRUE(unterwegs);

@@ -80,6 +80,10 @@ inline tamrek_core::Message nachricht(std::string id, int64_t received_at = 1000
   return message;
 }
 
+inline NeuerAuftrag brief(std::string marke, int64_t created_at = 1) {
+  return {.client_token = std::move(marke), .account = "konto", .payload = "Brief", .created_at = created_at};
+}
+
 template <class T>
 std::vector<std::string> ids(const std::vector<T>& zeilen) {
   std::vector<std::string> ids;

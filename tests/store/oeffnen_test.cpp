@@ -68,7 +68,7 @@ TEST(Oeffnen, FilesThatAreNotOursStayAsTheyAre) {
       {"muell.db", beschaedigt},
       {"neuer.db",
        "Datenbankfehler: Der Datenbestand stammt aus einer neueren Programmfassung (Stand 99, bekannt ist "
-       "9)."},
+       "10)."},
       {"fremd.db", "Datenbankfehler: Die Datei gehört zu einem anderen Programm."},
       {"fehlt/x.db", "Datenbankfehler: Die Datei lässt sich nicht öffnen."},
   };
@@ -87,7 +87,7 @@ TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
     Store store = ok(Store::open(ordner.datei()));
     ok(store.ensure_account("konto", "Konto", "konto", "graph"));
     ok(store.set_konto_wert("konto", "protokoll", "ews"));
-    ok(store.enqueue("qd-1", "konto", "Brief", 1));
+    ok(store.enqueue(brief("qd-1")));
     ok(store.notiz_merken({.id = "n1-1", .account = "konto", .title = "Nur hier"}));
     for (int i = 0; i < 300; ++i) ok(store.upsert_message(nachricht("m" + std::to_string(i))));
   }
@@ -114,7 +114,7 @@ TEST(Oeffnen, DamageIsReportedAndTheRestIsKept) {
   Store store = ok(Store::open(ordner.datei()));
   EXPECT_EQ(ok(store.meta("a")), "1");
   EXPECT_EQ(ok(store.konto_wert("konto", "protokoll")), "ews");
-  EXPECT_EQ(ok(store.outbox_inhalt("qd-1")), "Brief");
+  EXPECT_EQ(ok(store.outbox_inhalt("qd-1")).value().payload, "Brief");
   EXPECT_EQ(ok(store.notiz("konto", "n1-1"))->title, "Nur hier");
   EXPECT_EQ(ok(store.message_count("konto")), 0u);
   EXPECT_EQ(befund(ordner.datei()), "ok");
@@ -179,7 +179,7 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
     {
       Store store = ok(Store::open(datei));
       ok(store.ensure_account("konto", "Konto", "konto", "graph"));
-      ok(store.enqueue("qd-1", "konto", "Brief", 1));
+      ok(store.enqueue(brief("qd-1")));
       ok(store.gebuendelt([&]() -> Result<void> {
         for (int i = 0; i < notizen; ++i)
           TRY(store.notiz_merken(
@@ -191,7 +191,7 @@ TEST(Oeffnen, TakesOverWhatABrokenFileStillHolds) {
     std::ofstream(schadensmarke(datei)).flush();  // as after the first failure
     ASSERT_TRUE(ok(datenbank_retten(datei, 7))) << fall.name;
     Store store = ok(Store::open(datei));
-    EXPECT_EQ(ok(store.outbox_inhalt("qd-1")), "Brief") << fall.name;
+    EXPECT_EQ(ok(store.outbox_inhalt("qd-1")).value().payload, "Brief") << fall.name;
     EXPECT_GE(std::stoi(sql(datei, "SELECT COUNT(*) FROM notizen")), fall.wenigstens) << fall.name;
     EXPECT_EQ(befund(datei), "ok") << fall.name;
   }
@@ -226,8 +226,8 @@ TEST(Oeffnen, WhatExistsOnlyHereOutlivesTheWholeFile) {
       {
         Store store = ok(Store::open(ordner.datei()));
         ok(store.ensure_account("konto", "Konto", "konto", "graph"));
-        ok(store.enqueue("qd-1", "konto", "Brief", 1));
-        ok(store.enqueue("lese-1", "konto", "Gelesen", 2));
+        ok(store.enqueue(brief("qd-1")));
+        ok(store.enqueue(NeuerAuftrag::aus("lese-1", "konto", tamrek_core::MarkRead{"m1", true}, 2)));
         for (const char* id : {"n1", "n2"})
           ok(store.notiz_merken({.id = id, .account = "konto", .title = id}));
         ok(sicherheitskopie_erneuern(ordner.datei()));
@@ -245,9 +245,9 @@ TEST(Oeffnen, WhatExistsOnlyHereOutlivesTheWholeFile) {
       EXPECT_EQ(ok(store.accounts()), std::vector<std::string>{"konto"});
       EXPECT_EQ(sql(stand.datei(), "SELECT group_concat(id) FROM (SELECT id FROM notizen ORDER BY id)"),
                 mit_protokoll ? "n2,n3,n4" : "n2,n3");
-      EXPECT_EQ(ok(store.outbox_inhalt("qd-1")), "Brief");
+      EXPECT_EQ(ok(store.outbox_inhalt("qd-1")).value().payload, "Brief");
       EXPECT_EQ(ok(store.outbox_stand(Store::haengt_ab)).haengend, 1u) << "it may have been sent meanwhile";
-      EXPECT_EQ(ok(store.outbox_inhalt("lese-1")), std::nullopt);
+      EXPECT_FALSE(ok(store.outbox_inhalt("lese-1")));
     }
 }
 
@@ -259,12 +259,12 @@ TEST(Oeffnen, MailThatWasJustAcceptedOutlivesTheWholeFile) {
     Store store = ok(Store::open(ordner.datei()));
     ok(store.ensure_account("konto", "Konto", "konto", "graph"));
     for (const char* marke : {"qd-1-versandt", "qd-2-offen"}) {
-      const auto gesichert = ok(vorab_sichern(ordner.datei(), marke, "konto", "Brief", 1));
-      ok(store.enqueue(marke, "konto", "Brief", 1));
+      const auto gesichert = ok(vorab_sichern(ordner.datei(), brief(marke)));
+      ok(store.enqueue(brief(marke)));
     }
     ok(store.mark_done_mit_kennung("qd-1-versandt", 2, std::nullopt));
     ok(sicherheitskopie_erneuern(ordner.datei(), "outbox"));
-    const auto gesichert = ok(vorab_sichern(ordner.datei(), "qd-3-neu", "konto", "Brief", stunde));
+    const auto gesichert = ok(vorab_sichern(ordner.datei(), brief("qd-3-neu", stunde)));
   }
   std::filesystem::resize_file(ordner.datei(), 0);
   ASSERT_TRUE(ok(datenbank_retten(ordner.datei(), stunde + 1000)));

@@ -25,7 +25,7 @@ public:
     const Ordner lebend;
     Store store = ok(Store::open(lebend.datei()));
     ok(store.ensure_account("konto", "Konto", "konto", "graph"));
-    ok(store.enqueue("qd-1", "konto", "Brief", 1));
+    ok(store.enqueue(brief("qd-1")));
     for (int i = 0; i < 300; ++i) ok(store.upsert_message(nachricht("m" + std::to_string(i))));
     notieren(store, 0, gesicherte);
     ok(store.aufgabe_merken({.id = "a1", .account = "konto", .title = "Aufgabe"}));
@@ -113,7 +113,7 @@ TEST(Schaden, NothingThatIsInTheSafetyCopyIsEverLost) {
     EXPECT_GE(notizen(bestand.datei()), gesicherte) << name;
     EXPECT_EQ(ok(store.notiz("konto", "n0")).value_or(tamrek_core::Note{}).title, "neuer") << name;
     EXPECT_TRUE(ok(store.aufgabe("konto", "a1"))) << name;
-    EXPECT_EQ(ok(store.outbox_inhalt("qd-1")), "Brief") << name;
+    EXPECT_EQ(ok(store.outbox_inhalt("qd-1")).value().payload, "Brief") << name;
     ok(sicherheitskopie_erneuern(bestand.datei()));
     EXPECT_EQ(ok(datenbank_retten(bestand.datei(), 8)).has_value(), false) << name;
   }

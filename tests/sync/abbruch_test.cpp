@@ -97,6 +97,7 @@ struct Abbruch : testing::Test {
       if (folder.role == FolderRole::inbox) eingang = folder.id;
       if (folder.role == FolderRole::drafts) entwurfsordner = folder.id;
       if (folder.name == "Ablage") ablage = folder.id;
+      if (folder.role == FolderRole::trash) papierkorb = folder.id;
     }
     for (int i = 0; i < 60; ++i) {
       const std::string betreff = "Alt " + std::to_string(i);
@@ -167,8 +168,9 @@ struct Abbruch : testing::Test {
   // The user's edits: the local copy at once, and a job for the provider.
   void am_rechner(tamrek_store::Store& store) {
     ++nummer;
+    const std::string diese = "auftrag-" + std::to_string(nummer);
     const auto auftrag = [&](const Mutation& mutation) {
-      OK(store.enqueue("auftrag-" + std::to_string(nummer), anna, mutation_json(mutation), nummer));
+      OK(store.enqueue(tamrek_store::NeuerAuftrag::aus(diese, anna, mutation, nummer)));
     };
     if (zahl(3) == 0) {
       const std::string betreff = "Post " + std::to_string(nummer), marke = "qd-" + std::to_string(nummer);
@@ -182,9 +184,16 @@ struct Abbruch : testing::Test {
     if (liste.empty()) return;
     const auto& mail = liste[zahl(liste.size())];
     const auto bild = erwartet.find(mail.subject);
-    // After a move the id is another one, which the local copy learns later.
-    if (bild == erwartet.end() || bild->second.ordner != eingang) return;
-    switch (zahl(4)) {
+    if (bild == erwartet.end()) return;
+    const auto verschieben = [&](const FolderId& ziel) {
+      OK(store.gebuendelt([&]() -> tamrek_store::Result<void> {
+        auftrag(Move{mail.id, ziel});
+        return store.umzug_zeigen(diese);
+      }));
+      bild->second.ordner = ziel;
+    };
+    auto& seine = umzuege[mail.subject];
+    switch (zahl(6)) {
       case 0:
         bild->second.gelesen = !bild->second.gelesen;
         OK(store.set_read(anna, mail.id, bild->second.gelesen));
@@ -197,11 +206,33 @@ struct Abbruch : testing::Test {
         bild->second.kategorien = {"Rot", std::to_string(nummer)};
         OK(store.set_kategorien(anna, mail.id, bild->second.kategorien));
         return auftrag(SetCategories{mail.id, bild->second.kategorien});
-      default:
-        bild->second.ordner = ablage;
-        auftrag(Move{mail.id, bild->second.ordner});
-        OK(store.delete_message(anna, mail.id));
+      case 3: {  // takes the last step back, as long as there is one
+        if (seine.empty()) return;
+        const auto vorher = OK(store.outbox_betroffene(seine.back()))->ordner;
+        if (!OK(store.outbox_verwerfen_falls_offen(seine.back()))) return verschieben(vorher);
+        bild->second.ordner = vorher;
+        return seine.pop_back();
+      }
+      default: {
+        const FolderId ordner[] = {eingang, ablage, papierkorb};
+        const FolderId ziel = ordner[zahl(3)];
+        if (ziel == bild->second.ordner) return;
+        verschieben(ziel);
+        seine.push_back(diese);
+      }
     }
+  }
+
+  // Whatever the network, the server and the computer do: each message stands once, and where the user left
+  // it.
+  void immer_richtig(tamrek_store::Store& store) {
+    std::map<std::string, std::vector<Bild>> da;
+    for (const auto& zeile : OK(store.liste_in_account(anna, 100'000)))
+      if (zeile.subject.starts_with("Alt "))
+        da[zeile.subject].push_back({zeile.folder, zeile.is_read, zeile.is_flagged, zeile.kategorien});
+    for (const auto& [betreff, bilder] : da) gesehen.insert(betreff);
+    for (const std::string& betreff : gesehen)
+      EXPECT_THAT(da[betreff], testing::ElementsAre(erwartet[betreff])) << betreff;
   }
 
   // A user who sees a job stuck in the outbox lets it be tried again.
@@ -226,7 +257,7 @@ struct Abbruch : testing::Test {
       ASSERT_EQ(durchgang(engine), std::nullopt);
     }
     for (const auto& auftrag : OK(engine.store.outbox_offen(anna)))
-      ADD_FAILURE() << "left over: " << auftrag.payload.substr(0, 200) << ": "
+      ADD_FAILURE() << "left over: " << base::text_of(auftrag.art) << " " << auftrag.betreff << ": "
                     << auftrag.last_error.value_or("");
     ASSERT_EQ(durchgang(engine), std::nullopt);
 
@@ -262,11 +293,13 @@ struct Abbruch : testing::Test {
   server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
   const server::Id ablage_dort = box.create_folder("Ablage");
   Anbieter anbieter{site};
-  FolderId eingang, entwurfsordner, ablage;
+  FolderId eingang, entwurfsordner, ablage, papierkorb;
   std::mt19937 zufall;
   int64_t nummer = 0;
   std::map<std::string, Bild> erwartet;
   std::set<std::string> gesendet, entworfen;
+  std::map<std::string, std::vector<std::string>> umzuege;  // the marks of a message's moves, the latest last
+  std::set<std::string> gesehen;
 };
 
 struct Namen {
@@ -291,6 +324,8 @@ TYPED_TEST(Abbruch, NothingIsLostAndNothingHappensTwice) {
       for (int i = 0; i < 8; ++i) this->am_rechner(store);
       this->anschieben(store);
       this->arbeiten_und_sterben(std::chrono::milliseconds(20 + this->zahl(200)));
+      this->anschieben(store);
+      this->immer_richtig(store);
     }
     this->vergleichen();
     if (this->HasFailure()) return;

@@ -144,11 +144,12 @@ TEST_F(Abgleichen, KeepsWhatTheUserChangedAndTheProviderDoesNotKnow) {
   for (const auto& [marke, was] : std::map<std::string, Mutation>{{"1", MarkRead{"da", true}},
                                                                   {"2", SetCategories{"da", {"Wichtig"}}},
                                                                   {"3", Move{"weg", "papierkorb"}}})
-    ASSERT_TRUE(engine.store.enqueue(marke, anna, mutation_json(was), 1));
+    ASSERT_TRUE(engine.store.enqueue(tamrek_store::NeuerAuftrag::aus(marke, anna, was, 1)));
   anbieter->seiten = {
       {.changes = {ganz(mail("da")), ganz(mail("weg"))}, .state = "a", .more = false, .reset = false}};
   ASSERT_TRUE(abgleichen());
-  EXPECT_THAT(ids(), ElementsAre("da"));
+  EXPECT_THAT(ids(), UnorderedElementsAre("da", "weg"));
+  EXPECT_EQ(engine.store.message_row(anna, "weg")->value().folder, "papierkorb");
   const auto zeile = engine.store.message_row(anna, "da")->value();
   EXPECT_TRUE(zeile.is_read);
   EXPECT_THAT(zeile.kategorien, ElementsAre("Wichtig"));

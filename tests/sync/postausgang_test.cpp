@@ -27,7 +27,11 @@ struct Anbieter : Backend {
   Result<std::vector<MutationResult>> apply(const std::vector<Mutation>& mutations) override {
     getan.push_back(mutation_json(mutations.at(0)));
     if (vorher) vorher();
-    if (antworten.empty()) return std::vector{MutationResult{.ok = true, .new_id = "neu", .text = {}}};
+    if (antworten.empty()) {
+      const bool zieht_um = std::holds_alternative<Move>(mutations.at(0));
+      return std::vector{MutationResult{
+          .ok = true, .new_id = zieht_um ? std::optional<ItemId>("neu") : std::nullopt, .text = {}}};
+    }
     auto antwort = std::move(antworten.front());
     antworten.erase(antworten.begin());
     return antwort;
@@ -40,8 +44,14 @@ struct Anbieter : Backend {
 
 struct Postausgang : testing::Test {
   Postausgang() { EXPECT_TRUE(engine.store.ensure_account(anna, "Anna", anna, "ews")); }
-  void auftrag(const std::string& marke, const std::string& payload) {
-    EXPECT_TRUE(engine.store.enqueue(marke, anna, payload, 1));
+  void auftrag(const std::string& marke, const std::string& json) {
+    const auto mutation = mutation_from_json(json);
+    EXPECT_TRUE(engine.store.enqueue(mutation ? tamrek_store::NeuerAuftrag::aus(marke, anna, *mutation, 1)
+                                              : tamrek_store::NeuerAuftrag{.client_token = marke,
+                                                                           .account = anna,
+                                                                           .art = Auftragsart::Flag,
+                                                                           .payload = json,
+                                                                           .created_at = 1}));
   }
   std::array<uint64_t, 3> leeren() {
     const auto report = engine.flush_outbox(50, 9);
@@ -72,7 +82,7 @@ TEST_F(Postausgang, AFormerDraftThatIsGoneDoesNotTakeTheNewOneWithIt) {
   const std::string marke = "qd-entwurf-1-a", speichern = mutation_json(SaveDraft{marke, "Subject: Rede"}),
                     wegwerfen = mutation_json(DropDraft{"alt", ""});
   auftrag(marke, speichern);
-  ASSERT_TRUE(engine.store.entwurf_ersetzen(anna, "alt", marke, wegwerfen, 1));
+  ASSERT_TRUE(engine.store.entwurf_ersetzen(anna, {"alt", ""}, marke, 1));
   anbieter->vorhanden = false;
   anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = "neu", .text = {}}},
                          std::vector{MutationResult{.new_id = {}, .text = "Nicht gefunden."}}};
@@ -99,11 +109,8 @@ TEST_F(Postausgang, TasksAndPreparedAnswersFollowTheirMessageIntoItsFolder) {
 TEST_F(Postausgang, AnEditReachesAMessageThatWasFiledByAnEarlierJob) {
   auftrag("a", weg);
   auftrag("b", lesen);
-  anbieter->vorhanden = false;  // by the id asked for
-  anbieter->antworten = {std::vector{MutationResult{.ok = true, .new_id = "neu", .text = {}}},
-                         std::vector{MutationResult{.text = "weg"}}};
   EXPECT_EQ(leeren(), (Zahlen{2, 0, 0}));
-  EXPECT_THAT(anbieter->getan, ElementsAre(weg, lesen, R"({"MarkRead":{"id":"neu","read":true}})"));
+  EXPECT_THAT(anbieter->getan, ElementsAre(weg, R"({"MarkRead":{"id":"neu","read":true}})"));
 }
 
 // Whatever happens to the first edit, the message ends as the user left it.
@@ -224,9 +231,9 @@ TEST_F(Postausgang, OutcomesOfOneJob) {
     Zahlen erwartet;
     std::string fehler;
   } faelle[] = {
-      {std::unexpected(Error::server(500, "x")), {0, 1, 0}, "Der Server meldet einen Fehler (500): x"},
-      {std::unexpected(Error::not_found("x")), {0, 0, 1}, "Nicht gefunden: x"},
-      {std::vector<MutationResult>{}, {0, 0, 1}, "Adapter lieferte kein Ergebnis"},
+      {std::unexpected(Error::server(500, "x")), {0, 1, 0}, "Der Server hat gerade eine Störung."},
+      {std::unexpected(Error::not_found("x")), {0, 0, 1}, "Der Server findet nicht, worum es geht."},
+      {std::vector<MutationResult>{}, {0, 0, 1}, "Der Server hat unverständlich geantwortet."},
       {abgelehnt(false), {0, 0, 1}, "nein"},
       {abgelehnt(true), {0, 0, 1}, "nein"},  // the fifth
   };

@@ -17,6 +17,7 @@
 #include "search/vektorindex.h"
 #include "sync/aufnahme.h"
 #include "sync/geduld.h"
+#include "sync/ordnerwechsel.h"
 
 namespace tamrek_app {
 
@@ -190,6 +191,9 @@ private:
       // Not held any longer than this: who removes the mailbox has the kernel, and waits for it.
       const auto recht = abruf.fuer(Absprache::ordnerliste);
       if (!recht) return ordner;
+      const auto bisher = TRY(store_.folders(konto_));
+      if (tamrek_sync::umgezogen(bisher, ordner))
+        TRY(tamrek_sync::auftraege_mitnehmen(store_, konto_, bisher, ordner));
       TRY(store_.set_folders(konto_, ordner));
     }
     // What was deleted on another device. No mailbox is without folders: an empty list is a fault.

@@ -118,9 +118,10 @@ struct PostausgangDto {
   std::string marke, konto, text, betreff, an;
   uint32_t versuche = 0;
   std::optional<std::string> fehler;
-  bool haengt = false;  // given up until the user tries again
+  bool haengt = false;    // given up until the user tries again
+  std::string nachricht;  // that it changes; "" for a mail or draft
   int64_t eingereihtMs = 0;
-  FIELDS(marke, konto, text, betreff, an, versuche, fehler, haengt, eingereihtMs)
+  FIELDS(marke, konto, text, betreff, an, versuche, fehler, haengt, nachricht, eingereihtMs)
 };
 
 // The note that a draft of a reply was made for a message.

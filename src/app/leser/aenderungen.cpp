@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <atomic>
-#include <map>
 
 #include "app/dto/mail.h"
 #include "app/kennung.h"
@@ -9,10 +8,13 @@
 #include "app/mime.h"
 #include "base/try.h"
 #include "core/auftrag.h"
+#include "sync/aufnahme.h"
 
 // Edits of mail, which show here at once and wait in the outbox for the provider, and the outbox itself.
 namespace tamrek_app {
 
+using tamrek_core::Auftragsart;
+using tamrek_core::FolderRole;
 using tamrek_core::Mutation;
 using tamrek_store::Store;
 
@@ -22,28 +24,15 @@ namespace {
 // mark. Both happen or neither: a change that was never queued would stay here alone for good.
 template <class F>
 ApiResult<std::string> einreihen(Store& store, std::string_view art, const std::string& account,
-                                 const Mutation& aenderung, int64_t now, F&& setzen,
-                                 std::string_view betreff = {}) {
+                                 const Mutation& aenderung, int64_t now, F&& setzen) {
   static std::atomic<uint64_t> zaehler = 0;
-  std::string marke = auftragsmarke(art, now, zaehler);
-  std::string auftrag = mutation_json(aenderung);
-  if (!betreff.empty()) {  // for the outbox alone; whoever carries out the job reads past it
-    auftrag.resize(auftrag.size() - 2);
-    auftrag += ",\"betreff\":";
-    base::write_json_text(auftrag, betreff);
-    auftrag += "}}";
-  }
+  const auto auftrag =
+      tamrek_store::NeuerAuftrag::aus(auftragsmarke(art, now, zaehler), account, aenderung, now);
   TRY(store.gebuendelt([&]() -> tamrek_store::Result<void> {
-    TRY(setzen(account));
-    TRY(store.enqueue(marke, account, auftrag, now));
-    return {};
+    TRY(store.enqueue(auftrag));  // first: it notes what the message is like
+    return setzen(auftrag);
   }));
-  return marke;
-}
-
-std::string betreff_von(Store& store, std::string_view account, std::string_view id) {
-  const auto zeile = store.message_row(account, id);
-  return zeile && *zeile ? (*zeile)->subject : "";
+  return auftrag.client_token;
 }
 
 // Gives the message the new value, here with `setzen` and at the provider with the edit. It may have been
@@ -56,57 +45,54 @@ ApiResult<void> vermerken(Leser& leser, const Kontowahl& konto, std::string_view
   Store& store = leser.store();
   aenderung.id = TRY(store.heutige_kennung(account, aenderung.id));
   TRY(einreihen(store, art, account, aenderung, now,
-                [&](const std::string& dieses) { return (store.*setzen)(dieses, aenderung.id, wert); }));
+                [&](const auto&) { return (store.*setzen)(account, aenderung.id, wert); }));
   return {};
 }
 
-ApiResult<std::string> wegnehmen(Store& store, std::string_view art, const std::string& account,
-                                 std::string_view id, const Mutation& aenderung, int64_t now) {
-  return einreihen(
-      store, art, account, aenderung, now,
-      [&](const std::string& konto) -> tamrek_store::Result<void> {
-        if (std::holds_alternative<tamrek_core::Move>(aenderung)) TRY(store.antwort_aufheben(konto, id));
-        return store.delete_message(konto, id);
-      },
-      betreff_von(store, account, id));
+ApiResult<std::string> umziehen(Store& store, std::string_view art, const std::string& account,
+                                const std::string& id, const std::string& ziel, int64_t now) {
+  return einreihen(store, art, account, tamrek_core::Move{id, ziel}, now,
+                   [&](const auto& auftrag) { return store.umzug_zeigen(auftrag.client_token); });
+}
+
+// "" when the account has none.
+ApiResult<std::string> ordner_mit_rolle(Store& store, std::string_view account, FolderRole rolle) {
+  for (tamrek_core::Folder& ordner : TRY(store.folders(account)))
+    if (ordner.role == rolle) return std::move(ordner.id);
+  return "";
 }
 
 struct Beschreibung {
   std::string titel, an, text;
-  std::string nachricht{};  // id of the one that an edit is about
 };
 
-// The subject of the message that a job is about: the job's own note of it when the message has left.
-std::string betreff_zu(Store& store, std::string_view account, const Mutation& aenderung,
-                       std::string_view auftrag) {
-  if (const auto* entwurf = std::get_if<tamrek_core::SaveDraft>(&aenderung))
-    return mime::kopf_feld(entwurf->raw_mime, "Subject").value_or("");
-  const auto json = base::Json::parse(auftrag);
-  if (json && json->is_object() && json->size() == 1)
-    if (const std::string* notiert = json->members().front().second["betreff"].text()) return *notiert;
-  const auto* id = tamrek_core::betrifft(aenderung);
-  return id ? betreff_von(store, account, *id) : "";
-}
-
-Beschreibung beschreiben(Store& store, std::string_view account, std::string auftrag) {
-  // Of a message with large attachments only the beginning is here, which has all that is shown. It is closed
-  // after its last whole line.
-  if (auftrag.size() >= Store::anfang) {
-    auftrag.resize(std::min(auftrag.rfind("\\r\\n"), auftrag.size()));
-    auftrag += "\"}}";
+// `papierkorb`: of the account, "" when it has none.
+Beschreibung beschreiben(const tamrek_store::OffenerAuftrag& auftrag, std::string_view papierkorb) {
+  using enum Auftragsart;
+  const auto feld = [&](std::string_view name) { return mime::kopf_feld(auftrag.anfang, name); };
+  switch (auftrag.art) {
+    case Send:
+      return {feld("Subject").value_or("(ohne Betreff)"), feld("To").value_or(""),
+              mime::rumpf_text(auftrag.anfang)};
+    case SaveDraft:
+      return {"Entwurf ablegen", "", feld("Subject").value_or("")};
+    case MarkRead:
+      return {"Gelesen-Markierung", "", auftrag.betreff};
+    case Flag:
+      return {"Merker setzen", "", auftrag.betreff};
+    case MarkAnswered:
+      return {"Antwortvermerk", "", auftrag.betreff};
+    case SetCategories:
+      return {"Kategorien setzen", "", auftrag.betreff};
+    case Move:
+      if (auftrag.ziel != papierkorb) return {"Nachricht verschieben", "", auftrag.betreff};
+      break;
+    case Delete:
+      break;
+    case DropDraft:
+      return {"Früheren Entwurf entfernen", "", auftrag.betreff};
   }
-  const auto aenderung = tamrek_core::mutation_from_json(auftrag);
-  if (!aenderung) return {"(unlesbarer Auftrag)"};
-  if (const auto* sendung = std::get_if<tamrek_core::Send>(&*aenderung))
-    return {mime::kopf_feld(sendung->raw_mime, "Subject").value_or("(ohne Betreff)"),
-            mime::kopf_feld(sendung->raw_mime, "To").value_or(""), mime::rumpf_text(sendung->raw_mime)};
-  constexpr std::string_view titel[] = {
-      "Gelesen-Markierung", "Merker setzen",         "Antwortvermerk",
-      "Kategorien setzen",  "Nachricht verschieben", "Nachricht löschen",
-      "Entwurf ablegen",    "Nachricht senden",      "Früheren Entwurf entfernen"};
-  const auto* id = tamrek_core::betrifft(*aenderung);
-  return {std::string(titel[aenderung->index()]), "", betreff_zu(store, account, *aenderung, auftrag),
-          id ? *id : ""};
+  return {"Nachricht löschen", "", auftrag.betreff};
 }
 
 }  // namespace
@@ -139,19 +125,18 @@ ApiResult<std::string> Leser::verschieben(const Kontowahl& konto, std::string_vi
   const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
   if (account.empty()) return "";
   const auto heute = TRY(store_.heutige_kennung(account, id));
-  return wegnehmen(store_, "ruecke", account, heute, tamrek_core::Move{heute, std::string(ziel)}, now);
+  return umziehen(store_, "ruecke", account, heute, std::string(ziel), now);
 }
 
 ApiResult<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view id, int64_t now) {
   const std::string account = konto_oder_verbundenes(konto, TRY(sicht()).account);
   if (account.empty()) return "";
   const auto heute = TRY(store_.heutige_kennung(account, id));
-  const auto ordner = TRY(store_.folders(account));
-  const auto papierkorb =
-      std::ranges::find(ordner, tamrek_core::FolderRole::trash, &tamrek_core::Folder::role);
-  if (papierkorb != ordner.end())
-    return wegnehmen(store_, "weg", account, heute, tamrek_core::Move{heute, papierkorb->id}, now);
-  TRY(wegnehmen(store_, "weg", account, heute, tamrek_core::Delete{heute}, now));
+  if (const std::string papierkorb = TRY(ordner_mit_rolle(store_, account, FolderRole::trash));
+      !papierkorb.empty())
+    return umziehen(store_, "weg", account, heute, papierkorb, now);
+  TRY(einreihen(store_, "weg", account, tamrek_core::Delete{heute}, now,
+                [&](const auto&) { return store_.delete_message(account, heute); }));
   return "";  // nothing to undo
 }
 
@@ -159,16 +144,12 @@ ApiResult<std::string> Leser::loeschen(const Kontowahl& konto, std::string_view 
 
 ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
   std::vector<PostausgangDto> liste;
-  std::map<std::string, std::string> betreffe;  // of messages that several edits are about, by their ids
-  std::vector<std::string> nachrichten;
-  for (const std::string& konto : TRY(store_.accounts()))
+  for (const std::string& konto : TRY(store_.accounts())) {
+    const std::string papierkorb = TRY(ordner_mit_rolle(store_, konto, FolderRole::trash));
     for (auto& auftrag : TRY(store_.outbox_offen(konto))) {
       // Nobody needs to hear of it unless it fails.
-      if (auftrag.client_token.starts_with("ersetzt-") && !auftrag.attempts) continue;
-      Beschreibung inhalt = beschreiben(store_, konto, std::move(auftrag.payload));
-      if (auftrag.client_token.starts_with("weg-")) inhalt.titel = "Nachricht löschen";  // into the trash
-      if (!inhalt.text.empty()) betreffe.emplace(inhalt.nachricht, inhalt.text);
-      nachrichten.push_back(std::move(inhalt.nachricht));
+      if (auftrag.art == Auftragsart::DropDraft && !auftrag.attempts) continue;
+      Beschreibung inhalt = beschreiben(auftrag, papierkorb);
       liste.push_back({.marke = std::move(auftrag.client_token),
                        .konto = konto,
                        .text = std::move(inhalt.text),
@@ -177,11 +158,10 @@ ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
                        .versuche = auftrag.attempts,
                        .fehler = std::move(auftrag.last_error),
                        .haengt = auftrag.attempts >= Store::haengt_ab,
+                       .nachricht = std::move(auftrag.nachricht),
                        .eingereihtMs = auftrag.created_at});
     }
-  // Of a message that has left, only the job that took it away knows the subject.
-  for (size_t i = 0; i < liste.size(); ++i)
-    if (liste[i].text.empty() && !nachrichten[i].empty()) liste[i].text = betreffe[nachrichten[i]];
+  }
   std::ranges::stable_sort(liste, {}, &PostausgangDto::eingereihtMs);
   return liste;
 }
@@ -189,29 +169,36 @@ ApiResult<std::vector<PostausgangDto>> Leser::postausgang() {
 ApiResult<void> Leser::postausgang_erneut(std::string_view marke) {
   return store_.outbox_zuruecksetzen(marke);
 }
-ApiResult<std::optional<Betroffene>> Leser::postausgang_verwerfen(std::string_view marke) {
-  std::optional<Betroffene> betroffen;
-  for (const std::string& konto : TRY(store_.accounts()))
-    for (const auto& auftrag : TRY(store_.outbox_offen(konto))) {
-      if (auftrag.client_token != marke) continue;
-      if (const auto mutation = tamrek_core::mutation_from_json(auftrag.payload))
-        if (const auto* id = tamrek_core::betrifft(*mutation)) betroffen = {konto, *id};
-    }
-  if (!TRY(store_.outbox_verwerfen_falls_offen(marke))) {
-    const auto stand = TRY(store_.outbox_stand_von(marke));
-    if (stand && !stand->erledigt)  // a mail would go out that the user believes discarded
-      return std::unexpected(ApiError::ungueltig("Der Auftrag wird gerade ausgeführt."));
-    TRY(store_.outbox_verwerfen(marke));
-  } else if (auto entwurf = TRY(store_.ersatz_aufheben(marke))) {
-    betroffen = {std::move(entwurf->account), std::move(entwurf->id)};
-  }
-  return betroffen;
+
+namespace {
+
+// A message that was moved stands where it was. What else was undone only the provider knows, and the next
+// sync asks it.
+ApiResult<void> nachfragen(Store& store, const tamrek_store::Betroffene& nachricht) {
+  if (Store::nur_hier(nachricht.id)) return {};
+  std::string ordner = nachricht.ordner;
+  if (ordner.empty()) ordner = TRY(ordner_mit_rolle(store, nachricht.konto, FolderRole::inbox));
+  return tamrek_sync::Merkliste::fehlende(store, nachricht.konto, ordner).ergaenzen({nachricht.id});
+}
+
+}  // namespace
+
+ApiResult<std::optional<tamrek_store::Betroffene>> Leser::postausgang_verwerfen(std::string_view marke) {
+  auto betroffen = TRY(store_.outbox_betroffene(marke));
+  if (TRY(auftrag_verwerfen_falls_offen(marke))) return betroffen;
+  const auto stand = TRY(store_.outbox_stand_von(marke));
+  if (stand && !stand->erledigt)  // a mail would go out that the user believes discarded
+    return std::unexpected(ApiError::ungueltig("Der Auftrag wird gerade ausgeführt."));
+  return std::nullopt;
 }
 ApiResult<std::optional<tamrek_store::AuftragStand>> Leser::auftrag_stand(std::string_view marke) {
   return TRY(store_.outbox_stand_von(marke));
 }
 ApiResult<bool> Leser::auftrag_verwerfen_falls_offen(std::string_view marke) {
-  return TRY(store_.outbox_verwerfen_falls_offen(marke));
+  const auto betroffen = TRY(store_.outbox_betroffene(marke));
+  if (!TRY(store_.outbox_verwerfen_falls_offen(marke))) return false;
+  if (betroffen) TRY(nachfragen(store_, *betroffen));
+  return true;
 }
 
 }  // namespace tamrek_app

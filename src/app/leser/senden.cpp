@@ -91,15 +91,18 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
                                           now, marke);
   std::optional<tamrek_core::Message> kopie;
   if (!senden) kopie = TRY(vorlaeufiger_entwurf(store, account, marke, sendung, std::move(text), now));
-  // The files, the message and its job are equally large: each of them goes when the next is made.
+  // The files and the message are equally large.
   sendung.anhaenge.clear();
-  const std::string auftrag =
-      mutation_json(senden ? tamrek_core::Mutation(tamrek_core::Send{marke, std::move(nachricht)})
-                           : tamrek_core::Mutation(tamrek_core::SaveDraft{marke, std::move(nachricht)}));
+  const tamrek_store::NeuerAuftrag auftrag{
+      .client_token = marke,
+      .account = account,
+      .art = senden ? tamrek_core::Auftragsart::Send : tamrek_core::Auftragsart::SaveDraft,
+      .payload = std::move(nachricht),
+      .created_at = now};
   std::unique_lock<std::mutex> gesichert;
   if (senden && store.auf_platte()) {
     TRY(noch_ungesendet(store, sendung.kennung, sendung.ersetzt));
-    auto sicherung = tamrek_store::vorab_sichern(store.datei(), marke, account, auftrag, now);
+    auto sicherung = tamrek_store::vorab_sichern(store.datei(), auftrag);
     if (sicherung)
       gesichert = std::move(*sicherung);
     else
@@ -110,7 +113,7 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
   TRY(store.dauerhaft([&]() -> tamrek_store::Result<void> {
     if (senden) ungesendet = noch_ungesendet(store, sendung.kennung, sendung.ersetzt);
     if (!ungesendet) return {};
-    TRY(store.enqueue(marke, account, auftrag, now));
+    TRY(store.enqueue(auftrag));
     if (kopie) TRY(store.upsert_message(*kopie));
     if (sendung.ersetzt) TRY(ersetzen(store, *sendung.ersetzt, marke, now));
     return {};

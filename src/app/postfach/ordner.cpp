@@ -83,7 +83,7 @@ ApiResult<std::vector<std::string>> Postfach::ordner_leeren(const std::string& r
   auto geloescht = TRY(store().ordner_leeren(konto(), leeren, unterordner));
   // Or the provider would be asked for each of them, that is gone: there may be thousands.
   for (const std::string& jeder : leeren)
-    (void)tamrek_sync::Merkliste::mitgebrachte(zugang_, jeder).schreiben({});
+    (void)tamrek_sync::Merkliste::mitgebrachte(store(), konto(), jeder).schreiben({});
   for (const std::string& jede : geloescht) zugang_.absprache->ausgefuehrt(tamrek_core::Delete{jede});
   return geloescht;
 }

@@ -9,6 +9,7 @@
 #include "base/try.h"
 #include "base/zeit.h"
 #include "shell/abgleich/abgleichstand.h"
+#include "shell/abgleich/postausgang.h"
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/sperren.h"
 
@@ -62,6 +63,7 @@ std::expected<SyncResultDto, std::string> abgleichen(AppState& state) {
   Antwort antwort = ergebnis ? Antwort(*ergebnis) : std::unexpected(ergebnis.error().text());
   if (!ergebnis) leistung::fehler(antwort.error());
   *state.abgleich->bild.lock_trotzdem() = bild(state, antwort);
+  postausgang_melden(state);
   return antwort;
 }
 

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "app/dto/mail.h"
+#include "app/leser.h"
 #include "app/postfaecher.h"
+#include "base/leistung.h"
 #include "base/try.h"
 #include "base/zeit.h"
 #include "shell/abgleich/pflege.h"
@@ -64,6 +67,49 @@ tamrek_app::ApiResult<uint64_t> postausgang_leeren(AppState& state, const std::s
 
 namespace {
 
+// „Angebot“, or what was to happen to it.
+std::string benannt(const tamrek_app::PostausgangDto& auftrag) {
+  if (auftrag.nachricht.empty()) return "„" + auftrag.betreff + "“";
+  return "„" + auftrag.betreff + (auftrag.text.empty() ? "“" : ": " + auftrag.text + "“");
+}
+
+std::string satz(const std::vector<const tamrek_app::PostausgangDto*>& auftraege, std::string_view einer,
+                 std::string_view mehrere) {
+  if (auftraege.empty()) return "";
+  const auto& erster = *auftraege.front();
+  if (auftraege.size() == 1)
+    return benannt(erster) + " " + std::string(einer) + " " + erster.fehler.value_or("");
+  return benannt(erster) + " und " +
+         (auftraege.size() == 2 ? "ein weiterer Auftrag"
+                                : std::to_string(auftraege.size() - 1) + " weitere") +
+         " " + std::string(mehrere);
+}
+
+}  // namespace
+
+void postausgang_melden(AppState& state) {
+  auto leser = state.leser->lock_trotzdem();
+  const auto offene = leser->postausgang();
+  leser.loslassen();
+  if (!offene) return;
+  std::vector<const tamrek_app::PostausgangDto*> haengende, wartende;
+  for (const auto& jeder : *offene) {
+    if (jeder.haengt) haengende.push_back(&jeder);
+    // Has a reason, but no attempt was counted.
+    else if (jeder.fehler && jeder.versuche == 0)
+      wartende.push_back(&jeder);
+  }
+  const std::string texte[] = {
+      satz(haengende, "ging nicht hinaus und bleibt im Postausgang liegen.",
+           "gehen nicht hinaus. Im Postausgang steht, warum."),
+      satz(wartende, "wartet im Postausgang.", "warten im Postausgang. Dort steht, worauf.")};
+  std::string text = texte[0] + (texte[0].empty() || texte[1].empty() ? "" : " ") + texte[1];
+  state.hinweise->setzen(Hinweisquelle::postausgang,
+                         text.empty() ? std::nullopt : std::optional(std::move(text)));
+}
+
+namespace {
+
 void laufen(AppState& state, const std::string& konto) {
   const auto stand = [&] { return state.postausgang->laeufe.lock_trotzdem(); };
   for (;;) {
@@ -74,12 +120,13 @@ void laufen(AppState& state, const std::string& konto) {
     if (!auftrag.neues) return;
 
     const auto versandt = postausgang_leeren(state, konto);
+    if (!versandt) leistung::fehler("Postausgang: " + versandt.error().text());
     if (!versandt && auftrag.klagen)
-      state.hinweise->setzen(
-          Hinweisquelle::postausgang,
-          "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus: " + versandt.error().text());
+      state.hinweise->setzen(Hinweisquelle::postausgang,
+                             "Die Nachricht liegt im Postausgang, ging aber noch nicht hinaus. Es wird von "
+                             "selbst weiter versucht.");
     else if (versandt)
-      state.hinweise->setzen(Hinweisquelle::postausgang, std::nullopt);
+      postausgang_melden(state);
     if (auftrag.zaehlen && versandt.value_or(0)) ++*state.sync_stand;
     // It needn't ask the user whether this mail was sent, should it ever be needed.
     if (auftrag.klagen && versandt.value_or(0)) {

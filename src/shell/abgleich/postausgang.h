@@ -34,6 +34,9 @@ void postausgang_im_hintergrund(AppState& state, bool zaehlen, bool klagen = fal
 // Whether jobs are on their way just now.
 bool postausgang_laeuft(AppState& state);
 
+// Says which jobs don't go on by themselves, or wait for the user to make room.
+void postausgang_melden(AppState& state);
+
 // Hands the open jobs of one mailbox to its provider and answers how many it carried out.
 tamrek_app::ApiResult<uint64_t> postausgang_leeren(AppState& state, const std::string& konto);
 

@@ -7,7 +7,7 @@
 namespace tamrek {
 namespace {
 
-// Moved and deleted messages may come back under another id, so the lists must hear of it.
+// Moved and deleted messages stand elsewhere at once, and get another id later: the lists must hear of both.
 enum class Danach { still, listen_neu };
 
 template <auto operation, Danach danach, class... Wert>
@@ -17,6 +17,7 @@ auto aendern(AppState& state, std::string id, Kontowahl konto, Wert... wert)
   auto leser = TRY(sperren(*state.leser, "leser"));
   auto ergebnis = ((*leser).*operation)(konto, id, wert..., now_ms());
   leser.loslassen();
+  if (ergebnis && danach == Danach::listen_neu) ++*state.sync_stand;
   if (ergebnis) postausgang_im_hintergrund(state, danach == Danach::listen_neu);
   return ergebnis;
 }
@@ -51,6 +52,12 @@ Antwort<AuftragstandDto> auftrag_stand(Leser& leser, std::string marke) {
   return AuftragstandDto{true, stand->erledigt, stand->new_id.value_or("")};
 }
 
+Antwort<bool> auftrag_verwerfen(AppState& state, std::string marke) {
+  const bool verworfen = TRY(TRY(sperren(*state.leser, "leser"))->auftrag_verwerfen_falls_offen(marke));
+  if (verworfen) postausgang_melden(state);
+  return verworfen;
+}
+
 }  // namespace
 
 BEFEHLE(aendern) {
@@ -58,7 +65,7 @@ BEFEHLE(aendern) {
   using std::string;
   return {
       befehl("auftrag_stand", auftrag_stand, "marke"),
-      befehl("auftrag_verwerfen", &Leser::auftrag_verwerfen_falls_offen, "marke"),
+      befehl("auftrag_verwerfen", auftrag_verwerfen, "marke"),
       befehl("beantwortet", beantwortet, "id", "konto", "art").zu_ende(),
       befehl("gelesen", aendern<&Leser::gelesen_setzen, still, bool>, "id", "konto", "gelesen").zu_ende(),
       befehl("kategorien_setzen", aendern<&Leser::kategorien_setzen, still, std::vector<string>>, "id",

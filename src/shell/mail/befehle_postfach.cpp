@@ -4,6 +4,7 @@
 #include "app/dto/mail.h"
 #include "app/konto.h"
 #include "base/leistung.h"
+#include "shell/abgleich/postausgang.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/rahmen/hilfen.h"
 #include "shell/rahmen/hintergrund.h"
@@ -16,7 +17,9 @@ using tamrek_app::Postfach;
 
 Antwort<uint64_t> ordner_leeren(AppState& state, std::string ordner, Kontowahl konto) {
   auto postfach = TRY(state.postfaecher->oeffnen(konto));
+  (void)postausgang_leeren(state, postfach.konto());  // what the user has just thrown away goes with the rest
   auto geloescht = TRY(listen_neu(state, postfach.ordner_leeren(ordner)));
+  postausgang_im_hintergrund(state, true);  // there may be room again for mail that found none
   const uint64_t anzahl = geloescht.size();
   // The index may be busy for long.
   state.pool->post([&state, konto = postfach.konto(), geloescht = std::move(geloescht)] {

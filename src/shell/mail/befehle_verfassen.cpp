@@ -129,12 +129,14 @@ Antwort<void> postausgang_erneut(AppState& state, std::string marke) {
   return {};
 }
 
-// An edit that is given up has to be undone in the local copy, too. A message that was to be moved is missing
-// there, and the provider would never mention it again.
+// An edit that is given up has to be undone in the local copy, too. If the provider can't be asked now, the
+// next sync does.
 Antwort<void> postausgang_verwerfen(AppState& state, std::string marke) {
   auto leser = TRY(sperren(*state.leser, "leser"));
   const auto betroffen = TRY(leser->postausgang_verwerfen(marke));
   leser.loslassen();
+  ++*state.sync_stand;
+  postausgang_melden(state);
   if (betroffen)
     state.pool->post([&state, nachricht = *betroffen] {
       auto postfach = state.postfaecher->oeffnen(nachricht.konto);

@@ -24,7 +24,7 @@ std::vector<std::string> ungesendet(AppState& state) {
   std::vector<std::string> betreffe;
   const auto leser = state.leser->lock_trotzdem();
   for (auto& jeder : leser->postausgang().value_or(std::vector<tamrek_app::PostausgangDto>()))
-    if (jeder.marke.starts_with("qd-") && !jeder.haengt) betreffe.push_back(std::move(jeder.betreff));
+    if (jeder.nachricht.empty() && !jeder.haengt) betreffe.push_back(std::move(jeder.betreff));
   return betreffe;
 }
 

@@ -24,7 +24,7 @@ import "./Lesebereich.css";
 
 /** The open message. */
 export function Lesebereich({ vorn }: { vorn?: ReactNode }) {
-  const { id, konto, wert, fehler, veraltet } = useSpeicher(detail);
+  const { id, zuerst, konto, wert, fehler, veraltet } = useSpeicher(detail);
   if (fehler && !wert) {
     return (
       <Leer
@@ -37,7 +37,9 @@ export function Lesebereich({ vorn }: { vorn?: ReactNode }) {
   }
   if (wert === undefined) return <Gerippe key={id} />;
   if (wert === null) return <Leer symbol="envelope-simple-open">Die Nachricht liegt hier nicht mehr.</Leer>;
-  return <Nachricht key={id} n={wert} konto={konto} fehler={fehler} veraltet={veraltet} vorn={vorn} />;
+  return (
+    <Nachricht key={zuerst ?? id} n={wert} konto={konto} fehler={fehler} veraltet={veraltet} vorn={vorn} />
+  );
 }
 
 const ANTWORTEN = ["antworten", "allen", "weiterleiten"];

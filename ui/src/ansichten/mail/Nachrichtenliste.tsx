@@ -7,11 +7,12 @@ import { useHeute, zeitgruppe } from "../../grund/zeit";
 import { Liste } from "../../teile/Liste";
 import { Listenkopf } from "../../teile/Listenkopf";
 import { zeigeMenue } from "../../teile/Menue";
-import { Fehlerleiste, Gerippe, Ladebalken, Leer } from "../../teile/Zustand";
+import { Fehlerleiste, Gerippe, Ladebalken, Leer, useVerzoegert } from "../../teile/Zustand";
 import type { Antwortart, Nachricht, Rolle } from "../../typen";
 import type { Einschaetzungsmarke } from "../../typenDienste";
 import { useNamen } from "../../zustand/namen";
 import { postfaecher } from "../../zustand/postfach";
+import { postausgang } from "../postausgang/auftraege";
 import { Kategoriemarken } from "../lesen/Kategorien";
 import { ladeKategorien } from "../post/kategorienliste";
 import { ladeListe } from "../post/liste";
@@ -155,6 +156,9 @@ function Anliegen({ marke }: { marke: Einschaetzungsmarke }) {
 function Zeile({ n, anWen, vermerkt, marke }: ZeilenEigenschaften) {
   const namen = useNamen();
   const antwort = n.antwort ? ANTWORT[n.antwort] : null;
+  const wartet = useVerzoegert(
+    useSpeicher(postausgang, (p) => p.auftraege?.some((a) => a.nachricht === n.id && !a.haengt) ?? false),
+  );
   return (
     <Postzeile
       {...(anWen ? empfaengerZeile(n.an, namen) : absenderZeile(n))}
@@ -164,6 +168,7 @@ function Zeile({ n, anWen, vermerkt, marke }: ZeilenEigenschaften) {
       anlass={n.anlass}
       marken={
         <>
+          {wartet && <Marke ikone="clock" titel="Wartet auf die Verbindung zum Server" />}
           {antwort && <Marke ikone={antwort[0]} titel={antwort[1]} />}
           {vermerkt && <Marke ikone="pencil-simple" titel="Antwort vorbereitet" />}
           {n.hasAttachments && <Marke ikone="paperclip" titel="Mit Anhang" />}

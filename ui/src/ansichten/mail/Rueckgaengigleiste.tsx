@@ -1,8 +1,7 @@
 import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl } from "../../grund/text";
 import { Knopf, Symbolknopf } from "../../teile/Knopf";
-import { frische, nimmFrischeZurueck, unterwegs, vergissFrische, type Schritt } from "../post/rueckgaengig";
-import { useVerzoegert } from "../../teile/Zustand";
+import { frische, nimmFrischeZurueck, vergissFrische, type Schritt } from "../post/rueckgaengig";
 import "./Rueckgaengigleiste.css";
 
 /** "3 Nachrichten gelöscht", "2 Nachrichten nach „Archiv“ verschoben" */
@@ -19,15 +18,7 @@ function satz(schritte: readonly Schritt[]): string {
 /** Below the list, where it covers nothing. */
 export function Rueckgaengigleiste() {
   const schritte = useSpeicher(frische);
-  const kommen = useVerzoegert(useSpeicher(unterwegs) > 0);
-  if (!schritte.length)
-    return (
-      kommen && (
-        <div className="qd-rueckgaengig" role="status">
-          <span>Wird zurückgeholt …</span>
-        </div>
-      )
-    );
+  if (!schritte.length) return null;
   return (
     <div className="qd-rueckgaengig" role="status">
       <span>{satz(schritte)}</span>

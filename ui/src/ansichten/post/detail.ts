@@ -8,6 +8,8 @@ import { findeOrdner } from "../../zustand/postfach";
 
 interface Detail {
   id: string;
+  /** Under which it was opened: it gets another id when it is filed, and nobody shall see that. */
+  zuerst?: string;
   konto: string;
   /** Null: the program does not have the message any more. */
   wert?: NachrichtVoll | null;
@@ -31,13 +33,32 @@ async function lade(id: string, konto: string): Promise<NachrichtVoll | null> {
     if (meiner !== lauf) return null;
     const wert = neu && behalte(detail.lies().wert ?? undefined, neu);
     // It has another id when it was filed meanwhile.
-    detail.setze({ id: wert?.id ?? id, konto, wert, fehler: null });
+    detail.setze((d) => ({
+      id: wert?.id ?? id,
+      zuerst: d.id === id ? (d.zuerst ?? id) : id,
+      konto,
+      wert,
+      fehler: null,
+    }));
     return wert;
   } catch (e) {
     if (meiner === lauf)
       detail.setze((d) => ({ id, konto, wert: d.id === id ? d.wert : undefined, fehler: fehlertext(e) }));
     return null;
   }
+}
+
+/** Answers the open message's present id when it is one of these, and goes on showing it. */
+export async function folgeUmbenannter(
+  alt: string,
+  konto: string,
+  heutige: ReadonlySet<string>,
+): Promise<string | null> {
+  const wert = await befehle.message({ id: alt, konto });
+  const d = detail.lies();
+  if (!wert || !heutige.has(wert.id) || d.id !== alt || d.konto !== konto || !d.wert) return null;
+  detail.setze({ ...d, id: wert.id, zuerst: d.zuerst ?? alt, wert });
+  return wert.id;
 }
 
 /** Shows a message; `liestEs` gets its present id when opening it counts as reading it. */

@@ -7,7 +7,7 @@ import type { Nachricht } from "../../typen";
 import type { Einschaetzung } from "../../typenDienste";
 import { findeOrdner, ladeOrdner, postfaecher } from "../../zustand/postfach";
 import { aenderungsstand, meldeAnderenFenstern } from "../../zustand/takte";
-import { detail } from "./detail";
+import { detail, folgeUmbenannter } from "./detail";
 import { liste, offen, type Bezug, type Liste } from "./stand";
 import { aendereTreffer, nimmTreffer, schliesseSuche } from "./suche";
 
@@ -84,6 +84,7 @@ export async function ladeListe(): Promise<void> {
     if (stand !== aenderungen) return ladeListe();
     setze({ zeilen, fehler: null, laedt: false });
     frischeDetailAuf(zeilen);
+    void folgeDerOffenen(konto, vorher.zeilen ?? [], zeilen);
   } catch (e) {
     setze({ fehler: fehlertext(e), laedt: false });
     return;
@@ -97,6 +98,19 @@ export async function ladeListe(): Promise<void> {
     vermerkt: vermerkt.status === "fulfilled" ? new Set(vermerkt.value) : KEINE,
     marken: new Map(marken.status === "fulfilled" ? marken.value.map((m) => [m.id, m]) : []),
   });
+}
+
+/** The server gives a message another id when it files it. The open one stays open. */
+async function folgeDerOffenen(
+  konto: string,
+  vorher: readonly Nachricht[],
+  zeilen: readonly Nachricht[],
+): Promise<void> {
+  const o = offen.lies();
+  const in_ = (liste: readonly Nachricht[]) => liste.some((z) => z.id === o?.id);
+  if (!o || o.konto !== konto || !in_(vorher) || in_(zeilen)) return;
+  const id = await folgeUmbenannter(o.id, konto, new Set(zeilen.map((z) => z.id))).catch(() => null);
+  if (id && offen.lies() === o) offen.setze({ id, konto });
 }
 
 /** The open message shows the same marks as its row, also when another window changed them. */

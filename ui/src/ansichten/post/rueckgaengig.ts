@@ -6,30 +6,6 @@ import { ladeListe, nimmHeraus, zaehleNeu } from "./liste";
 import { liste, offen, type Bezug } from "./stand";
 import { frischeTrefferAuf } from "./suche";
 
-const zuletztGezogen = new Map<string, number>();
-const ABSTAND = 2000;
-const AUFSCHUB = 2500;
-
-/** Fetches a folder anew, at most once every 2 s; a call in between is put off. */
-async function zieheNach(ordner: string, konto: string): Promise<void> {
-  const schluessel = `${konto}\n${ordner}`;
-  if (performance.now() - (zuletztGezogen.get(schluessel) ?? -Infinity) < ABSTAND) {
-    await new Promise((weiter) => setTimeout(weiter, AUFSCHUB));
-  }
-  zuletztGezogen.set(schluessel, performance.now());
-  await befehle.ordner_nachziehen({ ordner, konto });
-}
-
-/** The id that a message has at the provider after a move, once the job is through. */
-async function neueKennung(marke: string): Promise<string | null> {
-  for (let versuch = 0; versuch <= 10; versuch++) {
-    if (versuch) await new Promise((weiter) => setTimeout(weiter, 1000));
-    const { erledigt, kennung } = await befehle.auftrag_stand({ marke });
-    if (erledigt && kennung) return kennung;
-  }
-  return null;
-}
-
 /** A move or deletion that can be taken back. */
 export interface Schritt {
   was: "geloescht" | "verschoben";
@@ -48,8 +24,6 @@ const kanal = new BroadcastChannel("qd.rueckgaengig");
 let schritte: readonly Schritt[] = [];
 /** The steps of the last moments, for the bar that offers to take them back together. */
 export const frische = speicher<readonly Schritt[]>([]);
-/** So many are on their way back. That takes a moment once the provider knows of the step. */
-export const unterwegs = speicher(0);
 let uhr: ReturnType<typeof setTimeout> | undefined;
 
 function merke(schritt: Schritt): void {
@@ -66,12 +40,8 @@ export function vergissFrische(): void {
 async function nimmZurueck(welche: readonly Schritt[]): Promise<void> {
   schritte = schritte.filter((s) => !welche.includes(s));
   frische.setze((alle) => alle.filter((s) => !welche.includes(s)));
-  unterwegs.setze((n) => n + welche.length);
   // The newest first, as they would go one by one.
-  for (const { marke, post } of [...welche].reverse()) {
-    await macheRueckgaengig(marke, post);
-    unterwegs.setze((n) => n - 1);
-  }
+  for (const { marke, post } of [...welche].reverse()) await macheRueckgaengig(marke, post);
 }
 
 /** Takes back everything that the bar counts. */
@@ -111,23 +81,13 @@ export function nimmAngeboteAn(): () => void {
   return () => void (kanal.onmessage = null);
 }
 
-/** Takes back a move or deletion: from the queue when it still waits there, else by moving back. */
+/** Calls the job back. When the server has it already, the message goes the same way back. */
 async function macheRueckgaengig(marke: string, post: Bezug & { ordner: string }): Promise<void> {
   const { id, konto, ordner } = post;
   try {
-    let zurueck: boolean;
-    if (await befehle.auftrag_verwerfen({ marke })) {
-      zurueck = await befehle.nachricht_zurueckholen({ id, konto });
-      if (zurueck && liste.lies()?.ordner === ordner) offen.setze({ id, konto });
-    } else {
-      const kennung = await neueKennung(marke);
-      zurueck = kennung !== null;
-      if (kennung !== null) {
-        await befehle.verschieben({ id: kennung, konto, ziel: ordner });
-        await zieheNach(ordner, konto);
-      }
-    }
-    if (!zurueck) melde("Die Nachricht ließ sich nicht zurückholen.", "fehler");
+    if (!(await befehle.auftrag_verwerfen({ marke }))) await befehle.verschieben({ id, konto, ziel: ordner });
+    const da = liste.lies();
+    if (da?.ordner === ordner && da.konto === konto) offen.setze({ id, konto });
   } catch (e) {
     melde(fehlertext(e), "fehler");
   }

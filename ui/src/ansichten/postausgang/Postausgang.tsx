@@ -39,7 +39,7 @@ async function verwirf(a: Ausgangsauftrag): Promise<void> {
     titel: a.an ? `„${a.betreff}“ verwerfen?` : "Auftrag verwerfen?",
     text: a.an
       ? "Die Nachricht wird nicht gesendet und ist danach weg."
-      : `„${a.betreff}“ erreicht den Anbieter dann nicht. Eine verschobene oder gelöschte Nachricht fehlt hier, bis ihr Ordner wieder abgeglichen ist.`,
+      : `„${a.betreff}“ erreicht den Anbieter dann nicht. Eine verschobene oder gelöschte Nachricht steht danach wieder, wo sie war.`,
     ja: "Verwerfen",
     gefahr: true,
   });
@@ -88,7 +88,8 @@ export function Postausgang() {
 
 function lage(a: Ausgangsauftrag): string {
   if (a.haengt) return `Nach ${a.versuche} Versuchen angehalten. Von selbst geschieht nichts mehr.`;
-  return a.versuche ? `${mehrzahl(a.versuche, "Versuch", "Versuche")}, wird wiederholt` : "wartet";
+  if (a.versuche) return `${mehrzahl(a.versuche, "Versuch", "Versuche")}, wird wiederholt`;
+  return "wartet";
 }
 
 function Auftrag({ a }: { a: Ausgangsauftrag }) {

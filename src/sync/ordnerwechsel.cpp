@@ -1,0 +1,53 @@
+#include "sync/ordnerwechsel.h"
+
+#include <algorithm>
+
+namespace tamrek_sync {
+
+using tamrek_core::Folder;
+using tamrek_core::FolderId;
+using tamrek_core::FolderRole;
+
+namespace {
+
+// The names from the top down. Where providers name a parent for folders at the top, it isn't among the
+// folders.
+std::vector<std::string> pfad(const std::vector<Folder>& alle, const Folder& ordner) {
+  std::vector<std::string> namen;
+  const Folder* jeder = &ordner;
+  while (jeder && namen.size() < alle.size()) {
+    namen.push_back(jeder->name);
+    const auto eltern =
+        std::ranges::find(alle, jeder->parent, [](const Folder& f) { return std::optional(f.id); });
+    jeder = eltern == alle.end() ? nullptr : &*eltern;
+  }
+  return namen;
+}
+
+}  // namespace
+
+bool umgezogen(const std::vector<Folder>& bisher, const std::vector<Folder>& jetzt) {
+  return !bisher.empty() && !jetzt.empty() && std::ranges::none_of(bisher, [&](const Folder& jeder) {
+    return std::ranges::find(jetzt, jeder.id, &Folder::id) != jetzt.end();
+  });
+}
+
+tamrek_store::Result<void> auftraege_mitnehmen(tamrek_store::Store& store, std::string_view account,
+                                               const std::vector<Folder>& bisher,
+                                               const std::vector<Folder>& jetzt) {
+  return store.gebuendelt([&]() -> tamrek_store::Result<void> {
+    for (const Folder& alter : bisher) {
+      const auto neuer = std::ranges::find_if(jetzt, [&](const Folder& jeder) {
+        return alter.role == FolderRole::other ? pfad(jetzt, jeder) == pfad(bisher, alter)
+                                               : jeder.role == alter.role;
+      });
+      if (neuer != jetzt.end()) TRY(store.outbox_ordner_umbenennen(account, alter.id, neuer->id));
+    }
+    return store.outbox_unauffindbare_aufgeben(
+        account,
+        "Dein Postfach ist auf einen anderen Server umgezogen, und diese Nachricht war dort nicht "
+        "wiederzufinden. Bitte ändere sie noch einmal.");
+  });
+}
+
+}  // namespace tamrek_sync

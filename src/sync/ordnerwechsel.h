@@ -1,0 +1,20 @@
+#pragma once
+
+#include <vector>
+
+#include "core/modell.h"
+#include "store/store.h"
+
+namespace tamrek_sync {
+
+// Whether two listings of a mailbox's folders have none in common: it lies on another server now, and all its
+// ids are others.
+bool umgezogen(const std::vector<tamrek_core::Folder>& bisher, const std::vector<tamrek_core::Folder>& jetzt);
+
+// Tells the waiting jobs of such a mailbox where their folders are now. Those that can't find their message
+// again are given up, and the user hears of them.
+tamrek_store::Result<void> auftraege_mitnehmen(tamrek_store::Store& store, std::string_view account,
+                                               const std::vector<tamrek_core::Folder>& bisher,
+                                               const std::vector<tamrek_core::Folder>& jetzt);
+
+}  // namespace tamrek_sync

@@ -1,0 +1,139 @@
+#include "app/dto/abgleich.h"
+#include "app/dto/konto.h"
+#include "app/dto/mail.h"
+#include "app/dto/sendung.h"
+#include "app/leser.h"
+#include "kern_hilfen.h"
+
+// Mail that is moved or deleted without a connection stands where it goes, and arrives there later.
+namespace tamrek_app {
+namespace {
+
+using tamrek_core::FolderRole;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+template <class Anbieter>
+struct Umzug : Kern<Anbieter> {
+  void SetUp() override {
+    for (const char* betreff : {"Angebot", "Rechnung"})
+      this->box.deliver("bernd@kunde.example", betreff, "Preis");
+    this->box.create_folder("Projekte");
+    OK(this->api.sync_now(this->jetzt));
+    leser.emplace(OK(Leser::oeffnen(this->daten.pfad)));
+    OK(leser->store().set_meta("ms_konto", anna));
+    eingang = this->ordner(FolderRole::inbox);
+    papierkorb = this->ordner(FolderRole::trash);
+    for (const auto& ordner : OK(leser->store().folders(anna)))
+      if (ordner.name == "Projekte") projekte = ordner.id;
+  }
+  void offline() { this->anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .times = -1}); }
+  void online() { this->anbieter.http.clear_faults(); }
+  void abgleichen() { (void)this->api.sync_now(this->jetzt); }
+
+  std::vector<std::string> in(const std::string& ordner) {
+    std::vector<std::string> betreffe;
+    for (const auto& mail : OK(leser->messages(anna, ordner, 10))) betreffe.push_back(mail.subject);
+    std::ranges::sort(betreffe);
+    return betreffe;
+  }
+  std::string id(std::string_view betreff) {
+    for (const auto& mail : OK(leser->messages(anna, std::nullopt, 10)))
+      if (mail.subject == betreff) return mail.id;
+    return "";
+  }
+  uint32_t ungelesen(const std::string& ordner) {
+    for (const auto& jeder : OK(leser->folders(anna)))
+      if (jeder.id == ordner) return jeder.unread;
+    return 0;
+  }
+
+  std::optional<Leser> leser;
+  std::string eingang, papierkorb, projekte;
+};
+TYPED_TEST_SUITE(Umzug, AlleAnbieter, Namen);
+
+TYPED_TEST(Umzug, ShowsWhereItGoesAndStaysOpenOnceItIsThere) {
+  this->offline();
+  const std::string angebot = this->id("Angebot"), rechnung = this->id("Rechnung");
+  OK(this->leser->verschieben({}, angebot, this->projekte, this->jetzt));
+  OK(this->leser->loeschen({}, rechnung, this->jetzt));
+  const auto richtig = [&](uint64_t gefunden) {
+    EXPECT_THAT(this->in(this->eingang), IsEmpty());
+    EXPECT_THAT(this->in(this->projekte), ElementsAre("Angebot"));
+    EXPECT_THAT(this->in(this->papierkorb), ElementsAre("Rechnung"));
+    EXPECT_EQ(this->ungelesen(this->eingang), 0u);
+    EXPECT_EQ(this->ungelesen(this->projekte), 1u);
+    EXPECT_EQ(OK(this->leser->suche("Preis", "alles", {}, {}, {}, 10, true)).gesamt, gefunden);
+    EXPECT_EQ(OK(this->leser->message({}, angebot))->subject, "Angebot");
+  };
+  richtig(2);
+  this->abgleichen();
+  richtig(2);
+  this->online();
+  for (int i = 0; i < 3; ++i) {
+    this->abgleichen();
+    richtig(1);  // no longer what is in the bin
+  }
+  EXPECT_EQ(this->box.count("inbox"), 0u);
+  EXPECT_EQ(this->box.count("deleteditems"), 1u);
+  EXPECT_THAT(OK(this->leser->postausgang()), IsEmpty());
+}
+
+TYPED_TEST(Umzug, CanBeMovedOnAndTakenBackInAnyOrder) {
+  this->offline();
+  const std::string angebot = this->id("Angebot");
+  const std::string erst = OK(this->leser->verschieben({}, angebot, this->projekte, this->jetzt)),
+                    dann = OK(this->leser->loeschen({}, angebot, this->jetzt));
+  EXPECT_THAT(this->in(this->papierkorb), ElementsAre("Angebot"));
+  EXPECT_TRUE(OK(this->leser->auftrag_verwerfen_falls_offen(erst)));
+  EXPECT_THAT(this->in(this->papierkorb), ElementsAre("Angebot")) << "the later step still counts";
+  EXPECT_TRUE(OK(this->leser->auftrag_verwerfen_falls_offen(dann)));
+  EXPECT_THAT(this->in(this->eingang), ElementsAre("Angebot", "Rechnung"));
+  this->online();
+  this->abgleichen();
+  EXPECT_THAT(this->in(this->eingang), ElementsAre("Angebot", "Rechnung"));
+  EXPECT_EQ(this->box.count("inbox"), 2u);
+}
+
+// The answer gets lost, and the folders are read anew before the job is tried again.
+TYPED_TEST(Umzug, ALostAnswerNeitherDoublesNorHidesIt) {
+  this->anbieter.http.fault({.kind = server::Fault::Kind::lose, .match = TypeParam::verschiebt});
+  OK(this->leser->verschieben({}, this->id("Angebot"), this->projekte, this->jetzt));
+  for (int i = 0; i < 3; ++i) {
+    this->abgleichen();
+    EXPECT_THAT(this->in(this->projekte), ElementsAre("Angebot"));
+    EXPECT_THAT(this->in(this->eingang), ElementsAre("Rechnung"));
+  }
+  EXPECT_THAT(OK(this->leser->postausgang()), IsEmpty());
+}
+
+// On another server all messages and folders have other ids.
+TYPED_TEST(Umzug, WaitingEditsFindTheirMessagesInAMailboxThatWasMoved) {
+  this->offline();
+  OK(this->leser->markiert_setzen({}, this->id("Rechnung"), true, this->jetzt));
+  OK(this->leser->verschieben({}, this->id("Angebot"), this->projekte, this->jetzt));
+  this->box.move_away();
+  this->online();
+  for (int i = 0; i < 4; ++i) this->abgleichen();
+  EXPECT_THAT(OK(this->leser->postausgang()), IsEmpty());
+  EXPECT_EQ(this->box.items("inbox").size(), 1u);
+  EXPECT_EQ(this->box.items("inbox").at(0).properties.at("0x1090"), "2") << "flagged";
+  EXPECT_EQ(OK(this->leser->messages(anna, std::nullopt, 10)).size(), 2u);
+}
+
+TYPED_TEST(Umzug, AFullMailboxKeepsMailWaitingUntilThereIsRoom) {
+  this->box.full = true;
+  OK(this->leser->senden_voll({}, {.an = {"bernd@kunde.example"}, .betreff = "Angebot 2"}, this->jetzt));
+  for (int i = 0; i < 7; ++i) this->abgleichen();
+  const auto wartet = OK(this->leser->postausgang());
+  ASSERT_EQ(wartet.size(), 1u);
+  EXPECT_FALSE(wartet[0].haengt);
+  EXPECT_THAT(*wartet[0].fehler, testing::StartsWith("Dein Postfach ist voll."));
+  this->box.full = false;
+  this->abgleichen();
+  EXPECT_EQ(this->site.sent().size(), 1u);
+}
+
+}  // namespace
+}  // namespace tamrek_app
