@@ -192,7 +192,7 @@ private:
   }
 
   // Asks again for what could not be delivered, and for rows that hold nothing but an id because only a
-  // reference was known.
+  // reference was known. What is gone by now may never be named as deleted.
   SyncResult<void> nachholen() {
     const auto fehlende = TRY(fehlende_.lesen());
     report_.fehlen = fehlende.size();
@@ -204,11 +204,20 @@ private:
     auto [items, verweigert] = TRY(liefern(*engine_.backend, ids, ids.size()));
     const auto recht = TRY(schreibrecht());
     const auto offene = TRY(OffeneAenderungen::lesen(store_, engine_.account, abruf));
-    for (Item& item : items)
-      if (const auto id = item_id(item); id && TRY(aufnehmen(*id, item, offene))) ++report_.fetched;
+    std::set<ItemId> weg(ids.begin(), ids.end());
+    for (const ItemId& id : verweigert) weg.erase(id);
     std::set<ItemId> weiterhin = fehlende;
-    for (const ItemId& id : ids)
-      if (std::ranges::find(verweigert, id) == verweigert.end()) weiterhin.erase(id);
+    for (const ItemId& id : weg) weiterhin.erase(id);
+    for (Item& item : items)
+      if (const auto id = item_id(item)) {
+        weg.erase(*id);
+        if (TRY(aufnehmen(*id, item, offene))) ++report_.fetched;
+      }
+    for (const ItemId& id : weg) {
+      TRY(entfernen(id));
+      ungenannte_.erase(id);
+    }
+    report_.reported_ids.insert(report_.reported_ids.end(), weg.begin(), weg.end());
     weiterhin.merge(verfruehte_);
     TRY(fehlende_.schreiben(weiterhin));
     report_.fehlen = weiterhin.size();
@@ -242,15 +251,16 @@ private:
     const auto kandidaten = TRY(store_.nicht_genannte(
         engine_.account, collection_, TRY(store_.baseline_stand(engine_.account, collection_))));
     std::unordered_set<ItemId> noch_da;
+    std::set<ItemId> ungewisse;
     for (const auto& teil : base::portionen(kandidaten, portion)) {
       const auto lieferung = TRY(liefern(*engine_.backend, {teil.begin(), teil.end()}, max_verweigert));
       for (const Item& item : lieferung.da)
         if (auto id = item_id(item)) noch_da.insert(std::move(*id));
-      noch_da.insert(lieferung.verweigert.begin(), lieferung.verweigert.end());
+      ungewisse.insert(lieferung.verweigert.begin(), lieferung.verweigert.end());
     }
     std::vector<ItemId> entfernt;
     std::ranges::copy_if(kandidaten, std::back_inserter(entfernt),
-                         [&](const ItemId& id) { return !noch_da.contains(id); });
+                         [&](const ItemId& id) { return !noch_da.contains(id) && !ungewisse.contains(id); });
     for (const auto& teil : base::portionen(entfernt, portion)) {
       const auto recht = TRY(schreibrecht());  // whoever removes the mailbox waits for it
       TRY(store_.gebuendelt([&]() -> StoreResult<void> {
@@ -258,6 +268,7 @@ private:
         return {};
       }));
     }
+    TRY(fehlende_.ergaenzen(ungewisse));
     TRY(store_.baseline_abschliessen(engine_.account, collection_));
     report_.deleted += entfernt.size();
     report_.deleted_ids = std::move(entfernt);

@@ -133,6 +133,11 @@ TEST_F(Abgleichen, AMessageThatCannotBeDeliveredKeepsBackNoOther) {
   anbieter->kaputt = {"7"};
   anbieter->seiten = {{.changes = {}, .state = "b", .more = false, .reset = true}};
   EXPECT_EQ(abgleichen()->deleted, 0u);
+  EXPECT_EQ(ids().size(), 40u);
+  anbieter->vorhanden.erase("7");
+  anbieter->kaputt = {};
+  ASSERT_TRUE(abgleichen());
+  EXPECT_EQ(ids().size(), 39u) << "it was gone, and no listing names it again";
 
   // When nothing comes, the server is out of order, and the page has to be asked for again.
   for (const Change& jede : seite.changes) anbieter->kaputt.insert(jede.id);
