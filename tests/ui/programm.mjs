@@ -178,8 +178,8 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
   kontext.on("page", (seite) => seite.on("pageerror", (e) => klagen.push(String(e))));
 
   // The servers' own certificate: only their control calls go this way.
-  const steuere = async (was, inhalt, methode = inhalt ? "POST" : "GET") => {
-    const stelle = was === "identity" ? gegenstellen.identity : gegenstellen.ews;
+  const steuere = async (was, inhalt, methode = inhalt ? "POST" : "GET", dienst = gegenstellen.ews) => {
+    const stelle = was === "identity" ? gegenstellen.identity : dienst;
     const adresse = new URL(`/_control/${was}`, stelle).href;
     const antwort = await steuerung.request.fetch(adresse, {
       method: methode,
