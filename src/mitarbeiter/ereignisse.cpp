@@ -44,6 +44,17 @@ Ergebnis<std::vector<Ort>> ungesehene(Datenbank& assistent, Einblick& haupt, Ein
   return neue;
 }
 
+// The same message may come again under another id, after it was moved. Its Message-ID stays; those from
+// before that was kept are known by their heads.
+Ergebnis<bool> ist_neue_mail(Speicher& speicher, std::string_view konto, const Kurzfassung& mail) {
+  constexpr const char* art = "mail-identitaet";
+  const std::string kopf = mail.titel + "\n" + mail.inhalt.substr(0, mail.inhalt.find("; Inhalt: "));
+  if (mail.internet_id.empty()) return speicher.gesehen(art, konto, kopf);
+  const bool von_frueher = TRY(speicher.db().one<bool>(
+      "SELECT EXISTS(SELECT 1 FROM gesehen WHERE art=? AND konto=? AND id=?)", art, konto, kopf));
+  return TRY(speicher.gesehen(art, konto, mail.internet_id)) && !von_frueher;
+}
+
 Json als_ereignis(Eintragsart art, const Ort& ort, const Kurzfassung& eintrag) {
   Json ereignis = Json::object({{"art", base::text_of(art)},
                                 {"konto", ort.konto},
@@ -88,10 +99,7 @@ Ergebnis<void> Speicher::ereignisse(const std::filesystem::path& datenverzeichni
         if (!eintrag) continue;  // gone meanwhile
         bool neu = TRY(gesehen(art, konto, kennung));
         if (mail) {
-          // The same message may come again under another id, after it was moved.
-          const std::string merkmal =
-              eintrag->titel + "\n" + eintrag->inhalt.substr(0, eintrag->inhalt.find("; Inhalt: "));
-          neu = TRY(gesehen("mail-identitaet", konto, merkmal)) && neu;
+          neu = TRY(ist_neue_mail(*this, konto, *eintrag)) && neu;
         } else {
           if (!bekannt.contains(konto)) bekannt[konto] = TRY(meta("basis:" + art + ":" + konto)).has_value();
           neu = neu && bekannt[konto];

@@ -41,16 +41,16 @@ constexpr Quelle quellen[] = {
     {Eintragsart::mail,
      "SELECT m.account,m.id FROM " EMPFANGENE " WHERE m.received_at>=?1 ORDER BY m.received_at,m.id",
      "SELECT subject," MAILKOPF
-     "||substr(coalesce(body_text,''),1,6000),received_at,NULL,0 FROM messages WHERE "
+     "||substr(coalesce(body_text,''),1,6000),received_at,NULL,0,internet_id FROM messages WHERE "
      "account=? AND id=?"},
     {Eintragsart::termin, "SELECT account,id FROM termine WHERE ?1>=0",
-     "SELECT titel,printf('Ort: %s',ort),beginn_ms,ende_ms,ganztaegig FROM termine WHERE account=? AND "
+     "SELECT titel,printf('Ort: %s',ort),beginn_ms,ende_ms,ganztaegig,'' FROM termine WHERE account=? AND "
      "id=?"},
     {Eintragsart::aufgabe, "SELECT account,id FROM aufgaben WHERE ?1>=0",
-     "SELECT titel,printf('Erledigt: %s',iif(erledigt,'ja','nein')),faellig_ms,NULL,0 FROM aufgaben WHERE "
+     "SELECT titel,printf('Erledigt: %s',iif(erledigt,'ja','nein')),faellig_ms,NULL,0,'' FROM aufgaben WHERE "
      "account=? AND id=?"},
     {Eintragsart::notiz, "SELECT account,id FROM notizen WHERE ?1>=0",
-     "SELECT titel,substr(text,1,12000),NULL,NULL,0 FROM notizen WHERE account=? AND id=?"},
+     "SELECT titel,substr(text,1,12000),NULL,NULL,0,'' FROM notizen WHERE account=? AND id=?"},
 };
 
 const Quelle* quelle(Eintragsart art) {
@@ -77,8 +77,8 @@ Result<std::optional<std::string>> Einblick::titel(Eintragsart art, std::string_
 Result<std::optional<std::string>> Einblick::gleiche_aufgabe(std::string_view konto, std::string_view quelle,
                                                              std::string_view titel) {
   return db_->first<std::string>(
-      "SELECT id FROM aufgaben WHERE account=?1 AND ((?2<>'' AND quelle_nachricht=?2) OR "
-      "lower(trim(titel))=lower(trim(?3))) LIMIT 1",
+      "SELECT id FROM aufgaben WHERE account=?1 AND CASE WHEN EXISTS(SELECT 1 FROM messages WHERE account=?1 "
+      "AND id=?2) THEN quelle_nachricht=?2 ELSE lower(trim(titel))=lower(trim(?3)) END LIMIT 1",
       konto, quelle, titel);
 }
 

@@ -30,7 +30,8 @@ struct Kurzfassung {
   std::string titel, inhalt;
   std::optional<int64_t> zeit, ende;  // when it came, begins or is due
   bool ganztaegig = false;
-  FIELDS(titel, inhalt, zeit, ende, ganztaegig)
+  std::string internet_id;  // of mail
+  FIELDS(titel, inhalt, zeit, ende, ganztaegig, internet_id)
 };
 
 // A look at single entries of tamrek.db for those who work beside the mailboxes, as the assistant does. It
@@ -43,7 +44,7 @@ public:
 
   // What a user knows the entry by; none when there is no such entry.
   Result<std::optional<std::string>> titel(Eintragsart art, std::string_view konto, std::string_view kennung);
-  // The open or finished task that comes from the same mail or has the same title.
+  // The open or finished task that comes from the same mail. Only where it comes from none the title tells.
   Result<std::optional<std::string>> gleiche_aufgabe(std::string_view konto, std::string_view quelle,
                                                      std::string_view titel);
 

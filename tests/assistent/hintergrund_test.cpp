@@ -77,6 +77,18 @@ TEST_F(Hintergrund, one_bad_mail_costs_itself) {
   EXPECT_EQ(OK(speicher.verlauf(100)).size(), std::size(stoerungen)) << "nothing else is said";
 }
 
+// A shop sends its invoices in one go, and all of them are called the same.
+TEST_F(Hintergrund, mails_that_look_alike_are_several) {
+  OK(speicher.ereignisse(daten.pfad, now_ms() - 1'000));
+  for (int i = 0; i < 7; ++i) mail("x@fremd.example", "Rechnung", "Betrag " + std::to_string(i));
+  OK(OK(tamrek_store::Datenbank::open(daten.pfad / "tamrek.db"))
+         ->run("UPDATE messages SET received_at=? WHERE subject='Rechnung'", now_ms()));
+  modell->waehrenddessen = [&] { legt_aufgaben_an(); };
+  OK(speicher.ereignisse(daten.pfad, now_ms()));
+  alles_abarbeiten();
+  EXPECT_EQ(aufgaben(), std::vector<std::string>(7, "Rechnung"));
+}
+
 TEST_F(Hintergrund, stop_ends_what_the_user_asked_for_there) {
   for (int i = 0; i < 4; ++i)
     OK(speicher.auftrag(

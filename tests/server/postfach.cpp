@@ -251,6 +251,9 @@ void Mailbox::notice(Notice made) {
 
 std::string Mailbox::deliver(Item made) {
   const auto guard = site_.lock();
+  // Who sends none gets one from the server.
+  if (Mail* mail = made.as<Mail>(); mail->message_id.empty())
+    mail->message_id = "<" + random_token(12) + "@tamrek.example>";
   Id target = folder("inbox")->id;
   for (const Rule& rule : rules) {
     const auto from = lower(made.as<Mail>()->from.email);
