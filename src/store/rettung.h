@@ -60,8 +60,8 @@ void sicherheitskopie_loeschen(const std::filesystem::path& datei);
 // from the providers.
 Result<std::optional<Gerettet>> datenbank_retten(const std::filesystem::path& datei, int64_t jetzt);
 Result<void> sicherheitskopie_erneuern(const std::filesystem::path& datei, std::string_view nur = {});
-// Puts outgoing mail there before it is queued: whatever happens from then on, it is neither lost nor sent a
-// second time without the user. The answer is to be kept until it lies in the outbox.
+// Puts outgoing mail and drafts there before they are queued: whatever happens from then on, none is lost or
+// sent a second time without the user. The answer is to be kept until it lies in the outbox.
 Result<std::unique_lock<std::mutex>> vorab_sichern(const std::filesystem::path& datei,
                                                    const NeuerAuftrag& auftrag);
 

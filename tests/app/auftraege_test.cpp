@@ -10,6 +10,7 @@
 #include "app/leser.h"
 #include "core/auftrag.h"
 #include "kern_hilfen.h"
+#include "store/rettung.h"
 
 // What the user does to mail goes through the read view and the outbox; the kernel brings it to the provider.
 namespace tamrek_app {
@@ -204,6 +205,24 @@ TEST(Senden, GelingtAuchWennDieEmpfaengerNichtGemerktWerden) {
   EXPECT_THAT(OK(leser.senden_voll(anna, {.an = {"a@b.de"}}, jetzt)), StartsWith("qd-"));
   EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("Empfänger nicht gemerkt: "));
   EXPECT_EQ(OK(leser.store().outbox_offen(anna)).size(), 1u);
+}
+
+TEST(Geschriebenes, OutlivesItsDatabase) {
+  const Verzeichnis daten;
+  const auto datei = daten.pfad / "tamrek.db";
+  const int64_t jetzt = 1'767'225'600'000;
+  {
+    Leser leser = OK(Leser::oeffnen(daten.pfad));
+    OK(leser.store().ensure_account(anna, "Anna", anna, "ews"));
+    OK(leser.senden_voll(anna, {.an = {"bernd@kunde.example"}, .betreff = "Brief"}, jetzt));
+    OK(leser.entwurf_speichern(anna, {.betreff = "Entwurf"}, jetzt + 1));
+  }
+  std::filesystem::resize_file(datei, 0);
+  ASSERT_TRUE(OK(tamrek_store::datenbank_retten(datei, jetzt + 2)));
+  std::vector<std::string> offene;
+  for (const auto& auftrag : OK(OK(Leser::oeffnen(daten.pfad)).postausgang()))
+    if (!auftrag.haengt) offene.push_back(auftrag.betreff);
+  EXPECT_THAT(offene, ElementsAre("Brief", "Entwurf ablegen"));
 }
 
 }  // namespace

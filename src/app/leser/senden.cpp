@@ -100,8 +100,8 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
       .payload = std::move(nachricht),
       .created_at = now};
   std::unique_lock<std::mutex> gesichert;
-  if (senden && store.auf_platte()) {
-    TRY(noch_ungesendet(store, sendung.kennung, sendung.ersetzt));
+  if (store.auf_platte()) {
+    if (senden) TRY(noch_ungesendet(store, sendung.kennung, sendung.ersetzt));
     auto sicherung = tamrek_store::vorab_sichern(store.datei(), auftrag);
     if (sicherung)
       gesichert = std::move(*sicherung);
