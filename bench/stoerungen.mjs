@@ -73,10 +73,13 @@ const ARTEN = {
   Notiz: (name) => ["notiz_merken", { titel: name, text: "x" }],
 };
 
+// Half of them where it hurts most: they hit what makes or moves something.
+const SCHREIBT =
+  anbieter === "Exchange" ? ["Create", "Move", "Send", "Rules"] : ["POST /", "move", "sendMail"];
 const fehler = (kind, silent = false) =>
   steuere("faults", {
     kind,
-    match: "",
+    match: zufall(2) ? "" : SCHREIBT[zufall(SCHREIBT.length)],
     times: 1 + zufall(2),
     skip: zufall(3),
     silent,
