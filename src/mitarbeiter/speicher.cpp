@@ -24,7 +24,7 @@ constexpr const char* schema_gedaechtnis =
 #include "schema-gedaechtnis.inc"
     ;
 
-constexpr tamrek_store::Sql suche_neu = "INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('rebuild')";
+constexpr const char* suche_neu = "INSERT INTO gedaechtnis_suche(gedaechtnis_suche) VALUES('rebuild')";
 constexpr const char* dateiname = "mitarbeiter.db";
 
 template <class... P>
@@ -56,7 +56,7 @@ Ergebnis<void> einrichten(Datenbank& db) {
   TRY(spalten_ergaenzen(db));
   TRY(db.script(schema_gedaechtnis));
   if (TRY(db.one<bool>("SELECT EXISTS(SELECT 1 FROM meta WHERE id='gedaechtnisIndex1')"))) return {};
-  TRY(db.run(suche_neu));
+  TRY(db.script(suche_neu));
   TRY(db.run("INSERT OR IGNORE INTO meta VALUES('gedaechtnisIndex1','1')"));
   return {};
 }
@@ -99,7 +99,7 @@ tamrek_store::Result<void> anlegen(const std::filesystem::path& datei) {
 // Everything but the search, which is made from the rest. The copy does without what nobody would miss: an
 // old state of the jobs would have them done twice.
 tamrek_store::Rettung rettungsplan() {
-  tamrek_store::Rettung rettung{.anlegen = anlegen, .behalten = {}};
+  tamrek_store::Rettung rettung{.anlegen = anlegen, .behalten = {}, .suche_erneuern = suche_neu};
   const auto muster = Datenbank::open_in_memory();
   if (!muster || !einrichten(**muster)) return rettung;
   const auto namen = (*muster)->all<std::string>(
@@ -152,10 +152,9 @@ Ergebnis<std::optional<tamrek_store::Gerettet>> Speicher::retten(
   auto gerettet = TRY(tamrek_store::datenbank_retten(datei, jetzt, rettung));
   if (!gerettet) return gerettet;
   const auto db = TRY(Datenbank::open(datei));
-  TRY(db->run(suche_neu));  // what was copied is not in it yet
+  TRY(db->script(suche_neu));  // what was copied is not in it yet
   // Or everything that the assistant has seen would be news to it.
-  if (gerettet->anlass != tamrek_store::Gerettet::Anlass::veraltet &&
-      std::ranges::count(gerettet->lueckenhaft, "gesehen")) {
+  if (std::ranges::count(gerettet->lueckenhaft, "gesehen")) {
     TRY(db->run("UPDATE meta SET wert = ?1 WHERE id = 'seit'", std::to_string(jetzt)));
     TRY(db->run("DELETE FROM meta WHERE id LIKE 'basis:%'"));
   }

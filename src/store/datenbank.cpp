@@ -2,9 +2,10 @@
 
 #include <sqlite3.h>
 
+#include <atomic>
 #include <chrono>
-#include <fstream>
 #include <mutex>
+#include <shared_mutex>
 #include <thread>
 
 #include "store/rang.h"
@@ -54,29 +55,107 @@ std::string_view Row::next_text() {
 
 namespace {
 
+std::atomic<uint64_t> anzahl_austausche = 0;
+// While a file is exchanged, nobody opens one: SQLite finds the log by its name, and would take the new one
+// for that of the old file.
+std::shared_mutex oeffnen;
+
+}  // namespace
+
+struct Datenbank::Verbindung {
+  std::mutex mutex;
+  sqlite3* db;  // null: closed
+};
+
 // While somebody else writes, for some five seconds. By itself SQLite would soon try ten times a second only,
 // and miss most of the moments in which long work lets others in.
-int anstehen(void*, int versuche) {
+int Datenbank::anstehen(void* selbst, int versuche) {
   constexpr std::chrono::milliseconds abstand(2), geduld(5000);
-  if (versuche >= geduld / abstand) return 0;
+  if (versuche >= geduld / abstand || static_cast<Datenbank*>(selbst)->ausgetauscht()) return 0;
   std::this_thread::sleep_for(abstand);
   return 1;
 }
 
-}  // namespace
+void Datenbank::austauschen(const std::function<void()>& tausch) {
+  const std::unique_lock lock(oeffnen);
+  tausch();
+  ++anzahl_austausche;
+}
+
+uint64_t Datenbank::austausche() {
+  return anzahl_austausche;
+}
+
+bool Datenbank::veraltet() const {
+  return austausch_ != anzahl_austausche.load(std::memory_order_relaxed);
+}
+
+bool Datenbank::ausgetauscht() const {
+  return veraltet() && !in_transaction();
+}
+
+int Datenbank::verbinden(const char* name, int flags, sqlite3*& db) {
+  const std::shared_lock lock(oeffnen);
+  const int rc = sqlite3_open_v2(name, &db, flags | SQLITE_OPEN_NOMUTEX, nullptr);
+  if (rc == SQLITE_OK) {
+    sqlite3_busy_timeout(db, 1000);
+    sqlite3_exec(db, "SELECT 1 FROM sqlite_schema LIMIT 1", nullptr, nullptr, nullptr);
+  }
+  return rc;
+}
+
+// The last one to close a database removes its log, by name: not that of the file that comes in its place.
+void Datenbank::trennen(sqlite3* db) {
+  const std::shared_lock lock(oeffnen);
+  sqlite3_close(db);
+}
+
+void Datenbank::neu_verbinden() {
+  const uint64_t austausch = anzahl_austausche;
+  for (sqlite3_stmt* stmt = nullptr; (stmt = sqlite3_next_stmt(db_, stmt));)
+    if (sqlite3_stmt_busy(stmt)) return;  // a row of it is being read
+  int verschoben = 0;
+  sqlite3_file_control(db_, "main", SQLITE_FCNTL_HAS_MOVED, &verschoben);
+  if (on_disk() && verschoben) {
+    sqlite3* neu = nullptr;
+    if (verbinden(name_.c_str(), flags_ & ~SQLITE_OPEN_CREATE, neu) != SQLITE_OK) {
+      sqlite3_close(neu);
+      return;
+    }
+    for (auto& [sql, stmt] : bereit_) sqlite3_finalize(stmt);
+    bereit_.clear();
+    {
+      const std::lock_guard lock(verbindung_->mutex);
+      trennen(std::exchange(db_, neu));
+      verbindung_->db = db_;
+    }
+    einrichten();
+    for (const char* jede : einstellungen_) sqlite3_exec(db_, jede, nullptr, nullptr, nullptr);
+    ++neuanfaenge_;
+  }
+  austausch_ = austausch;
+}
+
+int Datenbank::einrichten() {
+  sqlite3_busy_handler(db_, anstehen, this);
+  sqlite3_db_config(db_, SQLITE_DBCONFIG_ENABLE_TRIGGER, mit_ausloesern_ ? 1 : 0, nullptr);
+  // SQLite calls just before the change is stored, when nobody can read it yet.
+  const auto bald = [](void* marke) { return *static_cast<bool*>(marke) = true, 0; };
+  if (geaendert_) sqlite3_commit_hook(db_, bald, &zu_melden_);
+  return rang_einrichten(db_);
+}
 
 Result<std::unique_ptr<Datenbank>> Datenbank::open_file(const char* name, int flags) {
+  const uint64_t austausch = anzahl_austausche;
   sqlite3* roh = nullptr;
-  const int rc = sqlite3_open_v2(name, &roh, flags | SQLITE_OPEN_NOMUTEX, nullptr);
+  const int rc = verbinden(name, flags, roh);
   if (!roh) return std::unexpected(StoreError::datenbank(ursache(rc, sqlite3_errstr(rc))));
-  std::unique_ptr<Datenbank> db(new Datenbank(roh));
-  if (rc != SQLITE_OK) return std::unexpected(db->fehler());
-  if (rang_einrichten(roh) != SQLITE_OK) return std::unexpected(db->fehler());
+  std::unique_ptr<Datenbank> db(new Datenbank(roh, name, flags, austausch));
+  if (rc != SQLITE_OK || db->einrichten() != SQLITE_OK) return std::unexpected(db->fehler());
   // SQLite quietly opens a write-protected file for reading only; better to fail here than at the first
   // change.
   if ((flags & SQLITE_OPEN_READWRITE) && sqlite3_db_readonly(roh, "main") == 1)
     return std::unexpected(StoreError::datenbank(ursache(SQLITE_READONLY)));
-  sqlite3_busy_handler(roh, anstehen, nullptr);
   return db;
 }
 
@@ -104,12 +183,12 @@ Result<void> Datenbank::use_write_ahead_log() {
   }
 }
 
-struct Datenbank::Verbindung {
-  std::mutex mutex;
-  sqlite3* db;  // null: closed
-};
-
-Datenbank::Datenbank(sqlite3* db) : db_(db), verbindung_(std::make_shared<Verbindung>()) {
+Datenbank::Datenbank(sqlite3* db, std::string name, int flags, uint64_t austausch)
+    : db_(db),
+      name_(std::move(name)),
+      flags_(flags),
+      austausch_(austausch),
+      verbindung_(std::make_shared<Verbindung>()) {
   verbindung_->db = db;
 }
 
@@ -122,9 +201,7 @@ std::function<void()> Datenbank::abbrecher() const {
 
 void Datenbank::on_change(std::function<void()> geaendert) {
   geaendert_ = std::move(geaendert);
-  // SQLite calls just before the change is stored, when nobody can read it yet.
-  const auto bald = [](void* marke) { return *static_cast<bool*>(marke) = true, 0; };
-  sqlite3_commit_hook(db_, bald, &zu_melden_);
+  einrichten();
 }
 
 void Datenbank::melden() {
@@ -140,7 +217,7 @@ Datenbank::~Datenbank() {
     verbindung_->db = nullptr;
   }
   for (auto& [sql, stmt] : bereit_) sqlite3_finalize(stmt);
-  sqlite3_close(db_);
+  trennen(db_);
 }
 
 std::filesystem::path Datenbank::file() const {
@@ -149,6 +226,7 @@ std::filesystem::path Datenbank::file() const {
 }
 
 Result<void> Datenbank::script(const std::string& sql) {
+  if (ausgetauscht()) neu_verbinden();
   if (sqlite3_exec(db_, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
     return std::unexpected(fehler());
   melden();
@@ -161,6 +239,11 @@ void Datenbank::Reset::operator()(sqlite3_stmt* stmt) const {
 }
 
 Result<Datenbank::Lauf> Datenbank::start(Sql sql) {
+  if (ausgetauscht()) neu_verbinden();
+  if (*sql.text() == 'P' && std::string_view(sql.text()).contains(" = ")) {  // a PRAGMA that sets something
+    std::erase(einstellungen_, sql.text());
+    einstellungen_.push_back(sql.text());
+  }
   sqlite3_stmt*& stmt = bereit_[sql.text()];
   if (!stmt &&
       sqlite3_prepare_v3(db_, sql.text(), -1, SQLITE_PREPARE_PERSISTENT, &stmt, nullptr) != SQLITE_OK)
@@ -189,7 +272,8 @@ bool Datenbank::in_transaction() const {
 }
 
 void Datenbank::ohne_ausloeser() {
-  sqlite3_db_config(db_, SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
+  mit_ausloesern_ = false;
+  einrichten();
 }
 
 void Datenbank::rollback() {
@@ -199,8 +283,7 @@ void Datenbank::rollback() {
 StoreError Datenbank::fehler() const {
   const int art = sqlite3_errcode(db_) & 0xff;
   if (art == SQLITE_CORRUPT || art == SQLITE_NOTADB) {
-    if (const char* datei = sqlite3_db_filename(db_, "main"); datei && *datei)
-      std::ofstream(schadensmarke(datei)).flush();
+    if (on_disk() && !veraltet()) schaden_melden(file());
     return StoreError::beschaedigt();
   }
   return StoreError::datenbank(ursache(art, sqlite3_errmsg(db_)));

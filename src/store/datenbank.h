@@ -173,7 +173,14 @@ public:
   Result<void> each(Sql sql, F&& zeile, const P&... parameter) {
     Lauf lauf = TRY(start(sql));
     bind(lauf, parameter...);
-    while (TRY(step(lauf)))
+    auto weiter = step(lauf);
+    if (!weiter && ausgetauscht()) {  // while it waited for its turn
+      lauf = nullptr;
+      lauf = TRY(start(sql));
+      bind(lauf, parameter...);
+      weiter = step(lauf);
+    }
+    for (; TRY(weiter); weiter = step(lauf))
       if (!TRY(read(lauf, zeile))) break;
     return {};
   }
@@ -197,6 +204,16 @@ public:
   bool in_transaction() const;
   void ohne_ausloeser();  // no triggers on this connection
 
+  // For whoever puts another file in the place of one that others have open: nobody opens one meanwhile, and
+  // with their next operation outside of a transaction all connections of this process go on with the new
+  // one.
+  static void austauschen(const std::function<void()>& tausch);
+  static uint64_t austausche();  // how often that was done
+  // What was read as a mark of progress means nothing in another file. Whoever reads one calls einpraegen(),
+  // and whoever writes the next one asks inside that transaction whether the file is still dieselbe.
+  void einpraegen() { eingepraegt_ = neuanfaenge_; }
+  bool dieselbe() const { return eingepraegt_ == neuanfaenge_; }
+
   // Called after each change that is stored and can be read by others. Not inside a transaction.
   void on_change(std::function<void()> geaendert);
 
@@ -207,8 +224,15 @@ public:
   Result<void> script(const std::string& sql);
 
 private:
-  explicit Datenbank(sqlite3* db);
+  Datenbank(sqlite3* db, std::string name, int flags, uint64_t austausch);
   static Result<std::unique_ptr<Datenbank>> open_file(const char* name, int flags);
+  static int verbinden(const char* name, int flags, sqlite3*& db);
+  static void trennen(sqlite3* db);
+  int einrichten();
+  bool veraltet() const;      // the file was exchanged since
+  bool ausgetauscht() const;  // the same, and the next operation may go on with the new one
+  void neu_verbinden();
+  static int anstehen(void* selbst, int versuche);
 
   // A statement in use; its end resets it and lets go of the parameters, which are not copied.
   struct Reset {
@@ -258,6 +282,12 @@ private:
 
   struct Verbindung;
   sqlite3* db_;
+  std::string name_;
+  int flags_;
+  std::vector<const char*> einstellungen_;  // as they were made here, for a new connection
+  bool mit_ausloesern_ = true;
+  uint64_t austausch_;  // the last one of all that this connection knows of
+  uint64_t neuanfaenge_ = 0, eingepraegt_ = 0;
   std::shared_ptr<Verbindung> verbindung_;  // what abbrecher() hands out
   std::unordered_map<const char*, sqlite3_stmt*> bereit_;
   void melden();

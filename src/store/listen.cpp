@@ -150,11 +150,15 @@ Result<std::vector<Textindexzeile>> Store::textindex_offen(int64_t nach, uint32_
         if (suchbar) row.read(zeile.nachricht.emplace());
       },
       nach, n));
+  if (nach == 0) db_->einpraegen();
   return zeilen;
 }
 
 Result<void> Store::textindex_erledigt(int64_t bis) {
-  return db_->run("DELETE FROM textindex_offen WHERE lauf <= ?1", bis);
+  return db_->transaction([&]() -> Result<void> {
+    if (!db_->dieselbe()) return {};
+    return db_->run("DELETE FROM textindex_offen WHERE lauf <= ?1", bis);
+  });
 }
 
 Result<void> Store::textindex_alles(bool von_vorn) {

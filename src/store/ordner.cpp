@@ -107,17 +107,25 @@ Result<std::vector<FolderId>> Store::belegte_ordner(std::string_view account) {
 // ---- sync state
 
 Result<std::optional<std::string>> Store::sync_state(std::string_view account, std::string_view collection) {
-  return db_->first<std::string>("SELECT state FROM sync_state WHERE account = ?1 AND collection = ?2",
-                                 account, collection);
+  auto stand = db_->first<std::string>("SELECT state FROM sync_state WHERE account = ?1 AND collection = ?2",
+                                       account, collection);
+  db_->einpraegen();
+  return stand;
 }
 
 Result<void> Store::set_sync_state(std::string_view account, std::string_view collection,
                                    std::string_view token, int64_t time) {
-  return db_->run(
-      "INSERT INTO sync_state (account, collection, state, updated_at) VALUES (?1, ?2, ?3, ?4) "
-      "ON CONFLICT(account, collection) DO UPDATE SET state = excluded.state, updated_at = "
-      "excluded.updated_at",
-      account, collection, token, time);
+  return db_->transaction([&]() -> Result<void> {
+    // A token must not stand for messages that are gone with the old file.
+    if (!db_->dieselbe())
+      return std::unexpected(StoreError::datenbank(
+          "Die Datenbank wurde gerade wiederhergestellt. Der nächste Abgleich beginnt von vorn."));
+    return db_->run(
+        "INSERT INTO sync_state (account, collection, state, updated_at) VALUES (?1, ?2, ?3, ?4) "
+        "ON CONFLICT(account, collection) DO UPDATE SET state = excluded.state, updated_at = "
+        "excluded.updated_at",
+        account, collection, token, time);
+  });
 }
 
 // ---- inventory: a row with the empty id marks it as begun and not finished

@@ -1,9 +1,12 @@
 #include "store/rettung.h"
 
 #include <algorithm>
+#include <fstream>
 #include <mutex>
+#include <thread>
 
 #include "base/datei.h"
+#include "base/sperre.h"
 #include "base/systemfehler.h"
 #include "base/unicode.h"
 #include "store/bergung.h"
@@ -43,13 +46,22 @@ bool vorhanden(const fs::path& datei) {
   return fs::exists(datei, egal);
 }
 
-Result<void> pruefen(const fs::path& datei, bool gruendlich) {
+enum class Pruefung { kurz, seiten, alles };
+Result<void> pruefen(const fs::path& datei, Pruefung pruefung) {
   if (!kopf_lesbar(datei)) return std::unexpected(StoreError::beschaedigt());
   const auto db = TRY(Datenbank::open(datei));
   TRY(db->one<int64_t>("SELECT COUNT(*) FROM sqlite_schema"));
-  if (gruendlich && TRY(db->one<std::string>("PRAGMA quick_check(1)")) != "ok")
+  if (pruefung == Pruefung::kurz) return {};
+  constexpr Sql seiten = "PRAGMA quick_check(1)", alles = "PRAGMA integrity_check(1)";
+  if (TRY(db->one<std::string>(pruefung == Pruefung::alles ? alles : seiten)) != "ok")
     return std::unexpected(StoreError::beschaedigt());
   return {};
+}
+
+// Whoever writes a safety copy, or reads it to rescue a file.
+std::mutex& einer_zugleich() {
+  static std::mutex mutex;
+  return mutex;
 }
 
 std::string als_text(const std::string& wert) {
@@ -192,7 +204,8 @@ Result<fs::path> einsetzen(const fs::path& datei, int64_t jetzt) {
         datei.parent_path() / (datei.stem().string() + "-beschaedigt-" + std::to_string(jetzt) + ".db");
     if (vorhanden(datei)) {
       fs::create_hard_link(datei, beiseite, fehler);
-      if (fehler) fs::copy_file(datei, beiseite, fehler);
+      // Not every file system knows links. A copy would end the locks that this process has on the file.
+      if (fehler) fs::rename(datei, beiseite, fehler);
       TRY(vom_system(fehler));
     }
     // It would be taken for that of the new file.
@@ -213,39 +226,125 @@ fs::path schadensmarke(const fs::path& datei) {
   return daneben(datei, ".beschaedigt");
 }
 
+namespace {
+base::Sperre<std::function<void(const fs::path&)>> schadensmelder;
+}
+
+void bei_schaden(std::function<void(const fs::path&)> melder) {
+  *schadensmelder.lock_trotzdem() = std::move(melder);
+}
+
+void schaden_melden(const fs::path& datei) {
+  std::ofstream(schadensmarke(datei)).flush();
+  if (const auto melder = schadensmelder.lock_trotzdem(); *melder) (*melder)(datei);
+}
+
+namespace {
+
+Result<void> fertigstellen(const Rettungslauf& lauf, const fs::path& datei) {
+  if (const auto fertig = base::datei_nachruecken(lauf.neu(), fertige(datei)); !fertig)
+    return std::unexpected(StoreError::datenbank(fertig.error()));
+  return {};
+}
+
+// Those who have the old file open go on with the new one.
+Result<Gerettet> austauschen(const fs::path& datei, int64_t jetzt, Gerettet gerettet) {
+  auto beiseite = Result<fs::path>();
+  Datenbank::austauschen([&] { beiseite = einsetzen(datei, jetzt); });
+  gerettet.beiseite = TRY(std::move(beiseite));
+  return gerettet;
+}
+
+// Nobody writes into the file as long as this lives. It takes the lock without a look at the content: whoever
+// has the damaged pages in memory could still write.
+class Schreibsperre {
+public:
+  explicit Schreibsperre(const fs::path& datei) : db_(datei), offen_(db_.datei()) {}
+  Schreibsperre(const Schreibsperre&) = delete;
+  ~Schreibsperre() {
+    if (gesperrt_) sperren(SQLITE_SHM_UNLOCK);
+    if (verbunden_) offen_->pMethods->xShmUnmap(offen_, 0);
+  }
+
+  // Waits until whoever writes is done.
+  Result<void> nehmen() {
+    if (!offen_) return {};        // there is none
+    constexpr int stueck = 32768;  // of the memory that all who have a file open share
+    void volatile* egal = nullptr;
+    int rc = offen_->pMethods->xShmMap(offen_, 0, stueck, 1, &egal);
+    verbunden_ = rc == SQLITE_OK;
+    for (int i = 0; verbunden_ && i < 2500 && (rc = sperren(SQLITE_SHM_LOCK)) == SQLITE_BUSY; ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    gesperrt_ = verbunden_ && rc == SQLITE_OK;
+    if (gesperrt_) return {};
+    return std::unexpected(StoreError::datenbank(ursache(rc, sqlite3_errstr(rc))));
+  }
+
+private:
+  int sperren(int was) {
+    constexpr int schreibrecht = 0;  // its place among the locks of the write-ahead log
+    return offen_->pMethods->xShmLock(offen_, schreibrecht, 1, was | SQLITE_SHM_EXCLUSIVE);
+  }
+  const Rohverbindung db_;
+  sqlite3_file* offen_;
+  bool verbunden_ = false, gesperrt_ = false;
+};
+
+}  // namespace
+
 Result<std::optional<Gerettet>> datenbank_retten(const fs::path& datei, int64_t jetzt,
                                                  const Rettung& rettung) {
   using Anlass = Gerettet::Anlass;
-  if (vorhanden(fertige(datei))) return Gerettet{Anlass::beschaedigt, TRY(einsetzen(datei, jetzt)), {}};
+  if (vorhanden(fertige(datei))) {
+    const std::lock_guard allein(einer_zugleich());
+    return TRY(austauschen(datei, jetzt, {Anlass::beschaedigt, {}, {}}));
+  }
   const fs::path kopie = sicherheitskopie(datei);
   const bool verschwunden = ist_leer(datei) && ist_leer(daneben(datei, "-wal"));
   if (verschwunden) {
     if (!vorhanden(kopie)) return std::nullopt;  // a first start
   } else {
-    auto geprueft = pruefen(datei, rettung.immer_gruendlich || vorhanden(schadensmarke(datei)));
-    if (geprueft && vorhanden(kopie) &&
-        sicherungsstand(Rohverbindung(datei)) < sicherungsstand(Rohverbindung(kopie))) {
-      geprueft = pruefen(datei, true);
+    const auto marke = schadensmarke(datei);
+    const bool gemeldet = vorhanden(marke);
+    std::error_code egal;
+    auto geprueft = pruefen(datei, gemeldet                   ? Pruefung::alles
+                                   : rettung.immer_gruendlich ? Pruefung::seiten
+                                                              : Pruefung::kurz);
+    // That of the copy first: both may be brought up to date just now.
+    const int64_t gesichert = geprueft && vorhanden(kopie) ? sicherungsstand(Rohverbindung(kopie)) : 0;
+    if (geprueft && sicherungsstand(Rohverbindung(datei)) < gesichert) {
+      geprueft = pruefen(datei, Pruefung::seiten);
       if (geprueft) {
+        const std::lock_guard allein(einer_zugleich());
         TRY(Rettungslauf(datei, rettung).nachtragen());
+        fs::remove(marke, egal);
         return Gerettet{Anlass::veraltet, {}, {}};
       }
     }
-    if (geprueft || geprueft.error().art() != StoreError::Art::beschaedigt) {
-      std::error_code egal;
-      if (geprueft) fs::remove(schadensmarke(datei), egal);
-      return std::nullopt;
+    if (!geprueft && geprueft.error().art() != StoreError::Art::beschaedigt) {
+      if (!gemeldet) return std::nullopt;
+      return std::unexpected(std::move(geprueft).error());  // nobody knows yet whether it is sound
+    }
+    if (geprueft) {
+      if (!gemeldet) return std::nullopt;
+      TRY(TRY(Datenbank::open(datei))->script("BEGIN IMMEDIATE;" + rettung.suche_erneuern + ";COMMIT"));
+      fs::remove(marke, egal);
+      return Gerettet{Anlass::suche, {}, {}};
     }
   }
-  std::vector<std::string> luecken;
+  const std::lock_guard allein(einer_zugleich());
+  auto sperre = std::make_unique<Schreibsperre>(datei);
+  TRY(sperre->nehmen());
+  Gerettet gerettet{verschwunden ? Anlass::verschwunden : Anlass::beschaedigt, {}, {}};
   {
     Rettungslauf lauf(datei, rettung);
-    luecken = TRY(lauf.neu_aufbauen());
-    if (const auto fertig = base::datei_nachruecken(lauf.neu(), fertige(datei)); !fertig)
-      return std::unexpected(StoreError::datenbank(fertig.error()));
+    gerettet.lueckenhaft = TRY(lauf.neu_aufbauen());
+    TRY(fertigstellen(lauf, datei));
   }
-  return Gerettet{verschwunden ? Anlass::verschwunden : Anlass::beschaedigt, TRY(einsetzen(datei, jetzt)),
-                  std::move(luecken)};
+  // Whatever is written into the old file from here on would be lost, even when the exchange has to wait.
+  static std::vector<std::unique_ptr<Schreibsperre>> fuer_immer;
+  fuer_immer.push_back(std::move(sperre));
+  return TRY(austauschen(datei, jetzt, std::move(gerettet)));
 }
 
 namespace {
@@ -267,12 +366,6 @@ const std::vector<Rettung::Tabelle>& nur_hier() {
       {"anreden"},
       {"llm_verbrauch"}};
   return tabellen;
-}
-
-// Whoever writes the copy.
-std::mutex& einer_zugleich() {
-  static std::mutex mutex;
-  return mutex;
 }
 
 Result<void> anlegen(const fs::path& neu) {
@@ -313,8 +406,11 @@ std::string abgleichen(const Rettung::Tabelle& tabelle) {
 Result<std::unique_ptr<Datenbank>> kopie_oeffnen(const fs::path& datei, const Rettung& rettung) {
   const fs::path kopie = sicherheitskopie(datei);
   // One that nobody can read protects nothing.
-  if (const auto heil = pruefen(kopie, vorhanden(schadensmarke(kopie)));
-      !heil && heil.error().art() == StoreError::Art::beschaedigt)
+  const auto heil = pruefen(kopie, vorhanden(schadensmarke(kopie)) ? Pruefung::seiten : Pruefung::kurz);
+  std::error_code egal;
+  if (heil)
+    fs::remove(schadensmarke(kopie), egal);
+  else if (heil.error().art() == StoreError::Art::beschaedigt)
     wegraeumen(kopie);
   TRY(rettung.anlegen(kopie));  // or its tables are those of an earlier version
   auto db = TRY(Datenbank::open(kopie));
@@ -324,16 +420,22 @@ Result<std::unique_ptr<Datenbank>> kopie_oeffnen(const fs::path& datei, const Re
 }
 
 const Rettung& hauptrettung() {
-  static const Rettung rettung{.anlegen = anlegen, .behalten = nur_hier(), .ergaenzen =
+  static const Rettung rettung{
+      .anlegen = anlegen,
+      .behalten = nur_hier(),
+      .ergaenzen =
 #include "auftragsangaben.inc"
-  };
+          ,
+      .suche_erneuern =
+          "INSERT INTO mail_fts (mail_fts) VALUES ('delete-all');DELETE FROM volltext_neu;"
+          "INSERT OR REPLACE INTO meta (key, value) SELECT 'volltext_aufbau', MAX(nr) FROM messages "
+          "HAVING MAX(nr) IS NOT NULL"};
   return rettung;
 }
 
-}  // namespace
-
-Result<void> sicherheitskopie_erneuern(const fs::path& datei, const Rettung& rettung, std::string_view nur) {
+Result<void> kopie_erneuern(const fs::path& datei, const Rettung& rettung, std::string_view nur) {
   std::unique_lock lock(einer_zugleich());
+  const uint64_t austausche = Datenbank::austausche();
   const fs::path kopie = sicherheitskopie(datei);
   // SQLite would take one without a header for a new one, and throw its log away.
   if (ist_leer(datei) || !kopf_lesbar(datei)) return std::unexpected(StoreError::beschaedigt());
@@ -347,6 +449,7 @@ Result<void> sicherheitskopie_erneuern(const fs::path& datei, const Rettung& ret
     TRY(db->script("BEGIN;" + abgleichen(tabelle) + ";COMMIT"));
     lock.unlock();  // mail that is being sent waits no longer than for one of them
     lock.lock();
+    if (Datenbank::austausche() != austausche) return {};  // the rest would come from the old file
   }
   if (!nur.empty()) return {};
   TRY(
@@ -359,6 +462,15 @@ Result<void> sicherheitskopie_erneuern(const fs::path& datei, const Rettung& ret
   original.ausfuehren("PRAGMA busy_timeout = 100");
   if (sicherungsstand_setzen(original, stand + 1)) sicherungsstand_setzen(Rohverbindung(kopie), stand + 1);
   return {};
+}
+
+}  // namespace
+
+Result<void> sicherheitskopie_erneuern(const fs::path& datei, const Rettung& rettung, std::string_view nur) {
+  auto erneuert = kopie_erneuern(datei, rettung, nur);
+  // It reads everything that exists only here, so it is often the first to come across damage.
+  if (!erneuert && erneuert.error().art() == StoreError::Art::beschaedigt) schaden_melden(datei);
+  return erneuert;
 }
 
 Result<std::optional<Gerettet>> datenbank_retten(const fs::path& datei, int64_t jetzt) {

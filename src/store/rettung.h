@@ -30,6 +30,9 @@ struct Rettung {
   // SQL, run on what comes out of the copy, and on a file that is older than it: both may have missed
   // something.
   std::string aufbereiten = {};
+  // SQL that empties what is made from the rest and fills itself again: when every page is sound and somebody
+  // came across damage all the same, it was there.
+  std::string suche_erneuern = {};
 };
 
 struct Gerettet {
@@ -37,6 +40,7 @@ struct Gerettet {
     beschaedigt,
     verschwunden,  // missing or empty, though there is a copy
     veraltet,      // sound, but without the latest changes
+    suche,         // only what was made from the rest
   };
   Anlass anlass;
   std::filesystem::path beiseite;        // where the old file lies; empty: there is none
@@ -44,8 +48,8 @@ struct Gerettet {
 };
 
 // Makes a database whole again: what can't be read of a table comes from the safety copy. A damaged file is
-// put aside. Answers none when nothing was wrong. Nobody else may have the file open. Killed at any moment,
-// or on a full disk, it has lost nothing and begins again the next time.
+// put aside; connections of this process that have it open go on with the new one. Answers none when nothing
+// was wrong. Killed at any moment, or on a full disk, it has lost nothing and begins again the next time.
 Result<std::optional<Gerettet>> datenbank_retten(const std::filesystem::path& datei, int64_t jetzt,
                                                  const Rettung& rettung);
 
@@ -68,5 +72,8 @@ Result<std::unique_lock<std::mutex>> vorab_sichern(const std::filesystem::path& 
 // The file beside the database that is there once an operation found it damaged: not every part of a database
 // is read at the start.
 std::filesystem::path schadensmarke(const std::filesystem::path& datei);
+// Leaves that mark, and calls whoever wants to know at once: on any thread, which may hold any lock.
+void schaden_melden(const std::filesystem::path& datei);
+void bei_schaden(std::function<void(const std::filesystem::path&)> melder);
 
 }  // namespace tamrek_store

@@ -46,6 +46,12 @@ public:
   bool ausfuehren(const std::string& sql) const {
     return sqlite3_exec(db_.get(), sql.c_str(), nullptr, nullptr, nullptr) == SQLITE_OK;
   }
+  // The file as SQLite has it open; null when it is not.
+  sqlite3_file* datei() const {
+    sqlite3_file* datei = nullptr;
+    sqlite3_file_control(db_.get(), "main", SQLITE_FCNTL_FILE_POINTER, &datei);
+    return datei && datei->pMethods ? datei : nullptr;
+  }
   const char* meldung() const { return sqlite3_errmsg(db_.get()); }
   int stand() const { return sqlite3_errcode(db_.get()) & 0xff; }
 

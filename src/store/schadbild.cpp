@@ -1,9 +1,5 @@
 #include "store/schadbild.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
 #include <bit>
@@ -11,8 +7,6 @@
 #include <map>
 #include <string_view>
 #include <utility>
-
-#include "base/sperre.h"
 
 namespace tamrek_store {
 
@@ -42,40 +36,28 @@ bool kopf_gilt(std::string_view bytes) {
          zahl(bytes, 56) <= 1 && zahl(bytes, 60) < 10'000 && bytes.substr(72, 20) == std::string(20, '\0');
 }
 
-// Whoever closes a file lets go of all locks that the process has on it, those of SQLite's connections too.
-// The next process that closes the database would then take itself for the last one and remove the log that
-// they write. So what was opened here stays open, once for each file.
-int bleibt_offen(const fs::path& pfad) {
-  static auto& offene = *new base::Sperre<std::map<std::pair<dev_t, ino_t>, int>>;  // outlives all threads
-  const auto griff = offene.lock_trotzdem();
-  struct stat angaben;
-  if (::stat(pfad.c_str(), &angaben) != 0) return -1;
-  if (const auto da = griff->find({angaben.st_dev, angaben.st_ino}); da != griff->end()) return da->second;
-  const int fd = ::open(pfad.c_str(), O_RDONLY | O_CLOEXEC);
-  if (fd >= 0 && ::fstat(fd, &angaben) == 0) griff->emplace(std::pair(angaben.st_dev, angaben.st_ino), fd);
-  return fd;
-}
-
-// A file of which any part may be missing: what isn't there reads as zeros.
+// A file of which any part may be missing: what isn't there reads as zeros. SQLite opens it, for others may
+// have it open, too: closing a handle of one's own would end all locks that this process has on it.
 class Rohdatei {
 public:
-  explicit Rohdatei(const fs::path& pfad) : fd_(bleibt_offen(pfad)) {}
+  explicit Rohdatei(const fs::path& pfad) : db_(pfad, SQLITE_OPEN_READONLY), offen_(db_.datei()) {}
+  Rohdatei(const Rohdatei&) = delete;
 
   uint64_t groesse() const {
-    return fd_ < 0 ? 0 : static_cast<uint64_t>(std::max<off_t>(0, ::lseek(fd_, 0, SEEK_END)));
+    sqlite3_int64 groesse = 0;
+    if (offen_) offen_->pMethods->xFileSize(offen_, &groesse);
+    return static_cast<uint64_t>(groesse);
   }
   std::string lesen(uint64_t ab, size_t anzahl) const {
     std::string bytes(anzahl, '\0');
-    for (size_t da = 0; fd_ >= 0 && da < anzahl;) {
-      const ssize_t gelesen = ::pread(fd_, bytes.data() + da, anzahl - da, static_cast<off_t>(ab + da));
-      if (gelesen <= 0) break;
-      da += static_cast<size_t>(gelesen);
-    }
+    if (offen_)
+      offen_->pMethods->xRead(offen_, bytes.data(), static_cast<int>(anzahl), static_cast<sqlite3_int64>(ab));
     return bytes;
   }
 
 private:
-  int fd_;
+  const Rohverbindung db_;
+  sqlite3_file* offen_;
 };
 
 // The sum that a write-ahead log carries through all its entries.

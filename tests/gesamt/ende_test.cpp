@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "gesamt/gesamt.h"
+#include "store/datenbank.h"
 
 using base::Json;
 using testing::ElementsAre;
@@ -28,6 +29,27 @@ struct Ende : Gesamt {
     return texte;
   }
   std::filesystem::path datei(const char* name) const { return daten / "TAMREK" / name; }
+
+  // As a bad disk does it: the first page of their table. The program stands still meanwhile, or it might
+  // just write that page again. Answers whether nobody held on to the log, in which it stands, too.
+  bool nachrichten_zerstoeren() const {
+    struct Stillstand {
+      pid_t prozess;
+      ~Stillstand() { ::kill(prozess, SIGCONT); }
+    } stillstand{programm->prozess()};
+    ::kill(stillstand.prozess, SIGSTOP);
+    ::waitpid(stillstand.prozess, nullptr, WUNTRACED);
+    int64_t seite = 0;
+    {
+      const auto db = tamrek_store::Datenbank::open(datei("tamrek.db")).value();
+      seite = db->one<int64_t>("SELECT rootpage FROM sqlite_schema WHERE name = 'messages'").value();
+      if (db->one<int64_t>("PRAGMA wal_checkpoint(TRUNCATE)") != 0) return false;
+    }
+    std::fstream strom(datei("tamrek.db"), std::ios::binary | std::ios::in | std::ios::out);
+    strom.seekp((seite - 1) * 4096);
+    strom << std::string(4096, '\x07');
+    return true;
+  }
 };
 
 TEST_F(Ende, what_was_accepted_is_sent_before_the_program_ends) {
@@ -119,6 +141,31 @@ TEST_F(Ende, syncs_that_find_nothing_leave_the_pages_alone) {
   box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
   const int64_t ruhig = geaendert();
   EXPECT_TRUE(bald([&] { return geaendert() > ruhig && !nachricht("Angebot").is_null(); }));
+}
+
+// A page of the mail goes bad while the program is open. It says so once and fetches the mail again.
+TEST_F(Ende, damage_found_while_it_runs_is_mended_without_a_new_start) {
+  starten();
+  ASSERT_TRUE(exchange());
+  box.deliver("bernd@kunde.example", "Angebot", "Anbei der Preis.");
+  rufen("sync_now");
+  ASSERT_FALSE(nachricht("Angebot").is_null());
+  rufen("notiz_merken", {{"titel", "Nur hier"}, {"text", ""}, {"html", ""}, {"nurLokal", true}});
+  ASSERT_TRUE(bald([&] { return nachrichten_zerstoeren(); }));
+  const auto liste = [&] {
+    const auto antwort = programm->versuchen("messages");
+    return antwort ? antwort->write() : "";
+  };
+  // Who looks at the mail comes across it.
+  EXPECT_TRUE(bald([&] {
+    return liste().contains("Angebot") &&
+           rufen("hinweis").text_or().contains("Die Datenbank war beschädigt.");
+  }));
+  EXPECT_THAT(rufen("notizen").write(), HasSubstr("Nur hier"));
+  EXPECT_EQ(rufen("konten").size(), 1u);
+  box.deliver("bernd@kunde.example", "Nachtrag", "Noch etwas.");
+  rufen("sync_now");
+  EXPECT_FALSE(nachricht("Nachtrag").is_null());
 }
 
 // As a bad disk leaves them. The program starts, says so, and has everything that exists only here.

@@ -2,10 +2,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <fstream>
 #include <functional>
 #include <random>
+#include <thread>
 
 #include "hilfen.h"
 #include "store/rettung.h"
@@ -109,6 +111,8 @@ TEST(Schaden, NothingThatIsInTheSafetyCopyIsEverLost) {
     const auto gerettet = datenbank_retten(bestand.datei(), 7);
     ASSERT_TRUE(gerettet) << name << ": " << gerettet.error().text();
     Store store = ok(Store::open(bestand.datei()));
+    while (ok(store.volltext_aufbau_schritt(100)) > 0) {
+    }
     EXPECT_EQ(befund(bestand.datei()), "ok") << name;
     EXPECT_GE(notizen(bestand.datei()), gesicherte) << name;
     EXPECT_EQ(ok(store.notiz("konto", "n0")).value_or(tamrek_core::Note{}).title, "neuer") << name;
@@ -117,6 +121,93 @@ TEST(Schaden, NothingThatIsInTheSafetyCopyIsEverLost) {
     ok(sicherheitskopie_erneuern(bestand.datei()));
     EXPECT_EQ(ok(datenbank_retten(bestand.datei(), 8)).has_value(), false) << name;
   }
+}
+
+// Four threads write notes all the time, each on a connection that was open before the damage.
+class Schreiber {
+public:
+  explicit Schreiber(const fs::path& datei) {
+    for (int t = 0; t < 4; ++t)
+      faeden_.emplace_back([&, datei, t] {
+        Store store = ok(Store::open(datei));
+        for (int i = 0; !fertig_; ++i) {
+          const auto id = "neu-" + std::to_string(t) + "-" + std::to_string(i);
+          const bool ging = store.notiz_merken({.id = id, .account = "konto"}).has_value();
+          ++(ging ? geschrieben : gescheitert);
+        }
+      });
+    weiter();
+  }
+  ~Schreiber() { aufhoeren(); }
+  void weiter() const {
+    for (const int bisher = geschrieben; geschrieben < bisher + 100;) std::this_thread::yield();
+  }
+  void aufhoeren() {
+    fertig_ = true;
+    faeden_.clear();
+  }
+  std::atomic<int> geschrieben = 0, gescheitert = 0;
+
+private:
+  std::atomic<bool> fertig_ = false;
+  std::vector<std::jthread> faeden_;
+};
+
+// Others go on with their work: what was done before is there, and so is what they do from then on.
+TEST(Schaden, IsMendedWhileOthersWork) {
+  const Bestand bestand;
+  Store ansicht = ok(Store::open(bestand.datei()));
+  (void)ok(ansicht.sync_state("konto", "eingang"));
+  Schreiber andere(bestand.datei());
+  // A page of the messages: the notes are still read and written.
+  const auto seite =
+      std::stol(sql(bestand.datei(), "SELECT rootpage FROM sqlite_schema WHERE name = 'messages'"));
+  sql(bestand.datei(), "PRAGMA wal_checkpoint(PASSIVE)");
+  nullen(bestand.datei(), seite - 1);
+  std::atomic<int> gemeldet = 0;
+  bei_schaden([&](const fs::path& datei) { gemeldet += datei == bestand.datei(); });
+  EXPECT_FALSE(ok(Store::open(bestand.datei())).message_row("konto", "m1"));
+  EXPECT_GT(gemeldet, 0);
+  bei_schaden({});
+  ASSERT_TRUE(ok(datenbank_retten(bestand.datei(), 7)));
+  andere.weiter();
+  andere.aufhoeren();
+  EXPECT_EQ(notizen(bestand.datei()), gesicherte + spaetere + andere.geschrieben);
+  EXPECT_EQ(andere.gescheitert, 0);
+  EXPECT_EQ(ok(ansicht.message_count("konto")), 0u);
+  EXPECT_FALSE(ansicht.set_sync_state("konto", "eingang", "9", 1)) << "the messages before it are gone";
+  EXPECT_EQ(ok(ansicht.sync_state("konto", "eingang")), std::nullopt);
+  ok(ansicht.set_sync_state("konto", "eingang", "1", 1));
+  ok(ansicht.upsert_message(nachricht("wieder")));
+  EXPECT_EQ(befund(bestand.datei()), "ok");
+}
+
+// Whoever has the first page in memory still writes when nobody can open the file any more.
+TEST(Schaden, NothingIsWrittenIntoAFileThatIsGivenUp) {
+  const Bestand bestand;
+  for (int i = 0; i < 5; ++i) {
+    bestand.neu();
+    Schreiber andere(bestand.datei());
+    nullen(bestand.datei(), 0);
+    ASSERT_TRUE(ok(datenbank_retten(bestand.datei(), 7)));
+    andere.weiter();
+    andere.aufhoeren();
+    EXPECT_EQ(notizen(bestand.datei()), gesicherte + spaetere + andere.geschrieben);
+    EXPECT_EQ(befund(bestand.datei()), "ok");
+  }
+}
+
+TEST(Schaden, ADamagedSearchIsMadeAgainFromTheMail) {
+  const Bestand bestand;
+  Store store = ok(Store::open(bestand.datei()));
+  sql(bestand.datei(), "DELETE FROM mail_fts_data WHERE id > 10");
+  const auto suchen = [&] { return store.volltext_suchen("text", "konto", "", {}, 10, true); };
+  EXPECT_FALSE(suchen());
+  EXPECT_EQ(ok(datenbank_retten(bestand.datei(), 7))->anlass, Gerettet::Anlass::suche);
+  while (ok(store.volltext_aufbau_schritt(100)) > 0) {
+  }
+  EXPECT_EQ(ok(suchen()).treffer.size(), 10u);
+  EXPECT_EQ(befund(bestand.datei()), "ok");
 }
 
 // The copy is the last that is left, whatever becomes of the file meanwhile.

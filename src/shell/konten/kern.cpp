@@ -21,6 +21,7 @@
 #include "shell/rahmen/hintergrund.h"
 #include "shell/rahmen/hinweise.h"
 #include "shell/rahmen/sperren.h"
+#include "store/datenbank.h"
 
 namespace tamrek {
 
@@ -285,6 +286,8 @@ void kern_oeffnen(AppState& state) {
       while (!alleinrecht_nehmen(state.datenverzeichnis))
         if (!pause(state, 2s)) return;
       state.anderswo = false;
+      // The other program may have put sound files in the place of damaged ones.
+      tamrek_store::Datenbank::austauschen([] {});
       const auto kern = state.kern->lock_trotzdem();
       kern_erneuern(state, *kern);
       entfernte_vergessen(state, *kern);

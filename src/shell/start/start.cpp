@@ -48,6 +48,7 @@
 #include "shell/start/updates.h"
 #include "shell/start/zweitstart.h"
 #include "shell/werkzeuge/rueckfragen.h"
+#include "store/rettung.h"
 
 namespace tamrek {
 
@@ -185,6 +186,7 @@ bool hauptfenster_zeigen(fenster::Plattform& plattform, Abschied& abschied, cons
 
 // Ends all threads. Whoever can't be ended in time is named, and then nothing may be destroyed any more.
 void faeden_beenden(AppState& state, int status) {
+  tamrek_store::bei_schaden({});
   state.mcp->beenden();  // or an open question of an agent would keep a thread waiting
   base::shut_down();
   const auto uebrige = state.pool->finish(std::chrono::seconds(10));
@@ -243,6 +245,7 @@ int durchlaufen(fenster::Plattform& plattform, const Optionen& optionen,
     volltext_aufbau_starten(state);
     aufraeumen_im_speicher_starten(state);
     sicherheitskopie_starten(state);
+    schaeden_bewachen(state);
     warteschlange_starten(state);
     einbetten_starten(state);
     postausgang_im_hintergrund(state, true);  // what the last session left
