@@ -1,14 +1,9 @@
 #include "mitarbeiter/speicher.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-
 #include <algorithm>
-#include <array>
-#include <mutex>
-#include <set>
 
 #include "base/try.h"
+#include "store/eingerichtet.h"
 
 namespace tamrek::mitarbeiter {
 
@@ -61,32 +56,7 @@ Ergebnis<void> einrichten(Datenbank& db) {
   return {};
 }
 
-// Which files this process has brought up to date. The chat opens one several times a second, and setting it
-// up takes the lock for writing.
-class Eingerichtete {
-public:
-  bool enthaelt(const std::filesystem::path& datei) {
-    const std::lock_guard sperre(mutex_);
-    return dateien_.contains(kennung(datei));
-  }
-  void aufnehmen(const std::filesystem::path& datei) {
-    const std::lock_guard sperre(mutex_);
-    dateien_.insert(kennung(datei));
-  }
-
-private:
-  // Device, number, and when it was made: a new file may get the number of a deleted one.
-  using Kennung = std::array<int64_t, 5>;
-  static Kennung kennung(const std::filesystem::path& datei) {
-    struct statx stand {};
-    if (statx(AT_FDCWD, datei.c_str(), 0, STATX_INO | STATX_BTIME, &stand) != 0) return {};
-    return {stand.stx_dev_major, stand.stx_dev_minor, static_cast<int64_t>(stand.stx_ino),
-            stand.stx_btime.tv_sec, stand.stx_btime.tv_nsec};
-  }
-  std::mutex mutex_;
-  std::set<Kennung> dateien_;
-};
-Eingerichtete eingerichtete;
+tamrek_store::Eingerichtete eingerichtete;
 
 tamrek_store::Result<void> anlegen(const std::filesystem::path& datei) {
   const auto db = TRY(Datenbank::open(datei));

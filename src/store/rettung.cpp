@@ -11,6 +11,7 @@
 #include "base/unicode.h"
 #include "store/bergung.h"
 #include "store/datenbank.h"
+#include "store/eingerichtet.h"
 #include "store/schadbild.h"
 #include "store/spalten.h"
 #include "store/store.h"
@@ -30,7 +31,13 @@ fs::path sicherheitskopie(const fs::path& datei) {
   return datei.parent_path() / (datei.stem().string() + "-sicherheitskopie.db");
 }
 
+Eingerichtete& eingerichtete_kopien() {
+  static Eingerichtete kopien;
+  return kopien;
+}
+
 void wegraeumen(const fs::path& datei) {
+  eingerichtete_kopien().vergessen(datei);
   std::error_code egal;
   for (const char* endung : zubehoer) fs::remove(daneben(datei, endung), egal);
   fs::remove(schadensmarke(datei), egal);
@@ -403,8 +410,7 @@ std::string abgleichen(const Rettung::Tabelle& tabelle) {
          " EXCEPT " + dort + ");INSERT INTO main." + name + " " + dort + " AND NOT EXISTS (" + hier + ")";
 }
 
-Result<std::unique_ptr<Datenbank>> kopie_oeffnen(const fs::path& datei, const Rettung& rettung) {
-  const fs::path kopie = sicherheitskopie(datei);
+Result<void> kopie_einrichten(const fs::path& kopie, const Rettung& rettung) {
   // One that nobody can read protects nothing.
   const auto heil = pruefen(kopie, vorhanden(schadensmarke(kopie)) ? Pruefung::seiten : Pruefung::kurz);
   std::error_code egal;
@@ -413,9 +419,18 @@ Result<std::unique_ptr<Datenbank>> kopie_oeffnen(const fs::path& datei, const Re
   else if (heil.error().art() == StoreError::Art::beschaedigt)
     wegraeumen(kopie);
   TRY(rettung.anlegen(kopie));  // or its tables are those of an earlier version
+  TRY(TRY(Datenbank::open(kopie))
+          ->run("CREATE TABLE IF NOT EXISTS wurzeln (name TEXT PRIMARY KEY, seite INTEGER NOT NULL)"));
+  eingerichtete_kopien().aufnehmen(kopie);
+  return {};
+}
+
+Result<std::unique_ptr<Datenbank>> kopie_oeffnen(const fs::path& datei, const Rettung& rettung) {
+  const fs::path kopie = sicherheitskopie(datei);
+  if (!eingerichtete_kopien().enthaelt(kopie) || vorhanden(schadensmarke(kopie)))
+    TRY(kopie_einrichten(kopie, rettung));
   auto db = TRY(Datenbank::open(kopie));
   db->ohne_ausloeser();  // what they do comes from the file as well
-  TRY(db->run("CREATE TABLE IF NOT EXISTS wurzeln (name TEXT PRIMARY KEY, seite INTEGER NOT NULL)"));
   return db;
 }
 
