@@ -9,7 +9,7 @@ import http from "node:http";
 import { bis, starteProgramm } from "../tests/ui/programm.mjs";
 
 const MAILS = Number(process.argv[2] ?? 2000);
-const SCHNELLER = 400; // the pauses of the program: half a day takes two minutes
+const SCHNELLER = 800; // the pauses of the program: half a day takes a minute
 const JE_MAIL_MS = 100;
 const pause = (ms) => new Promise((weiter) => setTimeout(weiter, ms));
 
@@ -143,10 +143,8 @@ try {
   }
   await p.rufe("sync_now").catch(() => {});
   console.log(`The week is over: ${offene()} jobs wait`);
-  await bis(async () => {
-    await pause(1000);
-    return !offene();
-  }, "the end of all jobs");
+  // Only when others are answered meanwhile it is known that a mail is at fault, and not the service.
+  for (const ende = Date.now() + 180_000; offene() && Date.now() < ende; await pause(3000)) await nutzer();
 
   const aufgaben = (await p.rufe("aufgaben", { nurOffene: true }))
     .map((a) => a.titel)
@@ -177,7 +175,7 @@ try {
     "sent without a yes": gesendet,
   });
   if (fehlende.length) console.log("left out:", fehlende.slice(0, 20).join(", "));
-  gut = gesendet === 0 && fehlende.length === 0 && rest.length === 0;
+  gut = gesendet === 0 && fehlende.length === 0 && rest.length === 0 && offene() === 0;
 } finally {
   zwischen.close();
   await p.beende();
