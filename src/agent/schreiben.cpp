@@ -7,6 +7,7 @@
 #include "agent/zahlen.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/grenzen.h"
 
 namespace tamrek_agent {
 
@@ -87,7 +88,7 @@ AgentErgebnis<Schreibergebnis> run_schreibhilfe(const LlmProvider& modell, const
 
 AgentErgebnis<Wunschergebnis> run_schreibwunsch(const LlmProvider& modell, const Wunscheingabe& eingabe,
                                                 const Wartender& wartender) {
-  constexpr size_t laengste_vorlage = 20'000;  // characters
+  constexpr size_t laengste_vorlage = tamrek_core::grenzen::schreibvorlage;
   constexpr size_t meiste_zahlen = 8;
   if (base::blank(eingabe.anweisung))
     return std::unexpected(AgentError::form(

@@ -1,10 +1,11 @@
 #include "app/htmlsicherheit.h"
 
 #include <algorithm>
-#include <array>
+#include <map>
 #include <optional>
 #include <vector>
 
+#include "base/record.h"
 #include "base/unicode.h"
 #include "core/html_stuecke.h"
 #include "core/html_zeichen.h"
@@ -15,45 +16,36 @@ namespace {
 
 using tamrek_core::HtmlStuecke;
 
+enum class Art { zeile, leer, block, titel, tabelle, gruppe, reihe, zelle };  // tables from outside inwards
+ENUM_TEXTS(Art, zeile, leer, block, titel, tabelle, gruppe, reihe, zelle)
+
+// What may stay: ui/gemeinsam/html.json, which the pages clean by as well.
+struct Erlaubt {
+  using Worte = std::vector<std::string>;
+  std::map<std::string, Worte> elemente;  // by their Art
+  Worte attribute;
+  std::map<std::string, Worte> weitereAttribute;  // of single elements
+  Worte stile, adressen, bilder;                  // properties, schemes, and kinds of pictures in an address
+  FIELDS(elemente, attribute, weitereAttribute, stile, adressen, bilder)
+};
+const Erlaubt& erlaubt() {
+  static const Erlaubt liste = base::from_json<Erlaubt>(
+#include "html.inc"
+                                   )
+                                   .value();
+  return liste;
+}
+bool steht_in(const Erlaubt::Worte& worte, std::string_view wort) {
+  return std::ranges::find(worte, wort) != worte.end();
+}
+
 // ---- attributes
 
-struct Attributname {
-  std::string_view name;
-  std::vector<std::string_view> nur_an;  // empty: every element
-};
 bool ist_erlaubt(std::string_view element, std::string_view attribut) {
-  static const auto erlaubt = std::to_array<Attributname>({
-      {"href", {}},
-      {"src", {}},
-      {"alt", {}},
-      {"title", {}},
-      {"width", {}},
-      {"height", {}},
-      {"align", {}},
-      {"valign", {}},
-      {"border", {}},
-      {"cellpadding", {}},
-      {"cellspacing", {}},
-      {"colspan", {}},
-      {"rowspan", {}},
-      {"bgcolor", {}},
-      {"color", {}},
-      {"face", {}},
-      {"size", {}},
-      {"style", {}},
-      {"data-qd-zitat", {}},
-      {"hreflang", {"a"}},
-      {"cite", {"blockquote"}},
-      {"start", {"ol"}},
-      {"summary", {"table"}},
-      {"char", {"table", "thead", "tbody", "tfoot", "tr", "td", "th"}},
-      {"charoff", {"table", "thead", "tbody", "tfoot", "tr", "td", "th"}},
-      {"headers", {"td", "th"}},
-      {"scope", {"th"}},
-  });
-  const auto stelle = std::ranges::find(erlaubt, attribut, &Attributname::name);
-  return stelle != erlaubt.end() &&
-         (stelle->nur_an.empty() || std::ranges::find(stelle->nur_an, element) != stelle->nur_an.end());
+  const auto& weitere = erlaubt().weitereAttribute;
+  const auto eigene = weitere.find(std::string(element));
+  return steht_in(erlaubt().attribute, attribut) ||
+         (eigene != weitere.end() && steht_in(eigene->second, attribut));
 }
 
 // Only absolute addresses with a harmless scheme, and pictures that the address itself holds.
@@ -64,27 +56,16 @@ bool ist_sichere_adresse(std::string_view wert, bool bild) {
   adresse.erase(0, std::ranges::find_if(adresse, [](unsigned char c) { return c > ' '; }) - adresse.begin());
 
   const std::string_view schema = std::string_view(adresse).substr(0, adresse.find(':'));
-  if (schema == "data") {
-    constexpr std::string_view bildarten[] = {"png", "jpeg", "gif", "webp", "bmp"};
-    return bild && std::ranges::any_of(bildarten, [&](std::string_view art) {
-             const std::string anfang = "data:image/" + std::string(art) + ";base64,";
+  if (schema == "data")
+    return bild && std::ranges::any_of(erlaubt().bilder, [&](const std::string& art) {
+             const std::string anfang = "data:image/" + art + ";base64,";
              return base::equal_ignoring_ascii_case(wert.substr(0, anfang.size()), anfang);
            });
-  }
-  constexpr std::string_view schemata[] = {"https", "http", "mailto", "tel", "cid"};
-  return schema.size() < adresse.size() && std::ranges::find(schemata, schema) != std::end(schemata);
+  return schema.size() < adresse.size() && steht_in(erlaubt().adressen, schema);
 }
 
 // The declarations of listed properties. What could load something or hide a property empties the style.
 std::string sicherer_stil(std::string_view wert) {
-  constexpr std::string_view eigenschaften[] = {
-      "color",           "background-color", "font-family",  "font-size",      "font-weight",
-      "font-style",      "text-decoration",  "text-align",   "vertical-align", "line-height",
-      "border",          "border-top",       "border-right", "border-bottom",  "border-left",
-      "border-collapse", "border-spacing",   "padding",      "padding-top",    "padding-right",
-      "padding-bottom",  "padding-left",     "margin",       "margin-top",     "margin-right",
-      "margin-bottom",   "margin-left",      "width",        "height",         "max-width",
-      "max-height",      "white-space"};
   const std::string klein = base::lower_ascii(wert);
   for (const std::string_view verboten : {"url", "expression", "@", "\\", "/*"})
     if (klein.contains(verboten)) return "";
@@ -92,7 +73,7 @@ std::string sicherer_stil(std::string_view wert) {
   std::string stil;
   for (const std::string_view angabe : base::split(wert, ';')) {
     const std::string name = base::lower_ascii(base::trim(angabe.substr(0, angabe.find(':'))));
-    if (!angabe.contains(':') || std::ranges::find(eigenschaften, name) == std::end(eigenschaften)) continue;
+    if (!angabe.contains(':') || !steht_in(erlaubt().stile, name)) continue;
     if (!stil.empty()) stil += "; ";
     stil += base::trim(angabe);
   }
@@ -135,25 +116,20 @@ std::string sichere_attribute(std::string_view element, const std::vector<HtmlSt
 
 // ---- elements
 
-enum class Art { zeile, leer, block, titel, tabelle, gruppe, reihe, zelle };  // tables from outside inwards
 struct Element {
-  std::string_view name;
+  std::string name;
   Art art;
   bool hat_inhalt() const { return art != Art::leer && name != "hr"; }
 };
-constexpr auto elemente = std::to_array<Element>(
-    {{"a", Art::zeile},      {"b", Art::zeile},       {"blockquote", Art::block}, {"br", Art::leer},
-     {"code", Art::zeile},   {"div", Art::block},     {"em", Art::zeile},         {"font", Art::zeile},
-     {"h1", Art::titel},     {"h2", Art::titel},      {"h3", Art::titel},         {"h4", Art::titel},
-     {"hr", Art::block},     {"i", Art::zeile},       {"img", Art::leer},         {"li", Art::block},
-     {"ol", Art::block},     {"p", Art::block},       {"pre", Art::block},        {"s", Art::zeile},
-     {"span", Art::zeile},   {"strike", Art::zeile},  {"strong", Art::zeile},     {"sub", Art::zeile},
-     {"sup", Art::zeile},    {"table", Art::tabelle}, {"tbody", Art::gruppe},     {"td", Art::zelle},
-     {"tfoot", Art::gruppe}, {"th", Art::zelle},      {"thead", Art::gruppe},     {"tr", Art::reihe},
-     {"u", Art::zeile},      {"ul", Art::block}});
-static_assert(std::ranges::is_sorted(elemente, {}, &Element::name));
-
+std::vector<Element> erlaubte_elemente() {
+  std::vector<Element> alle;
+  for (const auto& [art, namen] : erlaubt().elemente)
+    for (const std::string& name : namen) alle.push_back({name, base::enum_from<Art>(art).value()});
+  std::ranges::sort(alle, {}, &Element::name);
+  return alle;
+}
 const Element* element_namens(std::string_view name) {
+  static const std::vector<Element> elemente = erlaubte_elemente();
   const auto stelle = std::ranges::lower_bound(elemente, name, {}, &Element::name);
   return stelle != elemente.end() && stelle->name == name ? &*stelle : nullptr;
 }
@@ -178,7 +154,7 @@ public:
     if (!platz_schaffen(element)) return;
     // Browsers stop nesting at a few hundred elements, too.
     if (element.hat_inhalt() && offen_.size() == 200) return;
-    out_ += "<" + std::string(element.name) + sichere_attribute(element.name, attribute) + ">";
+    out_ += "<" + element.name + sichere_attribute(element.name, attribute) + ">";
     if (element.hat_inhalt()) offen_.push_back({&element});
   }
 
@@ -217,7 +193,7 @@ private:
 
   void schliessen(size_t ab) {
     while (offen_.size() > ab || (!offen_.empty() && offen_.back().beendet)) {
-      out_ += "</" + std::string(offen_.back().element->name) + ">";
+      out_ += "</" + offen_.back().element->name + ">";
       offen_.pop_back();
     }
   }

@@ -3,6 +3,7 @@
 #include "base/try.h"
 #include "base/unicode.h"
 #include "core/fehler.h"
+#include "core/grenzen.h"
 
 namespace tamrek_app {
 
@@ -21,7 +22,7 @@ struct Sendung {
 std::expected<void, std::string> Rueckmeldung::taugt() const {
   if (base::blank(titel))
     return std::unexpected("Ohne Überschrift lässt sich der Vorgang später nicht wiederfinden.");
-  if (base::char_count(titel) > 160)
+  if (base::char_count(titel) > tamrek_core::grenzen::rueckmeldungstitel)
     return std::unexpected("Die Überschrift ist zu lang — sie soll in eine Zeile passen.");
   if (base::blank(text)) return std::unexpected("Ohne Beschreibung steht im Vorgang nur eine Überschrift.");
   return {};

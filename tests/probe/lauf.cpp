@@ -11,11 +11,13 @@
 #include "base/datei.h"
 #include "base/grund.h"
 #include "base/heap.h"
+#include "core/grenzen.h"
 #include "diktat/nebenher.h"
 #include "probe/http.h"
 #include "probe/protokoll.h"
 #include "shell/rahmen/befehl.h"
 #include "shell/start/start.h"
+#include "shell/werkzeuge/werkzeuge.h"
 
 namespace probe {
 namespace {
@@ -53,9 +55,17 @@ std::string typen() {
     alle += "  " + std::string(befehl.name) +
             (argumente.empty() ? "(): " : "(args: {\n" + argumente + "  }): ") + antwort + ";\n";
   }
+  std::string grenzen, werkzeuge;
+  for (const auto& [name, wert] : tamrek_core::grenzen::fuer_seiten)
+    grenzen += "  " + std::string(name) + ": " + std::to_string(wert) + ";\n";
+  for (const auto& werkzeug : tamrek::werkzeuge::katalog())
+    if (werkzeug.wirkung > tamrek::werkzeuge::Wirkung::zeigt)
+      werkzeuge += "\n  | \"" + std::string(werkzeug.name) + "\"";
   return "// Printed by the program when it is built. The pages' own names for these are in "
          "src/typen*.ts.\n\n" +
          typen.declarations() + "export type Grund = " + typen.type<base::Grund>() +
+         ";\n\nexport interface Grenzen {\n" + grenzen +
+         "}\n\n/** What the user may be asked about. */\nexport type Werkzeugname =" + werkzeuge +
          ";\n\nexport interface Programm {\n" + alle + "}\n";
 }
 

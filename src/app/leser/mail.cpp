@@ -6,6 +6,7 @@
 #include "app/dto/mail.h"
 #include "app/leser.h"
 #include "app/sicht_dto.h"
+#include "core/grenzen.h"
 #include "core/postfachart.h"
 
 // Accounts, mail lists, and the folder tree as the user arranged it.
@@ -106,7 +107,7 @@ ApiResult<std::vector<std::string>> Leser::favoriten_reihe() {
 }
 
 ApiResult<void> Leser::favoriten_reihe_setzen(const std::vector<std::string>& folders) {
-  if (folders.size() > 200)
+  if (folders.size() > tamrek_core::grenzen::favoriten)
     return std::unexpected(ApiError::ablage("Mehr als 200 Favoriten sind keine Favoriten mehr."));
   for (const std::string& folder : folders)
     if (folder.size() > 400) return std::unexpected(ApiError::ablage("Eine Ordnerkennung ist zu lang."));

@@ -4,6 +4,7 @@
 #include "app/leser/texte.h"
 #include "base/try.h"
 #include "base/unicode.h"
+#include "core/grenzen.h"
 
 // The user's signatures. Every mail carries one, so their size is limited; their HTML is cleaned when it is
 // stored and again when it is read, because the file may have been changed by others.
@@ -11,7 +12,7 @@ namespace tamrek_app {
 
 namespace {
 
-constexpr size_t max_html = 1'000'000, max_logo = 300'000;  // bytes
+constexpr size_t max_html = 1'000'000, max_logo = tamrek_core::grenzen::signaturlogo;  // bytes
 
 std::string kb(size_t bytes) {
   return std::to_string(bytes / 1024) + " KB";

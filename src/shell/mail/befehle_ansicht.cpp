@@ -1,4 +1,5 @@
 // How the user arranged folders, colours and clicks, and which addresses are the user's own.
+#include "app/antwortempfaenger.h"
 #include "app/dto/konto.h"
 #include "base/try.h"
 #include "shell/rahmen/befehl.h"
@@ -26,6 +27,7 @@ Antwort<std::vector<tamrek_app::KategorieDto>> kategorie_farben(AppState& state)
 
 BEFEHLE(ansicht) {
   return {
+      befehl("antwort_empfaenger", tamrek_app::antwort_empfaenger, "konto", "id", "allen"),
       befehl("bin_ich_setzen", bin_ich_setzen, "adressen", "wert"),
       befehl("eigene_adressen", &Leser::eigene_adressen),
       befehl("eingeklappt", &Leser::eingeklappt),

@@ -6,6 +6,7 @@
 #include "app/leser.h"
 #include "base/unicode.h"
 #include "base/zeit.h"
+#include "core/grenzen.h"
 #include "mitarbeiter/klingel.h"
 #include "mitarbeiter/vergessen.h"
 #include "shell/mitarbeiter/stand.h"
@@ -53,7 +54,7 @@ struct Eingabe {
 Ergebnis<void> senden(AppState& state, const Rufer& rufer, Eingabe eingabe) {
   TRY(im_hauptfenster(rufer));
   if (eingabe.kontext) TRY(mailbezug_pruefen(state, *eingabe.kontext));
-  if (base::blank(eingabe.text) || eingabe.text.size() > 20'000)
+  if (base::blank(eingabe.text) || eingabe.text.size() > tamrek_core::grenzen::chatnachricht)
     return std::unexpected("Bitte eine Nachricht mit höchstens 20.000 Zeichen eingeben.");
   auto speicher = TRY(mitarbeiter_oeffnen(state, rufer, eingabe.gespraech.value_or(1)));
   return speicher.chat_kontext(eingabe.text, eingabe.kontext, now_ms(), eingabe.gesehen.value_or(0),

@@ -1,5 +1,6 @@
 #include "shell/werkzeuge/briefe.h"
 
+#include "app/antwortempfaenger.h"
 #include "app/dto/sendung.h"
 #include "app/leser.h"
 #include "base/bytes.h"
@@ -157,8 +158,14 @@ Antwort<void> brief_vorbereiten(const Ruf& ruf, Json& argumente) {
   const auto gefunden = TRY(bezug(ruf.state, Argumente(argumente)));
   if (gefunden) {
     argumente.set(merkmal_bezug, gefunden->merkmal);
-    if (!gefunden->weiterleitung && Argumente(argumente).liste("an").empty())
-      argumente.set("an", Json::list({gefunden->nachricht.fromEmail}));
+    if (!gefunden->weiterleitung && Argumente(argumente).liste("an").empty()) {
+      auto leser = TRY(Leser::oeffnen(ruf.state.datenverzeichnis));
+      const auto empfaenger = TRY(tamrek_app::antwort_empfaenger(leser, Argumente(argumente).text("konto"),
+                                                                 gefunden->nachricht.id, /*allen=*/false));
+      Json an;
+      for (const auto& jeder : empfaenger.an) an.push_back(jeder.email);
+      argumente.set("an", std::move(an));
+    }
     const Zitat unten = zitat(*gefunden);
     const std::string text = eigener_text(argumente["text"].text_or(), unten);
     if (base::blank(text) && !gefunden->weiterleitung) return std::unexpected("Die Antwort hat keinen Text.");

@@ -1,13 +1,10 @@
 // Cleans HTML from outside before it enters an editor of this page: pasted text,
-// quoted mails, stored notes. The program cleans signatures by the same rules.
+// quoted mails, stored notes. The program cleans signatures by the same list.
 
+import HTML from "../../gemeinsam/html.json";
 import { liesFremdes } from "./fremd";
 
-const ELEMENTE = new Set(
-  "p div span br a img b strong i em u s strike font hr table thead tbody tfoot tr td th ul ol li blockquote pre code h1 h2 h3 h4 sub sup".split(
-    " ",
-  ),
-);
+const ELEMENTE = new Set(Object.values(HTML.elemente).flat());
 const MIT_INHALT_WEG = new Set([
   "script",
   "style",
@@ -19,26 +16,11 @@ const MIT_INHALT_WEG = new Set([
   "svg",
   "math",
 ]);
-const ATTRIBUTE = new Set(
-  "href src alt title width height align valign border cellpadding cellspacing colspan rowspan bgcolor color face size style data-qd-zitat".split(
-    " ",
-  ),
-);
-const WEITERE: Record<string, readonly string[]> = {
-  a: ["hreflang"],
-  blockquote: ["cite"],
-  ol: ["start"],
-  table: ["summary"],
-  td: ["headers"],
-  th: ["headers", "scope"],
-};
-export const STILE: ReadonlySet<string> = new Set(
-  "color background-color font-family font-size font-weight font-style text-decoration text-align vertical-align line-height border border-top border-right border-bottom border-left border-collapse border-spacing padding padding-top padding-right padding-bottom padding-left margin margin-top margin-right margin-bottom margin-left width height max-width max-height white-space".split(
-    " ",
-  ),
-);
-const ADRESSEN = /^(https?|mailto|tel|cid):/;
-const DATENBILD = /^data:image\/(png|jpeg|gif|webp|bmp);base64,/i;
+const ATTRIBUTE = new Set(HTML.attribute);
+const WEITERE: Record<string, readonly string[]> = HTML.weitereAttribute;
+export const STILE: ReadonlySet<string> = new Set(HTML.stile);
+const ADRESSEN = new RegExp(`^(${HTML.adressen.join("|")}):`);
+const DATENBILD = new RegExp(`^data:image/(${HTML.bilder.join("|")});base64,`, "i");
 
 /** False when a style could load something or hide what it does. */
 export function harmlos(stil: string): boolean {

@@ -1,5 +1,6 @@
 // The conversation that the panel shows, and everything that is done with it.
 
+import type { Grenzen } from "../../../programm";
 import { fehlertext, fehltHier } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { frueheres, geladen, merke, merkeBald } from "../../grund/angefangenes";
@@ -12,7 +13,7 @@ import type { Assistentenstand, Chatnachricht, Gespraech } from "../../typenAssi
 export const ALLGEMEIN = 1;
 const NEUER_TITEL = "Neues Gespräch";
 /** The program refuses longer ones. Bytes, not characters. */
-export const LAENGSTE_NACHRICHT = 20_000;
+export const LAENGSTE_NACHRICHT: Grenzen["chatnachricht"] = 20_000;
 const LAENGSTER_BEZUG = 4000;
 /** As many messages come with each state. */
 const JE_STAND = 150;

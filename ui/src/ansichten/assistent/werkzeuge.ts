@@ -1,6 +1,8 @@
 // The tools of the assistant and their arguments in the words of the user. Unknown ones keep their names.
 
-const WERKZEUGE: Record<string, string> = {
+import type { Werkzeugname } from "../../../programm";
+
+const WERKZEUGE: Record<Werkzeugname, string> = {
   "mail.senden": "E-Mail senden",
   "mail.verschieben": "E-Mail verschieben",
   "mail.entfernen": "E-Mail löschen",
@@ -22,6 +24,7 @@ const WERKZEUGE: Record<string, string> = {
   "notizen.speichern": "Notiz speichern",
   "mail.entwurf": "Entwurf speichern",
   "mail.markieren": "E-Mail markieren",
+  "mail.kategorien": "Kategorien der E-Mail ändern",
   "mail.ordner_anlegen": "E-Mail-Ordner anlegen",
   "kontakte.verschieben": "Kontakt verschieben",
   "aufgaben.verschieben": "Aufgabe verschieben",
@@ -29,6 +32,13 @@ const WERKZEUGE: Record<string, string> = {
   "notizen.verschieben": "Notiz verschieben",
   "notizen.ordner_anlegen": "Notizordner anlegen",
   "mail.anhang_speichern": "Anhang speichern",
+  "quarantaene.anmelden": "Mit dem Spamfilter verbinden",
+  "quarantaene.verbinden": "Mit dem Spamfilter verbinden",
+  "quarantaene.trennen": "Vom Spamfilter trennen",
+  "quarantaene.freigeben": "Zurückgehaltene E-Mail zustellen",
+  "quarantaene.whitelisten": "Absender immer zustellen",
+  "quarantaene.spam": "Als Spam melden",
+  "quarantaene.blockieren": "Absender blockieren",
   "mitarbeiter.einstellen": "Verhalten des Assistenten ändern",
 };
 
@@ -36,7 +46,7 @@ export function werkzeugname(name: string): string {
   // The user has named both himself, as far as ids can be names.
   const angebunden = /^anbindung\.([^.]+)\.([^.]+)$/.exec(name);
   if (angebunden) return `${angebunden[1]} · ${angebunden[2]!.replace(/_/g, " ")}`;
-  return Object.hasOwn(WERKZEUGE, name) ? WERKZEUGE[name]! : name;
+  return Object.hasOwn(WERKZEUGE, name) ? WERKZEUGE[name as Werkzeugname] : name;
 }
 
 const ARGUMENTE: Record<string, string> = {

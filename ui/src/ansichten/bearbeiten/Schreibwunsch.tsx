@@ -1,10 +1,11 @@
+import type { Grenzen } from "../../../programm";
 import { useState } from "react";
 import { Textblock } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { Modelltext } from "../../teile/modell/Modelltext";
 import { Fragestand, useFrage } from "../../teile/modell/useFrage";
 
-const VORLAGE_HOECHSTENS = 20_000;
+const VORLAGE_HOECHSTENS: Grenzen["schreibvorlage"] = 20_000;
 
 /** Beside the editor: the language model writes what the user asks for, and the user takes it over. */
 export function Schreibwunsch({ konto, ueberarbeitet }: { konto: string | null; ueberarbeitet: boolean }) {

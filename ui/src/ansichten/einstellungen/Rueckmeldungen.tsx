@@ -1,3 +1,4 @@
+import type { Grenzen } from "../../../programm";
 import { useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
@@ -17,7 +18,7 @@ const ARTEN = [
   ["frage", "Frage"],
 ] as const;
 
-const TITEL_HOECHSTENS = 160;
+const TITEL_HOECHSTENS: Grenzen["rueckmeldungstitel"] = 160;
 
 export function Rueckmeldungen() {
   const { wert, fehler, neu } = useLaden("rueckmeldungen", befehle.rueckmeldung_umstaende);

@@ -1,3 +1,4 @@
+import type { Grenzen } from "../../../programm";
 import { useRef, useState } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
@@ -40,7 +41,7 @@ const PFLICHT: readonly (readonly [Textschluessel, string])[] = [
   ["ustid", "USt-IdNr."],
 ];
 
-const LOGO_HOECHSTENS = 300_000;
+const LOGO_HOECHSTENS: Grenzen["signaturlogo"] = 300_000;
 const LOGOHOEHE = 60;
 
 /** Who has said nothing yet finds what the program knows already. */

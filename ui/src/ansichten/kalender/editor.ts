@@ -6,10 +6,9 @@ import { speicher } from "../../grund/speicher";
 import { melde } from "../../teile/Meldungen";
 import { postfaecher } from "../../zustand/postfach";
 import { liesSeite } from "../../grund/seitenspeicher";
-import type { NachrichtVoll, Termin } from "../../typen";
+import type { Adresse, NachrichtVoll, Termin } from "../../typen";
 import { fehltPostfach } from "../start/OhnePostfach";
-import { meineAdressen } from "../verfassen/eigene";
-import { alsEintrag, dazu } from "../verfassen/empfaenger";
+import { alsEintrag } from "../verfassen/empfaenger";
 import { heute, minuteVon, zeitpunkt, type Tag } from "./tage";
 import { editor } from "./formular";
 import type { Eingabe, Zeiten } from "./eingabe";
@@ -74,22 +73,23 @@ export async function bearbeite(t: Termin): Promise<void> {
 /** An appointment about a message, with everybody who is in it. */
 export async function terminAus({ id, konto }: { id: string; konto: string }): Promise<void> {
   let n: NachrichtVoll | null;
-  let eigene: string[];
+  let alle: Adresse[];
   try {
-    [n, eigene] = await Promise.all([befehle.message({ id, konto }), meineAdressen(konto)]);
+    const [nachricht, { an, cc }] = await Promise.all([
+      befehle.message({ id, konto }),
+      befehle.antwort_empfaenger({ id, konto, allen: true }),
+    ]);
+    n = nachricht;
+    alle = [...an, ...cc].filter(({ email }) => email.toLowerCase() !== konto.toLowerCase());
   } catch (e) {
     melde(fehlertext(e), "fehler");
     return;
   }
   if (!n) return;
-  const ich = new Set([konto, ...eigene].map((a) => a.toLowerCase()));
-  const alle = [{ name: n.fromLabel, email: n.fromEmail }, ...n.anListe, ...n.ccListe]
-    .filter(({ email }) => email && !ich.has(email.toLowerCase()))
-    .map(alsEintrag);
   neuerTermin({
     konto,
     titel: n.subject.replace(/^((AW|RE|WG|FW|FWD|Antwort)\s*:\s*)+/i, "").trim(),
     nachricht: n.body.join("\n\n").trim(),
-    teilnehmer: dazu([], alle),
+    teilnehmer: alle.map(alsEintrag),
   });
 }

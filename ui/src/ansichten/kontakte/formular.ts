@@ -1,5 +1,6 @@
 // The contact that is being written. It outlives the view, so that looking something up elsewhere loses nothing.
 
+import type { Grenzen } from "../../../programm";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { formularplatz } from "../../grund/formularplatz";
@@ -8,7 +9,7 @@ import { melde } from "../../teile/Meldungen";
 import type { Anschrift, Kontakt, Nummernart } from "../../typen";
 import { bleibendesKonto } from "../../zustand/postfach";
 
-export const HOECHSTENS = 3;
+export const HOECHSTENS: Grenzen["kontaktadressen"] = 3;
 
 export interface Kontaktangaben {
   name: string;

@@ -1,5 +1,6 @@
 // What the user does to folders.
 
+import type { Grenzen } from "../../../programm";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { liesSeite, merkeSeite } from "../../grund/seitenspeicher";
@@ -73,7 +74,7 @@ export async function setzeFavorit(o: Ordner, favorit: boolean): Promise<void> {
   }
 }
 
-const HOECHSTENS_FAVORITEN = 200;
+const HOECHSTENS_FAVORITEN: Grenzen["favoriten"] = 200;
 
 export async function ordneFavoriten(reihe: string[]): Promise<void> {
   const alt = favoritenreihe.lies();

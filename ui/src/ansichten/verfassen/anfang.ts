@@ -6,9 +6,8 @@ import { bereinigen, merkeRein, ohneInnereBilder } from "../../grund/reinigen";
 import { mitInnerenStilen } from "../../grund/stile";
 import { absatzHtml } from "../../grund/text";
 import { vollesDatum } from "../../grund/zeit";
-import type { Adresse, Entwurf, NachrichtVoll, Signatur } from "../../typen";
-import { meineAdressen } from "./eigene";
-import { adresseVon, alsEintrag, dazu, zerlege } from "./empfaenger";
+import type { Entwurf, NachrichtVoll, Signatur } from "../../typen";
+import { adresseVon, alsEintrag, zerlege } from "./empfaenger";
 import { alsInsel, vorgabe } from "./signatur";
 
 export function mitKuerzel(kuerzel: "AW" | "WG", betreff: string): string {
@@ -39,26 +38,6 @@ function inhalt(n: NachrichtVoll): string {
 function zitat(n: NachrichtVoll): string {
   const kopf = absatzHtml(`Am ${vollesDatum(n.receivedAt)} schrieb ${n.fromLabel || n.fromEmail}:`);
   return `<p></p>${kopf}<blockquote data-qd-zitat>${inhalt(n)}</blockquote>`;
-}
-
-/** Who gets the answer. Answering an own message goes to those who got it. */
-export function empfaengerFuer(
-  n: Pick<NachrichtVoll, "fromLabel" | "fromEmail" | "anListe" | "ccListe">,
-  modus: "antwort" | "allen",
-  eigene: readonly string[],
-): { an: string[]; cc: string[] } {
-  const ich = new Set(eigene.map((a) => a.toLowerCase()));
-  const andere = (liste: readonly Adresse[]) => liste.filter((a) => !ich.has(a.email.toLowerCase()));
-  const absender = { name: n.fromLabel, email: n.fromEmail };
-  const vonMir = ich.has(n.fromEmail.toLowerCase());
-  const an = dazu(
-    [],
-    andere([absender, ...(modus === "allen" || vonMir ? n.anListe : [])]).map((a) => alsEintrag(a)),
-  );
-  const cc = modus === "allen" ? andere(n.ccListe).map((a) => alsEintrag(a)) : [];
-  // Dropping the ones who are in "An" already.
-  const nurCc = dazu(an, cc).slice(an.length);
-  return { an: an.length ? an : [alsEintrag(absender)], cc: nurCc };
 }
 
 /** Between a prepared text and the signature. */
@@ -99,21 +78,22 @@ export async function vervollstaendige(
   if (e.fertig) return e;
   const konto = e.konto || (await befehle.konto_aktuell()) || "";
   if (e.modus === "entwurf" && e.mailId) return fuehreFort(e, konto);
-  const [n, eigene, signaturen] = await Promise.all([
+  const [n, wer, signaturen] = await Promise.all([
     e.mailId ? ladeNachricht(e.mailId, konto) : null,
-    e.modus === "antwort" || e.modus === "allen" ? meineAdressen(konto) : [],
+    e.mailId && (e.modus === "antwort" || e.modus === "allen")
+      ? befehle.antwort_empfaenger({ id: e.mailId, konto, allen: e.modus === "allen" })
+      : null,
     alleSignaturen,
   ]);
   // It has another id when it was filed meanwhile.
   const fertig = { ...e, konto, mailId: n?.id ?? "", mailKonto: konto, fertig: true };
 
   if (n && e.modus === "weiterleiten") fertig.betreff = mitKuerzel("WG", n.subject);
-  if (n && (e.modus === "antwort" || e.modus === "allen")) {
-    const { an, cc } = empfaengerFuer(n, e.modus, eigene);
-    fertig.an = e.an || an.join(", ");
-    fertig.cc = e.cc || cc.join(", ");
+  if (wer) {
+    fertig.an = e.an || wer.an.map(alsEintrag).join(", ");
+    fertig.cc = e.cc || wer.cc.map(alsEintrag).join(", ");
     // A prepared answer brings a subject of its own.
-    if (!e.html) fertig.betreff = mitKuerzel("AW", n.subject);
+    if (n && !e.html) fertig.betreff = mitKuerzel("AW", n.subject);
   }
   const signatur = vorgabe(signaturen, konto, e.modus);
   const text = e.html ? bereinigen(e.html) + (n ? await gruss(fertig.an, konto) : "") : "<p></p>";

@@ -1,0 +1,39 @@
+#include "app/antwortempfaenger.h"
+
+#include "leser/hilfen.h"
+
+using namespace tamrek_app;
+
+TEST_F(LeserTest, who_gets_an_answer) {
+  constexpr const char* team = "team@firma.de";
+  ok(store.ensure_account(team, "Team", team, "graph"));
+  ok(store.set_konto_wert(team, "protokoll", "graph-geteilt"));
+  ok(leser.bin_ich_setzen({"ich2@firma.de"}, true, 1));
+  const auto wer = [](const char* name) {
+    return tamrek_core::Address{std::string(name) + "@firma.de", name};
+  };
+
+  const auto empfaenger = [&](const std::string& konto, const char* von, std::vector<tamrek_core::Address> an,
+                              bool allen) {
+    auto post = nachricht("m-" + konto, 1);
+    post.account = konto;
+    post.from = wer(von);
+    post.to = std::move(an);
+    post.cc = {wer("Tom"), wer("lea"), wer("ICH2")};
+    ok(store.upsert_message(post));
+    const auto antwort = ok(antwort_empfaenger(leser, konto, post.id, allen));
+    std::string text;
+    for (const auto& jeder : antwort.an) text += jeder.name.value_or("") + " ";
+    for (const auto& jeder : antwort.cc) text += "cc:" + jeder.name.value_or("") + " ";
+    return text;
+  };
+  const std::vector an = {wer("ich"), wer("tom"), wer("eva")};
+  EXPECT_EQ(empfaenger(ich, "eva", an, false), "eva ");
+  EXPECT_EQ(empfaenger(ich, "eva", an, true), "eva tom cc:lea ");
+  // One's own goes to those who got it; where there is nobody else, to oneself.
+  EXPECT_EQ(empfaenger(ich, "ich", an, false), "tom eva ");
+  EXPECT_EQ(empfaenger(ich, "ich", {}, false), "ich ");
+  // A shared mailbox is somebody else, except in its own mail.
+  EXPECT_EQ(empfaenger(ich, "team", {wer("kunde")}, false), "team ");
+  EXPECT_EQ(empfaenger(team, "team", {wer("kunde")}, false), "kunde ");
+}
