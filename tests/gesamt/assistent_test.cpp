@@ -83,12 +83,13 @@ TEST_F(GanzerAssistent, files_a_mail_into_one_of_many_folders) {
 }
 
 TEST_F(GanzerAssistent, looks_at_new_mail_only_when_it_is_switched_on) {
-  const auto neue_rechnung = [&](const char* betreff) {
-    box.deliver("bernd@kunde.example", betreff, "Bitte begleichen.");
+  const auto neue_rechnung = [&](const char* betreff, std::chrono::milliseconds alter = 0s) {
+    box.deliver(server::letter({"bernd@kunde.example", ""}, {{box.address, box.name}}, betreff,
+                               "Bitte begleichen.", server::now_ms() - alter.count()));
     rufen("sync_now");
   };
   fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
-  neue_rechnung("Rechnung 1");
+  neue_rechnung("Rechnung 1", 1min);
   const Json aufrufe = rufen("agent_stand")["aufrufe"];
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
   std::this_thread::sleep_for(1s);  // the server tells no finer time
