@@ -5,6 +5,7 @@
 #include <random>
 
 #include "base/json.h"
+#include "base/testordner.h"
 #include "diktat/modell.h"
 #include "vergleich.h"
 
@@ -89,7 +90,7 @@ int main() {
                  {{80, 768, 12, 3072, 12, 12, 2 * stuecke, 51865}, sekunden / 2},
                  {{128, 1280, 20, 5120, 32, 4, 2 * stuecke, 51866}, sekunden}};
   for (const auto& [masse, grenze] : modelle) {
-    const diktat_test::Ordner ordner;
+    const Testordner ordner;
     const tamrek_diktat::Modellpfade pfade{ordner.pfad / "gewichte", ordner.pfad / "worte",
                                            ordner.pfad / "aufbau"};
     const double parameter = modell_schreiben(masse, pfade);

@@ -100,16 +100,19 @@ int messen(size_t mails) {
       tamrek_ews::EwsBackend::neu(tamrek_ews::HttpUebergang::neu(url + "/EWS/Exchange.asmx", konto, "geheim"),
                                   konto, {.zeitzone = "Europe/Berlin"}),
       konto, konto));
+  const auto abgleichen = [&] {
+    return ok(tamrek_app::Api::abgleichen([&](const auto& schritt) { return schritt(api); },
+                                          [](const auto&) {}, 1'750'000'000'000));
+  };
   uint64_t gespeichert = 0;
   double erster = 0;
-  const double dauer = bench::seconds(
-      [&] { erster = cpu([&] { gespeichert = ok(api.sync_now(1'750'000'000'000)).upserted; }); });
+  const double dauer = bench::seconds([&] { erster = cpu([&] { gespeichert = abgleichen().upserted; }); });
   const double text = cpu([&] {
     while (ok(api.status()).indexedDocuments + 500 < gespeichert)
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
   });
-  ok(api.sync_now(1'750'000'000'000));  // the one after a start looks for what is missing
-  const double nichts = cpu([&] { ok(api.sync_now(1'750'000'000'000)); });
+  abgleichen();  // the one after a start looks for what is missing
+  const double nichts = cpu([&] { abgleichen(); });
   const double sqlite = cpu([&] { nur_sqlite(daten / "tamrek.db", ende.ordner / "vergleich.db"); });
 
   uint64_t bytes = 0;

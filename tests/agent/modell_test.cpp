@@ -230,17 +230,16 @@ TEST(Modell, FragtJedenServerSoWieErEsVersteht) {
 
 TEST(Modell, EinStillerStromEndetEinLangesNachdenkenNicht) {
   RawServer server([](const std::string& request, const RawServer::Connection& connection) {
-    std::this_thread::sleep_for(3500ms);  // reads the question
-    connection.send(kopf + stueck("{\"a\":1}"));
-    if (request.contains("still")) return !connection.wait_closed();
-    connection.send("data: [DONE]\n\n");
-    return false;
+    std::this_thread::sleep_for(2200ms);  // reads the question, for longer than it may fall silent afterwards
+    const bool still = request.contains("still");
+    connection.send(kopf + stueck("{\"a\":1}") + (still ? "" : "data: [DONE]\n\n"));
+    return still && !connection.wait_closed();
   });
-  const Grenzen grenzen{.gesamt = 50s, .stillstand = 3s};
+  const Grenzen grenzen{.gesamt = 50s, .stillstand = 2s};
   EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "laut", {}}, true, 0, grenzen).complete_json(frage)),
             "{\"a\":1}");
   EXPECT_EQ(ergebnis(OpenAiCompatible({server.url(), "still", {}}, true, 0, grenzen).complete_json(frage)),
-            "Modell nicht erreichbar: Vom Modell kam 3 Sekunden lang nichts mehr — der Strom steht. "
+            "Modell nicht erreichbar: Vom Modell kam 2 Sekunden lang nichts mehr — der Strom steht. "
             "(Spätestens nach 0 Minuten wird ohnehin abgebrochen.)");
 
   const auto dauer = kuerzeste(1s, [&] {

@@ -9,6 +9,7 @@
 
 #include "app/anbindungen/schluessel.h"
 #include "base/datei.h"
+#include "base/testordner.h"
 #include "server/server.h"
 
 namespace tamrek_app::anbindungen {
@@ -31,9 +32,6 @@ std::string klage(const Ergebnis<T>& ergebnis) {
 }
 
 struct Anbindungen : testing::Test {
-  Anbindungen() { std::filesystem::create_directories(ort); }
-  ~Anbindungen() override { std::filesystem::remove_all(ort); }
-
   Verbindung crm() const {
     return base::from_json<Verbindung>(
                R"({"kennung":"crm","name":"Kundenregister","art":"crm","aktiv":true,
@@ -71,8 +69,8 @@ struct Anbindungen : testing::Test {
     return ausfuehren(ort, name, werte);
   }
 
-  std::filesystem::path ort =
-      std::filesystem::temp_directory_path() / ("tamrek-anbindungen-" + std::to_string(getpid()));
+  const Testordner eigener;
+  const std::filesystem::path& ort = eigener.pfad;
   std::shared_ptr<server::DocumentSearch> dokumentsuche = std::make_shared<server::DocumentSearch>();
   server::HttpServer kunden{std::make_shared<server::CustomerRegister>(), false};
   server::HttpServer dokumente{dokumentsuche, false};

@@ -4,6 +4,7 @@
 #include <future>
 #include <thread>
 
+#include "app/abgleich.h"
 #include "app/dto/abgleich.h"
 #include "app/dto/mail.h"
 #include "app/dto/sendung.h"
@@ -29,7 +30,7 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
   for (const char* betreff : {"Gelesen", "Gemerkt", "Weg", "Verschoben"})
     this->box.deliver("bernd@kunde.example", betreff, "Text");
   const std::string projekte = this->box.text('F', this->box.create_folder("Projekte"));
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   Leser leser = OK(Leser::oeffnen(this->daten.pfad));
   OK(leser.store().set_meta("ms_konto", anna));
   const auto id = [&](std::string_view betreff) {
@@ -43,7 +44,7 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
 
   this->anbieter.http.clear_log();
   this->anbieter.http.fault({.kind = server::Fault::Kind::delay, .duration = std::chrono::seconds(1)});
-  auto abgleich = std::async(std::launch::async, [&] { return OK(this->api.sync_now(this->jetzt)); });
+  auto abgleich = std::async(std::launch::async, [&] { return OK(sync_now(this->api, this->jetzt)); });
   while (this->anbieter.http.log().empty()) std::this_thread::yield();
 
   OK(leser.gelesen_setzen({}, id("Gelesen"), true, this->jetzt));
@@ -77,7 +78,7 @@ TYPED_TEST(Auftraege, ReihenSichWaehrendEinesAbgleichsEinUndKommenAn) {
     EXPECT_EQ(brief.categories.size(), brief.subject == "Gemerkt" ? 1u : 0u);
   }
   // It has another id there, and one of the providers isn't asked for this state.
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   EXPECT_EQ(OK(leser.store().message_row(anna, id("Verschoben")))->antwort,
             tamrek_core::Antwort::geantwortet);
 
@@ -194,7 +195,7 @@ TEST_F(Postausgang, MerktZuEinerNachrichtDenEntwurfDerAntwort) {
 
 // A mail that is queued must not be reported as failed, or the user sends it twice.
 TEST(Senden, GelingtAuchWennDieEmpfaengerNichtGemerktWerden) {
-  Verzeichnis daten;
+  Testordner daten;
   Leser leser = OK(Leser::oeffnen(daten.pfad));
   OK(leser.store().ensure_account(anna, "Anna", anna, "graph"));
   sqlite3* db = nullptr;

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "base/datei.h"
+#include "base/testordner.h"
 
 using tamrek_app::Bearbeitungen;
 using testing::HasSubstr;
@@ -15,12 +16,7 @@ namespace fs = std::filesystem;
 namespace {
 
 struct ImEditor : testing::Test {
-  ImEditor() {
-    std::string name = (fs::temp_directory_path() / "tamrek-XXXXXX").string();
-    daten = ::mkdtemp(name.data());
-    neuer_start();
-  }
-  ~ImEditor() override { fs::remove_all(daten); }
+  ImEditor() { neuer_start(); }
 
   std::string beginnen(int64_t jetzt, const std::string& inhalt = "alt") {
     return tabelle->beginnen({.name = "Plan.docx", .art = "", .inhalt = inhalt}, {}, jetzt).value();
@@ -28,9 +24,9 @@ struct ImEditor : testing::Test {
   void neuer_start() {
     tabelle.emplace(ordner(), [] {});
   }
-  fs::path ordner() const { return daten / "bearbeitungen"; }
+  fs::path ordner() const { return daten.pfad / "bearbeitungen"; }
 
-  fs::path daten;
+  Testordner daten;
   std::optional<Bearbeitungen> tabelle;
 };
 

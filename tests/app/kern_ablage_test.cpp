@@ -203,7 +203,7 @@ TYPED_TEST(KernAblage, HaeltAufgabenUndNotizenBeimAnbieterOderNurHier) {
 }
 
 TYPED_TEST(KernAblage, StelltRegelnUndAbwesenheitEin) {
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   const std::string papierkorb = this->ordner(tamrek_core::FolderRole::trash);
   OK(this->postfach().regel_anlegen({"Werbung", "werbung@kunde.example", papierkorb}));
   const auto regeln = OK(this->postfach().regeln());

@@ -5,27 +5,15 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "app/abgleich.h"
 #include "app/api.h"
 #include "app/postfaecher.h"
+#include "base/testordner.h"
 #include "postfach/anbieter.h"
 
 namespace tamrek_app {
 
 using postfach::anna;
-
-// A data directory of its own for each test.
-class Verzeichnis {
-public:
-  explicit Verzeichnis(const std::filesystem::path& wo = std::filesystem::temp_directory_path()) {
-    std::string vorlage = (wo / "tamrek-kern-XXXXXX").string();
-    pfad = ::mkdtemp(vorlage.data());
-  }
-  ~Verzeichnis() {
-    std::error_code egal;
-    std::filesystem::remove_all(pfad, egal);
-  }
-  std::filesystem::path pfad;
-};
 
 // Anna's kernel over one of the providers.
 template <class Anbieter>
@@ -35,7 +23,7 @@ struct Kern : testing::Test {
   server::Site site;
   server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
   Anbieter anbieter{site};
-  Verzeichnis daten;
+  Testordner daten;
   std::shared_ptr<Postfaecher> postfaecher = std::make_shared<Postfaecher>(daten.pfad);
   Api api = kern();
 

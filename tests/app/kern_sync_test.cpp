@@ -46,8 +46,8 @@ TYPED_TEST(KernSync, BringtEinPostfachUndSeineFreigabenMitAllenZahlenHer) {
   OK(this->api.geteilt_anbinden(team.address, this->anbieter.backend(team.address)));
 
   std::vector<FortschrittDto> verlauf;
-  const SyncResultDto ergebnis = OK(this->api.sync_now_mit_meldung(
-      [&](const FortschrittDto& stand) { verlauf.push_back(stand); }, this->jetzt));
+  const SyncResultDto ergebnis = OK(Api::abgleichen(
+      gehalten(this->api), [&](const FortschrittDto& stand) { verlauf.push_back(stand); }, this->jetzt));
   EXPECT_EQ(ergebnis.upserted, 32u);
   EXPECT_EQ(ergebnis.embedded, 31u);
   EXPECT_EQ(ergebnis.embedBacklog, 0u);
@@ -78,10 +78,10 @@ TYPED_TEST(KernSync, HaeltNurDenGewuenschtenZeitraum) {
   constexpr int64_t tag = 86'400'000;
   this->brief(this->jetzt - 3 * tag, "neu");
   this->brief(this->jetzt - 10 * tag, "alt");
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   EXPECT_EQ(OK(this->api.store().message_count(anna)), 2u);
   OK(this->api.set_aufbewahrung(7));
-  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).deleted, 1u);
+  EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).deleted, 1u);
   EXPECT_EQ(OK(this->api.status()).messageCount, 1u);
   EXPECT_TRUE(this->im_textindex(1));
   for (const char* unlesbar : {"", "-5", " 30", "30 ", "abc", "99999999999"}) {
@@ -94,13 +94,13 @@ TYPED_TEST(KernSync, HaeltNurDenGewuenschtenZeitraum) {
 TYPED_TEST(KernSync, WasGeloeschtWirdVerlaesstAuchDenIndex) {
   const std::string weg = this->brief(this->jetzt, "Weg damit");
   this->brief(this->jetzt, "Bleibt");
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   EXPECT_EQ(OK(this->api.status()).indexedVectors, 2u);
   {
     const auto sperre = this->site.lock();
     this->box.remove(this->box.item(weg)->id);
   }
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   const StatusDto status = OK(this->api.status());
   EXPECT_EQ(status.messageCount, 1u);
   EXPECT_TRUE(this->im_textindex(1));
@@ -124,12 +124,12 @@ TYPED_TEST(KernSync, EinFehlerKostetNurSichSelbst) {
                                .about = this->box.text('F', projekt),
                                .status = status,
                                .times = -1});
-    const SyncResultDto ergebnis = OK(this->api.sync_now(this->jetzt));
+    const SyncResultDto ergebnis = OK(sync_now(this->api, this->jetzt));
     EXPECT_THAT(ergebnis.teilFehler.value_or(""), HasSubstr("„Projekt“")) << status;
     EXPECT_EQ(anzahl(), 1u) << status;
     this->anbieter.http.clear_faults();
   }
-  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).teilFehler, std::nullopt);
+  EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).teilFehler, std::nullopt);
   EXPECT_EQ(anzahl(), 2u);
 
   // The line breaks at one message, and another has no end.
@@ -144,11 +144,11 @@ TYPED_TEST(KernSync, EinFehlerKostetNurSichSelbst) {
                                .about = boese[kind == Stoerung::Kind::flood],
                                .times = -1});
   }
-  const SyncResultDto ergebnis = OK(this->api.sync_now(this->jetzt));
+  const SyncResultDto ergebnis = OK(sync_now(this->api, this->jetzt));
   EXPECT_THAT(ergebnis.teilFehler.value_or(""), HasSubstr("gibt der Server nicht heraus"));
   EXPECT_EQ(anzahl(), 30u);
   this->anbieter.http.clear_faults();
-  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).teilFehler, std::nullopt);
+  EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).teilFehler, std::nullopt);
   EXPECT_EQ(anzahl(), 32u);
 }
 
@@ -159,7 +159,7 @@ TYPED_TEST(KernSync, EineFalscheUhrKostetKeinePost) {
   this->brief(this->jetzt - 10 * tag, "zehn Tage alt");
   for (const int64_t falsch : {28 * tag, -400 * tag, 4000 * tag, int64_t{0}}) {
     this->brief(this->jetzt - 20 * tag, "neu im Ordner, aber älter");
-    OK(this->api.sync_now(this->jetzt + falsch));
+    OK(sync_now(this->api, this->jetzt + falsch));
   }
   EXPECT_EQ(OK(this->api.store().message_count(anna)), 5u);
 }
@@ -170,7 +170,7 @@ TYPED_TEST(KernSync, GedrosseltesKommtEtwasSpaeter) {
     for (const char* was : TypeParam::listen) this->anbieter.http.fault(TypeParam::gedrosselt(was));
   };
   drosseln();
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   drosseln();
   EXPECT_THAT(OK(this->postfach().sync_zubehoer(this->jetzt)).klagen, testing::IsEmpty());
 }
@@ -190,14 +190,14 @@ TEST_F(Unterordner, DieSichNichtAuflistenLassenBleibenWieSieWaren) {
     const auto sperre = site.lock();
     box.move(box.item(darin)->id, innen);
   }
-  OK(api.sync_now(jetzt));
+  OK(sync_now(api, jetzt));
   for (const auto& stoerung : {server::Fault{.status = 500}, {.kind = server::Fault::Kind::hang_up}}) {
     server::Fault fault = stoerung;
     fault.match = "childFolders";
     fault.times = -1;
     anbieter.http.fault(fault);
     box.deliver("bernd@kunde.example", "Neu", "Text");
-    EXPECT_EQ(OK(api.sync_now(jetzt)).deleted, 0u);
+    EXPECT_EQ(OK(sync_now(api, jetzt)).deleted, 0u);
     anbieter.http.clear_faults();
   }
   EXPECT_EQ(OK(api.store().message_count(anna)), 3u);
@@ -212,24 +212,24 @@ TYPED_TEST(KernSync, MitEinemOrdnerGehtSeinePost) {
     const auto sperre = this->site.lock();
     this->box.move(this->box.item(darin)->id, projekt);
   }
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   EXPECT_EQ(OK(this->api.status()).indexedVectors, 2u);
   const size_t ordner = OK(this->api.store().belegte_ordner(anna)).size();
   this->box.remove_folder(projekt);
-  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).deleted, 1u);
+  EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).deleted, 1u);
   EXPECT_EQ(OK(this->api.status()).messageCount, 1u);
   EXPECT_EQ(OK(this->api.status()).indexedVectors, 1u);
   EXPECT_EQ(OK(this->api.store().belegte_ordner(anna)).size(), ordner - 1);
 }
 
 TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   const std::string eingang = this->ordner(FolderRole::inbox);
   const std::string id = this->brief(this->jetzt, "Frisch");
-  EXPECT_EQ(OK(this->api.sync_ordner_von(anna, eingang, this->jetzt)), 1u);
+  EXPECT_EQ(OK(Api::ordner_abgleichen(gehalten(this->api), anna, eingang, this->jetzt)), 1u);
   EXPECT_TRUE(this->im_textindex(1));
-  EXPECT_EQ(OK(this->api.sync_ordner_von(anna, "unbekannt", this->jetzt)), 0u);
-  EXPECT_EQ(OK(this->api.sync_ordner_von("fremd@firma.example", eingang, this->jetzt)), 0u);
+  EXPECT_EQ(OK(Api::ordner_abgleichen(gehalten(this->api), anna, "unbekannt", this->jetzt)), 0u);
+  EXPECT_EQ(OK(Api::ordner_abgleichen(gehalten(this->api), "fremd@firma.example", eingang, this->jetzt)), 0u);
 
   const auto zeilen = OK(this->api.store().liste_in_account(anna, 10));
   ASSERT_EQ(zeilen.size(), 1u);
@@ -244,7 +244,7 @@ TYPED_TEST(KernSync, HoltEinzelneOrdnerNachrichtenUndAnhaenge) {
 }
 
 TYPED_TEST(KernSync, LegtOrdnerAnUndLeertNurPapierkorbUndSpam) {
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   const FolderDto neu = OK(this->postfach().ordner_anlegen(" Projekte ", std::nullopt));
   EXPECT_EQ(neu.name, "Projekte");
   EXPECT_EQ(OK(this->api.store().folders(anna)).back().id, neu.id);
@@ -268,7 +268,7 @@ TYPED_TEST(KernSync, LegtOrdnerAnUndLeertNurPapierkorbUndSpam) {
     ASSERT_TRUE(altes);
     box.move(box.item(id)->id, altes->id);
   }
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   EXPECT_THAT(this->postfach().ordner_leeren(this->ordner(FolderRole::inbox)).error().text(),
               HasSubstr("\" lässt sich nicht leeren. Das geht nur beim Papierkorb"));
   EXPECT_EQ(OK(this->api.store().message_count(anna)), 1u);

@@ -27,7 +27,7 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
   constexpr int mails = 20;
   for (int i = 0; i < mails; ++i)
     this->box.deliver("bernd@kunde.example", "Nr. " + std::to_string(i), "Text");
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   const std::string eingang = this->ordner(FolderRole::inbox);
   const auto gespeichert = OK(this->api.store().liste_in_account(anna, 100));
   ASSERT_EQ(gespeichert.size(), size_t{mails});
@@ -46,7 +46,7 @@ TYPED_TEST(KernTausch, StoertWederWaechterNochPostausgangNochBefehle) {
     };
     immer_wieder([&, waechter = std::shared_ptr(this->anbieter.backend())](std::stop_token stop) {
       waechter->watch(eingang, stop);
-      OK((*kern.lock())->sync_ordner_von(anna, eingang, this->jetzt));
+      OK(Api::ordner_abgleichen(gehalten(**kern.lock()), anna, eingang, this->jetzt));
     });
     immer_wieder([&](std::stop_token) {
       postausgang_leeren();
@@ -97,8 +97,10 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
   const auto einbetten = [&]() -> uint64_t {
     const auto einbetter = this->api.text_einbetter();
     if (!einbetter) return 0;
-    const auto bericht =
-        OK(tamrek_search::queue::run_once(this->api.store(), *this->api.vektoren(), *einbetter, 64));
+    auto& store = this->api.store();
+    const auto offene = OK(store.embed_pending(64, tamrek_store::Store::haengt_ab));
+    const auto bericht = OK(tamrek_search::queue::ablegen(store, *this->api.vektoren(),
+                                                          tamrek_search::queue::rechnen(*einbetter, offene)));
     if (this->api.einbetter()) this->api.einbettverbrauch_buchen(*this->api.einbetter(), this->jetzt);
     return bericht.embedded;
   };
@@ -107,9 +109,9 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
   };
   const auto vektoren = [&] { return OK(this->api.status()).indexedVectors; };
   this->box.deliver("bernd@kunde.example", "Angebot", "Text");
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   EXPECT_EQ(einsetzen(std::make_shared<Modell>()), 1u);
-  EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).restored, 1u);
+  EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).restored, 1u);
   EXPECT_EQ(einbetten(), 1u);
   EXPECT_EQ(OK(this->api.store().verbrauch_summe(0)).eingabe, 10u);
 
@@ -117,7 +119,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
   this->box.deliver("bernd@kunde.example", "Nachfrage", "Text");
   EXPECT_TRUE(kern_tauschen(this->api, this->daten.pfad,
                             [&]() -> std::expected<Api, std::string> { return this->kern(); }));
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   EXPECT_EQ(einbetten(), 1u);
   EXPECT_EQ(vektoren(), 2u);
 
@@ -128,7 +130,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
   this->api = OK(Api::ohne_konto(std::nullopt));
   this->api = this->kern();
   this->box.deliver("bernd@kunde.example", "Erinnerung", "Text");
-  for (int i = 0; i < 6; ++i) EXPECT_EQ(OK(this->api.sync_now(this->jetzt)).embedBacklog, 1u);
+  for (int i = 0; i < 6; ++i) EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).embedBacklog, 1u);
   EXPECT_EQ(einbetten(), 0u);
   EXPECT_EQ(einsetzen(std::make_shared<Modell>()), 0u);
   EXPECT_EQ(einbetten(), 1u);
@@ -136,7 +138,7 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
 
   // A message that went while the model worked gets no vector.
   this->box.deliver("bernd@kunde.example", "Irrtum", "Text");
-  OK(this->api.sync_now(this->jetzt));
+  OK(sync_now(this->api, this->jetzt));
   const auto ladung =
       tamrek_search::queue::rechnen(*this->api.text_einbetter(), OK(this->api.store().embed_pending(9, 5)));
   ASSERT_EQ(ladung.texte.size(), 1u);
@@ -146,13 +148,13 @@ TYPED_TEST(KernTausch, NimmtDasEinbettmodellMit) {
 }
 
 TEST(KernOhneKonto, AntwortetMitEinemSatz) {
-  Verzeichnis ort;
+  Testordner ort;
   const auto postfaecher = std::make_shared<Postfaecher>(ort.pfad);
   Api api = OK(Api::ohne_konto(std::nullopt));
   api.postfaecher_setzen(postfaecher);
   api.bekanntgeben();
   Postfach postfach = OK(postfaecher->oeffnen(" "));
-  EXPECT_EQ(base::to_json(OK(api.sync_now(0))), base::to_json(SyncResultDto{}));
+  EXPECT_EQ(base::to_json(OK(sync_now(api, 0))), base::to_json(SyncResultDto{}));
   EXPECT_FALSE(OK(postfach.nachricht_auffrischen("x")));
   EXPECT_EQ(
       postfach.regeln().error().text(),
@@ -168,7 +170,7 @@ TEST(KernOhneKonto, AntwortetMitEinemSatz) {
 }
 
 TEST(KernOhneKonto, LegtSeineDatenNurFuerDenBenutzerAn) {
-  Verzeichnis ort;
+  Testordner ort;
   const auto daten = ort.pfad / "neu" / "TAMREK";
   { Api api = OK(Api::ohne_konto(daten)); }
   struct stat stand {};

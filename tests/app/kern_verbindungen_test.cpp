@@ -15,7 +15,7 @@ using testing::IsEmpty;
 using Art = tamrek_core::Postfachweg;
 
 struct Verbindungen : testing::Test {
-  Verzeichnis daten;
+  Testordner daten;
 
   void merken(const std::string& konto, const std::map<std::string, std::string>& werte) {
     auto store = OK(store_oeffnen(daten.pfad));

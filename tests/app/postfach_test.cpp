@@ -1,4 +1,5 @@
 #include "app/postfach.h"
+#include "app/abgleich.h"
 
 #include <sqlite3.h>
 
@@ -68,7 +69,7 @@ struct Langsam : KeinKonto {
 
 struct Gleichzeitig : testing::Test {
   static constexpr int64_t jetzt = 1'750'000'000'000;
-  Verzeichnis daten;
+  Testordner daten;
   std::shared_ptr<Postfaecher> postfaecher = std::make_shared<Postfaecher>(daten.pfad);
   Langsam* anbieter = new Langsam;
   Api api = kern();
@@ -115,7 +116,7 @@ TEST_F(Gleichzeitig, WaehrendDerPapierkorbGeleertWirdGehtDerAbgleichWeiter) {
   const auto mail = [](const char* id) {
     return Message{.id = id, .account = anna, .folder = "korb", .received_at = 1};
   };
-  const auto abgleichen = [&] { return OK(api.sync_ordner_von(anna, "korb", jetzt)); };
+  const auto abgleichen = [&] { return OK(Api::ordner_abgleichen(gehalten(api), anna, "korb", jetzt)); };
   OK(api.store().set_folders(anna, {{.id = "korb", .account = anna, .role = FolderRole::trash}}));
   anbieter->nur_neue = true;
   anbieter->mails = {mail("alt")};
@@ -141,14 +142,14 @@ TEST_F(Gleichzeitig, EinAbrufMachtKeinenAuftragRueckgaengig) {
   for (const char* id : {"gelesen", "verschoben", "neu"})
     anbieter->mails.push_back(
         {.id = id, .account = anna, .folder = "eingang", .subject = id, .received_at = 1});
-  OK(api.sync_now(jetzt));
+  OK(sync_now(api, jetzt));
   Leser leser = OK(Leser::oeffnen(daten.pfad));
   anbieter->unterwegs = [&] {
     OK(leser.gelesen_setzen(anna, "gelesen", true, jetzt));
     OK(leser.verschieben(anna, "verschoben", "anderswo", jetzt));
     EXPECT_EQ(OK(postfach().postausgang_leeren(jetzt)).sent, 2u);
   };
-  OK(api.sync_now(jetzt));
+  OK(sync_now(api, jetzt));
   EXPECT_TRUE(OK(api.store().message_row(anna, "gelesen"))->is_read);
   EXPECT_EQ(OK(api.store().message_row(anna, "verschoben")), std::nullopt);
   EXPECT_FALSE(OK(api.store().message_row(anna, "neu"))->is_read);

@@ -1,3 +1,4 @@
+#include "app/abgleich.h"
 #include "app/dto/abgleich.h"
 #include "app/dto/konto.h"
 #include "app/dto/mail.h"
@@ -19,7 +20,7 @@ struct Umzug : Kern<Anbieter> {
     for (const char* betreff : {"Angebot", "Rechnung"})
       this->box.deliver("bernd@kunde.example", betreff, "Preis");
     this->box.create_folder("Projekte");
-    OK(this->api.sync_now(this->jetzt));
+    OK(sync_now(this->api, this->jetzt));
     leser.emplace(OK(Leser::oeffnen(this->daten.pfad)));
     OK(leser->store().set_meta("ms_konto", anna));
     eingang = this->ordner(FolderRole::inbox);
@@ -29,7 +30,7 @@ struct Umzug : Kern<Anbieter> {
   }
   void offline() { this->anbieter.http.fault({.kind = server::Fault::Kind::hang_up, .times = -1}); }
   void online() { this->anbieter.http.clear_faults(); }
-  void abgleichen() { (void)this->api.sync_now(this->jetzt); }
+  void abgleichen() { (void)sync_now(this->api, this->jetzt); }
 
   std::vector<std::string> in(const std::string& ordner) {
     std::vector<std::string> betreffe;

@@ -29,7 +29,7 @@ struct Lage {
   server::Site site;
   server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
   Anbieter anbieter{site};
-  Verzeichnis daten{"/dev/shm"};  // hundreds of databases, and nobody cuts the power
+  Testordner daten{"/dev/shm"};  // hundreds of databases, and nobody cuts the power
   std::optional<Postfach> postfach;
   std::shared_ptr<Backend> backend;
   bool eingereiht = false;  // the user's edit is in the outbox, or was

@@ -1,6 +1,7 @@
 // How a job of the assistant goes on, step by step.
 #include <thread>
 
+#include "app/abgleich.h"
 #include "app/dto/ablage.h"
 #include "assistent/umgebung.h"
 #include "base/bald.h"
@@ -407,7 +408,7 @@ TEST_F(Assistent, takes_its_own_moves_for_no_news) {
   modell->sagt("Abgelegt.");
   EXPECT_EQ(auftrag("Leg die Notiz ab"), "");
   EXPECT_NE(ergebnis()["kennung"], Json(notiz));
-  OK(api.sync_now(now_ms()));
+  OK(sync_now(api, now_ms()));
   OK(speicher.ereignisse(daten.pfad, now_ms()));
   EXPECT_FALSE(OK(speicher.naechster()));
 }

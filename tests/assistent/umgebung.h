@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "agent/provider.h"
+#include "app/abgleich.h"
 #include "app/dto/abgleich.h"
 #include "app/dto/mail.h"
 #include "app/leser.h"
@@ -114,7 +115,7 @@ struct Assistent : MitPostfach {
     neue.content = std::make_shared<const server::Content>(std::move(inhalt));
     neue.data = server::Mail{.from = {von, von}, .to = {{anna, anna}}};
     box.deliver(std::move(neue));
-    OK(api.sync_now(now_ms()));
+    OK(sync_now(api, now_ms()));
     for (const auto& jede : OK(leser().messages(anna, std::nullopt, 100)))
       if (jede.subject == betreff) return jede.id;
     throw std::runtime_error("not delivered: " + betreff);

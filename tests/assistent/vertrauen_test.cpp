@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "app/abgleich.h"
 #include "app/dto/assistent.h"
 #include "assistent/umgebung.h"
 #include "base/bald.h"
@@ -185,7 +186,7 @@ TEST_F(Vertrauen, what_was_thrown_away_before_its_turn_is_not_sent) {
                     abgelegt = mail("b@kunde.example", "Rechnung", "Bitte zahlen.");
   const Json ereignisse[] = {ereignis(weg), ereignis(abgelegt)};
   const std::string ablage = OK(postfach().ordner_anlegen("Ablage", std::nullopt)).id;
-  OK(api.sync_now(now_ms()));
+  OK(sync_now(api, now_ms()));
   OK(leser().loeschen(anna, weg, now_ms()));
   OK(leser().verschieben(anna, abgelegt, ablage, now_ms()));
   for (int i = 0; i < 2; ++i) {  // here at once, and with their new ids
@@ -194,7 +195,7 @@ TEST_F(Vertrauen, what_was_thrown_away_before_its_turn_is_not_sent) {
     EXPECT_EQ(arbeiten(), "");
     ASSERT_EQ(modell->gefragt.size(), i + 1u);
     EXPECT_THAT(zuletzt_gesendet(), AllOf(HasSubstr("Bitte zahlen."), Not(HasSubstr("Befund"))));
-    OK(api.sync_now(now_ms()));
+    OK(sync_now(api, now_ms()));
   }
 }
 

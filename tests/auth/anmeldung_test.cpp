@@ -16,6 +16,7 @@
 #include "auth/vorgang.h"
 #include "base/bytes.h"
 #include "base/http.h"
+#include "base/testordner.h"
 #include "base/unicode.h"
 #include "server/http.h"
 
@@ -108,8 +109,8 @@ struct Umgebung {
 };
 
 TEST_F(Anmelden, BrowserSignInEndsInTheKeychain) {
-  const auto ordner = std::filesystem::temp_directory_path() / ("tamrek-auth-" + base::random_uuid());
-  std::filesystem::create_directories(ordner);
+  const Testordner eigener;
+  const auto& ordner = eigener.pfad;
   const auto ziel = ordner / "adresse";
   std::ofstream(ordner / "xdg-open") << "#!/bin/sh\nprintf '%s' \"$1\" > " << ziel.string() << ".neu\nmv "
                                      << ziel.string() << ".neu " << ziel.string() << "\n";
@@ -123,7 +124,6 @@ TEST_F(Anmelden, BrowserSignInEndsInTheKeychain) {
   while (!std::filesystem::exists(ziel)) std::this_thread::sleep_for(5ms);
   std::string geoeffnet;
   std::getline(std::ifstream(ziel), geoeffnet);
-  std::filesystem::remove_all(ordner);
 
   ASSERT_TRUE(geoeffnet.starts_with(adresse + "/organizations/oauth2/v2.0/authorize?client_id="));
   const Formular frage = formular_lesen(geoeffnet.substr(geoeffnet.find('?') + 1));

@@ -13,6 +13,7 @@
 #include "base/leistung.h"
 #include "base/sperre.h"
 #include "base/systemfehler.h"
+#include "base/testordner.h"
 
 namespace {
 
@@ -21,12 +22,8 @@ using namespace std::chrono_literals;
 
 class Ordner : public testing::Test {
 protected:
-  Ordner() {
-    std::string name = (fs::temp_directory_path() / "tamrek-XXXXXX").string();
-    ordner = ::mkdtemp(name.data());
-  }
-  ~Ordner() override { fs::remove_all(ordner); }
-  fs::path ordner;
+  const Testordner eigener;
+  const fs::path& ordner = eigener.pfad;
 };
 
 using Datei = Ordner;

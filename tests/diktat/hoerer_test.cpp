@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "base/datei.h"
+#include "base/testordner.h"
 #include "base/unicode.h"
 #include "diktat/modell.h"
 #include "diktat/vergleich.h"
@@ -43,7 +44,7 @@ class Netzvergleich : public testing::TestWithParam<Fall> {};
 TEST_P(Netzvergleich, AgreesWithAPlainReference) {
   const auto& [tonlagen, zahl, sekunden, saat] = GetParam();
   const Modell modell(tonlagen, zahl, saat);
-  const diktat_test::Ordner ordner;
+  const Testordner ordner;
   const Modellpfade pfade = modell.schreiben(ordner.pfad);
   const std::vector<float> aufnahme = diktat_test::ton(sekunden);
   const auto erwartet = diktat_test::niederschreiben(modell, aufnahme);

@@ -186,14 +186,6 @@ tamrek_diktat::Modellpfade Modell::schreiben(const std::filesystem::path& ordner
   return pfade;
 }
 
-Ordner::Ordner() : pfad(std::filesystem::temp_directory_path() / ("diktat-" + base::random_uuid())) {
-  std::filesystem::create_directories(pfad);
-}
-Ordner::~Ordner() {
-  std::error_code egal;
-  std::filesystem::remove_all(pfad, egal);
-}
-
 std::vector<float> ton(double sekunden) {
   std::vector<float> werte(static_cast<size_t>(sekunden * 16000));
   std::mt19937 zufall(7);

@@ -44,13 +44,6 @@ struct Modell {
 
 void datei(const std::filesystem::path& pfad, const std::string& inhalt);
 
-class Ordner {
-public:
-  Ordner();
-  ~Ordner();
-  const std::filesystem::path pfad;
-};
-
 std::vector<float> ton(double sekunden);  // something to hear, the same each time
 
 }  // namespace diktat_test

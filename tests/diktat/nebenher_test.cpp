@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "base/datei.h"
+#include "base/testordner.h"
 #include "diktat/hoerer.h"
 #include "diktat/modell.h"
 
@@ -30,7 +31,7 @@ struct Nebenher : testing::Test {
                                 [&](const std::string& bisher) { gezeigt.push_back(bisher); });
   }
 
-  const diktat_test::Ordner ordner;
+  const Testordner ordner;
   const Modell modell{80, "F16", 3};
   const Modellpfade pfade = modell.schreiben(ordner.pfad);
   std::stop_source stop;
@@ -109,7 +110,7 @@ TEST_F(Nebenher, ABrokenModelEndsWithItsSentence) {
 
 // Sixty-four pitches are refused last, when all else is as it should be.
 TEST(Hoerer, HearsEightyOrAHundredAndTwentyEightPitches) {
-  const diktat_test::Ordner ordner;
+  const Testordner ordner;
   EXPECT_EQ(Hoerer::laden(Modell(64).schreiben(ordner.pfad)).error().text(),
             unbrauchbar_satz + "Das Modell verlangt 64 Mel-Bänder; mitgeliefert sind 80 und 128.");
 }

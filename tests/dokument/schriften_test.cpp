@@ -7,6 +7,7 @@
 
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/testordner.h"
 #include "dokument/schnitte.h"
 #include "dokument/schriftkatalog.h"
 
@@ -29,12 +30,8 @@ window["g_fonts_selection_bin"] = "AQAAAHNhdHo=";
 )";
 
 struct Schriften : testing::Test {
-  Schriften() {
-    std::string name = (fs::temp_directory_path() / "tamrek-XXXXXX").string();
-    ordner = ::mkdtemp(name.data());
-  }
-  ~Schriften() override { fs::remove_all(ordner); }
-  fs::path ordner;
+  const Testordner eigener;
+  const fs::path& ordner = eigener.pfad;
 };
 
 TEST_F(Schriften, faces_are_what_fontconfig_says) {

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "base/bald.h"
+#include "base/testordner.h"
 #include "gesamt/programm.h"
 #include "server/server.h"
 
@@ -12,13 +13,8 @@ namespace {
 
 struct GanzesGedaechtnis : testing::Test {
   GanzesGedaechtnis() {
-    std::filesystem::create_directories(daten);
-    programm = std::make_unique<Programm>(daten, std::vector<std::string>{"--faster", "50"});
+    programm = std::make_unique<Programm>(daten.pfad, std::vector<std::string>{"--faster", "50"});
     rufen("modell_setzen", {{"url", http.url() + "/v1"}, {"modell", "probemodell"}});
-  }
-  ~GanzesGedaechtnis() override {
-    programm.reset();
-    std::filesystem::remove_all(daten);
   }
   Json rufen(const std::string& befehl, std::initializer_list<Json::Member> argumente = {}) {
     return programm->rufen(befehl, Json::object(argumente));
@@ -38,8 +34,7 @@ struct GanzesGedaechtnis : testing::Test {
 
   std::shared_ptr<server::ModelService> dienst = std::make_shared<server::ModelService>();
   server::HttpServer http{dienst, false};
-  std::filesystem::path daten =
-      std::filesystem::temp_directory_path() / ("tamrek-gedaechtnis-" + std::to_string(getpid()));
+  const Testordner daten;
   std::unique_ptr<Programm> programm;
 };
 

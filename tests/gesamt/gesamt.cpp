@@ -7,14 +7,8 @@
 
 using base::Json;
 
-Gesamt::Gesamt()
-    : daten(std::filesystem::temp_directory_path() / ("tamrek-programm-" + std::to_string(getpid()))) {
-  std::filesystem::create_directories(daten);
-}
-
 void Gesamt::TearDown() {
   programm.reset();
-  std::filesystem::remove_all(daten);
   (void)tamrek_auth::Anmeldespeicher().loeschen(tamrek_auth::eintrag_modell);  // all tests share one keychain
 }
 

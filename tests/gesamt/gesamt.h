@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/bald.h"
+#include "base/testordner.h"
 #include "gesamt/programm.h"
 #include "server/server.h"
 
@@ -10,7 +11,6 @@ inline constexpr const char* anna = "anna@firma.example";
 
 // Anna's mailbox on a simulated Exchange and a simulated Microsoft 365, and the whole program before them.
 struct Gesamt : testing::Test {
-  Gesamt();
   void TearDown() override;  // ends the program while its servers still answer
 
   // Anew on the same data. Its background tasks pause shorter by the factor `schneller`.
@@ -28,7 +28,8 @@ struct Gesamt : testing::Test {
   base::Json nachricht(const std::string& betreff);  // the listed one, null when there is none
   std::vector<std::string> versandt();               // the subjects of what has gone out
 
-  std::filesystem::path daten;
+  const Testordner eigener;
+  const std::filesystem::path& daten = eigener.pfad;
   server::Site site;
   server::Mailbox& box = site.add_mailbox(anna, "Anna Berg");
   std::shared_ptr<server::IdentityService> identitaet = std::make_shared<server::IdentityService>(site);

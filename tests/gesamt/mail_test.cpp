@@ -1,4 +1,5 @@
 // Reading, changing and sending mail, against a simulated Exchange server.
+#include "base/testordner.h"
 #include "gesamt/gesamt.h"
 
 using base::Json;
@@ -183,9 +184,8 @@ TEST_F(Mail, reading_and_searching_never_wait_for_the_server) {
 
 // What the user sets is kept, and what needs a mailbox says so.
 TEST(MailOhneKonto, every_command_answers) {
-  const auto daten =
-      std::filesystem::temp_directory_path() / ("tamrek-mail-ohne-konto-" + std::to_string(getpid()));
-  std::filesystem::create_directories(daten);
+  const Testordner ordner;
+  const auto& daten = ordner.pfad;
   struct {
     const char *befehl, *argumente, *antwort;
   } const faelle[] = {
@@ -232,7 +232,6 @@ TEST(MailOhneKonto, every_command_answers) {
       EXPECT_EQ(bekommen ? bekommen->write() : bekommen.error().write(), antwort) << befehl << argumente;
     }
   }
-  std::filesystem::remove_all(daten);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "base/bald.h"
 #include "base/sperre.h"
+#include "base/testordner.h"
 #include "leser/hilfen.h"
 
 using namespace tamrek_app;
@@ -150,8 +151,8 @@ TEST_F(Erinnerungen, BleibtGeschlossenWennDerErsteTerminEinerSerieSeineKennungBe
 }
 
 TEST(Erinnerungsfaden, MeldetFehlerUndIhrEnde) {
-  std::string vorlage = (std::filesystem::temp_directory_path() / "tamrek-erinnern-XXXXXX").string();
-  const std::filesystem::path daten = ::mkdtemp(vorlage.data());
+  const Testordner ordner;
+  const auto& daten = ordner.pfad;
   Leser leser = ok(Leser::oeffnen(daten));
   ok(leser.store().ensure_account("k", "", "k", "graph"));
   ok(leser.store().set_konto_wert("k", "kalender.erinnerungen.v1", "kaputt"));
@@ -172,5 +173,4 @@ TEST(Erinnerungsfaden, MeldetFehlerUndIhrEnde) {
     ok(leser.store().set_konto_wert("k", "kalender.erinnerungen.v1", R"({"minuten":-1,"quittungen":{}})"));
     EXPECT_EQ(sobald([](const std::string& text) { return text.empty(); }), std::nullopt);
   }
-  std::filesystem::remove_all(daten);
 }

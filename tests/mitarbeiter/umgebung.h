@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "base/testordner.h"
 #include "mitarbeiter/speicher.h"
 
 namespace tamrek::mitarbeiter {
@@ -20,14 +21,10 @@ std::string fehler(const Ergebnis<T>& ergebnis) {
 
 // The assistant's database in a folder of its own.
 struct MitSpeicher : testing::Test {
-  std::filesystem::path ordner = [] {
-    std::string vorlage = testing::TempDir() + "mitarbeiter.XXXXXX";
-    return std::filesystem::path(mkdtemp(vorlage.data()));
-  }();
+  const Testordner eigener;
+  const std::filesystem::path& ordner = eigener.pfad;
   Speicher speicher = ok(Speicher::oeffnen(ordner));
   int64_t jetzt = 1'700'000'000'000;
-
-  ~MitSpeicher() override { std::filesystem::remove_all(ordner); }
 };
 
 }  // namespace tamrek::mitarbeiter

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "base/bytes.h"
+#include "base/testordner.h"
 #include "base/unicode.h"
 #include "plugin/lager.h"
 #include "server/dateien.h"
@@ -46,15 +47,6 @@ inline const std::string mit_seite =
 
 class ImLager : public testing::Test {
 protected:
-  ImLager() {
-    std::string name = (std::filesystem::temp_directory_path() / "tamrek-XXXXXX").string();
-    ordner = ::mkdtemp(name.data());
-  }
-  ~ImLager() override {
-    std::error_code egal;  // the browser's processes may still be clearing up in it
-    std::filesystem::remove_all(ordner, egal);
-  }
-
   std::filesystem::path datei(const std::string& inhalt) const {
     const auto pfad = ordner / "paket.zip";
     std::ofstream(pfad, std::ios::binary) << inhalt;
@@ -66,7 +58,8 @@ protected:
     return *lager_;
   }
 
-  std::filesystem::path ordner;
+  const Testordner eigener;
+  const std::filesystem::path& ordner = eigener.pfad;
 
 private:
   std::optional<Lager> lager_;

@@ -10,6 +10,7 @@
 
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/testordner.h"
 #include "search/vektorindex.h"
 
 // What is left of the vectors when the program ends in the middle of writing them.
@@ -17,12 +18,6 @@ namespace tamrek_search {
 namespace {
 
 namespace fs = std::filesystem;
-
-struct Ordner {
-  fs::path pfad = fs::temp_directory_path() / ("tamrek-" + base::random_uuid());
-  Ordner() { fs::create_directories(pfad); }
-  ~Ordner() { fs::remove_all(pfad); }
-};
 
 using Stand = std::map<std::string, unsigned>;  // keys, and what their vectors are made from
 
@@ -76,7 +71,7 @@ void kopieren(const fs::path& von, const fs::path& nach, std::initializer_list<c
 }
 
 TEST(Vektorablage, SmallChangesLeaveTheLargeFilesAlone) {
-  const Ordner ordner;
+  const Testordner ordner;
   Probe probe{oeffnen(ordner.pfad), {}};
   for (unsigned i = 0; i < 1000; ++i) probe.setzen(i, i);
   probe.sichern();
@@ -89,7 +84,7 @@ TEST(Vektorablage, SmallChangesLeaveTheLargeFilesAlone) {
 
 // Whichever of the files were replaced when the program ended, the same vectors come out of them.
 TEST(Vektorablage, ChangesAfterARestartLeaveTheFileThatIsReadAlone) {
-  const Ordner ordner;
+  const Testordner ordner;
   Probe probe{oeffnen(ordner.pfad, 10'000), {}};
   for (unsigned i = 0; i < 300; ++i) probe.setzen(i, i);
   probe.sichern();
@@ -111,7 +106,7 @@ TEST(Vektorablage, ChangesAfterARestartLeaveTheFileThatIsReadAlone) {
 }
 
 TEST(Vektorablage, EveryStepOfRewritingMayBeTheLast) {
-  const Ordner laufend, alt;
+  const Testordner laufend, alt;
   Stand stand;
   {
     Probe probe{oeffnen(laufend.pfad), {}};
@@ -138,7 +133,7 @@ TEST(Vektorablage, EveryStepOfRewritingMayBeTheLast) {
   const std::initializer_list<const char*> alte_dateien[] = {{}, {schluessel}, {schluessel, vektoren}};
   for (const auto& alte : alte_dateien) {
     SCOPED_TRACE(alte.size());
-    const Ordner ordner;
+    const Testordner ordner;
     kopieren(laufend.pfad, ordner.pfad, {vektoren, schluessel, journal});
     kopieren(alt.pfad, ordner.pfad, alte);
     {
@@ -157,7 +152,7 @@ TEST(Vektorablage, EveryStepOfRewritingMayBeTheLast) {
 }
 
 TEST(Vektorablage, TornEndIsCutOff) {
-  const Ordner ordner;
+  const Testordner ordner;
   Stand stand;
   {
     Probe probe{oeffnen(ordner.pfad), {}};
@@ -189,7 +184,7 @@ TEST(Vektorablage, TornEndIsCutOff) {
 
 // Vectors of two models have nothing to do with each other.
 TEST(Vektorablage, AnotherModelStartsOver) {
-  const Ordner ordner;
+  const Testordner ordner;
   std::string altes_journal;
   {
     Probe probe{oeffnen(ordner.pfad), {}};
@@ -208,7 +203,7 @@ TEST(Vektorablage, AnotherModelStartsOver) {
 
 // What was reported as saved is there after the process was killed, at whatever moment that was.
 TEST(Vektorablage, KilledProcessLosesNothingThatWasSaved) {
-  const Ordner ordner;
+  const Testordner ordner;
   std::mt19937 zufall(5);
   Stand stand;
   unsigned naechste = 0;

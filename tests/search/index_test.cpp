@@ -8,6 +8,7 @@
 
 #include "base/bytes.h"
 #include "base/datei.h"
+#include "base/testordner.h"
 #include "search/bestand.h"
 #include "search/queue.h"
 #include "search/sprache.h"
@@ -19,11 +20,6 @@ namespace {
 
 using testing::HasSubstr;
 
-struct Ordner {
-  std::filesystem::path pfad = std::filesystem::temp_directory_path() / ("tamrek-" + base::random_uuid());
-  ~Ordner() { std::filesystem::remove_all(pfad); }
-};
-
 Document mail(const std::string& id, const std::string& betreff = "Angebot") {
   return {"anna/" + id, "anna", betreff, "Sehr geehrte Frau Berg, anbei der Bericht.", "Bernd", 5, {}};
 }
@@ -34,7 +30,7 @@ auto oeffnen(const std::filesystem::path& ordner) {
 }
 
 TEST(Volltext, ReplacesRemovesAndCountsWhatIsCommitted) {
-  const Ordner ordner;
+  const Testordner ordner;
   const std::string lang(2000, 'k');  // ids of some servers are longer than a term may be
   {
     auto index = oeffnen(ordner.pfad);
@@ -61,7 +57,7 @@ TEST(Volltext, ReplacesRemovesAndCountsWhatIsCommitted) {
 // Most damage shows only when the index is used.
 TEST(Volltext, DamagedIndexStartsAfresh) {
   for (const char* datei : {"iamglass", "docdata.glass"}) {
-    const Ordner ordner;
+    const Testordner ordner;
     {
       auto index = oeffnen(ordner.pfad);
       ASSERT_TRUE(index);
@@ -84,7 +80,7 @@ TEST(Volltext, DamagedIndexStartsAfresh) {
 // off.
 TEST(Volltext, HalfMadeIndexStartsAfresh) {
   namespace fs = std::filesystem;
-  const Ordner fertig, ordner;
+  const Testordner fertig, ordner;
   { ASSERT_TRUE(oeffnen(fertig.pfad)); }
   size_t versuche = 0;
   for (const auto& datei : fs::directory_iterator(fertig.pfad))
@@ -138,7 +134,7 @@ bool gesichert(Vektorindex& index) {
 }
 
 TEST(Vektoren, FindTheNearestAcrossRestarts) {
-  const Ordner ordner;
+  const Testordner ordner;
   {
     Vektorindex index(ordner.pfad, IndexSettings{});
     EXPECT_EQ(index.stand().art, Vektorstand::Art::Neu);
@@ -186,7 +182,7 @@ TEST(Vektoren, MailComesAndGoesAsLongAsTheProgramRuns) {
 
 // An index that is still busy with a folder stands for a library that doesn't come back.
 TEST(Vektoren, NobodyWaitsForALibraryThatHangs) {
-  const Ordner ordner;
+  const Testordner ordner;
   using namespace std::chrono_literals;
   std::filesystem::create_directories(ordner.pfad);
   auto haengt = std::make_unique<Vektorindex>(ordner.pfad, IndexSettings{});
@@ -206,7 +202,7 @@ TEST(Vektoren, NobodyWaitsForALibraryThatHangs) {
 
 // An account was removed, for instance because the computer passes on to somebody else.
 TEST(Konto, LeavesNoTraceInTheFiles) {
-  const Ordner ordner;
+  const Testordner ordner;
   const auto datei = ordner.pfad / "tamrek.db";
   const std::vector<float> geheim(64, 1234.5f), bleibt(64, -2.0f);
   const auto spuren = [&](std::string_view was) {
@@ -250,7 +246,7 @@ TEST(Konto, LeavesNoTraceInTheFiles) {
 
 // Others wait for the index, too, and must not get to hear of it instead.
 TEST(Konto, WhoeverRemovesItHearsWhenThatFailed) {
-  const Ordner ordner;
+  const Testordner ordner;
   Vektorindex vektoren(ordner.pfad, IndexSettings{});
   ASSERT_TRUE(vektoren.ablegen("weg/1", richtung(1)));
   std::filesystem::create_directories(ordner.pfad / "vektoren.journal" / "darin");
@@ -267,7 +263,7 @@ TEST(Vektoren, RemovedOnesLeaveNoTracesAndOthersAreFoundMeanwhile) {
     return vektor;
   };
   for (const int weg : {3, 30}) {
-    const Ordner ordner;
+    const Testordner ordner;
     std::filesystem::create_directories(ordner.pfad);
     auto bestand = Vektorbestand::neu(64, IndexSettings().scalar).value();
     for (int i = 0; i < weg; ++i) ASSERT_TRUE(bestand.ablegen("weg/" + std::to_string(i), eigener(i)));
@@ -297,7 +293,7 @@ TEST(Vektoren, RemovedOnesLeaveNoTracesAndOthersAreFoundMeanwhile) {
 
 // The library takes bare pointers and believes its file.
 TEST(Vektoren, UnusableFilesAreDroppedAndNeverRead) {
-  const Ordner ordner;
+  const Testordner ordner;
   const auto vektoren = ordner.pfad / "vektoren.usearch",
              schluessel = ordner.pfad / "vektoren.schluessel.json";
   {

@@ -37,7 +37,9 @@ struct Warteschlange : testing::Test {
     ASSERT_TRUE(store.upsert_message(mail));
   }
   std::array<uint64_t, 4> lauf() {
-    const auto report = queue::run_once(store, vektoren, modell, 64);
+    const auto report = queue::ablegen(
+        store, vektoren,
+        queue::rechnen(modell, store.embed_pending(64, tamrek_store::Store::haengt_ab).value()));
     EXPECT_TRUE(report) << report.error().text();
     return {report->embedded, report->deferred, report->given_up, report->backlog};
   }

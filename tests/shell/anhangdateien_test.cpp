@@ -1,4 +1,5 @@
 #include "shell/dateien/anhangdateien.h"
+#include "base/testordner.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -29,8 +30,8 @@ TEST(Anhangdateien, names_become_harmless) {
 }
 
 TEST(Anhangdateien, only_old_compartments_are_cleared) {
-  std::string vorlage = (fs::temp_directory_path() / "tamrek-XXXXXX").string();
-  const fs::path wurzel = ::mkdtemp(vorlage.data());
+  const Testordner ordner;
+  const fs::path& wurzel = ordner.pfad;
   const auto jetzt = std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now());
   // A folder whose newest file has this age.
   const auto fach = [&](const char* name, std::chrono::seconds alter) {
@@ -57,7 +58,6 @@ TEST(Anhangdateien, only_old_compartments_are_cleared) {
   EXPECT_TRUE(bericht.fehler.empty());
   EXPECT_EQ(std::tuple(bericht.geraeumt, bericht.behalten, bericht.fremd), std::tuple(1, 2, 2));
   EXPECT_FALSE(fs::exists(wurzel / "0123456789abcdef"));
-  fs::remove_all(wurzel);
 }
 
 }  // namespace

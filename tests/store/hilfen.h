@@ -6,6 +6,7 @@
 
 #include <filesystem>
 
+#include "base/testordner.h"
 #include "store/store.h"
 
 using testing::ElementsAre;
@@ -21,20 +22,8 @@ T ok(Result<T> ergebnis) {
   if constexpr (!std::is_void_v<T>) return std::move(*ergebnis);
 }
 
-// A folder of its own for each test.
-class Ordner {
-public:
-  Ordner() {
-    std::string vorlage = (std::filesystem::temp_directory_path() / "tamrek-store-XXXXXX").string();
-    pfad = mkdtemp(vorlage.data());
-  }
-  ~Ordner() {
-    std::error_code egal;
-    std::filesystem::remove_all(pfad, egal);
-  }
+struct Ordner : Testordner {
   std::filesystem::path datei() const { return pfad / "tamrek.db"; }
-
-  std::filesystem::path pfad;
 };
 
 // Access past the store, for what it does not show. Answers the first value.

@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "sync/engine.h"
 
 namespace tamrek_sync {
@@ -157,7 +155,7 @@ TEST_F(Postausgang, StuckJobsHoldUpNobody) {
 TEST_F(Postausgang, WithoutAnAnswerEverythingStaysAsItWas) {
   for (const char* marke : {"a", "b", "c"}) auftrag(marke, lesen);
   for (const Error& stoerung : {Error::network("weg"), Error::timeout(60'000), Error::server(503, "voll"),
-                                Error::auth("abgelaufen"), Error::rate_limited(5)}) {
+                                Error::auth("abgelaufen"), Error::rate_limited(600)}) {
     anbieter->antworten = {std::unexpected(stoerung)};
     anbieter->getan.clear();
     for (int i = 0; i < 6; ++i) {
@@ -168,7 +166,7 @@ TEST_F(Postausgang, WithoutAnAnswerEverythingStaysAsItWas) {
     const auto offene = engine.store.outbox_offen(anna);
     for (const auto& offen : *offene) EXPECT_EQ(offen.attempts, 0u);
   }
-  std::this_thread::sleep_for(std::chrono::milliseconds(5050));
+  engine.absprache->ruhe_bis = {};  // the busy server's time is up
   anbieter->antworten.clear();
   EXPECT_EQ(leeren(), (Zahlen{3, 0, 0}));
 }

@@ -67,7 +67,10 @@ test("while a tool writes: it is not repeated, and the chat says that its outcom
   const karte = tafel.locator("details", { hasText: "Ausgang unklar — bitte prüfen" });
   await karte.click();
   await karte.getByText("Richtfest").waitFor();
-  await seite.waitForTimeout(3000);
+  // Whatever it took up again would come before this.
+  await frage("Hallo");
+  await tafel.getByText(/^Guten Tag/).last().waitFor();
+  await tafel.getByRole("button", { name: "Stopp" }).waitFor({ state: "detached" });
   const { aktionen, wartend, status } = await p.rufe("agent_stand", { gespraech: 1 });
   assert.deepEqual([aktionen[0].status, wartend, status], ["ausgang_unbekannt", 0, "Bereit"]);
   assert.equal(await angekommen(), 1);

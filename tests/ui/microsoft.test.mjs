@@ -38,7 +38,7 @@ test("an answer goes out", async () => {
   await seite.getByText(/Liegt im Postausgang|ist unterwegs/).waitFor();
   const antworten = async () => (await p.steuere("sent")).filter((m) => m.subject === "AW: Treffen mit Eva");
   await bis(async () => (await antworten()).length);
-  await seite.waitForTimeout(1000); // a second one would come now
+  await bis(async () => !(await p.rufe("postausgang")).length); // from now on nothing more goes out
   const mails = await antworten();
   assert.deepEqual(
     mails.map((m) => m.recipients),

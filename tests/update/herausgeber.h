@@ -10,6 +10,7 @@
 #include <string>
 
 #include "base/bytes.h"
+#include "base/testordner.h"
 #include "server/ordner.h"
 #include "server/zertifikat.h"
 
@@ -20,7 +21,6 @@ public:
     std::filesystem::create_directory(angebot());
     schluesselpaar("schluessel");
   }
-  ~Herausgeber() { std::filesystem::remove_all(ordner); }
   Herausgeber(const Herausgeber&) = delete;
 
   void schluesselpaar(const std::string& name) const {
@@ -50,14 +50,11 @@ public:
     return {std::istreambuf_iterator(strom), {}};
   }
 
-  const std::filesystem::path ordner = neuer_ordner();
+  const Testordner eigener;
+  const std::filesystem::path& ordner = eigener.pfad;
   server::HttpServer server{std::make_shared<server::FolderService>(ordner / "angebot"), /*tls=*/true};
 
 private:
-  static std::filesystem::path neuer_ordner() {
-    std::string name = (std::filesystem::temp_directory_path() / "tamrek-XXXXXX").string();
-    return ::mkdtemp(name.data());
-  }
   std::string pfad(const std::string& name) const { return (ordner / name).string(); }
   static void ausfuehren(const std::string& befehl) {
     if (std::system(befehl.c_str()) != 0) throw std::runtime_error("failed: " + befehl);

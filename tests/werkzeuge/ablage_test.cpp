@@ -1,4 +1,5 @@
 // The tools that sort: folders of every kind, what moves between them, conversations and invitations.
+#include "app/abgleich.h"
 #include "werkzeuge/pruefstand.h"
 
 namespace tamrek::werkzeuge {
@@ -48,7 +49,7 @@ TEST_F(Ablage, of_contacts_tasks_and_notes_is_kept_in_folders) {
 TEST_F(Ablage, of_mail_shows_folders_conversations_and_what_waits) {
   box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
   box.deliver("bernd@kunde.example", "AW: Angebot", "Einverstanden.");
-  OK(api.sync_now(now_ms()));
+  OK(sync_now(api, now_ms()));
   const Json nachrichten = rufen("mail.liste")["nachrichten"];
   EXPECT_THAT(namen(nachrichten, "betreff"), testing::UnorderedElementsAre("Angebot", "AW: Angebot"));
   const Json kennung = nachrichten.at(0)["kennung"];
@@ -72,7 +73,7 @@ TEST_F(Ablage, of_appointments_answers_and_cancels) {
   planung.beginn_ms = (now_ms() / stunde + 48) * stunde;
   planung.ende_ms = planung.beginn_ms + stunde;
   OK(anbieter.backend("bernd@firma.example")->event_create(planung, {"m"}));
-  OK(api.sync_now(now_ms()));
+  OK(sync_now(api, now_ms()));
   const Json einladung = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
   EXPECT_NE(klage("kalender.einladung_beantworten", {{"kennung", einladung}, {"antwort", "ja"}}), "");
   rufen("kalender.einladung_beantworten", {{"kennung", einladung}, {"antwort", "zusagen"}});

@@ -1,4 +1,5 @@
 #include "shell/dateien/dateien.h"
+#include "base/testordner.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
@@ -14,9 +15,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 struct Dateien : testing::Test {
-  Dateien() { std::filesystem::create_directories(ort); }
-  ~Dateien() override { std::filesystem::remove_all(ort); }
-
   std::string anlegen(const std::string& name, const std::string& inhalt = "x") const {
     std::ofstream(ort / name) << inhalt;
     return (ort / name).string();
@@ -28,8 +26,8 @@ struct Dateien : testing::Test {
     return namen;
   }
 
-  std::filesystem::path ort =
-      std::filesystem::temp_directory_path() / ("tamrek-dateien-" + std::to_string(getpid()));
+  const Testordner eigener;
+  const std::filesystem::path& ort = eigener.pfad;
 };
 
 TEST_F(Dateien, lists_a_folder_as_people_sort_it) {

@@ -1,4 +1,5 @@
 // What a call is about: found the same way for every tool, shown in words, and compared before it happens.
+#include "app/abgleich.h"
 #include "app/leser.h"
 #include "werkzeuge/pruefstand.h"
 
@@ -21,7 +22,7 @@ TEST_F(Werkzeuge, know_a_mailbox_by_its_address_or_name) {
 TEST_F(Werkzeuge, take_no_yes_for_what_was_not_shown) {
   const int64_t beginn = (now_ms() / stunde + 24) * stunde;
   box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
-  OK(api.sync_now(now_ms()));
+  OK(sync_now(api, now_ms()));
   const Json mail = rufen("mail.liste")["nachrichten"].at(0)["kennung"],
              notiz = rufen("notizen.speichern", {{"titel", "Bank"}, {"text", "DE12"}})["kennung"],
              aufgabe = rufen("aufgaben.speichern", {{"titel", "Frist"}})["kennung"],
@@ -86,7 +87,7 @@ TEST_F(Werkzeuge, reach_what_only_the_provider_has) {
 
 TEST_F(Werkzeuge, refuse_before_anybody_is_asked) {
   box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
-  OK(api.sync_now(now_ms()));
+  OK(sync_now(api, now_ms()));
   const Json mail = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
   const auto abgelehnt = [&](const char* name, std::initializer_list<Json::Member> werte) {
     Json argumente = Json::object(werte);

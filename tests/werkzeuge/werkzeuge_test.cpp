@@ -2,6 +2,7 @@
 #include <fstream>
 #include <set>
 
+#include "app/abgleich.h"
 #include "app/jsonschema.h"
 #include "shell/werkzeuge/einlass.h"
 #include "shell/werkzeuge/rueckfragen.h"
@@ -134,7 +135,7 @@ TEST(Werkzeugkatalog, asks_with_what_will_happen) {
 
 TEST_F(Werkzeuge, find_read_and_file_mail) {
   box.deliver("bernd@kunde.example", "Angebot Portalkran", "Die Lieferzeit ist zu lang.");
-  OK(api.sync_now(now_ms()));
+  OK(sync_now(api, now_ms()));
   const Json treffer = rufen("mail.suchen", {{"frage", "Lieferzeit"}});
   ASSERT_EQ(treffer["gesamt"], Json(1));
   const Json kennung = treffer["treffer"].at(0)["kennung"];
@@ -167,7 +168,7 @@ TEST_F(Werkzeuge, report_no_success_for_what_is_not_there) {
            {"mail.verschieben", {"ordner", "fehlt"}}})
     EXPECT_THAT(klage(name, {{"kennung", "fehlt"}, mehr}), HasSubstr("Diesen Eintrag gibt es")) << name;
   box.deliver("bernd@kunde.example", "Angebot", "Zu teuer.");
-  OK(api.sync_now(now_ms()));
+  OK(sync_now(api, now_ms()));
   const Json kennung = rufen("mail.liste")["nachrichten"].at(0)["kennung"];
   EXPECT_THAT(klage("mail.verschieben", {{"kennung", kennung}, {"ordner", "fehlt"}}),
               HasSubstr("Diesen Ordner gibt es"));
