@@ -33,6 +33,7 @@ function(tamrek_library name)
   cmake_parse_arguments(arg "" "" "DEPENDS;PKG" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   add_library(${name} STATIC ${sources})
+  set_property(GLOBAL APPEND PROPERTY tamrek_libraries ${name})
   target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
   target_link_libraries(${name} PUBLIC ${arg_DEPENDS} Threads::Threads)
   tamrek_use_pkg(${name} ${arg_PKG})
@@ -81,4 +82,35 @@ function(tamrek_test name)
     set_tests_properties(${name}.${part} PROPERTIES TIMEOUT 1800
       ENVIRONMENT "${tamrek_sanitizer};GTEST_TOTAL_SHARDS=${arg_PARTS};GTEST_SHARD_INDEX=${part}")
   endforeach()
+endfunction()
+
+# tamrek_fehlersuche() makes the target "fehlersuche", which runs clang-tidy over the libraries' sources. A file's
+# object stands for all that went into it: only what was compiled since is looked at again.
+function(tamrek_fehlersuche)
+  find_program(TAMREK_TIDY clang-tidy-19 REQUIRED)
+  get_property(libraries GLOBAL PROPERTY tamrek_libraries)
+  foreach(library IN LISTS libraries)
+    get_target_property(source_dir ${library} SOURCE_DIR)
+    get_target_property(objects ${library} BINARY_DIR)
+    get_target_property(sources ${library} SOURCES)
+    foreach(source IN LISTS sources)
+      cmake_path(ABSOLUTE_PATH source BASE_DIRECTORY ${source_dir} NORMALIZE)
+      cmake_path(IS_PREFIX source_dir ${source} ours)
+      if(NOT ours)  # written by the build
+        continue()
+      endif()
+      cmake_path(RELATIVE_PATH source BASE_DIRECTORY ${source_dir} OUTPUT_VARIABLE name)
+      set(checked ${objects}/fehlersuche/${name}.geprueft)
+      cmake_path(GET checked PARENT_PATH folder)
+      file(MAKE_DIRECTORY ${folder})
+      # It counts what it found in the system's headers on stderr.
+      add_custom_command(OUTPUT ${checked}
+        COMMAND ${TAMREK_TIDY} -quiet -p ${CMAKE_BINARY_DIR} ${source} 2>/dev/null
+        COMMAND ${CMAKE_COMMAND} -E touch ${checked}
+        DEPENDS ${objects}/CMakeFiles/${library}.dir/${name}.o ${PROJECT_SOURCE_DIR}/.clang-tidy
+        COMMENT "Looking for faults in ${name}")
+      list(APPEND all ${checked})
+    endforeach()
+  endforeach()
+  add_custom_target(fehlersuche DEPENDS ${all})
 endfunction()

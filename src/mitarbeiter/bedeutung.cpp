@@ -150,7 +150,8 @@ Ergebnis<Bedeutungstreffer> nach_bedeutung(Speicher& speicher, const std::vector
   std::vector<Fehlender> offene;
   std::unordered_map<int64_t, size_t> plaetze;  // by version
   for (size_t i = 0; i < fakten.size(); ++i) {
-    std::string text = faktentext(fakten[i]), hash = base::hex(base::sha256(text));
+    std::string text = faktentext(fakten[i]);
+    std::string hash = base::hex(base::sha256(text));
     offene.push_back({i, std::move(text), std::move(hash)});
     plaetze.emplace(fakten[i].version, i);
   }
