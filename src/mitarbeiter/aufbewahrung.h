@@ -67,7 +67,7 @@ Ergebnis<base::Json> bereinigung_ausfuehren(Speicher& speicher, std::string_view
   "(SELECT gespraech FROM gespraech_themen WHERE thema=(SELECT thema FROM gespraech_themen WHERE " \
   "gespraech=?1))"
 
-// … and of a message, or of `n`: that the model may see it. What the user wants forgotten, with the answers to
-// it, and what comes from a mailbox that he has switched off for models, is for his own eyes only.
+// … and of a message, or of `n`: that the model may see it. What the user wants forgotten, with the answers
+// to it, and what comes from a mailbox that he has switched off for models, is for his own eyes only.
 #define VERBORGENE "(SELECT id FROM gedaechtnis_entfernt WHERE art IN ('nachricht','postfach'))"
 #define UNVERGESSEN(n) n "id NOT IN " VERBORGENE " AND " n "frage NOT IN " VERBORGENE

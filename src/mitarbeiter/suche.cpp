@@ -113,11 +113,12 @@ Ergebnis<Json> gedaechtnis_suchen(Speicher& speicher, std::string_view frage, Ei
       "SELECT n.id,n.gespraech,n.rolle,substr(n.text,1,1800),n.zeit FROM gedaechtnis_suche f JOIN "
       "nachrichten n ON n.id=f.rowid JOIN gespraech_themen g ON g.gespraech=n.gespraech WHERE "
       "gedaechtnis_suche MATCH ? AND g.thema=(SELECT thema FROM gespraech_themen WHERE gespraech=?) AND "
-      "n.rolle IN ('nutzer','assistent') AND " UNVERGESSEN("n.") " AND n.id>coalesce((SELECT bis FROM gedaechtnis_bereinigt WHERE "
-                  "gespraech=n.gespraech),0) AND NOT EXISTS("
-                  "SELECT 1 FROM gedaechtnis_abschnitte a WHERE a.gespraech=n.gespraech AND a.gesperrt=1 AND "
-                  "n.id "
-                  "BETWEEN a.von AND a.bis) ORDER BY rank LIMIT 12",
+      "n.rolle IN ('nutzer','assistent') AND " UNVERGESSEN(
+          "n.") " AND n.id>coalesce((SELECT bis FROM gedaechtnis_bereinigt WHERE "
+                "gespraech=n.gespraech),0) AND NOT EXISTS("
+                "SELECT 1 FROM gedaechtnis_abschnitte a WHERE a.gespraech=n.gespraech AND a.gesperrt=1 AND "
+                "n.id "
+                "BETWEEN a.von AND a.bis) ORDER BY rank LIMIT 12",
       ausdruck, speicher.gespraech));
   auto verdichtungen = TRY(erinnerungen_suchen(speicher, frage));
   if (verdichtungen.size() > 4) verdichtungen.resize(4);

@@ -134,7 +134,8 @@ Ergebnis<void> arbeiten_bereinigen(Speicher& speicher, const Postfachnennung& fr
   TRY(db.each(alle_arbeiten, [&](tamrek_store::Row& row) {
     Arbeitszeile arbeit;
     row.read(arbeit);
-    if (fremd.in_text(arbeit.inhalt) && (arbeit.offen() || !nur_offene)) betroffene.push_back(std::move(arbeit));
+    if (fremd.in_text(arbeit.inhalt) && (arbeit.offen() || !nur_offene))
+      betroffene.push_back(std::move(arbeit));
   }));
   for (const Arbeitszeile& jede : betroffene) {
     const Json rest = ohne(Json::parse(jede.inhalt).value_or(Json::object()), fremd).inhalt;

@@ -15,7 +15,10 @@ before(async () => {
   p = await starteFenster();
   seite = p.seite;
   formular = seite.getByRole("dialog", { name: "Neuer Termin" });
-  await seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Kalender" }).click();
+  await seite
+    .getByRole("navigation", { name: "Ansichten" })
+    .getByRole("button", { name: "Kalender" })
+    .click();
   await seite.locator("[data-termin]").first().waitFor();
   await druecke("Control+n");
   await formular.waitFor();
@@ -91,8 +94,14 @@ test("Control+Enter saves from a selection list, too, and leaves none open", asy
 
 test("absence replies don't end on a day that nobody entered", async () => {
   const konto = p.gegenstellen.address;
-  await seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Einstellungen" }).click();
-  await seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name: "Abwesenheit" }).click();
+  await seite
+    .getByRole("navigation", { name: "Ansichten" })
+    .getByRole("button", { name: "Einstellungen" })
+    .click();
+  await seite
+    .getByRole("navigation", { name: "Einstellungen" })
+    .getByRole("button", { name: "Abwesenheit" })
+    .click();
   const blatt = seite.locator("form").first(); // each mailbox has its own
   await blatt.getByLabel("Automatische Antwort").click();
   await druecke("End");

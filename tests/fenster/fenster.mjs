@@ -55,7 +55,9 @@ let schritt = "the start";
 let pruefling = "before the first test";
 const FRIST = Number(process.env.FRIST ?? 600_000);
 const uhr = setTimeout(async () => {
-  console.error(`${datei} hangs for ${FRIST / 1000} seconds, ${pruefling}, at: ${schritt}\n${await fotografiere()}`);
+  console.error(
+    `${datei} hangs for ${FRIST / 1000} seconds, ${pruefling}, at: ${schritt}\n${await fotografiere()}`,
+  );
   for (const prozess of prozesse) await prozess.toete();
   process.exit(1);
 }, FRIST).unref();
@@ -114,7 +116,10 @@ class Ort {
   }
 
   count() {
-    return this.seite.frage((s, wahl) => s.querySelectorAll(s.parseSelector(wahl), document).length, this.wahl);
+    return this.seite.frage(
+      (s, wahl) => s.querySelectorAll(s.parseSelector(wahl), document).length,
+      this.wahl,
+    );
   }
   /** What `frage` says of the element, as soon as it is there. */
   async evaluate(frage, wert) {
@@ -235,7 +240,15 @@ class Seite extends Ort {
       await x(...vorn, "mousemove", "--window", flaeche, ...ort, ...weiter);
     },
     click: (stelle, { button = "left", mal = 1 } = {}) =>
-      this.mouse.move(stelle, "click", "--repeat", mal, "--delay", 0, { left: 1, middle: 2, right: 3 }[button]),
+      this.mouse.move(
+        stelle,
+        "click",
+        "--repeat",
+        mal,
+        "--delay",
+        0,
+        { left: 1, middle: 2, right: 3 }[button],
+      ),
   };
 }
 
@@ -301,7 +314,10 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
     /** Tells the simulated mail server something, or asks it. */
     steuere: (was, inhalt) =>
       new Promise((fertig, gescheitert) => {
-        const weg = request(new URL(`/_control/${was}`, gegenstellen.ews), { ca: vertraut, method: inhalt ? "POST" : "GET" });
+        const weg = request(new URL(`/_control/${was}`, gegenstellen.ews), {
+          ca: vertraut,
+          method: inhalt ? "POST" : "GET",
+        });
         weg.on("response", async (antwort) => {
           let text = "";
           for await (const stueck of antwort) text += stueck;
@@ -343,7 +359,8 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
     async gelaehmt(tu) {
       const seiten = [];
       for await (const pid of unter(programm.pid))
-        if ((await readFile(`/proc/${pid}/comm`, "utf8")).startsWith("WebKitWebProces")) seiten.push(Number(pid));
+        if ((await readFile(`/proc/${pid}/comm`, "utf8")).startsWith("WebKitWebProces"))
+          seiten.push(Number(pid));
       for (const pid of seiten) process.kill(pid, "SIGSTOP");
       await tu().finally(() => seiten.forEach((pid) => process.kill(pid, "SIGCONT")));
     },

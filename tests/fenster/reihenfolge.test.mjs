@@ -9,7 +9,10 @@ const knopf = (name) => seite.getByRole("button", { name, exact: true });
 before(async () => {
   p = await starteFenster();
   seite = p.seite;
-  await seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "Kalender" }).click();
+  await seite
+    .getByRole("navigation", { name: "Ansichten" })
+    .getByRole("button", { name: "Kalender" })
+    .click();
   await seite.locator("[data-termin]").first().waitFor();
 });
 

@@ -32,7 +32,10 @@ async function frage(text) {
 
 test("in the middle of an answer: it is written anew, once", async () => {
   const tempo = (pace) =>
-    fetch(new URL("/_control/model", p.gegenstellen.model), { method: "POST", body: JSON.stringify({ pace }) });
+    fetch(new URL("/_control/model", p.gegenstellen.model), {
+      method: "POST",
+      body: JSON.stringify({ pace }),
+    });
   await tempo(60); // half a minute for the whole answer
   await frage("Erzähl ausführlich");
   await tafel.locator("[aria-busy]").getByText("Zuerst").waitFor();
@@ -69,7 +72,10 @@ test("while a tool writes: it is not repeated, and the chat says that its outcom
   await karte.getByText("Richtfest").waitFor();
   // Whatever it took up again would come before this.
   await frage("Hallo");
-  await tafel.getByText(/^Guten Tag/).last().waitFor();
+  await tafel
+    .getByText(/^Guten Tag/)
+    .last()
+    .waitFor();
   await tafel.getByRole("button", { name: "Stopp" }).waitFor({ state: "detached" });
   const { aktionen, wartend, status } = await p.rufe("agent_stand", { gespraech: 1 });
   assert.deepEqual([aktionen[0].status, wartend, status], ["ausgang_unbekannt", 0, "Bereit"]);

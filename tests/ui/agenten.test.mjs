@@ -70,7 +70,11 @@ test("an agent finds an invoice, prepares the answer and sends one after a yes",
   const rechnung = await rufe(a, "mail.lesen", { kennung: treffer[0].kennung });
   assert.match(rechnung.body.join(" "), /812,40/);
 
-  const antwort = { an: [rechnung.fromEmail], betreff: "AW: Rechnung 4711", text: "Der Betrag stimmt.\n<Grüße>" };
+  const antwort = {
+    an: [rechnung.fromEmail],
+    betreff: "AW: Rechnung 4711",
+    text: "Der Betrag stimmt.\n<Grüße>",
+  };
   const fenster = await p.neuesFenster(() => rufe(a, "mail.fenster", antwort));
   await fenster.getByText("Der Betrag stimmt.").waitFor();
   assert.equal(await fenster.getByLabel("Betreff").inputValue(), antwort.betreff);
@@ -95,7 +99,10 @@ test("questions come one after the other, and go when the agent gives them up", 
   const erste = rufe(a, "mail.entfernen", weg, { signal: aufgeben.signal });
   erste.catch(() => undefined);
   await tafel().getByText("Erster").waitFor();
-  await tafel().getByText(/„.*Rechnung 4711 \(/).first().waitFor(); // not its id
+  await tafel()
+    .getByText(/„.*Rechnung 4711 \(/)
+    .first()
+    .waitFor(); // not its id
   const nein = tafel().getByRole("button", { name: "Ablehnen", exact: true });
   const platz = await nein.boundingBox();
   const zweite = rufe(b, "mail.senden", {
@@ -121,7 +128,10 @@ test("questions come one after the other, and go when the agent gives them up", 
 
 test("a yes counts only for what was shown", async () => {
   const rechte = ["mail-schreiben", "aufgaben-lesen", "aufgaben-schreiben"];
-  await p.rufe("mcp_einstellen", { config: { aktiv: true, rechte, automatisch: [] }, neuerSchluessel: false });
+  await p.rufe("mcp_einstellen", {
+    config: { aktiv: true, rechte, automatisch: [] },
+    neuerSchluessel: false,
+  });
   const id = await p.rufe("aufgabe_merken", { titel: "Altes Zeug", erledigt: false });
   const loeschung = rufe(await agent("Aufräumer"), "aufgaben.entfernen", { kennung: id });
   loeschung.catch(() => undefined);
@@ -152,7 +162,10 @@ test("off means off", async () => {
   const offen = rufe(a, "mail.senden", { an: ["x@fremd.example"], betreff: "Nie", text: "x" });
   offen.catch(() => undefined);
   await tafel().getByText("Letzter").waitFor();
-  await p.rufe("mcp_einstellen", { config: { aktiv: false, rechte: [], automatisch: [] }, neuerSchluessel: false });
+  await p.rufe("mcp_einstellen", {
+    config: { aktiv: false, rechte: [], automatisch: [] },
+    neuerSchluessel: false,
+  });
   await assert.rejects(offen);
   await tafel().waitFor({ state: "detached" });
   await assert.rejects(fetch(konfiguration.mcpServers["qxv-vemra"].url));

@@ -20,9 +20,7 @@ test("an MCP server is connected, tried and removed", async () => {
   await knopf("Verbindung hinzufügen").click();
   await seite.getByRole("menuitem", { name: "Über einen MCP-Server" }).click();
   await seite.getByLabel("Name", { exact: true }).fill("Firmenwissen");
-  await seite
-    .getByLabel("Adresse des MCP-Servers")
-    .fill(p.gegenstellen.documents);
+  await seite.getByLabel("Adresse des MCP-Servers").fill(p.gegenstellen.documents);
   await seite.getByLabel("Zugangsschlüssel").fill("falsch");
   await knopf("Werkzeuge abrufen").click();
   await seite.getByText("HTTP 401").waitFor();
@@ -44,9 +42,7 @@ test("an MCP server is connected, tried and removed", async () => {
   await knopf("Zurück").click();
   await knopf("Entfernen …").click();
   await knopf("Entfernen").click();
-  await seite
-    .getByText("Firmenwissen", { exact: true })
-    .waitFor({ state: "detached" });
+  await seite.getByText("Firmenwissen", { exact: true }).waitFor({ state: "detached" });
   assert.deepEqual((await p.rufe("anbindungen_stand")).verbindungen, []);
   assert.deepEqual(p.klagen, []);
 });

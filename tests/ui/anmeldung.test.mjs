@@ -41,7 +41,9 @@ test("who connects an account that is still being removed sees why it takes long
   mitProgramm(async (p) => {
     const seite = await p.oeffneHauptfenster();
     const { address, password, ews } = p.gegenstellen;
-    await seite.route("**/leitung/hoeren*", (r) => r.fulfill({ json: { stand: 1, text: "Wird noch gelöscht." } }));
+    await seite.route("**/leitung/hoeren*", (r) =>
+      r.fulfill({ json: { stand: 1, text: "Wird noch gelöscht." } }),
+    );
     const weiter = await halteAuf(seite, "exchange_verbinden");
     await seite.getByRole("tab", { name: /^Exchange/ }).click();
     await seite.getByLabel("E-Mail-Adresse").fill(address);

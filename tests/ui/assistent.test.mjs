@@ -53,49 +53,28 @@ test("a question about mail is answered with cards that open it", async () => {
     .first();
   await karte.waitFor();
   const fenster = await p.neuesFenster(() => karte.click());
-  await fenster
-    .getByText("bis Freitag den Termin bestätigen")
-    .first()
-    .waitFor();
+  await fenster.getByText("bis Freitag den Termin bestätigen").first().waitFor();
   await fenster.close();
   // A suggested sentence is sent as it stands.
-  await verlauf()
-    .getByRole("button", { name: "Gibt es dazu einen Termin?" })
-    .click();
+  await verlauf().getByRole("button", { name: "Gibt es dazu einen Termin?" }).click();
   await verlauf().getByText("Gibt es dazu einen Termin?").waitFor();
 });
 
 test("cards of contacts, notes and appointments open what they show", async () => {
-  const karte = (name) =>
-    verlauf().locator(".qd-karten").last().getByRole("button", { name });
+  const karte = (name) => verlauf().locator(".qd-karten").last().getByRole("button", { name });
   await frage("Wer ist Bernd Jäger?");
   await karte(/^Bernd Jäger/).click();
-  await seite
-    .getByRole("main")
-    .getByRole("heading", { name: "Bernd Jäger" })
-    .waitFor();
+  await seite.getByRole("main").getByRole("heading", { name: "Bernd Jäger" }).waitFor();
 
   await frage("Zeig mir meine Notizen");
   const notiz = karte(/Fragen an die Statikerin/);
   await notiz.click();
-  await seite
-    .getByRole("main")
-    .getByText("Trägt die Bodenplatte")
-    .last()
-    .waitFor();
+  await seite.getByRole("main").getByText("Trägt die Bodenplatte").last().waitFor();
 
   await frage("Was steht diese Woche an?");
-  await verlauf()
-    .getByText("Das steht in den nächsten sieben Tagen an:")
-    .waitFor();
-  await verlauf()
-    .getByRole("button", { name: "Was ist davon am wichtigsten?" })
-    .waitFor();
-  const termin = verlauf()
-    .locator(".qd-karten")
-    .last()
-    .getByRole("button")
-    .first();
+  await verlauf().getByText("Das steht in den nächsten sieben Tagen an:").waitFor();
+  await verlauf().getByRole("button", { name: "Was ist davon am wichtigsten?" }).waitFor();
+  const termin = verlauf().locator(".qd-karten").last().getByRole("button").first();
   const titel = await termin.locator("strong").textContent();
   await termin.click();
   await seite.getByRole("dialog").getByText(titel).waitFor();
@@ -146,17 +125,12 @@ test("company documents come with their sources, and both lead to the web page",
     url: "/adresse",
     stelle: "/stelle",
   };
-  await sichere(
-    werkzeuge.map((w) => ({ ...w, aktiv: true, wirkung: "lesen", quellen })),
-  );
+  await sichere(werkzeuge.map((w) => ({ ...w, aktiv: true, wirkung: "lesen", quellen })));
 
   const ziel = "https://dokumente.nordlicht.example/VT-09";
-  const geoeffnet = async () =>
-    (await p.ereignisse()).find((e) => e.art === "im_system")?.ziel;
+  const geoeffnet = async () => (await p.ereignisse()).find((e) => e.art === "im_system")?.ziel;
   await frage("Zeig mir Dokumente zu Rabatt");
-  await verlauf()
-    .getByRole("heading", { name: "Quellen · Dokumentsuche" })
-    .waitFor();
+  await verlauf().getByRole("heading", { name: "Quellen · Dokumentsuche" }).waitFor();
   await p.ereignisse();
   for (const weg of [
     verlauf().getByRole("link", { name: "Rabattstaffel" }),
@@ -191,9 +165,7 @@ test("mail goes out after a yes to exactly what is shown, and never after a no",
 });
 
 test("a question about a message carries it along, until it is sent or taken away", async () => {
-  const zeile = seite
-    .locator(".qd-zeile", { hasText: "Lieferung der Winden" })
-    .first();
+  const zeile = seite.locator(".qd-zeile", { hasText: "Lieferung der Winden" }).first();
   const waehle = async () => {
     await zeile.click({ button: "right" });
     await seite.getByRole("menuitem", { name: "Assistent fragen" }).click();
@@ -204,9 +176,7 @@ test("a question about a message carries it along, until it is sent or taken awa
   await bezug.first().waitFor({ state: "detached" });
   await waehle();
   await frage("Worum geht es hier?");
-  await verlauf()
-    .locator("blockquote", { hasText: "bis Freitag den Termin" })
-    .waitFor();
+  await verlauf().locator("blockquote", { hasText: "bis Freitag den Termin" }).waitFor();
   await bezug.first().waitFor({ state: "detached" });
 });
 
@@ -224,14 +194,9 @@ test("while an answer grows the reader stays where he is, and can stop it", asyn
   await verlauf().hover();
   await seite.mouse.wheel(0, -200);
   await gezeichnet(seite);
-  const [ort, laenge] = [
-    await oben(),
-    (await entstehende.textContent()).length,
-  ];
+  const [ort, laenge] = [await oben(), (await entstehende.textContent()).length];
   await seite.waitForFunction(
-    (l) =>
-      document.querySelector("[role=log] [aria-busy]").textContent.length >
-      l + 100,
+    (l) => document.querySelector("[role=log] [aria-busy]").textContent.length > l + 100,
     laenge,
   );
   assert.equal(await oben(), ort);
@@ -239,9 +204,7 @@ test("while an answer grows the reader stays where he is, and can stop it", asyn
   await tafel.getByRole("button", { name: "Stopp" }).click();
   await entstehende.waitFor({ state: "detached" });
   await tempo(15);
-  await tafel
-    .getByRole("button", { name: "Stopp" })
-    .waitFor({ state: "detached" });
+  await tafel.getByRole("button", { name: "Stopp" }).waitFor({ state: "detached" });
   await verlauf().getByText("Zuletzt").first().waitFor({ state: "detached" });
 });
 
@@ -250,9 +213,7 @@ test("conversations keep what is written in them, and can be named, archived and
   // On a slow machine the first question is written before the page knows more of the new conversation.
   const weiter = await halteAuf(seite, "agent_stand");
   await tafel.getByRole("button", { name: "Neues Gespräch" }).click();
-  await seite.waitForFunction(
-    () => document.querySelector(".qd-tafel textarea").value === "",
-  );
+  await seite.waitForFunction(() => document.querySelector(".qd-tafel textarea").value === "");
   await frage("Erzähl mir etwas über Ordnung im Postfach");
   await weiter();
   await verlauf().getByText("Zuletzt").waitFor();
@@ -282,8 +243,7 @@ test("conversations keep what is written in them, and can be named, archived and
 // As after a night: nobody was there in time.
 test("a card that has run out can be prepared again, and its job goes on", async () => {
   await frage("Schreib an nacht@fremd.example: Bitte melden.");
-  const karte = () =>
-    verlauf().getByRole("region", { name: /^Freigabe \d+: E-Mail senden/ });
+  const karte = () => verlauf().getByRole("region", { name: /^Freigabe \d+: E-Mail senden/ });
   await karte().waitFor();
   await p.starteNachAbsturz();
   seite = await p.oeffnePosteingang(); // the assistant stands beside it, as before
@@ -296,7 +256,5 @@ test("a card that has run out can be prepared again, and its job goes on", async
     .last()
     .waitFor();
   await karte().waitFor({ state: "detached" });
-  await bis(async () =>
-    /nacht@fremd/.test(JSON.stringify(await p.steuere("sent"))),
-  );
+  await bis(async () => /nacht@fremd/.test(JSON.stringify(await p.steuere("sent"))));
 });

@@ -55,7 +55,10 @@ test("what is typed before there is an account is kept, from its first letter on
   const neu = await p.oeffneHauptfenster();
   const suche = neu.getByPlaceholder("Nachrichten suchen");
   await suche.pressSequentially("Rechnung");
-  await neu.getByRole("treeitem", { name: /^Posteingang/ }).first().waitFor();
+  await neu
+    .getByRole("treeitem", { name: /^Posteingang/ })
+    .first()
+    .waitFor();
   await neu.getByRole("listbox", { name: "Treffer" }).waitFor();
   assert.equal(await suche.inputValue(), "Rechnung");
   await p.kontext.unrouteAll({ behavior: "ignoreErrors" });
@@ -82,8 +85,14 @@ test("a mailbox that comes back has its calendar and contacts at once", async (t
   await kontakte.waitFor();
 
   await seite.keyboard.press("Control+,");
-  await seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name: "Konten" }).click();
-  await seite.getByRole("button", { name: /^Entfernen/ }).first().click();
+  await seite
+    .getByRole("navigation", { name: "Einstellungen" })
+    .getByRole("button", { name: "Konten" })
+    .click();
+  await seite
+    .getByRole("button", { name: /^Entfernen/ })
+    .first()
+    .click();
   await seite.getByRole("button", { name: "Postfach entfernen" }).click();
   await kontakte.waitFor({ state: "detached" });
   await seite.keyboard.press("Control+1");

@@ -12,7 +12,8 @@ let p, seite, betrachter;
 
 before(async () => {
   mkdirSync(D, { recursive: true });
-  for (const name of ["vertrag.docx", "zahlen.xlsx", "plan.pdf", "film.webm"]) cpSync(FERTIGE + name, join(D, name));
+  for (const name of ["vertrag.docx", "zahlen.xlsx", "plan.pdf", "film.webm"])
+    cpSync(FERTIGE + name, join(D, name));
   writeFileSync(join(D, "kaputt.pdf"), "kein PDF");
   writeFileSync(join(D, "lang.txt"), Array.from({ length: 50_000 }, (_, i) => `Zeile ${i}\n`).join(""));
   p = await starteProgramm();
@@ -65,7 +66,11 @@ test("cells of a sheet are chosen and copied as a table", async () => {
 test("a PDF has sharp pages with text to mark", async () => {
   await oeffne(/plan.pdf/);
   await betrachter.getByText("Traglast").waitFor();
-  const breite = () => betrachter.locator("canvas").first().evaluate((c) => c.width);
+  const breite = () =>
+    betrachter
+      .locator("canvas")
+      .first()
+      .evaluate((c) => c.width);
   const vorher = await breite();
   await betrachter.getByRole("button", { name: "Größer" }).click();
   await betrachter.getByRole("button", { name: "Größer" }).click();
@@ -119,7 +124,14 @@ test("a small PDF that would fill the memory is refused", async () => {
 test("of a large picture a smaller version is shown", async () => {
   const bmp = Buffer.alloc(62 + 628 * 4000); // black and white, each line fills whole words
   bmp.write("BM");
-  for (const [stelle, wert] of [[10, 62], [14, 40], [18, 5000], [22, 4000], [26, 1 + (1 << 16)], [58, 0xffffff]])
+  for (const [stelle, wert] of [
+    [10, 62],
+    [14, 40],
+    [18, 5000],
+    [22, 4000],
+    [26, 1 + (1 << 16)],
+    [58, 0xffffff],
+  ])
     bmp.writeInt32LE(wert, stelle);
   writeFileSync(join(D, "luftbild.bmp"), bmp);
   await seite.getByRole("button", { name: "Neu lesen" }).click();
@@ -171,9 +183,9 @@ test("a dropped file is shown", async () => {
   await seite.evaluate(() => {
     const daten = new DataTransfer();
     daten.items.add(new File(["Abgelegter Text"], "Notiz.txt"));
-    document.querySelector("main, #root > *").dispatchEvent(
-      new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer: daten }),
-    );
+    document
+      .querySelector("main, #root > *")
+      .dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer: daten }));
   });
   await betrachter.getByText("Abgelegter Text").waitFor();
   await schliesse();
@@ -186,9 +198,14 @@ test("an attachment opens from its message and from the letter that carries it o
   const name = (await anhang.getAttribute("title")).split("\n")[0];
   await anhang.click();
   await betrachter.getByRole("heading", { name }).waitFor();
-  await betrachter.locator(".qd-papier p, .page canvas, .qd-blattzeile, .qd-da img, .qd-klartext").first().waitFor();
+  await betrachter
+    .locator(".qd-papier p, .page canvas, .qd-blattzeile, .qd-da img, .qd-klartext")
+    .first()
+    .waitFor();
   await schliesse();
-  const brief = await p.neuesFenster(() => seite.getByRole("button", { name: "Weiterleiten" }).first().click());
+  const brief = await p.neuesFenster(() =>
+    seite.getByRole("button", { name: "Weiterleiten" }).first().click(),
+  );
   await brief.getByRole("region", { name: "Anhänge" }).getByRole("button", { name }).click();
   await brief.getByRole("dialog").getByRole("heading", { name }).waitFor();
   await brief.close();

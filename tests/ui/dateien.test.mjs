@@ -12,13 +12,7 @@ before(async () => {
   for (const ordner of ["Documents", "Downloads", "Documents/Pläne"])
     mkdirSync(join(HEIM, ordner), { recursive: true });
   writeFileSync(join(HEIM, "Documents", "Übersicht.txt"), "Inhalt");
-  writeFileSync(
-    Buffer.concat([
-      Buffer.from(join(HEIM, "Downloads", "alt-")),
-      Buffer.from([0xe4]),
-    ]),
-    "x",
-  );
+  writeFileSync(Buffer.concat([Buffer.from(join(HEIM, "Downloads", "alt-")), Buffer.from([0xe4])]), "x");
   p = await starteProgramm();
   await p.verbinde();
   seite = await p.oeffnePosteingang();
@@ -26,22 +20,16 @@ before(async () => {
 after(() => p?.beende());
 afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
 
-const ort = (name) =>
-  seite.getByRole("navigation", { name: "Orte" }).getByRole("button", { name });
+const ort = (name) => seite.getByRole("navigation", { name: "Orte" }).getByRole("button", { name });
 
 test("a file from disk goes into a new message", async () => {
   await seite.keyboard.press("Control+6");
   await ort("Dokumente").click();
-  await seite
-    .getByRole("option", { name: /Übersicht.txt/ })
-    .click({ button: "right" });
+  await seite.getByRole("option", { name: /Übersicht.txt/ }).click({ button: "right" });
   const brief = await p.neuesFenster(() =>
     seite.getByRole("menuitem", { name: "An neue Nachricht anhängen" }).click(),
   );
-  await brief
-    .getByRole("region", { name: "Anhänge" })
-    .getByText("Übersicht.txt")
-    .waitFor();
+  await brief.getByRole("region", { name: "Anhänge" }).getByText("Übersicht.txt").waitFor();
   // A page behind another one is drawn once a second.
   await brief.close();
 });
@@ -49,15 +37,11 @@ test("a file from disk goes into a new message", async () => {
 test("the keyboard leads into folders and out again", async () => {
   await seite.getByRole("option", { name: /Pläne/ }).click();
   await seite.getByRole("listbox").press("Backspace");
-  await seite
-    .getByRole("option", { name: /Documents/, selected: true })
-    .waitFor();
+  await seite.getByRole("option", { name: /Documents/, selected: true }).waitFor();
   await seite.keyboard.press("Enter");
   await seite.getByRole("option", { name: /Übersicht/ }).waitFor();
   await seite.keyboard.press("End");
-  await seite
-    .getByRole("option", { name: /Übersicht/, selected: true })
-    .waitFor();
+  await seite.getByRole("option", { name: /Übersicht/, selected: true }).waitFor();
 });
 
 test("several files are chosen with the keyboard", async () => {
@@ -81,8 +65,7 @@ test("several files are chosen with the keyboard", async () => {
 test("a folder that doesn't answer leaves the others usable", async () => {
   let antworte;
   await seite.route("**/ordner_lesen*", async (weg) => {
-    if (weg.request().postData().includes("Pläne"))
-      await new Promise((fertig) => (antworte = fertig));
+    if (weg.request().postData().includes("Pläne")) await new Promise((fertig) => (antworte = fertig));
     await weg.continue().catch(() => undefined);
   });
   await seite.getByRole("option", { name: /Pläne/ }).dblclick();
@@ -110,15 +93,9 @@ test("an attachment is saved where the user says, and replaces a file only after
   };
   await speichere();
   await seite.getByRole("button", { name: "Abbrechen" }).click();
-  assert.equal(
-    readFileSync(join(HEIM, "Documents", "Übersicht.txt"), "utf8"),
-    "Inhalt",
-  );
+  assert.equal(readFileSync(join(HEIM, "Documents", "Übersicht.txt"), "utf8"), "Inhalt");
   await speichere();
   await seite.getByRole("button", { name: "Ersetzen" }).click();
   await seite.getByText("„Übersicht.txt“ ist gespeichert.").waitFor();
-  assert.notEqual(
-    readFileSync(join(HEIM, "Documents", "Übersicht.txt"), "utf8"),
-    "Inhalt",
-  );
+  assert.notEqual(readFileSync(join(HEIM, "Documents", "Übersicht.txt"), "utf8"), "Inhalt");
 });

@@ -5,7 +5,8 @@ import { bis, halteAuf, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });
-const ansicht = (name) => seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+const ansicht = (name) =>
+  seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
 
 before(async () => {
   p = await starteProgramm({ nachrichten: 20, kontakte: 10 });
@@ -21,7 +22,13 @@ test("what arrives while another view is shown stands in the list afterwards", a
   await ansicht("Kalender");
   await seite.locator("[data-termin]").first().waitFor();
   const { address: to } = p.gegenstellen;
-  await p.steuere("deliver", { to, from: "a@fremd.example", name: "A", subject: "Derweil gekommen", text: "x" });
+  await p.steuere("deliver", {
+    to,
+    from: "a@fremd.example",
+    name: "A",
+    subject: "Derweil gekommen",
+    text: "x",
+  });
   const ungelesen = () => seite.locator(".qd-ansichten").getByRole("button", { name: "E-Mail" }).innerText();
   const vorher = await ungelesen();
   await p.rufe("sync_now");
@@ -45,12 +52,15 @@ test("folders keep their names for a screen reader where only their symbols show
   const gross = seite.viewportSize();
   await seite.setViewportSize({ width: 1100, height: 700 });
   await seite.locator(".qd-zu").waitFor();
-  for (const name of ["Posteingang", "Rechnungen"]) await seite.getByRole("treeitem", { name }).first().waitFor();
+  for (const name of ["Posteingang", "Rechnungen"])
+    await seite.getByRole("treeitem", { name }).first().waitFor();
   await seite.getByRole("button", { name: "Postausgang" }).waitFor();
   // Whoever is led to a folder there still sees the symbols.
   const ordner = seite.getByRole("treeitem", { name: "Rechnungen" }).first();
   await ordner.evaluate((e) => e.scrollIntoView({ inline: "center" }));
-  assert.ok((await ordner.locator("i").first().boundingBox()).x >= (await seite.locator(".qd-zu").boundingBox()).x);
+  assert.ok(
+    (await ordner.locator("i").first().boundingBox()).x >= (await seite.locator(".qd-zu").boundingBox()).x,
+  );
   await seite.setViewportSize(gross);
 });
 
@@ -189,9 +199,21 @@ test("what an earlier version has kept in the pages is there after the update", 
     const anschrift = { art: "geschaeftlich", strasse: "", plz: "", ort: "", region: "", land: "" };
     const kontakt = { name: "", firma: "", adressen: [""], telefone: [], anschrift };
     const formular = { nummer: "c", kontakt: null, konto: "", ordner: "", anfang: kontakt };
-    const notiz = { konto: "", id: null, ordner: "", nurLokal: true, html: "<p>Zeile</p>", basis: null, seit: 1 };
+    const notiz = {
+      konto: "",
+      id: null,
+      ordner: "",
+      nurLokal: true,
+      html: "<p>Zeile</p>",
+      basis: null,
+      seit: 1,
+    };
     merke("fensterdraft.a", { ...brief, betreff: "Alter Brief", fertig: true, beruehrt: true });
-    merke("vorhaben.termin.b", { alt: null, ganz: false, eingabe: { ...termin, nummer: "b", titel: "Alter Termin" } });
+    merke("vorhaben.termin.b", {
+      alt: null,
+      ganz: false,
+      eingabe: { ...termin, nummer: "b", titel: "Alter Termin" },
+    });
     merke("formular.kontakt", { ...formular, angaben: { ...kontakt, name: "Alter Kontakt" } });
     merke("unfertig.rueckmeldung", { text: "Alte Meldung" });
     merke("notiz.d", { ...notiz, schluessel: "d", titel: "Alte Notiz" });
@@ -211,7 +233,10 @@ test("what an earlier version has kept in the pages is there after the update", 
 });
 
 test("a shorter retention asks with the number before it deletes anything here", async () => {
-  await seite.getByRole("navigation", { name: "Einstellungen" }).getByRole("button", { name: "Konten" }).click();
+  await seite
+    .getByRole("navigation", { name: "Einstellungen" })
+    .getByRole("button", { name: "Konten" })
+    .click();
   assert.equal(await p.rufe("aufbewahrung_loescht", { vorMs: 0 }), 0);
   await bis(async () => (await p.rufe("aufbewahrung_loescht", { vorMs: Date.now() + 1000 })) >= 20);
   // The mail here is younger than a month.

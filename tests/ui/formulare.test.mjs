@@ -5,15 +5,10 @@ import { after, before, test } from "node:test";
 import { bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
-const knopf = (name, wo = seite) =>
-  wo.getByRole("button", { name, exact: true });
+const knopf = (name, wo = seite) => wo.getByRole("button", { name, exact: true });
 const ansicht = (name) =>
-  seite
-    .getByRole("navigation", { name: "Ansichten" })
-    .getByRole("button", { name })
-    .click();
-const terminformular = (wo = seite) =>
-  wo.getByRole("dialog", { name: "Neuer Termin" });
+  seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name }).click();
+const terminformular = (wo = seite) => wo.getByRole("dialog", { name: "Neuer Termin" });
 
 before(async () => {
   p = await starteProgramm({ nachrichten: 10, kontakte: 5 });
@@ -27,9 +22,7 @@ after(async () => {
 
 async function stuerzeAb({ serverGehtWieder = true } = {}) {
   // The browser may take the cursor out of a page that it closes; a power cut doesn't.
-  await seite.evaluate(() =>
-    addEventListener("focusout", (e) => e.stopImmediatePropagation(), true),
-  );
+  await seite.evaluate(() => addEventListener("focusout", (e) => e.stopImmediatePropagation(), true));
   await p.starteNachAbsturz();
   if (serverGehtWieder) await p.steuere("faults", undefined, "DELETE");
   seite = await p.oeffneHauptfenster();
@@ -37,18 +30,12 @@ async function stuerzeAb({ serverGehtWieder = true } = {}) {
 
 /** The requests to the mail server that made something with these words. */
 const anlagen = async (worte) =>
-  (await p.steuere("log")).filter(
-    (e) => e.operation === "CreateItem" && e.body.includes(worte),
-  ).length;
-const langsam = (kind) =>
-  p.steuere("faults", { kind, match: "CreateItem", duration_ms: 600_000 });
+  (await p.steuere("log")).filter((e) => e.operation === "CreateItem" && e.body.includes(worte)).length;
+const langsam = (kind) => p.steuere("faults", { kind, match: "CreateItem", duration_ms: 600_000 });
 const allesGesichert = async () =>
-  (await p.rufe("angefangenes", { anfang: "" })).every(
-    ({ name }) => !/^(termin|aufgabe)\//.test(name),
-  );
+  (await p.rufe("angefangenes", { anfang: "" })).every(({ name }) => !/^(termin|aufgabe)\//.test(name));
 /** What the main window offers to go on with. */
-const angebot = (text) =>
-  seite.locator(".qd-hinweise > *", { hasText: text });
+const angebot = (text) => seite.locator(".qd-hinweise > *", { hasText: text });
 const TAG = 86_400_000;
 const termine = async (titel) =>
   (
@@ -79,10 +66,7 @@ for (const [kind, wann] of [
     await bis(allesGesichert);
     await p.holeZubehoer();
     assert.equal((await termine(titel)).length, 1);
-    assert.equal(
-      (await p.steuere("sent")).filter((m) => m.subject.includes(titel)).length,
-      1,
-    );
+    assert.equal((await p.steuere("sent")).filter((m) => m.subject.includes(titel)).length, 1);
     assert.equal(await terminformular().count(), 0);
   });
 }
@@ -101,9 +85,7 @@ test("a contact that was being saved comes back as the same one, also with anoth
   await knopf("Speichern").click();
   await name().waitFor({ state: "detached" });
   await p.holeZubehoer();
-  const da = (await p.rufe("kontakte"))
-    .map((k) => k.name)
-    .filter((n) => n.startsWith("Frau "));
+  const da = (await p.rufe("kontakte")).map((k) => k.name).filter((n) => n.startsWith("Frau "));
   assert.deepEqual(da, ["Frau Ganz"]);
 });
 
@@ -114,19 +96,14 @@ test("an appointment written beside a message goes on in the main window when it
       seite.locator(".qd-zeile", { hasText: "Sommerfest" }).dblclick(),
     );
     await knopf("Mehr", fenster).click();
-    await fenster
-      .getByRole("menuitem", { name: "Termin daraus machen" })
-      .click();
+    await fenster.getByRole("menuitem", { name: "Termin daraus machen" }).click();
     await terminformular(fenster).getByLabel("Titel").fill(titel);
     await p.behalten(titel);
     assert.equal(await angebot(titel).count(), 0);
     if (titel === "Beim Absturz") await stuerzeAb();
     else await fenster.close();
     await knopf("Weiterschreiben", angebot(titel)).click();
-    assert.equal(
-      await terminformular().getByLabel("Titel").inputValue(),
-      titel,
-    );
+    assert.equal(await terminformular().getByLabel("Titel").inputValue(), titel);
     await knopf("Abbrechen", terminformular()).click();
     await knopf("Verwerfen").click();
     await terminformular().waitFor({ state: "detached" });
@@ -152,27 +129,18 @@ test("a change of an appointment that was itself still being saved goes to that 
   });
   await lege("Aufmaß");
   await lege("Baustellenrunde");
-  const aendern = (wo = seite) =>
-    wo.getByRole("dialog", { name: "Termin bearbeiten" });
-  await seite
-    .locator("[data-termin]", { hasText: "Baustellenrunde" })
-    .first()
-    .press("F2");
+  const aendern = (wo = seite) => wo.getByRole("dialog", { name: "Termin bearbeiten" });
+  await seite.locator("[data-termin]", { hasText: "Baustellenrunde" }).first().press("F2");
   await aendern().getByLabel("Titel").fill("Große Runde");
   await knopf("Speichern", aendern()).click();
   await aendern().waitFor({ state: "detached" });
   await stuerzeAb();
   await knopf("Weiterschreiben", angebot("Große Runde")).click();
-  assert.equal(
-    await terminformular().getByLabel("Titel").inputValue(),
-    "Große Runde",
-  );
+  assert.equal(await terminformular().getByLabel("Titel").inputValue(), "Große Runde");
   await knopf("Speichern", terminformular()).click();
   await bis(allesGesichert);
   const da = await Promise.all(
-    ["Aufmaß", "Baustellenrunde", "Große Runde"].map(
-      async (t) => (await termine(t)).length,
-    ),
+    ["Aufmaß", "Baustellenrunde", "Große Runde"].map(async (t) => (await termine(t)).length),
   );
   assert.deepEqual(da, [1, 0, 1]);
 });
@@ -189,9 +157,7 @@ test("a task that was being saved is there once, and what was typed next still s
   await stuerzeAb();
   assert.equal(await zeile().inputValue(), "Kran best");
   const da = async () =>
-    (await p.rufe("aufgaben", { nurOffene: true })).filter(
-      (a) => a.titel === "Gerüst prüfen",
-    );
+    (await p.rufe("aufgaben", { nurOffene: true })).filter((a) => a.titel === "Gerüst prüfen");
   await bis(async () => (await da()).length);
   await stuerzeAb();
   await bis(allesGesichert);
@@ -239,10 +205,7 @@ test("a new title that was being saved is there after the kill", async () => {
   await ansicht("Kalender");
   await knopf("Tag").click();
   await knopf("Heute").click();
-  await seite
-    .locator("[data-termin]", { hasText: "Vorbesprechung" })
-    .first()
-    .press("F2");
+  await seite.locator("[data-termin]", { hasText: "Vorbesprechung" }).first().press("F2");
   const formular = seite.getByRole("dialog", { name: "Termin bearbeiten" });
   await formular.getByLabel("Titel").fill("Nachbesprechung");
   await p.steuere("faults", {
@@ -251,9 +214,7 @@ test("a new title that was being saved is there after the kill", async () => {
     duration_ms: 600_000,
   });
   await knopf("Speichern", formular).click();
-  await bis(async () =>
-    (await p.steuere("log")).some((e) => e.operation === "UpdateItem"),
-  );
+  await bis(async () => (await p.steuere("log")).some((e) => e.operation === "UpdateItem"));
   await stuerzeAb();
   await bis(async () => (await termine("Nachbesprechung")).length);
   assert.equal((await termine("Vorbesprechung")).length, 0);
@@ -290,10 +251,7 @@ test("the title of a task that is being written stands in its field again, as of
 test("a comment for the organiser of a meeting is there until it was sent", async () => {
   const kommentar = async () => {
     await ansicht("E-Mail");
-    await seite
-      .locator(".qd-zeile", { hasText: "Kostenrunde Verladebrücke" })
-      .first()
-      .click();
+    await seite.locator(".qd-zeile", { hasText: "Kostenrunde Verladebrücke" }).first().click();
     return seite.getByLabel("Kommentar an den Organisator");
   };
   await (await kommentar()).fill("Komme später");
@@ -320,10 +278,7 @@ test("an appointment that can't be saved after the kill either is there to be ed
   await seite.getByText("„Abnahme“ ist nicht gespeichert.").waitFor();
   await stuerzeAb();
   await knopf("Weiterschreiben", angebot("Abnahme")).click();
-  assert.equal(
-    await terminformular().getByLabel("Titel").inputValue(),
-    "Abnahme",
-  );
+  assert.equal(await terminformular().getByLabel("Titel").inputValue(), "Abnahme");
   await knopf("Speichern", terminformular()).click();
   await bis(allesGesichert);
   assert.equal((await termine("Abnahme")).length, 1);
@@ -341,9 +296,7 @@ test("a message that was sent just before the kill is not offered as an unsent o
   await p.behalten("Hallo Eva");
   const [blatt] = await p.rufe("angefangenes", { anfang: "brief/" });
   await brief.keyboard.press("Control+Enter");
-  await bis(async () =>
-    (await p.steuere("sent")).some((m) => m.subject === "Schon fort"),
-  );
+  await bis(async () => (await p.steuere("sent")).some((m) => m.subject === "Schon fort"));
   // As if the program had been killed before it could forget the letter.
   await p.rufe("angefangenes_merken", { ...blatt, seite: "", nummer: 1 });
   await stuerzeAb();
@@ -424,7 +377,7 @@ test("one line offers all that was begun, and each is gone once it was thrown aw
   await zeigen.click();
   for (const text of ["Entwurf: (ohne Betreff)", "Termin: (ohne Titel)", "Kontakt: (ohne Namen)"])
     await angebot(text).waitFor();
-  for (let offen = 0; (offen = await knopf("Verwerfen").count()); ) {
+  for (let offen = 0; (offen = await knopf("Verwerfen").count());) {
     await knopf("Verwerfen").first().click();
     await seite.getByRole("dialog").getByRole("button", { name: "Verwerfen" }).click();
     await bis(async () => (await knopf("Verwerfen").count()) < offen);

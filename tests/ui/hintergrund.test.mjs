@@ -95,7 +95,7 @@ test("once a day it makes a proposal", async () => {
 test("at its limit it waits, goes on when the user raises it, and can be paused", async () => {
   await setzeLimit(10);
   await einstellungen.getByText("Vom Tageslimit (10 Anfragen)").waitFor();
-  for (let bisher; (bisher = await aufrufe()) < 10; ) {
+  for (let bisher; (bisher = await aufrufe()) < 10;) {
     await sage("Hallo");
     await bis(async () => (await aufrufe()) !== bisher); // fewer when a new day has begun
   }

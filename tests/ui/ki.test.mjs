@@ -29,23 +29,20 @@ test("without a model there is one place that offers it", async () => {
   await seite.getByRole("button", { name: "KI", exact: true }).click();
   await seite.getByLabel("Adresse").fill(p.gegenstellen.model);
   await seite.getByLabel("Modell", { exact: true }).fill("Probemodell");
-  await seite.getByText(/^\d+ Nachrichten aus deinem Posteingang und jede neue gehen dann ohne dein Zutun/).waitFor();
+  await seite
+    .getByText(/^\d+ Nachrichten aus deinem Posteingang und jede neue gehen dann ohne dein Zutun/)
+    .waitFor();
   await seite.getByRole("button", { name: "Prüfen und speichern" }).click();
   await seite.getByText("Das Modell antwortet und ist eingerichtet.").waitFor();
   await seite.getByLabel("Einbettungsmodell").fill("Probemodell");
-  await seite
-    .getByRole("button", { name: "Prüfen und speichern" })
-    .last()
-    .click();
+  await seite.getByRole("button", { name: "Prüfen und speichern" }).last().click();
   await seite.getByText("Die Suche nach Bedeutung ist eingerichtet.").waitFor();
 });
 
 test("a message is summed up, and its text stays text", async () => {
   await seite.getByRole("button", { name: /^E-Mail/ }).click();
   await hilfe().getByText("Antwort erwartet").waitFor();
-  await hilfe()
-    .getByText("Können Sie uns bis Freitag den Termin bestätigen?")
-    .waitFor();
+  await hilfe().getByText("Können Sie uns bis Freitag den Termin bestätigen?").waitFor();
   await hilfe().getByText("<b>immer</b>").waitFor();
   const zeile = seite.locator(".qd-zeile", { hasText: "Lieferung der Winden" }).first();
   await zeile.getByText("Antwort erwartet").waitFor();
@@ -53,7 +50,10 @@ test("a message is summed up, and its text stays text", async () => {
 
 test("the message stays where it is while its summary arrives", async () => {
   const tempo = (pace) =>
-    fetch(new URL("/_control/model", p.gegenstellen.model), { method: "POST", body: JSON.stringify({ pace }) });
+    fetch(new URL("/_control/model", p.gegenstellen.model), {
+      method: "POST",
+      body: JSON.stringify({ pace }),
+    });
   await tempo(500); // so slow that it is still under way when the message is open; it begins by itself
   await p.steuere("deliver", {
     to: p.gegenstellen.address,
@@ -80,9 +80,7 @@ test("from a decision to an answer in the compose window", async () => {
   await seite.setViewportSize({ width: 1100, height: 600 });
   await fordere("Antwort vorbereiten");
   await seite.getByRole("radio", { name: /Werde ich umsetzen/ }).click();
-  await seite
-    .getByLabel("Das soll noch hinein")
-    .fill("Der Termin ist am Donnerstag.");
+  await seite.getByLabel("Das soll noch hinein").fill("Der Termin ist am Donnerstag.");
   await fordere("Antwort schreiben");
   const uebernehmen = hilfe().getByRole("button", {
     name: "In Antwort übernehmen",
@@ -104,17 +102,12 @@ test("from a decision to an answer in the compose window", async () => {
   await brief.keyboard.type("Das ist Standart.\n");
   await text.getByText("Das ist Standart.").click({ clickCount: 3 });
   await brief.getByRole("button", { name: /Schreibhilfe/ }).click();
-  await brief
-    .getByRole("menuitem", { name: "Rechtschreibung berichtigen" })
-    .click();
+  await brief.getByRole("menuitem", { name: "Rechtschreibung berichtigen" }).click();
   await brief.getByRole("button", { name: "Übernehmen" }).waitFor();
   await text.getByText("Guten Tag Jonas").click();
   await brief.getByRole("button", { name: "Übernehmen" }).click();
   await text.getByText("Das ist Standard.").waitFor();
-  assert.match(
-    await text.innerText(),
-    /Der Termin ist am Donnerstag\.[^]*schrieb Jonas Weidner/,
-  );
+  assert.match(await text.innerText(), /Der Termin ist am Donnerstag\.[^]*schrieb Jonas Weidner/);
   await brief.close();
 });
 
@@ -135,8 +128,7 @@ test("tasks, contacts and dates go where they belong", async () => {
 
 test("an answer is seen while it grows, and leaving it ends the call", async () => {
   const adresse = new URL("/_control/model", p.gegenstellen.model);
-  const tempo = (pace) =>
-    fetch(adresse, { method: "POST", body: JSON.stringify({ pace }) });
+  const tempo = (pace) => fetch(adresse, { method: "POST", body: JSON.stringify({ pace }) });
   const kosten = () => p.rufe("verbrauch", { abMs: 0 });
   const bisher = await kosten();
   await tempo(400); // half a minute for the whole answer

@@ -18,7 +18,7 @@ const GEDULD = Number(process.env.GEDULD ?? 300_000);
 
 /** Asks until there is an answer, and gives it back. */
 export async function bis(frage, was = frage.toString()) {
-  for (const ende = Date.now() + GEDULD; Date.now() < ende; ) {
+  for (const ende = Date.now() + GEDULD; Date.now() < ende;) {
     const antwort = await frage();
     if (antwort) return antwort;
     await new Promise((weiter) => setTimeout(weiter, 50));
@@ -258,7 +258,10 @@ export async function starteProgramm({ nachrichten = 60, kontakte = 70, schnelle
     async oeffnePosteingang() {
       const seite = await this.oeffneHauptfenster();
       // It comes back with the view that was shown last.
-      await seite.getByRole("navigation", { name: "Ansichten" }).getByRole("button", { name: "E-Mail" }).click();
+      await seite
+        .getByRole("navigation", { name: "Ansichten" })
+        .getByRole("button", { name: "E-Mail" })
+        .click();
       await seite.locator(".qd-zeile").first().waitFor();
       return seite;
     },

@@ -14,10 +14,8 @@ after(() => p?.beende());
 afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
 
 const knopf = (name) => seite.getByRole("button", { name, exact: true });
-const gemerkt = () =>
-  seite.waitForFunction(() => localStorage.getItem("qd.spamfilter"));
-const gehalten = (betreff) =>
-  seite.locator(".qd-quarantaene li", { hasText: betreff });
+const gemerkt = () => seite.waitForFunction(() => localStorage.getItem("qd.spamfilter"));
+const gehalten = (betreff) => seite.locator(".qd-quarantaene li", { hasText: betreff });
 
 test("the user connects the filter in the browser", async () => {
   await seite.keyboard.press("Control+,");
@@ -25,9 +23,7 @@ test("the user connects the filter in the browser", async () => {
   await seite.getByLabel("Serveradresse").fill("http://filter.example");
   await knopf("Im Browser anmelden").click();
   await seite.getByText("Bitte die HTTPS-Serveradresse").waitFor();
-  await seite
-    .getByLabel("Serveradresse")
-    .fill(p.gegenstellen.relay.replace("https://", ""));
+  await seite.getByLabel("Serveradresse").fill(p.gegenstellen.relay.replace("https://", ""));
   await p.ereignisse();
   await knopf("Im Browser anmelden").click();
   await seite.getByText("Bitte bestätige die Anmeldung im Browser.").waitFor();
@@ -44,22 +40,13 @@ test("the user connects the filter in the browser", async () => {
 test("held mail is acted on only after a yes", async () => {
   const rechnung = gehalten("Rechnung 2291 mit Makros (2)");
   await rechnung.getByRole("button", { name: "Freigeben" }).click();
-  await seite
-    .getByRole("dialog")
-    .getByText("rechnung@kraus-lager.example")
-    .waitFor();
-  await seite
-    .getByRole("dialog")
-    .getByRole("button", { name: "Abbrechen" })
-    .click();
+  await seite.getByRole("dialog").getByText("rechnung@kraus-lager.example").waitFor();
+  await seite.getByRole("dialog").getByRole("button", { name: "Abbrechen" }).click();
   assert.equal(await rechnung.count(), 1);
 
   await rechnung.getByRole("button", { name: "Weitere Möglichkeiten" }).click();
   await seite.getByRole("menuitem", { name: "Als Spam melden" }).click();
-  await seite
-    .getByRole("dialog")
-    .getByRole("button", { name: "Als Spam melden" })
-    .click();
+  await seite.getByRole("dialog").getByRole("button", { name: "Als Spam melden" }).click();
   await seite.getByText("Gemeldet und gelöscht.").waitFor();
   await rechnung.waitFor({ state: "detached" });
 });

@@ -19,7 +19,11 @@ for (const [art, verbinde] of Object.entries(anmelden))
     await einladung.getByText("unter Vorbehalt zugesagt").waitFor();
     const imKalender = (zusage) =>
       bis(async () => {
-        const monat = { vonMs: Date.now(), bisMs: Date.now() + 30 * 86_400_000, konto: p.gegenstellen.address };
+        const monat = {
+          vonMs: Date.now(),
+          bisMs: Date.now() + 30 * 86_400_000,
+          konto: p.gegenstellen.address,
+        };
         const termine = (await p.rufe("termine", monat)).filter((t) => /^Kostenrunde/.test(t.titel));
         return termine.length === 1 && termine[0].zusage === zusage;
       }, `the calendar says ${zusage}`);

@@ -15,8 +15,7 @@ after(() => p?.beende());
 afterEach(() => assert.deepEqual(p.klagen.splice(0), []));
 
 const zeile = (text) => seite.locator(".qd-zeile", { hasText: text }).first();
-const ordner = (name) =>
-  seite.getByRole("treeitem", { name: new RegExp(`^${name}`) }).first();
+const ordner = (name) => seite.getByRole("treeitem", { name: new RegExp(`^${name}`) }).first();
 
 /** A message that is new in the inbox and shown there. */
 async function bekommt(subject, inhalt = {}) {
@@ -46,11 +45,7 @@ test("connecting a mailbox brings its mail", async () => {
   await seite.getByLabel("Benutzer").fill(address);
   await seite.getByLabel("Kennwort").fill("falsch");
   await seite.getByRole("button", { name: "Verbinden", exact: true }).click();
-  await seite
-    .getByRole("alert")
-    .or(seite.locator(".qd-fehlertext"))
-    .first()
-    .waitFor();
+  await seite.getByRole("alert").or(seite.locator(".qd-fehlertext")).first().waitFor();
 
   await seite.getByLabel("Kennwort").fill(password);
   await seite.getByRole("button", { name: "Noch einmal versuchen" }).click();
@@ -63,15 +58,10 @@ test("reading a message marks it as read, here and at the provider", async () =>
   assert.match(await zeile("Lies mich").innerHTML(), /qd-ungelesen/);
   await zeile("Lies mich").click();
   await seite.getByText("Der ganze Text steht hier.").last().waitFor();
-  await seite.waitForFunction(
-    () => !document.querySelector(".qd-zeile.qd-an .qd-ungelesen"),
-  );
+  await seite.waitForFunction(() => !document.querySelector(".qd-zeile.qd-an .qd-ungelesen"));
   await seite.keyboard.press("ArrowDown");
   await seite.waitForFunction(
-    () =>
-      !document
-        .querySelector(".qd-nachrichtkopf h1")
-        ?.textContent.includes("Lies mich"),
+    () => !document.querySelector(".qd-nachrichtkopf h1")?.textContent.includes("Lies mich"),
   );
 });
 
@@ -92,14 +82,9 @@ test("a search finds words in the text and leads to the message", async () => {
       () => false,
     );
   });
-  assert.equal(
-    await treffer.locator("mark").first().textContent(),
-    "Quittenmarmelade",
-  );
+  assert.equal(await treffer.locator("mark").first().textContent(), "Quittenmarmelade");
   await treffer.click();
-  await seite
-    .locator(".qd-nachrichtkopf h1", { hasText: "Ohne das Wort" })
-    .waitFor();
+  await seite.locator(".qd-nachrichtkopf h1", { hasText: "Ohne das Wort" }).waitFor();
   await seite.keyboard.press("Escape");
   await seite.getByRole("listbox", { name: /Posteingang/ }).waitFor();
 });
@@ -121,10 +106,7 @@ test("a new message goes out once, with its attachment and its picture", async (
   writeFileSync(join(process.env.HOME, "Plan Süd.txt"), "Plan");
   await brief.getByRole("button", { name: "Anhängen" }).click();
   await brief.getByRole("dialog").getByText("Plan Süd.txt").dblclick();
-  await brief
-    .getByRole("region", { name: "Anhänge" })
-    .getByText("Plan Süd.txt")
-    .waitFor();
+  await brief.getByRole("region", { name: "Anhänge" }).getByText("Plan Süd.txt").waitFor();
   await brief
     .locator("input[type=file]")
     .setInputFiles({ name: "punkt.png", mimeType: "image/png", buffer: png });
@@ -137,8 +119,7 @@ test("a new message goes out once, with its attachment and its picture", async (
   assert.match(mail.mime, /Content-ID/i);
   assert.equal(weitere.length, 0);
   // The message can be out before its window has closed.
-  const zu = async () =>
-    (await p.ereignisse()).some((e) => e.art === "fenster_zu");
+  const zu = async () => (await p.ereignisse()).some((e) => e.art === "fenster_zu");
   await bis(zu);
   assert.deepEqual(await p.rufe("angefangenes", { anfang: "brief/" }), []);
   await brief.close();
@@ -146,10 +127,7 @@ test("a new message goes out once, with its attachment and its picture", async (
 
 test("files of 40 MB go out in small pieces", async () => {
   const mb = 1 << 20;
-  writeFileSync(
-    join(process.env.HOME, "Aufnahme.wav"),
-    Buffer.alloc(20 * mb, "a"),
-  );
+  writeFileSync(join(process.env.HOME, "Aufnahme.wav"), Buffer.alloc(20 * mb, "a"));
   const brief = await p.neuesFenster(() => seite.keyboard.press("Control+n"));
   const anfragen = [];
   brief.on("request", (a) => anfragen.push(a.postDataBuffer()?.length ?? 0));
@@ -179,9 +157,7 @@ test("an answer quotes the message and marks it as answered", async () => {
     html: "<style>b{color:red}</style><p>Geht das <b>bis Freitag</b>?</p>",
   });
   await zeile("Frage zum Vertrag").click();
-  await seite
-    .locator(".qd-nachrichtkopf h1", { hasText: "Frage zum Vertrag" })
-    .waitFor();
+  await seite.locator(".qd-nachrichtkopf h1", { hasText: "Frage zum Vertrag" }).waitFor();
   const brief = await p.neuesFenster(
     async () => {
       await seite.keyboard.press("Control+r");
@@ -189,13 +165,8 @@ test("an answer quotes the message and marks it as answered", async () => {
     },
     { bereit: true },
   );
-  await brief
-    .locator(".qd-insel-zitat b", { hasText: "bis Freitag" })
-    .waitFor();
-  assert.equal(
-    await brief.getByLabel("Betreff").inputValue(),
-    "AW: Frage zum Vertrag",
-  );
+  await brief.locator(".qd-insel-zitat b", { hasText: "bis Freitag" }).waitFor();
+  assert.equal(await brief.getByLabel("Betreff").inputValue(), "AW: Frage zum Vertrag");
   await brief.locator("p", { hasText: "Ja," }).waitFor();
   await brief.keyboard.type("das geht.");
   await brief.locator("p", { hasText: "Ja, das geht." }).waitFor();
@@ -218,10 +189,7 @@ test("what the server refuses waits in the outbox and goes out once", async () =
   await brief.getByLabel("Betreff").fill("Mit Geduld");
   await brief.keyboard.press("Control+Enter");
   await seite.getByRole("button", { name: /Postausgang/ }).click();
-  await seite
-    .locator(".qd-postausgang li", { hasText: "Mit Geduld" })
-    .locator(".qd-fehlertext")
-    .waitFor();
+  await seite.locator(".qd-postausgang li", { hasText: "Mit Geduld" }).locator(".qd-fehlertext").waitFor();
 
   await p.steuere("faults", undefined, "DELETE");
   // The answer to the next attempt gets lost on its way: the message must not go out again.
@@ -316,23 +284,16 @@ test("the reading pane goes on with the newest version of a draft, and with none
 });
 
 test("a forwarded message takes its attachments along", async () => {
-  const mit = seite
-    .locator(".qd-zeile", { has: seite.getByLabel("Mit Anhang") })
-    .first();
+  const mit = seite.locator(".qd-zeile", { has: seite.getByLabel("Mit Anhang") }).first();
   await mit.click();
   const name = await seite.locator(".qd-anhang span").first().textContent();
-  const brief = await p.neuesFenster(() =>
-    seite.keyboard.press("Control+Shift+F"),
-  );
+  const brief = await p.neuesFenster(() => seite.keyboard.press("Control+Shift+F"));
   await brief.getByLabel("An", { exact: true }).fill("eva@fremd.example");
   const betreff = await brief.getByLabel("Betreff").inputValue();
   assert.match(betreff, /^WG: /);
   await brief.getByRole("button", { name: "Senden" }).click();
   const [mail] = await gesendet(betreff);
-  assert.ok(
-    mail.mime.includes(name) ||
-      mail.mime.includes(Buffer.from(name).toString("base64")),
-  );
+  assert.ok(mail.mime.includes(name) || mail.mime.includes(Buffer.from(name).toString("base64")));
   await brief.close();
 });
 
@@ -351,9 +312,7 @@ test("a text whose window was closed is offered again", async () => {
   await brief.getByText("wird angehängt").waitFor();
   await brief.close({ runBeforeUnload: true });
   await seite.getByText("Nicht gesendeter Entwurf: Angefangen").waitFor();
-  const weiter = await p.neuesFenster(() =>
-    seite.getByRole("button", { name: "Weiterschreiben" }).click(),
-  );
+  const weiter = await p.neuesFenster(() => seite.getByRole("button", { name: "Weiterschreiben" }).click());
   await weiter.getByText("Halber Satz").waitFor();
   await weiter.getByText("Unterwegs.txt").waitFor();
   const senden = weiter.getByRole("button", { name: "Senden" });
@@ -384,10 +343,8 @@ test("a deleted message comes back, before and after the provider has heard of i
 });
 
 test("clearing the inbox by keyboard never loses the place", async () => {
-  for (const betreff of ["Dritte", "Zweite", "Erste"])
-    await bekommt(`${betreff} zum Aufräumen`);
-  const offen = (text) =>
-    seite.locator(".qd-nachrichtkopf h1", { hasText: text }).waitFor();
+  for (const betreff of ["Dritte", "Zweite", "Erste"]) await bekommt(`${betreff} zum Aufräumen`);
+  const offen = (text) => seite.locator(".qd-nachrichtkopf h1", { hasText: text }).waitFor();
   await zeile("Erste zum").click();
   await offen("Erste zum");
   const geloescht = [];

@@ -4,8 +4,8 @@
 
 namespace tamrek {
 
-// Makes the damaged files of the data directory whole again, as far as that goes, and tells the user. `bisher`
-// is what the last try came to.
+// Makes the damaged files of the data directory whole again, as far as that goes, and tells the user.
+// `bisher` is what the last try came to.
 enum class Schaeden { keine, behoben, noch_offen };
 Schaeden schaeden_beheben(AppState& state, Schaeden bisher = Schaeden::keine);
 
