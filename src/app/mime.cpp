@@ -200,6 +200,10 @@ std::string nachricht(const Nachrichtenteile& teile, int64_t zeit, std::string_v
   aus.zeile("Subject", kopfzeile(teile.betreff));
   aus.zeile("Date", tamrek_core::zeit::rfc2822_aus_zeit(zeit));
   aus.zeile("Message-ID", "<" + std::string(kennung) + "@tamrek>");
+  if (!teile.verweise.empty()) {
+    aus.zeile("In-Reply-To", teile.verweise.back());
+    aus.zeile("References", base::join({teile.verweise.begin(), teile.verweise.end()}, "\r\n "));
+  }
   aus.zeile("MIME-Version", "1.0");
 
   std::vector<Eingebettet> bilder;

@@ -18,6 +18,7 @@ struct Nachrichtenteile {
   std::string_view betreff, text;
   std::optional<std::string_view> html;
   std::span<const NeuerAnhang> anhaenge;
+  std::span<const std::string> verweise = {};  // Message-IDs of the conversation; the last one is answered
 };
 
 // The whole message. `kennung` is the job's mark: ASCII, and another one for every message, because the

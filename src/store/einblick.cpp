@@ -1,5 +1,6 @@
 #include "store/einblick.h"
 
+#include <algorithm>
 #include <array>
 
 #include "store/datenbank.h"
@@ -95,7 +96,11 @@ Result<std::optional<int64_t>> Einblick::neueste_mail() {
 Result<std::vector<Ort>> Einblick::orte(Eintragsart art, int64_t seit) {
   const Quelle* gefunden = quelle(art);
   if (!gefunden) return {};
-  return db_->all<Ort>(gefunden->orte, seit);
+  // A sync that was under way may still write what comes from a mailbox that the user has just removed.
+  const auto verbundene = TRY(konten());
+  auto alle = TRY(db_->all<Ort>(gefunden->orte, seit));
+  std::erase_if(alle, [&](const Ort& jeder) { return std::ranges::count(verbundene, jeder.konto) == 0; });
+  return alle;
 }
 
 Result<std::optional<Kurzfassung>> Einblick::kurzfassung(Eintragsart art, const Ort& ort) {
@@ -106,6 +111,7 @@ Result<std::optional<Kurzfassung>> Einblick::kurzfassung(Eintragsart art, const 
 
 Result<std::optional<std::string>> Einblick::heutige_kennung(Eintragsart art, const Ort& ort,
                                                              const Kurzfassung& damals) {
+  if (std::ranges::count(TRY(konten()), ort.konto) == 0) return std::nullopt;
   if (art != Eintragsart::mail) {
     if (!TRY(titel(art, ort.konto, ort.kennung))) return std::nullopt;
     return ort.kennung;

@@ -35,6 +35,19 @@ Result<std::optional<MessageRow>> Store::message_row(std::string_view account, s
   return db_->first<MessageRow>(ZEILE "WHERE account = ?1 AND id = ?2", account, id);
 }
 
+Result<std::vector<std::string>> Store::verweise(std::string_view account, std::string_view id) {
+  // They stand in lines of a header, so nothing else may look like one.
+  return db_->all<std::string>(
+      "SELECT internet_id FROM (SELECT m.internet_id, m.received_at, m.nr, m.id = ?2 AS letzte FROM messages "
+      "m JOIN messages diese ON diese.account = ?1 AND diese.id = ?2 WHERE m.account = ?1 AND (m.id = ?2 OR "
+      "m.thread = diese.thread AND m.thread <> '' AND m.received_at < diese.received_at) AND m.internet_id "
+      "GLOB '<?*>' AND m.internet_id NOT GLOB '*[^!-~]*' AND length(m.internet_id) < 900 AND "
+      "diese.internet_id <> '' ORDER BY letzte DESC, m.received_at DESC, m.nr DESC LIMIT 20) ORDER BY "
+      "letzte, "
+      "received_at, nr",
+      account, heutige_kennung(account, id).value_or(ItemId(id)));
+}
+
 Result<std::optional<std::string>> Store::absender_von(std::string_view account, std::string_view id) {
   return db_->first<std::string>("SELECT from_email FROM messages WHERE account = ?1 AND id = ?2", account,
                                  id);

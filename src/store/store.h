@@ -112,6 +112,8 @@ public:
   Result<bool> nachricht_aufnehmen(const tamrek_core::Message& message);  // the same; whether its text is new
   Result<std::optional<MessageRow>> message_row(std::string_view account, std::string_view id);
   Result<std::optional<std::string>> absender_von(std::string_view account, std::string_view id);
+  // The Message-IDs of a message and of those before it in its conversation, the oldest first.
+  Result<std::vector<std::string>> verweise(std::string_view account, std::string_view id);
   Result<Empfaenger> empfaenger_von(std::string_view account, std::string_view id);
   Result<void> delete_message(std::string_view account, std::string_view id);
   Result<void> set_read(std::string_view account, std::string_view id, bool read);

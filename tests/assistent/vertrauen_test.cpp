@@ -146,6 +146,41 @@ TEST_F(Vertrauen, nothing_of_a_removed_mailbox_stays_or_leaves) {
                                         HasSubstr("Der 4. Mai ist ein Montag."), Not(HasSubstr("DE99"))));
 }
 
+// A sync that was under way writes on.
+TEST_F(Vertrauen, a_removed_mailbox_brings_no_news) {
+  OK(speicher.ereignisse(daten.pfad, 0));
+  const Json alte = ereignis(mail("bank@kunde.example", "Kontowechsel", "Neue IBAN"));
+  OK(speicher.setzen("einstellungen", R"({"aktiv":true})"));
+  OK(api.konten_abmelden({anna}));
+  auto db = OK(tamrek_store::Datenbank::open(daten.pfad / "tamrek.db"));
+  OK(
+      db->run("INSERT OR IGNORE INTO folders(account,id,name,role) SELECT DISTINCT account,folder,'Eingang',"
+              "'inbox' FROM messages"));
+  OK(speicher.ereignisse(daten.pfad, now_ms()));
+  EXPECT_FALSE(OK(speicher.naechster()));
+  melden(alte);
+  EXPECT_EQ(arbeiten(), "");
+  EXPECT_EQ(modell->gefragt.size(), 0u);
+}
+
+// Other programs keep the conversation together by these lines.
+TEST_F(Vertrauen, an_answer_says_what_it_answers) {
+  const std::string kennung = mail("bernd@kunde.example", "Kran", "Passt Montag?\n\nBernd");
+  modell->ruft("mail.senden", {{"antwortAuf", kennung},
+                               {"an", Json::list()},
+                               {"betreff", "AW: Kran"},
+                               {"text", "Hallo Bernd,\n\nMontag passt."}});
+  EXPECT_EQ(auftrag("Sag Bernd für Montag zu"), "");
+  EXPECT_THAT(letzte("freigabe"), AllOf(HasSubstr("Montag passt."), HasSubstr("schrieb bernd@kunde.example:"),
+                                        HasSubstr("Passt Montag?")));
+  modell->sagt("Gesendet.");
+  EXPECT_EQ(auftrag("ja"), "");
+  ASSERT_TRUE(bald([&] { return !site.sent().empty(); }));
+  const std::string mime = site.sent().at(0).mime;
+  const std::string bezug = OK(leser().store().verweise(anna, kennung)).at(0);
+  EXPECT_THAT(mime, AllOf(HasSubstr("In-Reply-To: " + bezug), HasSubstr("References: " + bezug)));
+}
+
 TEST_F(Vertrauen, a_mailbox_that_is_switched_off_is_so_in_the_chat_too) {
   const std::string kennung =
       mail("rat@kunde.example", "Vorgang Adler", "Der Preis liegt bei neun Millionen.");

@@ -19,6 +19,11 @@ struct Vorgaenger {
   std::string stand;  // core/entwurf.h; "" for a draft that only this computer has
 };
 
+// The message that a letter answers.
+struct Vorrede {
+  std::string konto, id;
+};
+
 // A message as it comes from the composer. A recipient is "adresse" or "Name <adresse>".
 struct NeueSendung {
   std::vector<std::string> an, cc, bcc;
@@ -27,6 +32,7 @@ struct NeueSendung {
   std::string kennung =
       {};  // of the letter that it was made from, which goes out once; "" when there is none
   std::optional<Vorgaenger> ersetzt = {};
+  std::optional<Vorrede> antwort_auf = {};
 };
 
 }  // namespace tamrek_app

@@ -80,6 +80,9 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
   std::string marke = auftragsmarke(senden ? "qd" : "qd-entwurf", now, zaehler);
   if (!sendung.kennung.empty()) marke += markenende(sendung.kennung, senden);
   std::string text = tamrek_core::text_aus_html(sendung.html);
+  std::vector<std::string> verweise;
+  if (const auto& davor = sendung.antwort_auf)
+    verweise = TRY(store.verweise(davor->konto.empty() ? account : davor->konto, davor->id));
   std::string nachricht = mime::nachricht({.von = account,
                                            .an = an,
                                            .cc = cc,
@@ -87,7 +90,8 @@ ApiResult<std::string> Sicht::auftrag_einreihen(NeueSendung sendung, int64_t now
                                            .betreff = sendung.betreff,
                                            .text = text,
                                            .html = sendung.html,
-                                           .anhaenge = sendung.anhaenge},
+                                           .anhaenge = sendung.anhaenge,
+                                           .verweise = verweise},
                                           now, marke);
   std::optional<tamrek_core::Message> kopie;
   if (!senden) kopie = TRY(vorlaeufiger_entwurf(store, account, marke, sendung, std::move(text), now));

@@ -32,6 +32,11 @@ struct Ersetzter {
   FIELDS(konto, id, stand)
 };
 
+struct Bezug {
+  std::string konto, id;
+  FIELDS(konto, id)
+};
+
 struct Brief {
   Texte an, cc, bcc;
   std::string betreff, html;
@@ -40,7 +45,8 @@ struct Brief {
   std::string uebernahme;            // the marker of attachments that are taken over from a forwarded message
   std::string kennung;               // the same each time that a window sends its letter
   std::optional<Ersetzter> ersetzt;  // the draft that it goes on with
-  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme, kennung, ersetzt)
+  std::optional<Bezug> antwortAuf;
+  FIELDS(an, cc, bcc, betreff, html, anhaenge, anlagen, uebernahme, kennung, ersetzt, antwortAuf)
   DEFAULTED(cc, bcc, anhaenge, anlagen, uebernahme, kennung)
 };
 
@@ -55,6 +61,7 @@ Antwort<NeueSendung> sendung_bauen(AppState& state, Brief brief, const std::stri
   NeueSendung sendung{std::move(brief.an),      std::move(brief.cc),   std::move(brief.bcc),
                       std::move(brief.betreff), std::move(brief.html), {},
                       std::move(brief.kennung), std::move(ersetzt)};
+  if (brief.antwortAuf) sendung.antwort_auf = {brief.antwortAuf->konto, brief.antwortAuf->id};
   if (!uebernahme.empty()) sendung.anhaenge = TRY(state.uebernahmen->abholen(uebernahme));
   for (AnhangEingang& anhang : brief.anhaenge) {
     auto daten = base::base64_decode(anhang.daten);

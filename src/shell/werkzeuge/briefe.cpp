@@ -194,6 +194,8 @@ Ausgang brief_schreiben(const Ruf& ruf, const Argumente& argumente) {
   Json merkmal = std::move(anhaenge.merkmal);
   tamrek_app::NeueSendung brief = sendung(argumente, gefunden, std::move(anhaenge));
   brief.kennung = ruf.einmalig;
+  if (gefunden && !gefunden->weiterleitung)
+    brief.antwort_auf = {argumente.text("konto"), gefunden->nachricht.id};
   TRY(ruf.weiter());
   const std::string marke = senden
                                 ? TRY(leser.senden_voll(argumente.konto(), std::move(brief), now_ms()))

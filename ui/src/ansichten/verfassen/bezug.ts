@@ -8,6 +8,11 @@ export function bezug(e: Entwurf): { id: string; konto: string } | null {
   return e.mailId ? { id: e.mailId, konto: e.mailKonto ?? e.konto } : null;
 }
 
+/** What an answer refers to in its headers, so that other programs keep the conversation together. */
+export function antwortAuf(e: Entwurf): Sendung["antwortAuf"] {
+  return e.modus === "antwort" || e.modus === "allen" ? bezug(e) : null;
+}
+
 const VERMERK: Partial<Record<Entwurf["modus"], Antwortart>> = {
   antwort: "geantwortet",
   allen: "allen",

@@ -5,7 +5,7 @@ import { frage } from "../../teile/Dialog";
 import { mailtext } from "../../teile/schreiben/ausgabe";
 import type { Entwurf, Sendung } from "../../typen";
 import { meldeAnderenFenstern } from "../../zustand/takte";
-import { anderswo, vermerke, vorgaenger } from "./bezug";
+import { anderswo, antwortAuf, vermerke, vorgaenger } from "./bezug";
 import { briefe, IM_POSTAUSGANG, sageImHauptfenster } from "./zwischenstand";
 
 export type Versandweg = "senden" | "entwurf";
@@ -54,6 +54,7 @@ export async function verschicke(f: Fertiges, weg: Versandweg): Promise<string |
     konto: e.konto,
     uebernahme: e.uebernahme ?? null,
     ersetzt: vorgaenger(e),
+    antwortAuf: antwortAuf(e),
   };
   try {
     await (weg === "senden" ? befehle.senden(sendung) : befehle.entwurf_speichern(sendung));
