@@ -28,6 +28,7 @@ std::vector<Ereignis> OhneBildschirm::ereignisse() {
 
 void OhneBildschirm::beenden() {
   const std::lock_guard sperre(mutex_);
+  schluss_ = true;
   fenster_.clear();
   wecken();
 }
@@ -45,6 +46,7 @@ void OhneBildschirm::schema(std::string name, fenster::Schema bedienen) {
 
 std::expected<void, std::string> OhneBildschirm::oeffnen(const fenster::Fenster& fenster) {
   const std::lock_guard sperre(mutex_);
+  if (schluss_) return {};  // nobody is left who could close it
   if (!fenster_.insert(fenster.label).second)
     return std::unexpected("a window with label `" + fenster.label + "` already exists");
   ereignisse_.push_back(

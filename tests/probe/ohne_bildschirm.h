@@ -60,6 +60,7 @@ private:
   std::vector<Ereignis> ereignisse_;
   std::deque<std::function<void()>> aufgaben_;
   bool beendet_ = false;
+  bool schluss_ = false;  // all windows were closed for good
 };
 
 }  // namespace probe
