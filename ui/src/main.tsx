@@ -11,6 +11,7 @@ import { nimmTastenAusRahmen } from "./grund/tasten";
 import { starteThema } from "./grund/thema";
 import "./stil/stil.css";
 import { Buehne } from "./teile/Buehne";
+import { sprichDeutsch } from "./teile/klagen";
 
 const FENSTER: Record<string, () => ComponentType | Promise<ComponentType>> = {
   bearbeiten: async () => (await import("./ansichten/bearbeiten/Bearbeiten")).Bearbeiten,
@@ -28,6 +29,7 @@ if (!wurzel) throw new Error("Wurzelelement #root fehlt");
 
 starteThema();
 nimmTastenAusRahmen();
+sprichDeutsch();
 
 // The window hands over clicks on links in mail frames, which run no scripts.
 document.addEventListener("qd-link", (e) => {

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { befehle } from "../../befehle";
 import { formularplatz } from "../../grund/formularplatz";
 import { useSpeicher } from "../../grund/speicher";
@@ -19,6 +19,12 @@ export function VerbindenExchange() {
   const [kennwort, setKennwort] = useState("");
   const [hinweis, setHinweis] = useState("\u00a0"); // its line is there from the beginning: no field moves
   useEffect(() => zuExchange.vergissFehler, []);
+
+  // Mostly the password was wrong, and no field had the focus while the server was asked.
+  const formular = useRef<HTMLFormElement>(null);
+  useEffect(() => {
+    if (fehler) formular.current?.querySelector<HTMLInputElement>("[type=password]")?.focus();
+  }, [fehler]);
 
   useEffect(() => {
     let da = true;
@@ -57,6 +63,7 @@ export function VerbindenExchange() {
 
   return (
     <form
+      ref={formular}
       onSubmit={(e) => {
         e.preventDefault();
         if (!wartet) void verbinde();
