@@ -1,5 +1,6 @@
 // Connecting accounts and mailboxes that others share.
 #include "app/api.h"
+#include "app/postfaecher.h"
 #include "app/verbindungen.h"
 #include "auth/vorgang.h"
 #include "base/try.h"
@@ -107,12 +108,26 @@ Ergebnis<Anmeldung> im_browser_anmelden(AppState& state, const Leitung& leitung,
   return std::move(*anmeldung);
 }
 
+// A browser in which somebody else is signed in may answer for them. An address may differ from the one that
+// was asked for, since mailboxes have several; but a mailbox that is here already is not what was meant.
+Ergebnis<void> gemeintes_pruefen(AppState& state, const std::string& konto,
+                                 const std::optional<std::string>& adresse) {
+  if (!adresse || base::lower(*adresse) == base::lower(konto)) return {};
+  const auto verbundene = state.postfaecher->konten();
+  if (std::ranges::count(verbundene, konto) == 0) return {};
+  return std::unexpected(VerbindenFehler::schlicht("Im Browser ist " + konto +
+                                                   " angemeldet. Dieses Postfach ist hier schon verbunden. "
+                                                   "Wähle dort " +
+                                                   *adresse + "."));
+}
+
 Ergebnis<std::string> konto_verbinden(AppState& state, Leitung& leitung, std::optional<std::string> adresse,
                                       uint32_t aufbewahrung) {
   if (adresse) adresse = base::trim(*adresse);
   if (adresse && adresse->empty()) adresse.reset();
   const Anmeldung anmeldung = TRY(im_browser_anmelden(state, leitung, adresse));
   const std::string& konto = anmeldung.konto;
+  TRY(gemeintes_pruefen(state, konto, adresse));
   TRY(raum_schaffen(state, leitung, anmeldung, Postfachweg::graph));
   const auto kennwoerter = kennwoerter_bereitlegen(state);
   auto kern = TRY(schlicht(sperren(*state.kern, "kern")));
