@@ -13,6 +13,9 @@
 namespace tamrek_core {
 struct Signaturkontakt;  // core/signaturkontakt.h
 }
+namespace tamrek_store {
+enum class Eintragsart;  // store/einblick.h
+}
 
 namespace tamrek_app {
 
@@ -96,6 +99,9 @@ public:
 
   // ---- everything that is not mail, brought up to date (zubehoer.cpp)
   ApiResult<ZubehoerDto> sync_zubehoer(int64_t jetzt);
+  // One entry that is stored here. Tasks and contacts come with those beside it: providers list them
+  // together.
+  ApiResult<void> eintrag_auffrischen(tamrek_store::Eintragsart art, const std::string& id);
 
 private:
   // For storing what became of an entry; an error when the mailbox was removed meanwhile.

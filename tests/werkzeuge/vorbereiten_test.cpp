@@ -67,6 +67,61 @@ TEST_F(Werkzeuge, take_no_yes_for_what_was_not_shown) {
   }
 }
 
+// The copy here may be minutes old. Then the yes would destroy what came since from another device.
+TEST_F(Werkzeuge, ask_the_provider_before_a_yes_counts) {
+  const int64_t beginn = (now_ms() / stunde + 24) * stunde;
+  const auto kennung = [&](const char* name, std::initializer_list<Json::Member> werte) {
+    return rufen(name, werte)["kennung"].text_or();
+  };
+  const std::string notiz = kennung("notizen.speichern", {{"titel", "Bank"}, {"text", "DE12"}}),
+                    aufgabe = kennung("aufgaben.speichern", {{"titel", "Frist"}}),
+                    kontakt = kennung("kontakte.speichern", {{"name", "Bernd"}, {"adressen", "b@x.example"}}),
+                    termin =
+                        kennung("kalender.anlegen",
+                                {{"titel", "Abnahme"}, {"beginnMs", beginn}, {"endeMs", beginn + stunde}});
+  auto& store = api.store();
+  tamrek_core::Backend& woanders = **state.postfaecher->oeffnen(postfach::anna)->backend();
+  const struct {
+    const char* name;
+    std::string kennung;
+    std::function<bool()> aendern;
+  } faelle[] = {
+      {"notizen.entfernen", notiz,
+       [&] {
+         auto neu = **store.notiz(postfach::anna, notiz), alt = neu;
+         neu.body = "DE99";
+         neu.html.clear();
+         return woanders.note_save(neu, alt).has_value();
+       }},
+      {"aufgaben.entfernen", aufgabe,
+       [&] {
+         auto neu = **store.aufgabe(postfach::anna, aufgabe), alt = neu;
+         neu.title = "Frist bis Freitag";
+         return woanders.task_save(neu, alt).has_value();
+       }},
+      {"kontakte.entfernen", kontakt,
+       [&] {
+         auto neu = **store.kontakt(postfach::anna, kontakt), alt = neu;
+         neu.emails = {"bernd@y.example"};
+         return woanders.contact_save(neu, alt).has_value();
+       }},
+      {"kalender.absagen", termin,
+       [&] {
+         auto neu = **store.termin(postfach::anna, termin), alt = neu;
+         neu.ort = "Halle 3";
+         return woanders.event_save(neu, alt).has_value();
+       }},
+  };
+  for (const auto& [name, id, aendern] : faelle) {
+    Json gefragt = Json::object({{"kennung", id}});
+    ASSERT_TRUE(vorbereiten({state}, *finden(name), gefragt)) << name;
+    ASSERT_TRUE(benennen({state}, *finden(name), gefragt)) << name;
+    EXPECT_TRUE(noch_wie_gefragt({state}, *finden(name), gefragt)) << name;
+    ASSERT_TRUE(aendern()) << name;
+    EXPECT_FALSE(noch_wie_gefragt({state}, *finden(name), gefragt)) << name;
+  }
+}
+
 // Only weeks around today are here; of a series its single days.
 TEST_F(Werkzeuge, reach_what_only_the_provider_has) {
   const int64_t beginn = 1'900'000'800'000;

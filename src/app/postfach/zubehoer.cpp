@@ -6,6 +6,7 @@
 #include "app/postfach.h"
 #include "app/postfach/aufgaben_notizen.h"
 #include "base/try.h"
+#include "store/einblick.h"
 #include "sync/geduld.h"
 
 // Everything of an account that is not mail. The pass goes on when something fails and says so in a sentence.
@@ -184,6 +185,35 @@ ApiResult<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   if (kann.tasks) lauf.ergebnis.aufgaben = lauf.ablage<Task>();
   if (kann.notes) lauf.ergebnis.notizen = lauf.ablage<Note>();
   return std::move(lauf.ergebnis);
+}
+
+ApiResult<void> Postfach::eintrag_auffrischen(tamrek_store::Eintragsart art, const std::string& id) {
+  using enum tamrek_store::Eintragsart;
+  Backend& anbieter = *TRY(backend());
+  Zubehoerlauf lauf{anbieter, store(), konto(), *zugang_.absprache};
+  if (art == termin) {
+    const auto bisher = TRY(store().termin(konto(), id));
+    if (!bisher) return {};
+    auto jetzt = TRY(vom_anbieter(anbieter.event_by_id(id)));
+    const auto recht = TRY(eingriff({id}));
+    if (jetzt)
+      jetzt->extensions.insert(bisher->extensions.begin(),
+                               bisher->extensions.end());  // the series that it belongs to
+    TRY(jetzt ? store().termin_merken(*jetzt) : store().termin_loeschen(konto(), id));
+  } else if (art == notiz && anbieter_fuer<Note>(*this, id) && TRY(store().notiz(konto(), id))) {
+    const auto jetzt = TRY(vom_anbieter(anbieter.note_by_id(id)));
+    const auto recht = TRY(eingriff({id}));
+    if (jetzt)
+      TRY(store().notiz_merken(*jetzt));
+    else
+      TRY(store().notiz_loeschen(konto(), id));
+  } else if (art == aufgabe && anbieter_fuer<Task>(*this, id)) {
+    lauf.ablage<Task>();
+  } else if (art == kontakt) {
+    if (const auto bisher = TRY(store().kontakt(konto(), id)))
+      TRY(lauf.adressbuch_holen({.id = bisher->collection, .name = bisher->display_name}));
+  }
+  return {};
 }
 
 }  // namespace tamrek_app

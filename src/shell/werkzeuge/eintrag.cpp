@@ -108,18 +108,19 @@ Fund in_postfach(AppState& state, Leser& leser, Ziel art, const string& konto, c
     TRY(lesen(leser.message(konto, kennung), [](const tamrek_app::MessageDetailDto& mail) {
       return Json::list({mail.subject, mail.fromEmail, Json(mail.body), Json(mail.kategorien)});
     }));
+  // Nor with the folder: a new entry learns only from the next sync which one it is in.
   if (art == Ziel::kontakt)
     TRY(lesen(leser.store().kontakt(konto, kennung), [](const tamrek_core::Contact& kontakt) {
       return Json::list({kontakt.display_name, Json(kontakt.emails), Json(kontakt.phones),
-                         kontakt.organization, base::as_json(kontakt.address), kontakt.collection});
+                         kontakt.organization, base::as_json(kontakt.address)});
     }));
   if (art == Ziel::aufgabe)
     TRY(lesen(leser.store().aufgabe(konto, kennung), [](const tamrek_core::Task& aufgabe) {
-      return Json::list({aufgabe.title, aufgabe.due_at, aufgabe.completed, aufgabe.collection});
+      return Json::list({aufgabe.title, aufgabe.due_at, aufgabe.completed});
     }));
   if (art == Ziel::notiz)
     TRY(lesen(leser.store().notiz(konto, kennung), [](const tamrek_core::Note& notiz) {
-      return Json::list({notiz.title, base::collapse_space(notiz.body), notiz.collection});
+      return Json::list({notiz.title, base::collapse_space(notiz.body)});
     }));
   return Eintrag{konto, std::move(**titel), abdruck(inhalt)};
 }

@@ -4,6 +4,7 @@
 
 #include "app/dto/ablage.h"
 #include "app/dto/mail.h"
+#include "app/postfaecher.h"
 #include "base/try.h"
 #include "base/unicode.h"
 #include "shell/werkzeuge/eintrag.h"
@@ -82,6 +83,15 @@ Antwort<void> gemerktes_benennen(mitarbeiter::Gang& gang, int64_t id, Json& argu
   return {};
 }
 
+// What other devices did since the question is known to the provider alone. Where it can't be reached, what
+// is stored here has to do.
+void auffrischen(AppState& state, const Werkzeug& werkzeug, const Json& argumente) {
+  const std::string kennung = wert(argumente, "kennung"), konto = wert(argumente, "konto");
+  if (!werkzeug.ziel || kennung.empty() || konto.empty()) return;
+  if (auto postfach = state.postfaecher->oeffnen(konto))
+    (void)postfach->eintrag_auffrischen(*werkzeug.ziel, kennung);
+}
+
 }  // namespace
 
 Antwort<void> vorbereiten(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente) {
@@ -109,6 +119,7 @@ Antwort<void> benennen(const Ruf& ruf, const Werkzeug& werkzeug, Json& argumente
 
 Antwort<void> noch_wie_gefragt(const Ruf& ruf, const Werkzeug& werkzeug, const Json& argumente) {
   Json jetzt = argumente;
+  auffrischen(ruf.state, werkzeug, argumente);
   TRY(benennen(ruf, werkzeug, jetzt));
   if (jetzt == argumente) return {};
   return std::unexpected("„" + argumente[eintrag].text_or() +
