@@ -1,7 +1,7 @@
 // Mail that wants out of its frame.
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
-import { starteProgramm } from "./programm.mjs";
+import { bis, starteProgramm } from "./programm.mjs";
 
 let p, seite;
 const anfragen = [];
@@ -149,4 +149,28 @@ test("the frame of a message comes to rest, whatever its width", async () => {
     return gefunden;
   });
   assert.deepEqual(unruhige, []);
+});
+
+test("a message that would hold the window is shown in parts, all of it once", async () => {
+  const zeilen = Array.from({ length: 10_000 }, (_, i) => `<tr><td>${i}</td></tr>`).join("");
+  await p.steuere("deliver", {
+    to: p.gegenstellen.address,
+    from: "x@boese.example",
+    name: "X",
+    subject: "Ohne Ende",
+    text: "x",
+    html: `<body><div id="um"><table>${zeilen}</table></div></body>`,
+  });
+  await seite.getByRole("button", { name: "Abgleichen" }).click();
+  await seite.locator(".qd-zeile", { hasText: "Ohne Ende" }).first().click();
+  const zellen = seite.frameLocator(".qd-mailrahmen").locator("#um > table > tbody > tr > td");
+  const gelesen = [];
+  for (let teil = 1; teil <= 3; teil++) {
+    await seite.getByText(`Teil ${teil} von 3`).waitFor();
+    const erste = String(gelesen.length);
+    await bis(async () => (await zellen.allTextContents()).find(Boolean) === erste, `part ${teil}`);
+    gelesen.push(...(await zellen.allTextContents()).filter(Boolean));
+    if (teil < 3) await seite.getByRole("button", { name: "Nächster Teil" }).click();
+  }
+  assert.deepEqual(gelesen, Array.from({ length: 10_000 }, (_, i) => String(i)));
 });

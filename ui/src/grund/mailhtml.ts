@@ -1,6 +1,7 @@
 // Turns the HTML of a received message into the document of its frame. The frame
 // runs no scripts; this takes out what could still load, send or navigate.
 
+import { ausschnitt } from "./ausschnitt";
 import { umbruchteile } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
 import { liesFremdes } from "./fremd";
@@ -62,9 +63,12 @@ export interface Maildokument {
   html: string;
   /** It has colours of its own, which no theme may change. */
   gestaltet: boolean;
+  /** More than one where all of it would hold the window. */
+  teile: number;
 }
 
-export function maildokument(html: string, dunkel = false): Maildokument {
+/** `teil`: which part of a message that is too long for one, from 0 on. */
+export function maildokument(html: string, dunkel = false, teil = 0): Maildokument {
   const dok = liesFremdes(html);
   for (const e of dok.querySelectorAll(WEG)) e.remove();
   for (const e of dok.querySelectorAll("*")) {
@@ -89,10 +93,12 @@ export function maildokument(html: string, dunkel = false): Maildokument {
   const gestaltet = istGestaltet(dok);
   const imDunkeln = dunkel && !gestaltet;
   if (imDunkeln) helleAuf(dok);
-  const stile = [...dok.head.querySelectorAll("style")].map((s) => s.outerHTML).join("");
+  const { element: text, teile } = ausschnitt(dok.body, teil);
+  const stile = [...(teile > 1 ? dok : dok.head).querySelectorAll("style")].map((s) => s.outerHTML).join("");
   const eigene = `<style>${STIL}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
   return {
-    html: `<!doctype html><html lang="de"><head>${KOPF}${eigene}${stile}</head>${dok.body.outerHTML}</html>`,
+    html: `<!doctype html><html lang="de"><head>${KOPF}${eigene}${stile}</head>${text.outerHTML}</html>`,
     gestaltet,
+    teile,
   };
 }

@@ -4,6 +4,7 @@ import { useSpeicher } from "../grund/speicher";
 import { dunkel } from "../grund/thema";
 import { klassen } from "../grund/text";
 import { Symbolknopf } from "./Knopf";
+import { Teilwahl } from "./Teilwahl";
 import "./Mailrahmen.css";
 
 const HOECHSTENS = 20_000;
@@ -29,9 +30,10 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
   const [wieGesendet, setWieGesendet] = useState(false);
   const rahmen = useRef<HTMLIFrameElement>(null);
   const [hoehe, setHoehe] = useState(120);
+  const [teil, setTeil] = useState(0);
   const dokument = useMemo(
-    () => maildokument(html, imDunkeln && !wieGesendet),
-    [html, imDunkeln, wieGesendet],
+    () => maildokument(html, imDunkeln && !wieGesendet, teil),
+    [html, imDunkeln, wieGesendet, teil],
   );
   const hell = !imDunkeln || dokument.gestaltet || wieGesendet;
 
@@ -88,6 +90,7 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
           onClick={() => setWieGesendet(!wieGesendet)}
         />
       )}
+      <Teilwahl teil={Math.min(teil, dokument.teile - 1)} teile={dokument.teile} onTeil={setTeil} />
       <iframe
         ref={rahmen}
         className="qd-mailrahmen"
