@@ -93,14 +93,17 @@ export async function sucheJetzt(): Promise<void> {
   }
 }
 
-/** Keys that come together, as from a paste or a repeated one, make one search. */
+/** Keys that come closer together, as a repeated one, make one search after the first. */
 const PAUSE = 40;
+let letzteTaste = -Infinity;
 
 /** Changes what is searched. Each change searches anew; that ends the search before it. */
 export function aendereSuche(neu: Partial<Pick<Suche, "text" | "bereich" | "filter">>): void {
   suche.setze((s) => ({ ...s, ...neu }));
   clearTimeout(uhr);
-  uhr = setTimeout(() => void sucheJetzt(), PAUSE);
+  const allein = performance.now() - letzteTaste > PAUSE;
+  letzteTaste = performance.now();
+  uhr = setTimeout(() => void sucheJetzt(), allein ? 0 : PAUSE);
 }
 
 export function schliesseSuche(): void {
