@@ -49,6 +49,15 @@ export function bildpunkte(bytes: string): number {
   return 0;
 }
 
+/** How many pixels the picture in a data address has; 0 when it doesn't say so. */
+export function punkteIn(adresse: string): number {
+  const komma = adresse.indexOf(",");
+  let punkte = 0;
+  for (const laenge of [MEIST_SCHON, BILDANFANG])
+    punkte ||= bildpunkte(inhalt(adresse.slice(0, komma), adresse.slice(komma + 1, komma + 1 + laenge)));
+  return punkte;
+}
+
 /** Tells for one text after the other whether the pictures in it are too much, with those before it. */
 export function bombensucher(): (text: string) => boolean {
   let leere = 0;
@@ -57,9 +66,7 @@ export function bombensucher(): (text: string) => boolean {
     const kopf = adresse.slice(0, komma);
     // A drawing can hold pictures in turn, and write their addresses in many ways.
     if (/svg/i.test(kopf)) return /data\s*:|&#|<!ENTITY|\\/i.test(inhalt(kopf, adresse.slice(komma + 1)));
-    let punkte = 0;
-    for (const laenge of [MEIST_SCHON, BILDANFANG])
-      punkte ||= bildpunkte(inhalt(kopf, adresse.slice(komma + 1, komma + 1 + laenge)));
+    const punkte = punkteIn(adresse);
     if (punkte > KLEIN && punkte > LEER_AB * adresse.length) leere += punkte;
     return punkte > JE_BILD || leere > LEERE_ZUSAMMEN;
   };

@@ -68,9 +68,12 @@ describe("received HTML in its frame", () => {
     ];
     for (const html of verkleidet) expect(maildokument(html).html, html).not.toMatch(/image\/(png|svg)/);
     // One of them would do, but not ten.
-    const gross = `<img src="data:image/png;base64,${png(4000, 4000)}">`;
-    expect(koerper(gross)).toBe(gross);
-    expect(koerper(gross.repeat(10)).match(/<img/g)).toHaveLength(2);
+    const bild = `<img src="data:image/png;base64,${png(3000, 3000)}">`;
+    expect(koerper(bild)).toBe(bild);
+    expect(koerper(bild.repeat(10)).match(/<img/g)).toHaveLength(4);
+    // What takes long to unpack comes later.
+    const grosse = `data:image/png;base64,${png(5000, 5000)}`;
+    expect(maildokument(`<img src="${grosse}">`).grosse).toEqual([grosse]);
   });
 
   it("lets words wrap that never end, and leaves all others whole", () => {

@@ -2,6 +2,7 @@
 // runs no scripts; this takes out what could still load, send or navigate.
 
 import { ausschnitt } from "./ausschnitt";
+import { punkteIn } from "./bildbomben";
 import { umbruchteile } from "./endlos";
 import { helleAuf, istGestaltet } from "./farben";
 import { liesFremdes } from "./fremd";
@@ -59,8 +60,16 @@ function trenneEndloses(dok: Document): void {
   }
 }
 
+/** To unpack a picture with more pixels holds the window. */
+const GROSS = 10_000_000;
+const FOTO = /^data:image\/[a-z]+;base64,/i;
+/** Says which of the large pictures belongs there. */
+export const GROSSES = "data-qd-grosses";
+
 export interface Maildokument {
   html: string;
+  /** The addresses of pictures that are put in later, made smaller. */
+  grosse: readonly string[];
   /** It has colours of its own, which no theme may change. */
   gestaltet: boolean;
   /** More than one where all of it would hold the window. */
@@ -86,8 +95,14 @@ export function maildokument(html: string, dunkel = false, teil = 0): Maildokume
     else if (LINK.test(ziel)) e.setAttribute("target", "_blank");
     else e.removeAttribute("href");
   }
+  const grosse: string[] = [];
   for (const bild of dok.querySelectorAll("img")) {
-    if (/^\s*cid:/i.test(bild.getAttribute("src") ?? "")) bild.replaceWith(bildplatz(dok, bild));
+    const adresse = bild.getAttribute("src") ?? "";
+    if (/^\s*cid:/i.test(adresse)) bild.replaceWith(bildplatz(dok, bild));
+    else if (FOTO.test(adresse) && punkteIn(adresse) > GROSS) {
+      bild.removeAttribute("src");
+      bild.setAttribute(GROSSES, String(grosse.push(adresse) - 1));
+    }
   }
   trenneEndloses(dok);
   const gestaltet = istGestaltet(dok);
@@ -98,6 +113,7 @@ export function maildokument(html: string, dunkel = false, teil = 0): Maildokume
   const eigene = `<style>${STIL}${imDunkeln ? DUNKEL : HELL}${gestaltet ? "" : SCHLICHT}</style>`;
   return {
     html: `<!doctype html><html lang="de"><head>${KOPF}${eigene}${stile}</head>${text.outerHTML}</html>`,
+    grosse,
     gestaltet,
     teile,
   };

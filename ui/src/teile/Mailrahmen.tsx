@@ -1,10 +1,11 @@
 import { memo, useEffect, useMemo, useRef, useState } from "react";
-import { bildplatz, maildokument } from "../grund/mailhtml";
+import { bildplatz, GROSSES, maildokument } from "../grund/mailhtml";
 import { useSpeicher } from "../grund/speicher";
 import { dunkel } from "../grund/thema";
 import { klassen } from "../grund/text";
 import { Symbolknopf } from "./Knopf";
 import { Teilwahl } from "./Teilwahl";
+import { kleinereAdresse } from "./verkleinern";
 import "./Mailrahmen.css";
 
 const HOECHSTENS = 20_000;
@@ -21,6 +22,18 @@ function ersetzeFehlendeBilder(dok: Document): void {
     const sichtbar = Math.max(bild.width, width) > ZAEHLPIXEL && Math.max(bild.height, height) > ZAEHLPIXEL;
     if (sichtbar || bild.alt) bild.replaceWith(bildplatz(dok, bild));
     else bild.remove();
+  }
+}
+
+/** Twice as wide as a message is at most, for screens that are finer than that. */
+const BILDBREITE = 1840;
+
+async function setzeGrosseEin(dok: Document, grosse: readonly string[], abbruch: AbortSignal): Promise<void> {
+  for (const bild of dok.querySelectorAll(`img[${GROSSES}]:not([src])`)) {
+    const adresse = grosse[Number(bild.getAttribute(GROSSES))];
+    const klein = adresse && (await kleinereAdresse(adresse, BILDBREITE, abbruch));
+    if (klein) bild.setAttribute("src", klein);
+    else bild.replaceWith(bildplatz(dok, bild));
   }
 }
 
@@ -68,13 +81,19 @@ export const Mailrahmen = memo(function Mailrahmen({ html }: { html: string }) {
       waechter.observe(wurzel);
       miss();
     };
+    const abbruch = new AbortController();
     const fertig = () => {
-      if (r.contentDocument) ersetzeFehlendeBilder(r.contentDocument);
+      const dok = r.contentDocument;
+      if (dok) ersetzeFehlendeBilder(dok);
+      if (dok) setzeGrosseEin(dok, dokument.grosse, abbruch.signal).catch(() => undefined);
       beobachte();
     };
     r.addEventListener("load", fertig);
-    beobachte();
+    if (r.contentDocument?.querySelector(`img[${GROSSES}]`))
+      fertig(); // the view has come back
+    else beobachte();
     return () => {
+      abbruch.abort();
       r.removeEventListener("load", fertig);
       waechter?.disconnect();
     };

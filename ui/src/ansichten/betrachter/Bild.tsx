@@ -2,8 +2,8 @@ import { useEffect, useLayoutEffect, useRef, useState, type HTMLAttributes, type
 import { BILDANFANG } from "../../grund/bildbomben";
 import { klassen } from "../../grund/text";
 import type { Dokumentansicht } from "../../typenDienste";
-import type { Mass } from "./verkleinerer";
-import { fuelle, verkleinere } from "./verkleinern";
+import type { Mass } from "../../teile/verkleinerer";
+import { fuelle, verkleinere } from "../../teile/verkleinern";
 import { vorschaubild } from "./vorschaubild";
 import { GROESSTER, KLEINSTER, Werkzeuge, Zoom } from "./Werkzeuge";
 

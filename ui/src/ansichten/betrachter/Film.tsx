@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { befehle } from "../../befehle";
 import type { Dokumentansicht } from "../../typenDienste";
-import { alsBytes } from "./betrachter";
+import { alsBytes } from "../../grund/bytes";
 
 type Filmdaten = Extract<Dokumentansicht, { art: "video" }>["video"];
 

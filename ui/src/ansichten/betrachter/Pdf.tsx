@@ -5,7 +5,7 @@ import arbeiter from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import { useEffect, useRef, useState } from "react";
 import { zahl } from "../../grund/text";
 import { neuGetippt } from "../../teile/Feld";
-import { alsBytes } from "./betrachter";
+import { alsBytes } from "../../grund/bytes";
 import { GROESSTER, KLEINSTER, Werkzeuge, Zoom } from "./Werkzeuge";
 import "./Pdf.css";
 

@@ -1,5 +1,5 @@
 import { BILDANFANG } from "../../grund/bildbomben";
-import { alsBytes } from "./betrachter";
+import { alsBytes } from "../../grund/bytes";
 
 /** Where the bytes begin and end of the small picture that cameras put into a JPEG file for others to show first. */
 function stelleImExif(exif: DataView): [von: number, bis: number] | null {

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { befehle } from "../../befehle";
 import { Ikone } from "../../teile/Ikone";
 import type { Dateieintrag } from "../../typenDienste";
-import { fuelle, verkleinere } from "../betrachter/verkleinern";
+import { fuelle, verkleinere } from "../../teile/verkleinern";
 
 const ZEIGBAR = /\.(png|jpe?g|gif|bmp|webp|pdf)$/i;
 const HOECHSTENS = 5 * 1024 * 1024;

@@ -1,4 +1,4 @@
-import { alsBytes } from "./betrachter";
+import { alsBytes } from "../grund/bytes";
 import type { Auftrag, Mass } from "./verkleinerer";
 import Verkleinerer from "./verkleinerer?worker";
 
@@ -23,6 +23,16 @@ export async function verkleinere(
   } finally {
     arbeiter.terminate();
   }
+}
+
+/** A large picture as the address of a smaller one, of the same kind. */
+export async function kleinereAdresse(adresse: string, hoechstens: number, abbruch: AbortSignal) {
+  const [, art, daten] = /^data:([^;,]+);base64,(.*)$/is.exec(adresse) ?? [];
+  const bild = art && daten ? await verkleinere(art, daten, hoechstens, abbruch) : null;
+  if (!bild) return null;
+  const flaeche = document.createElement("canvas");
+  fuelle(flaeche, bild);
+  return flaeche.toDataURL(art, 0.85);
 }
 
 /** A canvas that shows the picture, which is gone afterwards. */
