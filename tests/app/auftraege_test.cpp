@@ -209,7 +209,7 @@ TEST(Senden, GelingtAuchWennDieEmpfaengerNichtGemerktWerden) {
 }
 
 TEST(Geschriebenes, OutlivesItsDatabase) {
-  const Verzeichnis daten;
+  const Testordner daten;
   const auto datei = daten.pfad / "tamrek.db";
   const int64_t jetzt = 1'767'225'600'000;
   {

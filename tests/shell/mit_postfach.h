@@ -18,8 +18,6 @@ struct MitPostfach : tamrek_app::Kern<postfach::Exchange> {
     state.leser =
         std::make_shared<base::Sperre<tamrek_app::Leser>>(OK(tamrek_app::Leser::oeffnen(daten.pfad)));
     state.postfaecher = postfaecher;
-    state.leser =
-        std::make_shared<base::Sperre<tamrek_app::Leser>>(OK(tamrek_app::Leser::oeffnen(daten.pfad)));
     state.postausgang = std::make_shared<Postausgang>();
     state.konten = std::make_shared<Kontenstand>();
     state.hinweise = std::make_shared<Hinweise>();
