@@ -1,5 +1,6 @@
 // The assistant through the whole program, with a simulated model that walks a few roads by rule.
 #include "gesamt/gesamt.h"
+#include "server/text.h"
 
 using namespace std::chrono_literals;
 using base::Json;

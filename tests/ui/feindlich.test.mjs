@@ -172,5 +172,8 @@ test("a message that would hold the window is shown in parts, all of it once", a
     gelesen.push(...(await zellen.allTextContents()).filter(Boolean));
     if (teil < 3) await seite.getByRole("button", { name: "Nächster Teil" }).click();
   }
-  assert.deepEqual(gelesen, Array.from({ length: 10_000 }, (_, i) => String(i)));
+  assert.deepEqual(
+    gelesen,
+    Array.from({ length: 10_000 }, (_, i) => String(i)),
+  );
 });
