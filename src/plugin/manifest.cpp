@@ -123,7 +123,9 @@ Ergebnis<void> fassung_pruefen(string_view fassung, string_view feld) {
 }
 
 Ergebnis<void> im_paket(string_view pfad, string_view feld) {
-  if (pfad.empty() || pfad.size() > 200) return unbrauchbar(genannt(feld) + " fehlt.");
+  if (pfad.empty()) return unbrauchbar(genannt(feld) + " fehlt.");
+  if (pfad.size() > 200)
+    return unbrauchbar(genannt(feld) + " ist zu lang (" + string(base::first_chars(pfad, 60)) + " …).");
   const auto abschnitte = base::split(pfad, '/');
   if (pfad.find_first_of(string_view("\\:\0", 3)) != pfad.npos ||
       std::ranges::any_of(abschnitte, [](string_view a) { return a.empty() || a == "." || a == ".."; }))

@@ -16,8 +16,7 @@ public:
   };
   static StoreError datenbank(std::string meldung) { return {Art::datenbank, std::move(meldung)}; }
   static StoreError beschaedigt() {
-    return {Art::beschaedigt,
-            "Die Datenbank ist beschädigt. Beim nächsten Start wird sie beiseitegelegt und neu angelegt."};
+    return {Art::beschaedigt, "Die Datenbank ist beschädigt. Sie wird wiederhergestellt."};
   }
   static StoreError datensatz(std::string meldung) { return {Art::datensatz, std::move(meldung)}; }
 

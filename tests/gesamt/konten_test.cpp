@@ -201,12 +201,18 @@ TEST_F(Konten, another_account_takes_the_place_of_the_main_one) {
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json(team));
   EXPECT_EQ(konten(), "anna@firma.example ews 1\nteam@firma.example ews 1\n");
 
+  site.grant(anna, team);
   EXPECT_TRUE(bald([&] {
     return programm->versuchen("konto_entfernen", Json::object({{"adresse", team}})).has_value();
   }));
   EXPECT_EQ(programm->rufen("konto_aktuell"), Json(anna));
   site.mailbox(anna)->deliver("bernd@kunde.example", "Nachfrage", "Und?");
   programm->rufen("sync_now");
+  EXPECT_EQ(konten(), "anna@firma.example ews 2\n");
+
+  // The remaining account may open it, too, which is no reason to bring it back.
+  ews.clear_log();
+  EXPECT_TRUE(bald([&] { return ews.count("Autodiscover") > 2; }));
   EXPECT_EQ(konten(), "anna@firma.example ews 2\n");
 }
 

@@ -64,6 +64,7 @@ TEST_F(ImLager, ARefusedPackageChangesNothingAndLeavesNothingBehind) {
       {{.dazu{{"../../andere/aktuell.txt", "x"}}}, "„Archiveintrag“ ist kein Pfad im Paket"},
       {{.dazu{{"..\\..\\andere\\aktuell.txt", "x"}}}, "„Archiveintrag“ ist kein Pfad im Paket"},
       {{.dazu{{"/etc/x", "x"}}}, "„Archiveintrag“ ist kein Pfad im Paket"},
+      {{.dazu{{std::string(300, 'n'), "x"}}}, "„Archiveintrag“ ist zu lang (nnn"},
       {{.dazu{{"index.html", "anders"}}}, "index.html stimmt nicht mit der Prüfliste überein"},
       {{.dazu{{"plugin.json", gut.manifest()}}}, "mehrfach vorhanden"},
       {{.dateien{{"a.html", ""}}},

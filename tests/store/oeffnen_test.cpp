@@ -13,8 +13,7 @@ namespace tamrek_store {
 namespace {
 
 constexpr const char* beschaedigt =
-    "Datenbankfehler: Die Datenbank ist beschädigt. Beim nächsten Start wird sie beiseitegelegt und neu "
-    "angelegt.";
+    "Datenbankfehler: Die Datenbank ist beschädigt. Sie wird wiederhergestellt.";
 
 std::string inhalt(const std::filesystem::path& datei) {
   std::ifstream strom(datei, std::ios::binary);

@@ -213,9 +213,12 @@ ApiResult<void> Api::geteilt_merken_fuer(const std::string& konto, Postfachart a
 }
 
 ApiResult<void> Api::freigabe_abwaehlen(const std::string& konto) {
-  const Text haupt = TRY(store().konto_wert(konto, "eas_haupt"));
-  if (!haupt || *haupt == konto) return {};
-  return abwaehlen(store(), *haupt, konto, true);
+  // Whichever of the user's own accounts it is shared with would bring it back.
+  for (const std::string& jedes : TRY(store().accounts())) {
+    const bool eigenes = TRY(store().konto_wert(jedes, "eas_haupt")).value_or(jedes) == jedes;
+    if (eigenes && jedes != konto) TRY(abwaehlen(store(), jedes, konto, true));
+  }
+  return {};
 }
 
 ApiResult<void> Api::konto_merken(const std::string& konto) {

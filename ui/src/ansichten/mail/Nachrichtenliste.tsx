@@ -41,10 +41,11 @@ export function Nachrichtenliste() {
     l ? p.ordner[l.konto]?.find((o) => o.id === l.ordner) : undefined,
   );
   const ohneOrdner = useSpeicher(postfaecher, (p) => p.aktuell !== null && p.ordner[p.aktuell]?.length === 0);
-  const ohneNachrichten = useSpeicher(
-    postfaecher,
-    (p) => l !== null && (p.ordner[l.konto]?.every((o) => o.total === 0) ?? false),
-  );
+  // Somebody's first day: then the server has none either.
+  const ohneNachrichten = useSpeicher(postfaecher, (p) => {
+    const alle = (l && p.ordner[l.konto]) ?? [];
+    return alle.every((o) => o.total === 0) && alle.some((o) => o.onlineTotal > 0);
+  });
 
   useEffect(() => {
     void ladeKategorien();

@@ -10,6 +10,10 @@ const DEUTUNGEN: readonly (readonly [RegExp, string])[] = [
     /Anmeldedienst nicht erreichbar/,
     "Der Anmeldedienst ist nicht erreichbar. Besteht eine Verbindung zum Netz?",
   ],
+  [
+    /Fehlt der Vollzugriff\?/,
+    "Für dieses Postfach fehlt dir der Vollzugriff. Ein Administrator kann ihn geben; bis er gilt, vergeht manchmal eine Stunde.",
+  ],
   [/^Anmeldung abgelehnt/, "Der Anmeldedienst lehnt die Anmeldung ab."],
   [/Benutzer oder Kennwort nicht/, "Benutzer oder Kennwort stimmen nicht."],
   [
