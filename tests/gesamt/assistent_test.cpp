@@ -92,8 +92,8 @@ TEST_F(GanzerAssistent, looks_at_new_mail_only_when_it_is_switched_on) {
   fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
   neue_rechnung("Rechnung 1", 1min);
   const Json aufrufe = rufen("agent_stand")["aufrufe"];
+  std::this_thread::sleep_for(2s);  // the server tells no finer time
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
-  std::this_thread::sleep_for(1s);  // the server tells no finer time
   neue_rechnung("Rechnung 2");
   EXPECT_TRUE(bald([&] { return rufen("aufgaben", {{"nurOffene", true}}).size() == 1; }));
   EXPECT_EQ(rufen("aufgaben", {{"nurOffene", true}}).at(0)["titel"], Json("Rechnung 2"));
@@ -123,8 +123,8 @@ TEST_F(GanzerAssistent, answers_while_the_message_beside_it_is_still_being_asses
 
 TEST_F(GanzerAssistent, answers_before_it_goes_on_with_work_on_the_side) {
   fragen("Ab jetzt wird jede Rechnung eine Aufgabe");
+  std::this_thread::sleep_for(2s);  // the server tells no finer time
   rufen("agent_einstellen", {{"einstellungen", Json::object({{"aktiv", true}})}});
-  std::this_thread::sleep_for(1s);  // the server tells no finer time
   langsam(1min, [&] {
     box.deliver("bernd@kunde.example", "Rechnung 2", "Bitte begleichen.");
     rufen("sync_now");

@@ -219,7 +219,10 @@ TEST_F(Modell, assesses_and_helps_and_books_what_it_costs) {
     EXPECT_THAT(anlaesse, HasSubstr(anlass));
 
   rufen("ki_umfang_setzen", {{"konto", anna}, {"umfang", " knopf "}});
-  const std::string essen = id("Mittagessen");
+  // A new message: the others may have been assessed by themselves.
+  box.deliver("carla@kunde.example", "Abendessen", "Wollen wir danach noch ins Theater?");
+  rufen("sync_now");
+  const std::string essen = id("Abendessen");
   EXPECT_EQ(rufen("assist", {{"id", essen}})["uebergangen"],
             Json("Für dieses Postfach rechnet der Assistent nur auf Klick"));
   rufen("ki_umfang_setzen", {{"konto", anna}, {"umfang", "aus"}});
