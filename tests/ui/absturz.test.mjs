@@ -71,14 +71,16 @@ test("while a tool writes: it is not repeated, and the chat says that its outcom
   await karte.click();
   await karte.getByText("Richtfest").waitFor();
   // Whatever it took up again would come before this.
+  const antworten = tafel.getByText(/^Guten Tag/);
+  const bisher = await antworten.count();
   await frage("Hallo");
-  await tafel
-    .getByText(/^Guten Tag/)
-    .last()
-    .waitFor();
-  await tafel.getByRole("button", { name: "Stopp" }).waitFor({ state: "detached" });
-  const { aktionen, wartend, status } = await p.rufe("agent_stand", { gespraech: 1 });
-  assert.deepEqual([aktionen[0].status, wartend, status], ["ausgang_unbekannt", 0, "Bereit"]);
+  await antworten.nth(bisher).waitFor();
+  const fertig = async () => {
+    const stand = await p.rufe("agent_stand", { gespraech: 1 });
+    return stand.wartend === 0 && stand.status === "Bereit" && stand;
+  };
+  const { aktionen } = await bis(fertig);
+  assert.equal(aktionen[0].status, "ausgang_unbekannt");
   assert.equal(await angekommen(), 1);
   assert.deepEqual(p.klagen, []);
 });
