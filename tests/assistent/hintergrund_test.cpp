@@ -24,7 +24,9 @@ struct Hintergrund : Assistent {
                          {"titel", betreff}});
   }
   void alles_abarbeiten() {
-    for (int i = 0; i < 2'000 && OK(speicher.spaeter_etwas()); ++i) arbeiten();
+    const auto ende =
+        std::chrono::steady_clock::now() + std::chrono::minutes(1);  // what failed waits for its next try
+    while (OK(speicher.spaeter_etwas()) && std::chrono::steady_clock::now() < ende) arbeiten();
     EXPECT_FALSE(OK(speicher.spaeter_etwas()));
   }
   std::vector<std::string> aufgaben() {
