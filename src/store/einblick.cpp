@@ -123,9 +123,11 @@ Result<std::optional<std::string>> Einblick::heutige_kennung(Eintragsart art, co
                                                 ")=1) ORDER BY m.id=?2 DESC,da DESC LIMIT 1",
                                                 ort.konto, ort.kennung, damals.titel, damals.inhalt));
   if (gefunden) return gefunden->da ? std::optional(gefunden->kennung) : std::nullopt;
-  // On its way to another folder it lies nowhere for a moment.
+  // Earlier versions took it out of the store until the provider had filed it.
   return db_->first<std::string>(
-      "SELECT ?2 FROM outbox WHERE account=?1 AND client_token GLOB 'ruecke-*' AND instr(payload,?2) LIMIT 1",
+      "SELECT o.nachricht FROM outbox o JOIN folders f ON f.account=o.account AND f.id=o.ziel AND "
+      "lower(f.role) NOT IN " WEGGELEGT
+      " WHERE o.account=?1 AND o.nachricht=?2 AND o.art='Move' AND o.done_at IS NULL LIMIT 1",
       ort.konto, ort.kennung);
 }
 
