@@ -34,16 +34,19 @@ std::string Error::text() const {
 
 namespace {
 
+constexpr std::string_view zu_gross =
+    "Die Nachricht ist größer, als der Server erlaubt. Verteil die Anhänge auf mehrere Nachrichten.";
+constexpr std::string_view kein_recht = "Der Server erlaubt das nicht. Vielleicht fehlt dir ein Recht.";
+
 constexpr std::pair<std::string_view, std::string_view> klartexte[] = {
     {"ErrorSubmissionQuotaExceeded",
      "Von diesem Postfach ging heute schon so viel Post hinaus, wie es darf. Es wird von selbst weiter "
      "versucht."},
-    {"ErrorMessageSizeExceeded",
-     "Die Nachricht ist größer, als der Server erlaubt. Verteil die Anhänge auf mehrere Nachrichten."},
+    {"ErrorMessageSizeExceeded", zu_gross},
     {"ErrorSendAsDenied", "Von dieser Adresse darfst du nicht senden."},
     {"ErrorInvalidRecipients", "Der Server nimmt eine der Empfängeradressen nicht an."},
     {"ErrorMessageSubmissionBlocked", "Der Server hat dieses Postfach für das Senden gesperrt."},
-    {"ErrorAccessDenied", "Der Server erlaubt das nicht. Vielleicht fehlt dir ein Recht."},
+    {"ErrorAccessDenied", kein_recht},
     {"ErrorToFolderNotFound", "Den Zielordner gibt es nicht mehr."},
 };
 
@@ -54,12 +57,11 @@ std::string Error::klartext() const {
     if (code_ == code) return std::string(satz);
   if (ausgeschoepft())
     return "Dein Postfach ist voll. Lösch, was du nicht mehr brauchst, und leere den Papierkorb: Dann geht "
-           "es "
-           "von selbst weiter.";
+           "es von selbst weiter.";
   switch (kind_) {
     case ErrorKind::Server:
-      if (status() == 413) return std::string(klartexte[1].second);
-      if (status() == 403) return std::string(klartexte[5].second);
+      if (status() == 413) return std::string(zu_gross);
+      if (status() == 403) return std::string(kein_recht);
       return status() > 499 ? "Der Server hat gerade eine Störung." : "Der Server hat das abgelehnt.";
     case ErrorKind::NotFound:
       return "Der Server findet nicht, worum es geht.";

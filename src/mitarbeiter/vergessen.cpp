@@ -283,11 +283,11 @@ Json ohne_vergessenes(const Json& inhalt, const std::string& text) {
   return Json::parse(ersetzt(text, inhalt.write())).value_or(inhalt);
 }
 
-Ergebnis<bool> vergessen(Speicher& speicher, int64_t id) {
+Ergebnis<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id) {
   auto& db = speicher.db();
-  return db.transaction([&]() -> Ergebnis<bool> {
-    const auto text = TRY(db.first<std::string>("DELETE FROM wissen WHERE id=? RETURNING text", id));
-    if (!text) return false;
+  return db.transaction([&]() -> Ergebnis<std::optional<std::string>> {
+    auto text = TRY(db.first<std::string>("DELETE FROM wissen WHERE id=? RETURNING text", id));
+    if (!text) return text;
     // Where it stands as a whole value: in calls, their results and cards.
     const std::string wert = Json(*text).write(), leer = R"("[vergessen]")";
     for (const Sql& jede :
@@ -317,7 +317,7 @@ Ergebnis<bool> vergessen(Speicher& speicher, int64_t id) {
                gesagt));
     TRY(spuren_merken(speicher));
     TRY(speicher.neue_revision());  // a model that is thinking with it has to begin anew
-    return true;
+    return text;
   });
 }
 

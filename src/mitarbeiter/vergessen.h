@@ -21,9 +21,10 @@ Ergebnis<void> postfach_vergessen(Speicher& speicher, const std::string& konto, 
 // the ground of their texts, and work that knows them ends. The user does, and all comes back with them.
 Ergebnis<void> verbergen(Speicher& speicher, const std::vector<std::string>& konten, int64_t jetzt);
 
-// Deletes a rule or memory that the user has told it to keep; false when there is none. The chat in which it
-// was told stays, but the model no longer sees that, nor the text anywhere else. `restlos` has to follow.
-Ergebnis<bool> vergessen(Speicher& speicher, int64_t id);
+// Deletes a rule or memory that the user has told it to keep, and answers its text; none when there is none.
+// The chat in which it was told stays, but the model no longer sees that, nor the text anywhere else.
+// `restlos` has to follow.
+Ergebnis<std::optional<std::string>> vergessen(Speicher& speicher, int64_t id);
 
 // … a tool's result or a job that isn't stored yet, without a text that is to be forgotten.
 base::Json ohne_vergessenes(const base::Json& inhalt, const std::string& text);

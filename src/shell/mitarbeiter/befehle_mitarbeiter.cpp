@@ -10,6 +10,7 @@
 #include "mitarbeiter/klingel.h"
 #include "mitarbeiter/vergessen.h"
 #include "shell/mitarbeiter/stand.h"
+#include "shell/mitarbeiter/vorenthalten.h"
 #include "shell/rahmen/befehl.h"
 
 namespace tamrek {
@@ -38,7 +39,7 @@ Ergebnis<void> mailbezug_pruefen(const AppState& state, const Json& kontext) {
   if (!nachricht) return std::unexpected(nachricht.error().text());
   if (!*nachricht) return std::unexpected("Die ausgewählte Nachricht ist nicht mehr vorhanden.");
   if (leser->ki_umfang(*konto) == tamrek_app::KiUmfang::aus)
-    return std::unexpected("Für das Postfach " + *konto + " ist die KI ausgeschaltet (Einstellungen → KI).");
+    return std::unexpected(mitarbeiter::ausgeschaltet(*konto));
   return {};
 }
 

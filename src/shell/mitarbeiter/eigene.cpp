@@ -74,14 +74,12 @@ Antwort<void> braucht_id_und_text(const Ruf& ruf, Json& argumente) {
   return {};
 }
 werkzeuge::Ausgang vergessen(Gang& gang, const Argumente& argumente) {
-  const int64_t id = *argumente["id"].int64();
-  const auto text = gang.speicher.db().first<std::string>("SELECT text FROM wissen WHERE id=?", id);
-  const bool da = TRY(satz(mitarbeiter::vergessen(gang.speicher, id)));
-  if (text && *text) gang.inhalt = ohne_vergessenes(gang.inhalt, **text);  // an earlier step may have read it
+  const auto text = TRY(satz(mitarbeiter::vergessen(gang.speicher, *argumente["id"].int64())));
+  if (text) gang.inhalt = ohne_vergessenes(gang.inhalt, *text);  // an earlier step may have read it
   // It is forgotten either way, so a file in use is no failure.
   const auto rest = restlos(gang.speicher, "Der Eintrag ist vergessen");
   return Json::object(
-      {{"geaendert", da},
+      {{"geaendert", text.has_value()},
        {"hinweis", rest ? "Was im Gespräch dazu gesagt wurde, bleibt dort stehen." : rest.error().text()}});
 }
 werkzeuge::Ausgang aendern(Gang& gang, const Argumente& argumente) {

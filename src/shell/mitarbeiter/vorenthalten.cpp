@@ -16,10 +16,6 @@ const Json& vorenthalten() {
   return grund;
 }
 
-std::string ausgeschaltet(const std::string& konto) {
-  return "Für das Postfach " + konto + " ist die KI ausgeschaltet (Einstellungen → KI).";
-}
-
 class Sieb {
 public:
   Sieb(tamrek_store::Store& store, tamrek_app::Ausgenommene ausgenommene, bool im_chat)
@@ -68,6 +64,10 @@ Antwort<tamrek_app::Ausgenommene> ausgenommene(tamrek_app::Leser& leser) {
 }
 
 }  // namespace
+
+std::string ausgeschaltet(const std::string& konto) {
+  return "Für das Postfach " + konto + " ist die KI ausgeschaltet (Einstellungen → KI).";
+}
 
 Ergebnis<Json> erlaubte_ereignisse(AppState& state, const Json& ereignisse) {
   auto einblick = TRY(tamrek_store::Einblick::oeffnen(state.datenverzeichnis));
