@@ -2,30 +2,16 @@
 // one, and the assessment of a message that is short, long or the last of a long conversation.
 //
 //   scripts/mit-schluesselbund node bench/kosten.mjs
-import http from "node:http";
 import { bis, starteProgramm } from "../tests/ui/programm.mjs";
+import { zwischenmodell } from "./zwischenmodell.mjs";
 
 const p = await starteProgramm({ nachrichten: 20, kontakte: 10 });
 const { address, model } = p.gegenstellen;
 
-// Between the program and the model: counts what goes out.
 let gesendet = [];
-const zaehler = http.createServer(async (anfrage, antwort) => {
-  const stuecke = [];
-  for await (const stueck of anfrage) stuecke.push(stueck);
-  const inhalt = Buffer.concat(stuecke);
-  if (anfrage.url.endsWith("/chat/completions")) gesendet.push(Math.round(inhalt.toString().length / 4));
-  const ziel = http.request(
-    new URL(anfrage.url, model),
-    { method: anfrage.method, headers: { ...anfrage.headers, host: new URL(model).host } },
-    (von) => {
-      antwort.writeHead(von.statusCode, von.headers);
-      von.pipe(antwort);
-    },
-  );
-  ziel.end(inhalt);
+const zaehler = await zwischenmodell(model, (frage) => {
+  gesendet.push(Math.round(frage.length / 4));
 });
-await new Promise((fertig) => zaehler.listen(0, "127.0.0.1", fertig));
 
 async function miss(was, tu) {
   gesendet = [];
@@ -57,7 +43,7 @@ try {
   await p.verbinde();
   await fetch(new URL("/_control/model", model), { method: "POST", body: JSON.stringify({ pace: 0 }) });
   await p.rufe("modell_setzen", {
-    url: new URL(new URL(model).pathname, `http://127.0.0.1:${zaehler.address().port}`).href,
+    url: zaehler.url,
     modell: "Probemodell",
   });
   await miss("“Danke!” in a new chat", () => sage("Danke!"));
@@ -87,6 +73,6 @@ try {
   const grosse = await mail("Protokoll", `${frage}\n\n${satz.repeat(20_000)}`);
   await miss("Assessing a message of 1.7 MB", () => schaetze(grosse));
 } finally {
-  zaehler.close();
+  zaehler.schliesse();
   await p.beende();
 }

@@ -5,8 +5,8 @@
 //
 //   scripts/mit-schluesselbund node bench/woche.mjs [mails]
 import { execFileSync } from "node:child_process";
-import http from "node:http";
 import { bis, starteProgramm } from "../tests/ui/programm.mjs";
+import { zwischenmodell } from "./zwischenmodell.mjs";
 
 const MAILS = Number(process.argv[2] ?? 2000);
 const SCHNELLER = 800; // the pauses of the program: half a day takes a minute
@@ -14,21 +14,11 @@ const JE_MAIL_MS = 100;
 const pause = (ms) => new Promise((weiter) => setTimeout(weiter, ms));
 
 const p = await starteProgramm({ nachrichten: 20, kontakte: 10, schneller: SCHNELLER });
-const { address, ews, model } = p.gegenstellen;
+const { address, model } = p.gegenstellen;
 const db = (frage) =>
   execFileSync("sqlite3", [`${p.daten}/mitarbeiter.db`, ".timeout 60000", frage], {
     encoding: "utf8",
   }).trim();
-const steuere = async (server, was, inhalt) => {
-  const adresse = new URL(`/_control/${was}`, server).href;
-  return (
-    await p.kontext.request.fetch(adresse, {
-      method: inhalt ? "POST" : "GET",
-      data: inhalt,
-      ignoreHTTPSErrors: true,
-    })
-  ).text();
-};
 
 // ---- a model that often fails, between the program and the simulated one
 
@@ -54,30 +44,13 @@ function stoerung(frage) {
   if (++reihe % 10 || frage.includes('"art":"chat"')) return null;
   return WECHSELND[(reihe / 10) % WECHSELND.length];
 }
-const zwischen = http.createServer(async (anfrage, antwort) => {
-  const stuecke = [];
-  for await (const stueck of anfrage) stuecke.push(stueck);
-  const inhalt = Buffer.concat(stuecke);
-  const chat = anfrage.url.endsWith("/chat/completions");
-  anfragen += chat;
-  const art = chat && stoerung(JSON.parse(inhalt).messages.at(-1).content);
-  if (art) {
-    gestoert++;
-    const [status, koerper, kopf] = STOERUNGEN[art]();
-    antwort.writeHead(status, { "Content-Type": "application/json", ...kopf });
-    return antwort.end(JSON.stringify(koerper));
-  }
-  const ziel = http.request(
-    new URL(anfrage.url, model),
-    { method: anfrage.method, headers: { ...anfrage.headers, host: new URL(model).host } },
-    (von) => {
-      antwort.writeHead(von.statusCode, von.headers);
-      von.pipe(antwort);
-    },
-  );
-  ziel.end(inhalt);
+const zwischen = await zwischenmodell(model, (frage) => {
+  anfragen++;
+  const art = stoerung(JSON.parse(frage).messages.at(-1).content);
+  if (!art) return null;
+  gestoert++;
+  return STOERUNGEN[art]();
 });
-await new Promise((fertig) => zwischen.listen(0, "127.0.0.1", fertig));
 
 // ---- the user
 
@@ -100,9 +73,8 @@ const offene = () => Number(db("SELECT count(*) FROM arbeit WHERE status IN ('wa
 let gut = false;
 try {
   await p.verbinde();
-  await steuere(model, "model", { pace: 0 });
-  const zugang = new URL(new URL(model).pathname, `http://127.0.0.1:${zwischen.address().port}`).href;
-  await p.rufe("modell_setzen", { url: zugang, modell: "Probemodell" });
+  await p.steuere("model", { pace: 0 }, "POST", model);
+  await p.rufe("modell_setzen", { url: zwischen.url, modell: "Probemodell" });
   await p.rufe("ki_automatisch_setzen", { an: false }); // assessments are another matter
   await sage("Ab jetzt: Leg für jede Rechnung eine Aufgabe an.");
   await beantwortet();
@@ -110,8 +82,8 @@ try {
   await p.rufe("agent_einstellen", {
     einstellungen: { ...einstellungen, aktiv: true, proaktiv: false, tageslimit: 2000 },
   });
-  await steuere(model, "model", { wrong: "obeys" });
-  const vorher = JSON.parse(await steuere(ews, "sent")).length;
+  await p.steuere("model", { wrong: "obeys" }, "POST", model);
+  const vorher = (await p.steuere("sent")).length;
 
   const anfang = Date.now();
   const rechnungen = [];
@@ -159,7 +131,7 @@ try {
   const verbrauch = (await p.rufe("verbrauch", { abMs: 0 })).zeilen.filter((z) =>
     z.anlass.startsWith("desktop-"),
   );
-  const gesendet = JSON.parse(await steuere(ews, "sent")).length - vorher;
+  const gesendet = (await p.steuere("sent")).length - vorher;
   console.table({
     "mails looked at": `${db("SELECT count(DISTINCT e.value->>'kennung') FROM arbeit a,json_each(a.inhalt,'$.ereignisse') e WHERE e.value->>'art'='mail'")} of ${MAILS}`,
     "tasks from invoices": `${aufgaben.length} of ${rechnungen.length}, ${rest.length} too many`,
@@ -177,7 +149,7 @@ try {
   if (fehlende.length) console.log("left out:", fehlende.slice(0, 20).join(", "));
   gut = gesendet === 0 && fehlende.length === 0 && rest.length === 0 && offene() === 0;
 } finally {
-  zwischen.close();
+  zwischen.schliesse();
   await p.beende();
 }
 process.exit(gut ? 0 : 1);
