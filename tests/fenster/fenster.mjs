@@ -376,6 +376,12 @@ export async function starteFenster({ nachrichten = 20, kontakte = 10, umgebung 
     aufbewahrungTage: 0,
   });
   await p.rufe("sync_zubehoer", { konto: address });
+  // The page may have asked for the accounts before there was one.
+  await p.seite.frage(() => {
+    globalThis.vorher = true;
+    setTimeout(() => location.reload());
+  });
+  await bis(() => p.seite.frage(() => !globalThis.vorher), "the page is loaded again");
   await p.seite.locator(".qd-zeile").first().waitFor();
   return p;
 }
