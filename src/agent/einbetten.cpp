@@ -86,7 +86,8 @@ std::expected<Einbettungen, LlmError> EinbettAnbieter::einbetten(const std::vect
   if (!antwort) {
     const std::string ursache = tamrek_core::netzursache(antwort.error());
     if (status) return std::unexpected(LlmError::unlesbar("Antwort nicht lesbar: " + ursache));
-    return std::unexpected(LlmError::unerreichbar(ursache + " (Endpunkt " + anfrage.url + ")"));
+    return std::unexpected(LlmError::unerreichbar(ursache + " (Endpunkt " + anfrage.url + ")", {},
+                                                  modellgrund(antwort.error())));
   }
   if (!antwort->ok())
     return std::unexpected(

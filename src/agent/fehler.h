@@ -14,19 +14,26 @@ namespace tamrek_agent {
 class AgentError {
 public:
   AgentError(const LlmError& fehler)
-      : text_(fehler.text()), verbrauch_(fehler.verbrauch()), ausfall_(fehler.ausfall()) {}
-  static AgentError form(const std::string& meldung, const Verbrauch& verbrauch = {}) {
-    return {"Antwort passt nicht zur erwarteten Form: " + meldung, verbrauch};
+      : text_(fehler.text()),
+        grund_(fehler.grund()),
+        verbrauch_(fehler.verbrauch()),
+        ausfall_(fehler.ausfall()) {}
+  static AgentError form(const std::string& meldung, const Verbrauch& verbrauch = {},
+                         base::Grund grund = base::Grund::modell_unlesbar) {
+    return {"Antwort passt nicht zur erwarteten Form: " + meldung, verbrauch, grund};
   }
 
-  const std::string& text() const { return text_; }          // the German sentence shown to the user
+  const std::string& text() const { return text_; }  // the German sentence shown to the user
+  base::Grund grund() const { return grund_; }
   const Verbrauch& verbrauch() const { return verbrauch_; }  // tokens that the failed task has cost
   const std::optional<Ausfall>& ausfall() const { return ausfall_; }
 
 private:
-  AgentError(std::string text, const Verbrauch& verbrauch) : text_(std::move(text)), verbrauch_(verbrauch) {}
+  AgentError(std::string text, const Verbrauch& verbrauch, base::Grund grund)
+      : text_(std::move(text)), grund_(grund), verbrauch_(verbrauch) {}
 
   std::string text_;
+  base::Grund grund_;
   Verbrauch verbrauch_;
   std::optional<Ausfall> ausfall_;
 };

@@ -84,17 +84,23 @@ bool hat_die_form(const Json& schema, const Json& antwort) {
 }
 
 LlmErgebnis antwort_aus(const StromLeser& leser, const Verbrauch& verbrauch) {
-  const auto unlesbar = [&](std::string meldung) {
-    return std::unexpected(LlmError::unlesbar(std::move(meldung), verbrauch));
+  using base::Grund;
+  const auto unlesbar = [&](std::string meldung, Grund grund) {
+    return std::unexpected(LlmError::unlesbar(std::move(meldung), verbrauch, grund));
   };
   if (leser.fehler) return std::unexpected(*leser.fehler);
   auto [gedanken, json, weitere] = auswickeln(leser.inhalt);
-  if (json.empty())
-    return unlesbar(
-        leere_antwort_deuten(leser.abbruchgrund, !base::blank(leser.gedanken) || !base::blank(gedanken)));
-  if (leser.abbruchgrund == "length") return unlesbar("Die KI-Antwort wurde am Ausgabelimit abgeschnitten.");
-  if (leser.beschaedigt) return unlesbar("Die KI-Antwort wurde nicht vollständig und fehlerfrei übertragen.");
-  if (!Json::parse(json)) return unlesbar("Die KI hat keine vollständige, gültige JSON-Antwort geliefert.");
+  if (json.empty()) {
+    auto klage =
+        leere_antwort_deuten(leser.abbruchgrund, !base::blank(leser.gedanken) || !base::blank(gedanken));
+    return unlesbar(std::move(klage.text), klage.grund);
+  }
+  if (leser.abbruchgrund == "length")
+    return unlesbar("Die KI-Antwort wurde am Ausgabelimit abgeschnitten.", Grund::modell_zu_lang);
+  if (leser.beschaedigt)
+    return unlesbar("Die KI-Antwort wurde nicht vollständig und fehlerfrei übertragen.", Grund::modell_halb);
+  if (!Json::parse(json))
+    return unlesbar("Die KI hat keine vollständige, gültige JSON-Antwort geliefert.", Grund::modell_halb);
   return LlmAntwort{std::move(json), verbrauch, std::move(weitere)};
 }
 
@@ -127,6 +133,23 @@ std::string klage_von(const Endpunkt& endpunkt, const base::http::Response& antw
   const std::string_view schluessel = endpunkt.schluessel ? std::string_view(*endpunkt.schluessel) : "";
   constexpr size_t geheim = 8;  // shorter ones are words for servers that want none
   return schluessel.size() < geheim ? text : base::replace_all(text, schluessel, "…");
+}
+
+base::Grund modellgrund(const base::http::Error& fehler) {
+  using Kind = base::http::Error::Kind;
+  switch (fehler.kind) {
+    case Kind::url:
+    case Kind::resolve:
+    case Kind::connect:
+    case Kind::files:
+      return base::Grund::modell_unerreichbar;
+    case Kind::tls:
+      return base::Grund::modell_unsicher;
+    case Kind::timeout:
+      return base::Grund::modell_stumm;
+    default:
+      return base::Grund::modell_abgerissen;
+  }
 }
 
 std::chrono::seconds wartezeit(const base::http::Response& ablehnung) {
@@ -260,12 +283,13 @@ OpenAiCompatible::Gespraech OpenAiCompatible::einmal_fragen(const JsonRequest& r
       ursache = "Der Strom des Modells riss ab: " + ursache;
     else if (zeit)
       ursache = "Das Modell hat innerhalb von " + sekunden(grenzen_.gesamt) + " Sekunden nicht geantwortet.";
-    return gescheitert(LlmError::unerreichbar(std::move(ursache), verbrauch));
+    return gescheitert(LlmError::unerreichbar(std::move(ursache), verbrauch, modellgrund(antwort.error())));
   }
   if (!antwort->ok()) {
     const std::string klage = klage_von(endpunkt_, *antwort);
-    Gespraech abgelehnt = gescheitert(
-        LlmError::abgelehnt(antwort->status, ablehnung_deuten(antwort->status, klage), wartezeit(*antwort)));
+    const base::Klage deutung = ablehnung_deuten(antwort->status, klage);
+    Gespraech abgelehnt =
+        gescheitert(LlmError::abgelehnt(antwort->status, deutung.text, wartezeit(*antwort), deutung.grund));
     if (antwort->status == 400 || antwort->status == 422) abgelehnt.klage = klage.empty() ? "?" : klage;
     return abgelehnt;
   }

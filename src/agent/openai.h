@@ -24,6 +24,7 @@ base::http::Request anfrage_an(const Endpunkt& endpunkt, std::string_view pfad, 
 // conversations.
 std::string klage_von(const Endpunkt& endpunkt, const base::http::Response& antwort);
 
+base::Grund modellgrund(const base::http::Error& fehler);  // of a question that got no whole answer
 std::chrono::seconds wartezeit(const base::http::Response& ablehnung);  // as the endpoint wishes
 
 struct Grenzen {

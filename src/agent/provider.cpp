@@ -37,6 +37,24 @@ std::optional<Ausfall> LlmError::ausfall() const {
   return Ausfall{.dauerhaft = status_ >= 400 && status_ < 500, .warten = warten_};
 }
 
+base::Grund LlmError::grund() const {
+  using base::Grund;
+  if (grund_ != Grund::sonst || status_ == 0) return grund_;
+  switch (status_) {
+    case 401:
+    case 403:
+      return Grund::modell_schluessel;
+    case 404:
+      return Grund::modell_fehlt;
+    case 429:
+      return Grund::modell_ueberlastet;
+    case 502:
+    case 504:
+      return Grund::modell_uebergang;
+  }
+  return status_ >= 500 ? Grund::modell_gestoert : Grund::modell_weigert;
+}
+
 std::string LlmError::text() const {
   switch (art_) {
     case Art::Unerreichbar:

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/grund.h"
 #include "base/json.h"
 #include "base/record.h"
 
@@ -57,17 +58,21 @@ class LlmError {
 public:
   enum class Art { Unerreichbar, Abgelehnt, Unlesbar, KeinEndpunkt };
 
-  static LlmError unerreichbar(std::string meldung, Verbrauch verbrauch = {}) {
-    return {Art::Unerreichbar, std::move(meldung), 0, verbrauch};
+  static LlmError unerreichbar(std::string meldung, Verbrauch verbrauch = {},
+                               base::Grund grund = base::Grund::modell_abgerissen) {
+    return {Art::Unerreichbar, std::move(meldung), 0, verbrauch, grund};
   }
   // With status 0 the service refuses without a number. `warten` is how long it wants to be left alone.
-  static LlmError abgelehnt(int status, std::string meldung, std::chrono::seconds warten = {}) {
-    LlmError fehler(Art::Abgelehnt, std::move(meldung), status);
+  // Without a `grund` the status tells the kind of failure.
+  static LlmError abgelehnt(int status, std::string meldung, std::chrono::seconds warten = {},
+                            base::Grund grund = {}) {
+    LlmError fehler(Art::Abgelehnt, std::move(meldung), status, {}, grund);
     fehler.warten_ = warten;
     return fehler;
   }
-  static LlmError unlesbar(std::string meldung, Verbrauch verbrauch = {}) {
-    return {Art::Unlesbar, std::move(meldung), 0, verbrauch};
+  static LlmError unlesbar(std::string meldung, Verbrauch verbrauch = {},
+                           base::Grund grund = base::Grund::modell_unlesbar) {
+    return {Art::Unlesbar, std::move(meldung), 0, verbrauch, grund};
   }
   static LlmError kein_endpunkt() { return {Art::KeinEndpunkt, ""}; }
 
@@ -77,14 +82,16 @@ public:
   void dazu(const Verbrauch& mehr) { verbrauch_ += mehr; }
   std::optional<Ausfall> ausfall() const;
   std::string text() const;  // the German sentence shown to the user
+  base::Grund grund() const;
 
 private:
-  LlmError(Art art, std::string meldung, int status = 0, Verbrauch verbrauch = {})
-      : art_(art), meldung_(std::move(meldung)), status_(status), verbrauch_(verbrauch) {}
+  LlmError(Art art, std::string meldung, int status = 0, Verbrauch verbrauch = {}, base::Grund grund = {})
+      : art_(art), meldung_(std::move(meldung)), status_(status), grund_(grund), verbrauch_(verbrauch) {}
 
   Art art_;
   std::string meldung_;
   int status_;
+  base::Grund grund_;
   Verbrauch verbrauch_;
   std::chrono::seconds warten_{0};
 };

@@ -29,21 +29,32 @@ std::expected<std::string, std::string> ergebnistext(const Schreibhilfe& hilfe, 
   return std::string(base::trim(TRY(antwort_lesen<Betreffantwort>(antwort)).betreff));
 }
 
-std::expected<Schreibergebnis, std::string> geprueft(const Schreibhilfe& hilfe, std::string_view antwort,
-                                                     const Schreibeingabe& eingabe) {
+// What is wrong with an answer. Where nothing else is said, it can't be used at all.
+struct Mangel {
+  std::string text;
+  base::Grund grund = base::Grund::modell_unlesbar;
+
+  Mangel(std::string text, base::Grund grund = base::Grund::modell_unlesbar)
+      : text(std::move(text)), grund(grund) {}
+};
+
+std::expected<Schreibergebnis, Mangel> geprueft(const Schreibhilfe& hilfe, std::string_view antwort,
+                                                const Schreibeingabe& eingabe) {
   const bool ist_betreff = hilfe.art == Schreibart::betreff;
   std::string text = TRY(ergebnistext(hilfe, antwort));
   if (base::blank(text))
-    return std::unexpected(ist_betreff ? "Die Betreffzeile kam leer zurück"
-                                       : "Der bearbeitete Text kam leer zurück");
+    return std::unexpected(
+        Mangel(ist_betreff ? "Die Betreffzeile kam leer zurück" : "Der bearbeitete Text kam leer zurück"));
   const std::string_view art = base::text_of(hilfe.art);
   if (const auto erfunden = fremde_zahlen(eingabe.text + "\n" + eingabe.betreff, text, 1); !erfunden.empty())
-    return std::unexpected(
-        eingesetzt("„{}“ steht nicht im eigenen Text — „{}“ erfindet keine Angaben", {erfunden[0], art}));
+    return std::unexpected(Mangel(
+        eingesetzt("„{}“ steht nicht im eigenen Text — „{}“ erfindet keine Angaben", {erfunden[0], art}),
+        base::Grund::modell_erfindet));
   if (!ist_betreff && hilfe.art != Schreibart::ausformulieren)
     if (const auto verloren = fremde_zahlen(text, eingabe.text, 1); !verloren.empty())
       return std::unexpected(
-          eingesetzt("„{}“ aus dem eigenen Text fehlt im Ergebnis von „{}“", {verloren[0], art}));
+          Mangel(eingesetzt("„{}“ aus dem eigenen Text fehlt im Ergebnis von „{}“", {verloren[0], art}),
+                 base::Grund::modell_vergisst));
   return Schreibergebnis{ist_betreff, std::move(text)};
 }
 
@@ -82,7 +93,8 @@ AgentErgebnis<Schreibergebnis> run_schreibhilfe(const LlmProvider& modell, const
        schema::objekt({{feld, schema::text()}}), max_tokens(hilfe.art), Lesbar::texte},
       wartender.vorschau, wartender.stop));
   auto ergebnis = geprueft(hilfe, text, eingabe);
-  if (!ergebnis) return std::unexpected(AgentError::form(ergebnis.error(), verbrauch));
+  if (!ergebnis)
+    return std::unexpected(AgentError::form(ergebnis.error().text, verbrauch, ergebnis.error().grund));
   return std::pair(std::move(*ergebnis), verbrauch);
 }
 

@@ -138,7 +138,7 @@ void StromLeser::abschliessen() {
   if (const auto ganzes = base::Json::parse(base::trim(rohtext_)))
     haeppchen(*ganzes);
   else if (base::trim(rohtext_).starts_with('<'))
-    fehler = LlmError::abgelehnt(200, ablehnung_deuten(200, rohtext_));
+    fehler = LlmError::abgelehnt(200, ablehnung_deuten(200, rohtext_).text);
 }
 
 namespace {
@@ -321,40 +321,50 @@ uint32_t genanntes_fenster(std::string_view klage) {
   return 0;
 }
 
-std::string ablehnung_deuten(int status, std::string_view koerper) {
+base::Klage ablehnung_deuten(int status, std::string_view koerper) {
   const std::string klein = base::lower_ascii(koerper);
   const auto nennt = [&](auto... teile) { return (klein.contains(teile) || ...); };
   const std::string nummer = std::to_string(status);
   if (ist_zu_lang(klein))
-    return "Die Nachricht passt samt Antwortbudget nicht in das Fenster des Modells. Der Endpunkt meldet: " +
-           kurz(koerper, 200);
+    return {"Die Nachricht passt samt Antwortbudget nicht in das Fenster des Modells. Der Endpunkt meldet: " +
+                kurz(koerper, 200),
+            base::Grund::modell_fenster};
   if (status == 502 || status == 504)
-    return "Ein vorgelagerter Server hat die Verbindung abgebrochen (" + nummer +
-           "), nicht das Modell selbst. Meist ist es der `proxy_read_timeout` eines nginx: Er zählt die Zeit "
-           "**zwischen** zwei Datenpaketen. QXV Vemra fragt im Datenstrom an, damit die Uhr nicht abläuft — "
-           "bleibt es dabei, muss am Übergang gepuffert werden (`proxy_buffering off;` für diesen Ort).";
+    return {
+        "Ein vorgelagerter Server hat die Verbindung abgebrochen (" + nummer +
+        "), nicht das Modell selbst. Meist ist es der `proxy_read_timeout` eines nginx: Er zählt die Zeit "
+        "**zwischen** zwei Datenpaketen. QXV Vemra fragt im Datenstrom an, damit die Uhr nicht abläuft — "
+        "bleibt es dabei, muss am Übergang gepuffert werden (`proxy_buffering off;` für diesen Ort)."};
   if (nennt("<html", "<body"))
-    return "Der Endpunkt hat eine HTML-Seite geschickt statt einer Antwort (" + nummer +
-           "). Das kommt von einem Server davor, nicht vom Modell — steht die Adresse richtig, und endet sie "
-           "**ohne** `/chat/completions`?";
-  return kurz(koerper, 300);
+    return {
+        "Der Endpunkt hat eine HTML-Seite geschickt statt einer Antwort (" + nummer +
+        "). Das kommt von einem Server davor, nicht vom Modell — steht die Adresse richtig, und endet sie "
+        "**ohne** `/chat/completions`?"};
+  return {kurz(koerper, 300)};
 }
 
-std::string leere_antwort_deuten(const std::optional<std::string>& abbruchgrund, bool nachgedacht) {
+base::Klage leere_antwort_deuten(const std::optional<std::string>& abbruchgrund, bool nachgedacht) {
+  using base::Grund;
+  if (abbruchgrund == "length" && nachgedacht)
+    return {
+        "Das Modell hat nur nachgedacht und keine Antwort mehr geschrieben — sein Denkschritt hat das ganze "
+        "Token-Budget verbraucht. Entweder das Budget erhöhen oder den Denkmodus am Endpunkt abschalten (bei "
+        "Qwen3 etwa `enable_thinking: false`).",
+        Grund::modell_gruebelt};
   if (abbruchgrund == "length")
-    return nachgedacht
-               ? "Das Modell hat nur nachgedacht und keine Antwort mehr geschrieben — sein Denkschritt hat "
-                 "das ganze Token-Budget verbraucht. Entweder das Budget erhöhen oder den Denkmodus am "
-                 "Endpunkt abschalten (bei Qwen3 etwa `enable_thinking: false`)."
-               : "Die Antwort des Modells wurde vom Token-Budget abgeschnitten und ist deshalb "
-                 "unvollständig.";
+    return {"Die Antwort des Modells wurde vom Token-Budget abgeschnitten und ist deshalb unvollständig.",
+            Grund::modell_zu_lang};
   if (nachgedacht)
-    return "Das Modell hat nur seinen Gedankengang geliefert, keine Antwort. Am Endpunkt den Denkmodus "
-           "abschalten oder ein Modell ohne ihn wählen.";
-  if (abbruchgrund) return "Das Modell hat keine Antwort geliefert (Grund: " + *abbruchgrund + ").";
-  return "Das Modell hat nichts geschickt, was sich als Antwort lesen liesse — kein Inhalt, kein "
-         "Gedankengang, "
-         "kein Abbruchgrund.";
+    return {
+        "Das Modell hat nur seinen Gedankengang geliefert, keine Antwort. Am Endpunkt den Denkmodus "
+        "abschalten oder ein Modell ohne ihn wählen.",
+        Grund::modell_gruebelt};
+  if (abbruchgrund)
+    return {"Das Modell hat keine Antwort geliefert (Grund: " + *abbruchgrund + ").", Grund::modell_unlesbar};
+  return {
+      "Das Modell hat nichts geschickt, was sich als Antwort lesen liesse — kein Inhalt, kein Gedankengang, "
+      "kein Abbruchgrund.",
+      Grund::modell_unlesbar};
 }
 
 }  // namespace tamrek_agent

@@ -51,10 +51,10 @@ std::optional<std::string> arbeitsvorschau(std::string_view text);
 std::optional<std::string> textvorschau(std::string_view text);
 
 // German explanations of an answer with a refusing status, and of one without content.
-std::string ablehnung_deuten(int status, std::string_view koerper);
+base::Klage ablehnung_deuten(int status, std::string_view koerper);
 bool ist_zu_lang(std::string_view klage);  // in lower case: the question exceeds what the model can hold
 uint32_t genanntes_fenster(
     std::string_view klage);  // tokens that such a refusal says the model holds; 0: none
-std::string leere_antwort_deuten(const std::optional<std::string>& abbruchgrund, bool nachgedacht);
+base::Klage leere_antwort_deuten(const std::optional<std::string>& abbruchgrund, bool nachgedacht);
 
 }  // namespace tamrek_agent

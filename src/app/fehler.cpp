@@ -1,5 +1,6 @@
 #include "app/fehler.h"
 
+#include "base/grund.h"
 #include "search/index.h"
 #include "search/queue.h"
 #include "sync/engine.h"
@@ -13,14 +14,16 @@ ApiError::ApiError(const tamrek_search::SearchError& error)
 ApiError::ApiError(const tamrek_search::QueueError& error)
     : ApiError(Art::Queue, "Einbettungen: " + error.text()) {}
 ApiError::ApiError(const tamrek_sync::SyncError& error)
-    : ApiError(Art::Sync, "Synchronisierung: " + error.text()) {}
+    : ApiError(Art::Sync, "Synchronisierung: " + error.text(),
+               error.backend() ? error.backend()->grund() : base::Grund::sonst) {}
 
 // Whoever wanted a change has to know whether it may have happened all the same: only then is it
-// Art::Anbieter. A refusal is about what was asked for, and who was turned away at the door never got that
-// far.
+// Art::Anbieter. A refusal is about what was asked for, and who found no way or was turned away at the door
+// never got that far.
 ApiError ApiError::anbieter(const tamrek_core::Error& error) {
   using tamrek_core::ErrorKind;
   const auto art = [&] {
+    if (error.nie_angekommen()) return Art::Ablage;
     switch (error.kind()) {
       case ErrorKind::RateLimited:
       case ErrorKind::Auth:
@@ -34,7 +37,7 @@ ApiError ApiError::anbieter(const tamrek_core::Error& error) {
         return Art::Anbieter;
     }
   };
-  return {art(), "Postfach: " + error.text()};
+  return {art(), "Postfach: " + error.text(), error.grund()};
 }
 ApiError ApiError::abgleich(const tamrek_core::Error& error) {
   return tamrek_sync::SyncError(error);
@@ -42,8 +45,8 @@ ApiError ApiError::abgleich(const tamrek_core::Error& error) {
 ApiError ApiError::no_model() {
   return {Art::NoModel, "Es ist kein Modell eingerichtet. Endpunkt über TAMREK_LLM_URL setzen."};
 }
-ApiError ApiError::agent(const std::string& text) {
-  return {Art::Agent, "Assistent: " + text};
+ApiError ApiError::agent(const std::string& text, base::Grund grund) {
+  return {Art::Agent, "Assistent: " + text, grund};
 }
 ApiError ApiError::not_found(const std::string& id) {
   return {Art::NotFound, "Nachricht " + id + " nicht gefunden"};

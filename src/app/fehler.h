@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <expected>
 #include <string>
 #include <utility>
@@ -7,6 +8,9 @@
 #include "core/fehler.h"
 #include "store/fehler.h"
 
+namespace base {
+enum class Grund : uint8_t;  // base/grund.h
+}
 namespace tamrek_search {
 class QueueError;
 class SearchError;
@@ -31,7 +35,7 @@ public:
   static ApiError anbieter(const tamrek_core::Error& error);
   static ApiError abgleich(const tamrek_core::Error& error);
   static ApiError no_model();
-  static ApiError agent(const std::string& text);
+  static ApiError agent(const std::string& text, base::Grund grund = {});
   static ApiError not_found(const std::string& id);  // of a message
   static ApiError nicht_angebunden(const std::string& konto);
   static ApiError ablage(const std::string& text);  // files and connections
@@ -41,13 +45,16 @@ public:
 
   Art art() const { return art_; }
   bool fehlt() const { return art_ == Art::NotFound; }  // what was named isn't here
+  base::Grund grund() const { return grund_; }          // what kind of failure the sentence tells of
   const std::string& text() const { return text_; }     // the German sentence shown to the user
   operator std::string() const { return text_; }        // where callers answer nothing but sentences
 
 private:
-  ApiError(Art art, std::string text) : art_(art), text_(std::move(text)) {}
+  ApiError(Art art, std::string text, base::Grund grund = {})
+      : art_(art), grund_(grund), text_(std::move(text)) {}
 
   Art art_;
+  base::Grund grund_;
   std::string text_;
 };
 

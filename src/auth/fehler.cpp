@@ -25,4 +25,18 @@ std::string AuthError::text() const {
   return cause_;
 }
 
+bool AuthError::ohne_zustimmung() const {
+  return kind_ == AuthErrorKind::Abgelehnt &&
+         (code_ == "consent_required" || cause_.contains("AADSTS65001") || cause_.contains("AADSTS90094"));
+}
+
+base::Grund AuthError::grund() const {
+  using base::Grund;
+  if (kind_ == AuthErrorKind::Netz) return Grund::anmeldedienst;
+  if (kind_ != AuthErrorKind::Abgelehnt) return grund_;
+  return ohne_zustimmung()          ? Grund::zustimmung
+         : code_ == "access_denied" ? Grund::abgebrochen
+                                    : Grund::abgelehnt;
+}
+
 }  // namespace tamrek_auth

@@ -5,6 +5,8 @@
 #include <string>
 #include <utility>
 
+#include "base/grund.h"
+
 namespace tamrek_auth {
 
 enum class AuthErrorKind { Netz, Abgelehnt, Unlesbar, FremderRueckruf, Zeit, Speicher, Mandant, EinAusgabe };
@@ -19,7 +21,11 @@ public:
   static AuthError unlesbar(std::string cause) { return {AuthErrorKind::Unlesbar, std::move(cause)}; }
   static AuthError fremder_rueckruf() { return {AuthErrorKind::FremderRueckruf, ""}; }
   static AuthError zeit(uint32_t seconds) { return {AuthErrorKind::Zeit, std::to_string(seconds)}; }
-  static AuthError speicher(std::string cause) { return {AuthErrorKind::Speicher, std::move(cause)}; }
+  static AuthError speicher(std::string cause, base::Grund grund = {}) {
+    AuthError fehler(AuthErrorKind::Speicher, std::move(cause));
+    fehler.grund_ = grund;
+    return fehler;
+  }
   static AuthError mandant(std::string address) { return {AuthErrorKind::Mandant, std::move(address)}; }
   static AuthError ein_ausgabe(std::string cause) { return {AuthErrorKind::EinAusgabe, std::move(cause)}; }
 
@@ -27,6 +33,8 @@ public:
   const std::string& cause() const { return cause_; }  // of Abgelehnt the description
   const std::string& code() const { return code_; }    // of Abgelehnt only
   std::string text() const;                            // the German sentence shown to the user
+  base::Grund grund() const;
+  bool ohne_zustimmung() const;  // the organisation hasn't admitted the program
 
   bool operator==(const AuthError&) const = default;
 
@@ -36,6 +44,7 @@ private:
 
   AuthErrorKind kind_;
   std::string cause_, code_;
+  base::Grund grund_ = {};  // of Speicher
 };
 
 template <class T>

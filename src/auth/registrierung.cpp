@@ -88,9 +88,7 @@ bool Registrierung::eingetragen() const {
 
 std::optional<std::string> Registrierung::freigabe_bei(const AuthError& error,
                                                        const std::optional<std::string>& address) const {
-  const bool fehlt = error.kind() == AuthErrorKind::Abgelehnt &&
-                     (error.cause().contains("AADSTS65001") || error.cause().contains("AADSTS90094"));
-  if (!fehlt) return std::nullopt;
+  if (!error.ohne_zustimmung()) return std::nullopt;
   auto tenant = mandant_fuer_freigabe(address.value_or(""));
   if (!tenant) return std::nullopt;
   // An administrator opens it on another computer, where nobody listens: no state, and no port.

@@ -35,8 +35,12 @@ std::string ursache(GError* fehler) {
   return text;
 }
 
-std::unexpected<std::string> gescheitert(const std::string& grund) {
-  return std::unexpected("Der Schlüsselbund dieses Rechners arbeitet nicht (" + grund + ").");
+std::unexpected<base::Klage> gescheitert(const std::string& ursache) {
+  return std::unexpected(base::Klage{"Der Schlüsselbund dieses Rechners arbeitet nicht (" + ursache + ").",
+                                     base::Grund::schluessel_defekt});
+}
+std::unexpected<base::Klage> gesperrt() {
+  return std::unexpected(base::Klage{"Der Schlüsselbund ist gesperrt.", base::Grund::schluessel_gesperrt});
 }
 
 // The user may leave the question for the keychain's password unanswered and close the program.
@@ -64,10 +68,10 @@ std::expected<std::invoke_result_t<F, GError**>, std::string> versuchen(const F&
 }
 
 template <class F>
-auto rufen(const F& f) -> decltype(versuchen(f)) {
+Ergebnis<std::invoke_result_t<F, GError**>> rufen(const F& f) {
   auto ergebnis = versuchen(f);
   if (!ergebnis) return gescheitert(ergebnis.error());
-  return ergebnis;
+  return *ergebnis;
 }
 
 struct Fund {
@@ -77,7 +81,7 @@ struct Fund {
 
 // libsecret's own lookup answers "no such entry" when the user leaves the keychain locked; that would make us
 // forget a sign-in that is still there.
-std::expected<Fund, std::string> suchen(const std::string& service, const std::string& account, int flags) {
+Ergebnis<Fund> suchen(const std::string& service, const std::string& account, int flags) {
   GList* liste = TRY(rufen([&](GError** fehler) {
     return secret_password_searchv_sync(&schema, attribute(service, account).get(),
                                         static_cast<SecretSearchFlags>(flags), programmende(), fehler);
@@ -102,46 +106,46 @@ std::expected<Fund, std::string> suchen(const std::string& service, const std::s
   return fund;
 }
 
-constexpr const char* gesperrt_text = "Der Schlüsselbund ist gesperrt.";
-
 }  // namespace
 
-std::expected<Eintrag, std::string> eintrag(std::string service, std::string account) {
+Ergebnis<Eintrag> eintrag(std::string service, std::string account) {
   const auto dienst = versuchen(
       [](GError** fehler) { return secret_service_get_sync(SECRET_SERVICE_NONE, programmende(), fehler); });
   if (!dienst)
-    return std::unexpected("Auf diesem Rechner läuft kein Schlüsselbund (" + dienst.error() + ").");
+    return std::unexpected(
+        base::Klage{"Auf diesem Rechner läuft kein Schlüsselbund (" + dienst.error() + ").",
+                    base::Grund::schluessel_fehlt});
   g_object_unref(*dienst);
   return Eintrag(std::move(service), std::move(account));
 }
 
-std::expected<void, std::string> Eintrag::setzen(const std::string& text) const {
-  if (text.contains('\0')) return std::unexpected("Der Text enthält ein Nullzeichen.");
+Ergebnis<void> Eintrag::setzen(const std::string& text) const {
+  if (text.contains('\0')) return std::unexpected(base::Klage{"Der Text enthält ein Nullzeichen."});
   const std::string name = service_ + ": " + account_;
   const bool gesetzt = TRY(rufen([&](GError** fehler) {
     return secret_password_storev_sync(&schema, attribute(service_, account_).get(),
                                        SECRET_COLLECTION_DEFAULT, name.c_str(), text.c_str(), programmende(),
                                        fehler);
   }));
-  if (!gesetzt) return std::unexpected(gesperrt_text);
+  if (!gesetzt) return gesperrt();
   return {};
 }
 
-std::expected<std::optional<std::string>, std::string> Eintrag::lesen() const {
+Ergebnis<std::optional<std::string>> Eintrag::lesen() const {
   auto fund = suchen(service_, account_, SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
   if (!fund) return std::unexpected(std::move(fund).error());
-  if (fund->gesperrt) return std::unexpected(gesperrt_text);
+  if (fund->gesperrt) return gesperrt();
   return std::move(fund->text);
 }
 
-std::expected<bool, std::string> Eintrag::loeschen() const {
+Ergebnis<bool> Eintrag::loeschen() const {
   const bool geloescht = TRY(rufen([&](GError** fehler) {
     return secret_password_clearv_sync(&schema, attribute(service_, account_).get(), programmende(), fehler);
   }));
   if (geloescht) return true;
   auto fund = suchen(service_, account_, SECRET_SEARCH_NONE);
   if (!fund) return std::unexpected(std::move(fund).error());
-  if (fund->vorhanden) return std::unexpected(gesperrt_text);
+  if (fund->vorhanden) return gesperrt();
   return false;
 }
 

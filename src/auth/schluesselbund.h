@@ -7,25 +7,30 @@
 #include <string_view>
 #include <vector>
 
+#include "base/grund.h"
+
 // The operating system's keychain (Secret Service). Calls block, may come from any thread, and may make the
-// system ask the user to unlock it. Errors are the system's own text. Values are UTF-8 without U+0000.
+// system ask the user to unlock it. Values are UTF-8 without U+0000.
 namespace tamrek_auth::schluesselbund {
+
+template <class T>
+using Ergebnis = std::expected<T, base::Klage>;
 
 class Eintrag {
 public:
-  std::expected<void, std::string> setzen(const std::string& text) const;  // replaces what was there
-  std::expected<std::optional<std::string>, std::string> lesen() const;    // none: no such entry
-  std::expected<bool, std::string> loeschen() const;                       // whether there was an entry
+  Ergebnis<void> setzen(const std::string& text) const;  // replaces what was there
+  Ergebnis<std::optional<std::string>> lesen() const;    // none: no such entry
+  Ergebnis<bool> loeschen() const;                       // whether there was an entry
 
 private:
-  friend std::expected<Eintrag, std::string> eintrag(std::string service, std::string account);
+  friend Ergebnis<Eintrag> eintrag(std::string service, std::string account);
   Eintrag(std::string service, std::string account)
       : service_(std::move(service)), account_(std::move(account)) {}
   std::string service_, account_;
 };
 
 // Fails when there is no keychain.
-std::expected<Eintrag, std::string> eintrag(std::string service, std::string account);
+Ergebnis<Eintrag> eintrag(std::string service, std::string account);
 
 // Cuts a text into pieces that every keychain takes, never through a character. There is at least one.
 std::vector<std::string> stuecke(std::string_view text);

@@ -72,8 +72,9 @@ private:
     return als_fehler(schluesselbund::eintrag(service_, name_ + zusatz));
   }
   template <class T>
-  static AuthResult<T> als_fehler(std::expected<T, std::string> ergebnis) {
-    if (!ergebnis) return std::unexpected(AuthError::speicher(std::move(ergebnis).error()));
+  static AuthResult<T> als_fehler(schluesselbund::Ergebnis<T> ergebnis) {
+    if (!ergebnis)
+      return std::unexpected(AuthError::speicher(std::move(ergebnis.error().text), ergebnis.error().grund));
     if constexpr (std::is_void_v<T>)
       return {};
     else

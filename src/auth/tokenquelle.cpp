@@ -6,17 +6,18 @@
 
 namespace tamrek_auth {
 
-std::expected<std::string, std::string> Tokenquelle::token() {
+Token Tokenquelle::token() {
   constexpr int64_t reserve_ms = 60'000;
   std::lock_guard sperre(mutex_);
   if (dienst_->uhr() + reserve_ms < ablauf_ms_) return zugriff_;
 
   const auto unangemeldet = [&] {
-    return std::unexpected("Für " + konto_ + " liegt keine Anmeldung vor. Bitte das Postfach neu verbinden.");
+    return std::unexpected(
+        Tokenfehler{"Für " + konto_ + " liegt keine Anmeldung vor. Bitte das Postfach neu verbinden."});
   };
   std::lock_guard erneuerung(dienst_->erneuerung);
   const auto alt = dienst_->speicher.lesen(konto_);
-  if (!alt) return std::unexpected(alt.error().text());
+  if (!alt) return std::unexpected(Tokenfehler{alt.error().text(), alt.error().grund()});
   if (!*alt || !(*alt)->oauth || (*alt)->erneuerung.value_or("").empty()) return unangemeldet();
 
   auto neu = dienst_->anmelder.erneuern(**alt, dienst_->uhr());
@@ -24,9 +25,10 @@ std::expected<std::string, std::string> Tokenquelle::token() {
     const AuthError& fehler = neu.error();
     // The platform's own words are English and name its error codes. A mere status tells of trouble there.
     if (fehler.kind() == AuthErrorKind::Abgelehnt && !base::parse_u32(fehler.code()))
-      return std::unexpected("Die Anmeldung von " + konto_ + " gilt nicht mehr. Bitte neu anmelden.");
+      return std::unexpected(
+          Tokenfehler{"Die Anmeldung von " + konto_ + " gilt nicht mehr. Bitte neu anmelden."});
     const bool zeit = fehler.kind() == AuthErrorKind::Netz && fehler.cause() == zeitlimit_text;
-    return std::unexpected(zeit ? fehler.cause() : fehler.text());
+    return std::unexpected(Tokenfehler{zeit ? fehler.cause() : fehler.text(), base::Grund::anmeldedienst});
   }
   neu->konto = konto_;  // the claims may name a user who was renamed meanwhile
   const auto getauscht = dienst_->speicher.austauschen(*neu, *(*alt)->erneuerung);

@@ -14,12 +14,18 @@
 
 namespace tamrek_auth {
 
-// Where the Graph transport asks for an access token before every request, from any number of threads. The
-// error is a German sentence.
+// Why there is no access token: a German sentence, and its kind where a new sign-in wouldn't help.
+struct Tokenfehler {
+  std::string text;
+  base::Grund grund = {};
+};
+using Token = std::expected<std::string, Tokenfehler>;
+
+// Where the Graph transport asks for an access token before every request, from any number of threads.
 class TokenQuelle {
 public:
   virtual ~TokenQuelle() = default;
-  virtual std::expected<std::string, std::string> token() = 0;
+  virtual Token token() = 0;
   // The service refuses this one, though it should still be valid.
   virtual void abgelehnt(const std::string& /*token*/) {}
 };
@@ -49,7 +55,7 @@ public:
     return std::make_shared<Tokenquelle>(std::move(dienst), std::move(konto));
   }
 
-  std::expected<std::string, std::string> token() override;
+  Token token() override;
   void abgelehnt(const std::string& token) override;
 
 private:

@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "base/grund.h"
 #include "base/http.h"
 #include "base/unicode.h"
 
@@ -122,6 +123,55 @@ std::string netzursache(const base::http::Error& fehler) {
     default:
       return fehler.text;
   }
+}
+
+base::Grund netzgrund(const base::http::Error& fehler) {
+  using Kind = base::http::Error::Kind;
+  switch (fehler.kind) {
+    case Kind::resolve:
+      return base::Grund::unbekannt;
+    case Kind::connect:
+    case Kind::files:
+    case Kind::url:
+      return base::Grund::unverbunden;
+    case Kind::tls:
+      return base::Grund::unsicher;
+    default:
+      return base::Grund::unerreichbar;
+  }
+}
+
+base::Grund Error::grund() const {
+  using base::Grund;
+  switch (kind_) {
+    case ErrorKind::Network:
+      return number_ ? static_cast<Grund>(number_) : Grund::unerreichbar;
+    case ErrorKind::Timeout:
+      return Grund::unerreichbar;
+    case ErrorKind::Auth:
+      return number_ ? static_cast<Grund>(number_) : Grund::anmeldung;
+    case ErrorKind::NotFound:
+      return Grund::weg;
+    case ErrorKind::RateLimited:
+      return Grund::ueberlastet;
+    case ErrorKind::Protocol:
+      return number_ ? Grund::fremd : Grund::unverstanden;
+    case ErrorKind::Server:
+      if (ausgeschoepft()) return code_ == "ErrorSubmissionQuotaExceeded" ? Grund::server : Grund::voll;
+      return number_ == 403   ? Grund::verboten
+             : number_ == 404 ? Grund::weg
+             : number_ == 503 ? Grund::ueberlastet
+             : number_ >= 500 ? Grund::gestoert
+                              : Grund::server;
+    default:
+      return Grund::sonst;
+  }
+}
+
+bool Error::nie_angekommen() const {
+  using enum base::Grund;
+  return kind_ == ErrorKind::Network &&
+         (grund() == unbekannt || grund() == unverbunden || grund() == unsicher);
 }
 
 bool Error::unbeantwortet() const {

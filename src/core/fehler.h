@@ -6,6 +6,9 @@
 #include <string>
 #include <string_view>
 
+namespace base {
+enum class Grund : uint8_t;  // base/grund.h
+}
 namespace base::http {
 struct Error;
 }
@@ -17,7 +20,9 @@ enum class ErrorKind { Network, Timeout, Server, RateLimited, Auth, NotFound, Pr
 // What every operation of a mailbox provider fails with.
 class Error {
 public:
-  static Error network(std::string text) { return {ErrorKind::Network, std::move(text)}; }
+  static Error network(std::string text, base::Grund grund = {}) {
+    return {ErrorKind::Network, std::move(text), static_cast<uint64_t>(grund)};
+  }
   static Error timeout(uint64_t milliseconds) { return {ErrorKind::Timeout, "", milliseconds}; }
   // `code`: the service's own word for what is wrong, such as "ErrorQuotaExceeded".
   static Error server(uint16_t status, std::string message, std::string_view code = {}) {
@@ -26,7 +31,9 @@ public:
     return error;
   }
   static Error rate_limited(uint64_t seconds) { return {ErrorKind::RateLimited, "", seconds}; }
-  static Error auth(std::string text) { return {ErrorKind::Auth, std::move(text)}; }
+  static Error auth(std::string text, base::Grund grund = {}) {
+    return {ErrorKind::Auth, std::move(text), static_cast<uint64_t>(grund)};
+  }
   static Error not_found(std::string text) { return {ErrorKind::NotFound, std::move(text)}; }
   static Error protocol(std::string text) { return {ErrorKind::Protocol, std::move(text)}; }
   // Something else answered in the service's place: a proxy, or the sign-in page of a wireless network.
@@ -40,9 +47,11 @@ public:
   std::string text() const;  // a German sentence, with what the server said
   // The same for people: what is wrong and what helps, without a word of the server's.
   std::string klartext() const;
-  bool retry() const;  // another try may succeed
+  base::Grund grund() const;  // what kind of failure it tells of
+  bool retry() const;         // another try may succeed
   // Nobody looked at what was asked for: there was no answer, no valid sign-in, or no time for it now.
   bool unbeantwortet() const;
+  bool nie_angekommen() const;             // … because it never left this computer
   std::chrono::seconds wartezeit() const;  // that the server asked for
   // A limit of the mailbox is reached. Once there is room again, the same will do.
   bool ausgeschoepft() const;
@@ -57,7 +66,9 @@ private:
 
   ErrorKind kind_;
   std::string message_;
-  uint64_t number_;  // milliseconds, status or seconds; of Protocol: whether somebody else has answered
+  // Milliseconds, status or seconds; of Network and Auth the kind, where it isn't the usual one; of Protocol
+  // whether somebody else has answered.
+  uint64_t number_;
   std::string code_;
 };
 
@@ -66,6 +77,7 @@ bool ist_webseite(std::string_view text);
 
 // Why a server could not be reached, in German.
 std::string netzursache(const base::http::Error& fehler);
+base::Grund netzgrund(const base::http::Error& fehler);
 
 template <class T>
 using Result = std::expected<T, Error>;

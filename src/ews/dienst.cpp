@@ -352,8 +352,9 @@ std::optional<ItemId> neue_kennung(const Ergebnis& ergebnis) {
 }
 
 Error als_error(TransportFehler fehler) {
-  return fehler.art == TransportFehler::Art::Anmeldung ? Error::auth(std::move(fehler.ursache))
-                                                       : Error::network(std::move(fehler.ursache));
+  return fehler.art == TransportFehler::Art::Anmeldung
+             ? Error::auth(std::move(fehler.ursache), fehler.grund)
+             : Error::network(std::move(fehler.ursache), fehler.grund);
 }
 
 }  // namespace tamrek_ews

@@ -106,8 +106,9 @@ struct HttpUebergang::Zustand {
         return std::unexpected(nicht_moeglich("Negotiate"));
     }
     if (!antwort)
-      return std::unexpected(
-          TransportFehler{TransportFehler::Art::Netz, tamrek_core::netzursache(antwort.error())});
+      return std::unexpected(TransportFehler{TransportFehler::Art::Netz,
+                                             tamrek_core::netzursache(antwort.error()),
+                                             tamrek_core::netzgrund(antwort.error())});
     kekse_merken(antwort->headers);
     return std::move(*antwort);
   }
@@ -115,7 +116,8 @@ struct HttpUebergang::Zustand {
   static TransportFehler nicht_moeglich(const std::string& angebot) {
     return {TransportFehler::Art::Anmeldung,
             "Der Server nimmt hier keine Anmeldung mit Benutzer und Kennwort an; er verlangt „" + angebot +
-                "“. Über das Kennwort sagt das nichts."};
+                "“. Über das Kennwort sagt das nichts.",
+            base::Grund::server};
   }
 
   // How the server wants users to sign in. A server that names no way is taken to mean the usual one.

@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/grund.h"
 #include "base/http.h"
 
 // How requests reach an Exchange server.
@@ -24,6 +25,7 @@ struct Antwort {
 struct TransportFehler {
   enum class Art { Netz, Anmeldung } art = Art::Netz;
   std::string ursache;
+  base::Grund grund = {};  // where it isn't the usual one of its kind
 
   std::string text() const;  // the German sentence with the cause
 };

@@ -16,7 +16,7 @@ Error fehler(const base::http::Error& error) {
   using Kind = base::http::Error::Kind;
   if (error.kind == Kind::cancelled) return Error::other("Der Vorgang wurde abgebrochen.");
   if (error.kind == Kind::timeout) return Error::timeout(static_cast<uint64_t>(error.elapsed.count()));
-  return Error::network(tamrek_core::netzursache(error));
+  return Error::network(tamrek_core::netzursache(error), tamrek_core::netzgrund(error));
 }
 
 std::string kurz(std::string_view text) {
@@ -59,7 +59,7 @@ Result<Antwort> Transport::anfrage(Anfrage anfrage, std::stop_token stop) const 
     status = 0;
     if (anfrage.mit_token) {
       auto neuer = token_->token();
-      if (!neuer) return std::unexpected(Error::auth(std::move(neuer).error()));
+      if (!neuer) return std::unexpected(Error::auth(std::move(neuer.error().text), neuer.error().grund));
       if (!token.empty()) request.headers.pop_back();
       token = std::move(*neuer);
       request.headers.emplace_back("Authorization", "Bearer " + token);

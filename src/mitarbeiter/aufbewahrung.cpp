@@ -22,44 +22,45 @@ constexpr const char* bezuege =
     "Bezüge zu anderen Themenarchiven schützen diese Inhalte. Bitte die zusammengehörigen Gespräche zuerst "
     "wieder verknüpfen.";
 
-struct Grund {
+struct Schutzfrage {
   Sql zaehlt;
+  Schutz art;
   const char* text;
 };
 
-constexpr Grund gruende[] = {
+constexpr Schutzfrage schutzfragen[] = {
     {"SELECT count(*) FROM arbeit WHERE gespraech IN " ARCHIV
      " AND status NOT IN ('erledigt','lernt','abgebrochen','fehler','abgelaufen')",
-     "Laufende oder noch nicht geklärte Arbeit schützt dieses Archiv."},
+     Schutz::arbeit, "Laufende oder noch nicht geklärte Arbeit schützt dieses Archiv."},
     {"SELECT count(*) FROM aktionen WHERE gespraech IN " ARCHIV
      " AND status NOT IN ('erledigt','abgelehnt','abgelaufen','fehler','nicht_ausgefuehrt')",
-     "Offene Freigaben oder unklare Aktionsausgänge müssen zuerst geklärt werden."},
+     Schutz::freigaben, "Offene Freigaben oder unklare Aktionsausgänge müssen zuerst geklärt werden."},
     {"SELECT count(*) FROM gedaechtnis_pflege p JOIN gedaechtnis_erinnerungen e ON e.id=p.erinnerung WHERE "
      "e.gespraech IN " ARCHIV " AND p.wichtig=1",
-     "Angeheftete Erinnerungen schützen dieses Archiv."},
+     Schutz::angeheftet, "Angeheftete Erinnerungen schützen dieses Archiv."},
     {"SELECT count(*) FROM gedaechtnis_konflikte k JOIN gedaechtnis_erinnerungen e ON e.id=k.erinnerung "
      "WHERE "
      "e.gespraech IN " ARCHIV " AND k.status='offen'",
-     "Offene Widersprüche müssen zuerst geklärt werden."},
+     Schutz::widerspruch, "Offene Widersprüche müssen zuerst geklärt werden."},
     // Links with one end in the archive: facts and their quotations, facts and their threads, messages and
     // threads, merged threads, and changes of another archive that could still be undone.
     {"SELECT count(*) FROM (SELECT e.gespraech IN " ARCHIV
      " AS hier,v.beleg AS nachricht FROM gedaechtnis_versionen v JOIN gedaechtnis_erinnerungen e ON "
      "e.id=v.erinnerung) WHERE " TRENNT,
-     bezuege},
+     Schutz::bezuege, bezuege},
     {"SELECT count(*) FROM gedaechtnis_erinnerungen e JOIN gedaechtnis_faeden f ON f.id=e.faden WHERE "
      "(e.gespraech IN " ARCHIV ")!=(f.gespraech IN " ARCHIV ")",
-     bezuege},
+     Schutz::bezuege, bezuege},
     {"SELECT count(*) FROM (SELECT f.gespraech IN " ARCHIV
      " AS hier,z.nachricht FROM gedaechtnis_faeden f CROSS JOIN gedaechtnis_zuordnung z ON z.faden=f.id) "
      "WHERE " TRENNT,
-     bezuege},
+     Schutz::bezuege, bezuege},
     {"SELECT count(*) FROM gedaechtnis_faden_alias a JOIN gedaechtnis_faeden q ON q.id=a.quelle JOIN "
      "gedaechtnis_faeden z ON z.id=a.ziel WHERE (q.gespraech IN " ARCHIV ")!=(z.gespraech IN " ARCHIV ")",
-     bezuege},
+     Schutz::bezuege, bezuege},
     {"SELECT count(*) FROM gedaechtnis_pflege_protokoll p,json_each(p.vorher,'$.faeden') f WHERE p.gespraech "
      "NOT IN " ARCHIV " AND json_extract(f.value,'$[1]') IN " ARCHIV,
-     bezuege}};
+     Schutz::bezuege, bezuege}};
 
 Ergebnis<Umfang> umfang(Speicher& speicher) {
   return TRY(speicher.db().one<Umfang>(
@@ -133,16 +134,16 @@ Ergebnis<Aufbewahrung> aufbewahrung_stand(Speicher& speicher, int64_t jetzt) {
           "sichere Datenträgerlöschung."};
   stand.fruehestens = spaeter(stand.zuletzt, stand.regel.tage);
 
+  const auto schuetzen = [&](Schutz art, const char* text) { stand.schutzgruende.push_back({art, text}); };
   const Umfang& da = stand.umfang;
-  if (!stand.regel.aktiv) stand.schutzgruende.emplace_back("Aufbewahrungsregel ist noch nicht aktiviert.");
+  if (!stand.regel.aktiv) schuetzen(Schutz::regel, "Aufbewahrungsregel ist noch nicht aktiviert.");
   if (stand.fruehestens > jetzt)
-    stand.schutzgruende.emplace_back("Das gesamte Themenarchiv ruht noch nicht lange genug.");
+    schuetzen(Schutz::ruhezeit, "Das gesamte Themenarchiv ruht noch nicht lange genug.");
   if (da.erinnerungen + da.manuell + da.abschnitte + da.objekte == 0)
-    stand.schutzgruende.emplace_back("Keine zu bereinigenden Gedächtnisinhalte vorhanden.");
-  for (const auto& [zaehlt, text] : gruende) {
-    const bool bekannt = !stand.schutzgruende.empty() && stand.schutzgruende.back() == text;
-    if (!bekannt && TRY(db.one<int64_t>(zaehlt, speicher.gespraech)) > 0)
-      stand.schutzgruende.emplace_back(text);
+    schuetzen(Schutz::leer, "Keine zu bereinigenden Gedächtnisinhalte vorhanden.");
+  for (const auto& [zaehlt, art, text] : schutzfragen) {
+    const bool bekannt = !stand.schutzgruende.empty() && stand.schutzgruende.back().art == art;
+    if (!bekannt && TRY(db.one<int64_t>(zaehlt, speicher.gespraech)) > 0) schuetzen(art, text);
   }
   stand.moeglich = stand.schutzgruende.empty();
   return stand;
@@ -153,7 +154,7 @@ Ergebnis<void> aufbewahrung_einstellen(Speicher& speicher, const Regel& regel, i
     return std::unexpected("Aufbewahrung: 1 bis 36.500 Tage wählen.");
   return speicher.db().transaction([&]() -> Ergebnis<void> {
     if (TRY(speicher.gedaechtnis_revision()) != revision)
-      return std::unexpected("Gedächtnis wurde geändert. Bitte neu laden.");
+      return std::unexpected(Fehler::veraltet("Gedächtnis wurde geändert. Bitte neu laden."));
     TRY(speicher.db().run(
         "INSERT INTO gedaechtnis_aufbewahrung SELECT thema,?,? FROM gespraech_themen WHERE gespraech=? ON "
         "CONFLICT(thema) DO UPDATE SET aktiv=excluded.aktiv,tage=excluded.tage",

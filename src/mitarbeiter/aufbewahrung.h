@@ -25,6 +25,14 @@ struct Erhalten {  // what would stay
   int64_t originale = 0, aktionsprotokolle = 0;
   FIELDS(originale, aktionsprotokolle)
 };
+// Why an archive can't be cleaned up now.
+enum class Schutz { regel, ruhezeit, leer, arbeit, freigaben, angeheftet, widerspruch, bezuege };
+ENUM_TEXTS(Schutz, regel, ruhezeit, leer, arbeit, freigaben, angeheftet, widerspruch, bezuege)
+struct Schutzgrund {
+  Schutz art = Schutz::regel;
+  std::string text;
+  FIELDS(art, text)
+};
 struct Aufbewahrung {
   Regel regel;
   int64_t revision = 0;
@@ -32,7 +40,7 @@ struct Aufbewahrung {
   std::vector<Archivgespraech> gespraeche;
   int64_t zuletzt = 0, fruehestens = 0;
   bool moeglich = false;
-  std::vector<std::string> schutzgruende;
+  std::vector<Schutzgrund> schutzgruende;
   Umfang umfang;
   Erhalten erhalten;
   std::string hinweis;

@@ -19,7 +19,9 @@ Ergebnis<void> gelten_lassen(Speicher& speicher, const Entscheid& entscheid, int
   auto gewaehlt =
       TRY(db.first<Beleg>("SELECT text,beleg,zitat FROM gedaechtnis_versionen WHERE id=? AND erinnerung=?",
                           entscheid.version, entscheid.id));
-  if (!gewaehlt) return std::unexpected("Diese Version gehört nicht zu der Erinnerung. Bitte neu laden.");
+  if (!gewaehlt)
+    return std::unexpected(
+        Fehler::veraltet("Diese Version gehört nicht zu der Erinnerung. Bitte neu laden."));
   TRY(gedaechtnis_lesen(speicher, base::Json::object({{"nachricht", gewaehlt->beleg}})));
   const int64_t neue = TRY(version_einfuegen(speicher, {.erinnerung = entscheid.id,
                                                         .text = std::move(gewaehlt->text),
@@ -64,10 +66,11 @@ Ergebnis<void> erinnerung_entscheiden(Speicher& speicher, const Entscheid& entsc
   auto& db = speicher.db();
   return db.transaction([&]() -> Ergebnis<void> {
     if (TRY(speicher.gedaechtnis_revision()) != entscheid.revision)
-      return std::unexpected("Gedächtnis wurde inzwischen geändert. Bitte neu laden und erneut prüfen.");
-    if (erinnerung_im_bereich(speicher, entscheid.id) != entscheid.erwartet)
       return std::unexpected(
-          "Erinnerung wurde inzwischen geändert oder gehört zu einem anderen Thema. Bitte neu laden.");
+          Fehler::veraltet("Gedächtnis wurde inzwischen geändert. Bitte neu laden und erneut prüfen."));
+    if (erinnerung_im_bereich(speicher, entscheid.id) != entscheid.erwartet)
+      return std::unexpected(Fehler::veraltet(
+          "Erinnerung wurde inzwischen geändert oder gehört zu einem anderen Thema. Bitte neu laden."));
     if (entscheid.sperren)
       TRY(db.run("UPDATE gedaechtnis_erinnerungen SET gesperrt=1 WHERE id=?", entscheid.id));
     else

@@ -207,7 +207,7 @@ Ergebnis<void> pflege_befehl(Speicher& speicher, const Pflegebefehl& befehl, con
                              int64_t jetzt) {
   return speicher.db().transaction([&]() -> Ergebnis<void> {
     if (TRY(speicher.gedaechtnis_revision()) != ort.revision)
-      return std::unexpected("Gedächtnis wurde inzwischen geändert. Bitte neu laden.");
+      return std::unexpected(Fehler::veraltet("Gedächtnis wurde inzwischen geändert. Bitte neu laden."));
     const char* titel = std::visit([](const auto& was) { return titel_von(was); }, befehl.was);
     const std::string vorher = titel ? TRY(stand(speicher)) : "";
     const Pflegegang gang{speicher, ort, jetzt};

@@ -3,6 +3,7 @@
 #include <expected>
 #include <string>
 
+#include "base/grund.h"
 #include "base/record.h"
 #include "store/fehler.h"
 
@@ -15,20 +16,24 @@ public:
   Fehler(const char* text) : text_(text) {}
   Fehler(const tamrek_store::StoreError& fehler) : text_(fehler.meldung()) {}
   Fehler(const base::ReadError& fehler) : text_(fehler.text()) {}
+  template <class E>
+  requires requires(const E& fehler) { base::Grund(fehler.grund()); }
+  Fehler(const E& fehler) : text_(fehler.text()), grund_(fehler.grund()) {}
 
   // What was named isn't here.
-  static Fehler fehlend(std::string text) {
-    Fehler fehler(std::move(text));
-    fehler.fehlt_ = true;
-    return fehler;
-  }
+  static Fehler fehlend(std::string text) { return {std::move(text), base::Grund::fehlt}; }
+  // Things have moved on since the user decided.
+  static Fehler veraltet(std::string text) { return {std::move(text), base::Grund::veraltet}; }
 
   const std::string& text() const { return text_; }
-  bool fehlt() const { return fehlt_; }
+  base::Grund grund() const { return grund_; }
+  bool fehlt() const { return grund_ == base::Grund::fehlt; }
 
 private:
+  Fehler(std::string text, base::Grund grund) : text_(std::move(text)), grund_(grund) {}
+
   std::string text_;
-  bool fehlt_ = false;
+  base::Grund grund_ = base::Grund::sonst;
 };
 
 template <class T>

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/grund.h"
 #include "search/index.h"
 #include "store/store.h"
 
@@ -25,17 +26,22 @@ public:
     Refused,      // the service refuses all texts until the user does something about it
     Model,        // the model answered with an error
   };
-  static EmbedError unreachable(std::string cause, std::chrono::seconds wait = {}) {
-    EmbedError error(Art::Unreachable, std::move(cause));
+  static EmbedError unreachable(std::string cause, std::chrono::seconds wait = {}, base::Grund grund = {}) {
+    EmbedError error(Art::Unreachable, std::move(cause), grund);
     error.wait_ = wait;
     return error;
   }
-  static EmbedError refused(std::string cause) { return {Art::Refused, std::move(cause)}; }
-  static EmbedError model(std::string cause) { return {Art::Model, std::move(cause)}; }
+  static EmbedError refused(std::string cause, base::Grund grund = {}) {
+    return {Art::Refused, std::move(cause), grund};
+  }
+  static EmbedError model(std::string cause, base::Grund grund = {}) {
+    return {Art::Model, std::move(cause), grund};
+  }
 
   Art art() const { return art_; }
   bool any_text() const { return art_ != Art::Model; }  // every text would fail
   std::chrono::seconds wait() const { return wait_; }   // the service wants to be left alone for so long
+  base::Grund grund() const { return grund_; }
   std::string text() const {
     const std::string kind =
         art_ == Art::Unreachable ? "Modell nicht erreichbar" : "Modell meldet einen Fehler";
@@ -43,8 +49,10 @@ public:
   }
 
 private:
-  EmbedError(Art art, std::string cause) : art_(art), cause_(std::move(cause)) {}
+  EmbedError(Art art, std::string cause, base::Grund grund)
+      : art_(art), grund_(grund), cause_(std::move(cause)) {}
   Art art_;
+  base::Grund grund_;
   std::string cause_;
   std::chrono::seconds wait_{0};
 };

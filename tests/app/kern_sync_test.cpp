@@ -51,10 +51,9 @@ TYPED_TEST(KernSync, BringtEinPostfachUndSeineFreigabenMitAllenZahlenHer) {
   EXPECT_EQ(ergebnis.upserted, 32u);
   EXPECT_EQ(ergebnis.embedded, 31u);
   EXPECT_EQ(ergebnis.embedBacklog, 0u);
-  EXPECT_EQ(
-      ergebnis.teilFehler,
-      "Freigegebenes Postfach gesperrt@firma.example: Synchronisierung: Adapter: Anmeldung erforderlich: "
-      "entzogen");
+  ASSERT_TRUE(ergebnis.teilFehler);
+  EXPECT_EQ(ergebnis.teilFehler->konto, "gesperrt@firma.example");
+  EXPECT_EQ(ergebnis.teilFehler->klage.text, "Synchronisierung: Adapter: Anmeldung erforderlich: entzogen");
 
   const StatusDto status = OK(this->api.status());
   EXPECT_EQ(status.account, anna);
@@ -125,11 +124,11 @@ TYPED_TEST(KernSync, EinFehlerKostetNurSichSelbst) {
                                .status = status,
                                .times = -1});
     const SyncResultDto ergebnis = OK(sync_now(this->api, this->jetzt));
-    EXPECT_THAT(ergebnis.teilFehler.value_or(""), HasSubstr("„Projekt“")) << status;
+    EXPECT_THAT(ergebnis.teilFehler.value_or(TeilfehlerDto()).klage.text, HasSubstr("„Projekt“")) << status;
     EXPECT_EQ(anzahl(), 1u) << status;
     this->anbieter.http.clear_faults();
   }
-  EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).teilFehler, std::nullopt);
+  EXPECT_FALSE(OK(sync_now(this->api, this->jetzt)).teilFehler);
   EXPECT_EQ(anzahl(), 2u);
 
   // The line breaks at one message, and another has no end.
@@ -145,10 +144,11 @@ TYPED_TEST(KernSync, EinFehlerKostetNurSichSelbst) {
                                .times = -1});
   }
   const SyncResultDto ergebnis = OK(sync_now(this->api, this->jetzt));
-  EXPECT_THAT(ergebnis.teilFehler.value_or(""), HasSubstr("gibt der Server nicht heraus"));
+  EXPECT_THAT(ergebnis.teilFehler.value_or(TeilfehlerDto()).klage.text,
+              HasSubstr("gibt der Server nicht heraus"));
   EXPECT_EQ(anzahl(), 30u);
   this->anbieter.http.clear_faults();
-  EXPECT_EQ(OK(sync_now(this->api, this->jetzt)).teilFehler, std::nullopt);
+  EXPECT_FALSE(OK(sync_now(this->api, this->jetzt)).teilFehler);
   EXPECT_EQ(anzahl(), 32u);
 }
 

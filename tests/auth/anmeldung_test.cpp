@@ -216,7 +216,7 @@ TEST_F(Anmelden, ManyThreadsShareOneRefresh) {
   // The main mailbox and a shared one of the same user have a source each.
   Tokenquelle haupt(dienst, konto), geteilt(dienst, konto);
   const auto alle = [&](Tokenquelle& quelle) {
-    std::vector<std::future<std::expected<std::string, std::string>>> fragen;
+    std::vector<std::future<Token>> fragen;
     for (int i = 0; i < 8; ++i)
       fragen.push_back(std::async(std::launch::async, [&] { return quelle.token(); }));
     std::set<std::string> zeichen;
@@ -244,13 +244,13 @@ TEST_F(Anmelden, RefreshUnderWayDoesNotBringBackARemovedAccount) {
   const std::string konto = "weg@firma.de";
   const std::string fehlt = "Für weg@firma.de liegt keine Anmeldung vor. Bitte das Postfach neu verbinden.";
   Tokenquelle quelle(dienst, konto);
-  EXPECT_EQ(quelle.token().error(), fehlt);
+  EXPECT_EQ(quelle.token().error().text, fehlt);
   ASSERT_TRUE(dienst->speicher.schreiben({konto, "", "geheim-anfang", 0, false}));  // an Exchange password
-  EXPECT_EQ(quelle.token().error(), fehlt);
+  EXPECT_EQ(quelle.token().error().text, fehlt);
   EXPECT_EQ(plattform->letztes.size(), 0u);
   ASSERT_TRUE(dienst->speicher.schreiben({konto, "", "geheim-anfang", 0, true}));
   plattform->waehrenddessen = [&] { EXPECT_TRUE(dienst->speicher.loeschen(konto)); };
-  EXPECT_EQ(quelle.token().error(), fehlt);
+  EXPECT_EQ(quelle.token().error().text, fehlt);
   EXPECT_FALSE(*dienst->speicher.lesen(konto));
 }
 
@@ -274,11 +274,11 @@ TEST_F(Anmelden, FailuresNameTheCauseAndNoSecret) {
     server.fault({.kind = server::Fault::Kind::substitute, .status = fall.status, .body = fall.body});
     const auto ergebnis = quelle.token();
     ASSERT_FALSE(ergebnis) << fall.body;
-    EXPECT_THAT(ergebnis.error(), testing::StartsWith(fall.text));
-    EXPECT_THAT(ergebnis.error(), Not(HasSubstr("geheim")));
+    EXPECT_THAT(ergebnis.error().text, testing::StartsWith(fall.text));
+    EXPECT_THAT(ergebnis.error().text, Not(HasSubstr("geheim")));
   }
   server.fault({.kind = server::Fault::Kind::hang_up});
-  EXPECT_THAT(quelle.token().error(), testing::StartsWith("Anmeldedienst nicht erreichbar: "));
+  EXPECT_THAT(quelle.token().error().text, testing::StartsWith("Anmeldedienst nicht erreichbar: "));
   EXPECT_EQ(quelle.token(), "geheim-zugriff-1");  // nothing of this has harmed the sign-in
 }
 

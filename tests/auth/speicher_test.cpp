@@ -13,7 +13,7 @@ constexpr const char* dienst = "QXV Vemra Probe";
 
 std::optional<std::string> roh(const std::string& konto) {
   auto eintrag = schluesselbund::eintrag(dienst, konto);
-  EXPECT_TRUE(eintrag) << eintrag.error();
+  EXPECT_TRUE(eintrag) << eintrag.error().text;
   return *eintrag->lesen();
 }
 

@@ -467,7 +467,7 @@ TEST_P(Anbieter, an_expired_sign_in_is_one_german_sentence_and_can_be_renewed) {
     identitaet->revoke(anna);
   std::vector<std::string> klagen = {klage("sync_now")};
   const Json zubehoer = rufen("sync_zubehoer")["klagen"];
-  for (size_t i = 0; i < zubehoer.size(); ++i) klagen.push_back(zubehoer.at(i).text_or());
+  for (size_t i = 0; i < zubehoer.size(); ++i) klagen.push_back(zubehoer.at(i)["text"].text_or());
   EXPECT_GT(klagen.size(), 2u);
   EXPECT_THAT(klagen, testing::Each(testing::AllOf(testing::HasSubstr("Anmeldung erforderlich"),
                                                    testing::Not(testing::HasSubstr("AADSTS")))));

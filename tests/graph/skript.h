@@ -22,9 +22,9 @@ inline server::Response json(std::string body, int status = 200) {
 
 class FesterToken : public tamrek_auth::TokenQuelle {
 public:
-  std::expected<std::string, std::string> token() override {
+  tamrek_auth::Token token() override {
     if (fehler.empty()) return "zeichen" + std::to_string(nummer);
-    return std::unexpected(fehler);
+    return std::unexpected(tamrek_auth::Tokenfehler{fehler});
   }
   void abgelehnt(const std::string&) override { nummer = std::min(nummer + 1, letzte); }
   std::string fehler;

@@ -108,7 +108,12 @@ TEST_F(Bereinigung, DeletesOnlyWhatWasShown) {
 
 TEST_F(Bereinigung, SaysWhyAnArchiveIsProtected) {
   auto& db = speicher.db();
-  const auto gruende = [&] { return ok(aufbewahrung_stand(speicher, jetzt)).schutzgruende; };
+  const auto gruende = [&] {
+    std::vector<Schutz> arten;
+    for (const auto& grund : ok(aufbewahrung_stand(speicher, jetzt)).schutzgruende)
+      arten.push_back(grund.art);
+    return arten;
+  };
   // Ends that nothing changes any more don't protect for ever.
   db.run("UPDATE arbeit SET status='abgelaufen' WHERE id=1").value();
   ok(speicher.aktion(1, "mail.senden", Json::object(), "nicht_ausgefuehrt", 1));
@@ -119,11 +124,10 @@ TEST_F(Bereinigung, SaysWhyAnArchiveIsProtected) {
   db.run("INSERT INTO gedaechtnis_konflikte(erinnerung,alt,neu,grund,zeit) VALUES(1,1,2,'',1)").value();
   ok(speicher.gespraech_neu("Anderes", 1));
   db.run("UPDATE nachrichten SET gespraech=2 WHERE id=1").value();
-  EXPECT_THAT(gruende(),
-              ElementsAre(HasSubstr("Arbeit schützt"), HasSubstr("Offene Freigaben"),
-                          HasSubstr("Angeheftete"), HasSubstr("Widersprüche"), HasSubstr("Bezüge")));
+  EXPECT_THAT(gruende(), ElementsAre(Schutz::arbeit, Schutz::freigaben, Schutz::angeheftet,
+                                     Schutz::widerspruch, Schutz::bezuege));
   jetzt -= 2 * tag;
-  EXPECT_THAT(gruende()[0], HasSubstr("ruht noch nicht"));
+  EXPECT_EQ(gruende()[0], Schutz::ruhezeit);
 }
 
 // Wherever the program is killed, the archive is as before or clean, and the next start finishes the rest.

@@ -70,7 +70,7 @@ public:
 private:
   struct Zeichen : tamrek_auth::TokenQuelle {
     explicit Zeichen(std::string zeichen) : zeichen(std::move(zeichen)) {}
-    std::expected<std::string, std::string> token() override { return zeichen; }
+    tamrek_auth::Token token() override { return zeichen; }
     std::string zeichen;
   };
 };

@@ -131,11 +131,12 @@ TEST_F(Verteilung, answers_what_a_body_returns_or_throws) {
       {"konten", "ok null"},
       {"status", "err \"Nein.\""},
       {"senden", "err \"Ablage: „x“\""},
-      {"konto_verbinden", R"(err {"text":"Freigabe fehlt.","freigabe":"https://x"})"},
+      {"konto_verbinden", R"(err {"text":"Freigabe fehlt.","freigabe":"https://x","grund":"sonst"})"},
       {"regeln", "err \"Die Regelabfrage ist abgerissen.\""},
       {"abwesenheit", "err \"Das Nachsehen brach ab: Platte voll\""},
       {"suche", "err \"Das ist unerwartet abgebrochen: unbekannte Ursache\""},
-      {"freigabe_starten", R"(err {"text":"Die Freigabe brach ab: Platte voll","freigabe":null})"},
+      {"freigabe_starten",
+       R"(err {"text":"Die Freigabe brach ab: Platte voll","freigabe":null,"grund":"sonst"})"},
   };
   for (const auto& [name, erwartet] : faelle) EXPECT_EQ(rufen(verteiler, name), erwartet);
 }

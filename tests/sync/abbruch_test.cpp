@@ -54,7 +54,7 @@ std::optional<std::string> durchgang(SyncEngine& engine) {
 }
 
 struct Zeichen : tamrek_auth::TokenQuelle {
-  std::expected<std::string, std::string> token() override { return umgebung("PROBE_ZEICHEN"); }
+  tamrek_auth::Token token() override { return umgebung("PROBE_ZEICHEN"); }
 };
 
 // The program's part; runs in a process of its own until it is killed.

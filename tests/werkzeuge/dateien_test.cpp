@@ -44,7 +44,7 @@ TEST_F(Dateien, lists_a_folder_as_people_sort_it) {
   EXPECT_TRUE(inhalt.eintraege[1].zeigbar);
   EXPECT_EQ(ordner("/")->name, "/");
   EXPECT_EQ(ordner("/")->aufwaerts, std::nullopt);
-  EXPECT_THAT(ordner(anlegen("b.txt")).error(), HasSubstr("b.txt“ ist kein Ordner"));
+  EXPECT_THAT(ordner(anlegen("b.txt")).error().text(), HasSubstr("b.txt“ ist kein Ordner"));
 }
 
 TEST_F(Dateien, finds_what_has_a_name_in_an_old_encoding) {
@@ -85,22 +85,22 @@ TEST_F(Dateien, takes_files_as_attachments_up_to_what_servers_accept) {
   std::filesystem::resize_file(gross, 26'214'400);
   EXPECT_EQ(anhang_lesen(gross)->groesse, 26'214'400u);
   std::filesystem::resize_file(gross, 26'214'401);
-  EXPECT_EQ(anhang_lesen(gross).error(),
+  EXPECT_EQ(anhang_lesen(gross).error().text(),
             "„gross.zip“ ist 25 MB gross — mehr als 25 MB nimmt kaum ein Server an.");
   const std::string rohr = (ort / "rohr.txt").string();
   ASSERT_EQ(mkfifo(rohr.c_str(), 0600), 0);
   for (const std::string& endlos : {rohr, std::string("/dev/zero")})
-    EXPECT_THAT(anhang_lesen(endlos).error(), HasSubstr("ist keine Datei."));
-  EXPECT_THAT(anhang_lesen(ort.string()).error(), HasSubstr("ist ein Ordner, keine Datei."));
-  EXPECT_THAT(anhang_lesen((ort / "fehlt").string()).error(),
+    EXPECT_THAT(anhang_lesen(endlos).error().text(), HasSubstr("ist keine Datei."));
+  EXPECT_THAT(anhang_lesen(ort.string()).error().text(), HasSubstr("ist ein Ordner, keine Datei."));
+  EXPECT_THAT(anhang_lesen((ort / "fehlt").string()).error().text(),
               HasSubstr("ist nicht lesbar: Die Datei oder der Ordner ist nicht da."));
 }
 
 TEST_F(Dateien, gives_the_viewer_only_what_it_can_show) {
   EXPECT_EQ(datei_lesen(anlegen("a.TXT", "abc"), 3), "abc");
-  EXPECT_THAT(datei_lesen(anlegen("a.txt", "abcd"), 3).error(), HasSubstr("der Betrachter nimmt bis"));
+  EXPECT_THAT(datei_lesen(anlegen("a.txt", "abcd"), 3).error().text(), HasSubstr("der Betrachter nimmt bis"));
   EXPECT_FALSE(datei_lesen(anlegen("geheim.key") + std::string("\0.txt", 5), 100));
-  EXPECT_THAT(datei_lesen("/fehlt/notizen.md", 3).error(), HasSubstr("kann QXV Vemra nicht selbst anzeigen"));
+  EXPECT_THAT(datei_lesen("/fehlt/notizen.md", 3).error().text(), HasSubstr("kann QXV Vemra nicht selbst anzeigen"));
   EXPECT_EQ(anfang_lesen(anlegen("a.pdf", "%PDF-1.7"), 4), "%PDF");
 }
 

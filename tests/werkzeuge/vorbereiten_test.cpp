@@ -147,7 +147,7 @@ TEST_F(Werkzeuge, refuse_before_anybody_is_asked) {
   const auto abgelehnt = [&](const char* name, std::initializer_list<Json::Member> werte) {
     Json argumente = Json::object(werte);
     const auto bereit = vorbereiten({state}, *finden(name), argumente);
-    return bereit ? argumente.write() : bereit.error();
+    return bereit ? argumente.write() : bereit.error().text();
   };
   EXPECT_THAT(abgelehnt("mail.senden", {{"an", Json::list({" "})}, {"betreff", "x"}, {"text", "y"}}),
               HasSubstr("Es fehlt ein Empfänger"));

@@ -41,7 +41,7 @@ TEST(Werkzeugkatalog, gives_nobody_more_than_their_rights) {
   const auto klage = [](const Rufer& rufer, std::string_view name) {
     const auto zugang = einlassen(
         rufer, name, Json::object({{"kennung", "x"}, {"pfad", "x"}, {"titel", "x"}, {"text", "x"}}));
-    return zugang ? "" : zugang.error();
+    return zugang ? "" : zugang.error().text();
   };
   EXPECT_EQ(klage(notizen, "notizen.lesen"), "");
   EXPECT_THAT(klage(notizen, "notizen.speichern"), HasSubstr("„notizen-schreiben\""));
@@ -77,7 +77,7 @@ TEST(Werkzeugkatalog, asks_about_no_call_that_cannot_work) {
   for (const auto& [name, argumente, klage] : faelle) {
     const auto zugang = einlassen(agent, name, Json::parse(argumente).value());
     ASSERT_FALSE(zugang) << name << argumente;
-    EXPECT_THAT(zugang.error(), HasSubstr(klage));
+    EXPECT_THAT(zugang.error().text(), HasSubstr(klage));
   }
 }
 
@@ -108,7 +108,7 @@ TEST(Rueckfragen, are_answered_once_and_by_who_was_asked) {
   EXPECT_EQ(fragen.offene(Ruferart::agent).size(), 0u);
 
   fragen.ablehnen(Ruferart::agent);
-  EXPECT_THAT(stellen(Ruferart::agent).error(), HasSubstr("nicht gefragt werden"));
+  EXPECT_THAT(stellen(Ruferart::agent).error().text(), HasSubstr("nicht gefragt werden"));
   jetzt += std::chrono::minutes(5);
   EXPECT_TRUE(stellen(Ruferart::agent));
 }

@@ -17,8 +17,22 @@ describe("calls to the program", () => {
   it.each([
     ["a sentence stays as it is", 400, "Kein Kalender genannt.", "Kein Kalender genannt.", null],
     ["a refusal can carry a link", 400, { text: "Nein.", freigabe: "https://x" }, "Nein.", "https://x"],
+    [
+      "a sentence doesn't begin with a part of the program",
+      400,
+      { text: "Synchronisierung: Adapter: Der Server meldet einen Fehler (400): x", grund: "server" },
+      "Der Server meldet einen Fehler (400): x",
+      null,
+    ],
     ["a link of another kind is none", 400, { text: "Nein.", freigabe: 5 }, "Nein.", null],
     ["own mistakes are not shown", 400, { text: "invalid args `id`: …", grund: "aufruf" }, UNKLAR, null],
+    [
+      "what a server refused is said in plain words",
+      400,
+      { text: "Postfach: Der Server meldet einen Fehler (500): x", grund: "gestoert" },
+      "Der Server ist gestört. Versuch es später noch einmal.",
+      null,
+    ],
     ["a broken road is not shown", 502, "Bad Gateway", UNKLAR, null],
   ])("%s", async (_, status, wert, text, freigabe) => {
     antworte(status, wert);
@@ -30,10 +44,13 @@ describe("calls to the program", () => {
   it.each([
     [404, "Nicht angebunden.", "fehlt"],
     [400, "Nicht angebunden.", "sonst"],
-    [400, { text: "Nicht angebunden.", grund: "anmeldung" }, "anmeldung"],
+    [400, { text: "Nicht angebunden.", grund: "veraltet" }, "veraltet"],
   ])("tells the kind of failure without reading the sentence: %s %s", async (status, wert, grund) => {
     antworte(status, wert);
-    expect(await invoke("x").catch((e: unknown) => e)).toMatchObject({ message: "Nicht angebunden.", grund });
+    expect(await invoke("x").catch((e: unknown) => e)).toMatchObject({
+      message: "Nicht angebunden.",
+      klage: { grund },
+    });
   });
 
   it("never names an empty account", async () => {

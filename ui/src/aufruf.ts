@@ -1,19 +1,21 @@
 // The road to the program: one POST for each command.
 
-import type { Grund } from "../programm";
-import { ohneTechnik } from "./grund/serverfehler";
+import type { Grund, Klage } from "../programm";
+import { erklaere } from "./grund/gruende";
 
-/** A command that the program refused, with the sentence to show. */
+/** A command that the program refused. Its message is the sentence to show. */
 export class Ablehnung extends Error {
+  /** What the program said, and what kind of failure it is. Pages act on the kind, never on the words. */
+  readonly klage: Klage;
   constructor(
-    text: string,
+    klage: string | Klage,
     /** Link at which an administrator grants the program access. */
     readonly freigabe: string | null = null,
-    /** What kind of failure it is. Pages act on this, never on the words. */
-    readonly grund: Grund = "sonst",
   ) {
-    super(text);
+    const ganz: Klage = typeof klage === "string" ? { text: klage, grund: "sonst" } : klage;
+    super(erklaere(ganz).satz);
     this.name = "Ablehnung";
+    this.klage = ganz;
   }
 }
 
@@ -21,23 +23,22 @@ const UNKLAR = "Das ging nicht. Bitte noch einmal versuchen.";
 
 /** Reads the reason with which a command was refused: a sentence, or one with what belongs to it. */
 function ablehnungAus(wert: unknown, fehlt: boolean): Ablehnung {
-  if (typeof wert === "string") return new Ablehnung(ohneTechnik(wert), null, fehlt ? "fehlt" : "sonst");
-  const { text, grund, freigabe } = wert as { text: string; grund?: Grund; freigabe?: unknown };
+  if (typeof wert === "string") return new Ablehnung({ text: wert, grund: fehlt ? "fehlt" : "sonst" });
+  const { text, grund = "sonst", freigabe } = wert as Partial<Klage> & { text: string; freigabe?: unknown };
   // A wrong call is a mistake of the page; its text helps no user.
   return new Ablehnung(
-    grund === "aufruf" ? UNKLAR : ohneTechnik(text),
+    { text: grund === "aufruf" ? UNKLAR : text, grund },
     typeof freigabe === "string" ? freigabe : null,
-    grund,
   );
 }
 
-export const grundVon = (fehler: unknown): Grund => (fehler instanceof Ablehnung ? fehler.grund : "sonst");
+export const klageVon = (fehler: unknown): Klage =>
+  fehler instanceof Ablehnung ? fehler.klage : { text: UNKLAR, grund: "sonst" };
+export const grundVon = (fehler: unknown): Grund => klageVon(fehler).grund;
 export const fehltHier = (fehler: unknown): boolean => grundVon(fehler) === "fehlt";
 
 /** The sentence to show for anything that was thrown. */
-export function fehlertext(fehler: unknown): string {
-  return fehler instanceof Ablehnung ? fehler.message : UNKLAR;
-}
+export const fehlertext = (fehler: unknown): string => erklaere(klageVon(fehler)).satz;
 
 const ueberHttp = location.protocol.startsWith("http");
 const BASIS = ueberHttp ? "/aufruf" : "aufruf://localhost";

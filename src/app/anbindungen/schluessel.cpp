@@ -17,9 +17,12 @@ constexpr uint32_t stuecke_hoechstens = 64;
 constexpr std::string_view nicht_gespeichert = "Der Verbindungsschlüssel konnte nicht gespeichert werden.";
 
 template <class T>
-Ergebnis<T> sonst(std::expected<T, std::string> ergebnis, std::string_view satz) {
+Ergebnis<T> sonst(tamrek_auth::schluesselbund::Ergebnis<T> ergebnis, std::string_view satz) {
   if (!ergebnis) return std::unexpected(std::string(satz));
-  return ergebnis;
+  if constexpr (std::is_void_v<T>)
+    return {};
+  else
+    return std::move(*ergebnis);
 }
 
 class Tresor {

@@ -27,9 +27,10 @@ std::expected<Endpunkteinbetter::Vektoren, EmbedError> Endpunkteinbetter::embed(
   if (!ergebnis) {
     const auto& fehler = ergebnis.error();
     const auto ausfall = fehler.ausfall();
-    return std::unexpected(!ausfall             ? EmbedError::model(fehler.text())
-                           : ausfall->dauerhaft ? EmbedError::refused(fehler.text())
-                                                : EmbedError::unreachable(fehler.text(), ausfall->warten));
+    return std::unexpected(!ausfall ? EmbedError::model(fehler.text(), fehler.grund())
+                           : ausfall->dauerhaft
+                               ? EmbedError::refused(fehler.text(), fehler.grund())
+                               : EmbedError::unreachable(fehler.text(), ausfall->warten, fehler.grund()));
   }
   return std::move(ergebnis->vektoren);
 }

@@ -177,7 +177,7 @@ private:
       saetze.push_back("Nicht abgeglichen: " + namen(gescheitert_) + ". " + erster_grund_->text());
     if (!lueckenhaft_.empty())
       saetze.push_back("Einzelne Nachrichten in " + namen(lueckenhaft_) + " gibt der Server nicht heraus.");
-    if (!saetze.empty()) ergebnis_.teilFehler = base::join(saetze, " ");
+    if (!saetze.empty()) ergebnis_.teilFehler = {konto_, {base::join(saetze, " ")}};
   }
 
   ApiResult<std::vector<Folder>> ordner_holen() {
@@ -361,9 +361,11 @@ ApiResult<SyncResultDto> Api::abgleichen(const Zugriff& zugriff, const Melder& f
           Kontolauf(kern, *engine, now).laufen(haupt ? "" : engine->account + " · ", fortschritt, nachtragen);
       if (teil) dazuzaehlen(summe, *teil);
       if (!teil && haupt) hauptfehler = teil.error();
-      const auto klage = teil ? teil->teilFehler : teil.error().text();
-      if (klage && !summe.teilFehler)
-        summe.teilFehler = haupt ? *klage : "Freigegebenes Postfach " + engine->account + ": " + *klage;
+      if (summe.teilFehler) continue;
+      if (teil)
+        summe.teilFehler = teil->teilFehler;
+      else
+        summe.teilFehler = {engine->account, base::Klage::von(teil.error())};
     }
     if (hauptfehler) return std::unexpected(*hauptfehler);
     summe.haengtImPostausgang = TRY(engines.front()->store.outbox_stand(Store::haengt_ab)).offen;

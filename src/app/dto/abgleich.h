@@ -1,9 +1,17 @@
 #pragma once
 
+#include "base/grund.h"
 #include "base/record.h"
 
 // What the user interface learns of syncing and of the state of the local data.
 namespace tamrek_app {
+
+// Why a sync brought less than all.
+struct TeilfehlerDto {
+  std::string konto;  // the mailbox that this is about
+  base::Klage klage;
+  FIELDS(konto, klage)
+};
 
 struct SyncResultDto {
   uint64_t upserted = 0, deleted = 0;  // messages
@@ -11,7 +19,7 @@ struct SyncResultDto {
   uint64_t restored = 0;             // texts queued again for their vector
   uint64_t versandt = 0;             // jobs of the outbox
   uint64_t haengtImPostausgang = 0;  // jobs of all accounts that are still open
-  std::optional<std::string> teilFehler;
+  std::optional<TeilfehlerDto> teilFehler;
   FIELDS(upserted, deleted, embedded, embedBacklog, restored, versandt, haengtImPostausgang, teilFehler)
 };
 
@@ -28,8 +36,9 @@ struct FortschrittDto {
 struct ZubehoerDto {
   uint64_t kontakte = 0, termine = 0, aufgaben = 0, notizen = 0;
   uint64_t adressenVerworfen = 0;   // of contacts: unreadable ones and repetitions
-  std::vector<std::string> klagen;  // one German sentence for each thing that failed
-  FIELDS(kontakte, termine, aufgaben, notizen, adressenVerworfen, klagen)
+  std::vector<base::Klage> klagen;  // one for each thing that failed
+  bool kalenderDa = false;          // nothing of that was about appointments
+  FIELDS(kontakte, termine, aufgaben, notizen, adressenVerworfen, klagen, kalenderDa)
 };
 
 struct StatusDto {

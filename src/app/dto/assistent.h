@@ -26,9 +26,10 @@ struct AssistDto {
   bool needsReply = false;
   std::string model;
   std::optional<std::string> uebergangen;  // why there is no assessment
+  bool abgeschaltet = false;               // … because the user wants none for this mailbox
   bool ausAblage = false;                  // stored earlier
-  FIELDS(priority, bullets, needsReply, model, uebergangen, ausAblage)
-  DEFAULTED(ausAblage)
+  FIELDS(priority, bullets, needsReply, model, uebergangen, abgeschaltet, ausAblage)
+  DEFAULTED(abgeschaltet, ausAblage)
 };
 
 // What the list shows of an assessment.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/grund.h"
 #include "base/record.h"
 
 // Mail as the user interface and the assistant's tools see it.
@@ -92,7 +93,7 @@ struct SuchergebnisDto {
   std::vector<SuchtrefferDto> treffer;     // newest first
   uint64_t gesamt = 0;                     // all matches, also beyond the bound
   std::string bedeutung = "unverfuegbar";  // what the search by meaning did; the command fills it in
-  std::string klage;                       // why it failed
+  std::optional<base::Klage> klage;        // why it failed
   uint64_t aufbauOffen = 0;                // messages that the full-text search does not find yet
   std::string bereich;                     // "ordner", "postfach", "alles"
   FIELDS(treffer, gesamt, bedeutung, klage, aufbauOffen, bereich)

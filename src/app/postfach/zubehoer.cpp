@@ -38,7 +38,7 @@ struct Zubehoerlauf {
 
   // Notes a failure; answers whether it went well.
   bool gelungen(const auto& versuch, const std::string& was) {
-    if (!versuch) ergebnis.klagen.push_back(was + ": " + versuch.error().text());
+    if (!versuch) ergebnis.klagen.push_back(base::Klage::von(versuch.error(), was + ": "));
     return versuch.has_value();
   }
   // Stores an entry of a listing, or leaves it when it was edited since the listing was asked for.
@@ -73,7 +73,7 @@ struct Zubehoerlauf {
     const auto geholt = mit_geduld([&] { return backend.contacts_in(ordner.id); });
     if (!gelungen(geholt, was)) return {};
     if (std::ranges::any_of(*geholt, [&](const Contact& k) { return k.account != konto || k.id.empty(); })) {
-      ergebnis.klagen.push_back(was + ": unvollständige oder fremde Kontakte");
+      ergebnis.klagen.push_back({was + ": unvollständige oder fremde Kontakte"});
       return {};
     }
     bool alle = true;
@@ -119,7 +119,7 @@ struct Zubehoerlauf {
       else
         alle = false;
     }
-    for (const std::string& klage : geholt->klagen) ergebnis.klagen.push_back("Termin: " + klage);
+    for (const std::string& klage : geholt->klagen) ergebnis.klagen.push_back({"Termin: " + klage});
     if (!alle || !gelungen(vorher, "Termine aufräumen")) return;
     // What the provider no longer names was cancelled, or was the first date of a series under the id of the
     // series. An all-day event may lie beside the window in the provider's time zone: hence the day's margin.
@@ -181,7 +181,9 @@ ApiResult<ZubehoerDto> Postfach::sync_zubehoer(int64_t now) {
   Zubehoerlauf lauf{anbieter, store(), konto(), *zugang_.absprache};
   lauf.gelungen(umzuege_beenden(), "Verschieben");
   if (kann.contacts) TRY(lauf.kontakte());
+  const size_t klagen = lauf.ergebnis.klagen.size();
   if (kann.calendar) lauf.termine(now);
+  lauf.ergebnis.kalenderDa = lauf.ergebnis.klagen.size() == klagen;
   if (kann.tasks) lauf.ergebnis.aufgaben = lauf.ablage<Task>();
   if (kann.notes) lauf.ergebnis.notizen = lauf.ablage<Note>();
   return std::move(lauf.ergebnis);

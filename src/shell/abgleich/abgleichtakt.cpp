@@ -26,10 +26,10 @@ namespace {
 constexpr std::chrono::milliseconds meldeabstand{500};
 
 // What a page shows of a sync apart from new mail: what went wrong, and the folders with their numbers.
-std::string bild(AppState& state, const std::expected<SyncResultDto, std::string>& ergebnis) {
+std::string bild(AppState& state, const tamrek_app::ApiResult<SyncResultDto>& ergebnis) {
   std::string text =
-      ergebnis ? ergebnis->teilFehler.value_or("") + "\n" + std::to_string(ergebnis->haengtImPostausgang)
-               : ergebnis.error();
+      ergebnis ? base::to_json(ergebnis->teilFehler) + "\n" + std::to_string(ergebnis->haengtImPostausgang)
+               : ergebnis.error().text();
   for (const std::string& konto : state.postfaecher->konten())
     if (const auto ordner = state.leser->lock_trotzdem()->folders(konto)) text += base::to_json(*ordner);
   return text;
@@ -37,7 +37,7 @@ std::string bild(AppState& state, const std::expected<SyncResultDto, std::string
 
 }  // namespace
 
-std::expected<SyncResultDto, std::string> abgleichen(AppState& state) {
+Antwort<SyncResultDto> abgleichen(AppState& state) {
   if (state.anderswo)
     return std::unexpected("QXV Vemra läuft bereits in einem anderen Fenster; abgeglichen wird dort.");
   if (!TRY(sperren(*state.kern))->datenverzeichnis())
@@ -59,12 +59,10 @@ std::expected<SyncResultDto, std::string> abgleichen(AppState& state) {
   messung.ende(ergebnis ? std::to_string(ergebnis->upserted) + " neu, " + std::to_string(ergebnis->deleted) +
                               " weg"
                         : "gescheitert");
-  using Antwort = std::expected<SyncResultDto, std::string>;
-  Antwort antwort = ergebnis ? Antwort(*ergebnis) : std::unexpected(ergebnis.error().text());
-  if (!ergebnis) leistung::fehler(antwort.error());
-  *state.abgleich->bild.lock_trotzdem() = bild(state, antwort);
+  if (!ergebnis) leistung::fehler(ergebnis.error().text());
+  *state.abgleich->bild.lock_trotzdem() = bild(state, ergebnis);
   postausgang_melden(state);
-  return antwort;
+  return ergebnis;
 }
 
 namespace {
@@ -76,7 +74,10 @@ std::vector<Abgleichbericht::Zubehoer> zubehoer_abgleichen(AppState& state) {
     if (!postfach) continue;
     auto geholt = postfach->sync_zubehoer(now_ms());
     if (!geholt && geholt.error().fehlt()) continue;  // removed meanwhile
-    alle.push_back({konto, geholt ? std::move(geholt->klagen) : std::vector{geholt.error().text()}});
+    if (geholt)
+      alle.push_back({konto, std::move(geholt->klagen), geholt->kalenderDa});
+    else
+      alle.push_back({konto, {base::Klage::von(geholt.error())}, false});
   }
   return alle;
 }
@@ -107,7 +108,7 @@ void abgleichtakt_starten(AppState& state, std::chrono::milliseconds abstand) {
       if (ergebnis)
         bericht.ergebnis = std::move(*ergebnis);
       else
-        bericht.fehler = std::move(ergebnis).error();
+        bericht.fehler = base::Klage::von(ergebnis.error());
       if (lauf++ % 3 == 0) bericht.zubehoer = zubehoer_abgleichen(state);
       neues |= !bericht.zubehoer.empty();
       *state.abgleich->bericht.lock_trotzdem() = std::move(bericht);

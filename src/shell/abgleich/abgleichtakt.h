@@ -5,6 +5,7 @@
 #include <string>
 
 #include "app/dto/abgleich.h"
+#include "shell/rahmen/sperren.h"
 #include "shell/rahmen/zustand.h"
 
 // Brings the mailboxes up to date.
@@ -14,18 +15,19 @@ namespace tamrek {
 struct Abgleichbericht {
   struct Zubehoer {
     std::string konto;
-    std::vector<std::string> klagen;  // none: all of it is up to date
-    FIELDS(konto, klagen)
+    std::vector<base::Klage> klagen;  // none: all of it is up to date
+    bool kalenderDa = false;          // nothing of that was about appointments
+    FIELDS(konto, klagen, kalenderDa)
   };
   uint64_t nummer = 0;  // 0: not yet
   std::optional<tamrek_app::SyncResultDto> ergebnis;
-  std::optional<std::string> fehler;  // why there is no result
+  std::optional<base::Klage> fehler;  // why there is no result
   std::vector<Zubehoer> zubehoer;     // empty when it was not its turn
   FIELDS(nummer, ergebnis, fehler, zubehoer)
 };
 
 // All mail, now.
-std::expected<tamrek_app::SyncResultDto, std::string> abgleichen(AppState& state);
+Antwort<tamrek_app::SyncResultDto> abgleichen(AppState& state);
 
 // From now on after each such time, and every third time also appointments, contacts, tasks and notes.
 void abgleichtakt_starten(AppState& state, std::chrono::milliseconds abstand);

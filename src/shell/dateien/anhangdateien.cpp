@@ -73,8 +73,8 @@ bool ist_fach(const fs::directory_entry& eintrag) {
 
 }  // namespace
 
-std::expected<std::string, Absage> datei_ablegen(const std::string& ordner, const std::string& name,
-                                                 std::string_view inhalt, bool ueberschreiben) {
+Antwort<std::string> datei_ablegen(const std::string& ordner, const std::string& name,
+                                   std::string_view inhalt, bool ueberschreiben) {
   std::error_code fehler;
   if (!fs::is_directory(ordner, fehler)) return absage(ordner, "ist kein Ordner.");
   if (name.empty() || name == "." || name == ".." || name.contains('/'))
@@ -112,9 +112,8 @@ void herkunftsmarke_setzen(const fs::path& datei) {
     leistung::fehler("Herkunftsmarke fuer „" + marke.string() + "“ liess sich nicht setzen");
 }
 
-std::expected<std::string, std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
-                                                     const std::string& nachricht,
-                                                     const std::string& anhang) {
+Antwort<std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
+                                  const std::string& nachricht, const std::string& anhang) {
   const auto holen = [&]() -> Anhangholungen::Ergebnis {
     return TRY(TRY(state.postfaecher->oeffnen(konto)).anhang_holen(nachricht, anhang)).bytes;
   };
@@ -151,9 +150,9 @@ fs::path anhangablage() {
   return ablage;
 }
 
-std::expected<fs::path, std::string> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
-                                                     const std::string& nachricht, const std::string& anhang,
-                                                     std::string_view name) {
+Antwort<fs::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
+                                  const std::string& nachricht, const std::string& anhang,
+                                  std::string_view name) {
   const std::string inhalt = TRY(anhang_holen(state, konto, nachricht, anhang));
   const fs::path ablage = anhangablage(), fach = ablage / base::fnv1a_hex(nachricht + "-" + anhang);
   TRY(eigener_ordner(ablage));

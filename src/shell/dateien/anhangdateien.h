@@ -16,6 +16,7 @@
 #include "base/record.h"
 #include "base/sperre.h"
 #include "shell/rahmen/absage.h"
+#include "shell/rahmen/sperren.h"
 #include "shell/rahmen/zustand.h"
 
 // Attachments as files. Their names and contents come from strangers: a name never decides where something is
@@ -36,8 +37,8 @@ std::expected<std::string, std::string> ablagename(std::string_view wunsch, std:
 
 // Writes into a folder that the user chose and answers the path. A file of this name that must not be
 // replaced is refused as Grund::schon_da.
-std::expected<std::string, Absage> datei_ablegen(const std::string& ordner, const std::string& name,
-                                                 std::string_view inhalt, bool ueberschreiben);
+Antwort<std::string> datei_ablegen(const std::string& ordner, const std::string& name,
+                                   std::string_view inhalt, bool ueberschreiben);
 bool liegt_in(const std::filesystem::path& pfad, const std::filesystem::path& ordner);  // both canonical
 // Marks a file as coming from the internet; failing that is only reported on standard error.
 void herkunftsmarke_setzen(const std::filesystem::path& datei);
@@ -51,14 +52,14 @@ struct Anhangwahl {
 };
 
 // The content from the provider.
-std::expected<std::string, std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
-                                                     const std::string& nachricht, const std::string& anhang);
+Antwort<std::string> anhang_holen(AppState& state, const tamrek_app::Kontowahl& konto,
+                                  const std::string& nachricht, const std::string& anhang);
 
 // Pressing the button on an attachment already fetches it, in case it is dragged. The click that follows
 // takes the same content instead of fetching it once more.
 class Anhangholungen {
 public:
-  using Ergebnis = std::expected<std::string, std::string>;
+  using Ergebnis = Antwort<std::string>;
   Ergebnis gemeinsam(const std::string& schluessel, const std::function<Ergebnis()>& holen);
 
 private:
@@ -68,11 +69,9 @@ private:
 // The folder for attachments that other programs open. Each lies in a compartment of its own below it.
 std::filesystem::path anhangablage();
 // Fetches an attachment into its compartment and answers the path, the same one each time.
-std::expected<std::filesystem::path, std::string> anhang_ins_fach(AppState& state,
-                                                                  const tamrek_app::Kontowahl& konto,
-                                                                  const std::string& nachricht,
-                                                                  const std::string& anhang,
-                                                                  std::string_view name);
+Antwort<std::filesystem::path> anhang_ins_fach(AppState& state, const tamrek_app::Kontowahl& konto,
+                                               const std::string& nachricht, const std::string& anhang,
+                                               std::string_view name);
 
 struct Aufraeumbericht {
   std::vector<std::string> fehler;

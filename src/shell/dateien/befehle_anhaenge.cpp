@@ -20,7 +20,7 @@ struct Anhangziel {
   DEFAULTED(wunschname)
 };
 
-std::expected<std::string, Absage> anhang_ablegen(AppState& state, Anhangziel ziel) {
+Antwort<std::string> anhang_ablegen(AppState& state, Anhangziel ziel) {
   const std::string dateiname = TRY(ablagename(ziel.wunschname, anhang_name_saeubern(ziel.name)));
   const std::string inhalt = TRY(anhang_holen(state, ziel.konto, ziel.id, ziel.anhang));
   const std::string ordner = dateien::auf_platte(ziel.ordner);

@@ -156,7 +156,7 @@ bool inzwischen_geaendert(AppState& state, const string& schluessel, const std::
   return auf_platte && state.bearbeitungen->fremd_geaendert(schluessel, *auf_platte);
 }
 
-std::expected<string, Absage> bearbeitung_ablegen(AppState& state, Ablageziel ziel) {
+Antwort<string> bearbeitung_ablegen(AppState& state, Ablageziel ziel) {
   auto dokument = TRY(state.bearbeitungen->ergebnis(ziel.schluessel));
   const string name = TRY(ablagename(ziel.name, dokument.name));
   const auto ordner = dateien::auf_platte(ziel.ordner);

@@ -184,7 +184,7 @@ Ergebnis<std::string> exchange_verbinden(AppState& state, Leitung& leitung, Exch
 
   if (auto probe = state.anbieter->ews(zugang, adresse)->folders(); !probe)
     return std::unexpected(VerbindenFehler::schlicht(
-        "Der EWS-Endpunkt " + endpunkt + " hat die Probe nicht bestanden: " + probe.error().text()));
+        probe.error(), "Der EWS-Endpunkt " + endpunkt + " hat die Probe nicht bestanden: "));
   auto freigaben = ews_freigaben_vorbereiten(state, zugang);
 
   TRY(raum_schaffen(state, leitung, {.konto = adresse, .erneuerung = kennwort}, Postfachweg::ews));

@@ -255,7 +255,7 @@ void entfernte_loeschen(AppState& state) {
       return {};
     }();
     if (weg) return;
-    leistung::fehler(weg.error());
+    leistung::fehler(weg.error().text());
     state.hinweise->setzen(
         Hinweisquelle::konto,
         "Ein entferntes Postfach ließ sich noch nicht ganz von diesem Rechner löschen. Beim "

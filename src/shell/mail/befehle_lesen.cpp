@@ -95,7 +95,8 @@ constexpr std::chrono::milliseconds tipppause(300);
 
 // Why the search by meaning has no result, as SuchergebnisDto tells it.
 struct OhneBedeutung {
-  std::string bedeutung, klage;
+  std::string bedeutung;
+  std::optional<base::Klage> klage = {};
 };
 
 std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
@@ -104,11 +105,12 @@ std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
   const auto kern_nehmen = [&]() -> std::expected<base::Sperre<tamrek_app::Api>::Griff, OhneBedeutung> {
     auto kern = state.kern->try_lock();
     if (kern) return std::move(*kern);
-    if (kern.error() == base::SperreFehler::belegt) return std::unexpected(OhneBedeutung{"besetzt", ""});
-    return std::unexpected(OhneBedeutung{"fehler", std::string(unklarer_zustand)});
+    if (kern.error() == base::SperreFehler::belegt) return std::unexpected(OhneBedeutung{"besetzt"});
+    return std::unexpected(OhneBedeutung{"fehler", base::Klage{std::string(unklarer_zustand)}});
   };
   const auto gescheitert = [](const auto& fehler) {
-    return std::unexpected(OhneBedeutung{"fehler", "Die Bedeutungssuche ging nicht: " + fehler.text()});
+    return std::unexpected(
+        OhneBedeutung{"fehler", base::Klage::von(fehler, "Die Bedeutungssuche ging nicht: ")});
   };
 
   auto kern = TRY(kern_nehmen());
@@ -116,9 +118,9 @@ std::expected<std::vector<SuchtrefferDto>, OhneBedeutung> nach_bedeutung(
   const auto index = kern->vektoren();
   kern.loslassen();
   if (!einbetter) return gescheitert(einbetter.error());
-  if (!*einbetter) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
+  if (!*einbetter) return std::unexpected(OhneBedeutung{"unverfuegbar"});
   // The page searches with each key, and a model is asked about whole words.
-  if (!base::rest(tipppause, stop)) return std::unexpected(OhneBedeutung{"unverfuegbar", ""});
+  if (!base::rest(tipppause, stop)) return std::unexpected(OhneBedeutung{"unverfuegbar"});
   std::vector<std::string> texte = tamrek_app::unsinnsworte();
   texte.push_back(anfrage);
   auto vektoren = (*einbetter)->embed(texte, std::move(stop));

@@ -75,7 +75,9 @@ tamrek_mcp::Ergebnis<Json> Backend::call(const tamrek_mcp::Call& ruf) {
   Json argumente = ruf.arguments;
   const auto [werkzeug, fragt] = TRY(werkzeuge::annehmen({state_}, erlaubnis->rufer, ruf.name, argumente));
   if (fragt) TRY(fragen(state_, erlaubnis->rufer, *werkzeug, argumente, ruf.stop));
-  return TRY(werkzeuge::ausfuehren({state_, noch_erlaubt}, *werkzeug, argumente));
+  auto ergebnis = werkzeuge::ausfuehren({state_, noch_erlaubt}, *werkzeug, argumente);
+  if (!ergebnis) return std::unexpected(ergebnis.error().text);
+  return std::move(*ergebnis);
 }
 
 }  // namespace tamrek::mcp

@@ -241,8 +241,8 @@ Ergebnis<void> nicht_geschehen(Gang& gang, const Aktion& aktion, const std::stri
                      "neue Vorschau."));
       TRY(erneut_zeigen(speicher, aktion, *jetzt));
     } else {
-      TRY(speicher.rueckmeldung(
-          aktion.id, Json::object({{"fehler", jetzt ? grund : jetzt.error()}, {"ausgefuehrt", false}})));
+      TRY(speicher.rueckmeldung(aktion.id, Json::object({{"fehler", jetzt ? grund : jetzt.error().text()},
+                                                         {"ausgefuehrt", false}})));
     }
     return speicher.status(gang.id, "erledigt");
   });

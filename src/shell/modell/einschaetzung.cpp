@@ -25,8 +25,8 @@ namespace {
 using Ergebnis = std::expected<AssistDto, Einschaetzfehler>;
 using Konto = std::optional<std::string>;
 
-AssistDto uebergangen(std::string grund) {
-  return {.uebergangen = std::move(grund)};
+AssistDto uebergangen(std::string grund, bool abgeschaltet = false) {
+  return {.uebergangen = std::move(grund), .abgeschaltet = abgeschaltet};
 }
 
 // Whoever goes through the list only passes by. Answers whether they have stayed.
@@ -64,7 +64,8 @@ Ergebnis einschaetzung(AppState& state, const std::string& id, const Konto& kont
       if (auto gemerkt = TRY(leser->assist_gemerkt(konto, id)); gemerkt && !gemerkt->uebergangen)
         return std::move(*gemerkt);
     const KiUmfang umfang = TRY(leser->ki_umfang_wirksam(TRY(leser->sicht(konto)).account));
-    if (umfang == KiUmfang::aus) return uebergangen("Für dieses Postfach ist der Assistent abgeschaltet");
+    if (umfang == KiUmfang::aus)
+      return uebergangen("Für dieses Postfach ist der Assistent abgeschaltet", /*abgeschaltet=*/true);
     if (!erzwingen) {
       if (umfang == KiUmfang::knopf)
         return uebergangen("Für dieses Postfach rechnet der Assistent nur auf Klick");
@@ -77,7 +78,7 @@ Ergebnis einschaetzung(AppState& state, const std::string& id, const Konto& kont
     }
   }
   if (!erzwingen && wartender.stop.stop_possible() && !verweilt(wartender.stop))
-    return std::unexpected(Einschaetzfehler("Abgebrochen"));
+    return std::unexpected(Einschaetzfehler(Absage("Abgebrochen")));
   return einschaetzen(state, id, konto, wartender);
 }
 

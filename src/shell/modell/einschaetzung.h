@@ -8,19 +8,19 @@
 #include "app/dto/assistent.h"
 #include "app/eingaben.h"
 #include "app/fehler.h"
+#include "shell/rahmen/absage.h"
 #include "shell/rahmen/zustand.h"
 
 // What a received message wants from the user, as a language model sees it.
 namespace tamrek {
 
-struct Einschaetzfehler {
-  std::string satz;
+struct Einschaetzfehler : Absage {
   std::optional<tamrek_agent::Ausfall> ausfall;  // other messages would fare no better
 
-  Einschaetzfehler(std::string satz, std::optional<tamrek_agent::Ausfall> ausfall = {})
-      : satz(std::move(satz)), ausfall(ausfall) {}
-  Einschaetzfehler(const tamrek_app::ApiError& fehler) : satz(fehler.text()) {}
-  const std::string& text() const { return satz; }
+  Einschaetzfehler(Absage absage, std::optional<tamrek_agent::Ausfall> ausfall = {})
+      : Absage(std::move(absage)), ausfall(ausfall) {}
+  Einschaetzfehler(const tamrek_app::ApiError& fehler) : Absage(fehler) {}
+  Einschaetzfehler(const std::string& text) : Absage(text) {}
 };
 
 // The stored assessment, or a new one, or why there is none. With `erzwingen` the user has asked for a new

@@ -8,6 +8,7 @@
 #include "agent/fehler.h"
 #include "app/modell.h"
 #include "shell/rahmen/leitung.h"
+#include "shell/rahmen/sperren.h"
 #include "shell/rahmen/zustand.h"
 
 // The language model that the whole program uses, and its books.
@@ -49,14 +50,13 @@ bool modellruhe(AppState& state);
 void verbrauch_buchen(AppState& state, std::string_view konto, std::string_view anlass,
                       std::string_view modell, const tamrek_agent::Verbrauch& verbrauch);
 
-// Books a task and answers its result, or the sentence for the user.
+// Books a task and answers its result, or what to tell the user.
 template <class T>
-std::expected<T, std::string> gebucht(AppState& state, tamrek_agent::AgentErgebnis<T> ergebnis,
-                                      std::string_view konto, std::string_view anlass,
-                                      std::string_view modell) {
+Antwort<T> gebucht(AppState& state, tamrek_agent::AgentErgebnis<T> ergebnis, std::string_view konto,
+                   std::string_view anlass, std::string_view modell) {
   verbrauch_buchen(state, konto, anlass, modell, ergebnis ? ergebnis->second : ergebnis.error().verbrauch());
   if (ergebnis) return std::move(ergebnis->first);
-  return std::unexpected(tamrek_app::ApiError::agent(ergebnis.error().text()).text());
+  return std::unexpected(tamrek_app::ApiError::agent(ergebnis.error().text(), ergebnis.error().grund()));
 }
 
 // The page that called the command.

@@ -5,12 +5,13 @@
 #include <string_view>
 
 #include "base/sperre.h"
+#include "shell/rahmen/absage.h"
 
 namespace tamrek {
 
-// What nearly all commands answer: the result, or a German sentence that says why there is none.
+// What nearly all commands answer: the result, or why there is none.
 template <class T>
-using Antwort = std::expected<T, std::string>;
+using Antwort = std::expected<T, Absage>;
 
 inline constexpr std::string_view unklarer_zustand =
     "Der Kern befindet sich in einem unklaren Zustand. Bitte neu starten.";

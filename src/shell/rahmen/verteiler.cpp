@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 
+#include "base/grund.h"
 #include "base/leistung.h"
 
 namespace tamrek {
@@ -10,12 +11,8 @@ namespace {
 
 // The page says in plain words what a server refused. Whoever helps the user reads here what it was.
 void vermerken(std::string_view befehl, const Befehlsantwort& antwort) {
-  if (antwort.gelungen) return;
-  constexpr std::string_view vom_server = "Postfach: ";
-  std::string_view text = antwort.json;
-  if (text.ends_with('"')) text.remove_suffix(1);
-  if (const size_t ab = text.find(vom_server); ab != text.npos)
-    leistung::fehler(std::string(befehl) + ": " + std::string(text.substr(ab)));
+  if (antwort.grund >= base::Grund::server)
+    leistung::fehler(std::string(befehl) + ": " + (*base::Json::parse(antwort.json))["text"].text_or());
 }
 
 }  // namespace

@@ -11,7 +11,7 @@
 #include "app/fehler.h"
 #include "app/recht.h"
 #include "base/json.h"
-#include "shell/rahmen/absage.h"
+#include "shell/rahmen/sperren.h"
 #include "shell/rahmen/zustand.h"
 #include "shell/werkzeuge/schema.h"
 #include "store/einblick.h"
@@ -90,7 +90,7 @@ struct Fehlschlag {
       : text(fehler.text()),
         unklar(fehler.art() == tamrek_app::ApiError::Art::Anbieter),
         spaeter(fehler.art() == tamrek_app::ApiError::Art::Ablage) {}
-  operator std::string() const { return text; }
+  operator Absage() const { return text; }
 };
 using Ausgang = std::expected<base::Json, Fehlschlag>;
 
@@ -111,7 +111,7 @@ struct Werkzeug {
   std::vector<Argument> argumente = {};
   std::string_view beschreibung = {};
   // Completes the arguments, or says now what would be refused later.
-  std::expected<void, std::string> (*vorbereiten)(const Ruf&, base::Json& argumente) = nullptr;
+  Antwort<void> (*vorbereiten)(const Ruf&, base::Json& argumente) = nullptr;
 
   // What the user is asked. "{name}" stands for an argument, and "[…]" is left out when the argument in it is
   // missing.

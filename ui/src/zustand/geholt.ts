@@ -33,9 +33,8 @@ postfaecher.horche(() => {
   if (bleibt && bleibt.length < alle.length) setze(Object.fromEntries(bleibt));
 });
 
-/** `klagen`: what went wrong in fetching the account's appointments, contacts, tasks and notes. */
-export function merkeGeholt(konto: string, klagen: readonly string[]): void {
+/** The account's appointments have come. */
+export function merkeGeholt(konto: string): void {
   const alle = geholteKalender.lies();
-  if (!(konto in alle) && !klagen.some((k) => k.startsWith("Termin")))
-    setze({ ...alle, [konto]: Date.now() });
+  if (!(konto in alle)) setze({ ...alle, [konto]: Date.now() });
 }

@@ -1,25 +1,25 @@
 import { expect, it } from "vitest";
+import type { Grund, Klage } from "../../programm";
 import type { Kontoangabe } from "../typen";
 import { postfaecher } from "./postfach";
 import { hinweise, hinweiseDesProgramms, meldeAbgleich, schliesseHinweis } from "./hinweise";
 
 const offene = () => hinweise.lies().flatMap((h) => (h.zu ? [] : [h.text]));
-const NETZ = "Netzwerkfehler: Es kommt keine Verbindung zustande (Failed to connect).";
+const klage = (text: string, grund: Grund): Klage => ({ text, grund });
+const NETZ = klage("Netzwerkfehler: Es kommt keine Verbindung zustande (Failed to connect).", "unverbunden");
 
 it("says once that a mailbox is out of reach, and what else is wrong beside it", () => {
   meldeAbgleich("post", "a@b.example", [NETZ]);
   meldeAbgleich("zubehoer", "a@b.example", [
-    `Termine: ${NETZ}`,
-    "Notizen: Netzwerkfehler: Die Verbindung ist abgebrochen (Recv failure).",
-    "Kontakte: defekt",
+    NETZ,
+    klage("Notizen: Netzwerkfehler: Die Verbindung ist abgebrochen (Recv failure).", "unerreichbar"),
+    klage("Kontakte: defekt", "sonst"),
   ]);
   expect(offene()).toEqual([
     "Keine Verbindung zu a@b.example. Nachrichten und Änderungen daran gehen später hinaus.",
     "a@b.example: Kontakte: defekt",
   ]);
-  meldeAbgleich("zubehoer", "a@b.example", [
-    "Synchronisierung: Der Server meldet einen Fehler (503): Ordner lesen: HTTP 503",
-  ]);
+  meldeAbgleich("zubehoer", "a@b.example", [klage("Ordner lesen: HTTP 503", "ueberlastet")]);
   expect(offene()).toEqual([
     "Der Server von a@b.example ist gestört. Nachrichten und Änderungen daran gehen später hinaus.",
   ]);
@@ -28,9 +28,9 @@ it("says once that a mailbox is out of reach, and what else is wrong beside it",
 });
 
 it("asks once for a new sign-in, whatever it keeps from working", () => {
-  const klage = "Anmeldung erforderlich: Die Anmeldung von a@b.example gilt nicht mehr. Bitte neu anmelden.";
-  meldeAbgleich("post", "a@b.example", [`Synchronisierung: ${klage}`]);
-  meldeAbgleich("zubehoer", "a@b.example", [`Termine: ${klage}`, `Notizen: ${klage}`]);
+  const ungueltig = klage("Die Anmeldung von a@b.example gilt nicht mehr.", "anmeldung");
+  meldeAbgleich("post", "a@b.example", [ungueltig]);
+  meldeAbgleich("zubehoer", "a@b.example", [ungueltig, ungueltig]);
   expect(offene()).toEqual(["Die Anmeldung von a@b.example gilt nicht mehr."]);
   // Whether it is valid again shows only a connection.
   meldeAbgleich("post", "a@b.example", [NETZ]);
@@ -42,9 +42,9 @@ it("asks once for a new sign-in, whatever it keeps from working", () => {
 it("says in one sentence that a mailbox is no longer shared", () => {
   const geteilt = { adresse: "team@b.example", geteilt: true } as Kontoangabe;
   postfaecher.setze((p) => ({ ...p, konten: [geteilt] }));
-  const klage = "Der Server meldet einen Fehler (403): Access is denied.";
-  meldeAbgleich("post", "team@b.example", [`Synchronisierung: Adapter: ${klage}`]);
-  meldeAbgleich("zubehoer", "team@b.example", [`Kontaktordner: ${klage}`, `Termine: ${klage}`]);
+  const verwehrt = klage("Der Server meldet einen Fehler (403): Access is denied.", "verboten");
+  meldeAbgleich("post", "team@b.example", [verwehrt]);
+  meldeAbgleich("zubehoer", "team@b.example", [verwehrt, verwehrt]);
   expect(offene()).toEqual(["Das Postfach team@b.example ist nicht mehr für dich freigegeben."]);
   meldeAbgleich("post", "team@b.example", []);
   expect(offene()).toEqual([]);

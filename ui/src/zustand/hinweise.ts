@@ -1,3 +1,5 @@
+import type { Grund, Klage } from "../../programm";
+import { ohneBestandteile } from "../grund/gruende";
 import { speicher } from "../grund/speicher";
 import { postfaecher } from "./postfach";
 
@@ -51,26 +53,26 @@ export function hinweiseDesProgramms(text: string | null): void {
 }
 
 /** What passes by itself, the worst first. */
-const VORUEBERGEHEND: readonly [klage: RegExp, was: (konto: string) => string][] = [
+const VORUEBERGEHEND: readonly [readonly Grund[], was: (konto: string) => string][] = [
   [
-    /Anmeldedienst nicht erreichbar|Anmeldung abgelehnt \(\d+\)|keine Verbindung zustande|Verbindung ist abgebrochen|Servername ist unbekannt|Sekunden nicht geantwortet|Zeitüberschreitung|Statt des (Servers|Dienstes) antwortet/,
+    ["anmeldedienst", "unbekannt", "unverbunden", "unerreichbar", "fremd"],
     (konto) => `Keine Verbindung zu ${konto}.`,
   ],
-  [/Der Server meldet einen Fehler \(5\d\d\)|HTTP 5\d\d/, (konto) => `Der Server von ${konto} ist gestört.`],
+  [["gestoert", "ueberlastet"], (konto) => `Der Server von ${konto} ist gestört.`],
 ];
 
-const vergeht = (klage: string) => VORUEBERGEHEND.some(([muster]) => muster.test(klage));
+const vergeht = ({ grund }: Klage) => VORUEBERGEHEND.some(([gruende]) => gruende.includes(grund));
 
 /** A mailbox out of reach is one calm line, however many requests have failed. No complaints: it answers again. */
-function meldeVerbindung(konto: string, klagen: readonly string[]): void {
+function meldeVerbindung(konto: string, klagen: readonly Klage[]): void {
   const quelle = `netz:${konto}`;
-  const lage = VORUEBERGEHEND.find(([muster]) => klagen.some((k) => muster.test(k)));
+  const lage = VORUEBERGEHEND.find(([gruende]) => klagen.some((k) => gruende.includes(k.grund)));
   if (!lage) return hebeHinweisAuf(quelle);
   zeigeHinweis({
     quelle,
     text: `${lage[1](konto)} Nachrichten und Änderungen daran gehen später hinaus.`,
     taten: [],
-    einzelheiten: klagen.join("\n"),
+    einzelheiten: klagen.map((k) => k.text).join("\n"),
     symbol: "cloud-slash",
   });
 }
@@ -97,9 +99,8 @@ export function setzeEntfernen(tu: typeof entfernen): void {
 
 const istGeteilt = (konto: string) =>
   postfaecher.lies().konten?.some((k) => k.adresse === konto && k.geteilt) ?? false;
-const istVerwehrt = (klage: string) => /Der Server meldet einen Fehler \(40[34]\)/.test(klage);
-
-const istAbgemeldet = (klage: string) => /Anmeldung erforderlich/.test(klage);
+const istVerwehrt = ({ grund }: Klage) => grund === "verboten" || grund === "weg";
+const istAbgemeldet = ({ grund }: Klage) => grund === "anmeldung";
 
 function meldeAnmeldung(konto: string, noetig: boolean): void {
   // A shared mailbox is opened by its owner's account, which says so itself.
@@ -123,7 +124,7 @@ export const angemeldet = (konto: string) => meldeAnmeldung(konto, false);
 export function meldeAbgleich(
   bereich: string,
   konto: string,
-  klagen: readonly string[],
+  klagen: readonly Klage[],
   ...taten: Hinweistat[]
 ): void {
   // Somebody else decides what of a shared mailbox is open. Without its mail it is of no use any more.
@@ -136,10 +137,10 @@ export function meldeAbgleich(
     );
   const andere = klagen.filter((k) => !vergeht(k) && !istAbgemeldet(k) && !verwehrt.includes(k));
   meldeVerbindung(konto, klagen.filter(vergeht));
-  const noetig = klagen.some((k) => !vergeht(k) && istAbgemeldet(k));
+  const noetig = klagen.some(istAbgemeldet);
   // Without a connection nobody knows.
   if (noetig || !klagen.some(vergeht)) meldeAnmeldung(konto, noetig);
-  hinweisAus(`${bereich}:${konto}`, andere.map((k) => `${konto}: ${k}`).join("\n") || null, ...taten);
+  hinweisAus(`${bereich}:${konto}`, andere.map((k) => `${konto}: ${ohneBestandteile(k.text)}`).join("\n") || null, ...taten);
 }
 
 export function schliesseHinweis(quelle: string): void {

@@ -1,7 +1,9 @@
 // The clocks, and what the page does when there is news.
 
-import { fehlertext, fehltHier } from "../aufruf";
+import type { Klage } from "../../programm";
+import { fehltHier, klageVon } from "../aufruf";
 import { befehle } from "../befehle";
+import { ohneBestandteile } from "../grund/gruende";
 import { speicher, type Speicher } from "../grund/speicher";
 import { beiNeuem, einzeln } from "../neues";
 import type { Abgleichsbericht, Fortschritt, Status } from "../typen";
@@ -110,20 +112,22 @@ async function ladeStatus(): Promise<void> {
 
 let laeufe = 0;
 
-function zeigeZubehoer(konto: string, klagen: string[]): void {
+function zeigeZubehoer(
+  konto: string,
+  { klagen, kalenderDa }: { klagen: Klage[]; kalenderDa: boolean },
+): void {
   meldeAbgleich("zubehoer", konto, klagen);
-  merkeGeholt(konto, klagen);
+  if (kalenderDa) merkeGeholt(konto);
 }
 
 /** Contacts, appointments, tasks and notes of all accounts, one after the other. */
 export async function gleicheZubehoerAb(): Promise<void> {
   for (const { adresse } of postfaecher.lies().konten ?? []) {
     try {
-      const { klagen } = await befehle.sync_zubehoer({ konto: adresse });
-      zeigeZubehoer(adresse, klagen);
+      zeigeZubehoer(adresse, await befehle.sync_zubehoer({ konto: adresse }));
     } catch (e) {
       // An account whose provider is not attached right now has nothing to fetch.
-      if (!fehltHier(e)) meldeAbgleich("zubehoer", adresse, [fehlertext(e)]);
+      if (!fehltHier(e)) meldeAbgleich("zubehoer", adresse, [klageVon(e)]);
     }
   }
   meldeAenderung();
@@ -133,16 +137,14 @@ function zeigeErgebnis(bericht: Abgleichsbericht): void {
   const konto = postfaecher.lies().aktuell ?? "";
   abgleich.setze((a) => ({ ...a, haengt: bericht.haengtImPostausgang }));
   meldeAbgleich("post", konto, []);
-  // The first of the shared mailboxes that failed: "Freigegebenes Postfach a@b.example: …"
-  const teil = /^Freigegebenes Postfach (\S+): (.*)$/s.exec(bericht.teilFehler ?? "");
-  const andere = (postfaecher.lies().konten ?? []).map((k) => k.adresse);
-  hinweisAus("abgleich", teil && andere.includes(teil[1]!) ? null : bericht.teilFehler);
-  for (const adresse of andere)
-    if (adresse !== konto) meldeAbgleich("post", adresse, adresse === teil?.[1] ? [teil[2]!] : []);
+  const teil = bericht.teilFehler;
+  const andere = (postfaecher.lies().konten ?? []).map((k) => k.adresse).filter((a) => a !== konto);
+  hinweisAus("abgleich", teil && !andere.includes(teil.konto) ? ohneBestandteile(teil.klage.text) : null);
+  for (const adresse of andere) meldeAbgleich("post", adresse, adresse === teil?.konto ? [teil.klage] : []);
 }
 
-function zeigeFehlschlag(text: string): void {
-  meldeAbgleich("post", postfaecher.lies().aktuell ?? "", [text], {
+function zeigeFehlschlag(klage: Klage): void {
+  meldeAbgleich("post", postfaecher.lies().aktuell ?? "", [klage], {
     text: "Noch einmal versuchen",
     tu: () => void gleicheAb(),
   });
@@ -157,7 +159,7 @@ async function ladeBericht(): Promise<void> {
   gesehen = nummer;
   if (ergebnis) zeigeErgebnis(ergebnis);
   else if (fehler) zeigeFehlschlag(fehler);
-  for (const { konto, klagen } of zubehoer) zeigeZubehoer(konto, klagen);
+  for (const z of zubehoer) zeigeZubehoer(z.konto, z);
 }
 
 let neuesKonto = false;
@@ -187,7 +189,7 @@ export async function gleicheAb(): Promise<void> {
   try {
     zeigeErgebnis(await befehle.sync_now());
   } catch (e) {
-    zeigeFehlschlag(fehlertext(e));
+    zeigeFehlschlag(klageVon(e));
   } finally {
     endeFortschritt();
     abgleich.setze((a) => ({ ...a, laeuft: false, fortschritt: null }));

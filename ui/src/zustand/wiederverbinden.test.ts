@@ -13,7 +13,7 @@ it("syncs once the server answers, and more rarely while that fails", async () =
   };
   erreichbar = true;
   expect(await schauen(5)).toBe(0);
-  meldeAbgleich("post", "a@b.example", ["Es kommt keine Verbindung zustande"]);
+  meldeAbgleich("post", "a@b.example", [{ text: "Keine Verbindung", grund: "unverbunden" }]);
   erreichbar = false;
   expect(await schauen(5)).toBe(0);
   erreichbar = true;

@@ -5,11 +5,10 @@ import { Abschnitt } from "../../teile/Abschnitt";
 import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf, useArbeit } from "../../teile/Knopf";
 import { melde } from "../../teile/Meldungen";
-import { Erklaerung, Leiste } from "../../teile/Zustand";
+import { Leiste } from "../../teile/Zustand";
 import type { Kontoangabe } from "../../typen";
 import { ladeAlleOrdner, ladeKonten } from "../../zustand/postfach";
 import { gleicheNeuesAb } from "../../zustand/takte";
-import { deuteVerbindungsfehler } from "../start/verbindungsfehler";
 
 /** Attaches a mailbox that the user may open with an account of their own. */
 export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
@@ -62,7 +61,7 @@ export function GeteiltesPostfach({ konten }: { konten: Kontoangabe[] }) {
         </Knopf>
       </form>
       {stand && <Leiste>{stand}</Leiste>}
-      {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler)} />}
+      {fehler && <p className="qd-fehlertext">{fehler}</p>}
     </Abschnitt>
   );
 }

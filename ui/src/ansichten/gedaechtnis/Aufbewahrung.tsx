@@ -24,16 +24,18 @@ const VERLUST: readonly [keyof Stand["umfang"], string, string][] = [
   ["objekte", "abgelegtes Zwischenergebnis", "abgelegte Zwischenergebnisse"],
 ];
 
+type Schutz = Stand["schutzgruende"][number]["art"];
+
 /** What the user can do about a reason, and where the facts behind it are. */
-const ABHILFE: readonly [RegExp, string, Fach?][] = [
-  [/^Aufbewahrungsregel/, "Schalte sie oben ein."],
-  [/ruht noch nicht/, "Jede neue Nachricht und jede Änderung hier lässt die Ruhezeit von vorn beginnen."],
-  [/^Laufende/, "Warte, bis Vemra fertig ist, oder halte den Auftrag im Gespräch an."],
-  [/^Offene Freigaben/, "Im Gespräch wartet Vemra auf deine Antwort."],
-  [/^Angeheftete/, "Löse sie, wenn du sie nicht mehr brauchst.", "angeheftet"],
-  [/^Offene Widersprüche/, "Entscheide, welche Aussage stimmt.", "widerspruch"],
-  [/^Bezüge/, "Unter „Themen“ gibst du den Gesprächen wieder dasselbe Thema."],
-];
+const ABHILFE: Partial<Record<Schutz, readonly [string, Fach?]>> = {
+  regel: ["Schalte sie oben ein."],
+  ruhezeit: ["Jede neue Nachricht und jede Änderung hier lässt die Ruhezeit von vorn beginnen."],
+  arbeit: ["Warte, bis Vemra fertig ist, oder halte den Auftrag im Gespräch an."],
+  freigaben: ["Im Gespräch wartet Vemra auf deine Antwort."],
+  angeheftet: ["Löse sie, wenn du sie nicht mehr brauchst.", "angeheftet"],
+  widerspruch: ["Entscheide, welche Aussage stimmt.", "widerspruch"],
+  bezuege: ["Unter „Themen“ gibst du den Gesprächen wieder dasselbe Thema."],
+};
 
 function Schutzgruende({ a, onZeige }: { a: Stand; onZeige: (fach: Fach) => void }) {
   return (
@@ -42,13 +44,13 @@ function Schutzgruende({ a, onZeige }: { a: Stand; onZeige: (fach: Fach) => void
         Zurzeit lässt sich das Gedächtnis zu „{a.thema.titel}“ nicht löschen. Das sind die Gründe:
       </Leiste>
       <ul className="qd-schutzgruende">
-        {a.schutzgruende.map((grund) => {
-          const [, rat, fach] = ABHILFE.find(([muster]) => muster.test(grund)) ?? [];
+        {a.schutzgruende.map(({ art, text }) => {
+          const [rat, fach] = ABHILFE[art] ?? [];
           return (
-            <li key={grund}>
-              {grund}
+            <li key={art}>
+              {text}
               <small>
-                {/ruht noch nicht/.test(grund) &&
+                {art === "ruhezeit" &&
                   `Es muss ${mehrzahl(a.regel.tage, "Tag", "Tage")} unberührt bleiben, also bis ${vollesDatum(a.fruehestens)}. `}
                 {rat}
               </small>
@@ -178,7 +180,7 @@ export function Aufbewahrung({ g, onZeige }: { g: Gedaechtnis; onZeige: (fach: F
   }, [vorschau]);
 
   // Every other reason would only matter if there were something.
-  const leer = a.schutzgruende.some((grund) => grund.startsWith("Keine zu bereinigenden"));
+  const leer = a.schutzgruende.some(({ art }) => art === "leer");
   const erstelle = async () => {
     try {
       const neue = await befehle.agent_bereinigung_vorschau({ gespraech });

@@ -1,7 +1,7 @@
 // The memory of one conversation's topic, and the one way to change it.
 
 import { useCallback, useRef } from "react";
-import { fehlertext } from "../../aufruf";
+import { fehlertext, grundVon } from "../../aufruf";
 import { befehle } from "../../befehle";
 import { useLaden } from "../../grund/laden";
 import { melde } from "../../teile/Meldungen";
@@ -22,11 +22,11 @@ export interface Gedaechtnis {
   aendere(tu: () => Promise<unknown>): Promise<string | null>;
 }
 
-/** The program asks to load anew where the memory has moved on; the page has done that by then. */
-export function erklaere(klage: string): string {
-  return /neu laden/.test(klage)
+/** Where the memory has moved on, the page has loaded it anew by the time that this is read. */
+function erklaere(fehler: unknown): string {
+  return grundVon(fehler) === "veraltet"
     ? "Nicht übernommen: Das Gedächtnis hat sich inzwischen geändert. Hier steht jetzt der neue Stand. Sieh ihn dir an und entscheide dann noch einmal."
-    : klage;
+    : fehlertext(fehler);
 }
 
 /** What was changed may take its button with it. The answer gives the focus to what stands next to its place. */
@@ -60,10 +60,7 @@ export function useGedaechtnis(gespraech: number) {
   const aendere = useCallback(
     async (tu: () => Promise<unknown>) => {
       const fokussiere = merkeFokus();
-      const klage = await tu().then(
-        () => null,
-        (e: unknown) => erklaere(fehlertext(e)),
-      );
+      const klage = await tu().then(() => null, erklaere);
       neu();
       await unterwegs.current?.catch(() => undefined);
       requestAnimationFrame(fokussiere);

@@ -10,12 +10,9 @@ import { hatModell, pruefeModell } from "../../zustand/modell";
 import { merkeEinschaetzung } from "../post/liste";
 import { Antworthilfe } from "./Antworthilfe";
 import { Ergebnis } from "./Ergebnis";
-import { deuteModellfehler } from "../../teile/modell/modellfehler";
 import { Stillstand } from "./Stillstand";
 import { Fragestand, useFrage } from "../../teile/modell/useFrage";
 import "./Hilfe.css";
-
-const ABGESCHALTET = "Für dieses Postfach ist der Assistent abgeschaltet";
 
 interface Hilfe {
   text: string;
@@ -90,7 +87,7 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
   }, [e, n.id, konto]);
   // What is known comes at once and takes the room it needs.
   const gleichDa = e !== null && (e.ausAblage || e.uebergangen !== null);
-  const aus = e?.uebergangen === ABGESCHALTET;
+  const aus = e?.abgeschaltet;
   return (
     <section className="qd-block qd-hilfe" aria-label="Assistent">
       <div className={klassen("qd-hilfe-blatt", !e?.uebergangen && "qd-nebeneinander")}>
@@ -99,7 +96,7 @@ function Hilfe({ n, konto }: { n: NachrichtVoll; konto: string }) {
             <Fragestand frage={einschaetzung} liste />
           ) : (
             // Nobody has asked for it, so it raises no alarm.
-            <p className="qd-hilfe-uebergangen">{deuteModellfehler(einschaetzung.fehler).satz}</p>
+            <p className="qd-hilfe-uebergangen">{einschaetzung.fehler.satz}</p>
           )}
           {e?.uebergangen && (
             <p className="qd-hilfe-uebergangen">

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { fehlertext } from "../../aufruf";
 import { befehle } from "../../befehle";
+import { erklaere } from "../../grund/gruende";
 import { useSpeicher } from "../../grund/speicher";
 import { mehrzahl, zahl } from "../../grund/text";
 import { menueAus, tasteAus } from "../../teile/aktionen";
@@ -10,7 +11,6 @@ import { Liste } from "../../teile/Liste";
 import { Listenkopf } from "../../teile/Listenkopf";
 import { melde } from "../../teile/Meldungen";
 import { zeigeMenue } from "../../teile/Menue";
-import { deuteModellfehler } from "../../teile/modell/modellfehler";
 import { Fehlerleiste, Ladebalken, Leer, Leiste, NichtsGefunden } from "../../teile/Zustand";
 import type { Suchbereich, Suchergebnis, Treffer } from "../../typen";
 import { useNamen } from "../../zustand/namen";
@@ -132,7 +132,7 @@ function nebenbei(e: Suchergebnis): string | null {
   }
   if (e.bedeutung === "besetzt") saetze.push("Die Suche nach Bedeutung war gerade nicht möglich.");
   if (e.bedeutung === "fehler" && e.klage) {
-    const { satz, einzelheiten } = deuteModellfehler(e.klage);
+    const { satz, einzelheiten } = erklaere(e.klage);
     saetze.push(einzelheiten ? `Die Suche nach Bedeutung ging nicht. ${satz}` : satz);
   }
   return saetze.length ? saetze.join("\n") : null;

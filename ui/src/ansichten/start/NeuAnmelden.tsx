@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from "react";
-import { Ablehnung, fehlertext } from "../../aufruf";
 import { leitung, type Leitung } from "../../leitung";
 import { speicher, useSpeicher } from "../../grund/speicher";
 import { Dialog } from "../../teile/Dialog";
@@ -10,7 +9,7 @@ import { Erklaerung } from "../../teile/Zustand";
 import { angemeldet, setzeNeuAnmelden } from "../../zustand/hinweise";
 import { postfaecher } from "../../zustand/postfach";
 import { Freigabelink } from "./Freigabelink";
-import { deuteVerbindungsfehler } from "./verbindungsfehler";
+import { verbindungsfehler, type Verbindungsfehler } from "./verbindungslauf";
 import { nachVerbinden } from "./verbunden";
 
 const offen = speicher<string | null>(null);
@@ -30,7 +29,7 @@ export function NeuAnmelden() {
 
 function Anmeldung({ konto, imBrowser }: { konto: string; imBrowser: boolean }) {
   const [kennwort, setKennwort] = useState("");
-  const [fehler, setFehler] = useState<{ text: string; freigabe: string | null } | null>(null);
+  const [fehler, setFehler] = useState<Verbindungsfehler | null>(null);
   const [wartet, setWartet] = useState(false);
   const laufende = useRef<Leitung>(undefined);
   const schliesse = () => {
@@ -54,8 +53,7 @@ function Anmeldung({ konto, imBrowser }: { konto: string; imBrowser: boolean }) 
       melde(`${konto} ist wieder angemeldet.`);
       await nachVerbinden();
     } catch (e) {
-      if (laufende.current === l)
-        setFehler({ text: fehlertext(e), freigabe: e instanceof Ablehnung ? e.freigabe : null });
+      if (laufende.current === l) setFehler(verbindungsfehler(e));
     }
     setWartet(false);
     setKennwort("");
@@ -97,7 +95,7 @@ function Anmeldung({ konto, imBrowser }: { konto: string; imBrowser: boolean }) 
           data-fokus
         />
       )}
-      {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler.text)} />}
+      {fehler && <Erklaerung {...fehler} />}
       {fehler?.freigabe && <Freigabelink adresse={fehler.freigabe} onErteilen={() => void meldeAn(true)} />}
     </Dialog>
   );

@@ -6,7 +6,6 @@ import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { Erklaerung, Leiste } from "../../teile/Zustand";
 import { AUFBEWAHRUNG } from "./verbunden";
-import { deuteVerbindungsfehler } from "./verbindungsfehler";
 import { zuExchange } from "./verbindungslauf";
 
 const LEER = { server: "", adresse: "", benutzer: "", tage: 365 };
@@ -124,7 +123,7 @@ export function VerbindenExchange() {
           {stand}
         </Leiste>
       )}
-      {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler.text)} />}
+      {fehler && <Erklaerung {...fehler} />}
       <Knopf art="haupt" type="submit" disabled={wartet}>
         {wartet ? "Wird verbunden …" : fehler ? "Noch einmal versuchen" : "Verbinden"}
       </Knopf>

@@ -4,7 +4,6 @@ import { Auswahl, Textfeld } from "../../teile/Feld";
 import { Knopf } from "../../teile/Knopf";
 import { Erklaerung, Leiste } from "../../teile/Zustand";
 import { Freigabelink } from "./Freigabelink";
-import { deuteVerbindungsfehler } from "./verbindungsfehler";
 import { imBrowser } from "./verbindungslauf";
 import { AUFBEWAHRUNG } from "./verbunden";
 
@@ -63,7 +62,7 @@ export function VerbindenMicrosoft() {
           {stand || "Bitte im Browser anmelden …"}
         </Leiste>
       )}
-      {fehler && <Erklaerung {...deuteVerbindungsfehler(fehler.text)} />}
+      {fehler && <Erklaerung {...fehler} />}
       {fehler?.freigabe && <Freigabelink adresse={fehler.freigabe} onErteilen={() => void meldeAn(true)} />}
       <Knopf art="haupt" type="submit" disabled={wartet}>
         {fehler ? "Noch einmal versuchen" : "Anmelden"}

@@ -1,15 +1,24 @@
-import { Ablehnung, fehlertext } from "../../aufruf";
+import { Ablehnung, klageVon } from "../../aufruf";
 import type { Gerufen } from "../../befehle";
+import { BEIM_VERBINDEN, erklaere, type Erklaert } from "../../grund/gruende";
 import { speicher } from "../../grund/speicher";
 import { leitung, type Leitung } from "../../leitung";
 import { melde } from "../../teile/Meldungen";
 import { nachVerbinden } from "./verbunden";
 
+/** Why a mailbox could not be connected, and perhaps where an administrator can allow it. */
+export type Verbindungsfehler = Erklaert & { freigabe: string | null };
+
+export const verbindungsfehler = (fehler: unknown): Verbindungsfehler => ({
+  ...erklaere(klageVon(fehler), BEIM_VERBINDEN),
+  freigabe: fehler instanceof Ablehnung ? fehler.freigabe : null,
+});
+
 interface Lauf {
   wartet: boolean;
   /** What the program says about why it takes long. */
   stand: string;
-  fehler: { text: string; freigabe: string | null } | null;
+  fehler: Verbindungsfehler | null;
 }
 
 const RUHE: Lauf = { wartet: false, stand: "", fehler: null };
@@ -36,8 +45,7 @@ function verbindungslauf() {
         await nachVerbinden();
       } catch (e) {
         if (laufende !== l) return;
-        const freigabe = e instanceof Ablehnung ? e.freigabe : null;
-        lauf.setze({ ...RUHE, fehler: { text: fehlertext(e), freigabe } });
+        lauf.setze({ ...RUHE, fehler: verbindungsfehler(e) });
       } finally {
         if (laufende === l) laufende = undefined;
       }

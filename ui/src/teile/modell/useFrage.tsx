@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from "react";
-import { fehlertext } from "../../aufruf";
+import { klageVon } from "../../aufruf";
 import type { Gerufen } from "../../befehle";
+import { erklaere, type Erklaert } from "../../grund/gruende";
 import { leitung, type Leitung } from "../../leitung";
 import { Knopf } from "../Knopf";
 import { Erklaerung } from "../Zustand";
-import { deuteModellfehler } from "./modellfehler";
 import "./Modell.css";
 
 interface Stand<T> {
@@ -13,7 +13,7 @@ interface Stand<T> {
   /** What has come of the answer meanwhile. */
   bisher: string;
   wert: T | null;
-  fehler: string | null;
+  fehler: Erklaert | null;
 }
 
 export interface Frage<T> extends Stand<T> {
@@ -49,7 +49,7 @@ export function useFrage<T>(): Frage<T> {
       setStand({ ...NICHTS, wartet: was });
       hole(meine.befehle).then(
         (wert) => fertig({ wert }),
-        (e: unknown) => fertig({ fehler: fehlertext(e) }),
+        (e: unknown) => fertig({ fehler: erklaere(klageVon(e)) }),
       );
     },
     raeume() {
@@ -61,7 +61,7 @@ export function useFrage<T>(): Frage<T> {
 
 /** Shows that a question is open, for how long, what has come of the answer, and how it failed. */
 export function Fragestand({ frage, liste }: { frage: Frage<unknown>; liste?: boolean }) {
-  if (!frage.wartet) return frage.fehler && <Erklaerung {...deuteModellfehler(frage.fehler)} />;
+  if (!frage.wartet) return frage.fehler && <Erklaerung {...frage.fehler} />;
   return (
     <>
       <Wartezeile was={frage.wartet} onAbbrechen={frage.raeume} />
