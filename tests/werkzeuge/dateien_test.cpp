@@ -100,7 +100,8 @@ TEST_F(Dateien, gives_the_viewer_only_what_it_can_show) {
   EXPECT_EQ(datei_lesen(anlegen("a.TXT", "abc"), 3), "abc");
   EXPECT_THAT(datei_lesen(anlegen("a.txt", "abcd"), 3).error().text(), HasSubstr("der Betrachter nimmt bis"));
   EXPECT_FALSE(datei_lesen(anlegen("geheim.key") + std::string("\0.txt", 5), 100));
-  EXPECT_THAT(datei_lesen("/fehlt/notizen.md", 3).error().text(), HasSubstr("kann QXV Vemra nicht selbst anzeigen"));
+  EXPECT_THAT(datei_lesen("/fehlt/notizen.md", 3).error().text(),
+              HasSubstr("kann QXV Vemra nicht selbst anzeigen"));
   EXPECT_EQ(anfang_lesen(anlegen("a.pdf", "%PDF-1.7"), 4), "%PDF");
 }
 

@@ -140,7 +140,11 @@ export function meldeAbgleich(
   const noetig = klagen.some(istAbgemeldet);
   // Without a connection nobody knows.
   if (noetig || !klagen.some(vergeht)) meldeAnmeldung(konto, noetig);
-  hinweisAus(`${bereich}:${konto}`, andere.map((k) => `${konto}: ${ohneBestandteile(k.text)}`).join("\n") || null, ...taten);
+  hinweisAus(
+    `${bereich}:${konto}`,
+    andere.map((k) => `${konto}: ${ohneBestandteile(k.text)}`).join("\n") || null,
+    ...taten,
+  );
 }
 
 export function schliesseHinweis(quelle: string): void {
