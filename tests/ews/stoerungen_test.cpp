@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "base/bald.h"
+#include "base/grund.h"
 #include "exchange.h"
 
 // What goes wrong between us and a server, and what must hold all the same.
@@ -150,7 +151,8 @@ TEST(Stoerungen, JedeHatIhrenFehler) {
                 "</Body></E>"},
        Error::auth("Ordner abgleichen: ErrorPasswordExpired: Ende")},
       {{.kind = Stoerung::dribble, .duration = milliseconds(50)},
-       Error::network("Der Server hat innerhalb von 1 Sekunden nicht geantwortet.")},
+       Error::network("Der Server hat innerhalb von 1 Sekunden nicht geantwortet.",
+                      base::Grund::unerreichbar)},
   };
   Exchange ex;
   const auto postfach = ex.postfach(),
